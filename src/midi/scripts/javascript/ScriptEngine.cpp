@@ -31,7 +31,9 @@ static JSClassRef GlobalClass(JSStaticFunction const* pFunctions)
     return s_Class;
 }
 
-static constexpr double kSlice = 0.005;       // seconds of processor time between two looks at a running script
+// Seconds of processor time between two looks at a running script. Not much less: when the engine is asked for the next
+// look while it still answers to the last one, it may end the process.
+static constexpr double kSlice = 0.05;
 static constexpr double kMostMemory = 256e6;  // bytes
 static constexpr double kMemoryPeriod = 0.05; // seconds of work
 
