@@ -72,7 +72,7 @@ public:
     void AllocateParameterCaches(); // for all there are now
     void CacheParameterValue(long lParameter, float fValue);
     float GetParameterValue(long lParameter) const; // 0 for an unknown one
-    void CallParameterChanged();
+    virtual void CallParameterChanged();
     bool HasChangedParameters() const { return m_bChanged; }
     void ForgetChange(long lParameter); // the processor knows its value. Nobody may store one meanwhile.
 

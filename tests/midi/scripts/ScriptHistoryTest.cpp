@@ -1,6 +1,7 @@
 #include "midi/scripts/Scripted.h"
 #include <doctest/doctest.h>
 #include <chrono>
+#include <cstring>
 #include <thread>
 
 // How many sliders there are is the first one's choice; what is in "tail" comes behind them. Notes play all of them.
@@ -109,6 +110,82 @@ TEST_CASE("What a song holds is for its own sliders, not for those that are made
     Choose(run, 0, 3);
     Settle(run);
     CHECK(Values(run) == "3 64 64 64 40 ");
+}
+
+TEST_CASE("A slider that takes another one's place has its own value, whenever that happens")
+{
+    constexpr char kModes[] = R"(
+        var Mode = { name: "Mode", type: "menu", valueStrings: ["A", "B"], defaultValue: 0 };
+        var Swing = { name: "Swing", minValue: 0, maxValue: 9, numberOfSteps: 9, defaultValue: 0 };
+        var Speed = { name: "Speed", minValue: 0, maxValue: 127, numberOfSteps: 127, defaultValue: 1 };
+        var Velocity = { name: "Velocity", minValue: 0, maxValue: 127, numberOfSteps: 127, defaultValue: 100 };
+        var PluginParameters = [Mode, Speed, Swing];
+        function ParameterChanged(i) {
+            if (i > 0) return;
+            PluginParameters = [Mode, GetParameter("Mode") ? Velocity : Speed, Swing];
+            UpdatePluginParameters();
+        }
+        function HandleMIDI(e) { e.velocity = GetParameter(1); e.send(); })";
+    const struct
+    {
+        int m_iSavedMode, m_iTurned; // before the first block, a parameter to 1
+        char const *m_pPlayed, *m_pValues;
+    } aCases[] = {
+        { 0, -1, "0:91,60,33 ", "0 33 0 " }, { 0, 0, "0:91,60,100 ", "1 100 0 " }, { 0, 2, "0:91,60,33 ", "0 33 1 " },
+        { 1, -1, "0:91,60,33 ", "1 33 0 " }, { 1, 2, "0:91,60,33 ", "1 33 1 " },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_iSavedMode);
+        CAPTURE(c.m_iTurned);
+        CScripted saved(kModes), run;
+        Choose(saved, 0, float(c.m_iSavedMode));
+        Settle(saved);
+        Choose(saved, 1, 33);
+        const std::vector<char> v = SettingOf(*saved);
+        REQUIRE(run->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+        if (c.m_iTurned >= 0)
+            Choose(run, c.m_iTurned, 1);
+        run.Note(0, 60, 50);
+        run.Run(64);
+        CHECK(run.Sent() == c.m_pPlayed);
+        Settle(run);
+        CHECK(Values(run) == c.m_pValues);
+    }
+}
+
+TEST_CASE("Sliders that a script makes: from older songs, and when it is run again")
+{
+    CScripted run(std::string("var tail = [];") + kChord);
+    Choose(run, 0, 3);
+    std::vector<char> v = SettingOf(*run); // the sliders are still to be made
+    const auto replace = [&](float fOld, float fNew) {
+        for (size_t u = 24; u < 24 + 4 * 1020; u += 4)
+            if (std::memcmp(&v[u], &fOld, 4) == 0)
+                std::memcpy(&v[u], &fNew, 4);
+    };
+    replace(1e30f, 0.0f); // older versions had no mark for that
+    REQUIRE(run->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    Settle(run);
+    CHECK(Values(run) == "3 64 64 64 ");
+
+    Choose(run, 1, 0); // a value like any other
+    v = SettingOf(*run);
+    replace(1e30f, 0.0f);
+    REQUIRE(run->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    Settle(run);
+    CHECK(Values(run) == "3 0 64 64 ");
+
+    const std::string sScript = run.Shell().GetScript();
+    for (bool bSame : { true, false }) {
+        run.m_Host.TakeReports();
+        run.Shell().UpdateFromScript(bSame ? sScript : sScript + "// a remark", false);
+        Settle(run);
+        CHECK(Values(run) == "3 0 64 64 ");
+        CHECK(!Has(run.m_Host.TakeReports(), ":13 ")); // automation stays
+    }
+    Choose(run, 0, 1);
+    Settle(run);
+    CHECK(Has(run.m_Host.TakeReports(), "23:13 23:14 "));
 }
 
 TEST_CASE("Repeated notes come at their beats in every pass of a cycle")

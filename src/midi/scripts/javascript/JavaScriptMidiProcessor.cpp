@@ -160,6 +160,45 @@ void CJavaScriptMidiProcessor::ParameterChanged(long lParameter, float fValue)
     Call("ParameterChanged", m_aFunctions[kParameterChanged], 2, aArguments);
 }
 
+void CJavaScriptMidiProcessor::HearLoaded()
+{
+    m_Loaded.m_vfToHear.resize(std::min(m_uParameters, kMostParameters));
+    for (size_t i = 0; i < m_Loaded.m_vfToHear.size(); ++i)
+        m_Loaded.m_vfToHear[i] = GetParameterValue(long(i));
+}
+
+// Which parameters there are may depend on others. If one of these was turned before the script has heard what was
+// loaded, it hears that first: only then can be told which parameters the loaded values are for.
+void CJavaScriptMidiProcessor::CallParameterChanged()
+{
+    const std::vector<float> vfLoaded = std::exchange(m_Loaded.m_vfToHear, {});
+    std::vector<std::pair<long, float>> vTurned;
+    for (size_t i = 0; i < std::min(vfLoaded.size(), m_vParameters.size()); ++i)
+        if (const float f = GetParameterValue(long(i));
+            f != vfLoaded[i] && m_vParameters[i].m_iType != TMidiProcessorParameterInfo::kMomentary) {
+            vTurned.push_back({ long(i), f });
+            CacheParameterValue(long(i), vfLoaded[i]);
+        }
+    if (!vTurned.empty()) {
+        CMidiProcessor::CallParameterChanged();
+        const double dCount = NumberOf(m_Engine.Context(), Read("PluginParameters.length", nullptr));
+        for (unsigned long i = 0; double(i) < std::min(dCount, double(kMostParameters)); ++i)
+            m_Loaded.m_vNames.push_back(
+                TextOf(m_Engine.Context(), Read("PluginParameters[" + std::to_string(i) + "].name", nullptr)));
+        for (auto [lParameter, fValue] : vTurned)
+            if (GetParameterValue(lParameter) == vfLoaded[size_t(lParameter)]) // else it was turned again
+                CacheParameterValue(lParameter, fValue);
+    }
+    CMidiProcessor::CallParameterChanged();
+}
+
+float const* CJavaScriptMidiProcessor::TLoaded::Find(long lParameter, std::string const& sName) const
+{
+    const auto it = m_Values.find(lParameter);
+    const bool bOther = size_t(lParameter) < m_vNames.size() && m_vNames[size_t(lParameter)] != sName;
+    return it == m_Values.end() || bOther ? nullptr : &it->second;
+}
+
 void CJavaScriptMidiProcessor::Idle()
 {
     m_Engine.Allow(kMainTime);

@@ -19,6 +19,7 @@ public:
     void Reset() override { CallOptional("Reset"); }
     void Idle() override;
     void ParameterChanged(long lParameter, float fValue) override;
+    void CallParameterChanged() override;
     bool ResetParameterDefaults() override { return m_bResetParameterDefaults; }
     bool NeedsMusicalContext() override { return m_bNeedsTimingInfo; }
     void HandleMIDI(CMidiProcessorEvent const& event) override;
@@ -39,7 +40,15 @@ public:
     int GetKeyForParaName(std::string const& sName) const; // -1: none
 
     // What a setting holds, by parameter, for as long as the script may make parameters for it
-    std::map<long, float> m_Loaded;
+    struct TLoaded
+    {
+        std::map<long, float> m_Values;
+        std::vector<float> m_vfToHear; // all parameters as they were loaded, until the script has heard of that
+        // Of the parameters that these values bring, if somebody has turned one since
+        std::vector<std::string> m_vNames;
+        float const* Find(long lParameter, std::string const& sName) const; // null: there is none for it
+    } m_Loaded;
+    void HearLoaded(); // at first, whatever is turned until the next block
 
     // The console hears nothing while nobody looks at it
     void SetConsoleEnabled(bool bEnabled) { m_bConsole = bEnabled; }

@@ -230,7 +230,7 @@ bool CMidiJavaScriptShell::TOldParameter::HasRangeOf(C const& controller) const
 // Buttons and texts have no value of their own
 bool CMidiJavaScriptShell::IsAsLoaded(C const& controller) const
 {
-    auto const& loaded = Script()->m_Loaded;
+    auto const& loaded = Script()->m_Loaded.m_Values;
     const auto it = loaded.find(controller.GetIndex() - kFirstScriptController);
     long lPosition;
     return it != loaded.end() &&
@@ -251,7 +251,7 @@ void CMidiJavaScriptShell::DeleteControllers()
         m_OldParameters[key] = old;
     }
     if (m_bLastEvaluation)
-        m_uPreviousCount = m_Keys.size();
+        m_KeysBefore = m_Keys;
     RemoveScriptControllers();
     m_Keys.clear();
 }
@@ -272,21 +272,21 @@ void CMidiJavaScriptShell::UpdateControllers(bool bFromSetting)
             const std::string sName = GetController(int(lID))->m_pName;
             script.RegisterParaNameForKey(int(i), sName);
             m_Keys[lID] = { sName, names[sName]++ };
-            if (size_t(i) < m_uPreviousCount)
+            if (size_t(i) < m_KeysBefore.size())
                 CompareWithBefore(lID, bFromSetting, changes);
         }
     }
     m_bLastEvaluation = script.LastEvaluationSuccessful();
-    if (m_bLastEvaluation && bFromSetting) {
-        for (auto const& [key, old] : m_OldParameters)
-            if (old.m_lID >= kFirstScriptController + lCount)
-                m_Awaited.emplace(key, old);
-    } else if (m_bLastEvaluation) {
-        for (long i = lCount; i < long(m_uPreviousCount); ++i) {
-            DropAutomation(kFirstScriptController + i);
+    // The script may make the others as soon as it hears of its parameters
+    const bool bMayMakeThem = bFromSetting || m_sScript.find("UpdatePluginParameters") != std::string::npos;
+    for (auto it = m_KeysBefore.lower_bound(kFirstScriptController + lCount);
+         m_bLastEvaluation && it != m_KeysBefore.end(); ++it)
+        if (bMayMakeThem) {
+            m_Awaited.emplace(it->second, m_OldParameters.at(it->second));
+        } else {
+            DropAutomation(it->first);
             changes.m_bReduced = true;
         }
-    }
     TellChanges(changes, bFromSetting);
     ResetAllControllersToDefaultValue();
     SetControllerHidden(kScriptHeading, m_Keys.empty());
@@ -350,11 +350,11 @@ void CMidiJavaScriptShell::RestoreValues()
     const bool bForget = Script()->ResetParameterDefaults();
     for (auto const& [lID, key] : m_Keys) {
         C& controller = *GetController(int(lID));
-        const auto itLoaded = loaded.find(lID - kFirstScriptController);
+        float const* const pLoaded = loaded.Find(lID - kFirstScriptController, key.first);
         const auto itOld = m_OldParameters.find(key);
         const bool bOld = !bForget && itOld != m_OldParameters.end() && itOld->second.HasRangeOf(controller) &&
-                          (itLoaded == loaded.end() || !itOld->second.m_bAsLoaded);
-        const bool bLoaded = !bOld && itLoaded != loaded.end();
+                          !(itOld->second.m_bAsLoaded && loaded.m_Values.contains(lID - kFirstScriptController));
+        const bool bLoaded = !bOld && pLoaded;
         if (const auto it = m_Targets.find(lID); it != m_Targets.end()) {
             const int iSlot = m_pFaderLearn->GetIndexOfRegisteredMIDICtrlSelect(it->second);
             const KolxRef pKnob(bOld ? itOld->second.m_pKnob.Get() : bLoaded ? GetFaderEventDict(iSlot) : nullptr);
@@ -363,7 +363,7 @@ void CMidiJavaScriptShell::RestoreValues()
         if (bOld)
             controller.SetFaderPosition(itOld->second.m_lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
         else if (bLoaded)
-            controller.SetValue(itLoaded->second, C::kModeLoad, nullptr, -1, kSourceLibrary);
+            controller.SetValue(*pLoaded, C::kModeLoad, nullptr, -1, kSourceLibrary);
     }
     ClearSpareTargets();
 }
@@ -380,7 +380,7 @@ int CMidiJavaScriptShell::GetFaderEventDictCount() const
 
 void CMidiJavaScriptShell::ClearSpareTargets()
 {
-    if (Script()->m_Loaded.empty())
+    if (Script()->m_Loaded.m_Values.empty())
         for (int i = GetFaderEventDictCount(); --i >= CMidiScriptsBaseShell::GetFaderEventDictCount();)
             SetFaderEventDict(i, nullptr);
 }
@@ -388,15 +388,19 @@ void CMidiJavaScriptShell::ClearSpareTargets()
 // Parameters that are gone have lost it, and those that are others now
 void CMidiJavaScriptShell::TellLostAutomation()
 {
-    std::erase_if(m_Awaited, [this](auto const& missing) {
+    TChanges changes;
+    std::erase_if(m_Awaited, [&](auto const& missing) {
         auto const& [key, old] = missing;
-        if (Script()->m_Loaded.contains(old.m_lID - kFirstScriptController))
+        if (Script()->m_Loaded.m_Values.contains(old.m_lID - kFirstScriptController))
             return false; // the script may still make it
         const auto it = m_Keys.find(old.m_lID);
-        if (it == m_Keys.end() || it->second != key || !old.HasRangeOf(*GetController(int(old.m_lID))))
+        if (it == m_Keys.end() || it->second != key || !old.HasRangeOf(*GetController(int(old.m_lID)))) {
             DropAutomation(old.m_lID);
+            (it == m_Keys.end() ? changes.m_bReduced : changes.m_bDeleted) = true;
+        }
         return true;
     });
+    TellChanges(changes, false);
 }
 
 // The script has asked for it, maybe because a parameter has changed: to hear of the same one again would never end

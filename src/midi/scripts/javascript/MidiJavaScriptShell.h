@@ -87,10 +87,10 @@ private:
     static TOldParameter Remember(CCTRLController const& controller);
     using TKey = std::pair<std::string, int>;      // a name, and how many parameters before it have the same
     std::map<long, TKey> m_Keys;                   // of the parameters that there are
-    std::map<TKey, TOldParameter> m_OldParameters; // of the last script that could be evaluated, at least
-    std::map<TKey, TOldParameter> m_Awaited;       // since a setting was loaded, whose script may make them again
-    size_t m_uPreviousCount = 0;
-    bool m_bKeepsOld = false; // a script was run that may make the old parameters again
+    std::map<long, TKey> m_KeysBefore;             // of the last script that could be evaluated
+    std::map<TKey, TOldParameter> m_OldParameters; // all of these, at least
+    std::map<TKey, TOldParameter> m_Awaited;       // which the script may make again
+    bool m_bKeepsOld = false;                      // a script was run that may make the old parameters again
     bool m_bLastEvaluation = true;
     double m_dNextRebuild = 0.0; // not before this time
     int m_iRebuilds = 0;         // since the script was run

@@ -203,6 +203,13 @@ struct TScriptCalls
         return entry ? JSObjectGetProperty(c, entry, CScriptText(pName), nullptr) : nullptr;
     }
 
+    // Another one has come to its place
+    static bool IsReplaced(P& p, JSContextRef c, unsigned long u)
+    {
+        const JSValueRef name = u < p.m_vParameters.size() ? PropertyOfParameter(c, u, "name") : nullptr;
+        return name && JSValueIsString(c, name) && TextOf(c, name) != p.m_vParameters[u].m_sName;
+    }
+
     // What the script has made since its parameters were built can be read at once; null: it isn't one of these
     static JSValueRef GetNewParameter(P& p, TArguments const& a)
     {
@@ -218,13 +225,16 @@ struct TScriptCalls
                 ++u;
         } else {
             const double d = JSValueIsNumber(c, a.m_p[0]) ? std::max(NumberOf(c, a.m_p[0]) + 0.5, 0.0) : -1.0;
-            if (!(d >= double(p.m_uParameters) && d < double(P::kMostParameters)))
+            if (!(d >= 0.0 && d < double(P::kMostParameters)))
                 return nullptr;
             u = (unsigned long)d;
+            if (u < p.m_uParameters && !IsReplaced(p, c, u))
+                return nullptr;
         }
         const JSValueRef value = PropertyOfParameter(c, u, "defaultValue");
-        if (const auto it = p.m_Loaded.find(long(u)); value && it != p.m_Loaded.end())
-            return JSValueMakeNumber(c, it->second);
+        if (float const* const pLoaded = p.m_Loaded.Find(long(u), TextOf(c, PropertyOfParameter(c, u, "name")));
+            value && pLoaded)
+            return JSValueMakeNumber(c, *pLoaded);
         return !value || JSValueIsNumber(c, value) ? value : JSValueMakeNumber(c, 0.0);
     }
 

@@ -52,7 +52,7 @@ void CMidiJavaScriptShell::BuildSetting()
     CMidiScriptsBaseShell::OnGetSettings(m_vSetting.data());
     FinishSetting(m_vSetting.data(), long(uSize));
     // Until the script has made the parameters that these belong to, others may stand in their places
-    for (auto const& [lParameter, fValue] : Script()->m_Loaded) {
+    for (auto const& [lParameter, fValue] : Script()->m_Loaded.m_Values) {
         const long lID = kFirstScriptController + lParameter;
         if (CCTRLController const* const p = GetController(int(lID)); !p || IsAsLoaded(*p))
             std::memcpy(&m_vSetting[sizeof(tSetHeader) + 4 * size_t(lID)], &fValue, 4);
@@ -95,20 +95,31 @@ bool CMidiJavaScriptShell::OnSetSettings(void const* pBlob, long lSize, long lFl
     LoadValues(pBlob);
     ReadFaderEventDictsFromSetting(pBlob);
     TellLostAutomation();
+    const CScriptLock lock(*this);
+    Script()->HearLoaded();
     return true;
 }
 
 void CMidiJavaScriptShell::ReadLoadedValues(void const* pBlob)
 {
     const CScriptLock lock(*this);
-    Script()->m_Loaded.clear();
-    const long lStored = std::min(long(ReadSetHeader(pBlob).count), GetNumSavedControllers());
-    for (long l = kFirstScriptController; l < lStored; ++l) {
+    Script()->m_Loaded = {};
+    const auto valueAt = [=](long l) {
         float fValue;
         std::memcpy(&fValue, static_cast<char const*>(pBlob) + sizeof(tSetHeader) + 4 * l, 4);
-        if (fValue != kMissing)
-            Script()->m_Loaded[l - kFirstScriptController] = fValue;
+        return fValue;
+    };
+    long lStored = std::min(long(ReadSetHeader(pBlob).count), GetNumSavedControllers());
+    // Older ones have 0 where there was no parameter, as in this place. The last zeros may be such, but for the
+    // parameters that the script begins with.
+    if (constexpr int kNever = kScriptEditing + 1; lStored > kNever && valueAt(kNever) != kMissing) {
+        const long lBegins = m_Keys.empty() ? kFirstScriptController : m_Keys.rbegin()->first + 1;
+        while (lStored > lBegins && valueAt(lStored - 1) == 0.0f)
+            --lStored;
     }
+    for (long l = kFirstScriptController; l < lStored; ++l)
+        if (const float fValue = valueAt(l); fValue != kMissing)
+            Script()->m_Loaded.m_Values[l - kFirstScriptController] = fValue;
 }
 
 void CMidiJavaScriptShell::OpenScriptInEditor(std::string const& sScript)
@@ -173,7 +184,7 @@ void CMidiJavaScriptShell::OnIdle()
     IdleRules();
     const double dStart = RealMonotonicSeconds();
     const bool bMayRebuild = dStart >= m_dNextRebuild;
-    const bool bAnswers = script.m_bStarted && (m_bKeepsOld || !script.m_Loaded.empty() || !m_Awaited.empty());
+    const bool bAnswers = script.m_bStarted && (m_bKeepsOld || !script.m_Loaded.m_Values.empty() || !m_Awaited.empty());
     if (!(bMayRebuild && script.m_bReconfigured) && !m_sCommand && !script.WantsIdle() && !bAnswers)
         return;
     constexpr int kMostMissed = 10;
@@ -200,7 +211,7 @@ void CMidiJavaScriptShell::OnIdle()
     if (bAnswers && (m_iRebuilds > kMostRebuilds ||
                      (!script.HasChangedParameters() && (bReconfigured || !script.m_bReconfigured)))) {
         m_bKeepsOld = false;
-        script.m_Loaded.clear();
+        script.m_Loaded = {};
         ClearSpareTargets();
         TellLostAutomation();
     }
