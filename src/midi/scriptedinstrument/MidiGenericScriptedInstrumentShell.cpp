@@ -94,6 +94,22 @@ void CShell::UpdateUserFacingControllers()
             WriteValue(lIndex++, v.currentValue);
 }
 
+// Behind each block the parameters stand where notes have brought their variables. Else automation that takes one back
+// to where its parameter was would seem to change nothing. Idle calls tell the host, and forget that it has changed.
+void CShell::CallProcessorProcessMidi(long lPosition, long lFrames)
+{
+    CMidiScriptsBaseShell::CallProcessorProcessMidi(lPosition, lFrames);
+    if (m_pProcessor->HasChangedParameters()) // somebody is turning one: that counts for the next block
+        return;
+    long lIndex = kFirstScriptController;
+    for (GSIVariable const& v : GetInstrument().variables) {
+        C* const p = v.userFacing ? GetController(int(lIndex++)) : nullptr;
+        long lShown;
+        if (p && v.changed && p->MapValueToFaderPos(std::clamp(float(v.currentValue), 0.0f, 1.0f), lShown))
+            p->SetFaderPosition(lShown, 0, nullptr, -1, kSourceMirror, false);
+    }
+}
+
 // A variable may have a value that its parameter can't show: what the shell itself writes there doesn't come back. What
 // the host answers to that, with this parameter or another one, counts.
 void CShell::ControlChange(long lIndex)
@@ -137,8 +153,12 @@ void CShell::OnIdle()
     long lIndex = kFirstScriptController;
     for (GSIVariable& v : GetInstrument().variables)
         if (v.userFacing && lIndex < GetNumControllers()) {
-            if (v.changed.Take())
+            if (v.changed.Take()) {
+                const long lShown = CtrlGetFaderPosition(lIndex);
                 WriteValue(lIndex, v.currentValue);
+                if (CtrlGetFaderPosition(lIndex) == lShown) // since the last block
+                    AutomationCallback(lIndex, kHintChanged, -1, kSourceLibrary);
+            }
             ++lIndex;
         }
     if (m_pEditorWrapper)

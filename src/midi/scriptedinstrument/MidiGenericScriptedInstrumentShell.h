@@ -82,6 +82,7 @@ public:
     void SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface* pInterface) override;
     long OnSetup() override;
     void ControlChange(long lIndex) override;
+    void CallProcessorProcessMidi(long lPosition, long lFrames) override;
     void ExtParsVisibilityChange(bool bVisible) override;
     void SetSettingDirty(bool bDirty) override;
     void OnIdle() override;
