@@ -182,6 +182,7 @@ public:
         void changeNodeType(int iType); // a comparison that becomes something else goes on as its first child
         std::string getImportVariablesHeader() const; // the variables, with commas
         std::string getStringRepresentation() const;
+        bool Observes(int iType) const;
         int Depth() const;
         template <class F> void ForEachObservation(F const& f)
         {
@@ -245,6 +246,8 @@ public:
     static bool IsTime(int iMode);                   // in milliseconds or beats
     static bool IsBuiltIn(std::string const& sName); // menus find an observation or a mode by it
     bool Modifies(int iComponent) const;
+    bool Generates(int iComponent) const { return generates && firstComponentToModify == iComponent; }
+    BooleanTreeNode const& Condition() const { return importTree ? *importTree : booleanSentence; }
     template <class F> void ForEachObservation(F const& f)
     {
         f(inputObservation);

@@ -1,6 +1,7 @@
 #include "midi/scriptedinstrument/GenericScriptedInstrument.h"
 #include "params/StringMappers.h"
 #include <algorithm>
+#include <set>
 
 std::vector<std::string> const& Instrument::NoteNames()
 {
@@ -128,8 +129,15 @@ RulesForAComponent const* Instrument::FindRules(int iComponent) const
 
 bool Instrument::IsGenerated(int iComponent) const
 {
-    return std::any_of(modifiers.begin(), modifiers.end(),
-                       [=](auto const& p) { return p->generates && p->firstComponentToModify == iComponent; });
+    return std::any_of(modifiers.begin(), modifiers.end(), [=](auto const& p) { return p->Generates(iComponent); });
+}
+
+bool TInstrumentContent::HasGeneratingCopies() const
+{
+    std::set<int> generated;
+    return std::any_of(modifiers.begin(), modifiers.end(), [&](auto const& p) {
+        return p->generates && !generated.insert(p->firstComponentToModify).second;
+    });
 }
 
 std::string GenericScriptedInstrument::getComponentNameForNumber(int iNumber,

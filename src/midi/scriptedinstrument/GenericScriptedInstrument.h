@@ -97,6 +97,11 @@ struct TInstrumentContent
     std::vector<std::unique_ptr<GenericMapper>> modifiers;
     std::vector<GSIComponentData> components;
     std::vector<GSIVariable> variables;
+    // Modifiers that generate the same component make one note between them. That's for older presets, which may set
+    // its pitch in one and its velocity in the other.
+    bool copiesShareEvent = false;
+
+    bool HasGeneratingCopies() const; // several modifiers generate the same component
 };
 
 class Instrument : public TInstrumentContent
@@ -139,13 +144,14 @@ private:
 class GenericScriptedInstrument final : public Instrument
 {
 public:
-    enum SaveVersions : int { kUnreadable, kWithoutSustain, kWithSustain, kCurrentVersion = kWithSustain };
+    // The last one is for presets whose copies don't share an event. Others stay readable for older versions.
+    enum SaveVersions : int { kUnreadable, kWithoutSustain, kWithSustain, kCopiesApart };
 
     // "" and 0 when there is none
     std::string getComponentNameForNumber(int iNumber, std::vector<GSIComponentData> const& vComponents) const;
     int getComponentNumberForName(std::string const& sName, std::vector<GSIComponentData> const& vComponents) const;
 
-    void savePreset(std::ostringstream& text) const; // in the current version
+    void savePreset(std::ostringstream& text) const;
     // Into a new content, made for this instrument; changes nothing here. The version, or kUnreadable
     int readPreset(std::istringstream& text, TInstrumentContent& content);
 };

@@ -141,6 +141,19 @@ C::TMoment C::MomentOf(CMidiProcessorEvent const& event) const
     return moment;
 }
 
+void C::PassTime(long lFrames)
+{
+    std::erase_if(m_vNotes, [&](TNote& note) {
+        if (note.m_lLeft == TNote::kUntilKeyIsUp)
+            return false;
+        const bool bEnds = note.m_lLeft <= lFrames;
+        if (bEnds)
+            Send(note.m_Off, note.m_dDelay + 1000.0 * double(note.m_lLeft) / double(m_fSampleRate));
+        note.m_lLeft -= lFrames;
+        return bEnds;
+    });
+}
+
 void C::HandleMIDI(CMidiProcessorEvent const& event)
 {
     m_lTime = event.m_lTime;
@@ -155,6 +168,34 @@ void C::HandleMIDI(CMidiProcessorEvent const& event)
     }
 }
 
+// Releases ring on
+void C::TakeVoice(CMidiProcessorEvent const& on, int iRange)
+{
+    InstrumentState const& state = instrument.state;
+    const bool bPerRange = state.polyphonyMode == InstrumentState::kMonophonicPerRange && iRange >= 0;
+    if (!bPerRange && state.polyphonyMode != InstrumentState::kMonophonic)
+        return;
+    EndNotes([&](TNote const& note) {
+        return note.m_bVoice && (!bPerRange || state.RangeOf(note.m_Press.m_uPitch) == iRange);
+    });
+    for (TPress& press : m_Presses)
+        if (press.IsSameKey(on) && press.m_lReplaced == TPress::kNever)
+            press.m_lReplaced = m_lTime;
+}
+
+// The same key may have been pressed again: each end belongs to the oldest press. But where one has taken the other's
+// voice, the older one's end is expected only for as long as notes overlap.
+C::TPress C::TakePress(CMidiProcessorEvent const& off)
+{
+    constexpr double kOverlap = 0.05; // seconds
+    TPress press, none;
+    while (m_Presses.Take([&](TPress const& p) { return p.IsSameKey(off); }, press))
+        if (press.m_lReplaced == TPress::kNever ||
+            std::abs(double(m_lTime - press.m_lReplaced)) <= kOverlap * double(m_fSampleRate))
+            return press;
+    return none;
+}
+
 void C::PlayNoteOn(CMidiProcessorEvent const& event)
 {
     RestoreVariables(0);
@@ -162,9 +203,6 @@ void C::PlayNoteOn(CMidiProcessorEvent const& event)
     const size_t uRange = size_t(moment.m_iRange + 1);
     moment.m_bOn = true;
     moment.m_iVelocity = event.m_uData2;
-    if (m_Presses.full())
-        m_Presses.erase(m_Presses.begin());
-    m_Presses.push_back(TPress(event));
     moment.m_bInterrupts = m_iHeld > 0;
     moment.m_bInterruptsInRange = m_aiHeld[uRange] > 0;
     uint8_t& uHeld = m_aauHeld[(event.m_uChannel - 1) & 15][moment.m_iPitch];
@@ -173,15 +211,15 @@ void C::PlayNoteOn(CMidiProcessorEvent const& event)
         ++m_iHeld;
         ++m_aiHeld[uRange];
     }
-    ++m_uKeys;
-    InstrumentState const& state = instrument.state;
-    if (state.polyphonyMode == InstrumentState::kMonophonic)
-        EndNotes([](TNote const&) { return true; });
-    else if (state.polyphonyMode == InstrumentState::kMonophonicPerRange && moment.m_iRange >= 0)
-        EndNotes([&](TNote const& note) { return state.RangeOf(note.m_Press.m_uPitch) == moment.m_iRange; });
+    TakeVoice(event, moment.m_iRange);
+    if (m_Presses.full()) {
+        EndNotes([&](TNote const& note) { return note.m_Press.m_uNumber == m_Presses.begin()->m_uNumber; });
+        m_Presses.erase(m_Presses.begin());
+    }
+    m_Presses.push_back(TPress(event, ++m_uPresses));
     if (!PlayComponents(moment)) {
         CMidiProcessorEvent on = event;
-        if (state.pitchRemappingMode == InstrumentState::kPlayTranslated)
+        if (instrument.state.pitchRemappingMode == InstrumentState::kPlayTranslated)
             on.m_uData1 = Byte(double(moment.m_iTranslated), 0.0, 127.0);
         SendNote(on, moment, 0, 0.0, 0.0);
     }
@@ -190,15 +228,14 @@ void C::PlayNoteOn(CMidiProcessorEvent const& event)
 
 void C::PlayNoteOff(CMidiProcessorEvent const& event)
 {
-    // The same key may have been pressed again: each end belongs to the oldest press
-    TPress press;
-    const bool bPressed = m_Presses.Take([&](TPress const& p) { return p.IsSameKey(event); }, press);
-    const bool bHeldElsewhere = std::any_of(m_Presses.begin(), m_Presses.end(), [&](TPress const& p) {
-        return p.m_uPort != event.m_uPort && p.m_uChannel == event.m_uChannel && p.m_uPitch == event.m_uData1;
+    const TPress press = TakePress(event);
+    const bool bPressed = press.m_uNumber > 0;
+    const bool bStillHeld = std::any_of(m_Presses.begin(), m_Presses.end(), [&](TPress const& p) {
+        return p.m_uChannel == event.m_uChannel && p.m_uPitch == event.m_uData1;
     });
     uint8_t& uHeld = m_aauHeld[(event.m_uChannel - 1) & 15][event.m_uData1 & 127];
     const bool bHeld = uHeld != kUp;
-    if (bHeld && !bHeldElsewhere) {
+    if (bHeld && !bStillHeld) {
         --m_iHeld;
         --m_aiHeld[uHeld];
         uHeld = kUp;
@@ -206,18 +243,19 @@ void C::PlayNoteOff(CMidiProcessorEvent const& event)
     RestoreVariables(1);
     TMoment moment = MomentOf(event);
     moment.m_bOff = true;
-    if (bPressed)
+    if (bPressed) { // it ends as it began
         moment.m_iVelocity = press.m_uVelocity;
+        moment.m_Event.m_uArticulation = press.m_uArticulation;
+    }
     PlayComponents(moment);
-    const auto it = std::find_if(m_vNotes.begin(), m_vNotes.end(),
-                                 [&](TNote const& note) { return note.m_Press.IsSameKey(event); });
-    if (it != m_vNotes.end())
-        EndNotes([uKey = it->m_uKey, uVelocity = event.m_uData2](TNote& note) {
-            if (note.m_uKey == uKey)
-                note.m_Off.m_uData2 = uVelocity;
-            return note.m_uKey == uKey;
+    if (bPressed)
+        EndNotes([&](TNote& note) {
+            const bool bEnds = note.m_Press.m_uNumber == press.m_uNumber && note.m_lLeft == TNote::kUntilKeyIsUp;
+            if (bEnds)
+                note.m_Off.m_uData2 = event.m_uData2;
+            return bEnds;
         });
-    else if (!bHeld || !bPressed) // it began before this instrument played
+    else // it began before this instrument played
         Send(event);
     Remember(moment);
 }
@@ -278,7 +316,8 @@ void C::Remember(TMoment const& moment)
         return;
     m_vWereActive.clear();
     for (TNote const& note : m_vNotes)
-        m_vWereActive.push_back(note.m_iComponent);
+        if (note.m_Press.m_uNumber == m_uPresses)
+            m_vWereActive.push_back(note.m_iComponent);
 }
 
 // Variables
@@ -306,13 +345,19 @@ void C::SetVariable(size_t uVariable, double dValue)
 
 // Components
 
+// Controllers go from 0 to 127 with 64 in the middle, bends from -8192 to 8191
+static double BendForController(int i) { return double(i - 64) * (i > 64 ? 8191.0 / 63.0 : 8192.0 / 64.0); }
+static double ControllerForBend(int i) { return 64.0 + double(i) * (i > 0 ? 63.0 / 8191.0 : 64.0 / 8192.0); }
+
 bool C::PlayComponents(TMoment& moment)
 {
     bool bTaken = false;
     const int iArticulation = moment.m_Event.m_uArticulation, iKind = moment.m_Event.Kind();
     for (TComponent const& component : instrument.components) {
         moment.m_bGenerated = component.componentTriggeredBy == TComponent::kByGenerated;
-        if (!moment.m_bGenerated) {
+        if (moment.m_bGenerated) {
+            PlayGenerated(component, moment);
+        } else {
             bool bPlays = component.componentNumber == iArticulation, bSilent = false;
             if (auto const* const pRules = instrument.FindRules(component.componentNumber)) {
                 char ac[8];
@@ -329,13 +374,31 @@ bool C::PlayComponents(TMoment& moment)
                                                     component.componentType <= TComponent::kNoteOnOneShot
                                 : iKind == 0xB0 ? iTrigger == TComponent::kByCC
                                                 : iTrigger == TComponent::kByPitchBend);
-            if (bSilent)
-                continue;
+            if (!bSilent && Triggers(component, moment))
+                Play(component, moment);
         }
-        if (Triggers(component, moment))
-            Play(component, moment);
     }
     return bTaken;
+}
+
+// Each modifier generates an event of its own. Most conditions hold for a key's end as well, which generates something
+// only where one asks for it.
+void C::PlayGenerated(TComponent const& component, TMoment const& moment)
+{
+    if (!moment.m_bOn && !moment.m_bOff)
+        return;
+    TGenerators all, one;
+    for (size_t i = 0; i < instrument.modifiers.size(); ++i) {
+        M const& modifier = *instrument.modifiers[i];
+        all[i] =
+            modifier.Generates(component.componentNumber) && Applies(modifier, moment) &&
+            (moment.m_bOn || (modifier.usesConditional && modifier.Condition().Observes(M::Observation::kIsNoteOff)));
+    }
+    if (instrument.copiesShareEvent && all.any())
+        return Play(component, moment, all);
+    for (size_t i = 0; i < instrument.modifiers.size(); ++i)
+        if (all[i])
+            Play(component, moment, one.reset().set(i));
 }
 
 bool C::Triggers(TComponent const& component, TMoment const& moment) const
@@ -350,27 +413,28 @@ bool C::Triggers(TComponent const& component, TMoment const& moment) const
         return component.componentType == TComponent::kNoteOffOneShot ? moment.m_bOff : moment.m_bOn;
     case TComponent::kByNoteOn: return moment.m_bOn;
     case TComponent::kByNoteOff: return moment.m_bOff;
-    case TComponent::kByPortamento: return moment.m_bOn && moment.m_bInterrupts;
+    case TComponent::kByPortamento: // from a note of the same voice
+        return moment.m_bOn &&
+               (instrument.state.polyphonyMode == InstrumentState::kMonophonicPerRange ? moment.m_bInterruptsInRange
+                                                                                       : moment.m_bInterrupts);
     case TComponent::kByCC:
         return moment.m_iController >= 0 && moment.m_iController < kBend && !moment.m_bMovementStops;
     case TComponent::kByPitchBend: return moment.m_iController == kBend && !moment.m_bMovementStops;
     case TComponent::kByMovementStart: return moves(moment.m_bMovementStarts);
-    case TComponent::kByMovementStop: return moves(moment.m_bMovementStops);
-    default: // an end generates something only where a condition asks for it
-        return std::any_of(instrument.modifiers.begin(), instrument.modifiers.end(), [&](auto const& p) {
-            return p->generates && p->firstComponentToModify == component.componentNumber &&
-                   (moment.m_bOn || (moment.m_bOff && p->usesConditional)) && Applies(*p, moment);
-        });
+    default: return moves(moment.m_bMovementStops);
     }
 }
 
-void C::Play(TComponent const& component, TMoment const& moment)
+void C::Play(TComponent const& component, TMoment const& moment, TGenerators const& generators)
 {
     CMidiProcessorEvent event = moment.m_Event;
     const bool bPlayTranslated = instrument.state.pitchRemappingMode == InstrumentState::kPlayTranslated;
     const bool bController = moment.m_iController >= 0, bBend = component.componentType == TComponent::kPitchBend;
+    const double dInput = !bController                    ? double(moment.m_iVelocity)
+                          : moment.m_iController == kBend ? ControllerForBend(event.Value())
+                                                          : double(event.Value());
     double ad[M::kNumModes];
-    ad[M::kVelocity] = bController ? Within(double(event.Value()), 1.0, 127.0) : double(moment.m_iVelocity);
+    ad[M::kVelocity] = bController ? std::max(dInput, 1.0) : dInput;
     ad[M::kPitch] = double(bPlayTranslated ? moment.m_iTranslated : moment.m_iPitch);
     ad[M::kArticulation] = double(component.componentNumber);
     ad[M::kChannel] = double(event.m_uChannel);
@@ -379,14 +443,16 @@ void C::Play(TComponent const& component, TMoment const& moment)
     ad[M::kDetune] = double(event.m_fDetune);
     ad[M::kControllerNumber] =
         double(bController && moment.m_iController != kBend ? moment.m_iController : component.ccNumber);
-    ad[M::kControllerValue] = bController ? double(event.Value()) : bBend ? 0.0 : ad[M::kVelocity];
+    ad[M::kControllerValue] = !bBend                          ? dInput
+                              : !bController                  ? 0.0
+                              : moment.m_iController == kBend ? double(event.Value())
+                                                              : BendForController(event.Value());
 
-    for (auto const& pModifier : instrument.modifiers) {
-        M const& modifier = *pModifier;
-        // What has generated this has been asked for its condition
-        const bool bGenerator = modifier.generates && modifier.firstComponentToModify == component.componentNumber;
-        if (!modifier.Modifies(component.componentNumber) ||
-            !(bGenerator ? modifier.enabled : Applies(modifier, moment)))
+    for (size_t i = 0; i < instrument.modifiers.size(); ++i) {
+        M const& modifier = *instrument.modifiers[i];
+        // Those that generate have been asked for their conditions
+        const bool bGenerates = moment.m_bGenerated && modifier.Generates(component.componentNumber);
+        if (!modifier.Modifies(component.componentNumber) || !(bGenerates ? generators[i] : Applies(modifier, moment)))
             continue;
         double dResult = ResultOf(modifier, moment);
         const size_t uVariable = size_t(modifier.modifyMode - M::kFirstVariable);
@@ -427,13 +493,15 @@ void C::SendNote(CMidiProcessorEvent on, TMoment const& moment, int iComponent, 
     CMidiProcessorEvent off = on;
     off.m_uStatus = 0x80;
     off.m_uData2 = 64;
-    dDelay += m_dLater;
-    Send(on, dDelay);
-    if (dLength > 0.0)
-        return Send(off, dDelay + dLength);
+    Send(on, dDelay + m_dLater);
+    constexpr double kHair = 0.01; // of a frame: times are rounded
+    const auto frames = [=, this](double dMs) { return long(0.001 * dMs * double(m_fSampleRate) + kHair); };
+    const long lLeft = dLength > 0.0 ? frames(m_dLater) + frames(dLength) : TNote::kUntilKeyIsUp;
     if (m_vNotes.size() == kMaxNotes)
-        EndNotes([uKey = m_vNotes.front().m_uKey](TNote const& note) { return note.m_uKey == uKey; });
-    m_vNotes.push_back({ m_uKeys, TPress(moment.m_Event), iComponent, dDelay, off });
+        EndNotes([uOldest = m_vNotes.front().m_Press.m_uNumber](TNote const& note) {
+            return note.m_Press.m_uNumber == uOldest;
+        });
+    m_vNotes.push_back({ TPress(moment.m_Event, m_uPresses), iComponent, dDelay, off, moment.m_bOn, lLeft });
 }
 
 // Modifiers
@@ -564,8 +632,7 @@ bool C::Holds(M::BooleanTreeNode const& node, TMoment const& moment) const
 
 bool C::Applies(M const& modifier, TMoment const& moment) const
 {
-    return modifier.enabled && (!modifier.usesConditional ||
-                                Holds(modifier.importTree ? *modifier.importTree : modifier.booleanSentence, moment));
+    return modifier.enabled && (!modifier.usesConditional || Holds(modifier.Condition(), moment));
 }
 
 double C::ResultOf(M const& modifier, TMoment const& moment) const

@@ -2,6 +2,7 @@
 #include "midi/scriptedinstrument/GenericScriptedInstrument.h"
 #include "midi/HeldNotes.h"
 #include "midi/scripts/MidiProcessor.h"
+#include <bitset>
 #include <climits>
 #include <sstream>
 
@@ -31,6 +32,7 @@ public:
     int GetArticulationIDLimit() override;
     int GetArticulationLabel(int iID, char* pBuffer, unsigned long uSize) override; // the component that it means
     void Reset() override;
+    void PassTime(long lFrames) override;
     void HandleMIDI(CMidiProcessorEvent const& event) override;
     void ProcessMIDI(long lPosition, long lFrames) override;
 
@@ -43,7 +45,7 @@ public:
 private:
     using TComponent = Instrument::GSIComponentData;
     using TObservation = GenericMapper::Observation;
-    static constexpr size_t kMaxNotes = 256;
+    static constexpr size_t kMaxNotes = 1024;
     static constexpr int kBend = 128; // behind the controllers
 
     // What is being played, as modifiers observe it
@@ -69,22 +71,29 @@ private:
     struct TPress // of a key
     {
         TPress() = default;
-        explicit TPress(CMidiProcessorEvent const& on)
-            : m_uPort(on.m_uPort), m_uChannel(on.m_uChannel), m_uPitch(on.m_uData1), m_uVelocity(on.m_uData2)
+        TPress(CMidiProcessorEvent const& on, uint64_t uNumber)
+            : m_uNumber(uNumber), m_uPort(on.m_uPort), m_uChannel(on.m_uChannel), m_uPitch(on.m_uData1),
+              m_uVelocity(on.m_uData2), m_uArticulation(on.m_uArticulation)
         {}
         bool IsSameKey(CMidiProcessorEvent const& event) const
         {
             return m_uPort == event.m_uPort && m_uChannel == event.m_uChannel && m_uPitch == event.m_uData1;
         }
-        uint8_t m_uPort = 0, m_uChannel = 0, m_uPitch = 0, m_uVelocity = 0;
+        uint64_t m_uNumber = 0; // presses count from 1
+        uint8_t m_uPort = 0, m_uChannel = 0, m_uPitch = 0, m_uVelocity = 0, m_uArticulation = 0;
+        // When the same key took its voice: nobody hears its end any more, and that may be lost
+        static constexpr long kNever = LONG_MAX;
+        long m_lReplaced = kNever;
     };
     struct TNote // that was sent and waits for its end
     {
-        uint64_t m_uKey; // the press that began it
-        TPress m_Press;
+        TPress m_Press; // that began it
         int m_iComponent;
         double m_dDelay; // milliseconds, for both ends
         CMidiProcessorEvent m_Off;
+        bool m_bVoice; // it began with a key, not with a key's end or a wheel
+        long m_lLeft;  // frames
+        static constexpr long kUntilKeyIsUp = LONG_MAX;
     };
     struct TController
     {
@@ -95,6 +104,8 @@ private:
     };
 
     TMoment MomentOf(CMidiProcessorEvent const& event) const;
+    void TakeVoice(CMidiProcessorEvent const& on, int iRange);
+    TPress TakePress(CMidiProcessorEvent const& off);
     void PlayNoteOn(CMidiProcessorEvent const& event);
     void PlayNoteOff(CMidiProcessorEvent const& event);
     void PlayController(CMidiProcessorEvent event, int iController);
@@ -102,7 +113,9 @@ private:
     void Remember(TMoment const& moment);
     bool PlayComponents(TMoment& moment); // false: none takes the event
     bool Triggers(TComponent const& component, TMoment const& moment) const;
-    void Play(TComponent const& component, TMoment const& moment);
+    using TGenerators = std::bitset<Instrument::kMaxEntries>; // modifiers that generate what is played, by their places
+    void PlayGenerated(TComponent const& component, TMoment const& moment);
+    void Play(TComponent const& component, TMoment const& moment, TGenerators const& generators = {});
     void SendNote(CMidiProcessorEvent on, TMoment const& moment, int iComponent, double dDelay, double dLength);
     template <class F> void EndNotes(F const& which);
     void SetVariable(size_t uVariable, double dValue);
@@ -117,7 +130,7 @@ private:
     double BeatInBar(double dBeat, int iBeatUnit) const;
 
     std::vector<TNote> m_vNotes;
-    std::vector<int> m_vWereActive;                       // components, when the note before had begun
+    std::vector<int> m_vWereActive;                       // components that the note before has begun
     THistory m_aHistory[1 + InstrumentState::kMaxRanges]; // the first one of all notes
     uint8_t m_aauHeld[16][128];                           // keys that are down: 1 + their range, or kUp
     static constexpr uint8_t kUp = 0xFF;
@@ -125,7 +138,7 @@ private:
     CHeldNotes<TPress, 256> m_Presses;                          // that wait for their end
     TController m_aControllers[kBend + 1];
     int m_iMoving = 0;
-    uint64_t m_uKeys = 0;
+    uint64_t m_uPresses = 0;
     long m_lTime = 0;      // of the last event
     double m_dLater = 0.0; // milliseconds: what is played now comes that much later
     bool m_bEndAll = false;

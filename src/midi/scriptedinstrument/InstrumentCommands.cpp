@@ -305,13 +305,17 @@ unsigned CShell::ChangeModifier(GenericInstrumentSetting eSetting, M* pMapper, v
     Instrument& instrument = GetInstrument();
     switch (eSetting) {
     case RemoveModifier:
-        if (mapper.generates) { // its component goes too, and what was for that
-            instrument.RemoveComponent(mapper.firstComponentToModify);
-            return kSetup;
+        if (const int iGenerated = mapper.generates ? mapper.firstComponentToModify : 0; iGenerated) {
+            mapper.generates = false;
+            if (!instrument.IsGenerated(iGenerated)) { // its component goes too, and what was for that
+                instrument.RemoveComponent(iGenerated);
+                return kSetup;
+            }
         }
         instrument.modifiers.erase(instrument.modifiers.begin() + IntAt(pSecond));
         return kNothing;
     case DuplicateModifier:
+        instrument.copiesShareEvent = instrument.copiesShareEvent && instrument.HasGeneratingCopies();
         if (instrument.modifiers.size() < Instrument::kMaxEntries)
             instrument.modifiers.push_back(std::make_unique<M>(mapper));
         return kNothing;

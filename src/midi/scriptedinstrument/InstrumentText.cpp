@@ -280,7 +280,7 @@ template <class S> static void Pass(S& s, TInstrumentContent& instrument, Instru
 
 void GenericScriptedInstrument::savePreset(std::ostringstream& text) const
 {
-    text << kTitle << ' ' << kCurrentVersion;
+    text << kTitle << ' ' << (HasGeneratingCopies() && !copiesShareEvent ? kCopiesApart : kWithSustain);
     CTextWriter writer(text);
     auto& self = const_cast<GenericScriptedInstrument&>(*this); // nothing changes it
     Pass(writer, self, self);
@@ -293,8 +293,9 @@ int GenericScriptedInstrument::readPreset(std::istringstream& text, TInstrumentC
     CTextReader reader(text);
     if (!(text >> sTitle) || sTitle != kTitle)
         return kUnreadable;
-    reader.Int(iVersion, kWithoutSustain, kCurrentVersion);
+    reader.Int(iVersion, kWithoutSustain, kCopiesApart);
     if (reader.Check(true))
         Pass(reader, content, *this);
+    content.copiesShareEvent = iVersion < kCopiesApart && content.HasGeneratingCopies();
     return reader.Check(true) ? iVersion : kUnreadable;
 }

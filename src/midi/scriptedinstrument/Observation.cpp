@@ -396,6 +396,16 @@ std::string M::BooleanTreeNode::getStringRepresentation() const
     return sLeft + kComparators[comparator] + rightObservation.getStringRepresentation();
 }
 
+bool M::BooleanTreeNode::Observes(int iType) const
+{
+    if (nodeType != kComparison)
+        return (firstChild && firstChild->Observes(iType)) ||
+               (nodeType != kNot && secondChild && secondChild->Observes(iType));
+    const bool bCompares =
+        comparator != kNoComparison && !Observation::isBooleanObservation(leftObservation.observationType);
+    return leftObservation.observationType == iType || (bCompares && rightObservation.observationType == iType);
+}
+
 // Puts a case below the others so that the tree stays flat
 static void AddCase(M::BooleanTreeNode& node, int iCases, M::BooleanTreeNode newCase)
 {
@@ -552,7 +562,10 @@ void M::setModifyMode(int iMode)
     const bool bOwn = before != range() && before != ofNewFunction; // a constant, or what a file has brought
     modifyMode = iMode;
     FitOutputRange();
-    if (bOwn)
+    // A constant outlasts a look at another mode, a range only where it means something
+    const auto [dLow, dHigh] = std::minmax(before.first, before.second);
+    const bool bFits = dLow >= last.outputLow.value && dHigh <= last.outputHigh.value;
+    if (bOwn && (bFits || last.functionType == kConstant))
         std::tie(last.outputLow.value, last.outputHigh.value) = before;
 }
 void M::setSubsetting(Subsetting eSubsetting, double dValue)

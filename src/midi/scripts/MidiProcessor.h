@@ -47,6 +47,7 @@ public:
     virtual void ParameterChanged(long lParameter, float fValue) {}
     virtual bool ResetParameterDefaults() { return false; } // parameters that are built again forget their values
     virtual bool NeedsMusicalContext() { return false; }
+    virtual void PassTime(long lFrames) {} // up to the next event, or the block's end; what is sent counts from before
     virtual void HandleMIDI(CMidiProcessorEvent const& event) { Send(event); }
     virtual void ProcessMIDI(long lPosition, long lFrames) {} // once a block, behind its events
     virtual bool WantsEveryBlock() const { return true; }     // false: nothing happens without events

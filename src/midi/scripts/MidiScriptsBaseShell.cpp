@@ -187,6 +187,7 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
     if (p) {
         SendEndsBeforeEvent(block);
         CallProcessorProcessMidi(block.m_lPosition, block.m_lFrames);
+        p->PassTime(block.m_lPosition + block.m_lFrames - m_lEventTime);
         p->SetMusicalContext(nullptr);
     }
     SendWhatIsDue(block);
@@ -237,6 +238,7 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
         if (m_pMIDILearn)
             m_pMIDILearn->HandleMidiEvent(event);
         event.m_lTime = std::max(event.m_lTime, block.m_lPosition);
+        m_pProcessor->PassTime(event.m_lTime - m_lEventTime);
         GoTo(block, event.m_lTime);
         SendEndsBeforeEvent(block);
         const double dBeat = m_pContext ? m_dBeat : 0.0;

@@ -232,7 +232,10 @@ TEST_CASE("Instrument editor: a modifier's observations, functions and targets")
     view.ModifiersTableView->SelectRow(0);
     view.duplicateSelectedModifier(nullptr);
     CHECK(e.Model().modifiers[1]->functions[0].mapper == e.Model().modifiers[1].get());
-    view.removeModifierRow(nullptr); // and what it generates, and the copy, which was for that
+    view.removeModifierRow(nullptr);
+    CHECK(view.componentTableView->NumberOfRows() == 2); // which the copy still generates
+    view.ModifiersTableView->SelectRow(0);
+    view.removeModifierRow(nullptr);
     CHECK(view.componentTableView->NumberOfRows() == 1);
     CHECK(view.ModifiersTableView->NumberOfRows() == 0);
 }

@@ -94,6 +94,25 @@ TEST_CASE("Scripted instrument: what components and modifiers make of notes")
               i.Do(S::GenerateInputEvent, nullptr, &m);
           },
           "0:9 60,100/1 24:9 64,50/1 24:9 40,50/2 48:8 60,30/1 72:8 64,30/1 72:8 40,30/2 " },
+        { "it comes with the key's end only where a condition asks for that",
+          [](I& i) {
+              AddPad(i);
+              M& m = AddModifier(i, "Pitch", 40.0);
+              SetCondition(i, m, "input pitch", 62.0f);
+              i.Do(S::GenerateInputEvent, nullptr, &m);
+          },
+          "0:9 60,100/1 24:9 64,50/1 24:9 40,50/2 48:8 60,30/1 72:8 64,30/1 72:8 40,30/2 " },
+        { "a copy generates another one",
+          [](I& i) {
+              AddPad(i);
+              M& m = AddModifier(i, "Pitch", 40.0);
+              SetCondition(i, m, "input pitch", 62.0f);
+              i.Do(S::GenerateInputEvent, nullptr, &m);
+              i.Do(S::DuplicateModifier, nullptr, 0);
+              M::GenericMappingFunction* pFunction = &i.Model().modifiers[1]->functions[0];
+              i.Do(S::FunctionOutputLow, 43.0, &pFunction);
+          },
+          "0:9 60,100/1 24:9 64,50/1 24:9 40,50/2 24:9 43,50/2 48:8 60,30/1 72:8 64,30/1 72:8 40,30/2 72:8 43,30/2 " },
         { "a release has a sound of its own",
           [](I& i) {
               AddPad(i);
@@ -104,6 +123,22 @@ TEST_CASE("Scripted instrument: what components and modifiers make of notes")
           "64,64/1 " },
         { "with one voice a new note ends the old one", [](I& i) { i.Do(S::PolyphonyMode, nullptr, 1); },
           "0:9 60,100/0 24:8 60,64/0 24:9 64,50/0 72:8 64,30/0 " },
+        { "also one that would end by itself",
+          [](I& i) {
+              AddPad(i);
+              AddModifier(i, "Length", 2.0);
+              i.Do(S::PolyphonyMode, nullptr, 1);
+          },
+          "0:9 60,100/1 24:8 60,64/1 24:9 64,50/1 120:8 64,64/1 " },
+        { "a note slides only from one of the same range",
+          [](I& i) {
+              AddPad(i);
+              i.Do(S::ComponentTriggeredBy, 1, std::string("Portamento"));
+              i.Do(S::AddPitchRange);
+              i.Do(S::PitchRangeBound, S::TRangeEdge{ 0, true }, 62);
+              i.Do(S::PolyphonyMode, nullptr, 2);
+          },
+          kUnchanged },
         { "a range has a voice of its own, and moves its notes",
           [](I& i) {
               i.Do(S::AddPitchRange);
@@ -123,6 +158,61 @@ TEST_CASE("Scripted instrument: what components and modifiers make of notes")
         instrument.Send(72, 0x80, 64, 30);
         CHECK(instrument.Play() == c.m_pOut);
     }
+}
+
+TEST_CASE("Scripted instrument: repeated keys and layers that take turns")
+{
+    // Beginnings as + and ends as -, with velocities, in tenths of a second
+    const auto play = [](I& i, std::vector<std::tuple<long, int, int>> const& vKeys) { // time, velocity, articulation
+        std::string s;
+        i.Play();
+        const long lStart = i.m_lPosition;
+        for (; i.m_lPosition < lStart + 60000; i.Run(480))
+            for (auto const& [lTime, iVelocity, iArticulation] : vKeys)
+                if (const long l = lStart + lTime - i.m_lPosition; l >= 0 && l < 480)
+                    i.Send(l, iVelocity ? 0x90 : 0x80, 60, iVelocity, iArticulation);
+        for (auto const& e : i.m_pEventSink->m_vEvents)
+            s += std::to_string((e.m_lTime - lStart) / 4800) +
+                 (e.Kind() == 0x90 ? "+" + std::to_string(e.GetData2()) : "-") + "/" + std::to_string(e.articulation) +
+                 " ";
+        return s;
+    };
+    I mono;
+    mono.Do(S::PolyphonyMode, nullptr, 1);
+    CHECK(play(mono, { { 0, 1, 0 }, { 24000, 2, 0 }, { 24010, 0, 0 }, { 48000, 0, 0 } }) == "0+1/0 5-/0 5+2/0 10-/0 ");
+    // An end is missing: nothing hangs, neither then nor later
+    CHECK(play(mono, { { 0, 1, 0 }, { 9600, 2, 0 }, { 24000, 0, 0 }, { 33600, 3, 0 }, { 38400, 0, 0 } }) ==
+          "0+1/0 2-/0 2+2/0 5-/0 7+3/0 8-/0 ");
+
+    I layers;
+    AddPad(layers);
+    AddPad(layers);
+    for (int i : { 0, 1 }) { // the first one plays where it hasn't before, the second one where the first one has
+        layers.Do(S::AddModifier, nullptr, i + 1);
+        M& m = *layers.Model().modifiers.back();
+        M::GenericMappingFunction* pFunction = &m.functions[0];
+        layers.Do(S::ModifyMode, std::string("Plays"), i);
+        layers.Do(S::FunctionType, std::string("Thru"), &pFunction);
+        layers.Do(S::ObservationType, std::string("component was previously active"), &m.inputObservation);
+        layers.Do(S::ObservationComponent, 1, &m.inputObservation);
+        layers.Do(S::ObservationNot, i == 0, &m.inputObservation);
+    }
+    const std::vector<std::tuple<long, int, int>> vLegato = { { 0, 9, 0 },     { 9600, 9, 0 },  { 14400, 0, 0 },
+                                                              { 19200, 9, 0 }, { 24000, 0, 0 }, { 28800, 9, 0 },
+                                                              { 33600, 0, 0 }, { 38400, 0, 0 } };
+    CHECK(play(layers, vLegato) == "0+9/1 2+9/2 3-/1 4+9/1 5-/2 6+9/2 7-/1 8-/2 ");
+    for (int i : { 1, 2 })
+        layers.Do(S::ComponentType, i, std::string("Note On One-Shot"));
+    CHECK(play(layers, vLegato) == "0+9/1 1-/1 2+9/2 3-/2 4+9/1 5-/1 6+9/2 7-/2 ");
+
+    // The release of the articulation that the note has begun with
+    I releases;
+    for (int i : { 1, 2 }) {
+        releases.Do(S::AddComponent);
+        releases.Do(S::ComponentType, i, std::string("Note Off One-Shot"));
+    }
+    CHECK(play(releases, { { 0, 9, 1 }, { 9600, 0, 2 }, { 19200, 9, 2 }, { 28800, 0, 0 } }) ==
+          "0+9/1 2+9/1 2-/1 3-/1 4+9/2 6+9/2 6-/2 7-/2 ");
 }
 
 TEST_CASE("Scripted instrument: an edit that is taken back leaves nothing behind")
@@ -232,6 +322,21 @@ TEST_CASE("Scripted instrument: controllers, and the pedal upside down")
     i.Play(20);
     REQUIRE(i.m_pEventSink->m_vEvents.size() == 2);
     CHECK(i.m_pEventSink->m_vEvents[1].Channel() == 2);
+
+    // The whole way of one wheel is that of the other
+    I wheels;
+    AddPad(wheels);
+    const auto turn = [&](char const* pFrom, char const* pTo, uint8_t uStatus, int iData1, int iData2) {
+        wheels.Do(S::ComponentType, 1, std::string(pTo));
+        wheels.Do(S::ComponentTriggeredBy, 1, std::string(pFrom));
+        wheels.Send(0, uStatus, iData1, iData2);
+        return wheels.Play();
+    };
+    CHECK(turn("CC", "Pitch Bend", 0xB0, 1, 0) == "0:E 0,0/1 ");
+    CHECK(turn("CC", "Pitch Bend", 0xB0, 1, 64) == "0:E 0,64/1 ");
+    CHECK(turn("CC", "Pitch Bend", 0xB0, 1, 127) == "0:E 127,127/1 ");
+    CHECK(turn("Pitch Bend", "CC", 0xE0, 0, 32) == "0:B 1,32/1 ");
+    CHECK(turn("Pitch Bend", "CC", 0xE0, 127, 127) == "0:B 1,127/1 ");
 
     // A song that starts again finds the wheel where it is, and begins with its own volume
     i.Do(S::ComponentEnable, S::TComponentSwitch{ 1, 1 }, 1.0f);
@@ -362,6 +467,13 @@ TEST_CASE("Scripted instrument: variables as parameters")
     i->CloseEditor(0);
     CHECK(value(21) == 0.75f);
     i->CtrlSetFaderPosition(21, 500, kSourceUser);
+    CHECK(i.Model().variables[1].currentValue == 0.5);
+
+    // Automation takes it back, whether or not anybody idles
+    i.Send(0, 0x90, 64, 1);
+    i.Play();
+    std::thread([&] { i->CtrlSetFaderPosition(21, 500, kSourceAutomation); }).join();
+    i.Play();
     CHECK(i.Model().variables[1].currentValue == 0.5);
 
     // A value that was typed is the same as the parameter's
@@ -516,6 +628,25 @@ TEST_CASE("Scripted instrument: whatever is built plays, is saved whole, and sur
             CHECK(other.Text() == sLoaded);
             CHECK(other.Do(S::LoadPresetText, nullptr, sText));
         }
+    }
+}
+
+TEST_CASE("Scripted instrument: copies that generate something make one note between them in older presets alone")
+{
+    I i, other;
+    AddPad(i);
+    M& m = AddModifier(i, "Pitch", 40.0);
+    i.Do(S::GenerateInputEvent, nullptr, &m);
+    i.Do(S::DuplicateModifier, nullptr, 0);
+    i.Do(S::ModifyMode, std::string("Velocity"), 1);
+    const std::string sNew = i.Text();
+    for (bool bOld : { false, true }) {
+        CHECK(
+            other.Do(S::LoadPresetText, nullptr, bOld ? "scripted-instrument 2" + sNew.substr(sNew.find('\n')) : sNew));
+        CHECK(other.Do(S::LoadPresetText, nullptr, other.Text())); // and go on to do so
+        other.Play();
+        other.Send(0, 0x90, 60, 100);
+        CHECK(other.Play() == (bOld ? "0:9 60,100/1 0:9 40,40/2 " : "0:9 60,100/1 0:9 40,100/2 0:9 60,40/2 "));
     }
 }
 
