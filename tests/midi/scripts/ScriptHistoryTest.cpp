@@ -32,10 +32,11 @@ static std::string Values(CScripted& run)
 }
 static void Settle(CScripted& run)
 {
-    for (int i = 0; i < 6; ++i) {
+    // A script that asks again waits for its turn, on a busy machine for long. Some never stop asking.
+    for (int i = 0; i < 6 || (i < 25 && run.Shell().Script()->m_bReconfigured); ++i) {
         run.Run(64);
         run.Idle();
-        std::this_thread::sleep_for(std::chrono::milliseconds(20)); // a script that asks again waits for its turn
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
 }
 static void Choose(CScripted& run, int iParameter, float fValue)
