@@ -55,7 +55,7 @@ void SampleQuasarShell::CtrlSetFaderPosition(long id, long lPosition, EventSourc
         broadcastNotification(kLoopHandleMoved);
     if (IsReordered(id) && m_pPreset)
         lPosition = m_pPreset->mapParamPosToVal(QuasarParamID(id), int(lPosition));
-    const auto change = eSource == kSourceAutomation ? std::unique_lock<std::recursive_timed_mutex>() : Change();
+    const auto change = eSource == kSourceAutomation ? std::unique_lock<std::recursive_mutex>() : Change();
     QuasarBaseShell::CtrlSetFaderPosition(id, lPosition, eSource);
 }
 

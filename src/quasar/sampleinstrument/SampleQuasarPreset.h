@@ -73,7 +73,7 @@ public:
     void catchUp(); // what has to follow changes from the audio thread. In a bounce the thread that renders does it
     void tellWhatFollowed(); // the main thread's part: takes that have ended, menus, commands
     // Whoever changes or reads more than a value holds it, but for the thread that plays. Comes before the others
-    std::recursive_timed_mutex m_ChangeMutex;
+    std::recursive_mutex m_ChangeMutex;
 
     // --- Play modes: PlayModes.cpp. Each source has a control (9 to 12), which drives one signal, or two
     struct DrivenSignals

@@ -4,6 +4,8 @@
 #include "quasar/shell/EntryPoints.h"
 #include <algorithm>
 #include <bit>
+#include <chrono>
+#include <thread>
 
 using namespace QuasarSharedLib2;
 
@@ -65,8 +67,9 @@ void SampleQuasarShell::OnCatchUp()
 {
     QuasarBaseShell::OnCatchUp();
     // In a bounce the main thread may be in the middle of a change, perhaps with a dialog. The next block comes soon
-    constexpr auto kPatience = std::chrono::milliseconds(200);
-    const std::unique_lock change(Preset()->m_ChangeMutex, kPatience);
+    std::unique_lock change(Preset()->m_ChangeMutex, std::defer_lock);
+    for (int i = 0; i < 2000 && !change.try_lock(); ++i)
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
     if (!change)
         return;
     const CTellingLater later;

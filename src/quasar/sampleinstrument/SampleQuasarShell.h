@@ -58,9 +58,9 @@ private:
         return static_cast<QuasarSharedLib2::SampleQuasarPreset*>(m_pPreset.get());
     }
     // For whoever changes or reads the preset, but for the thread that plays
-    std::unique_lock<std::recursive_timed_mutex> Change() const
+    std::unique_lock<std::recursive_mutex> Change() const
     {
-        return m_pPreset ? std::unique_lock(Preset()->m_ChangeMutex) : std::unique_lock<std::recursive_timed_mutex>();
+        return m_pPreset ? std::unique_lock(Preset()->m_ChangeMutex) : std::unique_lock<std::recursive_mutex>();
     }
     void OnRendered() override;
     bool IsRecordedMotion(int id) const;

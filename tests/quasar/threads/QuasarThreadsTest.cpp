@@ -81,7 +81,7 @@ public:
         for (int i = 0; i < iSteps; ++i) {
             {
                 auto* const pSampler = dynamic_cast<SampleQuasarPreset*>(&m_Preset);
-                std::unique_lock<std::recursive_timed_mutex> change;
+                std::unique_lock<std::recursive_mutex> change;
                 if (pSampler) // as its shell does
                     change = std::unique_lock(pSampler->m_ChangeMutex);
                 Edit(random);
