@@ -146,6 +146,12 @@ void ChopshopFX::SelectPattern(int iPattern)
     m_bNews = true;
 }
 
+void ChopshopFX::BeginTurns()
+{
+    if (m_Patterns.TakeNew()->m_uTurns == m_uTurns)
+        m_Turned.reset();
+}
+
 Pattern& ChopshopFX::Turn(int iPattern)
 {
     Pattern& turned = m_aTurned[iPattern];
@@ -161,6 +167,9 @@ Pattern& ChopshopFX::Turn(int iPattern)
 
 void ChopshopFX::HasTurned()
 {
+    for (size_t i = 0; i < m_aTurned.size(); ++i)
+        if (m_Turned[i]) // the main thread may hear of it much later
+            m_fLongestLoop = std::max(float(m_fLongestLoop), m_aTurned[i].m_fLoopLength);
     m_bNews = true;
     m_uTurns += 1;
 }
@@ -198,17 +207,24 @@ void ChopshopFX::StartSlice(long lFrame, bool bFollows)
                lStart = bFollows ? lNow : lNow - std::max(long(dPassed + LoopCalculator::kTolerance), 0L);
     const CSliceReader before = m_Reader;
     m_Reader.Start(slice, m_Declick, EndOf(m_vSlices, size_t(m_lSlice)) - slice.m_dOutputTime, dLoop, lStart, lNow,
-                   m_Tempos);
+                   m_Tempos, m_bPlays && !bFollows);
     if (!m_bPlays)
         return;
-    if (bFollows)
+    const bool bBegins = bFollows || dPassed < kSameFrame;
+    if (bFollows) {
         m_Reader.KeepLevel(before);
-    if (!bFollows || (!before.FadesOut() && std::abs(before.Position(lNow) - m_Reader.Position(lNow)) > 1e-3)) {
-        m_Leaving = before;
-        m_lLeavingEnd = m_lReaderEnd;
-        m_bJoinsStart = !bFollows && dPassed < kSameFrame;
-        m_lJoin = m_lJoinLeft = m_bJoinsStart ? m_Declick.m_lFadeIn : CGlide::Frames(kJoinMs, m_fFs);
+        if (before.FadesOut() || std::abs(before.Position(lNow) - m_Reader.Position(lNow)) <= 1e-3 ||
+            m_Reader.LeadOver(before))
+            return;
+    } else if (bBegins) { // as loud as in each round of the loop
+        const size_t uLast = (size_t(m_lSlice) + m_vSlices.size() - 1) % m_vSlices.size();
+        Slice const& last = m_vSlices[uLast];
+        m_Reader.SetLevel(CVolumeEnvelope(last, EndOf(m_vSlices, uLast) - last.m_dOutputTime).Gain(1.0));
     }
+    m_Leaving = before;
+    m_lLeavingEnd = m_lReaderEnd;
+    m_bJoinsStart = !bFollows && bBegins;
+    m_lJoin = m_lJoinLeft = m_bJoinsStart ? m_Declick.m_lFadeIn : CGlide::Frames(kJoinMs, m_fFs);
 }
 
 void ChopshopFX::FindSlice(double dPhase)
@@ -239,6 +255,17 @@ void ChopshopFX::NextSlice(long lFrame)
     m_lReaderEnd = m_lNow + lFrame + std::max(FramesToEnd(), 1L);
 }
 
+// A change right before a slice waits for it, as its first hit counts; unless what plays ends earlier. 0: no need to.
+long ChopshopFX::FramesToWait(long lNow) const
+{
+    const long lToNext = FramesToEnd();
+    const bool bBegins = (m_dPhase - m_vSlices[m_lSlice].m_dOutputTime) * m_Clock.Frames() < kSameFrame;
+    return m_bPlays && !bBegins && lToNext < CGlide::Frames(kJoinMs, m_fFs) &&
+                   double(lNow + lToNext - m_lReaderEnd) <= kSameFrame
+               ? lToNext
+               : 0;
+}
+
 // Plays a part of the block, at whose first frame the song has this phase
 void ChopshopFX::Play(long lFrom, long lTo, double dPhase)
 {
@@ -251,11 +278,17 @@ void ChopshopFX::Play(long lFrom, long lTo, double dPhase)
         m_dPhase += dDrift;
 
     for (long i = lFrom; i < lTo;) {
+        long lWait = lTo - i;
         if (m_bElsewhere && m_lJoinLeft == 0) { // one change at a time; until then the slice goes on as it was
             FindSlice(dPhase + double(i - lFrom) / m_Clock.Frames());
-            StartSlice(i, false);
-            m_bPlays = true;
-            m_bElsewhere = false;
+            if (const long lToNext = FramesToWait(m_lNow + i)) {
+                lWait = lToNext;
+                m_lReaderEnd = std::max(m_lReaderEnd, m_lNow + i + lToNext);
+            } else {
+                StartSlice(i, false);
+                m_bPlays = true;
+                m_bElsewhere = false;
+            }
         }
         if (!m_bElsewhere)
             m_lReaderEnd = m_lNow + i + FramesToEnd();
@@ -264,7 +297,7 @@ void ChopshopFX::Play(long lFrom, long lTo, double dPhase)
             NextSlice(i);
             continue;
         }
-        const long n = std::min({ lTo - i, lLeft, m_lJoinLeft > 0 ? m_lJoinLeft : lTo - i });
+        const long n = std::min({ lTo - i, lLeft, lWait, m_lJoinLeft > 0 ? m_lJoinLeft : lTo - i });
         Render(i, n);
         m_dPhase += double(n) / m_Clock.Frames();
         i += n;
@@ -297,7 +330,8 @@ void ChopshopFX::Render(long lFrom, long lFrames)
     for (size_t c = 0; c < m_vWet.size() && m_bJoinsStart; ++c)
         for (long i = 0; i < lFrames; ++i) {
             const float f = fShare + fStep * float(i), g = f * f * (3.0f - 2.0f * f);
-            m_vpWet[c][i] = (bFadesIn ? 1.0f : g) * m_vpWet[c][i] + (1.0f - g) * m_vpLeaving[c][i];
+            m_vpWet[c][i] = bFadesIn ? m_vpWet[c][i] + (1.0f - g) * m_vpLeaving[c][i]
+                                     : m_vpLeaving[c][i] + g * (m_vpWet[c][i] - m_vpLeaving[c][i]);
         }
     for (size_t c = 0; c < m_vWet.size() && !m_bJoinsStart; ++c)
         for (long i = 0; i < lFrames; ++i)

@@ -35,6 +35,7 @@ public:
     // The audio thread
     void TakePatterns() { m_bNews = true; }
     void SelectPattern(int iPattern);
+    void BeginTurns();                 // takes what the main thread has changed since it knew of all turns
     Pattern& Turn(int iPattern);       // for the song to turn; not number 0
     void HasTurned();                  // behind that: counts, and plays it
     void SetMix(float fMix);           // values beyond 0 to 1 are ignored
@@ -72,6 +73,7 @@ private:
     void Render(long lFrom, long lFrames);
     void Mix(TProcessInfo* pInfo);
     long FramesToEnd() const; // of the slice, from where it stands
+    long FramesToWait(long lNow) const;
 
     // Main thread to audio
     struct TKnownPatterns

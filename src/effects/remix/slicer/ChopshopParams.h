@@ -34,18 +34,20 @@ inline bool IsOwnParam(long lIndex)
 {
     return lIndex == kDeclick || lIndex == kLength || lIndex == kNumSlices || IsOfSlice(lIndex);
 }
-constexpr size_t kNumOwnParams = 3 + SliceHandler::NumParams * (kMaxSlices + 1);
+// The choice of a pattern from the library replaces them all, and travels with them
+constexpr size_t kNumOwnParams = 4 + SliceHandler::NumParams * (kMaxSlices + 1);
 inline size_t OwnParam(long lIndex)
 {
     return lIndex == kDeclick     ? 0
            : lIndex == kLength    ? 1
            : lIndex == kNumSlices ? 2
-                                  : size_t(3 + lIndex - kFirstOfSlices);
+           : lIndex == kLibrary   ? 3
+                                  : size_t(4 + lIndex - kFirstOfSlices);
 }
 inline long IndexOfOwnParam(size_t u)
 {
-    constexpr long kOthers[] = { kDeclick, kLength, kNumSlices };
-    return u < 3 ? kOthers[u] : long(kFirstOfSlices + u - 3);
+    constexpr long kOthers[] = { kDeclick, kLength, kNumSlices, kLibrary };
+    return u < 4 ? kOthers[u] : long(kFirstOfSlices + u - 4);
 }
 
 void AddSliceParams(ChopshopShell& shell); // all but those of patterns

@@ -112,18 +112,20 @@ std::unique_ptr<CCTRLMenu> ChopshopShell::MakeLibraryMenu()
         std::make_unique<CCTRLMenu>("Patterns", "Patterns", "", long(1 + vEntries.size()), this,
                                     C::kFlagCommand | C::kFlagTakenOver | C::kFlagNotSaved | C::kFlagMomentary, true);
     pMenu->SetSelectionName(0, kCustomName, nullptr, nullptr, kCustom, false);
-    m_vLibraryUUIDs.assign(1, "");
+    m_vLibrary.assign(1, {}); // none
     for (TEntry const& entry : vEntries) {
-        pMenu->SetSelectionName(int(m_vLibraryUUIDs.size()), entry.m_sName.c_str(), nullptr, entry.m_sPath.c_str(),
+        pMenu->SetSelectionName(int(m_vLibrary.size()), entry.m_sName.c_str(), nullptr, entry.m_sPath.c_str(),
                                 float(entry.m_iValue), false);
-        m_vLibraryUUIDs.push_back(
-            UUIDOfPattern((entry.m_iValue < kUserValue ? m_FactoryPatterns : m_UserPatterns).Find(entry.m_sName)));
+        m_vLibrary.push_back(
+            ReadPattern((entry.m_iValue < kUserValue ? m_FactoryPatterns : m_UserPatterns).Find(entry.m_sName)));
     }
+    m_LibraryForEngine.Publish(std::make_unique<std::vector<Pattern> const>(m_vLibrary));
     return pMenu;
 }
 
 void ChopshopShell::RefreshLibraryMenu(std::string const& sSelected, long lMode)
 {
+    CatchUp(m_ToEngine.Count()); // what the song has chosen is in the old one
     {
         const CSettingOperation operation(this); // the audio thread leaves parameters alone
         ReplaceControllerAtID(kLibrary, kCustom, MakeLibraryMenu());
@@ -132,18 +134,32 @@ void ChopshopShell::RefreshLibraryMenu(std::string const& sSelected, long lMode)
     const auto it = std::find(vUser.begin(), vUser.end(), sSelected);
     GetController(kLibrary)->SetValue(it == vUser.end() ? kCustom : float(kUserValue + (it - vUser.begin())), lMode,
                                       nullptr, -1, kSourceLibrary);
+    FindLibraryEntries();
     AutomationCallback(kLibrary, kHintDescriptionsChanged, -1, kSourceLibrary);
     ShowDeleteAction();
+}
+
+void ChopshopShell::FindLibraryEntries()
+{
+    for (size_t i = 0; i < m_aPatterns.size(); ++i) {
+        std::string const& sUUID = m_aPatterns[i].m_sUUID;
+        size_t u = sUUID.empty() ? 0 : m_vLibrary.size() - 1;
+        while (u > 0 && m_vLibrary[u].m_sUUID != sUUID)
+            --u;
+        m_aiEntries[i] = int(u);
+    }
+}
+
+void ChopshopShell::ShowLibraryEntry(long lEntry)
+{
+    GetController(kLibrary)->SetFaderPosition(lEntry, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary, false);
 }
 
 // Which of the library's patterns the selected one still is
 void ChopshopShell::ShowLibraryChoice()
 {
-    std::string const& sUUID = ActivePattern().m_sUUID;
-    const auto it =
-        sUUID.empty() ? m_vLibraryUUIDs.end() : std::find(m_vLibraryUUIDs.begin(), m_vLibraryUUIDs.end(), sUUID);
-    GetController(kLibrary)->SetFaderPosition(it == m_vLibraryUUIDs.end() ? 0 : it - m_vLibraryUUIDs.begin(),
-                                              C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary, false);
+    FindLibraryEntries();
+    ShowLibraryEntry(m_aiEntries[size_t(m_iSlot)]);
     ShowDeleteAction();
 }
 
@@ -241,17 +257,23 @@ void ChopshopShell::ChooseFromLibrary()
 // Into the selected slot
 void ChopshopShell::PutPattern(Pattern pattern)
 {
+    CatchUp(m_ToEngine.Count()); // so that it replaces what the song has turned until now
     if (m_iSlot == 0)
         return;
-    if (pattern.m_sName.empty())
-        pattern.m_sName = ActivePattern().m_sName;
-    pattern.m_sCategory = Pattern::kNoCategory; // that is the library's
-    ActivePattern() = std::move(pattern);
+    StorePattern(m_iSlot, std::move(pattern));
     ForgetTurns(m_iSlot);
     ShowNames();
     ShowPattern();
     ShowLibraryChoice();
     PatternChanged();
+}
+
+void ChopshopShell::StorePattern(int iPattern, Pattern pattern)
+{
+    if (pattern.m_sName.empty())
+        pattern.m_sName = m_aPatterns[iPattern].m_sName;
+    pattern.m_sCategory = Pattern::kNoCategory; // that is the library's
+    m_aPatterns[iPattern] = std::move(pattern);
 }
 
 void ChopshopShell::RenamePattern(std::string const& sName)

@@ -115,7 +115,7 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
     if (bStays)
         return true;
     m_bTurned = false;
-    m_iCommand = -1;
+    m_iAction = -1;
     m_iSlot = int(CtrlValue(kSlot));
     if (!pPatterns && m_iSlot > 0) {
         ActivePattern().m_fLoopLength = CtrlValue(kLength);
@@ -222,6 +222,7 @@ void ChopshopShell::Notify(long lCode, void const* pData)
         if (m_iSlot == 0) // stays as it is
             return;
         TriggerFullSettingUndoStep();
+        CatchUp(m_ToEngine.Count());
         if (lCode == kSplit ? Slices().SplitSlice(double(values.GetFloat("SliceValue")))
                             : Slices().MergeSlice(int(values.GetLong("SliceIndex")))) {
             ForgetLibraryPattern();

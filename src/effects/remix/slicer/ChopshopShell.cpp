@@ -64,8 +64,9 @@ void ChopshopShell::OnIdle()
     CatchUp(m_uWaiting);
     m_uWaiting = m_ToEngine.Count();
     ShowPasteAction(); // another instance may have copied something
-    m_pFX->Update();
 }
+
+void ChopshopShell::OnCatchUp() { m_pFX->Update(); }
 
 void const* ChopshopShell::GetSyncValueInfo(void const* pID)
 {
@@ -93,17 +94,34 @@ void ChopshopShell::ControllerChange(CCTRLController*)
 {
     m_vTurns.clear();
     m_ToEngine.Take(m_vTurns);
+    if (m_vTurns.empty())
+        return;
+    m_pFX->BeginTurns();
+    bool bTurned = false; // many hosts say with each block where everything stands
     for (auto const& [uCount, iPattern, lIndex, fValue] : m_vTurns) {
         Pattern& pattern = m_pFX->Turn(iPattern);
-        const int iSlices = int(pattern.m_vSlices.size());
-        TurnValue(pattern, lIndex, fValue);
+        const bool bNew =
+            lIndex == kLibrary ? TakeFromLibrary(pattern, size_t(fValue)) : TurnValue(pattern, lIndex, fValue);
         if (lIndex != kNumSlices)
             m_FromEngine.Add(iPattern, lIndex, fValue);
-        else if (int(pattern.m_vSlices.size()) != iSlices)
+        else if (bNew)
             TellSlices(iPattern, pattern);
+        bTurned = bTurned || bNew;
     }
-    if (!m_vTurns.empty())
+    if (bTurned)
         m_pFX->HasTurned(); // at last: who knows of them finds them
+}
+
+// The audio thread: what is heard of it
+bool ChopshopShell::TakeFromLibrary(Pattern& pattern, size_t uEntry)
+{
+    std::vector<Pattern> const& vLibrary = *m_LibraryForEngine.TakeNew();
+    if (uEntry >= vLibrary.size())
+        return false;
+    pattern.m_vSlices = vLibrary[uEntry].m_vSlices; // there is room for all
+    pattern.m_fLoopLength = vLibrary[uEntry].m_fLoopLength;
+    pattern.m_fClickReduction = vLibrary[uEntry].m_fClickReduction;
+    return true;
 }
 
 // Their number, and what is in them: the main thread may miss that there were more or fewer in between
@@ -117,19 +135,25 @@ void ChopshopShell::TellSlices(int iPattern, Pattern& pattern)
                 m_FromEngine.Add(iPattern, ControlOf(g, i), float(slices.Value(SliceHandler::Param(g), i)));
 }
 
-// One of a pattern's own values. Any thread that owns the pattern; nothing here allocates.
-void ChopshopShell::TurnValue(Pattern& pattern, long lIndex, float fValue) const
+// One of a pattern's own values. False: it was there already. Any thread that owns the pattern; nothing here allocates.
+bool ChopshopShell::TurnValue(Pattern& pattern, long lIndex, float fValue) const
 {
-    SliceHandler slices(pattern.m_vSlices);
-    const int iSlices = int(std::ceil(fValue));
     if (lIndex == kDeclick)
-        pattern.m_fClickReduction = fValue;
-    else if (lIndex == kLength)
-        pattern.m_fLoopLength = fValue;
-    else if (lIndex != kNumSlices)
-        slices.SetValue(ParamOf(lIndex), SliceOf(lIndex), Meant(pattern, lIndex, fValue));
-    else if (iSlices != slices.NumSlices()) // or they stay where they are
+        return std::exchange(pattern.m_fClickReduction, fValue) != fValue;
+    if (lIndex == kLength)
+        return std::exchange(pattern.m_fLoopLength, fValue) != fValue;
+    SliceHandler slices(pattern.m_vSlices);
+    if (lIndex == kNumSlices) {
+        const int iSlices = int(std::ceil(fValue));
+        if (iSlices == slices.NumSlices()) // they stay where they are
+            return false;
         slices.SetNumSlices(iSlices);
+        return true;
+    }
+    const auto value = [&] { return slices.Value(ParamOf(lIndex), SliceOf(lIndex)); };
+    const double dBefore = value();
+    slices.SetValue(ParamOf(lIndex), SliceOf(lIndex), Meant(pattern, lIndex, fValue));
+    return value() != dBefore;
 }
 
 // Faders are coarser than patterns: the position that shows what a slice has already, or for its input where it is
@@ -186,6 +210,26 @@ void ChopshopShell::ForgetTurns(int iPattern)
     m_FromEngine.Forget(iPattern);
 }
 
+// On other threads. Saving, renaming and pasting wait for the main one.
+void ChopshopShell::TurnedBySong(long lIndex, float fValue)
+{
+    if (IsOwnParam(lIndex)) {
+        TurnBySong(lIndex, fValue);
+    } else if (lIndex == kSlot) {
+        m_bChosen = true;
+        ShowLibraryEntry(m_aiEntries[size_t(fValue)]); // the song may go on from there
+    } else if (lIndex == kLibrary) {
+        const long lEntry = GetController(kLibrary)->GetPosition();
+        m_aiEntries[size_t(CtrlValue(kSlot))] = int(lEntry);
+        if (lEntry > 0) // the first one means the pattern as it is
+            TurnBySong(kLibrary, float(lEntry));
+    } else if (lIndex == kPrevious || lIndex == kNext) {
+        Command(lIndex, int(fValue));
+    } else if (lIndex == kAction && fValue != GetController(kAction)->GetPresetValue()) { // it goes back by itself
+        m_iAction = int(fValue);
+    }
+}
+
 // The patterns belong to the main thread. Songs may switch between them and turn the selected one, which the engine
 // does by itself; ours follow.
 void ChopshopShell::ControlChange(long lIndex)
@@ -195,16 +239,8 @@ void ChopshopShell::ControlChange(long lIndex)
         m_bTurned = true;
         return;
     }
-    if (!IsMainThread()) {
-        if (lIndex == kSlot)
-            m_bChosen = true;
-        else if (IsOwnParam(lIndex))
-            TurnBySong(lIndex, fValue);
-        else if (lIndex >= kAction && lIndex <= kNext &&
-                 fValue != GetController(int(lIndex))->GetPresetValue()) // they go back by themselves
-            m_iCommand = 100 * int(lIndex) + (lIndex == kLibrary ? 0 : int(fValue));
-        return;
-    }
+    if (!IsMainThread())
+        return TurnedBySong(lIndex, fValue);
     switch (lIndex) {
     case kSlot: return SelectSlot(int(fValue));
     case kAction:
@@ -216,8 +252,10 @@ void ChopshopShell::ControlChange(long lIndex)
     default:
         if (!IsOwnParam(lIndex))
             return;
-        for (CSongTurns* p : { &m_ToEngine, &m_FromEngine })
-            p->Forget(m_iSlot, lIndex); // this is newer
+        m_FromEngine.Forget(m_iSlot, lIndex); // this is newer
+        m_ToEngine.Forget(m_iSlot, lIndex);
+        if (m_pFX->Turns() != m_uKnownTurns) // the engine goes by its own pattern until we have caught up
+            TurnBySong(lIndex, fValue);
         TurnPattern(lIndex, fValue);
     }
     if (GetController(int(lIndex))->IsMouseDown())
@@ -233,13 +271,19 @@ void ChopshopShell::CatchUp(uint32_t uWaiting)
     const size_t uFromEngine = vTurns.size();
     m_ToEngine.TakeUntil(uWaiting, vTurns);
     const int iSlot = int(CtrlValue(kSlot));
-    const bool bAll = m_bChosen.Take() || std::any_of(vTurns.begin(), vTurns.end(), [&](auto const& turn) {
-                          return turn.m_iPattern != m_iSlot || turn.m_lIndex == kNumSlices;
-                      });
+    bool bLibrary = false, bAll = m_bChosen.Take();
+    for (auto const& turn : vTurns) {
+        bLibrary = bLibrary || turn.m_lIndex == kLibrary;
+        bAll = bAll || bLibrary || turn.m_iPattern != m_iSlot || turn.m_lIndex == kNumSlices;
+    }
+    if (bLibrary)
+        TriggerFullSettingUndoStep();
     for (size_t i = 0; i < vTurns.size(); ++i) {
         auto const& [uCount, iPattern, lIndex, fValue] = vTurns[i];
         if (!bAll)
             TurnPattern(lIndex, fValue);
+        else if (lIndex == kLibrary)
+            StorePattern(iPattern, m_vLibrary[std::min(size_t(fValue), m_vLibrary.size() - 1)]);
         else if (lIndex == kNumSlices && i < uFromEngine) // there were others in between, perhaps
             SliceHandler(m_aPatterns[iPattern].m_vSlices).SetNumSlices(int(fValue));
         else
@@ -249,6 +293,10 @@ void ChopshopShell::CatchUp(uint32_t uWaiting)
         SelectSlot(iSlot);
     else if (bAll)
         ShowPattern();
+    if (bLibrary) {
+        ShowNames();
+        ShowDeleteAction();
+    }
 
     const bool bLeft = m_bTurned.Take();
     if (bLeft) {
@@ -269,8 +317,8 @@ void ChopshopShell::CatchUp(uint32_t uWaiting)
         m_uKnownTurns = uTurns;
         PatternChanged();
     }
-    if (const int iCommand = m_iCommand.Exchange(-1); iCommand >= 0)
-        Command(iCommand / 100, iCommand % 100);
+    if (const int iAction = m_iAction.Exchange(-1); iAction >= 0)
+        DoAction(iAction);
 }
 
 void ChopshopShell::TurnPattern(long lIndex, float fValue)

@@ -41,6 +41,7 @@ public:
     long OnSetBypass() override;
     long OnClrBypass() override;
     void OnIdle() override;
+    void OnCatchUp() override;
     void UserIdle() override;
     void OnTickleMemory() override;
     long GetNumControllers() const override { return Chopshop::kNumParams; }
@@ -66,8 +67,10 @@ private:
     Chopshop::SliceHandler Slices() { return Chopshop::SliceHandler(ActivePattern().m_vSlices); }
     void SelectSlot(int iSlot);
     void TurnPattern(long lIndex, float fValue);
-    void TurnValue(Chopshop::Pattern& pattern, long lIndex, float fValue) const;
+    bool TurnValue(Chopshop::Pattern& pattern, long lIndex, float fValue) const;
     double Meant(Chopshop::Pattern& pattern, long lIndex, float fValue) const;
+    bool TakeFromLibrary(Chopshop::Pattern& pattern, size_t uEntry);
+    void TurnedBySong(long lIndex, float fValue);
     void TurnBySong(long lIndex, float fValue);
     void TellSlices(int iPattern, Chopshop::Pattern& pattern);
     void ForgetTurns(int iPattern);
@@ -87,6 +90,8 @@ private:
     void AddPatternParams();
     std::unique_ptr<CCTRLMenu> MakeLibraryMenu();
     void RefreshLibraryMenu(std::string const& sSelected, long lMode);
+    void FindLibraryEntries();
+    void ShowLibraryEntry(long lEntry);
     void ShowLibraryChoice();
     void ShowDeleteAction();
     void ShowPasteAction();
@@ -95,6 +100,7 @@ private:
     void ChooseFromLibrary();
     void StepLibrary(long lStep);
     void PutPattern(Chopshop::Pattern pattern);
+    void StorePattern(int iPattern, Chopshop::Pattern pattern);
     void SavePattern();
     void RenamePattern(std::string const& sName);
     std::string ChosenName() const;
@@ -111,7 +117,9 @@ private:
     std::vector<unsigned char> m_vSettings;
 
     CDictionaryFile m_FactoryPatterns, m_UserPatterns;
-    std::vector<std::string> m_vLibraryUUIDs; // by position in the menu
+    std::vector<Chopshop::Pattern> m_vLibrary; // by position in the menu
+    TObjectHandOver<std::vector<Chopshop::Pattern>> m_LibraryForEngine;
+    std::array<TShared<int>, Chopshop::kNumPatterns> m_aiEntries{}; // which of them each pattern is; 0: none
     CDEPValueString* m_pDeleteName = nullptr;
     char m_aDeleteText[64];
 
@@ -122,7 +130,7 @@ private:
     std::vector<CSongTurns::TTurn> m_vTurns; // the audio thread's
     uint32_t m_uKnownTurns = 0;              // of the engine's, in our patterns
     uint32_t m_uWaiting = 0;                 // what was on its way to the engine at the last idle call
-    TShared<int> m_iCommand{ -1 };
+    TShared<int> m_iAction{ -1 };
 
     CSyncValues m_Playheads{ this };
 };

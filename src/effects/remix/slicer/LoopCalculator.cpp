@@ -12,7 +12,7 @@ LoopCalculator::LoopCalculator(Chopshop::Slice const& slice, double dFrames, dou
 
 double LoopCalculator::Travel(double x) const
 {
-    return m_dSpeed * (m_Bend.IsStraight() ? x : m_dFrames * m_Bend(std::clamp(x / m_dFrames, 0.0, 1.0)));
+    return m_dGained + m_dSpeed * (m_Bend.IsStraight() ? x : m_dFrames * m_Bend(std::clamp(x / m_dFrames, 0.0, 1.0)));
 }
 
 double LoopCalculator::Lead(long lFrame) const
@@ -42,13 +42,16 @@ long LoopCalculator::Turn() const
     return d > 0.0 && d < m_dFrames ? m_lRepetition + std::lround(d) : kOpen;
 }
 
-void LoopCalculator::Plan(long lFrame)
+void LoopCalculator::Plan(long lFrame, LoopCalculator const* pBefore)
 {
     const double dPart = m_dFrames / double(m_lRepetitions);
     const auto startOf = [=](long i) { return long(std::ceil(double(i) * dPart - kTolerance)); };
     const long i = std::clamp(long((double(lFrame) + kTolerance) / dPart), 0L, m_lRepetitions - 1);
     m_lRepetition = startOf(i);
     m_lStart = m_lRepetition;
+    m_dGained = 0.0;
+    if (const double x = double(lFrame - m_lRepetition); pBefore && pBefore->m_lRepetition == m_lRepetition)
+        m_dGained = pBefore->Travel(x) - Travel(x);
     m_lRepetitionEnd = std::max(startOf(i + 1), lFrame + 1);
     m_lEnd = i == m_lRepetitions - 1 ? kOpen : m_lRepetitionEnd;
 

@@ -15,8 +15,9 @@ public:
     LoopCalculator(Chopshop::Slice const& slice, double dFrames, double dLoop, long lFade,
                    CTempoMemory::CPlace const& place, long lPassed);
 
-    // Finds the way from this frame on, which ends with its repetition
-    void Plan(long lFrame);
+    // Finds the way from this frame on, which ends with its repetition. One that was turned meanwhile goes on from
+    // where it was before.
+    void Plan(long lFrame, LoopCalculator const* pBefore = nullptr);
     long Start() const { return m_lStart; }
     long End() const { return m_lEnd; } // kOpen: as long as the slice is heard
     static constexpr long kOpen = 1L << 60;
@@ -26,7 +27,8 @@ public:
     void NextRound();
 
     double Position(long lFrame) const { return m_dFrom + Travel(double(lFrame - m_lRepetition)); }
-    bool IsStraight() const { return m_dSpeed == 1.0 && m_Bend.IsStraight(); } // frame by frame, at whole positions
+    // Frame by frame, at whole positions
+    bool IsStraight() const { return m_dSpeed == 1.0 && m_Bend.IsStraight() && m_dGained == 0.0; }
 
 private:
     double Travel(double x) const;  // from the start of a repetition
@@ -43,6 +45,7 @@ private:
     long m_lRepetition = 0, m_lRepetitionEnd = 0, m_lStart = 0, m_lEnd = -1;
     long m_lRound = 0, m_lNextRound = 0, m_lRoundEnd = kOpen; // rounds ago
     double m_dFrom = 0.0;
+    double m_dGained = 0.0; // on the way as it is now, in this repetition
     CTempoMemory::CPlace m_Place;
     long m_lPassed = 0;
 };

@@ -12,6 +12,12 @@ double Slice::Offset() const
     return std::abs(d) < 1e-6 ? 0.0 : d;
 }
 
+bool Slice::StartsAs(Slice const& other) const
+{
+    return m_dOutputTime == other.m_dOutputTime && m_fInputTimeStart == other.m_fInputTimeStart &&
+           m_iRepetitions == other.m_iRepetitions;
+}
+
 CBend::CBend(float fCurve)
 {
     const double c = std::clamp(double(fCurve), -1.0, 1.0), k = std::abs(c) * std::pow(100.0, std::abs(c));

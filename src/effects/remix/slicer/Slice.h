@@ -19,7 +19,8 @@ struct Slice
     float m_fVolumeCurve = 0.0f;
     bool m_bFadeIn = false, m_bFadeOut = false; // its neighbour's sound doesn't lead into it, or out of it
 
-    double Offset() const; // how far ahead in the loop it reads
+    double Offset() const;                   // how far ahead in the loop it reads
+    bool StartsAs(Slice const& other) const; // with the same repeats; it may go on otherwise
     bool operator==(Slice const&) const = default;
 };
 

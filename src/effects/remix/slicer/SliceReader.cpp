@@ -20,8 +20,14 @@ TDeclick::TDeclick(float fAmount, float fFs)
 }
 
 void CSliceReader::Start(Slice const& slice, TDeclick const& declick, double dLength, double dLoop, long lStart,
-                         long lFrame, CTempoMemory const& tempos)
+                         long lFrame, CTempoMemory const& tempos, bool bGoesOn)
 {
+    constexpr double kRounding = 2.0; // frames, as songs round where they are
+    const LoopCalculator before = m_Loop;
+    const bool bSame = bGoesOn && std::abs(double(lStart - m_lStart)) <= kRounding &&
+                       std::abs(dLength * dLoop - m_dFrames) <= kRounding && slice.StartsAs(m_Slice);
+    if (bSame)
+        lStart = m_lStart;
     m_Slice = slice;
     m_Declick = m_NextDeclick = declick;
     m_dFrames = dLength * dLoop;
@@ -29,15 +35,26 @@ void CSliceReader::Start(Slice const& slice, TDeclick const& declick, double dLe
     m_Loop = LoopCalculator(slice, m_dFrames, dLoop, declick.m_lRoundFade, tempos.At(lFrame), lFrame - lStart);
     m_lRoundFadeLeft = 0;
     m_lStart = lStart;
-    m_Loop.Plan(lFrame - lStart);
-    m_Level.m_fFirst = m_Level.m_fSecond = m_Volume.Gain(std::clamp(double(lFrame - lStart) / m_dFrames, 0.0, 1.0));
+    m_Loop.Plan(lFrame - lStart, bSame ? &before : nullptr);
+    if (!bSame)
+        SetLevel(m_Volume.Gain(std::clamp(double(lFrame - lStart) / m_dFrames, 0.0, 1.0)));
+}
+
+bool CSliceReader::LeadOver(CSliceReader const& before)
+{
+    if (before.m_lRoundFadeLeft > 0)
+        return false;
+    m_LastRound = before.m_Loop;
+    m_lLastStart = before.m_lStart;
+    m_lRoundFadeLeft = m_Declick.m_lRoundFade;
+    return true;
 }
 
 bool CSliceReader::IsInput(long lFrame, long lEnd, long lFrames) const
 {
-    return m_Loop.IsStraight() && m_Loop.End() == LoopCalculator::kOpen && lFrame + lFrames <= lEnd &&
-           Position(lFrame) == double(lFrame) && !m_Slice.m_bFadeIn && !m_Slice.m_bFadeOut && !m_Volume.Moves() &&
-           m_Level == TLevel{ 1.0f, 1.0f } && m_Volume.Gain(0.0) == 1.0f;
+    return m_lRoundFadeLeft == 0 && m_Loop.IsStraight() && m_Loop.End() == LoopCalculator::kOpen &&
+           lFrame + lFrames <= lEnd && Position(lFrame) == double(lFrame) && !m_Slice.m_bFadeIn &&
+           !m_Slice.m_bFadeOut && !m_Volume.Moves() && m_Level == TLevel{ 1.0f, 1.0f } && m_Volume.Gain(0.0) == 1.0f;
 }
 
 bool CSliceReader::WriteGains(float* p, long x, long lEnd, long lFrames)
@@ -111,6 +128,7 @@ void CSliceReader::Read(TLines& lines, long lFrame, long lEnd, long lFrames, flo
             m_lRoundFadeLeft = 0;
         } else if (x >= m_Loop.RoundEnd()) {
             m_LastRound = m_Loop;
+            m_lLastStart = m_lStart;
             m_Loop.NextRound();
             m_lRoundFadeLeft = m_Declick.m_lRoundFade;
         }
@@ -122,11 +140,11 @@ void CSliceReader::Read(TLines& lines, long lFrame, long lEnd, long lFrames, flo
         for (size_t c = 0; c < lines.size(); ++c)
             way.Read(lines[c], m_lStart, ppOut[c] + lDone, n);
         if (m_lRoundFadeLeft > 0) {
-            const TWay last(m_LastRound, x, n);
+            const TWay last(m_LastRound, x + m_lStart - m_lLastStart, n);
             const float fStep = 1.0f / float(m_Declick.m_lRoundFade), fShare = fStep * float(m_lRoundFadeLeft);
             for (size_t c = 0; c < lines.size(); ++c) {
                 float* const pOut = ppOut[c] + lDone;
-                last.Read(lines[c], m_lStart, afLast, n);
+                last.Read(lines[c], m_lLastStart, afLast, n);
                 for (long i = 0; i < n; ++i)
                     pOut[i] += (fShare - fStep * float(i + 1)) * (afLast[i] - pOut[i]);
             }

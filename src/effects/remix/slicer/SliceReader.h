@@ -17,11 +17,14 @@ public:
     static constexpr long kMaxFrames = 512;
     using TLines = std::vector<CInterpolatedDelayLine>;
 
-    // The slice begins at lStart, which may have been long before the first frame that is read
+    // The slice begins at lStart, which may have been long before the first frame that is read. bGoesOn: it may be the
+    // one that is being read, with other values; then it goes on from there.
     void Start(Chopshop::Slice const& slice, TDeclick const& declick, double dLength, double dLoop, long lStart,
-               long lFrame, CTempoMemory const& tempos);
+               long lFrame, CTempoMemory const& tempos, bool bGoesOn);
     void SetDeclick(TDeclick const& declick) { m_NextDeclick = declick; }    // from the next repetition on
     void KeepLevel(CSliceReader const& before) { m_Level = before.m_Level; } // and move from there to the own one
+    void SetLevel(float fLevel) { m_Level = { fLevel, fLevel }; }
+    bool LeadOver(CSliceReader const& before); // from where that one reads, at the own level. False: it fades itself
 
     // One block or less, which the recording holds already. lEnd: where the slice will end.
     void Read(TLines& lines, long lFrame, long lEnd, long lFrames, float* const* ppOut);
@@ -46,7 +49,7 @@ private:
     TDeclick m_Declick, m_NextDeclick;
     Chopshop::CVolumeEnvelope m_Volume;
     LoopCalculator m_Loop, m_LastRound; // the latter fades out
-    long m_lRoundFadeLeft = 0;
+    long m_lRoundFadeLeft = 0, m_lLastStart = 0;
     double m_dFrames = 1.0;
     long m_lStart = 0;
     struct TLevel // smoothed once and twice, so that a step has no corners

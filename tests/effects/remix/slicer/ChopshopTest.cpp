@@ -116,6 +116,67 @@ TEST_CASE("A slice reads where, how fast and how often it says")
     }
 }
 
+TEST_CASE("A slice whose speed moves goes on from where it is")
+{
+    const CTestHome home("Plug-In Settings");
+    std::vector<float> vIn(200000);
+    for (size_t i = 0; i < vIn.size(); ++i)
+        vIn[i] = 1e-6f * float(i);
+    for (long lBlock : { 64L, 512L }) {
+        CAPTURE(lBlock);
+        TChopshop chop;
+        const std::vector<float> vLoop = chop.Play({ vIn.begin(), vIn.begin() + 96000 });
+        float fLast = vLoop.back();
+        for (long i = 96000; i + lBlock < 191500; i += lBlock) { // a tape that stops
+            chop.Set(SliceHandler::InputTimeSlope, 0, 1.0f - 0.75f * float(i - 96000) / 96000.0f);
+            const std::vector<float> v = chop.Play({ vIn.begin() + i, vIn.begin() + i + lBlock }, { lBlock });
+            CHECK(v.back() > fLast + 0.2e-6f * float(lBlock));
+            CHECK(v.back() < fLast + 1.1e-6f * float(lBlock));
+            fLast = v.back();
+        }
+    }
+}
+
+TEST_CASE("Hits on slices are as loud as always while another slice moves, or behind one that is muted")
+{
+    const CTestHome home("Plug-In Settings");
+    for (double dTempo : { 128.0, 97.3 })
+        for (long lBlock : { 64L, 441L, 512L }) {
+            CAPTURE(dTempo);
+            CAPTURE(lBlock);
+            const double dSixteenth = 15.0 / dTempo * 48000.0;
+            const auto at = [=](int i) { return size_t(std::ceil(double(i) * dSixteenth - 1e-3)); };
+            std::vector<float> vHits(at(48));
+            for (int i = 0; i < 48; ++i)
+                std::fill_n(vHits.begin() + long(at(i)), 240, 0.5f);
+            TChopshop chop(dTempo);
+            REQUIRE(chop.Choose("Gate 16ths"));
+            std::vector<float> vOut;
+            for (size_t i = 0; i < vHits.size(); i += size_t(lBlock)) {
+                if (i > at(16)) // a muted one
+                    chop.Set(SliceHandler::InputTimeSlope, 31, 1.0f + 0.001f * float(i / size_t(lBlock)));
+                const auto end = vHits.begin() + long(std::min(i + size_t(lBlock), vHits.size()));
+                const std::vector<float> v = chop.Play({ vHits.begin() + long(i), end }, { lBlock });
+                vOut.insert(vOut.end(), v.begin(), v.end());
+            }
+            for (int i = 16; i < 47; ++i) {
+                CAPTURE(i);
+                CHECK(Peak(vOut, at(i), at(i) + 240) == doctest::Approx(Peak(vOut, at(4), at(4) + 240)).epsilon(0.02));
+            }
+        }
+
+    // Its sound comes from the loop before
+    std::vector<float> vHits(288000);
+    for (size_t i = 0; i < vHits.size(); i += 24000)
+        std::fill_n(vHits.begin() + long(i), 240, 0.5f);
+    TChopshop chop;
+    chop.Set(kNumSlices, 8.0f);
+    chop.Set(kDeclick, 0.0f);
+    chop.Set(SliceHandler::VolumeStart, 1, -60.0f);
+    chop.Set(SliceHandler::InputTimeSlope, 2, 2.0f);
+    CHECK(Peak(chop.Play(vHits), 216000, 216048) > 0.4f);
+}
+
 TEST_CASE("Nothing clicks, neither between slices nor when something changes")
 {
     const CTestHome home("Plug-In Settings");
@@ -355,6 +416,114 @@ TEST_CASE("Hosts that say again where everything stands change nothing")
     CHECK(chop.Play(vIn) == vIn);
     chop->Idle();
     CHECK(chop.Play(vIn) == vIn);
+}
+
+TEST_CASE("What people turn stays, though the song says with each block where it stands")
+{
+    const CTestHome home("Plug-In Settings");
+    const std::vector<float> vIn = Noise(4800);
+    const int iLevel = ControlOf(SliceHandler::VolumeStart, 1), iOther = ControlOf(SliceHandler::VolumeStart, 0);
+    for (bool bCurve : { false, true })
+        for (bool bIdle : { false, true }) { // before the song changes the slices
+            CAPTURE(bCurve);
+            CAPTURE(bIdle);
+            TChopshop chop;
+            chop.Set(kNumSlices, 4.0f);
+            std::vector<float> vOut;
+            const auto play = [&](long lSlices) {
+                std::thread([&] {
+                    vOut.clear();
+                    for (long i = 0; i < 20; ++i) { // a bar
+                        chop->CtrlSetFaderPosition(kNumSlices, lSlices - 1, kSourceAutomation);
+                        if (bCurve)
+                            chop->CtrlSetFaderPosition(iOther, 50 + i, kSourceAutomation);
+                        const std::vector<float> v = chop.Play(vIn);
+                        vOut.insert(vOut.end(), v.begin(), v.end());
+                    }
+                }).join();
+            };
+            play(4);
+            chop->Idle();
+            play(4);
+            chop.Set(iLevel, -60.0f);
+            if (bIdle)
+                chop->Idle();
+            play(4);
+            CHECK(Peak(vOut, 27000, 47000) < 1e-3f);
+            play(6);
+            CHECK(Peak(vOut, 19000, 31000) < 1e-3f);
+            TChopshop other;
+            REQUIRE(other.Load(chop.Settings()) == 0);
+            CHECK(other->CtrlValue(iLevel) == -60.0f);
+            CHECK(other->CtrlValue(kNumSlices) == 6.0f);
+        }
+}
+
+TEST_CASE("The song chooses from the library on its beats, however seldom the host is idle")
+{
+    const CTestHome home("Plug-In Settings");
+    const std::vector<float> vIn = Noise(96000);
+    const auto position = [](TChopshop& chop, char const* pName) {
+        long l = 0;
+        chop->GetController(kLibrary)->MapStringToFaderPos(pName, l);
+        return l;
+    };
+    for (int iIdle : { 0, 1, 3 }) { // bars from one idle call to the next
+        CAPTURE(iIdle);
+        TChopshop song, hand;
+        for (TChopshop* p : { &song, &hand })
+            REQUIRE(p->Choose("Half Speed"));
+        const std::pair<int, long> aTurns[][2] = {
+            { { kSlot, 2 }, { kLibrary, position(song, "Half Speed") } },
+            { { kLibrary, position(song, "Swap 1 and 3") }, { ControlOf(SliceHandler::VolumeStart, 1), 20 } },
+            { { kLibrary, song->CtrlGetRange(kLibrary) }, { kMix, 100 } },
+            { { kNext, 1 }, { kNext, 0 } }, // round to the first one, which leaves the pattern as it is
+            { { kNext, 1 }, { kNext, 0 } },
+            { { kNext, 1 }, { kNext, 0 } },
+            { { kSlot, 1 }, { kPrevious, 1 } },
+        };
+        for (size_t i = 0; i < std::size(aTurns); ++i) {
+            CAPTURE(i);
+            const auto turn = [&](TChopshop& chop) {
+                for (auto const& [iIndex, lPosition] : aTurns[i])
+                    chop->CtrlSetFaderPosition(iIndex, lPosition, kSourceAutomation);
+            };
+            std::vector<float> vOut;
+            std::thread([&] {
+                turn(song);
+                vOut = song.Play(vIn);
+            }).join();
+            turn(hand);
+            CHECK(vOut == hand.Play(vIn));
+            if (iIdle && (i + 1) % size_t(iIdle) == 0)
+                song->Idle();
+        }
+        song->Idle();
+        CHECK(song.Text(kLibrary) == hand.Text(kLibrary));
+        CHECK(song.Play(vIn) == hand.Play(vIn));
+    }
+}
+
+TEST_CASE("A bounce records loops as long as the song has them")
+{
+    const CTestHome home("Plug-In Settings");
+    TChopshop chop(35.0); // 16 beats: 27.4 s
+    const KolxReleaseScope scope;
+    chop->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+    std::thread([&] { chop->CtrlSetFaderPosition(kLength, chop->CtrlGetRange(kLength), kSourceAutomation); }).join();
+    chop.Set(kNumSlices, 4.0f);
+    chop.Set(SliceHandler::InputTimeStart, 1, 0.3125f); // of the loop before
+    const std::vector<float> vIn = Noise(3200000);
+    const size_t uLoop = size_t(16.0 * 60.0 / 35.0 * 48000.0), uFrom = uLoop * 9 / 4 + 10000, uAgo = uLoop * 15 / 16;
+    const std::vector<float> vOut = chop.Play(vIn);
+    float fLeast = 1.0f; // the rounding of a frame or two
+    for (size_t u = uAgo - 2; u <= uAgo + 2; ++u) {
+        float f = 0.0f;
+        for (size_t i = uFrom; i < uFrom + 10000; ++i)
+            f = std::max(f, std::abs(vOut[i] - vIn[i - u]));
+        fLeast = std::min(fLeast, f);
+    }
+    CHECK(fLeast < 1e-3f);
 }
 
 TEST_CASE("Songs and hardware buttons go through the library")
