@@ -19,10 +19,10 @@ struct AudioFileInfo
     bool m_bSwapped = false, m_bCompressed = false;
 
     int m_iTransientMarks = 0;
-    float m_fBeats = 0.0f; // twice their number; 0: not known
-    int m_iTags = 0;       // 1 for a loop that knows its beats
-    bool m_bNoStretch = false;
-    double m_dTempo = 0.0; // beats per minute; 0: not known
+    float m_fBeats = 0.0f;     // twice their number; 0: not known
+    int m_iTags = 0;           // 1 for a loop that knows its beats
+    bool m_bNoStretch = false; // it says itself that it is no loop
+    double m_dTempo = 0.0;     // beats per minute; 0: not known
     int m_iTempoMarkers = 0, m_iMarkers = 0;
     uint8_t m_uRootKey = 0; // 0: none
     int64_t m_llLoopStart = 0, m_llLoopLength = 0, m_llRegionStart = 0, m_llRegionLength = 0;

@@ -103,7 +103,9 @@ static void ReadWaveMusic(CFileIO const& io, TAudioContainer const& file, AudioF
     } else if (instrument.Size() >= 7) {
         info.m_uRootKey = uint8_t(instrument.Get(0, 1) & 127);
     }
-    if (const auto u = uint32_t(acid.Get(20, 4)); acid.Size() >= 24) {
+    constexpr uint64_t kOneShot = 1;
+    info.m_bNoStretch = acid.Get(0, 4) & kOneShot; // then a tempo may stand there nevertheless
+    if (const auto u = uint32_t(acid.Get(20, 4)); acid.Size() >= 24 && !info.m_bNoStretch) {
         float fTempo;
         std::memcpy(&fTempo, &u, sizeof fTempo);
         info.m_dTempo = fTempo > 0.0f && fTempo < 1000.0f ? double(fTempo) : 0.0;

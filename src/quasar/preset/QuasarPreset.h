@@ -426,6 +426,7 @@ public:
     bool getZoneSamplePositions(int iSource, int iZone, long& lStart, long& lEnd, long& lFrames) override;
     bool setZoneSamplePositions(int iSource, int iZone, long lStart, long lEnd) override;
     float inferSampleTempo(int iSource) override;
+    float unfoldTempo(float fCounted);
     AudioAssetRef getZoneSampleAsset(int iSource, int iZone, bool bNoSearch);
     float getZoneSampleRate(int iSource, int iZone);
     float getSoundDuration(int iSource, int iZone);

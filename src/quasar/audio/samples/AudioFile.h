@@ -72,6 +72,7 @@ public:
     void setRootKey(int iKey) { m_iRootKey = iKey; }
     float getBeatCount() const { return m_fBeats; }
     float getTempo() const { return m_fTempo; }             // 0: not known
+    bool isOneShot() const { return m_bOneShot; }           // its file says so: it follows no tempo
     int getOrigStartSample() const { return m_iOrigStart; } // where in its source the first frame was
     int getRegionStartSample() const { return m_iRegionStart; }
     int getRegionEndSample() const { return m_iRegionEnd; }
@@ -95,7 +96,7 @@ private:
     int m_iRootKey = -1;
     float m_fBeats = 0.0f, m_fTempo = 0.0f;
     int m_iOrigStart = 0, m_iRegionStart = 0, m_iRegionEnd = 0, m_iLoopStart = 0, m_iLoopEnd = 0;
-    bool m_bTruncated = false;
+    bool m_bTruncated = false, m_bOneShot = false;
 };
 
 // What zones play

@@ -7,6 +7,7 @@
 namespace QuasarAudioLib2 {
 
 static constexpr float kHighest = 16000.0f, kSilent = 1e-5f;
+static constexpr float kNoLimit = 1e9f; // notes below the root have partials that nominally lie far above what is heard
 
 namespace {
 // Harmonics that nominally lie above the first frequency, and up to the second, are sought in frames of that size
@@ -34,12 +35,18 @@ static void Append(Envelope& envelope, float fTime, TPoint const& point, std::ve
 }
 
 // A peak that was followed from the frame before may have moved on by one bin
+static int LoudestNear(ZoneSpectralData const& spectra, uint8_t const* pRecord, int iPeak)
+{
+    int iLoudest = iPeak;
+    for (int k = std::max(iPeak - 1, 0); k <= std::min(iPeak + 1, spectra.halfFftSize); ++k)
+        if (spectra.ampCode(pRecord, k) > spectra.ampCode(pRecord, iLoudest))
+            iLoudest = k;
+    return iLoudest;
+}
+
 static float LevelNear(ZoneSpectralData const& spectra, uint8_t const* pRecord, int iPeak)
 {
-    float f = 0.0f;
-    for (int k = std::max(iPeak - 1, 0); k <= std::min(iPeak + 1, spectra.halfFftSize); ++k)
-        f = std::max(f, spectra.amp(pRecord, k));
-    return f;
+    return spectra.amp(pRecord, LoudestNear(spectra, pRecord, iPeak));
 }
 
 // How much louder a tone is than its nearest bin shows; it lies up to half a bin away
@@ -54,32 +61,35 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
                         PartialTracker::TSettings const& settings, Envelope const& pitch, ZoneAdditiveData& data,
                         TPoint& point, std::vector<float>& vScratch)
 {
-    const float fTime = float(iFrame * (resolution.m_iBins / 2)) / kAnalysisRate;
-    const float fFundamental = settings.m_fFundamental, fHalf = 0.5f * fFundamental;
+    // Of its middle, which counts most
+    const float fTime = float(iFrame * (resolution.m_iBins / 2) + resolution.m_iBins) / kAnalysisRate;
+    const float fFundamental = settings.m_fFundamental;
     const float fNow = pitch.empty() ? fFundamental : fFundamental * std::exp2(pitch.getValueAt(fTime) / 12.0f);
     const int iChannels = spectra.stereo ? 2 : 1;
     size_t auPeaks[2] = {};
     int iHigh = -1;
     for (int h = 1; h <= ZoneAdditiveData::kMaxPartials && float(h) * fNow <= kHighest; ++h) {
-        const float f = float(h) * fFundamental;
-        if (f <= resolution.m_fFrom || f > resolution.m_fTo)
+        const float fNominal = float(h) * fFundamental;
+        if (fNominal <= resolution.m_fFrom || fNominal > resolution.m_fTo)
             continue;
         // Notes far below the root, and kick drums, are in the first one, too
-        const int iLow = h == 1 ? 1 : iHigh < 0 ? int(std::round((f - fHalf) / spectra.binHz)) : iHigh + 1;
-        iHigh = std::max(iLow, int(std::round((f + fHalf) / spectra.binHz)));
+        const int iLow = h == 1 ? 1 : iHigh < 0 ? int(std::round((float(h) - 0.5f) * fNow / spectra.binHz)) : iHigh + 1;
+        iHigh = std::max(iLow, int(std::round((float(h) + 0.5f) * fNow / spectra.binHz)));
         // The left channel tells the frequency, unless the right one is twice as loud
         int iLeader = -1;
         size_t uLoudest = 0;
         float fMost = kSilent;
         for (int c = 0; c < iChannels; ++c) {
             std::vector<uint16_t> const& vPeaks = spectra.peakBins[size_t(c)][size_t(iFrame)];
+            uint8_t const* const pRecord = spectra.record(iFrame, c);
+            const auto place = [&](size_t i) { return LoudestNear(spectra, pRecord, vPeaks[i]); };
             size_t& u = auPeaks[c];
-            while (u < vPeaks.size() && vPeaks[u] < iLow)
+            while (u < vPeaks.size() && place(u) < iLow)
                 ++u;
             if (iLeader == 0)
                 fMost *= 2.0f;
-            for (; u < vPeaks.size() && vPeaks[u] <= iHigh; ++u)
-                if (const float fPeak = LevelNear(spectra, spectra.record(iFrame, c), vPeaks[u]); fPeak > fMost) {
+            for (; u < vPeaks.size() && place(u) <= iHigh; ++u)
+                if (const float fPeak = spectra.amp(pRecord, place(u)); fPeak > fMost) {
                     fMost = fPeak;
                     uLoudest = u;
                     iLeader = c;
@@ -104,6 +114,8 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
                 point = PointOf(envelope, envelope.getNumPoints() - 1);
             point.m_fAmp = 0.0f;
         }
+        if (iFrame == 0) // until then it is as there
+            Append(envelope, 0.0f, point, vScratch);
         Append(envelope, fTime, point, vScratch);
     }
 }
@@ -174,13 +186,13 @@ static void Finish(ZoneAdditiveData& data, float fDuration)
 bool PartialTracker::analyse(int iSamples, float const* pLeft, float const* pRight, ZoneAdditiveData& data,
                              TSettings const& settings, Envelope const& pitch, QuasarJob const& job)
 {
-    std::vector<TResolution> vResolutions = { { 256, 320.0f, kHighest },
+    std::vector<TResolution> vResolutions = { { 256, 320.0f, kNoLimit },
                                               { 512, 160.0f, 320.0f },
                                               { 1024, 80.0f, 160.0f },
                                               { 2048, 40.0f, 80.0f },
                                               { 4096, 0.0f, 40.0f } };
     if (settings.m_bSingleResolution)
-        vResolutions = { { settings.m_fSizeSelector < 160.0f ? 1024 : 512, 0.0f, kHighest } };
+        vResolutions = { { settings.m_fSizeSelector < 160.0f ? 1024 : 512, 0.0f, kNoLimit } };
     const QuasarJobContext context(job, unsigned(3 * vResolutions.size() + 1));
     const float fNote = std::max(12.0f * std::log2(settings.m_fFundamental / 440.0f) + 69.0f, 0.0f);
     std::vector<float> vScratch;

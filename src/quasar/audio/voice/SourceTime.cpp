@@ -18,9 +18,10 @@ void applyLoopingToUnitSourceTimes(double dLoopStart, double dLoopEnd, double dS
 
     double dRest = 0.0;
     if (const double dCarry = std::exchange(place.m_dCarry, 0.0); dCarry != 0.0) {
+        // Loops of whole blocks end exactly with one, but for the rounding
         dRest = dCarry - kCarried;
-        dStart = dRest > 0.0 ? dLower : dUpper;
-        if (std::abs(dRest) > dStep)
+        dStart = dRest > 0.0 || (dRest == 0.0 && dDirection > 0.0) ? dLower : dUpper;
+        if (std::abs(dRest) > 1.001 * dStep)
             dRest = 0.0;
     }
     dTime = dStart + dRest + dStep * dDirection;

@@ -127,6 +127,8 @@ void QuasarImportManager::analyseRegion(int iSource, ImportRegion const& region,
                            cacheEntry.folder, suffixForImportCacheFile(eType, r.rootKey, sTransform), "qsa", true),
                        loaded.range);
     const bool bDone = analyseSample(r, pAnalyser, loaded.range, eType, formantAnalysis[iSource]);
+    if (original->getSample()->isOneShot())
+        r.tempo = 0.0f;
     const int iStatus = updateImportCache(r);
     if (!bDone) {
         r.analysis = {};
@@ -164,6 +166,8 @@ bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<Audi
     }
     const bool bRhythmic = known().tempoConfidence >= kRhythmic;
     r.tempo = bRhythmic && known().tempo >= 5.0f && known().tempo <= 990.0f ? known().tempo : 0.0f;
+    if (audio.getTempo() <= 0.0f)
+        r.tempo = preset.unfoldTempo(r.tempo);
     if (!job.step())
         return false;
 

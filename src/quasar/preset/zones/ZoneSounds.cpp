@@ -9,6 +9,7 @@
 #include "quasar/preset/text/QuasarSaveManager.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
+#include <cmath>
 
 using QuasarAudioLib2::AudioFile;
 using QuasarAudioLib2::QsaFile;
@@ -238,18 +239,32 @@ bool QuasarPreset::setZoneSamplePositions(int iSource, int iZone, long lStart, l
     return dRate > 0.0;
 }
 
+// Counted tempi are folded into one octave, so a loop of 150 counts as 75, and would play twice as fast in a song of
+// 150. What comes near the song's own tempo in another octave has that one
+float QuasarPreset::unfoldTempo(float fCounted)
+{
+    constexpr float kNear = 0.125f; // octaves
+    const float fSong = getShellInterface()->getBPM();
+    if (!(fCounted > 0.0f && fSong > 0.0f))
+        return fCounted;
+    const float fWay = std::log2(fSong / fCounted), fOctaves = std::round(fWay);
+    return std::abs(fWay - fOctaves) <= kNear ? std::ldexp(fCounted, int(fOctaves)) : fCounted;
+}
+
 // Beats per minute. Without any hint the first zone has a power of two of beats
 float QuasarPreset::inferSampleTempo(int iSource)
 {
+    const AudioAssetRef sample = getZoneSampleAsset(iSource, 0, false);
+    AudioFile const* pSample = SampleOf(sample);
     const std::lock_guard edit(m_EditMutex);
     QuasarZone const* pZone = findZone(*this, iSource, 0);
     if (!pZone)
         return 0.0f;
     if (pZone->audioAsset && !pZone->audioAsset->hasFlag(AudioAsset::kMissing)) {
         QsaFile const* pQsa = pZone->getQsa();
-        AudioFile const* pSample = pZone->getSample();
-        if (const float fTempo = pQsa ? pQsa->tempo : pSample ? pSample->getTempo() : 0.0f; fTempo != 0.0f)
-            return fTempo;
+        const float fGiven = pSample ? pSample->getTempo() : 0.0f;
+        if (const float fTempo = pQsa ? pQsa->tempo : fGiven; fTempo != 0.0f)
+            return fGiven > 0.0f ? fTempo : unfoldTempo(fTempo);
     }
     WarpPoints const* pMarkers = getZoneWarpMarkers(iSource, 0);
     const float fSeconds = float(pMarkers->maxX() - pMarkers->minX());
@@ -260,7 +275,7 @@ float QuasarPreset::inferSampleTempo(int iSource)
         fTempo *= 2.0f;
     while (fTempo > 140.5f)
         fTempo *= 0.5f;
-    return fTempo;
+    return unfoldTempo(fTempo);
 }
 
 // Lengths, in seconds

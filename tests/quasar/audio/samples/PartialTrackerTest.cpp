@@ -33,30 +33,44 @@ TEST_CASE("Quasar partials: a tone is found on either side, and as loud as one i
     }
 }
 
-TEST_CASE("Quasar partials: notes of a tune are equally loud, also two octaves below the root")
+TEST_CASE("Quasar partials: notes of a tune have all of them, wherever the root is")
 {
-    constexpr float kFirst = 261.6f, kRoot = 1046.5f;
-    std::vector<float> vSound;
-    double dCycles = 0.0;
-    for (int i = 0; i < 88200; ++i) {
-        dCycles += double(i < 44100 ? kFirst : kRoot) / 44100.0;
-        vSound.push_back(float(std::sin(2.0 * M_PI * dCycles)));
-    }
-    Envelope pitch;
-    pitch.insert(0, 0.0f, { -24.0f });
-    pitch.insert(1, 0.999f, { -24.0f });
-    pitch.insert(2, 1.0f, { 0.0f });
-    ZoneAdditiveData data;
-    for (Envelope& partial : data.partialEnvelopes)
-        partial = Envelope(3);
-    REQUIRE(PartialTracker::analyse(88200, vSound.data(), nullptr, data,
-                                    { .m_fFundamental = kRoot, .m_bSingleResolution = true }, pitch, QuasarJob()));
-    for (const float fTime : { 0.5f, 1.5f }) {
-        CAPTURE(fTime);
-        float aValues[3];
-        data.partialEnvelopes[0].getValueAt(fTime, aValues);
-        CHECK(aValues[0] == doctest::Approx(2).epsilon(0.1)); // mono: as loud as on both sides
-        CHECK(std::abs(aValues[1]) < 0.01f);
+    const struct
+    {
+        float m_fFirst, m_fSecond, m_fRoot; // keys
+    } aCases[] = { { 60, 84, 84 }, { 60, 67, 67 }, { 60, 67, 60 }, { 72, 48, 48 } };
+    const auto hz = [](float fKey) { return 440.0f * std::exp2((fKey - 69.0f) / 12.0f); };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_fSecond);
+        CAPTURE(c.m_fRoot);
+        std::vector<float> vSound;
+        double dCycles = 0.0;
+        for (int i = 0; i < 88200; ++i) {
+            dCycles += double(hz(i < 44100 ? c.m_fFirst : c.m_fSecond)) / 44100.0;
+            float f = 0.0f;
+            for (int h = 1; h <= 8; ++h)
+                f += 0.1f * float(std::sin(2.0 * M_PI * std::fmod(h * dCycles, 1.0) + h));
+            vSound.push_back(f);
+        }
+        Envelope pitch;
+        pitch.insert(0, 0.0f, { c.m_fFirst - c.m_fRoot });
+        pitch.insert(1, 0.999f, { c.m_fFirst - c.m_fRoot });
+        pitch.insert(2, 1.0f, { c.m_fSecond - c.m_fRoot });
+        ZoneAdditiveData data;
+        for (Envelope& partial : data.partialEnvelopes)
+            partial = Envelope(3);
+        REQUIRE(PartialTracker::analyse(88200, vSound.data(), nullptr, data,
+                                        { .m_fFundamental = hz(c.m_fRoot), .m_bSingleResolution = true }, pitch,
+                                        QuasarJob()));
+        for (const float fTime : { 0.5f, 1.5f })
+            for (int h = 1; h <= 8; ++h) {
+                CAPTURE(fTime);
+                CAPTURE(h);
+                float aValues[3];
+                data.partialEnvelopes[size_t(h) - 1].getValueAt(fTime, aValues);
+                CHECK(aValues[0] == doctest::Approx(0.2).epsilon(0.1)); // mono: as loud as on both sides
+                CHECK(std::abs(aValues[1]) < 0.05f);
+            }
     }
 }
 
@@ -78,13 +92,13 @@ TEST_CASE("Quasar partials: each has its level and frequency from its onset on, 
         REQUIRE(PartialTracker::analyse(int(vSound.size()), vSound.data(), nullptr, data,
                                         { .m_fFundamental = kHz, .m_bSingleResolution = true }, Envelope(),
                                         QuasarJob()));
-        for (int h = 1; h <= 4; ++h) // times are those at which frames of 1024 samples begin
-            for (const float fTime : { 0.0f, 0.003f, 0.1f, 0.7f, 1.2f, 1.7f }) {
+        for (int h = 1; h <= 4; ++h)
+            for (const float fTime : { 0.012f, 0.1f, 0.7f, 1.2f, 1.7f }) {
                 CAPTURE(h);
                 CAPTURE(fTime);
                 float aValues[3];
                 data.partialEnvelopes[size_t(h) - 1].getValueAt(fTime + float(iStart) / 44100.0f, aValues);
-                CHECK(aValues[0] == doctest::Approx(0.2 * std::exp(-kFade * (fTime + 0.0116f))).epsilon(0.07));
+                CHECK(aValues[0] == doctest::Approx(0.2 * std::exp(-kFade * fTime)).epsilon(0.07));
                 CHECK(std::abs(aValues[1]) < 0.01f);
             }
     }

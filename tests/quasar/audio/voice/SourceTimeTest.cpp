@@ -45,6 +45,22 @@ TEST_CASE("Quasar recordings: places within loops, a tenth of the way each block
     }
 }
 
+TEST_CASE("Quasar recordings: loops of whole blocks stay in time")
+{
+    constexpr int kBlocks = 375; // half a second
+    for (const LoopMode eMode : { kLoopAll, kLoopContinuous, kLoopStartLength })
+        for (const bool bReverse : { false, true }) {
+            CAPTURE(int(eMode));
+            CAPTURE(bReverse);
+            SourcePlace place{ .m_dPlace = bReverse ? 1.0 : 0.0, .m_dDirection = bReverse ? -1.0 : 1.0 };
+            for (int i = 0; i < 100 * kBlocks + 100; ++i) {
+                double dStart = place.m_dPlace;
+                applyLoopingToUnitSourceTimes(0.0, 1.0, 1.0 / kBlocks, eMode, bReverse, dStart, place);
+            }
+            CHECK(place.m_dPlace == Approx((bReverse ? kBlocks - 100.0 : 100.0) / kBlocks));
+        }
+}
+
 TEST_CASE("Quasar recordings: sources of different length meet at their markers")
 {
     WarpPoints first, second;

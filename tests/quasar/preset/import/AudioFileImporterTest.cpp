@@ -1,9 +1,12 @@
+#include "platform/AudioFileIO.h"
+#include "platform/FileRef.h"
 #include "platform/Paths.h"
 #include "platform/Progress.h"
 #include "platform/Random.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
 #include "quasar/preset/import/ImportRig.h"
 #include <algorithm>
+#include <cstring>
 #include <fstream>
 #include <sys/stat.h>
 
@@ -115,6 +118,45 @@ TEST_CASE("Quasar import: what comes to a sound leaves it as it is")
     s.flags |= kImportAppends;
     REQUIRE(rig.import(s) == kImportOK);
     CHECK(rig->isSamplerOn(0));
+}
+
+TEST_CASE("Quasar import: loops have the song's tempo or their own, and hits have none")
+{
+    const struct
+    {
+        float m_fLoop, m_fSong, m_fTempo;
+        bool m_bTold, m_bOneShot = false; // by the file
+    } aCases[] = {
+        { 160, 160, 160, false }, { 60, 60, 60, false }, { 160, 156, 160, false },   { 85, 128, 85, false },
+        { 128, 90, 128, false },  { 80, 160, 80, true }, { 120, 90, 0, true, true }, { 120, 90, 0, false, true },
+    };
+    ImportRig rig;
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_fLoop);
+        CAPTURE(c.m_fSong);
+        CAPTURE(c.m_bTold);
+        constexpr float kRate = 44100.0f;
+        std::vector<short> v;
+        VXRandomnessSource random("test", 1, true);
+        for (int i = 0; i < int(16.0f * 60.0f * kRate / c.m_fLoop); ++i) {
+            const float fWay = std::fmod(float(i) * c.m_fLoop / (60.0f * kRate), 1.0f);
+            v.push_back(short(16000.0f * std::exp(-15.0f * fWay) * float(int32_t(random.Next())) * 0x1p-31f));
+        }
+        short const* p = v.data();
+        AudioFile file;
+        file.assign(&p, 1, int(v.size()), kRate, 0.0f, false);
+        const std::string sPath = rig.m_sFolder + "/Loop" + std::to_string(&c - aCases) + ".wav";
+        REQUIRE(file.saveAsFormat(sPath, kAudioFileTypeWave, 0, 0) == 0);
+        if (c.m_bTold || c.m_bOneShot) {
+            uint32_t aAcid[6] = { c.m_bOneShot };
+            if (c.m_bTold)
+                std::memcpy(&aAcid[5], &c.m_fLoop, sizeof c.m_fLoop);
+            CAudioFileIO(CFileRef(sPath.c_str()), 0).AddChunk(FourCC("acid"), aAcid, sizeof aAcid, true);
+        }
+        rig.m_Shell.m_fBPM = c.m_fSong;
+        REQUIRE(rig.import(rig.settings({ sPath }, kImportGranular)) == kImportOK);
+        CHECK(1000.0f * rig->getParamFloat(kASSTempo, true) == doctest::Approx(c.m_fTempo).epsilon(0.01));
+    }
 }
 
 TEST_CASE("Quasar import: a second import finds the analysis of the first")

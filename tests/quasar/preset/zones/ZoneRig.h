@@ -14,6 +14,7 @@ struct ZoneRig
     struct Shell : EmptyShell
     {
         CHost* getHost() override { return m_pHost; }
+        float getBPM() override { return m_fBPM; }
         AudioAssetManager* getAudioAssetManager() override { return &m_Assets; }
         std::string projectDirectory(QuasarProjDirType eType) const override
         {
@@ -22,6 +23,7 @@ struct ZoneRig
         void showAlert(char const* pMessage, bool) const override { m_sAlert = pMessage; }
 
         CHost* m_pHost = nullptr;
+        float m_fBPM = 0.0f;
         AudioAssetManager m_Assets;
         std::string m_sProject; // its folder
         mutable std::string m_sAlert;
