@@ -389,6 +389,8 @@ public:
     void updateSoloState(int iSource, bool bSolo);
     void updateSoloStatesFromSourceEnable(QuasarParamID id);
     void resetSoloStates();
+    int endSolo();                                // all are heard again. Answers which was alone; -1: none
+    bool switchBehindSolo(int iSource, bool bOn); // for when all are heard again; false: none is alone
     bool isLayered();
     void setPerSourceVoiceMode(int iMode) { PerSrcVc = iMode; }
 
@@ -774,19 +776,12 @@ public:
     // Each source's sound has a number: an import that was started for an earlier one isn't wanted any more
     TShared<unsigned> m_auSounds[kQuasarSources] = {};
     int m_iLegacyArps = 1;
-    int m_aOnBeforeSolo[kQuasarSources] = {};
+    TShared<bool> m_aOnBeforeSolo[kQuasarSources] = {};
 
     // An edit that is under way, with what says which object it edits; and what commands remember
     std::vector<ChunkParamEntry> m_vUndo;
     QuasarParamID m_eUndoParam = QuasarParamID(0);
     std::string m_sSourceClipboard, m_sCopiedSourceFile, m_sSeqMidiFolder, m_sArpMidiFolder;
-    struct // of the copied source: its file has no place for them
-    {
-        ControlSignalCSD End;
-        int iRouting = 0;
-        bool bWideUnison = true, bLegacyNoiseGain = false;
-        float fTempo = 0.0f;
-    } m_CopiedSource;
 
     // Names of parameters
     CSharedText m_aCategoryNames[kNumQuasarCategories]; // empty: as in the table

@@ -200,7 +200,8 @@ void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource 
     } else {
         constexpr long kFar = 1L << 30; // beyond any value
         const int iPosition = int(std::clamp(lPosition, -kFar, kFar));
-        m_pPreset->setParamInt(int(id), paramValueAtPosition(int(id), iPosition), true, kSourceLibrary);
+        m_pPreset->setParamInt(int(id), paramValueAtPosition(int(id), iPosition), true,
+                               eSource == kSourceAutomation ? eSource : kSourceLibrary);
         setParamDirty(int(id), eSource);
     }
     notifyControlChanged(int(id), eSource, -1);

@@ -89,8 +89,11 @@ bool QuasarImportManager::applyToPreset()
         for (int s = 0; s < kQuasarSources; ++s) {
             if (analysisTypes[s] == kNoImport)
                 continue;
-            if (hasFlag(kImportSwitchesOn))
+            if (hasFlag(kImportSwitchesOn)) {
+                if (!preset.sources[s].Solo)
+                    preset.endSolo();
                 preset.setParamInt(kAOn + s, 1, true, kSourceLibrary);
+            }
             addsToSound[s] = hasFlag(kImportAppends) && hasSound(preset, s);
             placeZones(s, avOld[s]);
             if (!addsToSound[s] || !Plays(preset, s, analysisTypes[s]))

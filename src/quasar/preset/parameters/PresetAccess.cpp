@@ -98,7 +98,7 @@ float QuasarPreset::getParamFloat(int idAsked, bool bMaster)
     }
 }
 
-// Fewer modulators than before: those that are gone modulate nothing any more
+// Fewer modulators than before: those that are gone modulate nothing any more, and followers take the last one
 static void RemoveModulatorsAbove(QuasarPreset& preset, int id, int iNewCount)
 {
     static constexpr struct
@@ -112,8 +112,8 @@ static void RemoveModulatorsAbove(QuasarPreset& preset, int id, int iNewCount)
                     { kEfNum, kModEnvFollower } };
     for (const auto& count : kCounts)
         if (count.m_eNum == id)
-            for (int i = preset.getIntParamValue(count.m_eNum) - 1; i >= std::max(iNewCount, 0); --i)
-                preset.removeModulation(count.m_eType, i, false);
+            for (int n = preset.getIntParamValue(count.m_eNum); n > iNewCount; --n)
+                preset.deleteLastModulatorOfType(count.m_eType);
 }
 
 static bool ChoosesMorphedSources(int id)
@@ -125,7 +125,9 @@ void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventS
 {
     if (getParameterInfoRecord(id)->flags & kParamHasRule)
         preset.postSetParam(id, bChanged);
-    if (bool bAny; bChanged && ChoosesMorphedSources(id)) { // zones have other markers while they are morphed
+    const bool bSolo = id >= kS1Solo && id <= kS4Solo; // "off" ends that of any source
+    // Zones have other markers while they are morphed
+    if (bool bAny; (bChanged || bSolo) && ChoosesMorphedSources(id)) {
         if (CPlayingThread::Here())
             preset.m_bMorphMarkersDue = true;
         else
@@ -259,6 +261,13 @@ int limitParamInt(QuasarPreset& preset, ParameterInfoRecord const& record, int i
     return std::clamp(iValue, std::min(iFirst, iLast), std::max(iFirst, iLast));
 }
 
+// Who chooses what is there already means it: an effect begins anew, a filter comes on. A song's lane only repeats it.
+// In the sample instrument, what came between may still wait to be stored
+static bool OnlyRepeats(QuasarPreset const& preset, bool bChanged, EventSource eSource)
+{
+    return !bChanged && eSource == kSourceAutomation && preset.getPlugInSubID() != kSampleInstrument;
+}
+
 void QuasarPreset::setParamInt(int idAsked, int iValue, bool bMaster, EventSource eSource)
 {
     const QuasarParamID id = ResolveMaster(*this, idAsked, bMaster);
@@ -273,17 +282,23 @@ void QuasarPreset::setParamInt(int idAsked, int iValue, bool bMaster, EventSourc
         if (!getIntParamValue(id, &iOld))
             return;
         iValue = limitParamInt(*this, *pRecord, iValue);
+        bChanged = iOld != iValue;
+        if (OnlyRepeats(*this, bChanged, eSource))
+            return;
         RemoveModulatorsAbove(*this, id, iValue);
         setIntParamValue(id, iValue);
-        bChanged = iOld != iValue;
         break;
     }
     case kParamBool: {
         bool bOld;
         if (!getBoolParamValue(id, &bOld))
             return;
-        setBoolParamValue(id, iValue != 0);
         bChanged = bOld != (iValue != 0);
+        if (eSource == kSourceAutomation && id >= kAOn && id <= kDOn && switchBehindSolo(id - kAOn, iValue != 0))
+            return;
+        if (OnlyRepeats(*this, bChanged, eSource))
+            return;
+        setBoolParamValue(id, iValue != 0);
         break;
     }
     case kParamFloat:

@@ -90,9 +90,6 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
         preset.m_sCopiedSourceFile = preset.getParamString(idFile, -1, true);
         if (preset.m_sCopiedSourceFile.empty())
             preset.m_sCopiedSourceFile = preset.getZoneAudioFilename(iSource, preset.currentZones[iSource]);
-        SourceSettings const& source = preset.sources[iSource];
-        preset.m_CopiedSource = { source.End, source.EfxRot, source.VAWideUnison, source.LegacySpectralNoiseGain,
-                                  source.SSTempo };
         Tell(preset, preset.saveSource(iSource, preset.m_sSourceClipboard, true), kNotSaved);
         break;
     }
@@ -103,16 +100,6 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
         TellLoaded(preset, bLoaded, preset.m_sSourceClipboard);
         if (!bLoaded)
             break;
-        {
-            const std::lock_guard<std::recursive_mutex> lock(preset.m_Mutex);
-            SourceSettings& source = preset.sources[iSource];
-            source.End = preset.m_CopiedSource.End;
-            source.End.m_iParamID = kAEnd + iSource;
-            source.EfxRot = preset.m_CopiedSource.iRouting;
-            source.VAWideUnison = preset.m_CopiedSource.bWideUnison;
-            source.LegacySpectralNoiseGain = preset.m_CopiedSource.bLegacyNoiseGain;
-            source.SSTempo = preset.m_CopiedSource.fTempo;
-        }
         if (!preset.m_sCopiedSourceFile.empty())
             preset.setParamString(idFile, preset.m_sCopiedSourceFile, false, kSourceLibrary);
         break;
@@ -120,9 +107,10 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
     case 5:   // Clear Source
     case 6: { // Randomize Source
         shell.clearNotes();
-        if (iItem == 5)
+        if (iItem == 5) {
+            preset.endSolo();
             preset.clearSource(iSource, false, true, true);
-        else
+        } else
             preset.randomizeSource(iSource);
         break;
     }
@@ -271,6 +259,8 @@ void runParamCommand(QuasarPreset& preset, QuasarParamID id, int iItem)
         RunSourceCommand(preset, id - kS1SourceFile, iItem);
     else
         RunModuleCommand(preset, id, iItem);
+    bool bAny;
+    preset.updateMorphingWarpMarkers(bAny); // a source may be on now
     preset.updatePerformModulationCache();
     preset.getShellInterface()->notifyParameterListChanged(-1);
 }

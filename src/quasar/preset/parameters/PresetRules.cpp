@@ -86,7 +86,8 @@ static void PrepareSpectra(TChange const& c)
 static void OnSource(TChange const& c)
 {
     PrepareSpectra(c);
-    c.m_Preset.updateSoloStatesFromSourceEnable(c.m_eID);
+    if (c.m_bChanged && !CPlayingThread::Here()) // the song's switches don't end a solo
+        c.m_Preset.updateSoloStatesFromSourceEnable(c.m_eID);
     c.Refresh();
 }
 

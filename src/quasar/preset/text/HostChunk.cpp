@@ -96,9 +96,7 @@ QuasarLoadError QuasarPreset::loadFromHost(QuasarAudioLib2::FileIO& io, int64_t 
         }
         loader.finalise(eError);
     }
-    for (int s = 0; s < kQuasarSources; ++s) // also after an undo: nobody is alone, so the others are heard again
-        if (sources[s].Solo)
-            updateSoloState(s, false);
+    endSolo(); // also after an undo
 
     WithEditor(shell, [&](Quasar2EditorInterface& editor) {
         shell.setValueBroadcastSuppressed(true);

@@ -133,6 +133,7 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
         const std::string sBefore = TextOfSource(*this, iSource);
         const std::vector<AudioAssetRef> vSounds = soundsOf(*this, iSource);
         const unsigned uSound = m_auSounds[iSource];
+        const int iAlone = endSolo(); // the new sound has its own switch
         if (loadSource(loader, iSource, nullptr, false) == kLoadOK && !loader.getText().brokeOff()) {
             tuneToSemitones(*this);
             return true;
@@ -144,6 +145,8 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
         bringBackSounds(*this, iSource, vSounds);
         m_auSounds[iSource] = uSound;
         old.finalise(kLoadOK);
+        if (iAlone >= 0)
+            setParamInt(kS1Solo + iAlone, 1, true, kSourceLibrary);
         return false;
     };
     return LoadFile(*this, sPath, kLoadModeSource, kSectionSource, read,

@@ -282,6 +282,18 @@ static void GroupsAndZones(SectionLines& text, QuasarPreset& preset, int iSource
         saveZone(saver, *vZones[i], iSource, vIndices[i]);
 }
 
+// Whole presets have these among their extensions. They end a source's own file: older readers stop before them
+static void ExtensionLines(SectionLines& text, SourceSettings& source)
+{
+    if (!text.expectMore() || !text.section(kSectionExtensions))
+        return;
+    text.line(kS1LegacySpectralNoiseGain, source.LegacySpectralNoiseGain);
+    text.line(kAEnd, source.End);
+    text.line(kASSTempo, source.SSTempo, 8);
+    text.line(kAVAWideUnison, source.VAWideUnison);
+    text.line(kSAEfxRot, source.EfxRot);
+}
+
 bool QuasarPreset::saveSource(int iSource, QuasarSaveManager& saver, bool bModulation)
 {
     SourceSettings& source = sources[iSource];
@@ -289,7 +301,7 @@ bool QuasarPreset::saveSource(int iSource, QuasarSaveManager& saver, bool bModul
     text.section(kSectionSource);
     // While one source is alone, the others are off only for the moment
     const bool bSolo = std::any_of(std::begin(sources), std::end(sources), [](auto const& each) { return each.Solo; });
-    bool bOn = bSolo ? m_aOnBeforeSolo[iSource] != 0 : source.On.Get(), bOldFilters = true;
+    bool bOn = bSolo ? m_aOnBeforeSolo[iSource] : source.On, bOldFilters = true;
     std::string sFile = SampleReference(saver, iSource);
     text.line(kSOn, bOn);
     text.line(kSKeyTrk, source.KeyTrk);
@@ -305,6 +317,8 @@ bool QuasarPreset::saveSource(int iSource, QuasarSaveManager& saver, bool bModul
     for (int z = 0; z < numZones[iSource]; ++z)
         bAll &= saveZoneAudio(saver, iSource, z);
     GroupsAndZones(text, *this, iSource);
+    if (saver.getMode() == kSaveModeSource)
+        ExtensionLines(text, source);
     return bAll;
 }
 
@@ -400,6 +414,8 @@ QuasarLoadError QuasarPreset::loadSource(QuasarLoadManager& loader, int iSource,
     LoadShapes(*this, iSource, iVersion);
     updateOldSourceShapes(loader, iSource);
     updateOldSourceEffects(loader, iSource);
+    if (loader.getMode() == kLoadModeSource)
+        ExtensionLines(text, source);
     TellEngine(*this, iSource);
     return kLoadOK;
 }

@@ -1,5 +1,7 @@
 // Sources alone, and which of them are heard. While one is soloed the others are off; m_aOnBeforeSolo has what a preset
 // has to keep
+#include "quasar/PlayingThread.h"
+#include "quasar/ShellInterface.h"
 #include "quasar/preset/QuasarPreset.h"
 #include <algorithm>
 
@@ -21,9 +23,9 @@ void QuasarPreset::updateSoloState(int iSource, bool bSolo)
         return; // what was remembered is out of date
     for (int s = 0; s < kQuasarSources; ++s) {
         if (bSolo && iSoloed < 0)
-            m_aOnBeforeSolo[s] = sources[s].On;
+            m_aOnBeforeSolo[s] = sources[s].On.Get();
         sources[s].Solo = bSolo && s == iSource;
-        sources[s].On = bSolo ? s == iSource : m_aOnBeforeSolo[s] != 0;
+        sources[s].On = bSolo ? s == iSource : m_aOnBeforeSolo[s].Get();
     }
 }
 
@@ -42,9 +44,31 @@ void QuasarPreset::resetSoloStates()
 {
     const std::lock_guard lock(m_Mutex);
     for (int s = 0; s < kQuasarSources; ++s) {
-        m_aOnBeforeSolo[s] = sources[s].On;
+        m_aOnBeforeSolo[s] = sources[s].On.Get();
         sources[s].Solo = false;
     }
+}
+
+int QuasarPreset::endSolo()
+{
+    const EditLock lock(*this);
+    const int iSoloed = SoloedSource(*this);
+    updateSoloState(iSoloed, false);
+    bool bAny;
+    updateMorphingWarpMarkers(bAny);
+    return iSoloed;
+}
+
+// The song goes on while somebody listens to one source
+bool QuasarPreset::switchBehindSolo(int iSource, bool bOn)
+{
+    const CStoreLock lock(m_Mutex);
+    if (SoloedSource(*this) < 0)
+        return false;
+    if (m_aOnBeforeSolo[iSource] != bOn)
+        getShellInterface()->setSettingDirty(true);
+    m_aOnBeforeSolo[iSource] = bOn;
+    return true;
 }
 
 // Several sources sound, and recordings are among them

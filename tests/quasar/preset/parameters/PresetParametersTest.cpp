@@ -425,6 +425,35 @@ TEST_CASE("Quasar preset: what else changes when a parameter was set")
     CHECK(preset->getParamStorageRecord(kMidiMonoPitchbendRange)->m_uState == 2);
 }
 
+TEST_CASE("Quasar preset: a song that says again what is there changes nothing")
+{
+    Preset preset;
+    preset.switchAllOn();
+    for (int s = 0; s < kQuasarRackSlots; ++s)
+        preset->setEffectType(0, s, EffectType(1 + s), false);
+    std::vector<QuasarParamID> vShown;
+    for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords)
+        if (!preset->isParamHidden(QuasarParamID(record.id)) && record.type != kParamText)
+            vShown.push_back(QuasarParamID(record.id));
+    for (QuasarParamID id : vShown)
+        if (getParameterInfoRecord(id)->type == kParamModulated)
+            preset->setParamFloat(id, 0.3f, true, kSourceUser);
+    const auto sound = [&] {
+        std::vector<float> v;
+        for (QuasarParamID id : vShown)
+            v.push_back(preset->getParamFloat(id, true));
+        return v;
+    };
+    const std::vector<float> vBefore = sound();
+    for (QuasarParamID id : vShown)
+        if (const ParamType eType = getParameterInfoRecord(id)->type; eType == kParamInt || eType == kParamBool) {
+            preset->setParamInt(id, preset->getParamInt(id, true), true, kSourceAutomation);
+            CHECK_MESSAGE(sound() == vBefore, preset->getParamName(id, true, false, true));
+        }
+    preset->setParamInt(kF1Type, preset->mainFilters[0].Type, true, kSourceUser); // who chooses it wants to hear it
+    CHECK(preset->mainFilters[0].On);
+}
+
 TEST_CASE("Quasar preset: an edit is taken back with what says where it belongs")
 {
     Preset preset;

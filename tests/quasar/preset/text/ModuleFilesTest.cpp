@@ -67,7 +67,7 @@ static const TModule kModules[] = {
       [](QuasarPreset& p, TSaver& s) { saveZone(s, *findZone(p, 1, 1), 1, 1); } },
     { "source", [](QuasarPreset& p, std::string const& s) { return p.saveSource(1, s, true); },
       [](QuasarPreset& p, std::string const& s) { return p.loadSource(1, s, false); },
-      [](QuasarPreset& p, TSaver& s) { p.saveSource(1, s, true); } },
+      [](QuasarPreset& p, TSaver& s) { p.saveSource(1, s, true); }, "extensions" },
     { "rack", [](QuasarPreset& p, std::string const& s) { return p.saveEffects(s, true, false, 2); },
       [](QuasarPreset& p, std::string const& s) { return p.loadEffects(s, 2, 120); },
       [](QuasarPreset& p, TSaver& s) { p.saveEffects(s, true, false, 2); } },
@@ -128,8 +128,10 @@ static void MakeSound(QuasarPreset& preset, std::string const& sResponse)
 
     SourceSettings& source = preset.sources[1];
     source.On = source.SpOn = source.F[1].On = true;
-    source.SSTempo = 0;
-    modulate({ &source.Amp, &source.AdVol, &source.VASym, &source.F[1].Cut, &source.NsTun });
+    source.SSTempo = 0.097f;
+    source.VAWideUnison = false;
+    source.EfxRot = 3;
+    modulate({ &source.Amp, &source.AdVol, &source.VASym, &source.F[1].Cut, &source.NsTun, &source.End });
     QuasarZone& zone = *findZone(preset, 1, 1);
     zone.loKey = 20;
     zone.volume = 0.25f;
@@ -201,6 +203,8 @@ TEST_CASE("Module files: all comes back in another preset, and files that break 
     }
     CHECK(copy->getConvolutionWaveformInfo(2, 5)->m_Asset->getFilename() == sSound);
     CHECK(copy->lfos[2].shapeMode == preset->lfos[2].shapeMode);
+    CHECK(copy->sources[1].SSTempo == 0.097f); // its loop keeps time with other songs, too
+    CHECK(copy->sources[1].End.m_fValue == doctest::Approx(preset->sources[1].End.m_fValue));
     CHECK(untouched->EfNum == 1);
 }
 

@@ -163,6 +163,18 @@ TEST_CASE("Quasar sources: alone, and back again")
     set(kS1Solo, false);
     CHECK(on() == "x-x-");
     set(kS1Solo, true);
+    const auto lane = [&](QuasarParamID id, bool b) { rig->setParamInt(id, b, true, kSourceAutomation); };
+    lane(kAOn, true);
+    lane(kCOn, false);
+    lane(kDOn, true);
+    lane(kS2Solo, false);
+    CHECK(on() == "x---"); // the song goes on, but isn't heard yet
+    set(kS1Solo, false);
+    CHECK(on() == "x--x");
+    set(kS1Solo, true);
+    rig->setParamInt(kS2SourceFile, 5, true, kSourceUser); // a source that is cleared is on, and ends it for all
+    CHECK(on() == "xx-x");
+    set(kS1Solo, true);
     set(kBOn, true); // ends it
     CHECK(on() == "x---");
     CHECK_FALSE(rig->sources[0].Solo);
