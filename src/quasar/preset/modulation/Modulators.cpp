@@ -179,6 +179,9 @@ SimpleArpTriggerMode QuasarPreset::getSimpleArpTriggerMode()
 
 void QuasarPreset::setSimpleArpTriggerMode(SimpleArpTriggerMode eMode)
 {
+    if (getSimpleArpTriggerMode() == kSimpleArpCustomized) // this choice brings them back later
+        for (ArpSettings& arp : arps)
+            std::copy(std::begin(arp.Trig), std::end(arp.Trig), std::begin(arp.storedTrig));
     if (eMode == kSimpleArpCustomized) {
         switchOffLegacyArpMode();
         for (int a = 0; a < kQuasarArps; ++a) {
