@@ -25,6 +25,17 @@ struct MidiSteps
 };
 }
 
+// Many tracks end with their last note, before its beat is over. On the first beat of a new bar it only ends the phrase
+static double WholeBeats(TMidiFile const& file, double dTrack, double dLastNote)
+{
+    double dBar = 4.0;
+    if (!file.m_vSignatures.empty())
+        dBar = std::ldexp(4.0 * file.m_vSignatures[0].m_aBytes[0], -file.m_vSignatures[0].m_aBytes[1]);
+    const double dRounded = std::floor(dTrack + 0.5), dBeat = std::floor(dLastNote);
+    const bool bEndsPhrase = dBeat > 0.0 && std::fmod(dBeat, dBar) == 0.0;
+    return bEndsPhrase ? dRounded : std::max(dRounded, dBeat + 1.0);
+}
+
 bool MidiSteps::Read(std::string const& sPath, float fStepBeats)
 {
     TMidiFile file;
@@ -43,8 +54,10 @@ bool MidiSteps::Read(std::string const& sPath, float fStepBeats)
         return false;
     for (const TMidiFile::TNote& note : vNotes)
         m_iLowC = std::min(m_iLowC, note.m_uNote / 12 * 12);
-    constexpr double kRounding = 0.001; // thirds of a beat are a little too long
-    m_iCount = int(std::min(std::floor(dBeats + 0.5) / fStepBeats + kRounding, double(kQuasarSteps)));
+    constexpr double kRounding = 0.001;                      // thirds of a beat are a little too long
+    const double dEarly = std::min(0.5 * fStepBeats, 0.125); // as played
+    dBeats = WholeBeats(file, dBeats, vNotes.back().m_dStart + dEarly);
+    m_iCount = int(std::min(dBeats / fStepBeats + kRounding, double(kQuasarSteps)));
 
     int iLast = -1;
     float fBest = -1.0f; // of the notes at one step
@@ -115,9 +128,9 @@ bool QuasarPreset::importMidiToArp(std::string const& sPath, int iPattern)
         return false;
     {
         const std::lock_guard lock(m_Mutex);
-        resetSignal(arp.Shf[iPattern], 0.0f);
-        resetSignal(arp.Sus[iPattern], 1.0f);
-        arps[ArpSourc].Quant[iPattern] = 0;
+        resetSignal(arp.Shf[0], 0.0f); // all patterns have those of the first
+        resetSignal(arp.Sus[0], 1.0f);
+        arps[ArpSourc].Quant[0] = 0;
         if (file.m_iCount)
             arp.NStep[iPattern] = file.m_iCount;
         for (int i = 0; i < kQuasarSteps; ++i) {

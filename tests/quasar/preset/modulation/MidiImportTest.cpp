@@ -13,8 +13,8 @@ struct TNote
 };
 }
 
-// A tempo track, then one of four beats with these notes, one after the other
-static std::string MidiFile(std::initializer_list<TNote> notes)
+// A tempo track, then one with these notes, one after the other
+static std::string MidiFile(std::vector<TNote> const& notes, int iEnd = 384)
 {
     std::string sTrack;
     int iNow = 0;
@@ -30,7 +30,7 @@ static std::string MidiFile(std::initializer_list<TNote> notes)
         at(note.m_iStart, { 0x90, note.m_iKey, note.m_iVelocity });
         at(note.m_iEnd, { 0x80, note.m_iKey, 0 });
     }
-    at(384, { 0xFF, 0x2F, 0 });
+    at(iEnd, { 0xFF, 0x2F, 0 });
     const auto chunk = [](std::string const& sContent) {
         return "MTrk" + std::string{ 0, 0, char(sContent.size() >> 8), char(sContent.size()) } + sContent;
     };
@@ -87,12 +87,48 @@ TEST_CASE("MIDI import: notes become steps of a sequencer and of a pattern")
         CHECK(seq.NStep == iSteps);
     }
 
+    ArpSettings& arp = preset.arps[0];
+    arp.Sus[0].m_fValue = arp.Shf[0].m_fValue = 0.5f; // all patterns play with these
     REQUIRE(preset.importMidiToArp(sPath, 2));
-    ArpSettings const& arp = preset.arps[0];
+    CHECK(arp.Sus[0].m_fValue == 1);
+    CHECK(arp.Shf[0].m_fValue == 0);
     CHECK(arp.NStep[2] == 16);
     CHECK(arp.steps[2][1].Tie);
     CHECK(arp.steps[2][3].Tune == doctest::Approx(0.5f)); // an octave above the lowest C
     CHECK(arp.steps[2][0].Tune == doctest::Approx(0.5f - 10 / 96.0f));
     CHECK(arp.steps[2][10].Amp == doctest::Approx(32 / 127.0f));
     CHECK(arp.steps[2][4].Amp == 0);
+}
+
+TEST_CASE("MIDI import: tracks that end with their last note have all of their beats")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/x/song.mid";
+    EmptyShell shell;
+    const auto pPreset = std::make_unique<QuasarPreset>(&shell);
+    const struct
+    {
+        char m_aWhat[40];
+        int m_iNotes, m_iLast, m_iEnd, m_iSteps; // notes on beats, then one more: ticks
+    } aCases[] = {
+        { "kicks on four beats", 3, 288, 312, 16 },
+        { "the last one comes a little early", 3, 284, 308, 16 },
+        { "a bar that ends on the next one", 4, 384, 408, 16 },
+        { "the same, a little early", 4, 380, 404, 16 },
+        { "two bars", 7, 672, 696, 32 },
+        { "a single stroke", 0, 0, 24, 4 },
+        { "three beats of silence behind it", 0, 0, 384, 16 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        std::vector<TNote> vNotes;
+        for (int i = 0; i < c.m_iNotes; ++i)
+            vNotes.push_back({ 36, 100, 96 * i, 96 * i + 24 });
+        vNotes.push_back({ 36, 100, c.m_iLast, c.m_iLast + 24 });
+        REQUIRE(ReplaceFileContent(sPath, MidiFile(vNotes, c.m_iEnd)));
+        REQUIRE(pPreset->importMidiToSeq(sPath, 0, true, false));
+        CHECK(pPreset->sequencers[0].NStep == c.m_iSteps);
+        for (int i = 0; i < c.m_iSteps; ++i)
+            CHECK((pPreset->sequencers[0].values[i] > 0.0f) == (i % 4 == 0 && i / 4 <= c.m_iNotes));
+    }
 }
