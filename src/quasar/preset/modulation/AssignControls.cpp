@@ -492,6 +492,8 @@ void PerformAssignment::finish()
                                 [&](PerformValueBlock const& block) { return block.snapshot[i] == 0.0f; });
     p.initialiseSnapshots(m_bResetAll, m_aFree, aEmpty);
     p.computePerCurFromXY(true, m_iTarget);
+    if (m_bColumn && m_iTarget >= 1 && m_iTarget <= 4) // there are two
+        p.computePerCurFromXY(true, m_iTarget + 4);
     p.updatePerformModulationCache();
 }
 

@@ -116,6 +116,11 @@ void QuasarPreset::invertPerformKnob(int iControl)
         f = 1.0f - f;
     block.current = 1.0f - block.current;
     block.pending = 1.0f - block.pending;
+    constexpr int kInverted = 16; // the wheel's targets from there on go the other way
+    if (PerModWl == iControl)
+        PerModWl = iControl + kInverted;
+    else if (PerModWl == iControl + kInverted)
+        PerModWl = iControl;
 }
 
 void QuasarPreset::swapPerformKnobs(int idA, int idB)

@@ -94,7 +94,9 @@ TEST_CASE("Quasar controls: what is assigned anew sounds as before, and leaves t
     const std::string sBefore = preset->labels[0];
     preset->mainFilters[0].On = false;
     preset->mainFilters[1].On = true;
+    preset->mainFilters[1].Res.m_fValue = 0.8f;
     preset->autoAssignPerformControls(false, 2, false, true);
+    CHECK(preset->performValues[5].current == doctest::Approx(0.8f)); // the column's lower control
     CHECK(preset.Moves(1, preset->mainFilters[1].Cut));
     CHECK_FALSE(preset.Moves(1, preset->mainFilters[0].Cut));
     CHECK(preset->mainFilters[0].Cut.m_fValue == 1.0f); // it has its value back
