@@ -172,6 +172,7 @@ public:
     void displayDepth(float fValue, std::string& sText, std::string& sUnit);
     float convertDepth(float fNumber);
     void displayPerformValue(int iControl, float fValue, std::string& sText, std::string& sUnit);
+    float convertPerformValue(int iControl, std::string const& sText); // where it shows that, or comes next to it
     float convertParamToAhdsrLfoTimeWithSync(float fValue, float fBPM) override;
     float getMappedFrequencyFromMidiPitch(float fPitch);
 
@@ -771,6 +772,7 @@ public:
     bool m_bReproducible = false; // always the same chance
     bool m_bMobileHost = false;
     bool m_bLoading = false;        // half of another one is here. The loader will tell the host what has changed
+    uint8_t m_uOtherElements = 0;   // of an old song: kMadeAnalog, kMadeNoise (OldPresets.h)
     int m_iDefaultSnapshotMode = 1; // of SnapUpd
     int m_iTimeAlignStatus = 0;     // 0 to 3
     // Each source's sound has a number: an import that was started for an earlier one isn't wanted any more

@@ -226,6 +226,29 @@ QuasarAudioLib2::ControlSignal* SampleQuasarPreset::getControlSignal(QuasarParam
 
 // Texts of values
 
+// Speeds, and a free rate: the place that has the number, which may be typed more finely than it is shown. -1: no
+// number
+float SampleQuasarPreset::convertPlayModeNumber(std::string const& sText)
+{
+    const auto place = [&](int iMap, float fWanted, auto&& curve) {
+        return fWanted < 0.0f ? -1.0f
+                              : findPlace(
+                                    [&](float f) {
+                                        return curve(std::clamp(modMapCurves[iMap - 1].getCurveValueAt(f), 0.0f, 1.0f));
+                                    },
+                                    fWanted);
+    };
+    float x;
+    if (!getControlSignalsForPlayModeControl(SCur).signals[0]->isSlotActive(kPlayModeModSlot))
+        return -1.0f;
+    if (quick.PlayMode == kQuickClassic || quick.PlayMode == kQuickLoop)
+        return place(quick.SpeedSync[SCur] ? kMapClassicSync : kMapClassic, convertValue({ kShowSpeed }, sText),
+                     [](float f) { return f; });
+    if (quick.PlayMode == kQuickBow && !lfos[SCur].Sync)
+        return place(kMapLfoRate, readNumber(sText, x) ? x : -1.0f, RateOfControl);
+    return -1.0f;
+}
+
 std::string SampleQuasarPreset::playModeValueText(int id, float fValue, bool bMaster)
 {
     if (fValue == -1.0f)
@@ -285,6 +308,8 @@ float SampleQuasarPreset::convertStringToValue(QuasarParamID id, std::string con
         float fSeconds;
         return readNumber(sText, fSeconds) ? convertTimeToParam(fSeconds) : -1.0f;
     }
+    if (float f; isPlayModeControl(id) && (f = convertPlayModeNumber(sText)) >= 0.0f)
+        return f;
     if (isPlayModeControl(id) && !sText.empty()) {                    // there is no way back but to look
         const std::string sNumber = sText.substr(0, sText.find(' ')); // without its unit
         float fBegins = -1.0f;

@@ -345,6 +345,7 @@ private:
     // Descriptions
     bool isHiddenHere(QuasarParamID id);
     std::string playModeValueText(int id, float fValue, bool bMaster);
+    float convertPlayModeNumber(std::string const& sText);
 
     // Setters
     void storeQuick(QuasarParamID id, int iValue);

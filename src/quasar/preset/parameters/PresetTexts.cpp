@@ -246,18 +246,7 @@ float QuasarPreset::convertStringToValue(QuasarParamID idAsked, std::string cons
     const bool bNumber = readNumber(sText, x);
     switch (pRecord->displayKind) {
     case kShowDepth: return bNumber ? convertDepth(x) : -1;
-    case kShowPerform: {
-        std::string sShown, sUnit;
-        displayPerformValue(id - kContrl1, 0.5f, sShown, sUnit);
-        if (sUnit == "%")
-            return bNumber ? x / 100 : -1;
-        for (int i = 0; i <= 1000; ++i) { // it shows what it drives; there is no way back but to look
-            displayPerformValue(id - kContrl1, float(i) / 1000, sShown, sUnit);
-            if (sShown == sText)
-                return float(i) / 1000;
-        }
-        return -1;
-    }
+    case kShowPerform: return convertPerformValue(id - kContrl1, sText);
     case kShowFilter: return convertFilterParamString(id, x, sText, -1);
     case kShowAdditiveEffect:
     case kShowSpectralEffect: return convertEffectPlace(PartialEffectPlace(*this, id), sText);
@@ -385,55 +374,88 @@ float QuasarPreset::convertDepth(float fNumber)
 }
 
 // A performance control shows the first thing it drives, if that has a length or a mode; else percents
-void QuasarPreset::displayPerformValue(int iControl, float v, std::string& sText, std::string& sUnit)
+namespace {
+struct TDriven
 {
-    sUnit.clear();
+    // What the control makes of it
+    float At(float v) const
+    {
+        const float fCurved = m_pMap ? m_pMap->getCurveValueAt(v) : v;
+        return std::clamp(m_pSignal->m_fValue + (m_bThere ? 2 * (m_fDepth - 0.5f) * fCurved : v), 0.0f, 1.0f);
+    }
+    int m_id; // kNoParam: nothing of that kind
+    ControlSignal const* m_pSignal = nullptr;
+    QuasarAudioLib2::Envelope* m_pMap = nullptr;
+    bool m_bThere = false; // the control modulates it
+    float m_fDepth = 0.5f;
+};
+}
+
+static TDriven FindDriven(QuasarPreset& preset, int iControl)
+{
     const bool bThere = iControl >= 0 && iControl < kPerformSources;
-    for (std::vector<int> const& entry : bThere ? performModulation(iControl) : RoutingList()) {
+    for (std::vector<int> const& entry : bThere ? preset.performModulation(iControl) : RoutingList()) {
         if (entry.size() < 4)
             continue;
-        const int idTarget = entry[0], iIndex = entry[1];
-        ControlSignal* pSignal = getControlSignal(QuasarParamID(idTarget), false, iIndex, entry[2], entry[3], false);
+        const int id = entry[0], iIndex = entry[1];
+        ControlSignal* const pSignal =
+            preset.getControlSignal(QuasarParamID(id), false, iIndex, entry[2], entry[3], false);
         if (!pSignal)
             continue;
-        float fMoved = v;
-        for (int i = 0; i < pSignal->m_uNumModulators; ++i)
+        const TQuasarEffectPlace place = QuasarEffectPlaceOf(id);
+        const bool bDelay = place.m_bParam && preset.SltType[place.m_iRack][place.m_iSlot] == kEffectDelay &&
+                            place.m_iPlace <= kFxDelRRate,
+                   bLfo = id == kLfoRate || (id >= kLfo1Rate && id <= kLfo16Rate);
+        if (!bDelay && !bLfo && id != kArpMode && id != kArpRate && !(id >= kSAArpMod && id <= kS4ArpMod) &&
+            !(id >= kSAArpRat && id <= kS4ArpRat) && !(id >= kAStrtch && id <= kDStrtch))
+            continue;
+        TDriven driven = { id == kLfoRate ? kLfo1Rate + std::clamp(iIndex, 0, kQuasarModulators - 1) : id, pSignal };
+        for (int i = 0; i < pSignal->m_uNumModulators && !driven.m_bThere; ++i)
             if (pSignal->getSlotSelector(i) == kModPerform && pSignal->getSlotId(i) == iControl) {
                 const int iMap = pSignal->getSlotOption(i);
-                const float fCurved =
-                    iMap > 0 && iMap <= kQuasarModMaps ? modMapCurves[iMap - 1].getCurveValueAt(v) : v;
-                fMoved = 2 * (pSignal->getSlotDepth(i) - 0.5f) * fCurved;
-                break;
+                driven.m_pMap = iMap > 0 && iMap <= kQuasarModMaps ? &preset.modMapCurves[iMap - 1] : nullptr;
+                driven.m_bThere = true;
+                driven.m_fDepth = pSignal->getSlotDepth(i);
             }
-        const float x = std::clamp(pSignal->m_fValue + fMoved, 0.0f, 1.0f);
-
-        if (idTarget == kArpMode || (idTarget >= kSAArpMod && idTarget <= kS4ArpMod)) {
-            int iCount;
-            char const* const* ppModes = getStringTable(kStringsArpModes, iCount);
-            sText = ppModes[int(7 * x + 0.5f)];
-            return;
-        }
-        if (idTarget == kLfoRate || (idTarget >= kLfo1Rate && idTarget <= kLfo16Rate)) {
-            const int iLfo = std::clamp(idTarget == kLfoRate ? iIndex : idTarget - kLfo1Rate, 0, kQuasarModulators - 1);
-            sText = displayRate(x, lfos[iLfo].Sync, 0);
-            sUnit = lfos[iLfo].Sync ? "" : "Hz";
-            return;
-        }
-        if (idTarget == kArpRate || (idTarget >= kSAArpRat && idTarget <= kS4ArpRat) ||
-            (idTarget >= kAStrtch && idTarget <= kDStrtch)) {
-            sText = getParamString(QuasarParamID(idTarget), x, true);
-            if (idTarget >= kAStrtch && idTarget <= kDStrtch)
-                sUnit = getParamLabel(idTarget);
-            return;
-        }
-        const TQuasarEffectPlace place = QuasarEffectPlaceOf(idTarget);
-        if (place.m_bParam && SltType[place.m_iRack][place.m_iSlot] == kEffectDelay && place.m_iPlace <= kFxDelRRate) {
-            sText = displayDelaySec(x, effectSettings[place.m_iRack][place.m_iSlot][kFxDelSync] > 0.5f);
-            return;
-        }
+        return driven;
     }
-    sText = display100(v);
-    sUnit = "%";
+    return { kNoParam };
+}
+
+void QuasarPreset::displayPerformValue(int iControl, float v, std::string& sText, std::string& sUnit)
+{
+    const TDriven driven = FindDriven(*this, iControl);
+    const int id = driven.m_id;
+    sUnit.clear();
+    if (id == kNoParam) {
+        sText = display100(v);
+        sUnit = "%";
+        return;
+    }
+    const float x = driven.At(v);
+    if (id == kArpMode || (id >= kSAArpMod && id <= kS4ArpMod)) {
+        int iCount;
+        sText = getStringTable(kStringsArpModes, iCount)[int(7 * x + 0.5f)];
+    } else if (id >= kLfo1Rate && id <= kLfo16Rate) {
+        const bool bSync = lfos[id - kLfo1Rate].Sync;
+        sText = displayRate(x, bSync, 0);
+        sUnit = bSync ? "" : "Hz";
+    } else if (const TQuasarEffectPlace place = QuasarEffectPlaceOf(id); place.m_bParam) {
+        sText = displayDelaySec(x, effectSettings[place.m_iRack][place.m_iSlot][kFxDelSync] > 0.5f);
+    } else {
+        sText = getParamString(QuasarParamID(id), x, true);
+        sUnit = id >= kAStrtch && id <= kDStrtch ? getParamLabel(id) : "";
+    }
+}
+
+float QuasarPreset::convertPerformValue(int iControl, std::string const& sText)
+{
+    const TDriven driven = FindDriven(*this, iControl);
+    float x;
+    if (driven.m_id == kNoParam)
+        return readNumber(sText, x) ? x / 100 : -1;
+    const float fWanted = convertStringToValue(QuasarParamID(driven.m_id), sText);
+    return fWanted < 0 ? -1 : findPlace([&](float v) { return driven.At(v); }, fWanted);
 }
 
 float QuasarPreset::getParamModulatedDisplayValue(int id, bool bWithoutVoices)

@@ -88,4 +88,22 @@ template <class F> float findParam(F curve, float fTarget, float fTolerance)
     }
     return fMid;
 }
+
+// Where on a host's fader any curve comes nearest to fTarget; of several places the middle of the first ones
+template <class F> float findPlace(F curve, float fTarget)
+{
+    constexpr int kSteps = 10000;
+    int iFirst = 0, iLast = 0;
+    float fNearest = 1e30f;
+    for (int i = 0; i <= kSteps; ++i) {
+        const float fApart = std::abs(curve(float(i) / kSteps) - fTarget);
+        if (fApart < fNearest) {
+            fNearest = fApart;
+            iFirst = iLast = i;
+        } else if (fApart == fNearest && iLast == i - 1) {
+            iLast = i;
+        }
+    }
+    return float((iFirst + iLast) / 2) / kSteps;
+}
 }
