@@ -10,6 +10,8 @@ class KAKeyswitchManagerInterface;
 class KAControllerManagerInterface;
 namespace QuasarAudioLib2 {
 class Envelope;
+
+constexpr float kTempoUntilTold = 120.0f; // not every host has one
 }
 
 // The engine as shell and preset see it. Blocks and clearNotes run on the audio thread. What changes effects or
@@ -31,7 +33,7 @@ public:
     virtual void reset(float fSampleRate, QuasarPresetInterface* pPreset) = 0;
     virtual void cleanup() = 0; // frees what notes no longer use; from idle work
     // One block of 64 frames: overwrites the output. iHostFrames: length of the host's block that this one is cut from;
-    // dSongPosition in beats; the side chain may be null.
+    // fBPM 0: the host tells none; dSongPosition in beats; the side chain may be null.
     virtual void process(QuasarPresetInterface& preset, int iHostFrames, int iEvents, QuasarMidiEvent* pEvents,
                          float fBPM, bool bRunning, double dSongPosition, bool bCanChangeMidiMonoMode, float* pSideLeft,
                          float* pSideRight, float* pLeft, float* pRight) = 0;

@@ -28,7 +28,7 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
     const CMusicalContext context(pInfo->m_lPosition, pInfo->m_lFrames, m_fSampleRate);
     if (context.bPlaying)
         m_dSongPosition = double(context.lBlockStart) / kSongUnitsPerQuarter;
-    const double dBeatsPerFrame = double(m_fBPM) / (60.0 * double(m_fSampleRate));
+    const double dBeatsPerFrame = double(PlayedTempo()) / (60.0 * double(m_fSampleRate));
     EngineStream::THostBlock host = {
         pInfo->m_lPosition, iFrames, m_dSongPosition, dBeatsPerFrame, context.bPlaying, {}, {}
     };
@@ -80,7 +80,7 @@ bool QuasarBaseShell::PlayBlock(EngineStream::TBlock& block)
 
 double QuasarBaseShell::BeatsPerBlock() const
 {
-    return double(kQuasarBlock) * double(m_fBPM) / (60.0 * double(m_pAudio->getSampleRate()));
+    return double(kQuasarBlock) * double(PlayedTempo()) / (60.0 * double(m_pAudio->getSampleRate()));
 }
 
 // With the preset's mutex held, so the audio thread is elsewhere

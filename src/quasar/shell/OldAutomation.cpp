@@ -3,6 +3,7 @@
 #include "quasar/ParamIDs.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/legacy/OldPresets.h"
+#include "quasar/preset/text/LegacyNames.h"
 #include "quasar/preset/text/QuasarPresetSummary.h"
 #include "quasar/preset/text/QuasarSettingsLoader.h"
 #include "quasar/shell/Quasar2Shell.h"
@@ -72,6 +73,21 @@ int Quasar2Shell::convertLegacyAutomationIndex(long lIndex) const
     return lIndex >= 0 && size_t(lIndex) < m_vOldAutomation.size() ? m_vOldAutomation[size_t(lIndex)] : -1;
 }
 
+// Of elements that others have taken the place of, by the first source's
+static constexpr struct
+{
+    int m_iFrom, m_iTo, m_iMade;
+    float m_fScale;
+} kOtherElements[] = {
+    { kAAdVol, kAVAVol, QuasarSharedLib2::kMadeAnalog, 0.7372f }, // the same level
+    { kAAdSym, kAVASym, QuasarSharedLib2::kMadeAnalog, 1.0f },
+    { kAAdNOsc, kAVANOsc, QuasarSharedLib2::kMadeAnalog, 8.0f },
+    { kAAdEP1 + 4 * kQuasarSources, kAVAUnis, QuasarSharedLib2::kMadeAnalog, 1.0f }, // from version 126 on
+    { kASpVol, kANsVol, QuasarSharedLib2::kMadeNoise, 1.0f },
+    { kASpHp, kANsHp, QuasarSharedLib2::kMadeNoise, 1.0f },
+    { kASpLp, kANsLp, QuasarSharedLib2::kMadeNoise, 1.0f },
+};
+
 bool Quasar2Shell::CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions)
 {
     char const* pText = static_cast<char const*>(pBlob);
@@ -95,11 +111,12 @@ bool Quasar2Shell::CheckCompatibility(void const* pBlob, long lSize, std::vector
     if (!pConversions)
         return true;
     m_iAutomation = kTodaysAutomation;
-    m_bUpWasDown = false;
+    m_iSongVersion = text.getVersion();
     if (text.getVersion() > kPresetVersion)
         return true;
-    m_bUpWasDown = text.getVersion() < 155;
-    if (m_bUpWasDown)
+    for (long i = kContrl1; performControlPlaces(m_iSongVersion) && i < kXyPad1x; ++i)
+        pConversions->push_back({ i, kFaderRange });
+    if (m_iSongVersion < 155)
         for (const long i : { kXyPad1y, kXyPad2y, kRemixY })
             pConversions->push_back({ i, kFaderRange });
     QuasarPresetSummary summary;
@@ -108,13 +125,20 @@ bool Quasar2Shell::CheckCompatibility(void const* pBlob, long lSize, std::vector
     if (m_iAutomation <= kOldNumbers) {
         const int iCount = buildLegacyAutomationMap(AutomationMapping(m_iAutomation), summary.perSourceVoices > 0,
                                                     summary.arpSource != 0);
-        for (long i = kDelLRate; i < iCount; ++i) // performance controls have kept their numbers
+        for (long i = kDelLRate; i < iCount; ++i) // those before have no other numbers
             pConversions->push_back({ i, kFaderRange });
     } else if (m_iAutomation == kOldLoopEnds) {
         m_vOldAutomation.clear();
         for (long i = kAStrtch; i <= kDStrtch; ++i)
             pConversions->push_back({ i, kFaderRange });
     }
+    if (m_iAutomation > kOldNumbers && m_iSongVersion < 162)
+        for (const auto& moved : kOtherElements)
+            for (int s = 0; s < kQuasarSources; ++s)
+                pConversions->push_back({ moved.m_iFrom + s, kFaderRange });
+    if (m_iAutomation > kOldNumbers && m_iSongVersion < 164)
+        for (const long i : { kMorGranX, kMorGranY })
+            pConversions->push_back({ i, kFaderRange });
     return true;
 }
 
@@ -143,6 +167,23 @@ bool Quasar2Shell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn
             continue;
         if (m_iAutomation <= kOldNumbers)
             event.index = convertLegacyAutomationIndex(event.index);
+        if (int const* const pPlaces = QuasarSharedLib2::performControlPlaces(m_iSongVersion);
+            pPlaces && event.index >= kContrl1 && event.index < kXyPad1x)
+            event.index = kContrl1 + pPlaces[event.index - kContrl1];
+        for (const auto& moved : kOtherElements)
+            if (const long s = event.index - moved.m_iFrom; s >= 0 && s < kQuasarSources && m_pPreset &&
+                                                            m_pPreset->m_uOtherElements & (moved.m_iMade << s) &&
+                                                            (moved.m_iTo != kAVAUnis || m_iSongVersion >= 126)) {
+                event.index = moved.m_iTo + s;
+                event.position = std::min(std::lround(float(event.position) * moved.m_fScale), kFaderRange);
+                break;
+            }
+        if (const long s = event.index - kAGrVol; // samplers had the volume of grains
+            m_iSongVersion < 116 && s >= 0 && s < kQuasarSources && m_pPreset && m_pPreset->isSamplerOn(int(s)))
+            event.index = kASampVl + int(s);
+        if ((event.index == kMorGranX || event.index == kMorGranY) && m_iSongVersion < 164 && m_pPreset &&
+            QuasarSharedLib2::morphsGrains(*m_pPreset))
+            event.index += kMorSpecX - kMorGranX; // they morph with spectra now
         if (const long s = event.index - kAStrtch;
             m_iAutomation <= kOldLoopEnds && s >= 0 && s < kQuasarSources && m_pPreset) {
             // The speed was the end of some loops
@@ -150,7 +191,7 @@ bool Quasar2Shell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn
             if (iLoop == kLoopStartEnd || iLoop == kLoopStartLength)
                 event.index = kAEnd + int(s);
         }
-        if (m_bUpWasDown && m_pPreset && IsTurned(*m_pPreset, event.index))
+        if (m_iSongVersion < 155 && m_pPreset && IsTurned(*m_pPreset, event.index))
             event.position = kFaderRange - event.position;
         vOut.push_back(event);
     }

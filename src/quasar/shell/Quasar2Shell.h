@@ -68,6 +68,6 @@ private:
     // Since the last setting that was checked: of which generation its automation is, and what that calls parameters by
     enum { kOldNumbers = 1, kOldLoopEnds, kTodaysAutomation };
     int m_iAutomation = kTodaysAutomation;
-    bool m_bUpWasDown = false; // on pads
+    int m_iSongVersion = 1 << 30; // none yet
     std::vector<int> m_vOldAutomation;
 };

@@ -213,6 +213,7 @@ private:
     bool RenderBlock(EngineStream::TBlock& block) override;
     bool PlayBlock(EngineStream::TBlock& block);
     void MakeTail();
+    float PlayedTempo() const { return m_fBPM > 0.0f ? m_fBPM.Get() : QuasarAudioLib2::kTempoUntilTold; }
     double BeatsPerBlock() const;
     void AddTriggeredNote(EngineStream::TBlock& block);
     void FadeOut(TProcessInfo* pInfo);

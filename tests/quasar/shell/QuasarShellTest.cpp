@@ -7,6 +7,7 @@
 #include "quasar/ParamIDs.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
+#include "quasar/preset/legacy/OldPresets.h"
 #include "quasar/preset/text/QuasarLoadManager.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/shell/EntryPoints.h"
@@ -457,8 +458,8 @@ TEST_CASE("Quasar: automation of old projects finds today's parameters")
     } aCases[] = {
         { "first release",
           "<quasarpreset>\nVersion = 120\n",
-          3128,
-          { { 5, 5 },
+          3136,
+          { { 5, 1 },
             { 39, kAStrtch },
             { 40, kBEnd },
             { 360, kLfo1Rate },
@@ -468,9 +469,9 @@ TEST_CASE("Quasar: automation of old projects finds today's parameters")
             { -1, -1 } } },
         { "with voices for each source",
           "<quasarpreset>\nVersion = 120\n<master>\nPerSrcVc = 1\n",
-          3131,
+          3139,
           { { 331, kS1Porta }, { 362, kVolume } } },
-        { "second release", "<quasarpreset>\nVersion = 150\n<extensions>\nX = 0\n", 3166, { { 3187, kMIDICtrlA } } },
+        { "second release", "<quasarpreset>\nVersion = 150\n<extensions>\nX = 0\n", 3174, { { 3187, kMIDICtrlA } } },
         { "third release",
           "<quasarpreset>\nVersion = 166\n<extensions>\nPresetMilestone = 2\n",
           4,
@@ -516,6 +517,81 @@ TEST_CASE("Quasar: old automation of pads and of morphing goes up where the pres
         REQUIRE(vOut[4].index == kMorAllY);
         for (size_t i = 0; i < vOut.size(); ++i)
             CHECK(vOut[i].position == (i >= 2 && bTurned ? 7500 : 2500));
+    }
+}
+
+TEST_CASE("Quasar: where loading gives a sound to another element or control, its automation goes along")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    quasar.m_Preset.m_uOtherElements = QuasarSharedLib2::kMadeAnalog | QuasarSharedLib2::kMadeNoise << 1;
+    quasar.m_Preset.MorAll = 5;
+    for (int s = 0; s < 2; ++s)
+        quasar.m_Preset.sources[s].On = quasar.m_Preset.sources[s].GrOn = true;
+    std::vector<TConvertAutoParam> vParams;
+    REQUIRE(quasar.m_Shell.CheckCompatibility("<quasarpreset>\nVersion = 159\n<extensions>\nPresetMilestone = 3\n", -1,
+                                              &vParams));
+    const std::pair<long, long> aMoves[] = { { kAAdVol, kAVAVol },         { kAAdVol + 1, kAAdVol + 1 },
+                                             { kASpVol + 1, kANsVol + 1 }, { kASpVol, kASpVol },
+                                             { kMorGranX, kMorSpecX },     { kF1Cut, kF1Cut } };
+    std::vector<TConvertAutoEvent> vIn, vOut;
+    for (const auto& [lOld, lNew] : aMoves) {
+        const auto isIt = [lOld = lOld](TConvertAutoParam const& param) { return param.index == lOld; };
+        CHECK((lOld == kF1Cut || std::any_of(vParams.begin(), vParams.end(), isIt)));
+        vIn.push_back({ lOld, 5000 });
+    }
+    quasar.m_Shell.ConvertLegacyAutomation(vIn, vOut, nullptr, 0);
+    for (size_t i = 0; i < std::size(aMoves); ++i)
+        CHECK(vOut[i].index == aMoves[i].second);
+}
+
+TEST_CASE("Quasar: beats have a length in hosts that tell no tempo, too")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    quasar.m_Preset.ahdsrs[0].Sync = true;
+    quasar.Note(0, 60, 100);
+    quasar.Run(512);
+    for (int i = 0; i < 200; ++i)
+        quasar.Run(512);
+    CHECK(std::abs(quasar.m_vOut[0][0]) > 1e-3f);
+    quasar.Note(quasar.m_lPosition, 60, 0);
+    for (int i = 0; i < 200; ++i)
+        quasar.Run(512);
+    CHECK(std::abs(quasar.m_vOut[0][0]) < 1e-6f);
+}
+
+TEST_CASE("Quasar: modulators that are off for the moment stay in the song")
+{
+    const CTestHome home("x");
+    CQuasar quasar, opened;
+    quasar.m_Preset.setModulatorType(kAPan, -1, -1, -1, kModLfo, 2, -1);
+    auto& pan = *quasar.m_Preset.getCSParamValue(kAPan, false);
+    int n = 0;
+    while (pan.getSlotSelector(n) != kModLfo)
+        ++n;
+    pan.setSlotDepth(n, 0.85f);
+    pan.setSlotActive(n, false);
+    const std::vector<char> v = SettingOf(quasar.m_Shell);
+    REQUIRE(opened.m_Shell.SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
+    const auto& same = *opened.m_Preset.getCSParamValue(kAPan, false);
+    CHECK_FALSE(same.isSlotActive(n));
+    CHECK(same.getSlotSelector(n) == kModLfo);
+    CHECK(same.getSlotId(n) == 2);
+    CHECK(same.getSlotDepth(n) == doctest::Approx(0.85f));
+    CHECK(SettingOf(opened.m_Shell) == v);
+}
+
+TEST_CASE("Quasar: a control takes the number that is typed for what it drives")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    quasar.m_Preset.setModulatorType(kAStrtch, -1, -1, -1, kModPerform, 3, -1);
+    for (const auto& [pTyped, pShown] : { std::pair("100 %", "100"), { "133.3", "133" }, { "250%", "250" } }) {
+        CAPTURE(pTyped);
+        long lPosition = -1;
+        REQUIRE(quasar.m_Shell.CtrlMapStringToFaderPos(kContrl1 + 3, pTyped, lPosition));
+        CHECK(quasar.Text(kContrl1 + 3, lPosition) == pShown);
     }
 }
 

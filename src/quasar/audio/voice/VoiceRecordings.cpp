@@ -32,7 +32,7 @@ SourceMotion QuasarVoice::readMotion(const Context& c, const SourceGroup& group)
     std::copy_n(weights.m_a, kQuasarSources, motion.m_aWeights);
     motion.m_dSpeed = Speed(renderMean(c, group.m_Members, weights, kSourceSpeed).m_fEnd);
     const VoiceSound::Source& master = c.m_Sound.m_aSources[iMaster];
-    if (master.m_fTempo != 0.0f && c.m_Block.m_fTempo > 0.0f) // not every host has a tempo
+    if (master.m_fTempo != 0.0f && c.m_Block.m_bTempoTold) // without one, recordings keep their own speed
         motion.m_dSpeed *= double(c.m_Block.m_fTempo) / double(master.m_fTempo);
     motion.m_dPositionStart = double(position.m_fStart);
     motion.m_dPositionEnd = double(position.m_fEnd);

@@ -1,8 +1,10 @@
 // Before version 90, an arpeggiator's pattern moved anything as a modulator. One of them was heard because it moved the
 // volume of all notes; or several did, and a control chose by modulation maps which one. Now the patterns have lanes
 // for volume, tune, pan and two for the rest, and the arpeggiator plays the pattern that its own control chooses.
+#include "quasar/audio/signals/RateSync.h"
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
+#include <cmath>
 
 namespace QuasarSharedLib2 {
 
@@ -99,23 +101,50 @@ struct Lane
 };
 }
 
-static ArpStep const& StepOf(ArpSettings const& arp, int iPattern, int iStep)
+// How many steps of one pattern last as long as a step of another: each had its own rate. Faster ones have a value for
+// each step
+static double RatioOfSteps(ArpSettings const& arp, int iPattern, int iOther)
 {
-    return arp.steps[iPattern][arp.NStep[iPattern] ? iStep % arp.NStep[iPattern] : iStep];
+    const auto beats = [&arp](int p) {
+        return getRateSyncTableEntryForValue(kRateSyncAll, arp.Rat[p].m_fValue, !arp.Sync, arp.Sync);
+    };
+    return std::max(double(beats(iOther)) / double(beats(iPattern)), 1.0);
+}
+
+// The step that another pattern has reached when this one's step begins
+static ArpStep const& StepOf(ArpSettings const& arp, int iOther, int iPattern, int iStep)
+{
+    const int i = int(iStep / RatioOfSteps(arp, iPattern, iOther) + 0.001), iCount = arp.NStep[iOther];
+    return arp.steps[iOther][iCount ? i % iCount : std::min(i, kQuasarSteps - 1)];
+}
+
+// Until both begin together again, or as often as there is room
+static void RepeatFor(ArpSettings& arp, int iOther, int iPattern)
+{
+    const int iCount = arp.NStep[iPattern];
+    const double dOther = arp.NStep[iOther] * RatioOfSteps(arp, iPattern, iOther);
+    int iAll = iCount;
+    while (iCount && dOther > 0.0 && iAll + iCount <= kQuasarSteps && std::abs(std::remainder(iAll, dOther)) > 0.01)
+        iAll += iCount;
+    for (int k = iCount; k < iAll; ++k)
+        arp.steps[iPattern][k] = arp.steps[iPattern][k - iCount];
+    arp.NStep[iPattern] = iAll;
 }
 
 // A tied step keeps its tune when bHold is set
 static void FillLane(ArpSettings& arp, std::vector<int> const& vPatterns, Lane const& lane, float fStart,
                      float ArpStep::*pMember, bool bHold)
 {
-    for (const int p : vPatterns)
+    for (const int p : vPatterns) {
+        const int iFrom = lane.m_iMaster >= 0 ? lane.m_iMaster : p;
+        RepeatFor(arp, iFrom, p);
         for (int k = 0; k < arp.NStep[p]; ++k) {
             ArpStep* const pStep = &arp.steps[p][k];
-            const int iFrom = lane.m_iMaster >= 0 ? lane.m_iMaster : p;
-            const float fMove = lane.IsMoved() ? 2.0f * (lane.m_fDepth - 0.5f) * StepOf(arp, iFrom, k).Amp : 0.0f;
+            const float fMove = lane.IsMoved() ? 2.0f * (lane.m_fDepth - 0.5f) * StepOf(arp, iFrom, p, k).Amp : 0.0f;
             pStep->*pMember =
                 bHold && k > 0 && pStep[-1].Tie ? pStep[-1].*pMember : std::clamp(fStart + fMove, 0.0f, 1.0f);
         }
+    }
 }
 
 // Up to two patterns that move something else get a lane each, which moves it from now on
@@ -129,9 +158,11 @@ static void MoveOthersToLanes(QuasarPreset& preset, int iArp, ArpSettings& arp, 
         preset.findRoutings(kModArpSequencer, i, vPlaces); // not of the arpeggiator itself
         if (vPlaces.empty())
             continue;
-        for (const int p : vPatterns)
+        for (const int p : vPatterns) {
+            RepeatFor(arp, i, p);
             for (int k = 0; k < arp.NStep[p]; ++k)
-                arp.steps[p][k].*kLanes[uLane] = StepOf(arp, i, k).Amp;
+                arp.steps[p][k].*kLanes[uLane] = StepOf(arp, i, p, k).Amp;
+        }
         for (SlotPlace const& place : vPlaces) {
             place.m_pSignal->setSlotSelector(place.m_iSlot, kModNoteProperty);
             place.m_pSignal->setSlotId(place.m_iSlot, kFirstLane + 2 * std::max(iArp - 1, 0) + int(uLane));
@@ -169,14 +200,12 @@ void QuasarPreset::setupLegacyArps(int iArp)
     FillLane(arp, vPatterns, tune, getCSValueInInitialState(&ArpTCrs), &ArpStep::Tune, true);
     FillLane(arp, vPatterns, pan, getCSValueInInitialState(&ArpPan), &ArpStep::Pan, false);
     MoveOthersToLanes(*this, iArp, arp, vPatterns);
-    if (volume.m_iMaster >= 0 && !(tune.m_vSwitches.empty() && pan.m_vSwitches.empty())) {
-        const auto aFrom =
-            std::vector<ArpStep>(std::begin(arp.steps[volume.m_iMaster]), std::end(arp.steps[volume.m_iMaster]));
-        const int iCount = arp.NStep[volume.m_iMaster];
-        for (const int p : vPatterns)
+    if (volume.m_iMaster >= 0 && !(tune.m_vSwitches.empty() && pan.m_vSwitches.empty()))
+        for (const int p : vPatterns) {
+            RepeatFor(arp, volume.m_iMaster, p);
             for (int k = 0; k < arp.NStep[p]; ++k)
-                arp.steps[p][k].Amp = aFrom[size_t(iCount ? k % iCount : k)].Amp;
-    }
+                arp.steps[p][k].Amp = StepOf(arp, volume.m_iMaster, p, k).Amp;
+        }
     if (vPatterns.size() == 1)
         arp.Cur.m_fValue = float(vPatterns[0]) / 15.0f;
     switchOffLegacyArpMode();

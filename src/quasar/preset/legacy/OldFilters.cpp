@@ -84,10 +84,8 @@ void QuasarPreset::updateLegacyMoogGain()
 
 static void ConvertMix(ControlSignalCSD& signal)
 {
-    signal.m_fValue = 1.0f - signal.m_fValue / 2.0f;
-    for (int n = 0; n < signal.m_uMaxModulators; ++n)
-        if (signal.getSlotSelector(n) != kModNone)
-            signal.setSlotDepth(n, 0.5f - (signal.getSlotDepth(n) - 0.5f) / 2.0f);
+    signal.scale(0.5f, false);
+    signal.invert(); // with what moves its modulators
 }
 
 void QuasarPreset::convertRingModMixParameters()

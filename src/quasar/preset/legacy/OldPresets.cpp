@@ -111,18 +111,23 @@ static void TurnMorphing(QuasarPreset& preset)
             preset.invertPerformKnob(iPad);
 }
 
+bool morphsGrains(QuasarPreset& preset)
+{
+    bool bAny = false;
+    for (int s = 0; s < kQuasarSources; ++s)
+        bAny |= preset.sources[s].GrOn && preset.isSourceBeingMorphed(s, true);
+    return bAny && (preset.MorAll == 4 || preset.MorAll == 5);
+}
+
 static void UpdateMorphing(PresetLoad& load)
 {
     QuasarPreset& preset = load.loader.getPreset();
     if (load.version < 101 && preset.MorAll >= 4)
         preset.MorAll = 5;
-    if (load.version < 164 && (preset.MorAll == 4 || preset.MorAll == 5))
-        for (int s = 0; s < kQuasarSources; ++s)
-            if (preset.sources[s].GrOn && preset.isSourceBeingMorphed(s, true)) {
-                copySignal(preset.MorSpecX, load.granularX);
-                copySignal(preset.MorSpecY, load.granularY);
-                break;
-            }
+    if (load.version < 164 && morphsGrains(preset)) {
+        copySignal(preset.MorSpecX, load.granularX);
+        copySignal(preset.MorSpecY, load.granularY);
+    }
     if (load.version < 155)
         TurnMorphing(preset);
 }

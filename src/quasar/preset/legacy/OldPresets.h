@@ -12,8 +12,11 @@ namespace QuasarSharedLib2 {
 void updateFirstVersions(PresetLoad& load); // to version 25; not for projects, which bring their own state
 void updateOldFilters(QuasarPreset& preset, int iVersion);
 bool movesMorphingUp(QuasarPreset& preset, int iControl); // or down: a performance control, from 0 on
+bool morphsGrains(QuasarPreset& preset);                  // where each element has a place of its own
 
-// Sources
+// Sources. Some elements play what others did, and take over their automation: m_uOtherElements has these, shifted by
+// the source
+enum { kMadeAnalog = 1, kMadeNoise = 1 << kQuasarSources };
 void useAnalogElements(QuasarPreset& preset, int iVersion);
 void updateFirstSources(PresetLoad& load);
 void updateOldSources(PresetLoad& load);

@@ -102,6 +102,7 @@ static bool IsAnalog(SourceSettings const& source)
 
 void useAnalogElements(QuasarPreset& preset, int iVersion)
 {
+    preset.m_uOtherElements = 0;
     if (iVersion > 161 || (preset.MorAll != 0 && preset.MorAll != 2))
         return;
     for (int s = 0; s < kQuasarSources; ++s) {
@@ -117,6 +118,7 @@ void useAnalogElements(QuasarPreset& preset, int iVersion)
         copySignal(source.VASym, source.AdSym);
         source.VAOn = true;
         source.AdOn = false;
+        preset.m_uOtherElements |= uint8_t(kMadeAnalog << s);
     }
 }
 
@@ -260,8 +262,8 @@ void updateOldSources(PresetLoad& load)
 // Noise was a kind of spectra
 void updateSpectralModes(QuasarPreset& preset)
 {
-    for (SourceSettings& source : preset.sources)
-        if (source.SpMode != 0)
+    for (int s = 0; s < kQuasarSources; ++s)
+        if (SourceSettings& source = preset.sources[s]; source.SpMode != 0)
             --source.SpMode;
         else if (source.SpOn) {
             source.SpOn = false;
@@ -269,6 +271,7 @@ void updateSpectralModes(QuasarPreset& preset)
             copySignal(source.NsVol, source.SpVol);
             copySignal(source.NsHp, source.SpHp);
             copySignal(source.NsLp, source.SpLp);
+            preset.m_uOtherElements |= uint8_t(kMadeNoise << s);
         }
 }
 }

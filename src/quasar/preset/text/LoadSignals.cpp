@@ -113,7 +113,13 @@ void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel
             m_pText->getNextLine();
             return i;
         };
+        int iOff = kModNone; // the modulator of a slot that is off stands behind its type, which is 0
+        if (std::string_view s = sValue; takeNumber(s, iOff) && (iOff != kModNone || !takeNumber(s, iOff)))
+            iOff = kModNone;
         int iType = readInt("Type"), iID = readInt("Id");
+        const bool bOff = iType == kModNone && iOff != kModNone;
+        if (bOff)
+            iType = iOff;
         const int iModMap = std::clamp(readInt("ModMap"), 0, kQuasarModMaps);
         TSignalLine depth{ 0.5f }; // none
         if (!m_pText->expectParam(sKey, sValue) || sKey != "Depth" || !depth.Parse(sValue))
@@ -142,10 +148,10 @@ void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel
         const bool bKeep = (iType != kModNone || bKeepEmpty) && iSlot < signal.m_uMaxModulators;
         ControlSignal* pDepth = &surplus;
         if (bKeep) {
-            signal.setSlotActive(iSlot, iLevel > 0 || iType != kModNone);
+            signal.setSlotActive(iSlot, !bOff && (iLevel > 0 || iType != kModNone));
             signal.setSlotSelector(iSlot, iType);
             signal.setSlotId(iSlot, iID);
-            if (iType == kModEnvFollower && iID >= 0 && iID < kQuasarModulators)
+            if (!bOff && iType == kModEnvFollower && iID >= 0 && iID < kQuasarModulators)
                 ++m_pPreset->m_aEnvFollowerUses[iID];
             signal.setSlotOption(iSlot, iModMap);
             signal.setSlotDepth(iSlot, depth.m_fValue);

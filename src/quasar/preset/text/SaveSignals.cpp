@@ -15,10 +15,13 @@ void QuasarSaveManager::saveControlSignal(std::string_view sKey, ControlSignal& 
 {
     const auto number = [this](float f) { appendNumber(m_sText, f, 4); };
     const bool bAllSlots = hasFlag(kSaveFlagSampleInstrument);
-    const int iUsed = signal.m_uNumModulators;
+    // Whole presets also keep what is off for the moment; parts of them don't bring its modulators along
+    const bool bOffToo = !bAllSlots && m_eMode >= kSaveModePresetFile;
+    const int iUsed = bOffToo ? signal.m_uMaxModulators : signal.m_uNumModulators;
+    const auto isKept = [&](int n) { return signal.isSlotActive(n) || (bOffToo && signal.getSlotSelector(n)); };
     int iActive = 0;
     for (int n = 0; bModulation && n < iUsed; ++n)
-        iActive += signal.isSlotActive(n);
+        iActive += isKept(n);
 
     m_sText.append(size_t(2 * iLevel), ' ');
     beginLine(sKey);
@@ -36,16 +39,17 @@ void QuasarSaveManager::saveControlSignal(std::string_view sKey, ControlSignal& 
     const std::string sIndent(size_t(2 * iLevel + 2), ' ');
     for (int n = 0; iActive && n < iUsed; ++n) {
         const bool bOn = signal.isSlotActive(n);
-        if (!bOn && !bAllSlots)
+        if (!isKept(n) && !bAllSlots)
             continue;
-        const int iType = bOn ? signal.getSlotSelector(n) : kModNone;
-        int iID = bOn || signal.getSlotSelector(n) == kModNone ? signal.getSlotId(n) : 0;
+        const int iType = bOn || bOffToo ? signal.getSlotSelector(n) : kModNone;
+        int iID = bOn || bOffToo || signal.getSlotSelector(n) == kModNone ? signal.getSlotId(n) : 0;
         if (iType == kModEnvFollower && !hasFlag(kSaveFlagNewEnvFollowers))
             iID = m_pPreset->getEnvFollowerSource(std::min(iID, kQuasarModulators - 1));
         else
             iID = plainSource(iType, iID);
-        for (const auto& [pKey, iValue] :
-             { std::pair{ "Type", iType }, { "Id", iID }, { "ModMap", signal.getSlotOption(n) } }) {
+        m_sText += sIndent;
+        saveStringValue("Type", (bOn || !iType ? "" : "0 ") + std::to_string(iType)); // readers drop those of type 0
+        for (const auto& [pKey, iValue] : { std::pair{ "Id", iID }, { "ModMap", signal.getSlotOption(n) } }) {
             m_sText += sIndent;
             saveIntValue(pKey, iValue);
         }

@@ -426,6 +426,21 @@ TEST_CASE("Old presets: patterns that moved things as modulators are lanes of th
         CHECK(cutoff.getSlotId(0) == 18);
         CHECK(cutoff.getSlotDepth(0) == 0.75f);
     }
+    SUBCASE("the other one is longer, and has steps of its own length")
+    {
+        const std::string sRhythm = oldPattern("0.1 0.2 0.3 0.4", "0 0 0 0", "0.5");
+        const OldLines lines = { { kInArp, kArpMode, "0.2" },
+                                 { kInArp, kArpAmp, "1 0 1" + slot(0, "1") },
+                                 { kInArp, kArpTCrs, "0.5 0 1" + slot(1, "0.75") } };
+        std::string sMelody = oldPattern("0 0 0 0 1 1 1 1", "0 0 0 0 0 0 0 0", "0.5");
+        sMelody.replace(sMelody.find("Step = 4"), 8, "Step = 8");
+        REQUIRE(loadOld(rig, preset(lines, 0, sRhythm + "\n" + sMelody)) == kLoadOK);
+        CHECK(arp.NStep[0] == 8);
+        for (int k = 0; k < 8; ++k) {
+            CHECK(arp.steps[0][k].Amp == 0.1f * float(k % 4 + 1));
+            CHECK(arp.steps[0][k].Tune == (k < 4 ? 0.5f : 1.0f));
+        }
+    }
     SUBCASE("a control chooses one of them")
     {
         const auto map = [](char const* pPlaces, char const* pValues) {
