@@ -19,30 +19,35 @@ void Mseg::advance(float fSampleRate, float fTempo, const Envelope& curve, bool 
     }
     const double dSpan = (bSynced ? fTempo / 120 : 1.0) * kQuasarBlockPoints * 16 / fSampleRate;
     double dStart = m_dPosition, dEnd = dStart + dSpan * m_dDirection;
+    double dTurn = 0.0;
+    bool bTurns = false; // there, within these points
 
     if (iLoopMode == kLoopForwardBack || iLoopMode == kLoopContinuous || (iLoopMode == kLoopSustain && m_bHeld)) {
         const double dLoopStart = PlaceOf(curve, iLoopStart), dLoopEnd = PlaceOf(curve, iLoopEnd);
-        const double dLength = dLoopEnd - dLoopStart;
-        if (m_dDirection > 0 && dEnd > dLoopEnd) {
-            if (iLoopMode == kLoopForwardBack) {
-                m_dDirection = -1;
-                dEnd = dStart - dSpan;
-            } else if (dLength <= 0) {
+        const double dLength = dLoopEnd - dLoopStart, dLimit = m_dDirection > 0 ? dLoopEnd : dLoopStart;
+        const bool bReaches = (dEnd - dLimit) * m_dDirection > 0;
+        if (bReaches && iLoopMode != kLoopForwardBack && m_dDirection > 0) {
+            if (dLength <= 0) {
                 dEnd = dLoopStart; // waits at a single point
                 dStart = std::min(dStart, dLoopStart);
             } else {
                 dStart = dLoopStart + std::fmod(dStart - dLoopStart, dLength);
                 dEnd = dStart + dSpan;
             }
-        } else if (m_dDirection < 0 && dEnd < dLoopStart) {
-            m_dDirection = 1;
-            dEnd = dStart + dSpan;
+        } else if (bReaches && dLength > dSpan && (dLimit - dStart) * m_dDirection >= 0) {
+            dTurn = dLimit;
+            bTurns = true;
+        } else if (bReaches) { // the limit has moved, or is too near to the other one
+            m_dDirection = -m_dDirection;
+            dEnd = dStart + dSpan * m_dDirection;
         }
     }
 
     const double dStep = (dEnd - dStart) / kQuasarBlockPoints;
+    const auto isBehindTurn = [&](double d) { return bTurns && (d - dTurn) * m_dDirection > 0; };
     for (int k = 0; k < kQuasarBlockPoints; ++k) {
-        float fLevel = curve.getCurveValueAt(float(dStart + k * dStep), m_iHint);
+        const double d = dStart + k * dStep;
+        float fLevel = curve.getCurveValueAt(float(isBehindTurn(d) ? 2 * dTurn - d : d), m_iHint);
         if (m_iGainSteps > 0) {
             fLevel *= float(m_dGain);
             if (k < kQuasarBlockPoints - 1) { // the last point is the next block's first
@@ -53,6 +58,10 @@ void Mseg::advance(float fSampleRate, float fTempo, const Envelope& curve, bool 
         pPoints[k] = std::clamp(fLevel, 0.0f, 1.0f); // the gain may be any, where the curve begins near 0
     }
     m_dPosition = dEnd - dStep;
+    if (isBehindTurn(m_dPosition)) { // as far back as it would have gone on: it stays in time
+        m_dPosition = 2 * dTurn - m_dPosition;
+        m_dDirection = -m_dDirection;
+    }
 }
 
 void Mseg::release(float fSampleRate, const Envelope& curve, int iLoopMode, int iReleasePoint)

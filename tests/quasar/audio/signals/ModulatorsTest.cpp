@@ -145,6 +145,17 @@ TEST_CASE("Quasar MSEG: loops, and leaves its sustain without a jump")
     for (int n = 100; n < 440; ++n)
         CHECK(vTurning[n] > 0.45f);
 
+    // From 0.1 to 0.2 s and back, as often as one likes
+    mseg.trigger();
+    const auto vLong = Points(15000, play(kLoopForwardBack, 1, 2));
+    for (const int n : { 100, 200, 59900, 59800, 59750 })
+        CHECK(vLong[size_t(n)] == Approx(n % 200 == 0 ? 0.5 : n % 100 == 0 ? 1.0 : 0.75).epsilon(0.01));
+
+    // The end of the loop comes to where it has already been: back from there
+    mseg.trigger();
+    Points(45, play(kLoopForwardBack, 1, 2)); // at 0.18 s
+    CHECK(Points(20, play(kLoopForwardBack, 0, 1)).back() == Approx(1.0).epsilon(0.05));
+
     // One point as loop: waits there, then goes on
     mseg.trigger();
     CHECK(Points(100, play(kLoopSustain, 2, 2)).back() == Approx(0.5));
