@@ -5,23 +5,24 @@
 #include "quasar/audio/effects/Silence.h"
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace QuasarAudioLib2 {
 
 void Flanger::reset(float fSampleRate)
 {
     const size_t uLength = std::bit_ceil(size_t(0.035f * fSampleRate) + 2);
-    for (CAlignedBuffer<float>* pLine : { &m_Lines.m_Left, &m_Lines.m_Right, &m_OldLines.m_Left, &m_OldLines.m_Right })
+    for (CAlignedBuffer<float>* pLine : { &m_Left, &m_Right })
         if (pLine->size() != uLength)
             pLine->Allocate(uLength);
         else
             pLine->Clear();
     m_fSampleRate = fSampleRate;
     m_uMask = unsigned(uLength) - 1;
-    m_Lines.m_fDelay = -1.0f;
+    m_Taps.m_fDelay = -1.0f;
     m_fPhase = 0.0f;
     m_iFadeFrames = int(0.1f * fSampleRate + 0.5f);
-    m_iFadeLeft = m_iSilentFrames = 0;
+    m_iFadeLeft = m_iSilentFrames = m_iWaits = 0;
 }
 
 void Flanger::process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float, double)
@@ -39,18 +40,15 @@ void Flanger::process(float* pLeft, float* pRight, int iFrames, const SProcessPa
 
 void Flanger::process(const TSettings& s, int iFrames, float* pLeft, float* pRight)
 {
-    const float fDelay = std::max(s.m_fDelay * m_fSampleRate, 2.0f), fDepth = s.m_fDepth * m_fSampleRate;
-    if (m_Lines.m_fDelay < 0.0f) {
-        m_Lines.m_fDelay = fDelay;
-        m_Lines.m_fDepth = fDepth;
-    } else if (m_iFadeLeft <= 0 && (fDelay != m_Lines.m_fDelay || fDepth != m_Lines.m_fDepth)) {
-        std::copy(m_Lines.m_Left.begin(), m_Lines.m_Left.end(), m_OldLines.m_Left.begin());
-        std::copy(m_Lines.m_Right.begin(), m_Lines.m_Right.end(), m_OldLines.m_Right.begin());
-        m_OldLines.m_fDelay = m_Lines.m_fDelay;
-        m_OldLines.m_fDepth = m_Lines.m_fDepth;
-        m_Lines.m_fDelay = fDelay;
-        m_Lines.m_fDepth = fDepth;
+    const TTaps taps = { std::max(s.m_fDelay * m_fSampleRate, 2.0f), s.m_fDepth * m_fSampleRate };
+    // A knob takes 15 ms to get somewhere. The taps wait for that, or they would fade to what lies on the way first
+    m_iWaits = taps == m_Taps ? 0 : m_iWaits + iFrames;
+    if (m_Taps.m_fDelay < 0.0f) {
+        m_Taps = taps;
+    } else if (m_iFadeLeft <= 0 && float(m_iWaits) > 0.016f * m_fSampleRate) {
+        m_OldTaps = std::exchange(m_Taps, taps);
         m_iFadeLeft = m_iFadeFrames;
+        m_iWaits = 0;
     }
 
     const bool bRests = m_iSilentFrames > int(m_uMask) && IsSilent(pLeft, pRight, iFrames);
@@ -85,32 +83,32 @@ template <bool bFades> float Flanger::Run(const TSettings& s, int iFrames, float
                     fMix = s.m_Mix.m_fStart + fMixStep * float(i + 1);
         const float fSweep = 0.5f + 0.5f * sine.getValueWrap(m_fPhase + fPhaseStep * float(i + 1));
 
-        const auto run = [&](TLines& lines, float& fWetLeft, float& fWetRight) {
+        const auto read = [&](const TTaps& taps, float& fWetLeft, float& fWetRight) {
             const auto tap = [&](const float* pLine, float fShare) {
-                const float fDelay = lines.m_fDelay + lines.m_fDepth * fShare;
+                const float fDelay = taps.m_fDelay + taps.m_fDepth * fShare;
                 const int iWhole = int(fDelay);
                 const float fNear = pLine[(uWrite - unsigned(iWhole) + 1) & uMask];
                 return fNear + (fDelay - float(iWhole)) * (pLine[(uWrite - unsigned(iWhole)) & uMask] - fNear);
             };
-            const float fTapLeft = tap(lines.m_Left.data(), fSweep),
-                        fTapRight = tap(lines.m_Right.data(), 1.0f - fSweep);
+            const float fTapLeft = tap(m_Left.data(), fSweep), fTapRight = tap(m_Right.data(), 1.0f - fSweep);
             const float fMiddle = 0.5f * (fTapLeft + fTapRight);
             fWetLeft = fMiddle + fStereo * (fTapLeft - fMiddle);
             fWetRight = fMiddle + fStereo * (fTapRight - fMiddle);
-            const float fInLeft = fLeft + fFeedback * fWetLeft, fInRight = fRight + fFeedback * fWetRight;
-            lines.m_Left[uWrite & uMask] = fInLeft;
-            lines.m_Right[uWrite & uMask] = fInRight;
-            fPeak = std::max({ fPeak, std::abs(fInLeft), std::abs(fInRight) });
         };
         float fWetLeft, fWetRight;
-        run(m_Lines, fWetLeft, fWetRight);
+        read(m_Taps, fWetLeft, fWetRight);
         if constexpr (bFades) {
             float fOldLeft, fOldRight;
-            run(m_OldLines, fOldLeft, fOldRight);
+            read(m_OldTaps, fOldLeft, fOldRight);
             const float fOld = std::max(fFadeStep * float(m_iFadeLeft - i), 0.0f);
             fWetLeft += fOld * (fOldLeft - fWetLeft);
             fWetRight += fOld * (fOldRight - fWetRight);
         }
+        // What is heard is fed back: the new taps alone would begin with a click
+        const float fInLeft = fLeft + fFeedback * fWetLeft, fInRight = fRight + fFeedback * fWetRight;
+        m_Left[uWrite & uMask] = fInLeft;
+        m_Right[uWrite & uMask] = fInRight;
+        fPeak = std::max({ fPeak, std::abs(fInLeft), std::abs(fInRight) });
         pLeft[i] = fLeft + fMix * (fWetLeft - fLeft);
         pRight[i] = fRight + fMix * (fWetRight - fRight);
     }

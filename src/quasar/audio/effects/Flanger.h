@@ -4,8 +4,8 @@
 
 namespace QuasarAudioLib2 {
 
-// Flanger and chorus: a sine sweeps a short delay with feedback, the other way on the right. When delay or depth
-// change, lines with the old ones go on and fade out.
+// Flanger and chorus: a sine sweeps a short delay with feedback, the other way on the right. Another delay or depth
+// fades in.
 class Flanger final : public KAEffect
 {
 public:
@@ -24,17 +24,19 @@ public:
     void process(const TSettings& settings, int iFrames, float* pLeft, float* pRight);
 
 private:
-    struct TLines
+    struct TTaps
     {
-        CAlignedBuffer<float> m_Left, m_Right;   // rings
         float m_fDelay = -1.0f, m_fDepth = 0.0f; // frames; -1: not set yet
+        bool operator==(const TTaps&) const = default;
     };
     template <bool bFades> float Run(const TSettings& settings, int iFrames, float* pLeft, float* pRight);
 
-    TLines m_Lines, m_OldLines;
+    CAlignedBuffer<float> m_Left, m_Right; // rings
+    TTaps m_Taps, m_OldTaps;
+    int m_iWaits = 0; // frames since other ones were set
     unsigned m_uMask = 0, m_uWrite = 0;
     float m_fPhase = 0.0f;                  // of the sweep, in 2048ths
-    int m_iFadeFrames = 0, m_iFadeLeft = 0; // 0 left: only m_Lines are heard
+    int m_iFadeFrames = 0, m_iFadeLeft = 0; // 0 left: only m_Taps are heard
     int m_iSilentFrames = 0;
 };
 

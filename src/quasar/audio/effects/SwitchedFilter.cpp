@@ -6,6 +6,7 @@ namespace QuasarAudioLib2 {
 
 void SwitchedFilter::reset(float fSampleRate)
 {
+    m_fSampleRate = fSampleRate;
     m_Filter.reset(fSampleRate);
     m_bFresh = true;
 }
@@ -24,14 +25,25 @@ void SwitchedFilter::process(bool bOn, const TMMFilterSettings& settings, float 
     if (!bOn && m_fDirect == 1.0f)
         return;
 
+    const bool bSwitched = fDirect != m_fDirect;
+    const auto way = [=](int i) { // without corners when it is switched
+        const float f = float(i) / float(kQuasarBlock);
+        return bSwitched ? f * f * (3.0f - 2.0f * f) : f;
+    };
     alignas(32) float aaWet[2][kQuasarBlock];
     std::copy_n(pLeft, kQuasarBlock, aaWet[0]);
     std::copy_n(pRight, kQuasarBlock, aaWet[1]);
+    if (bSwitched && bOn) {
+        m_Filter.reset(m_fSampleRate); // without what it heard before it was switched off
+        m_fFiltered = fFiltered;       // the input fades in, or each echo would begin with a click
+        for (float* pWet : aaWet)
+            for (int i = 0; i < kQuasarBlock; ++i)
+                pWet[i] *= way(i);
+    }
     m_Filter.process(settings, fCutoff, fResonance, 0.0f, aaWet[0], aaWet[1]);
-    const float fDirectStep = (fDirect - m_fDirect) / float(kQuasarBlock),
-                fFilteredStep = (fFiltered - m_fFiltered) / float(kQuasarBlock);
     for (int i = 0; i < kQuasarBlock; ++i) {
-        const float fDry = m_fDirect + fDirectStep * float(i), fWet = m_fFiltered + fFilteredStep * float(i);
+        const float fDry = m_fDirect + (fDirect - m_fDirect) * way(i),
+                    fWet = m_fFiltered + (fFiltered - m_fFiltered) * way(i);
         pLeft[i] = fDry * pLeft[i] + fWet * aaWet[0][i];
         pRight[i] = fDry * pRight[i] + fWet * aaWet[1][i];
     }

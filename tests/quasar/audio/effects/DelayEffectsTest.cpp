@@ -1,3 +1,4 @@
+#include "quasar/FilterInfo.h"
 #include "quasar/audio/effects/AudioDelay.h"
 #include "quasar/audio/effects/Flanger.h"
 #include "quasar/audio/effects/Reverb.h"
@@ -114,6 +115,36 @@ TEST_CASE("Quasar delay: echoes come when, where and as loud as they should")
     CHECK(fPeak <= 1000.0f);
 }
 
+TEST_CASE("Quasar delay: a filter that comes back has forgotten what it heard, and fades in")
+{
+    for (const int iType : { 0, 12, int(kFilterCombPos) }) { // low and high pass, comb
+        CAPTURE(iType);
+        SwitchedFilter filter(48000.0f);
+        const TMMFilterSettings settings = { iType, true, 1, true, kSaturationDefault };
+        int iFrame = 0;
+        const auto run = [&](int iOffBlocks, float fLevel) { // then some in which it is on
+            float aLast[3] = {}, fPeak = 0.0f, fSharp = 0.0f;
+            for (int b = 0; b < iOffBlocks + 20; ++b) {
+                float aLeft[64], aRight[64];
+                for (int i = 0; i < 64; ++i)
+                    aLeft[i] = aRight[i] = fLevel * std::cos(0.03f * float(iFrame++));
+                filter.process(b >= iOffBlocks, settings, 0.5f, 0.5f, aLeft, aRight);
+                for (int i = 0; i < 64; ++i) {
+                    fPeak = std::max(fPeak, b > 0 ? std::abs(aLeft[i]) : 0.0f);
+                    float f = aLeft[i];
+                    for (float& fLast : aLast)
+                        f -= std::exchange(fLast, f);
+                    fSharp = std::max(fSharp, b > 0 ? std::abs(f) : 0.0f);
+                }
+            }
+            return std::pair{ fPeak, fSharp };
+        };
+        run(0, 0.5f);
+        CHECK(run(5, 0.0f).first == 0.0f);
+        CHECK(run(5, 0.1f).second < 2e-4f); // with a corner it is 0.0016
+    }
+}
+
 TEST_CASE("Quasar flanger: its sweep reaches from the delay to the depth above it, the other way on the right")
 {
     for (const float fFs : { 22050.0f, 44100.0f, 96000.0f }) {
@@ -146,6 +177,39 @@ TEST_CASE("Quasar flanger: its sweep reaches from the delay to the depth above i
             CHECK(fApart < 0.1f);
         }
     }
+}
+
+TEST_CASE("Quasar flanger: another delay in each sixteenth is heard in its own, and doesn't click")
+{
+    Flanger flanger(48000.0f), steady(48000.0f);
+    Flanger::TSettings s;
+    s.m_fDepth = s.m_fRate = 0.0f;
+    s.m_Feedback = { 0.5f, 0.5f };
+    s.m_Mix = { 1.0f, 1.0f };
+    constexpr int kStep = 94; // blocks in an eighth of a second
+    const float aDelays[] = { 0.002f, 0.0045f, 0.003f };
+    float aLast[3] = {}, fSharp = 0.0f;
+    for (int b = 0; b < 16 * kStep; ++b) {
+        const float fTo = aDelays[b / kStep % 3], fFrom = aDelays[(b / kStep + 2) % 3];
+        float aaf[2][64], aaSteady[2][64];
+        for (int i = 0; i < 64; ++i)
+            aaf[0][i] = aaf[1][i] = aaSteady[0][i] = aaSteady[1][i] = 0.25f * std::sin(0.02f * float(64 * b + i));
+        s.m_fDelay = fFrom + (fTo - fFrom) * std::min(float(b % kStep) / 11.0f, 1.0f); // as a knob gets there
+        flanger.process(s, 64, aaf[0], aaf[1]);
+        for (int i = 0; i < 64; ++i) {
+            float f = aaf[0][i];
+            for (float& fLast : aLast)
+                f -= std::exchange(fLast, f);
+            fSharp = std::max(fSharp, b > kStep / 2 ? std::abs(f) : 0.0f);
+        }
+        s.m_fDelay = fTo;
+        if (b % kStep == 0)
+            steady.reset(48000.0f);
+        steady.process(s, 64, aaSteady[0], aaSteady[1]);
+        if (b % kStep == kStep - 1)
+            CHECK(std::abs(aaf[0][63] - aaSteady[0][63]) < 0.002f);
+    }
+    CHECK(fSharp < 0.001f);
 }
 
 TEST_CASE("Quasar classic reverb: echoes of the combs, and how long they last")
