@@ -176,16 +176,39 @@ CDEPHandlePolySync::CDEPHandlePolySync(CPlugInShell* pShell, CCTRLController* pS
 void CDEPHandlePolySync::RegisterPolySync(CCTRLController* pSynced)
 {
     if (pSynced)
-        m_iLast = Watch(pSynced, 0, C::kFlagLed);
+        m_vuSent.resize(size_t(Watch(pSynced, C::kFilterRules | C::kUpdateRules, C::kFlagLed)) + 1);
 }
 
-void CDEPHandlePolySync::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource)
+uint32_t CDEPHandlePolySync::Block() const { return m_pShell->GetNumBlocks() + 1; }
+
+void CDEPHandlePolySync::Note(long lIndex, bool bSent)
 {
+    for (int i = 1; i < int(m_vuSent.size()); ++i)
+        if (IsWatched(i, lIndex))
+            m_vuSent[size_t(i)] = bSent ? Block() : 0;
+}
+
+// Also of a position that is there already
+long CDEPHandlePolySync::FilterRequest(long lIndex, long lPosition, long lMode)
+{
+    if (lMode >= C::kModeHost)
+        Note(lIndex, true);
+    return lPosition;
+}
+
+void CDEPHandlePolySync::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
+{
+    const bool bAutomated = eSource == kSourceAutomation;
     if (!IsWatched(0, lIndex))
-        return;
-    for (int i = 1; i <= m_iLast; ++i)
-        if (Watched(i))
-            Watched(i)->SetSync(lPosition != 0, lMode >= C::kModeHost);
+        return Note(lIndex, bAutomated);
+    for (int i = 1; i < int(m_vuSent.size()); ++i) {
+        C* const pSynced = Watched(i);
+        const bool bMeant = bAutomated && m_vuSent[size_t(i)] == Block();
+        if (pSynced)
+            pSynced->SetSync(lPosition != 0, lMode >= C::kModeHost && !bMeant);
+        if (pSynced && bMeant)
+            pSynced->SetFaderPosition(pSynced->GetPosition(), C::kModeHostText, this, lIndex, eSource, false);
+    }
 }
 
 CDEPSurroundPanRadius::CDEPSurroundPanRadius(CPlugInShell* pShell, long lA, long lB) : CDEPDependency(Need(pShell))

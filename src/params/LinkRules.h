@@ -95,17 +95,23 @@ private:
     bool m_bAny;
 };
 
-// Switches tempo-synced parameters between free values (position 0) and note values
+// Switches tempo-synced parameters between free values (position 0) and note values. They go on as fast as they were;
+// but where automation sends one of them a position together with the switch, that is meant for the new scale.
 class CDEPHandlePolySync : public CDEPDependency
 {
 public:
     CDEPHandlePolySync(CPlugInShell* pShell, long lSwitch);
     CDEPHandlePolySync(CPlugInShell* pShell, CCTRLController* pSwitch, CCTRLController* pSynced = nullptr);
     void RegisterPolySync(CCTRLController* pSynced); // null is ignored
+    long FilterRequest(long lIndex, long lPosition, long lMode) override;
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
 private:
-    int m_iLast = 0; // number 0 is the switch, the others are what it switches
+    void Note(long lIndex, bool bSent);
+    uint32_t Block() const;
+
+    // Before which block each was last sent a position; number 0 is the switch, the others are what it switches
+    std::vector<TShared<uint32_t>> m_vuSent{ 0 };
 };
 
 // B mirrors A on the same scale, read from its other end; touches of B are reported as A's

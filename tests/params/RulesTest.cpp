@@ -121,6 +121,26 @@ TEST_CASE("Links, mirrors and switches")
     CHECK(Text(m.Ctrl(R::kTime), m.Pos(R::kTime)) == "1/4");
 }
 
+TEST_CASE("A time that is automated together with its switch has the position that was sent")
+{
+    TRules t;
+    t.Add<CDEPHandlePolySync>(long(R::kButton)).RegisterPolySync(&t.Ctrl(R::kTime));
+    const long lHalfSecond = t.Pos(R::kTime);
+    t->CtrlSetFaderPosition(R::kTime, 250, kSourceAutomation);
+    t->CtrlSetFaderPosition(R::kButton, 1, kSourceAutomation);
+    CHECK(t.Pos(R::kTime) == 250);
+    t.Run(16);
+    t->CtrlSetFaderPosition(R::kTime, 250, kSourceAutomation); // it is there already
+    t->CtrlSetFaderPosition(R::kButton, 0, kSourceAutomation);
+    CHECK(t.Pos(R::kTime) == 250);
+    t->CtrlSetFaderPosition(R::kTime, lHalfSecond, kSourceAutomation);
+    t.Run(16);
+    t->CtrlSetFaderPosition(R::kButton, 1, kSourceAutomation); // alone: it goes on as fast
+    CHECK(Text(t.Ctrl(R::kTime), t.Pos(R::kTime)) == "1/4");
+    t->CtrlSetFaderPosition(R::kButton, 0, kSourceAutomation);
+    CHECK(t.Pos(R::kTime) == lHalfSecond);
+}
+
 TEST_CASE("Parameters are disabled while all, or any, of the others stand where they should")
 {
     for (const bool bAny : { false, true }) {
