@@ -290,8 +290,8 @@ void CPlugInShell::PlayBlock(TProcessInfo* pInfo)
     m_lLastBlockPosition = pInfo->m_lPosition;
     m_lLastBlockFrames = pInfo->m_lFrames;
     if (HasBus0(pInfo)) {
-        // After a jump there is nothing to fade out
-        if (m_bSoftMutePending && pInfo->m_lPosition != lExpected && !SettingOperation())
+        // After a jump or a rest there is nothing to fade out
+        if (m_bSoftMutePending && (pInfo->m_lPosition != lExpected || Rests()) && !SettingOperation())
             HandlePendingControls();
         RunBlock(pInfo);
     } else {
@@ -307,9 +307,12 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
     const bool bPending = m_bSoftMutePending, bMute = bPending && pInfo->m_lFrames > 0;
     if (bMute)
         SoftMuteStart();
-    else if (!bPending)
-        DoControlChange();
+    else if (Rests() && m_lFadeState == 0)
+        m_lFadeState = 4; // what begins now begins with its gain
+    if (bMute || !bPending)
+        DoControlChange(); // what needs no mute is there for the notes of this block
     OnExecute(pInfo);
+    ListenForRest(pInfo);
     if (m_bOutputGainActive)
         SoftFadeAndMuteOutput(NumOutputChannels(), pInfo);
     else if (m_lFadeState == 4)
@@ -363,6 +366,17 @@ void CPlugInShell::HandlePendingControls()
     if (m_bSoftMutePending)
         SoftMuteReset();
     DoControlChange(true);
+}
+
+// Before the output's gain, which may come up
+void CPlugInShell::ListenForRest(TProcessInfo const* pInfo)
+{
+    constexpr float kSilence = 0.0003f;
+    const long lLast = std::min(pInfo->m_lFrames, FramesOfRest());
+    float fPeak = 0.0f;
+    for (long c = 0; c < m_lOutputChannels && lLast > 0; ++c)
+        fPeak = std::max(Vec::MaxMagnitude(pInfo->m_ppOutputs[c] + pInfo->m_lFrames - lLast, Vec::TLen(lLast)), fPeak);
+    m_lQuietFrames = fPeak < kSilence ? std::min(m_lQuietFrames + lLast, FramesOfRest()) : 0;
 }
 
 void CPlugInShell::Reset()

@@ -359,6 +359,7 @@ public:
     void SetOutputGain(float fGain) override;
     void SetOutputGain2(float fGain) override;
     long GetLastBlockPosition() override { return m_lLastBlockPosition; }
+    uint32_t GetNumBlocks() const { return m_uBlocks; } // that have ended
     void SetSettingDirty(bool bDirty) override;
     bool IsSoftMuted() override { return m_lFadeState == 2; }
     void SetMute() override { m_bSoftMutePending.Exchange(true); }
@@ -528,6 +529,10 @@ protected:
         CPlugInShell* m_pShell;
     };
 
+    void CatchUp(); // as an idle call does; for a reset on the main thread
+    // Nothing came out lately, before the output's gain: what changes now needs neither glide nor mute
+    bool Rests() const { return m_lQuietFrames >= FramesOfRest(); }
+
     char const *m_pName, *m_pShortName, *m_pMenuName;
     long m_lPlugInSubID;
     EPlugInID m_ePlugInID = EPlugInID(-1);
@@ -566,9 +571,10 @@ private:
     void SetNeed(TShared<bool>& bFlag, bool b, long lCode);
     bool HasBus0(TProcessInfo const* pInfo) const;
     void ClearOutputs(TProcessInfo* pInfo) const;
-    void CatchUp();
     void PlayBlock(TProcessInfo* pInfo);
     void RunBlock(TProcessInfo* pInfo);
+    void ListenForRest(TProcessInfo const* pInfo);
+    long FramesOfRest() const { return long(0.02f * m_fSampleRate); } // longer than a low wave stays near 0
     void Restart();
     KolxRef<__KolxArray> BuildParameterTree(bool bWithSyncValues);
     void const* AnswerParameterQuestion(long lQuestion, void const* pCustomData);
@@ -587,6 +593,7 @@ private:
     TShared<long> m_lFadeState{ 4 }; // 0 running, 1 fades out, 2 muted, 3 fades in, 4 jumps to the gain
     TShared<float> m_fOutputGain{ 1.0f }, m_fOutputGain2{ 1.0f };
     float m_fCurrentGain = 1.0f;
+    long m_lQuietFrames = 0; // up to the last block's end
     TShared<bool> m_bOutputGainActive{ false };
     TShared<long> m_lLastBlockPosition{ -1 }, m_lLastBlockFrames{ -1 };
 

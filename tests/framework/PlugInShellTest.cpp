@@ -194,7 +194,7 @@ TEST_CASE("A soft-muted change comes between a block that fades out and one that
     run.Run(0);                            // no frames to fade in
     CHECK(run.Shell().Take() == "");
     run.Ends(0.75f, 0.0f);
-    CHECK(run.Shell().Take() == "1=20 2=7 4=20 ");
+    CHECK(run.Shell().Take() == "1=20 4=20 2=7 "); // notes of that block have the others
     run.Ends(0.25f, 1.0f);
     run.Ends(1.0f, 1.0f);
 
@@ -207,6 +207,28 @@ TEST_CASE("A soft-muted change comes between a block that fades out and one that
     run->Reset();
     CHECK(run.Shell().Take() == "2 2=4 ");
     run.Ends(1.0f, 1.0f);
+}
+
+TEST_CASE("What begins after a rest begins with its gain, and fades out for no soft-muted change")
+{
+    CShellRun run;
+    run->SetOutputGain(0.5f);
+    run.Run(4);
+    run.Shell().m_fOut = 0.0f;
+    run.Run(4);
+    run->SetOutputGain(1.0f);
+    run.Shell().m_fOut = 1.0f;
+    run.Ends(0.625f, 1.0f); // a wave has such moments, too
+    run.Shell().m_fOut = 0.0f;
+    for (int i = 0; i < 10; ++i)
+        run.Run(100);
+    run->SetOutputGain(0.25f);
+    run->CtrlSetFaderPosition(kMuted, 7, kSourceAutomation);
+    run.Shell().m_fOut = 1.0f;
+    run.Ends(0.25f, 0.25f);
+    CHECK(run.Shell().Take().ends_with("2=7 "));
+    run->SetOutputGain(1.0f); // it rings on
+    run.Ends(0.4375f, 1.0f);
 }
 
 // Does nothing but note the value that its soft-muted parameters were last applied with
