@@ -194,25 +194,54 @@ void CEAPliantPitch::PlaceGrain()
     m_Song.m_dNext += std::max(grain.m_dFall / (RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0)), 2.0);
 }
 
-// Marks from the source's first frame on, so that a place sounds the same wherever playing began; the latest are kept.
-// The provider is asked only while its sound plays: until then it may still learn of pitches, and later it may be gone.
-void CEAPliantPitch::FollowPitch(std::vector<double>& v, double dSource) const
+double CEAPliantPitch::PartLength() const
+{
+    return 20.0 * std::max(double(m_Song.m_Source.Source()->samplerate()), 1000.0);
+}
+
+// Marks begin anew in each part of the source, where the voice first rests: nobody hears it there
+double CEAPliantPitch::FirstMark(unsigned uPart) const
+{
+    const double dPart = PartLength(), dStart = double(uPart) * dPart;
+    const double dEnd = std::min(dStart + dPart, double(m_Song.m_Source.Source()->numFrames()));
+    for (double d = dStart; uPart > 0 && d < dEnd; d += 0.0002 * dPart)
+        if (!(m_pPitch->PeriodForFrame(unsigned(d)) > 0.0f))
+            return d;
+    return dStart;
+}
+
+// Marks from the part's first one on, so that a place sounds the same wherever playing began; the latest are kept. The
+// provider is asked only while its sound plays: until then it may still learn of pitches, and later it may be gone.
+void CEAPliantPitch::FollowPitch(TVoice& voice, double dSource) const
 {
     CAudioDataProvider const& source = *m_Song.m_Source.Source();
-    const double dPlace = std::clamp(dSource, 0.0, double(source.numFrames()));
-    if (v.empty() || dPlace < std::abs(v.front()))
-        v.assign(1, 0.0);
+    std::vector<double>& v = voice.m_vMarks;
+    const double dPlace = std::clamp(dSource, 0.0, double(source.numFrames())), dPart = PartLength();
+    if (v.empty() || dPlace < std::abs(v.front()) || dPlace > std::abs(v.back()) + dPart) {
+        const double dLatest = std::max(dPlace - double(kMaxGrain), 0.0); // the place needs marks before it
+        unsigned uPart = unsigned(dLatest / dPart);
+        if (uPart > 0 && FirstMark(uPart) > dLatest)
+            --uPart;
+        v.assign(1, FirstMark(uPart));
+        voice.m_uNextPart = uPart + 1;
+        voice.m_dNextPart = FirstMark(uPart + 1);
+    }
     while (v.size() < 3 || std::abs(v.end()[-2]) < dPlace) {
         if (v.size() == kOwnMarks)
             v.erase(v.begin(), v.begin() + kOwnMarks / 2);
-        v.push_back(NextPeriodMark(*m_pPitch, v.back(), source.numFrames(), float(source.samplerate())));
+        double dMark = NextPeriodMark(*m_pPitch, v.back(), source.numFrames(), float(source.samplerate()));
+        if (std::abs(dMark) >= voice.m_dNextPart) {
+            dMark = std::copysign(voice.m_dNextPart, dMark);
+            voice.m_dNextPart = FirstMark(++voice.m_uNextPart);
+        }
+        v.push_back(dMark);
     }
 }
 
 CEAPliantPitch::TGrain CEAPliantPitch::GrainAt(TVoice& voice, double dSource) const
 {
     if (m_pPitch)
-        FollowPitch(voice.m_vMarks, dSource);
+        FollowPitch(voice, dSource);
     std::vector<double> const& v = Marks(voice);
     const auto place = [&](size_t i) { return std::abs(v[i]); };
     const auto next =

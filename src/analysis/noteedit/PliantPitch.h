@@ -47,13 +47,17 @@ private:
         CMappedSource m_Source;
         CSumBuffer m_Sums;
         std::vector<double> m_vMarks; // up to its place, made with the pitch provider
+        unsigned m_uNextPart = 1;     // of the source, and its first mark
+        double m_dNextPart = 0.0;
         int64_t m_iPlayed = 0;
         double m_dNext = 0.0;  // where the next grain's mark is to sound
         float m_fShift = 0.0f; // of formants, on its way to the one that is set
     };
     void OnControlChange(long lIndex) override;
     void ForgetMarks();
-    void FollowPitch(std::vector<double>& v, double dSource) const;
+    double PartLength() const;
+    double FirstMark(unsigned uPart) const;
+    void FollowPitch(TVoice& voice, double dSource) const;
     std::vector<double> const& Marks(TVoice const& voice) const { return m_pPitch ? voice.m_vMarks : *m_pMarks; }
     void Start(double dPosition);
     void PlaceGrain();
