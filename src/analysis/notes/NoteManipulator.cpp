@@ -69,6 +69,11 @@ void CPliantManipulatorConcrete::Load(CPliantPitchEvents const& events, bool bNo
     for (size_t u = 0; u < m_vFrames.size(); ++u)
         m_vRendered[u].m_llPosition = m_vFrames[u].m_llPosition;
     SortNotes();
+    for (size_t u = 0; u + 1 < m_vNotes.size() && !m_vFrames.empty(); ++u)
+        if (long long llSlur = 0; m_vNotes[u]->Int64ValueForKey(kKey_PN_HasSlur, llSlur) && llSlur != 0 &&
+                                  llSlur != 1 && m_vNotes[u + 1]->Position() >= m_vFrames.front().m_llPosition &&
+                                  m_vNotes[u + 1]->Position() <= m_vFrames.back().m_llPosition)
+            LookForGlide(*m_vNotes[u], *m_vNotes[u + 1]);
     Recalculate();
 }
 
@@ -140,19 +145,27 @@ void CPliantManipulatorConcrete::IdentifyNotes(float fGracePeriod, float fSearch
     Identify();
 }
 
+// Between neighbours that weren't. While the region rests, songs keep a glide that leads into the second note; it is
+// looked for when the curve is back.
+void CPliantManipulatorConcrete::LookForGlide(CPliantPitchEvent& first, CPliantPitchEvent const& second) const
+{
+    if (!m_vFrames.empty())
+        return Identifier().CheckForSlur(first, second);
+    long long llStop = 0;
+    const bool bLeads = NoteHasSlur(&first) && first.Int64ValueForKey(kKey_PN_SlurStop, llStop) &&
+                        llStop >= second.Position() && llStop < second.End();
+    first.SetValueForKey(kKey_PN_HasSlur, bLeads ? 2LL : -1LL);
+}
+
 // Notes that have come in: the glides into them and out of them are looked for anew
 void CPliantManipulatorConcrete::JoinNotes(CPliantPitchEvents added)
 {
     SortNotes();
     std::sort(added.begin(), added.end());
     const auto isNew = [&](CPliantPitchEvent* p) { return std::binary_search(added.begin(), added.end(), p); };
-    for (size_t u = 0; u + 1 < m_vNotes.size(); ++u) {
-        if (!isNew(m_vNotes[u]) && !isNew(m_vNotes[u + 1]))
-            continue;
-        if (m_vFrames.empty() && !isNew(m_vNotes[u])) // its glide led past the new note
-            m_vNotes[u]->SetValueForKey(kKey_PN_HasSlur, 0LL);
-        Identifier().CheckForSlur(*m_vNotes[u], *m_vNotes[u + 1]);
-    }
+    for (size_t u = 0; u + 1 < m_vNotes.size(); ++u)
+        if (isNew(m_vNotes[u]) || isNew(m_vNotes[u + 1]))
+            LookForGlide(*m_vNotes[u], *m_vNotes[u + 1]);
     Recalculate();
 }
 
@@ -217,7 +230,7 @@ bool CPliantManipulatorConcrete::DeleteNoteAt(iterator& note)
     if (note != m_vNotes.begin()) {
         note[-1]->SetValueForKey(kKey_PN_HasSlur, 0LL); // there may be none behind
         if (note != m_vNotes.end())
-            Identifier().CheckForSlur(*note[-1], **note);
+            LookForGlide(*note[-1], **note);
     }
     Recalculate();
     return true;

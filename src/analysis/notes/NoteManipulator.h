@@ -156,6 +156,7 @@ private:
     void SortNotes();
     CNoteIdentifier Identifier() const { return { m_vFrames, m_fFs, m_Onsets, CNoteIdentifier::ChosenSettings() }; }
     void JoinNotes(CPliantPitchEvents added);
+    void LookForGlide(CPliantPitchEvent& first, CPliantPitchEvent const& second) const;
     CPliantPitchEvent* NoteAt(CPliantPitchEvents const& notes, long long llPosition) const;
 
     // Corrections of frames, anew for all notes

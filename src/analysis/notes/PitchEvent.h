@@ -19,7 +19,9 @@ inline constexpr char kKey_PN_DriftBack[] = "DriftBack";
 inline constexpr char kKey_PN_Volume[] = "Volume"; // dB
 inline constexpr char kKey_PN_FormantShift[] = "FormantShift";
 inline constexpr char kKey_PN_Slur[] = "Slur";
-inline constexpr char kKey_PN_HasSlur[] = "HasSlur";     // integer: above 0 the note glides into the next one
+// Integer: above 0 the note glides into the next one. Neither 0 nor 1: nobody has looked since a neighbour came or
+// went.
+inline constexpr char kKey_PN_HasSlur[] = "HasSlur";
 inline constexpr char kKey_PN_SlurStart[] = "SlurStart"; // integers: samples
 inline constexpr char kKey_PN_SlurTurningPoint[] = "SlurTurningPoint";
 inline constexpr char kKey_PN_SlurStop[] = "SlurStop";

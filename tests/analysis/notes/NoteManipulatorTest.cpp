@@ -145,6 +145,24 @@ TEST_CASE("A note that was away sounds as before, and so do those around it")
         CHECK(std::equal(&vAfter[110], &vAfter[190], &vBefore[110]));
         return;
     }
+    SUBCASE("deleted, and back, all while the region rests")
+    {
+        notes.JettisonPitchData();
+        REQUIRE((notes.DeleteNoteAt(llPosition) && notes.InsertNoteFromData(vData)));
+        notes.RestorePitchData(&region.m_Events);
+    }
+    SUBCASE("all put in one by one while the region rests, as from a song")
+    {
+        std::vector<std::vector<char>> vAll;
+        for (size_t u = 0; u < 3; ++u)
+            vAll.push_back(notes.DataOfNote(region.Note(u)));
+        notes.JettisonPitchData();
+        while (!region.Notes().empty())
+            REQUIRE(notes.DeleteNoteAt((*region.Note(0))->Position()));
+        for (size_t u : { 0, 2, 1 })
+            REQUIRE(notes.InsertNoteFromData(vAll[u]));
+        notes.RestorePitchData(&region.m_Events);
+    }
     SUBCASE("put in as a list")
     {
         CPliantPitchEvents list{ new CPliantPitchEventConcrete(
