@@ -82,6 +82,23 @@ TEST_CASE("Vocal processor: a new range is analysed as soon as there is a captur
     CHECK(vocal->CtrlValue(kMode) == 3.0f);
 }
 
+TEST_CASE("Vocal processor: a new voice is applied by its own analysis")
+{
+    CVocal vocal;
+    vocal.m_Transport.Play();
+    std::vector<float> vLevels;
+    for (const float fLevel : { 0.02f, 0.3f, 0.02f }) {
+        const std::vector<float> vVoice = Voice(fLevel);
+        vocal.Set(kMode, 1.0f);
+        vocal.Play(vVoice);
+        vocal.Set(kMode, 3.0f);
+        vocal->Idle();
+        vLevels.push_back(Rms(vocal.Play(vVoice)));
+    }
+    CHECK(vLevels[1] == doctest::Approx(vLevels[0]).epsilon(0.05));
+    CHECK(vLevels[2] == doctest::Approx(vLevels[0]).epsilon(0.05));
+}
+
 TEST_CASE("Vocal processor: a host chooses another reference")
 {
     const std::vector<float> vVoice = Sum(Voice(0.1f), Noise(48000 * 6, 0.01f)); // breath, too

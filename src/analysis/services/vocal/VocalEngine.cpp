@@ -149,8 +149,11 @@ long CZaziVedFX::OnProcess(TProcessInfo* pInfo)
     }
     const bool bApplied = lMode == kApply && m_bAnalysed;
     TakeMarks(bApplied);
-    if (lMode == kCapture && m_bPlaying)
+    if (lMode == kCapture && m_bPlaying) {
         Capture(pInfo);
+        if (HasCapture()) // of another voice
+            m_bAnalysed = false;
+    }
     const bool bFills = bApplied && m_lToFill > 0;
     const TRamp applied = m_Applied.To(bApplied && !bFills && !m_bApplyAnew ? 1.0f : 0.0f, pInfo->m_lFrames);
     if (applied.Is(0.0f) && !bFills) {
