@@ -119,7 +119,7 @@ public:
         NewDependency(std::make_unique<CDEPSaturationMenus>(this));
         ResetAllControllersToDefaultValue();
         SetRegionGate(long(0.5f * GetSampleRate())); // its filters ring on
-        ChooseModel();
+        CatchUp();
         return 0;
     }
     long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
@@ -127,7 +127,7 @@ public:
     void ControlChange(long lIndex) override
     {
         if (lIndex >= kModel && lIndex <= kStyleSqueeze)
-            m_bModelChanged = true; // the next idle call chooses it
+            m_bModelChanged = true;
     }
     void ControllerChange(C*) override
     {
@@ -142,13 +142,14 @@ public:
     void OnReset() override
     {
         if (IsMainThread())
-            ChooseModel();
+            CatchUp();
         m_pFX->Reset();
     }
 
-    void OnIdle() override
+    void OnCatchUp() override // models are not for the audio thread to make or free
     {
-        ChooseModel();
+        if (m_bModelChanged.Exchange(false))
+            m_pFX->ChooseModel(Type(), Style());
         m_pFX->Idle();
     }
     void const* GetSyncValueInfo(void const* pID) override
@@ -164,11 +165,6 @@ private:
 
     int Type() const { return int(CtrlValue(kModel)); }
     int Style() const { return int(CtrlValue(kModels[Type()].m_iStyle)); }
-    void ChooseModel() // made on the main thread
-    {
-        if (m_bModelChanged.Exchange(false))
-            m_pFX->ChooseModel(Type(), Style());
-    }
     CMLSaturationFX::TFilter Filter(int iFirst) const
     {
         static constexpr int kOrders[] = { 1, 1, 2, 3, 4, 6, 8 };

@@ -13,8 +13,8 @@ class CAnalogModelingMasteringChainFX final : public CBasicFX
 public:
     CAnalogModelingMasteringChainFX(float fFs, unsigned long uChannels, long lMaxFrames, float fFadeMs);
 
-    void SetModel(AMMCDeviceType eDevice); // the main thread
-    void Idle() { m_Manager.Idle(); }      // the main thread: frees what was replaced
+    void SetModel(AMMCDeviceType eDevice); // for idle calls, like the next one
+    void Idle() { m_Manager.Idle(); }      // frees what was replaced
     void SetOutputGain(float fGain) { m_Gain.Set(fGain); }
     long GetDelay() { return m_HighPass.GetProcessDelay() + long(m_Manager.GetMaximumLatency()); }
 

@@ -39,7 +39,7 @@ public:
     void ControlChange(long lIndex) override
     {
         if (lIndex == kModel)
-            m_bModelChanged = true; // the next idle call chooses it
+            m_bModelChanged = true;
     }
     void EngineChange(long lIndex, float fValue) override
     {
@@ -50,22 +50,17 @@ public:
     void OnReset() override
     {
         if (IsMainThread())
-            ChooseModel();
+            CatchUp();
         m_pFX->Reset();
     }
-    void OnIdle() override
+    void OnCatchUp() override // models are not for the audio thread to make or free
     {
-        ChooseModel();
+        if (m_bModelChanged.Exchange(false))
+            m_pFX->SetModel(AMMCDeviceType(int(CtrlValue(kModel))));
         m_pFX->Idle();
     }
 
 private:
-    void ChooseModel()
-    {
-        if (m_bModelChanged.Exchange(false))
-            m_pFX->SetModel(AMMCDeviceType(int(CtrlValue(kModel))));
-    }
-
     std::unique_ptr<CAnalogModelingMasteringChainFX> m_pFX;
     TShared<bool> m_bModelChanged{ true };
 };

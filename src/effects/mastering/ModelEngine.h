@@ -3,8 +3,8 @@
 #include "dsp/filters/BiquadChain.h"
 #include <atomic>
 
-// Plays one of a set of effect models and takes out the offset that a model may leave. Choosing and Idle belong to the
-// main thread, the rest to the audio thread.
+// Plays one of a set of effect models and takes out the offset that a model may leave. Choosing and Idle belong to idle
+// calls (CPlugInShell::OnCatchUp), the rest to the audio thread.
 class CModelEngine
 {
 public:

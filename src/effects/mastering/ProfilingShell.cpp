@@ -128,14 +128,14 @@ public:
             m_pWrapper = std::make_unique<CHalfRateWrapperFX>(fFs, m_pFX.get(), nullptr, 0.175f * fFs, 2048);
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();
-        ChooseModel();
+        CatchUp();
         return 0;
     }
     long GetProcessDelay() override { return m_pFX ? FX().GetProcessDelay() : 0; }
     void ControlChange(long lIndex) override
     {
         if (lIndex == kModel)
-            m_bModelChanged = true; // the next idle call chooses it
+            m_bModelChanged = true;
     }
     void ControllerChange(C*) override
     {
@@ -145,22 +145,18 @@ public:
     void OnReset() override
     {
         if (IsMainThread())
-            ChooseModel();
+            CatchUp();
         FX().Reset();
     }
-    void OnIdle() override
+    void OnCatchUp() override // models are not for the audio thread to make or free
     {
-        ChooseModel();
+        if (m_bModelChanged.Exchange(false))
+            m_pFX->Engine().Choose(kFirstModel + int(CtrlValue(kModel)));
         m_pFX->Engine().Idle();
     }
 
 private:
     CBasicFX& FX() { return m_pWrapper ? static_cast<CBasicFX&>(*m_pWrapper) : *m_pFX; }
-    void ChooseModel()
-    {
-        if (m_bModelChanged.Exchange(false))
-            m_pFX->Engine().Choose(kFirstModel + int(CtrlValue(kModel)));
-    }
 
     std::unique_ptr<CAnalogModelingProfilingFX> m_pFX;
     std::unique_ptr<CHalfRateWrapperFX> m_pWrapper;
