@@ -457,7 +457,8 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
             const bool bPlays = !(uPeculiarities & CPlugInShell::kGoesOnThroughReset);
             CLife saved(entry, lLayout, 48000.0f), fresh(entry, lLayout, 48000.0f), used(entry, lLayout, 48000.0f);
             REQUIRE(saved.m_lStatus == 0);
-            const long lCount = saved.m_pPlugIn->GetNumControllers();
+            const long lCount = saved.m_pPlugIn->GetNumControllers(),
+                       lEarlySize = std::max(0L, saved->GetSettings(nullptr, nullptr));
             std::mt19937 random(uRound);
             for (CLife* pLife : { &saved, &used })
                 for (long n = 0, lTurns = 3 * Turns(*pLife->m_pPlugIn) + 3; n < lTurns && lCount > 1; ++n) {
@@ -471,11 +472,16 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
                     pLife->CentreControls();
 
             const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
-            std::vector<char> vSettings(size_t(std::max(0L, saved.m_pPlugIn->GetSettings(nullptr, nullptr))));
-            vSettings.resize(vSettings.size() + 8, 'x');
-            saved.m_pPlugIn->GetSettings(vSettings.data(), pDictionary.Get());
-            CHECK(std::count(vSettings.end() - 8, vSettings.end(), 'x') == 8); // it keeps to the size that it told
-            vSettings.resize(vSettings.size() - 8);
+            std::vector<char> vSettings;
+            for (long lSize : { lEarlySize, 0L }) { // some hosts have asked long before
+                lSize = lSize ? lSize : std::max(0L, saved->GetSettings(nullptr, nullptr));
+                vSettings.assign(size_t(lSize) + 8, 'x');
+                saved->GetSettings(vSettings.data(), pDictionary.Get());
+                CHECK(std::count(vSettings.end() - 8, vSettings.end(), 'x') == 8); // it keeps to the size that it told
+                vSettings.resize(size_t(lSize));
+                if (saved->GetSettings(nullptr, nullptr) == lSize)
+                    break;
+            }
             if (uPeculiarities & CPlugInShell::kLetsGoOnLoad)
                 saved.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get());
             std::vector<std::pair<long, float>> vSaved; // notes may change some of them later
@@ -1050,10 +1056,7 @@ const std::set<long> s_BouncesDiffer = {
     300, // Arpeggiator: patterns
     301, // Chopshop: patterns
     308, // Chord Trigger: "Clear"
-    321, // VelvetZora: models
     361, // Bucket Brigade Delay: note values
-    369, // MasteringChain: models
-    370, // AnalogModelingProfiling: models
     200, // EP-modeler, for good: it takes its parameters with idle calls, and makes pianos, not songs
 };
 } // namespace

@@ -2,6 +2,7 @@
 // can be taken over.
 #include "effects/pedalboard/PedalBoardShell.h"
 #include "framework/FileError.h"
+#include "framework/SettingChunks.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cstring>
@@ -47,10 +48,8 @@ static CPedalBoardShell::TSetting SettingIn(TPedalChunk const& chunk, const char
 
 long CPedalBoardShell::OnGetSettings(void* pBuffer)
 {
-    if (pBuffer && !m_vSetting.empty()) {
-        std::memcpy(pBuffer, m_vSetting.data(), m_vSetting.size());
-        return long(m_vSetting.size());
-    }
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vSetting, [this] { OnGetSettings(nullptr); });
     IdleUpdateStompBoxConfig(true); // pedals that were just put in are part of it
     m_vSetting.assign(size_t(CPlugInShell::OnGetSettings(nullptr)), 0);
     CPlugInShell::OnGetSettings(m_vSetting.data());
@@ -77,9 +76,6 @@ long CPedalBoardShell::OnGetSettings(void* pBuffer)
     append(auEnd, sizeof auEnd);
     const uint32_t uSize = uint32_t(m_vSetting.size());
     std::memcpy(m_vSetting.data(), &uSize, 4);
-    if (!pBuffer)
-        return long(uSize);
-    std::memcpy(pBuffer, m_vSetting.data(), uSize);
     return long(uSize);
 }
 

@@ -114,5 +114,5 @@ private:
     };
     KolxRef<__KolxNumber const> m_pMotionMaster;
     long m_lMotionMasterLives = 0;          // idle calls
-    std::vector<unsigned char> m_vSettings; // until they are written
+    std::vector<unsigned char> m_vSettings; // as they were measured last
 };

@@ -1,6 +1,7 @@
 // Settings of Tumble FX, and what older versions and other hosts have left
 #include "effects/remix/LiveRemixerShell.h"
 #include "framework/Archiver.h"
+#include "framework/SettingChunks.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cstring>
@@ -72,14 +73,10 @@ void CLiveRemixerShell::MakeSettings()
 
 long CLiveRemixerShell::OnGetSettings(void* pBuffer)
 {
-    if (!pBuffer || m_vSettings.empty())
-        MakeSettings();
-    const long lSize = long(m_vSettings.size());
-    if (pBuffer) {
-        std::copy(m_vSettings.begin(), m_vSettings.end(), static_cast<unsigned char*>(pBuffer));
-        m_vSettings.clear(); // hosts may write the next ones without asking for their size
-    }
-    return lSize;
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vSettings, [this] { MakeSettings(); });
+    MakeSettings();
+    return long(m_vSettings.size());
 }
 
 // An archive knows its byte order itself

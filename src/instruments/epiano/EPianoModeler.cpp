@@ -1,4 +1,5 @@
 #include "framework/DynInterpolator.h"
+#include "framework/SettingChunks.h"
 #include "instruments/epiano/EPiano.h"
 #include "platform/FileRef.h"
 #include "platform/Host.h"
@@ -130,6 +131,7 @@ private:
     std::unique_ptr<CEPiano> m_pPiano;
     CDynInterpolator m_Values{ kValues, 0.0f };
     CFileRef m_File;
+    std::vector<char> m_vSetting; // as it was measured last
     bool m_bReady = false;
     TShared<bool> m_bShows{ false }, m_bStores{ false }, m_bChanged{ false };
 };
@@ -315,26 +317,25 @@ CRhodesShell::EImage CRhodesShell::ReadImage(void const* pData, size_t uSize, CD
 
 long CRhodesShell::OnGetSettings(void* pBuffer)
 {
-    if (!pBuffer) // the size told then has to hold
-        Follow();
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vSetting, [this] { OnGetSettings(nullptr); });
+    Follow();
     const std::vector<char> vImage = Image();
+    m_vSetting.clear();
     if (vImage.empty())
         return 0;
-    const long lSize = kImage + long(vImage.size());
-    if (pBuffer) {
-        std::vector<char> v(size_t(CPlugInShell::OnGetSettings(nullptr)));
-        CPlugInShell::OnGetSettings(v.data());
-        tSetHeader header = ReadSetHeader(v.data());
-        header.size = uint32_t(lSize);
-        const int32_t iImage = int32_t(vImage.size());
-        std::vector<char> vAll(static_cast<size_t>(kImage));
-        std::memcpy(vAll.data(), &header, sizeof header);
-        std::memcpy(vAll.data() + 24, &iImage, 4);
-        std::copy(v.begin() + 28, v.end(), vAll.begin() + 32); // one place further than in other settings
-        vAll.insert(vAll.end(), vImage.begin(), vImage.end());
-        std::memcpy(pBuffer, vAll.data(), vAll.size());
-    }
-    return lSize;
+    std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
+    CPlugInShell::OnGetSettings(vPlain.data());
+    tSetHeader header = ReadSetHeader(vPlain.data());
+    header.size = uint32_t(kImage + vImage.size());
+    const int32_t iImage = int32_t(vImage.size());
+    m_vSetting.resize(size_t(kImage));
+    std::memcpy(m_vSetting.data(), &header, sizeof header);
+    std::memcpy(m_vSetting.data() + 24, &iImage, 4);
+    // One place further than in other settings
+    std::copy(vPlain.begin() + 28, vPlain.end(), m_vSetting.begin() + 32);
+    m_vSetting.insert(m_vSetting.end(), vImage.begin(), vImage.end());
+    return long(m_vSetting.size());
 }
 
 bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)

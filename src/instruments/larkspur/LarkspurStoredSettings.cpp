@@ -1,3 +1,4 @@
+#include "framework/SettingChunks.h"
 #include "instruments/larkspur/LarkspurShell.h"
 #include "platform/PropertyLists.h"
 #include <algorithm>
@@ -49,10 +50,8 @@ static bool HasChunk(unsigned char const* pChunks, long lBytes, uint32_t uTag)
 
 long CLarkspurShell::OnGetSettings(void* pBuffer)
 {
-    if (pBuffer) {
-        std::copy(m_vSetting.begin(), m_vSetting.end(), static_cast<unsigned char*>(pBuffer));
-        return long(m_vSetting.size());
-    }
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vSetting, [this] { OnGetSettings(nullptr); });
     const long lCount = GetNumSavedControllers();
     m_vSetting.resize(size_t(CPlugInShell::OnGetSettings(nullptr)));
     CPlugInShell::OnGetSettings(m_vSetting.data());

@@ -351,10 +351,8 @@ long CZadivavavOvezaShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
 
 long CZadivavavOvezaShell::OnGetSettings(void* pBuffer)
 {
-    if (pBuffer) {
-        std::memcpy(pBuffer, m_vBlob.data(), m_vBlob.size());
-        return long(m_vBlob.size());
-    }
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vBlob, [this] { OnGetSettings(nullptr); });
     const long lValues = CPlugInShell::OnGetSettings(nullptr);
     const auto pBase = KolxAdopt(m_pData ? m_pData->CreateBaseValuePropertyList() : __KolxDictionary::CreateMutable());
     const auto pList = KolxAdopt(KolxPListCreateData(pBase.Get(), kPListXML));

@@ -315,10 +315,8 @@ static constexpr uint32_t kFormatTag = 0x54313361, kGrooveTag = 0x55474344, kOrd
 
 long CMidiArpeggiatorShell::OnGetSettings(void* pBuffer)
 {
-    if (pBuffer) { // as large as it was answered
-        std::copy(m_vSettings.begin(), m_vSettings.end(), static_cast<unsigned char*>(pBuffer));
-        return long(m_vSettings.size());
-    }
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vSettings, [this] { OnGetSettings(nullptr); });
     const std::lock_guard lock(m_PatternMutex);
     DoTasks(); // the pattern belongs to the values
     m_vSettings.resize(size_t(CMidiPlugInShell::OnGetSettings(nullptr)));

@@ -5,6 +5,7 @@
 #include "framework/BasicFX.h"
 #include "framework/FileError.h"
 #include "framework/PlugInShell.h"
+#include "framework/SettingChunks.h"
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
 
@@ -77,7 +78,7 @@ private:
     std::unique_ptr<CNonLinConvolverFX> m_pFX;
     CFileRef m_File;
     bool m_bLoads = false;        // as the user wants it
-    std::vector<char> m_vSetting; // between the question for its size and the one for its content
+    std::vector<char> m_vSetting; // as it was measured last
 };
 } // namespace
 
@@ -136,14 +137,10 @@ std::vector<char> CNonLinConvolverShell::MakeSetting()
 
 long CNonLinConvolverShell::OnGetSettings(void* pBuffer)
 {
-    if (!pBuffer || m_vSetting.empty())
-        m_vSetting = MakeSetting();
-    const long lSize = long(m_vSetting.size());
-    if (pBuffer) {
-        std::memcpy(pBuffer, m_vSetting.data(), size_t(lSize));
-        m_vSetting.clear();
-    }
-    return lSize;
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vSetting, [this] { m_vSetting = MakeSetting(); });
+    m_vSetting = MakeSetting();
+    return long(m_vSetting.size());
 }
 
 bool CNonLinConvolverShell::OnSetSettings(void const* pBlob, long lSize, long)

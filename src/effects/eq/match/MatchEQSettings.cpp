@@ -40,16 +40,12 @@ std::vector<char> CMatchEQShell::MakeSetting()
     return v;
 }
 
-// Hosts ask for the size and then for the data, and spectra may change in between: what was measured is what comes
 long CMatchEQShell::OnGetSettings(void* pBuffer)
 {
-    if (!pBuffer) {
-        m_vKeptSetting = MakeSetting();
-        return long(m_vKeptSetting.size());
-    }
-    const std::vector<char> v = m_vKeptSetting.empty() ? MakeSetting() : std::exchange(m_vKeptSetting, {});
-    std::memcpy(pBuffer, v.data(), v.size());
-    return long(v.size());
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vKeptSetting, [this] { m_vKeptSetting = MakeSetting(); });
+    m_vKeptSetting = MakeSetting();
+    return long(m_vKeptSetting.size());
 }
 
 // From a whole setting, whose header has been checked. True when there is anything but zeros.

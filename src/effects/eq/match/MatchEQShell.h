@@ -104,7 +104,7 @@ private:
     double m_dLastUserIdle = -1.0;
     std::string m_sFileName;
     CFileRef m_SettingFile, m_SoundFile;
-    std::vector<char> m_vKeptSetting;                // for the call that follows a query of its size
+    std::vector<char> m_vKeptSetting;                // as it was measured last
     std::vector<std::vector<float>> m_vShownFilters; // as the editor has them: one for all channels, or each its own
     long m_lMousePoint = 0, m_lQStart = 0;
 

@@ -16,10 +16,8 @@ static constexpr char const* kPatternsKey = "patterns";
 
 long ChopshopShell::OnGetSettings(void* pBuffer)
 {
-    if (pBuffer) { // as large as it was answered
-        std::copy(m_vSettings.begin(), m_vSettings.end(), static_cast<unsigned char*>(pBuffer));
-        return long(m_vSettings.size());
-    }
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vSettings, [this] { OnGetSettings(nullptr); });
     if (m_pFX)
         CatchUp(m_ToEngine.Count());
     m_vSettings.resize(size_t(CPlugInShell::OnGetSettings(nullptr)));

@@ -1,6 +1,6 @@
 // Settings: the values of the parameters, and behind them records with the recordings and the string's exact key
 // scaling
-#include "framework/ChunkStreams.h"
+#include "framework/SettingChunks.h"
 #include "instruments/monolith/shell/MonolithShell.h"
 #include <algorithm>
 #include <cmath>
@@ -33,10 +33,8 @@ static bool IsOneOf(std::span<int const> indices, long l)
 
 long CMonolithShell::OnGetSettings(void* pBuffer)
 {
-    if (pBuffer) {
-        std::copy(m_vSetting.begin(), m_vSetting.end(), static_cast<unsigned char*>(pBuffer));
-        return long(m_vSetting.size());
-    }
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vSetting, [this] { OnGetSettings(nullptr); });
     if (!m_pSynth)
         return 0;
     const long lValues = CPlugInShell::OnGetSettings(nullptr);

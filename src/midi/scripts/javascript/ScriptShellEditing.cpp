@@ -67,10 +67,9 @@ void CMidiJavaScriptShell::BuildSetting()
 
 long CMidiJavaScriptShell::OnGetSettings(void* pBuffer)
 {
-    if (!pBuffer)
-        BuildSetting();
-    else if (!m_vSetting.empty())
-        std::memcpy(pBuffer, m_vSetting.data(), m_vSetting.size());
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vSetting, [this] { BuildSetting(); });
+    BuildSetting();
     return long(m_vSetting.size());
 }
 
