@@ -24,10 +24,10 @@ void QuasarBaseShell::showAlert(char const* pMessage, bool bForce) const
 
 int QuasarBaseShell::fileLoadDialog(std::string& sPath, eAudioFileTypeMask eTypes, std::string const& sFolder)
 {
-    char const* const pTitle = eTypes == kFileSource           ? "Load Quasar Source"
-                               : eTypes == kFileMidi           ? "Import MIDI file"
-                               : eTypes & kFileImpulseResponse ? "Load Impulse Response"
-                                                               : "Load audio file";
+    char const* const pTitle = eTypes == kFileSource            ? "Load Quasar Source"
+                               : eTypes == kFileMidi            ? "Import MIDI file"
+                               : eTypes == kFileImpulseResponse ? "Load Impulse Response"
+                                                                : "Load audio file";
     CFileRef file(sFolder.c_str());
     if (!m_pHost || !m_pHost->OpenFileDialog(long(eTypes), 0, pTitle, nullptr, nullptr, &file) || !file.IsValid())
         return 0;

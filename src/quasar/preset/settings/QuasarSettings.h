@@ -172,10 +172,10 @@ public:
     int getMasterMorphSource(int iSource) const;
     int getMasterAdditiveSource(int iSource) const;
     int getMasterVASource(int iSource) const;
+    int getMasterNoiseSource(int iSource) const;
     int getMasterSpectralSource(int iSource) const;
     int getMasterPitchSource(int iSource) const;
     int getMasterFormantSource(int iSource) const;
-    int getMasterGranularSource(int iSource) const;
     QuasarParamID getParamIDForMasterSource(QuasarParamID id) const;
     bool isArpeggiatorOn(int iArp);
     QuasarParamID convertLegacyEffectParam(QuasarParamID id) const; // where a slot has it now; 0: nowhere

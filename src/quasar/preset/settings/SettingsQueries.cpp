@@ -174,21 +174,28 @@ int QuasarSettings::getMasterSpectralSource(int iSource) const
 {
     if (!isSourceBeingMorphed(iSource, true))
         return iSource;
-    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.SpMode < 2; });
-    return s < 0 ? getMasterMorphSource(iSource) : s;
+    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.SpOn; });
+    return s < 0 ? iSource : s;
 }
 int QuasarSettings::getMasterPitchSource(int iSource) const
 {
     if (!isSourceBeingMorphed(iSource, true))
         return iSource;
-    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.AdOn || source.SpMode < 2; });
-    return s < 0 ? iSource : s;
+    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.AdOn && source.AdMode == 1; });
+    return s < 0 ? getMasterMorphSource(iSource) : s;
 }
 int QuasarSettings::getMasterVASource(int iSource) const
 {
     if (!isSourceBeingMorphed(iSource, true))
         return iSource;
-    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.VAOn || source.NsOn; });
+    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.VAOn; });
+    return s < 0 ? iSource : s;
+}
+int QuasarSettings::getMasterNoiseSource(int iSource) const
+{
+    if (!isSourceBeingMorphed(iSource, true))
+        return iSource;
+    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.NsOn; });
     return s < 0 ? iSource : s;
 }
 int QuasarSettings::getMasterFormantSource(int iSource) const
@@ -196,13 +203,6 @@ int QuasarSettings::getMasterFormantSource(int iSource) const
     if (!isSourceBeingMorphed(iSource, true))
         return iSource;
     const int s = masterSource(iSource, [](SourceSettings const& source) { return source.FmtAOn || source.FmtSOn; });
-    return s < 0 ? iSource : s;
-}
-int QuasarSettings::getMasterGranularSource(int iSource) const
-{
-    if (!isSourceBeingMorphed(iSource, true))
-        return iSource;
-    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.GrOn; });
     return s < 0 ? iSource : s;
 }
 
@@ -219,11 +219,10 @@ QuasarParamID QuasarSettings::getParamIDForMasterSource(QuasarParamID id) const
         { kAAdShpe, 2, &QuasarSettings::getMasterAdditiveSource }, // and AdShMd
         { kAAdE1On, 6, &QuasarSettings::getMasterAdditiveSource }, // to AdEfT3
         { kAVAShpe, 1, &QuasarSettings::getMasterVASource },
-        { kANsShpe, 1, &QuasarSettings::getMasterVASource },
+        { kANsShpe, 1, &QuasarSettings::getMasterNoiseSource },
         { kASpMode, 1, &QuasarSettings::getMasterSpectralSource },
         { kASpE1On, 2, &QuasarSettings::getMasterSpectralSource },
         { kASpEfT1, 2, &QuasarSettings::getMasterSpectralSource },
-        { kAGrWind, 1, &QuasarSettings::getMasterGranularSource },
         { kAFiPar, 7, &QuasarSettings::getMasterMorphSource }, // to F3Type
         { kAPCorOn, 2, &QuasarSettings::getMasterPitchSource },
         { kAFmtAOn, 6, &QuasarSettings::getMasterFormantSource }, // to FmtSS4

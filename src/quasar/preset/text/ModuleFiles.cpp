@@ -136,6 +136,8 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
         const int iAlone = endSolo(); // the new sound has its own switch
         if (loadSource(loader, iSource, nullptr, false) == kLoadOK && !loader.getText().brokeOff()) {
             tuneToSemitones(*this);
+            bool bMorphed;
+            updateMorphingWarpMarkers(bMorphed); // others may have more of them
             return true;
         }
         QuasarSettingsLoader text(sBefore.data(), sBefore.size());
@@ -170,7 +172,12 @@ bool QuasarPreset::loadZone(int iSource, int iZone, std::string const& sPath)
 {
     return LoadFile(
         *this, sPath, kLoadModeZone, kSectionZone,
-        [&](QuasarLoadManager& loader) { return loadZone(loader, iSource, iZone, false) == kLoadOK; },
+        [&](QuasarLoadManager& loader) {
+            const bool bLoaded = loadZone(loader, iSource, iZone, false) == kLoadOK;
+            bool bMorphed;
+            updateMorphingWarpMarkers(bMorphed);
+            return bLoaded;
+        },
         kLoadFlagDataLocation);
 }
 

@@ -94,8 +94,8 @@ bool QuasarPreset::initAdditiveForSource(int iSource, int iPartials, bool bRaise
         } else {
             setParamString(kAAdShpe + iSource, sources[iMaster].AdShpe, false, kSourceLibrary);
             sources[iSource].AdShMd = sources[iMaster].AdShMd;
-            if (isSourceBeingMorphed(iSource, true))
-                setAdditiveEffectToDefaults(iSource, 0, sources[iMaster].AdEfT[0]);
+            // Its own one counts once it plays alone
+            setAdditiveEffectType(iSource, 0, AdditiveEffectType(sources[iMaster].AdEfT[0].Get()), true);
         }
     }
 

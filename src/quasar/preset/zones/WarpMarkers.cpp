@@ -2,6 +2,7 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
+#include <limits>
 
 namespace QuasarSharedLib2 {
 
@@ -185,6 +186,16 @@ void QuasarPreset::updateMorphingWarpMarkers(bool& bAnyMorphing)
             zone.swapWarpMarkers();
         });
     }
+    if (!bAnyMorphing)
+        return;
+    // One of them may have another recording since they were morphed last
+    int iFewest = std::numeric_limits<int>::max(), iMost = 0;
+    ForMorphedZones(*this, [&](QuasarZone const& zone) {
+        iFewest = std::min(iFewest, zone.markers.times.getNumPoints());
+        iMost = std::max(iMost, zone.markers.times.getNumPoints());
+    });
+    if (iFewest < iMost)
+        equaliseZoneWarpMarkers(findSourceWithZones(), 0);
 }
 
 void QuasarPreset::resetMorphingWarpMarkers()

@@ -421,6 +421,19 @@ TEST_CASE("Quasar import: a held sound loops when it is morphed with one that lo
     CHECK(loop(1) == std::pair(0.0, 1.0));
 }
 
+TEST_CASE("Quasar import: what is imported into a morph also sounds alone")
+{
+    ImportRig rig;
+    rig->setParamInt(kMorAll, 3, true, kSourceUser);
+    auto s = rig.settings({ rig.write("Tone.wav", 261.63) }, kImportAdditive);
+    REQUIRE(rig.import(s) == kImportOK);
+    s.types[0] = kNoImport;
+    s.types[1] = kImportAdditive;
+    REQUIRE(rig.import(s) == kImportOK);
+    REQUIRE(rig->isSourceBeingMorphed(1, true));
+    CHECK(rig->sources[1].AdEfT[0] == kAdditiveAmpHarmonic);
+}
+
 TEST_CASE("Quasar import: morphed recordings are brought in time")
 {
     ImportRig rig;

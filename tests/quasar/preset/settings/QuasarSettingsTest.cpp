@@ -84,6 +84,20 @@ TEST_CASE("Quasar settings: who is morphed with whom, and whose settings count")
     CHECK(settings->getParamIDForMasterSource(kDF3Type) == kAF3Type);
     CHECK(settings->getParamIDForMasterSource(kDF1Ver) == kDF1Ver); // each its own
 
+    // The first that plays what a setting is for
+    settings->sources[0].VAOn = false;
+    settings->sources[1].VAOn = settings->sources[1].SpOn = settings->sources[3].SpOn = settings->sources[3].NsOn =
+        true;
+    for (const auto& [id, idMaster] : { std::pair(kDVAShpe, kBVAShpe),
+                                        { kANsShpe, kDNsShpe },
+                                        { kDSpE2On, kBSpE2On },
+                                        { kASpMode, kBSpMode },
+                                        { kAPCorMd, kCPCorMd },
+                                        { kBGrWind, kBGrWind } }) {
+        CAPTURE(int(id));
+        CHECK(settings->getParamIDForMasterSource(id) == idMaster);
+    }
+
     for (int s = 1; s < 4; ++s)
         settings->sources[s].On = false;
     CHECK_FALSE(settings->isSourceBeingMorphed(0, true)); // nobody is left

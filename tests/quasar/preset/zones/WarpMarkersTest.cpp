@@ -104,6 +104,12 @@ TEST_CASE("Quasar markers: of morphed sources")
         rig->setParamInt(id, iValue, true, kSourceUser);
         CHECK(rig.zone(0, 0).morphMarkersCurrent == rig->isSourceBeingMorphed(0, true));
     }
+
+    // A recording that came while nothing was morphed has fewer of them
+    Set(rig.zone(1, 0).otherMarkers, { 0, 1, 2, 3, 4, 8 }, 1, 4);
+    rig->setParamInt(kMorLinMd, 0, true, kSourceUser);
+    CHECK(a.times.getNumPoints() == 6);
+    CHECK(b.times.getNumPoints() == 6);
 }
 
 TEST_CASE("Quasar markers: old sounds loop as they did, with four markers")
