@@ -73,7 +73,7 @@ void QuasarVoice::processAdditive(const Context& c, const SourceGroup& group)
     shares.normalise(members.m_aIn);
 
     AdditiveSettings settings;
-    const auto Mean = [&](int iControl) { return renderMean(c, members, weights.m_End, SourceControl(iControl)); };
+    const auto Mean = [&](int iControl) { return renderMean(c, members, weights, SourceControl(iControl)); };
     const auto Count = [&](float f) { return std::min(PartialCount(f), float(sound.m_iMaxPartials)); };
     const ValuePair count = Mean(kAdditiveCount);
     settings.m_CurveShift = Mean(kAdditiveCurveShift);
@@ -108,6 +108,7 @@ void QuasarVoice::processAdditive(const Context& c, const SourceGroup& group)
     settings.m_fPhase = m_aPitchVariation[iMaster][4]; // of harmonics, whose pitch doesn't vary
     settings.m_iFormantSource = m_iFormantSource;
 
+    const ValuePair voiceLevel = settings.m_Level;
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
     for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {
         const ActiveZone* const pZones = m_aZones[iLayer];
@@ -143,9 +144,14 @@ void QuasarVoice::processAdditive(const Context& c, const SourceGroup& group)
         settings.m_fHz = m_aLayerHz[0][4];
         if (settings.m_bResynth) {
             const WarpPoints* const pMarkers = preset.getZoneWarpMarkers(iFirst, pZones[iFirst].m_iZone);
-            if (pZones[iFirst].m_eLoop == kLoopNone &&
-                (!pMarkers || float(pMarkers->maxX()) <= pZones[iFirst].m_fStartTime))
-                continue; // the recording is over
+            const auto IsOver = [&](float fTime) {
+                return pZones[iFirst].m_eLoop == kLoopNone && (!pMarkers || float(pMarkers->maxX()) <= fTime);
+            };
+            if (IsOver(pZones[iFirst].m_fStartTime))
+                continue;
+            settings.m_Level = voiceLevel;
+            if (IsOver(pZones[iFirst].m_fEndTime)) // it may end in the middle of a sound
+                settings.m_Level.m_fEnd = 0.0f;
             settings.m_Count = { std::min(settings.m_Count.m_fStart, float(iPartials)),
                                  std::min(settings.m_Count.m_fEnd, float(iPartials)) };
             settings.m_fHz = additivePitch(c, group, members, iMaster, iLayer);
@@ -156,7 +162,7 @@ void QuasarVoice::processAdditive(const Context& c, const SourceGroup& group)
                                             float(kQuasarBlock) / m_fSampleRate };
         m_aAdditive[iLayer].process(iMaster, settings, block, m_fSampleRate, m_Shared.m_AdditiveWork,
                                     Left(kBusScratch1), group.m_bStereo ? Right(kBusScratch1) : nullptr);
-        mixZone(c, group, kAdditiveElement, pZones[iFirst], bAlone, present, weights.m_End, level);
+        mixZone(c, group, kAdditiveElement, pZones[iFirst], bAlone, present, weights, level);
     }
 }
 

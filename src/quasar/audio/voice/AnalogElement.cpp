@@ -64,10 +64,10 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
         shares = morphWeights(c, group.m_Additive, false);
     }
     const bool bAlone = members.m_iCount == 1;
-    const auto Mean = [&](SourceControl eControl) { return renderMean(c, members, weights.m_End, eControl); };
+    const auto Mean = [&](SourceControl eControl) { return renderMean(c, members, weights, eControl); };
     // Of all members together, each with the level of its source; a single one has its own. Also what each adds to it
     const auto Gain = [&](SourceControl eVolume, SourceElement eElement, bool VoiceSound::Source::*pIsOn,
-                          MorphWeights& parts) {
+                          WeightPair& parts) {
         ValuePair sum;
         for (int s = 0; s < kQuasarSources; ++s) {
             if (!members.m_aIn[s] || !(sound.m_aSources[s].*pIsOn))
@@ -77,12 +77,13 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
             const ValuePair part =
                 killGain(s) * switchGain(c, s, eElement) *
                 (bAlone ? Cube(Ends(aPoints)) : shares[s] * Ends(aPoints) * Ends(m_aSourceLevels[s]));
-            parts[s] = part.m_fEnd;
+            parts.m_Start[s] = part.m_fStart;
+            parts.m_End[s] = part.m_fEnd;
             sum = { sum.m_fStart + part.m_fStart, sum.m_fEnd + part.m_fEnd };
         }
         return sum;
     };
-    const auto Render = [&](ValuePair gain, const MorphWeights& parts, auto&& render) {
+    const auto Render = [&](ValuePair gain, const WeightPair& parts, auto&& render) {
         const int iBus = group.m_bMorphed && !sound.m_bLegacyMorph ? kBusScratch1 : kBusSum;
         if (iBus == kBusScratch1)
             clear(iBus);
@@ -91,7 +92,7 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
             mixElement(members, parts, bAlone ? weights[members.m_iFirst] : gain, group.m_bStereo);
     };
 
-    MorphWeights parts;
+    WeightPair parts;
     if (iVA != -1) {
         const VoiceSound::Source& source = sound.m_aSources[iVA];
         const ValuePair count = Mean(kVACount);
@@ -108,11 +109,12 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
         settings.m_Symmetry = Mean(kVASymmetry);
         settings.m_Sync = Mean(kVASync);
         settings.m_fPhase = Mean(kVAPhase).m_fEnd;
-        Render(settings.m_Gain, weights.m_End, [&](float* pLeft, float* pRight) {
+        Render(settings.m_Gain, weights, [&](float* pLeft, float* pRight) {
             m_Analog.processOscillators(iVA, settings, pLeft, pRight, c.m_Block.m_Random);
         });
     }
     if (iNoise != -1) {
+        parts = {}; // what oscillators add doesn't count here
         const ValuePair gain = Gain(kNoiseVolume, kNoiseElement, &VoiceSound::Source::m_bNoise, parts);
         VANoise::Settings settings;
         settings.m_Gain = gain * 0.25f;
@@ -121,7 +123,7 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
         settings.m_Rate = NoiseRate(Mean(kNoiseTune));
         settings.m_fHighCut = NoteOfControl(Mean(kNoiseHighCut).m_fEnd);
         settings.m_fLowCut = NoteOfControl(Mean(kNoiseLowCut).m_fEnd);
-        Render(gain, bAlone ? weights.m_End : parts, [&](float* pLeft, float* pRight) {
+        Render(gain, bAlone ? weights : parts, [&](float* pLeft, float* pRight) {
             m_Analog.processNoise(iNoise, settings, sound.m_aSources[iNoise].m_Noise, pLeft, pRight,
                                   c.m_Block.m_Random);
         });
@@ -129,16 +131,18 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
 }
 
 // Adds an element that morphed sources have made together, at their common level
-void QuasarVoice::mixElement(const SourceSet& members, MorphWeights weights, ValuePair gain, bool bStereo)
+void QuasarVoice::mixElement(const SourceSet& members, WeightPair weights, ValuePair gain, bool bStereo)
 {
-    weights.normalise(members.m_aIn);
+    weights.m_Start.normalise(members.m_aIn);
+    weights.m_End.normalise(members.m_aIn);
     float aPoints[kPoints];
     for (int k = 0; k < kPoints; ++k) {
         float fLevel = 0.0f;
+        const float fWay = 0.25f * float(k);
         for (int s = 0; s < kQuasarSources; ++s)
             if (members.m_aIn[s])
-                fLevel += weights[s] * m_aSourceLevels[s][k];
-        aPoints[k] = LevelGain(fLevel) * (gain.m_fStart + 0.25f * float(k) * (gain.m_fEnd - gain.m_fStart));
+                fLevel += ((1.0f - fWay) * weights.m_Start[s] + fWay * weights.m_End[s]) * m_aSourceLevels[s][k];
+        aPoints[k] = LevelGain(fLevel) * (gain.m_fStart + fWay * (gain.m_fEnd - gain.m_fStart));
     }
     MulAddPoints(Left(kBusScratch1), aPoints, Left(kBusSum));
     if (bStereo)

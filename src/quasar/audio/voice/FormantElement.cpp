@@ -34,7 +34,9 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
         weights = morphWeights(c, group.m_Formant, true).m_End;
         weights.normalise(members.m_aIn);
     }
-    const auto Mean = [&](SourceControl eControl) { return renderMean(c, members, weights, eControl).m_fEnd; };
+    const auto Mean = [&](SourceControl eControl) {
+        return renderMean(c, members, { weights, weights }, eControl).m_fEnd;
+    };
     FormantSettings settings;
     settings.m_bAnalysis = sound.m_aSources[m_iFormantSource].m_bFormants;
     settings.m_bSynthesis = sound.m_aSources[m_iFormantSource].m_bVowels;
@@ -48,9 +50,13 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
     settings.m_fVowelCenter = Mean(kVowelCenter);
     settings.m_fVowel = Mean(kVowel);
 
-    // Recordings sound as without then, and filters would only come near to that. Harmonics get the formants
+    // Recordings sound as without then, and filters would only come near to that. Harmonics get the formants, and so
+    // does what is moved by more than the key: its vowels would go with it
     const VoiceSound::Source& first = sound.m_aSources[m_iFormantSource];
-    if (members.m_iCount == 1 && settings.MovesAlong() && (first.m_bResynth || !first.m_bAdditive)) {
+    const AdditiveEffectType eMoves = first.m_Additive.m_aEffects[1];
+    const bool bInPlace = first.m_bResynth && (eMoves == kAdditiveNone || eMoves == kAdditiveDissBeating);
+    const bool bAsRecorded = !m_bCorrectsPitch && (bInPlace || !first.m_bAdditive);
+    if (members.m_iCount == 1 && settings.MovesAlong() && bAsRecorded) {
         m_iFormantSource = -1;
         return;
     }

@@ -13,8 +13,8 @@ namespace QuasarAudioLib2 {
 
 static constexpr int kPoints = kQuasarBlockPoints;
 
-void QuasarVoice::playSample(const Context& c, int iLayer, int iSource, ValuePair level, const float* pVolume,
-                             const AudioFile& file, float* pLeft, float* pRight)
+void QuasarVoice::playSample(const Context& c, const SourceGroup& group, int iLayer, int iSource, ValuePair level,
+                             const float* pVolume, const AudioFile& file, float* pLeft, float* pRight)
 {
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
     const ActiveZone& zone = m_aZones[iLayer][iSource];
@@ -31,6 +31,8 @@ void QuasarVoice::playSample(const Context& c, int iLayer, int iSource, ValuePai
     const ControlSignalRenderer* const pOwn = m_aSourceRenderers[iSource]; // also of one that is morphed
     ReadSampleRegion(preset, iSource, zone.m_iZone,
                      { pOwn[kSourcePosition].getLastValue(), pOwn[kSourceEnd].getLastValue() }, settings);
+    if (settings.m_bReverse != group.m_bReverse) // it goes the other way, so it begins as far from its own end
+        settings.m_fPosition = settings.m_fStart + settings.m_fEnd - settings.m_fPosition;
     m_aGranular[iLayer].player(iSource).process(m_fSampleRate, settings, pLeft, pRight);
 }
 
@@ -72,9 +74,7 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
 
     GrainCloud::Settings grains;
     if (!bSampler) {
-        const auto Mean = [&](SourceControl eControl) {
-            return renderMean(c, members, weights.m_End, eControl).m_fEnd;
-        };
+        const auto Mean = [&](SourceControl eControl) { return renderMean(c, members, weights, eControl).m_fEnd; };
         grains.m_pVolume = aVolume;
         grains.m_iTaps = std::min(int(7.0f * Mean(kGranularTaps) + 1.5f), sound.m_iMaxTaps);
         grains.m_fTapSpacing = Mean(kGranularTapSpacing);
@@ -101,7 +101,7 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
             if (!pFile || pFile->numFrames() < 2)
                 continue;
             if (bSampler) {
-                playSample(c, iLayer, s, weights[s], aVolume, *pFile, pLeft, pRight);
+                playSample(c, group, iLayer, s, weights[s], aVolume, *pFile, pLeft, pRight);
                 continue;
             }
             grains.m_pFile = pFile;
@@ -117,7 +117,7 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
                 m_aGranular[iLayer].cloud(s).process(m_fSampleRate, grains, pLeft, pRight, c.m_Block.m_Random);
         }
 
-        mixZone(c, group, kGranularElement, first, bAlone, members, weights.m_End, level);
+        mixZone(c, group, kGranularElement, first, bAlone, members, weights, level);
     }
 }
 }

@@ -2,6 +2,7 @@
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/engine/VoiceShared.h"
 #include <algorithm>
+#include <limits>
 #include <numeric>
 
 namespace QuasarAudioLib2 {
@@ -92,19 +93,32 @@ void QuasarVoice::reportControls()
     std::fill_n(m_aAtRest, kQuasarSources, 0u);
 }
 
-void QuasarVoice::renderMany(const Context& c, const SourceSet& members, MorphWeights weights, SourceControl eControl,
+void QuasarVoice::renderMany(const Context& c, const SourceSet& members, WeightPair weights, SourceControl eControl,
                              float* pPoints)
 {
-    weights.normalise(members.m_aIn);
+    weights.m_Start.normalise(members.m_aIn);
+    weights.m_End.normalise(members.m_aIn);
     FillPoints(pPoints, 0.0f);
+    bool bStill = true;
+    float fLeast = std::numeric_limits<float>::max(), fMost = -fLeast;
     for (int s = 0; s < kQuasarSources; ++s) {
         if (!members.m_aIn[s])
             continue;
         float aPoints[kQuasarBlockPoints];
         render(c, s, eControl, aPoints);
-        for (int k = 0; k < kQuasarBlockPoints; ++k)
-            pPoints[k] += weights[s] * aPoints[k];
+        bStill = bStill && weights.m_Start[s] == weights.m_End[s];
+        for (int k = 0; k < kQuasarBlockPoints; ++k) {
+            const float fWay = 0.25f * float(k);
+            pPoints[k] += ((1.0f - fWay) * weights.m_Start[s] + fWay * weights.m_End[s]) * aPoints[k];
+            bStill = bStill && aPoints[k] == aPoints[0];
+            fLeast = std::min(fLeast, aPoints[k]);
+            fMost = std::max(fMost, aPoints[k]);
+        }
     }
+    // Rounding must not move what stands still: recordings go by their "Position" while it moves. Nor may it miss what
+    // all members have: the ends of some controls have a meaning of their own
+    for (int k = 0; k < kQuasarBlockPoints; ++k)
+        pPoints[k] = std::clamp(pPoints[bStill ? 0 : k], fLeast, fMost);
 }
 
 // Controllers

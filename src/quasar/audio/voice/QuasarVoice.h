@@ -159,6 +159,7 @@ private:
         bool m_bWaits = true, m_bStarted = false; // for the source's "Wait"; the recording plays
         // In the recording
         SourcePlace m_Place;
+        double m_dLastPlayed = -1.0; // the note's time in its last block; -1: it hasn't begun
         LoopMode m_eLoop = kLoopNone;
         float m_fStartTime = 0.0f, m_fEndTime = 0.0f; // seconds, of this block
         float m_fCorrection = 0.0f;                   // semitones
@@ -187,8 +188,9 @@ private:
     {
         SourceSet m_Members;
         bool m_bMorphed = false;
-        bool m_bBegins = false; // with this block
-        bool m_bStereo = false; // their sum; else only its left side is there
+        bool m_bBegins = false;  // with this block
+        bool m_bStereo = false;  // their sum; else only its left side is there
+        bool m_bReverse = false; // recordings are played backwards
         ValuePair m_Level = { 1.0f, 1.0f };
         WeightPair m_Envelope, m_Pitch; // by which settings are combined
         MorphPlace m_Additive, m_Spectral, m_Formant;
@@ -238,7 +240,7 @@ private:
         return { aPoints[0], aPoints[4] };
     }
     // The weighted mean of what the members have
-    void renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights, SourceControl eControl,
+    void renderMean(const Context& c, const SourceSet& members, const WeightPair& weights, SourceControl eControl,
                     float* pPoints)
     {
         if (members.m_iCount == 1)
@@ -246,8 +248,7 @@ private:
         else
             renderMany(c, members, weights, eControl, pPoints);
     }
-    ValuePair renderMean(const Context& c, const SourceSet& members, const MorphWeights& weights,
-                         SourceControl eControl)
+    ValuePair renderMean(const Context& c, const SourceSet& members, const WeightPair& weights, SourceControl eControl)
     {
         const int s = members.m_iFirst;
         const float fStill = c.m_Sound.m_aSources[s].m_aControls[eControl].m_fStill;
@@ -257,7 +258,7 @@ private:
         renderMany(c, members, weights, eControl, aPoints);
         return { aPoints[0], aPoints[4] };
     }
-    void renderMany(const Context& c, const SourceSet& members, MorphWeights weights, SourceControl eControl,
+    void renderMany(const Context& c, const SourceSet& members, WeightPair weights, SourceControl eControl,
                     float* pPoints);
     float* notePoints(int eProperty) { return m_apModValues[kModNoteProperty] + eProperty * kQuasarBlockPoints; }
 
@@ -307,12 +308,12 @@ private:
     float sourceNote(const ActiveZone& zone, int iKeyTrack, int iPoint, float fTune) const;
     ValuePair killGain(int iSource) const;
     ValuePair switchGain(const Context& c, int iSource, SourceElement eElement) const;
-    void mixElement(const SourceSet& members, MorphWeights weights, ValuePair gain, bool bStereo);
+    void mixElement(const SourceSet& members, WeightPair weights, ValuePair gain, bool bStereo);
 
     // Adds kBusScratch1, which an element has filled: with the volume, place and fades of a source's zone. level: of
     // the element. bAlone: no other source has it
     void mixZone(const Context& c, const SourceGroup& group, SourceElement eElement, const ActiveZone& zone,
-                 bool bAlone, const SourceSet& members, const MorphWeights& weights, ValuePair level);
+                 bool bAlone, const SourceSet& members, const WeightPair& weights, ValuePair level);
 
     // FormantElement.cpp
     void processFormants(const Context& c, const SourceGroup& group);
@@ -333,13 +334,13 @@ private:
 
     // GranularElement.cpp
     void processGranular(const Context& c, const SourceGroup& group);
-    void playSample(const Context& c, int iLayer, int iSource, ValuePair level, const float* pVolume,
-                    const AudioFile& file, float* pLeft, float* pRight);
+    void playSample(const Context& c, const SourceGroup& group, int iLayer, int iSource, ValuePair level,
+                    const float* pVolume, const AudioFile& file, float* pLeft, float* pRight);
 
     // VoiceRecordings.cpp
+    int firstWithZone(const SourceSet& members) const;
     SourceMotion readMotion(const Context& c, const SourceGroup& group);
-    void advanceRecordings(const Context& c, const SourceGroup& group, SourceMotion motion, int iLayer,
-                           bool bFirstBlock);
+    void advanceRecordings(const Context& c, const SourceGroup& group, SourceMotion motion, int iLayer);
     float playPlace(int iLayer, int iSource) const; // 0 to 1, of the recording
     void stepPlayheads(const SourceGroup& group);
     void computeRecordingPitch(const Context& c, const SourceGroup& group);
@@ -435,6 +436,7 @@ private:
     float m_aLayerNotes[kLayers][kQuasarBlockPoints], m_aLayerHz[kLayers][kQuasarBlockPoints];
     float m_aPitchOffsets[kLayers][kQuasarBlockPoints];               // semitones, as the recording's own pitch moves
     float m_aPitchVariation[kQuasarSources][kQuasarBlockPoints] = {}; // how much of that there is
+    bool m_bCorrectsPitch = false;
     int m_iFormantSource = -1; // whose switches hold; -1: there are no formants in the current source
 
     // Output. Notes begin within a block, so all that they play comes later by that much

@@ -128,8 +128,8 @@ void updateUnitSourceTimes(const SourceMotion& motion, float fSampleRate, Source
         place.m_dCarry = 0.0;
         place.m_dPlace = motion.m_bReverse ? 1.0 - dPosition : dPosition;
     }
-    if (motion.m_bReverse)
-        place.m_dDirection = -1.0;
+    if (motion.m_bReverse || motion.m_eLoop == kLoopNone) // another source may have led before
+        place.m_dDirection = motion.m_bReverse ? -1.0 : 1.0;
     double dStart = place.m_dPlace;
 
     if (motion.m_dSpeed > 0.0 && dPosition == motion.m_dPositionEnd) {

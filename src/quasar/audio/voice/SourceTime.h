@@ -9,7 +9,7 @@ namespace QuasarAudioLib2 {
 
 struct SourcePlace
 {
-    double m_dPlace = -1.0;    // 0 to 1; -1: it hasn't begun
+    double m_dPlace = 0.0;     // 0 to 1, and beyond the ends where nothing loops
     double m_dDirection = 1.0; // or -1
     double m_dCarry = 0.0;     // what the last block went beyond the loop, plus 100; 0: nothing
 };

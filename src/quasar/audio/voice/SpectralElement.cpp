@@ -105,12 +105,9 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
             members.Add(s);
     if (!members.m_iCount)
         return;
-    const int iFirst = members.m_iFirst;
+    const int iFirst = members.m_iFirst;        // whose mode and effects hold
+    const int iMaster = firstWithZone(members); // whose zone says how long it plays, and how high
     const bool bAlone = members.m_iCount == 1;
-    int iMaster = iFirst; // whose mode holds, and whose pitch follows the keys or doesn't
-    for (int s = kQuasarSources - 1; s >= 0; --s)
-        if (members.m_aIn[s] && unsigned(sound.m_aSources[s].m_Spectral.m_iMode) < 2)
-            iMaster = s;
 
     WeightPair weights = group.m_Envelope, shares = weights;
     if (group.m_bMorphed) {
@@ -122,9 +119,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
     }
 
     SpectralSettings settings;
-    const auto Mean = [&](int iControl) {
-        return renderMean(c, members, weights.m_End, SourceControl(iControl)).m_fEnd;
-    };
+    const auto Mean = [&](int iControl) { return renderMean(c, members, weights, SourceControl(iControl)).m_fEnd; };
     settings.m_fLowCutHz = HzOfControl(Mean(kSpectralLowCut));
     settings.m_fHighCutHz = std::min(HzOfControl(Mean(kSpectralHighCut)), 0.5f * m_fSampleRate);
     settings.m_fCurveShift = Mean(kSpectralCurveShift);
@@ -214,7 +209,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
                 Process(m_aSpectral[iLayer]);
         }
 
-        mixZone(c, group, kSpectralElement, pZones[iFirst], bAlone, present, weights.m_End, gain);
+        mixZone(c, group, kSpectralElement, pZones[iFirst], bAlone, present, weights, gain);
     }
 }
 

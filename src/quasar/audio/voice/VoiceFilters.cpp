@@ -34,7 +34,8 @@ void QuasarVoice::filterSources(const Context& c, const SourceGroup& group)
         if (!settings.m_on[f])
             continue;
         const auto control = [&](int i) {
-            return renderMean(c, group.m_Members, weights, SourceControl(kSourceFilterCutoff + 3 * f + i)).m_fEnd;
+            return renderMean(c, group.m_Members, { weights, weights }, SourceControl(kSourceFilterCutoff + 3 * f + i))
+                .m_fEnd;
         };
         job.m_controls[f] = { control(0), control(1), control(2) };
     }

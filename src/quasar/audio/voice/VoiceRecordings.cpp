@@ -22,43 +22,55 @@ static double Speed(float fControl)
     return 1.0 + 4.0 * (0.686 * y * y * y * y + 0.314 * y);
 }
 
+// Where several are morphed, the first one that has a zone for this note leads
+int QuasarVoice::firstWithZone(const SourceSet& members) const
+{
+    for (int s = members.m_iFirst; s < kQuasarSources; ++s)
+        if (members.m_aIn[s] && m_aZones[0][s].IsOn())
+            return s;
+    return members.m_iFirst;
+}
+
 SourceMotion QuasarVoice::readMotion(const Context& c, const SourceGroup& group)
 {
-    const int iMaster = group.m_Members.m_iFirst;
-    const MorphWeights& weights = group.m_Envelope.m_End;
-    const ValuePair position = renderMean(c, group.m_Members, weights, kSourcePosition);
+    const int iMaster = firstWithZone(group.m_Members);
+    const MorphWeights& end = group.m_Envelope.m_End;
+    // A pad that moves doesn't count as a position that does
+    const ValuePair position = renderMean(c, group.m_Members, { end, end }, kSourcePosition);
 
     SourceMotion motion;
-    std::copy_n(weights.m_a, kQuasarSources, motion.m_aWeights);
-    motion.m_dSpeed = Speed(renderMean(c, group.m_Members, weights, kSourceSpeed).m_fEnd);
+    std::copy_n(end.m_a, kQuasarSources, motion.m_aWeights);
+    motion.m_dSpeed = Speed(renderMean(c, group.m_Members, group.m_Envelope, kSourceSpeed).m_fEnd);
     const VoiceSound::Source& master = c.m_Sound.m_aSources[iMaster];
     if (master.m_fTempo != 0.0f && c.m_Block.m_bTempoTold) // without one, recordings keep their own speed
         motion.m_dSpeed *= double(c.m_Block.m_fTempo) / double(master.m_fTempo);
     motion.m_dPositionStart = double(position.m_fStart);
     motion.m_dPositionEnd = double(position.m_fEnd);
-    motion.m_dEnd = double(renderMean(c, group.m_Members, weights, kSourceEnd).m_fEnd);
+    motion.m_dEnd = double(renderMean(c, group.m_Members, group.m_Envelope, kSourceEnd).m_fEnd);
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
     motion.m_bReverse = master.m_bSampler && preset.isSamplerReversed(iMaster) && m_aZones[0][iMaster].IsOn() &&
                         preset.getGranularData(iMaster, m_aZones[0][iMaster].m_iZone);
     return motion;
 }
 
-void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, SourceMotion motion, int iLayer,
-                                    bool bFirstBlock)
+void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, SourceMotion motion, int iLayer)
 {
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
     ActiveZone* const pZones = m_aZones[iLayer];
-    int iLoops = -1; // the source whose loop holds: the one that there is most of
+    int iLoops = -1;  // the source whose loop holds: the one that there is most of
+    int iPlaced = -1; // whose place all take: the first of those that were heard last
     for (int s = 0; s < kQuasarSources; ++s) {
         if (!group.m_Members.m_aIn[s] || !pZones[s].IsOn())
             continue;
         motion.m_apMarkers[s] = preset.getZoneWarpMarkers(s, pZones[s].m_iZone);
         if (iLoops == -1 || motion.m_aWeights[s] > motion.m_aWeights[iLoops])
             iLoops = s;
+        if (iPlaced == -1 || pZones[s].m_dLastPlayed > pZones[iPlaced].m_dLastPlayed)
+            iPlaced = s;
     }
     if (iLoops == -1)
         return;
-    motion.m_bFirstBlock = bFirstBlock;
+    motion.m_bFirstBlock = pZones[iPlaced].m_dLastPlayed < 0.0;
     motion.m_iLoopStart = preset.getZoneLoopStartMarker(iLoops, pZones[iLoops].m_iZone);
     motion.m_iLoopEnd = preset.getZoneLoopEndMarker(iLoops, pZones[iLoops].m_iZone);
     motion.m_eLoop = LoopMode(pZones[iLoops].m_pZone->getLoopMode());
@@ -66,14 +78,19 @@ void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, 
         motion.m_eLoop = kLoopNone;
 
     float aStart[kQuasarSources], aEnd[kQuasarSources];
-    SourcePlace& place = pZones[group.m_Members.m_iFirst].m_Place;
+    SourcePlace place = pZones[iPlaced].m_Place;
     updateUnitSourceTimes(motion, m_fSampleRate, place, aStart, aEnd);
-    for (int s = 0; s < kQuasarSources; ++s)
-        if (group.m_Members.m_aIn[s]) {
-            pZones[s].m_Place = place;
-            pZones[s].m_eLoop = motion.m_eLoop;
-            pZones[s].m_fStartTime = aStart[s];
-            pZones[s].m_fEndTime = aEnd[s];
+    // Only the first layer is morphed. The second one joins it there, should the morph end
+    for (int i = iLayer; i < (group.m_bMorphed ? kLayers : iLayer + 1); ++i)
+        for (int s = 0; s < kQuasarSources; ++s) {
+            if (!group.m_Members.m_aIn[s])
+                continue;
+            ActiveZone& zone = m_aZones[i][s];
+            zone.m_Place = place;
+            zone.m_dLastPlayed = m_dTime;
+            zone.m_eLoop = motion.m_eLoop;
+            zone.m_fStartTime = aStart[s];
+            zone.m_fEndTime = aEnd[s];
         }
 }
 
@@ -121,29 +138,34 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
     for (int s = 0; s < kQuasarSources; ++s)
         if (members.m_aIn[s]) {
             render(c, s, kSourcePitchVariation, m_aPitchVariation[s]);
-            bResynth |= sound.m_aSources[s].m_bResynth;
-            bSpectral |= sound.m_aSources[s].m_bSpectral;
+            const bool bHeard = m_aZones[0][s].IsOn() || m_aZones[1][s].IsOn();
+            bResynth |= bHeard && sound.m_aSources[s].m_bResynth;
+            bSpectral |= bHeard && sound.m_aSources[s].m_bSpectral;
         }
-    const int iKeyTrack = sound.m_aSources[members.m_iFirst].m_iKeyTrack;
+    const int iFirst = firstWithZone(members);
+    const int iKeyTrack = sound.m_aSources[members.m_iFirst].m_iKeyTrack; // which all share, whoever plays
     for (int iLayer = 0; iLayer < m_iLayers; ++iLayer)
         for (int k = 0; k < kPoints; ++k) {
-            const ActiveZone& zone = m_aZones[iLayer][members.m_iFirst];
+            const ActiveZone& zone = m_aZones[iLayer][iFirst];
             m_aLayerNotes[iLayer][k] = sourceNote(zone, iKeyTrack, k, zone.m_fTune);
             m_aLayerHz[iLayer][k] = sound.NoteHz(m_aLayerNotes[iLayer][k]);
         }
+    m_bCorrectsPitch = false;
     if (!bResynth && !bSpectral)
         return;
 
     const WeightPair& weights = sound.m_bLegacyMorph ? group.m_Envelope : group.m_Pitch;
-    const float fAmount = renderMean(c, members, weights.m_End, kSourceCorrection).m_fEnd;
-    const float fSpeed = renderMean(c, members, weights.m_End, kSourceCorrectionSpeed).m_fEnd;
+    const float fAmount = renderMean(c, members, weights, kSourceCorrection).m_fEnd;
+    const float fSpeed = renderMean(c, members, weights, kSourceCorrectionSpeed).m_fEnd;
     const float fMost = fSpeed == 1.0f ? 1e10f : 16.0f / m_fSampleRate * (1.0f + 127.0f * fSpeed * fSpeed * fSpeed);
-    const bool bLeads =
-        bResynth && members.m_aIn[m_iMasterAdditiveSource] && m_aZones[0][m_iMasterAdditiveSource].IsOn();
-    const int iMaster = bLeads ? m_iMasterAdditiveSource : members.m_iFirst;
+    // Its switches hold for all, also where it has no zone itself
+    const bool bPartials =
+        members.m_aIn[m_iMasterAdditiveSource] && sound.m_aSources[m_iMasterAdditiveSource].m_bResynth;
+    const int iSwitches = bPartials ? m_iMasterAdditiveSource : members.m_iFirst;
+    const int iMaster = m_aZones[0][iSwitches].IsOn() ? iSwitches : iFirst;
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
-    const bool bCorrect = preset.isDezodArirectionOn(iMaster);
-    const int iMode = preset.getDezodArirectionMode(iMaster);
+    m_bCorrectsPitch = preset.isDezodArirectionOn(iSwitches);
+    const int iMode = preset.getDezodArirectionMode(iSwitches);
 
     for (int iLayer = 0; iLayer < m_iLayers; ++iLayer) {
         ActiveZone& master = m_aZones[iLayer][iMaster];
@@ -163,7 +185,7 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
                             (bResynth ? m_aPitchVariation[s][k] : 1.0f);
                 fPitch += fWeight * fOwn;
             }
-            const float fTarget = bCorrect ? fAmount * (CorrectedPitch(iMode, fPitch) - fPitch) : 0.0f;
+            const float fTarget = m_bCorrectsPitch ? fAmount * (CorrectedPitch(iMode, fPitch) - fPitch) : 0.0f;
             if (k > 0) // the first point is the last one of the block before
                 master.m_fCorrection = std::clamp(fTarget, master.m_fCorrection - fMost, master.m_fCorrection + fMost);
             m_aPitchOffsets[iLayer][k] = fPitch + master.m_fCorrection;

@@ -203,7 +203,7 @@ void QuasarVoice::processGroup(const Context& c, SourceGroup& group)
         if (group.m_Members.m_aIn[s])
             advanceZoneFades(s);
 
-    const ValuePair send = renderMean(c, group.m_Members, group.m_Envelope.m_End, kSourceSend);
+    const ValuePair send = renderMean(c, group.m_Members, group.m_Envelope, kSourceSend);
     meter(c, 2 + iMaster, kBusSum);
     followBus(c, iMaster, kBusSum);
     if (bPlays)
@@ -226,9 +226,8 @@ static float WaitSeconds(float fControl, float fTempo)
 bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
 {
     const SourceSet& members = group.m_Members;
-    const MorphWeights& weights = group.m_Envelope.m_End;
-    const MorphWeights& pitchWeights = c.m_Sound.m_bLegacyMorph ? weights : group.m_Pitch.m_End;
-    renderMean(c, members, weights, kSourcePan, m_aSourcePan);
+    const WeightPair& pitchWeights = c.m_Sound.m_bLegacyMorph ? group.m_Envelope : group.m_Pitch;
+    renderMean(c, members, group.m_Envelope, kSourcePan, m_aSourcePan);
     renderMean(c, members, pitchWeights, kSourceTuneFine, m_aFineTune);
     renderMean(c, members, pitchWeights, kSourceTuneCoarse, m_aCoarseTune);
     bool bRecordings = false;
@@ -249,19 +248,25 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
             bRecordings |= source.HasRecording();
         }
 
-    const float fWait = renderMean(c, members, weights, kSourceWait).m_fEnd;
+    const float fWait = renderMean(c, members, group.m_Envelope, kSourceWait).m_fEnd;
     const bool bBefore = m_dTime < double(WaitSeconds(fWait, c.m_Block.m_fTempo));
     const SourceMotion motion = bRecordings ? readMotion(c, group) : SourceMotion();
+    group.m_bReverse = motion.m_bReverse;
     bool bAllPlay = true;
     for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {
-        ActiveZone& zone = m_aZones[iLayer][members.m_iFirst];
-        const bool bStarted = zone.m_bStarted;
-        const bool bWaits = bBefore && zone.m_bWaits && !bStarted; // what plays isn't stopped by a longer wait
-        zone.m_bStarted = bStarted || !bWaits;
-        group.m_bBegins |= zone.m_bStarted && !bStarted;
+        ActiveZone* const pZones = m_aZones[iLayer];
+        bool bStarted = false; // one that comes back joins the others
+        for (int s = 0; s < kQuasarSources; ++s)
+            bStarted |= members.m_aIn[s] && pZones[s].m_bStarted;
+        // What plays isn't stopped by a longer wait
+        const bool bWaits = bBefore && pZones[firstWithZone(members)].m_bWaits && !bStarted;
+        for (int s = 0; s < kQuasarSources; ++s)
+            if (members.m_aIn[s])
+                pZones[s].m_bStarted = !bWaits;
+        group.m_bBegins |= !bWaits && !bStarted;
         bAllPlay = bAllPlay && !bWaits;
-        if (bRecordings && zone.m_bStarted)
-            advanceRecordings(c, group, motion, iLayer, !bStarted);
+        if (bRecordings && !bWaits)
+            advanceRecordings(c, group, motion, iLayer);
     }
     if (bRecordings) {
         stepPlayheads(group);
@@ -288,7 +293,7 @@ ValuePair QuasarVoice::switchGain(const Context& c, int iSource, SourceElement e
 }
 
 void QuasarVoice::mixZone(const Context& c, const SourceGroup& group, SourceElement eElement, const ActiveZone& zone,
-                          bool bAlone, const SourceSet& members, const MorphWeights& weights, ValuePair level)
+                          bool bAlone, const SourceSet& members, const WeightPair& weights, ValuePair level)
 {
     const bool bMix = group.m_bMorphed && !c.m_Sound.m_bLegacyMorph;
     ValuePair gain = { 1.0f, 1.0f };

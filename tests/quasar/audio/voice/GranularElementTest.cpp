@@ -3,6 +3,46 @@
 
 using namespace QuasarAudioLib2;
 
+namespace {
+struct MorphedSamples : SamplePreset
+{
+    MorphedSamples()
+    {
+        Set(kMorAll, 1);
+        Set(kMorLinMd, 0); // from A to B
+        Set(kMorAllX, 0.5f);
+        Set(kBOn, 1);
+    }
+    void SetModes(int iMode)
+    {
+        SetMode(0, iMode);
+        SetMode(1, iMode);
+    }
+    bool isSourceBeingMorphed(int s, bool) const override
+    {
+        auto& self = const_cast<MorphedSamples&>(*this);
+        return s < 2 && self.isSourceOn(0) && self.isSourceOn(1);
+    }
+    bool isSamplerReversed(int s) override { return m_aReversed[s]; }
+    bool m_aReversed[kQuasarSources] = {};
+};
+struct MorphRig : EngineRig<MorphedSamples>
+{
+    float Place(int iSource) const // 0 to 1, of the first voice
+    {
+        const float* const p = m_Audio.getVoices().usedVoices()[0]->getModValues(kModNoteProperty);
+        return p[(kNotePlayheadA + iSource) * kQuasarBlockPoints + 4];
+    }
+    float PeakIn(float fSeconds) // of what comes now
+    {
+        m_vLeft.clear();
+        m_vRight.clear();
+        RunSeconds(fSeconds);
+        return Peak();
+    }
+};
+}
+
 TEST_CASE("Quasar granular element: recordings follow the keys and hold as long as a note")
 {
     for (int iMode : { 0, 1 })
@@ -33,16 +73,8 @@ TEST_CASE("Quasar granular element: sources that are morphed are about as loud a
         one.RunSeconds(1.0f);
         const float fAlone = one.Peak(24000);
 
-        struct Morphed : SamplePreset
-        {
-            bool isSourceBeingMorphed(int s, bool) const override { return s < 2; }
-        };
-        EngineRig<Morphed> rig;
-        rig.m_Preset.Set(kMorAll, 1);
-        rig.m_Preset.Set(kMorAllX, 0.5f);
-        rig.m_Preset.Set(kBOn, 1);
-        rig.m_Preset.SetMode(0, iMode);
-        rig.m_Preset.SetMode(1, iMode);
+        MorphRig rig;
+        rig.m_Preset.SetModes(iMode);
         rig.NoteOn(60);
         rig.RunSeconds(1.0f);
         CAPTURE(iMode);
@@ -78,14 +110,7 @@ TEST_CASE("Quasar granular element: where a recording plays is a modulator")
 
 TEST_CASE("Quasar granular element: samplers that are morphed loop where each of them should")
 {
-    struct Morphed : SamplePreset
-    {
-        bool isSourceBeingMorphed(int s, bool) const override { return s < 2; }
-    };
-    EngineRig<Morphed> rig;
-    rig.m_Preset.Set(kMorAll, 1);
-    rig.m_Preset.Set(kMorAllX, 0.5f);
-    rig.m_Preset.Set(kBOn, 1);
+    MorphRig rig;
     const float aaLoops[2][2] = { { 0.0f, 0.1f }, { 0.5f, 0.9f } };
     for (int s = 0; s < 2; ++s) {
         rig.m_Preset.SetMode(s, 1);
@@ -98,9 +123,8 @@ TEST_CASE("Quasar granular element: samplers that are morphed loop where each of
     float aaPlaces[2][2] = { { 1.0f, 0.0f }, { 1.0f, 0.0f } };
     for (int i = 0; i < 750; ++i) {
         rig.Run();
-        const float* const p = rig.m_Audio.getVoices().usedVoices()[0]->getModValues(kModNoteProperty);
         for (int s = 0; s < 2; ++s) {
-            const float f = p[(kNotePlayheadA + s) * kQuasarBlockPoints + 4];
+            const float f = rig.Place(s);
             aaPlaces[s][0] = std::min(aaPlaces[s][0], f);
             aaPlaces[s][1] = std::max(aaPlaces[s][1], f);
         }
@@ -108,6 +132,84 @@ TEST_CASE("Quasar granular element: samplers that are morphed loop where each of
     for (int s = 0; s < 2; ++s)
         for (int i = 0; i < 2; ++i)
             CHECK(std::abs(aaPlaces[s][i] - aaLoops[s][i]) < 0.01f);
+}
+
+TEST_CASE("Quasar morphs: recordings go on, wherever the pad is and whoever is switched")
+{
+    MorphRig rig;
+    rig.m_Preset.SetModes(0);
+    for (int s = 0; s < 2; ++s) {
+        rig.m_Preset.m_apZones[s]->m_eLoop = kLoopNone;
+        rig.m_Preset.Set(kAPos + s, 0.2f);
+    }
+    for (int i = 0; i < 40; ++i) {
+        CAPTURE(i);
+        rig.m_Audio.clearNotes(&rig.m_Preset);
+        rig.m_Preset.Set(kMorAllX, 0.013f + float(i) / 41.0f);
+        rig.NoteOn(60);
+        rig.RunSeconds(0.1f);
+        CHECK(rig.Place(0) == doctest::Approx(0.3).epsilon(0.02));
+    }
+    const struct
+    {
+        QuasarParamID m_eSwitch;
+        int m_iTo;
+        float m_aPlaces[2]; // after a tenth of a second
+    } aSteps[] = { { kAOn, 0, { 0.3f, 0.4f } },
+                   { kAOn, 1, { 0.5f, 0.5f } },
+                   { kBOn, 0, { 0.6f, 0.5f } },
+                   { kBOn, 1, { 0.7f, 0.7f } } };
+    for (const auto& step : aSteps) {
+        CAPTURE(int(&step - aSteps));
+        rig.m_Preset.Set(step.m_eSwitch, step.m_iTo);
+        rig.RunSeconds(0.1f);
+        for (int s = 0; s < 2; ++s)
+            if (rig.m_Preset.isSourceOn(s))
+                CHECK(rig.Place(s) == doctest::Approx(double(step.m_aPlaces[s])).epsilon(0.02));
+    }
+
+    // One that comes to a note that sounds already begins where it should, and plays
+    for (int s = 0; s < 2; ++s) {
+        rig.m_Preset.Set(kAGrOn + s, 0);
+        rig.m_Preset.Set(kAVAOn + s, 1);
+    }
+    rig.m_Audio.clearNotes(&rig.m_Preset);
+    rig.NoteOn(60);
+    rig.RunSeconds(0.5f);
+    rig.m_Preset.Set(kBGrOn, 1);
+    rig.RunSeconds(0.2f);
+    CHECK(rig.Place(1) == doctest::Approx(0.4).epsilon(0.02));
+}
+
+TEST_CASE("Quasar morphs: samplers are heard in either direction, and a loop comes back with the pad")
+{
+    for (const bool bFirst : { false, true })
+        for (const bool bSecond : { false, true }) {
+            CAPTURE(bFirst);
+            CAPTURE(bSecond);
+            MorphRig rig;
+            rig.m_Preset.SetModes(1);
+            rig.m_Preset.m_aReversed[0] = bFirst;
+            rig.m_Preset.m_aReversed[1] = bSecond;
+            for (int s = 0; s < 2; ++s)
+                rig.m_Preset.m_apZones[s]->m_eLoop = kLoopNone;
+            rig.m_Preset.Set(kMorAllX, 1.0f);
+            rig.NoteOn(60);
+            rig.RunSeconds(0.25f);
+            CHECK(rig.Place(1) == doctest::Approx(bSecond ? 0.75 : 0.25).epsilon(0.02));
+            CHECK(rig.PeakIn(0.1f) > 0.02f);
+        }
+    MorphRig rig;
+    rig.m_Preset.SetModes(1);
+    rig.m_Preset.m_apZones[1]->m_eLoop = kLoopNone;
+    rig.m_Preset.Set(kMorAllX, 0.0f);
+    rig.NoteOn(60);
+    const float fBefore = rig.PeakIn(0.5f);
+    rig.m_Preset.Set(kMorAllX, 1.0f);
+    rig.RunSeconds(1.5f);
+    CHECK(rig.PeakIn(0.1f) < 1e-6f);
+    rig.m_Preset.Set(kMorAllX, 0.0f);
+    CHECK(rig.PeakIn(0.5f) == doctest::Approx(double(fBefore)).epsilon(0.1));
 }
 
 TEST_CASE("Quasar granular element: without a loop, a recording ends; a place at its end can be held")

@@ -1,4 +1,5 @@
 #include "../engine/EngineRig.h"
+#include "Sound.h"
 #include "quasar/FilterInfo.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
 #include <complex>
@@ -462,6 +463,47 @@ TEST_CASE("Quasar voice: sources together")
     CHECK(std::abs(fHz - 220.0f) < 4.0f);
     CHECK(Play(true, 0.5f, kBTunCrs, fHz) > 0.01f);
     CHECK(std::abs(fHz - 440.0f) < 4.0f); // one tone half-way between theirs
+}
+
+TEST_CASE("Quasar voice: in a morph, noise has the volume of its own source alone")
+{
+    struct NoisePreset : StandInPreset
+    {
+        NoisePreset()
+        {
+            for (size_t i = 0; i < std::size(m_aNoise); ++i)
+                m_aNoise[i] = std::sin(2.0f * float(M_PI) * float(i) / 48.0f); // 1 kHz, to be told from the saw
+        }
+        bool isSourceBeingMorphed(int iSource, bool) const override { return iSource < 2; }
+        void getVANoise(int, float*& pLeft, float*& pRight, int& iFrames) override
+        {
+            pLeft = pRight = m_aNoise;
+            iFrames = int(std::size(m_aNoise));
+        }
+        float m_aNoise[4800];
+    };
+    const auto Level = [](QuasarParamID eVolume, float fVolume) {
+        EngineRig<NoisePreset> rig;
+        rig.m_Preset.Set(kOutputLimiterOn, 0);
+        rig.m_Preset.Set(kF1On, 0);
+        rig.m_Preset.Set(kMorAll, 1);
+        rig.m_Preset.Set(kMorLinMd, 0);
+        rig.m_Preset.Set(kMorAllX, 0.5f);
+        rig.m_Preset.Set(kBOn, 1);
+        rig.m_Preset.Set(kBVAOn, 0);
+        rig.m_Preset.Set(kBNsOn, 1);
+        rig.m_Preset.Set(eVolume, fVolume);
+        rig.NoteOn(57);
+        rig.Run(100);
+        rig.m_vLeft.clear();
+        rig.m_vRight.clear();
+        rig.Run(750);
+        return std::abs(Partial(rig.m_vLeft.data(), long(rig.m_vLeft.size()), 1.0 / 48.0));
+    };
+    const double dLevel = Level(kBAmp, 0.7943f);
+    CHECK(dLevel > 0.001);
+    CHECK(Level(kAAmp, 0.3f) == doctest::Approx(dLevel).epsilon(0.02));
+    CHECK(Level(kBAmp, 0.3f) < 0.5 * dLevel);
 }
 
 TEST_CASE("Quasar voice: modulators move what they are routed to")

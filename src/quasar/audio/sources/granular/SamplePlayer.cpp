@@ -83,12 +83,15 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
         m_bForwards = !settings.m_bReverse;
     if (bounds.m_bLoops && bounds.Length() < 2)
         bounds.EndAtLoop(m_bForwards);
-    if (m_dPlace < bounds.m_iStart || m_dPlace >= bounds.m_iEnd)
-        return; // it has come to its end
+    const bool bEnded = m_dPlace < bounds.m_iStart || m_dPlace >= bounds.m_iEnd;
+    if (bEnded && !bounds.m_bLoops)
+        return;
 
     const bool bAlternates = settings.m_eLoop == kLoopForwardBack;
     const double dLoopStart = bounds.m_iLoopStart, dLoopEnd = bounds.m_iLoopEnd;
-    if (bounds.m_bLoops)
+    if (bEnded) // the loop takes it back: on a morph pad there may be one at one end only
+        m_dPlace = m_bForwards ? dLoopEnd : dLoopStart;
+    else if (bounds.m_bLoops)
         m_dPlace = m_bForwards ? std::min(m_dPlace, dLoopEnd) : std::max(m_dPlace, dLoopStart);
 
     const double dStepPerHz = file.samplerate() / RootHz(settings.m_iRootKey) / double(fSampleRate);
@@ -160,7 +163,7 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
         const float fVolume = settings.m_pVolume[k];
         const float fLevel =
             settings.m_fLevelStart + 0.25f * float(k) * (settings.m_fLevelEnd - settings.m_fLevelStart);
-        aGains[k] = fLevel * fVolume * fVolume * fVolume * (0.5f / 32768.0f);
+        aGains[k] = fLevel * fVolume * fVolume * fVolume * (0.5f / 32768.0f) * (bEnded ? 0.25f * float(k) : 1.0f);
     }
     MulAddPoints(aSound[0], aGains, pLeft);
     if (pRight)

@@ -172,21 +172,48 @@ TEST_CASE("Additive element: no steps where partials come and go or sources morp
     rig.m_Preset.Set(kMorAllX, 1.0f);
     const float fSecond = Roughness(Play(rig, 60));
     CHECK(Turn([&](float f) { rig.m_Preset.Set(kMorAllX, f); }) < 1.1f * fSecond);
+
+    for (int s = 0; s < 2; ++s) { // from side to side
+        rig.m_Preset.Play(s, Recording({ { { 0, 0.125f, 0, 0.5f }, { 9, 0.125f, 0, 0.5f } } }));
+        rig.m_Preset.Set(kAPan + s, float(s));
+    }
+    rig.m_Preset.Set(kMorAllX, 0.0f);
+    const float fLeft = Roughness(Play(rig, 60));
+    CHECK(Turn([&](float f) { rig.m_Preset.Set(kMorAllX, f); }) < 1.5f * fLeft);
 }
 
 TEST_CASE("Additive element: a morphed source without a zone for the note changes neither pitch nor speed")
 {
-    Rig rig; // the recording is silent after a second
-    const auto pData = Recording({ { { 0, 0.2f, 0, 0.5f }, { 1, 0.2f, 0, 0.5f }, { 1.01f, 0, 0, 0.5f } } });
-    rig.m_Preset.Play(0, pData);
-    rig.m_Preset.Play(1, pData);
-    rig.m_Preset.m_apZones[1]->m_iHiKey = 50;
-    rig.m_Preset.m_bMorphed = true;
-    rig.m_Preset.Set(kMorAll, 1);
-    rig.m_Preset.Set(kMorLinMd, 0);
-    rig.m_Preset.Set(kMorAllX, 0.5f);
-    CHECK(LevelAt(Play(rig, 60, 0.3f, 0.6f), kRate, kMiddleC) > 0.01f);
-    CHECK(LevelAt(Play(rig, 60, 0.3f, 1.1f), kRate, kMiddleC) < 0.001f);
+    for (int iWithout : { 0, 1 }) {
+        CAPTURE(iWithout);
+        Rig rig; // the recording is silent after a second
+        const auto pData = Recording({ { { 0, 0.2f, 0, 0.5f }, { 1, 0.2f, 0, 0.5f }, { 1.01f, 0, 0, 0.5f } } });
+        rig.m_Preset.Play(0, pData);
+        rig.m_Preset.Play(1, pData);
+        rig.m_Preset.m_apZones[iWithout]->m_iHiKey = 50;
+        rig.m_Preset.Set(kASSTempo + iWithout, 0.06f); // its own would last for two seconds
+        rig.m_Preset.m_bMorphed = true;
+        rig.m_Preset.Set(kMorAll, 1);
+        rig.m_Preset.Set(kMorLinMd, 0);
+        rig.m_Preset.Set(kMorAllX, 0.5f);
+        Play(rig, 47);
+        CHECK(LevelAt(Play(rig, 60, 0.3f, 0.6f), kRate, kMiddleC) > 0.01f);
+        CHECK(LevelAt(Play(rig, 60, 0.3f, 1.1f), kRate, kMiddleC) < 0.001f);
+    }
+}
+
+TEST_CASE("Additive element: a recording that ends in the middle of a sound fades")
+{
+    Rig rig;
+    rig.m_Preset.Play(0, Recording({ { { 0, 0.2f, 0, 0.5f }, { 5, 0.2f, 0, 0.5f } } }), 0.3);
+    rig.m_Preset.m_apZones[0]->m_eLoop = kLoopNone;
+    const auto v = Play(rig, 60);
+    CHECK(rig.Peak() > 0.01f);
+    CHECK(std::abs(v.back()) < 1e-6f);
+    float fStep = 0.0f;
+    for (size_t i = 1; i < v.size(); ++i)
+        fStep = std::max(fStep, std::abs(v[i] - v[i - 1]));
+    CHECK(fStep < 1.1f * rig.Peak() * 2.0f * float(M_PI) * kMiddleC / kRate);
 }
 
 TEST_CASE("Additive element: effects are heard, in the slots that preset menus have for them")

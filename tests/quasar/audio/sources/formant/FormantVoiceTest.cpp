@@ -61,10 +61,10 @@ struct FormantPreset : AdditivePreset
             ++u;
         return 0.001f / m_avInverse[iSource][u];
     }
-    void PlaySpectra() // instead of partials
+    void PlaySpectra(int iStep = 1) // instead of partials; of every second one, the sound is an octave higher
     {
         std::vector<float> v(2 * 44100);
-        for (int n = 1; n <= 40; ++n)
+        for (int n = iStep; n <= 40; n += iStep)
             for (size_t i = 0; i < v.size(); ++i)
                 v[i] += 2.0f * LevelOf(0, n) *
                         float(std::sin(2.0 * M_PI * double(kMiddleC) * n * double(i) / 44100.0 + n * n));
@@ -186,6 +186,35 @@ TEST_CASE("Formants: where they move along with the pitch, recordings sound as w
             CHECK(Share(8) > 4.0f * Share(12)); // the formant, and what lies above it
         else
             CHECK(av[0] == av[1]);
+    }
+}
+
+TEST_CASE("Formants: a note that is corrected keeps its vowel")
+{
+    struct CorrectedPreset : FormantPreset
+    {
+        CorrectedPreset()
+        {
+            for (int i = 0; i < 20; ++i)
+                m_apData[0]->partialEnvelopes[size_t(i)].setValue(0, LevelOf(0, 2 * (i + 1)), 0);
+            m_Pitch.clear();
+            m_Pitch.insert(0.0f, 12.0f); // it was sung an octave too high
+        }
+        bool isDezodArirectionOn(int) override { return true; }
+        Envelope* getZonePitchOffset(int, int) const override { return const_cast<Envelope*>(&m_Pitch); }
+    };
+    for (const bool bSpectral : { false, true }) {
+        CAPTURE(bSpectral);
+        EngineRig<CorrectedPreset> rig;
+        if (bSpectral)
+            rig.m_Preset.PlaySpectra(2);
+        for (QuasarParamID id : { kAPCorAm, kAPCorSp, kAAdPVar, kAFmtAKT })
+            rig.m_Preset.Set(id, 1.0f);
+        rig.m_Preset.Set(kAFmtAOn, 1);
+        rig.NoteOn(60);
+        rig.RunSeconds(0.5f);
+        const auto Level = [&](int n) { return LevelAt(rig.m_vLeft, 48000.0f, kMiddleC * float(n)); };
+        CHECK(Level(8) > 1.5f * Level(4));
     }
 }
 

@@ -117,6 +117,31 @@ TEST_CASE("Spectral element: sources morph into each other without steps")
     CHECK(fStep < 0.2f * rig.Peak());
 }
 
+TEST_CASE("Spectral element: a morphed source is heard where the first one has no zone, with the settings of all")
+{
+    const auto pTone = Analyse(Tone(kMiddleC, 2.0f));
+    for (const bool bKeyTrack : { true, false }) {
+        CAPTURE(bKeyTrack);
+        Rig rig;
+        rig.m_Preset.m_bMorphed = true;
+        rig.m_Preset.Set(kMorAllX, 0.5f);
+        for (int s = 0; s < 2; ++s) {
+            rig.m_Preset.Play(s, pTone, 2.0);
+            rig.m_Preset.Set(kASpKtrk + s, bKeyTrack);
+        }
+        rig.m_Preset.m_apZones[0]->m_iHiKey = 50;
+        const float fHz = kMiddleC * (bKeyTrack ? 2.0f : 1.0f);
+        CHECK(LevelAt(Play(rig, 72), 48000.0f, fHz) > 0.01f);
+        rig.m_Preset.Set(kASpE1On, 1);
+        rig.m_Preset.Set(kASpEfT1, kSpectralFreqShift);
+        for (int s = 0; s < 2; ++s)
+            for (const auto& [id, f] : { std::pair(kASpEP1, 1.0f), { kASpEP2, 0.53f }, { kASpEP4, 1.0f } })
+                rig.m_Preset.Set(id + s, f);
+        rig.m_Audio.clearNotes(&rig.m_Preset);
+        CHECK(LevelAt(Play(rig, 72), 48000.0f, fHz) < 0.01f);
+    }
+}
+
 TEST_CASE("Spectral element: pitches that were edited are heard, in a morph as well")
 {
     for (const bool bMorphed : { false, true }) {
