@@ -47,6 +47,7 @@ public:
     float* GetInput(long lIndex) override { return lIndex == 0 ? m_pInput : nullptr; }
     float* GetOutput(long lIndex) override { return lIndex == 0 || lIndex == 1 ? m_pOutput : nullptr; }
 
+    float GetWeight() const { return m_fCoeff; }                 // of a step towards the target, in exponential mode
     bool Rests() const { return m_bRests; }                      // until something is set, every value is the last one
     void SetSubValue(float fValue, int iIndex, bool bImmediate); // the target is the sum of all sub-values
     void SetTimeMod(float fModifier);                            // -3 no time, 0 as set, 3 256 times as long

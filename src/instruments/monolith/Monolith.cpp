@@ -97,12 +97,10 @@ long CMonolith::OnProcess(TProcessInfo* pInfo)
 void CMonolith::ProcessAux(long lFrames, long lPosition)
 {
     for (long i = 0; i < 3; ++i) {
-        if (!m_abLfoSynced[i])
-            continue;
         long lSync = -1;
-        if (m_aSync[i].Process(lPosition, lFrames, lSync))
+        if (m_abLfoSynced[i] && m_aSync[i].Process(lPosition, lFrames, lSync))
             Backplane().SetLfoRate(i, m_aSync[i].GetPeriodRate());
-        Backplane().SetLfoSyncPoint(i, lSync);
+        Backplane().SetLfoSyncPoint(i, lSync, m_abLfoSynced[i] ? m_aSync[i].GetBlockPhase() : -1.0f);
     }
     if (m_aSync[3].Process(lPosition, lFrames))
         Backplane().SetTempoData(m_aSync[3].m_fBarMs, m_aSync[3].m_fWholeNoteMs);

@@ -1,6 +1,6 @@
 // The voices, what they share while they are rendered, and what their sum passes
 #include "instruments/monolith/MonolithBackplane.h"
-#include "framework/Smoothing.h"
+#include "framework/ControlSteps.h"
 #include "platform/Random.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -124,7 +124,7 @@ void CMonolithBackplane::Wire()
     m_ScanShaper.SetInput(0, Line(kMorphScan));
 
     for (long i = 0; i < kMorphValues; ++i)
-        m_Morph.SetOutput(i, Line(i < 18 ? kStiffness + i : kWaveShape + i - 18));
+        m_Morph.SetOutput(i, Line(kStiffness + MorphTarget(i)));
     PlaceMorphPoints(m_Morph);
 
     for (long c = 0; c < std::max(m_lNumOutputs, 2L); ++c) {
@@ -151,8 +151,7 @@ void CMonolithBackplane::Reset()
     for (V::TCtrl e : { V::kCtrlASource, V::kCtrlBSource, V::kVibratoSource })
         All(&V::SetCtrlValue, e, false, 0.0f);
     All(&V::Reset);
-    for (CSource* p : { &m_Bend, &m_CtrlA, &m_CtrlB, &m_VibratoCtrl, &m_Pressure, &m_MorphX, &m_MorphY, &m_MorphScan,
-                        &m_EnvCtrl1, &m_EnvCtrl2 })
+    for (CSource* p : SharedSources())
         p->Reset();
     for (CPolyLfo& lfo : m_aLfos)
         lfo.Reset();
@@ -193,6 +192,7 @@ void CMonolithBackplane::CheckRenderMode()
     for (auto& pVoice : m_aavpVoices[m_lSet]) // they are rendered until they have faded out
         pVoice->Shutdown(m_pSynth ? m_pSynth->m_lShutdownBlocks : 8);
     m_lSet = lSet;
+    m_uBegun = 0;
 }
 
 void CMonolithBackplane::Start(long lVoice, float fDetune, float fPitch, float fVelocity, long lMode)
@@ -201,6 +201,12 @@ void CMonolithBackplane::Start(long lVoice, float fDetune, float fPitch, float f
     m_lLastVoice = lVoice;
     m_abVoiceInUse[lVoice] = true;
     V& voice = GetVoice(int(lVoice));
+    const uint32_t uVoice = uint32_t(1) << lVoice;
+    if (lMode == kStartLegato && !(m_uBegun & uVoice))
+        lMode = kStartAttack; // the note that it is tied to went with the other set
+    m_uBegun |= uVoice;
+    if (lMode != kStartLegato)
+        m_uStruck |= uVoice;
     voice.SetVoicePan(GetGenericVoicePanOffset());
     SetNoteDetune(lVoice, fDetune, true);
     const float fRandomA = m_Random(), fRandomB = m_Random();
@@ -210,6 +216,8 @@ void CMonolithBackplane::Start(long lVoice, float fDetune, float fPitch, float f
     for (long i = 0; i < kCommonLfos; ++i) {
         const float f = m_afPhaseRnd[i];
         voice.SetLfoUsed(i, f != -1.0f);
+        if (m_afSongPhase[i] >= 0.0f && m_aLfos[i].KeepsStep())
+            m_aLfos[i].FollowPhase(m_afSongPhase[i]); // the song may have begun, or jumped, since it was put in step
         const float fPhase =
             f >= 0.0f ? 0.5f * (1.0f - f) * m_Random() : m_aLfos[i].GetPhase() + 0.5f * (f + 1.0f) * m_Random();
         voice.SetLfoPhase(i, fPhase - std::floor(fPhase));
@@ -246,6 +254,7 @@ void CMonolithBackplane::Process(float** ppIn, float** ppOut)
     m_HighData.BeginBlock(2 * lFrames, 2 * m_pProcData.m_lPosition);
     ShareSync();
     TakeNewPaths();
+    TakeHeadStarts();
     ProcessCommon();
 
     float* const pInput = m_lAuxCount > 0 ? ppIn[0] : nullptr;
@@ -256,6 +265,8 @@ void CMonolithBackplane::Process(float** ppIn, float** ppOut)
     long lRendered = RenderVoices(0, pInput);
     RenderHighDefinition(pInput, lRendered);
     m_bSoften = false;
+    m_uLeaping = 0;
+    m_uStruck = 0;
     const bool bSounds = lRendered > 0;
     if (!bSounds) {
         if (m_lNumVoicesInUse > 0)
@@ -263,6 +274,8 @@ void CMonolithBackplane::Process(float** ppIn, float** ppOut)
                 recorder.SetRecordTrigger(false);
         m_lLastVoice = -1;
     }
+    if (bSounds && m_lNumVoicesInUse == 0)
+        m_Expression.Reset(); // it has moved in a rest
     m_lNumVoicesInUse = lRendered;
     PublishMorphPosition();
     ProcessOutput(ppOut, bSounds);
@@ -278,7 +291,7 @@ long CMonolithBackplane::RenderVoices(long lSet, float* pInput)
         m_abVoiceInUse[v] = true;
         if (lSet == m_lSet)
             m_uSounding |= uint32_t(1) << v;
-        Render(voice, pInput);
+        Render(voice, lSet == m_lSet ? v : -1, pInput);
         ++lRendered;
     }
     return lRendered;
@@ -307,14 +320,46 @@ void CMonolithBackplane::RenderHighDefinition(float* pInput, long& lRendered)
     }
 }
 
-void CMonolithBackplane::Render(V& voice, float* pInput)
+// As late as possible: a wheel may move behind the note, on the same frame
+void CMonolithBackplane::TakeHeadStarts()
+{
+    const auto apSources = SharedSources();
+    for (long v = 0; v < kNumVoices && m_uStruck != 0; ++v)
+        for (long i = 0; i < kShared && m_uStruck >> v & 1; ++i)
+            m_aafAhead[v][i] = apSources[i]->GetValue(true) - apSources[i]->GetValue(false);
+}
+
+bool CMonolithBackplane::RunAhead(long lVoice)
+{
+    float* const pfAhead = m_aafAhead[lVoice];
+    if (std::all_of(pfAhead, pfAhead + kShared, [](float f) { return f == 0.0f; }))
+        return false;
+    const auto apSources = SharedSources();
+    const TControlSteps steps(m_pProcData);
+    for (long i = 0; i < kShared; ++i) {
+        float& f = pfAhead[i];
+        float* const p = apSources[i]->GetOutput(0);
+        for (long j = 0; j < steps.m_lCount && f != 0.0f; ++j) {
+            f -= WeightOfShare(apSources[i]->GetWeight(), steps.Share(j)) * f;
+            if (std::abs(f) < 1e-6f)
+                f = 0.0f;
+            p[j] += f;
+        }
+    }
+    return true;
+}
+
+void CMonolithBackplane::Render(V& voice, long lVoice, float* pInput)
 {
     // The voice before has written over some of the common lines, and added to the targets
     const size_t uSteps = size_t(m_pProcData.m_lNumControlBlocks);
-    for (auto [lFirst, lCount] : { std::pair(long(kCtrlA), 8L), { kLfo, kCommonLfos }, { kEnvCtrl1, 4 } })
+    for (auto [lFirst, lCount] : { std::pair(long(kCtrlA), 10L), { kLfo, kCommonLfos }, { kEnvCtrl1, 4 } })
         Vec::Copy(m_vCommon.data() + size_t(lFirst) * uSteps, Line(lFirst), size_t(lCount) * uSteps);
     Vec::Clear(Line(kStiffness), size_t(m_lBusLines - kStiffness) * uSteps);
 
+    const bool bStruck = lVoice >= 0 && m_uStruck >> lVoice & 1;
+    bool bLeaps = lVoice >= 0 && RunAhead(lVoice) && bStruck;
+    bLeaps = (bStruck && voice.TakeHeadStart()) || bLeaps;
     voice.SetInput(0, pInput);
     voice.ProcessSrcNoMod();
     if (m_bPolyPressure)
@@ -325,7 +370,7 @@ void CMonolithBackplane::Render(V& voice, float* pInput)
     for (CRouter& router : m_vRouters)
         router.Process();
     m_Morph.Process();
-    voice.SoftenTargets(m_bSoften);
+    voice.SoftenTargets(m_bSoften || bLeaps, bStruck, m_uLeaping);
     voice.ProcessDst();
 }
 

@@ -147,8 +147,10 @@ public:
     void SetLfoRateModAmount(long i, float f) { OfLfo(i, &V::SetLfoRateModAmount, f, &CPolyLfo::SetRateModDepth, f); }
     void SetLfoRateModSource(long i, long lSource);
     void SetLfoDelay(long i, float fMs) { OfLfo(i, &V::SetLfoDelay, fMs, &CPolyLfo::SetDelay, fMs); }
-    void SetLfoSyncPoint(long i, long lFrame); // of what is rendered next; it may lie behind the next stretch
-    void SetLfoPhaseRnd(long i, float f);      // -1 one for all voices, 0 any phase, 1 every note from its start
+    // The frame of what is rendered next at which the song begins a cycle, also behind the next stretch, or -1. And
+    // where in its cycle the song has it before that; -1: it runs free.
+    void SetLfoSyncPoint(long i, long lFrame, float fPhase);
+    void SetLfoPhaseRnd(long i, float f); // -1 one for all voices, 0 any phase, 1 every note from its start
     long GetLfoGraphData(long i, float* pOut, long lCount); // main thread
     bool GetLfoGraphDirty(long i) const { return i >= 0 && i < kCommonLfos && m_aLfos[i].IsGraphDirty(); }
 
@@ -249,14 +251,29 @@ private:
         if (lPoint == -1)
             lPoint = m_lMorphPoint;
         m_Morph.SetValue(lPoint, lValue, f);
-        if (lPoint == 0) // the others act by how far they differ from it
-            All(set, a..., f);
+        if (lPoint != 0)
+            return;
+        All(set, a..., f); // the others act by how far they differ from it
+        // Positions, the wave shape and the cutoff glide there by themselves
+        constexpr uint32_t kGlide = 1 << 4 | 1 << 8 | 1 << 12 | 1 << 16 | 1 << 17 | 1 << 18 | 1 << 19 | 1 << 20;
+        if (!(kGlide >> lValue & 1))
+            m_uLeaping |= uint32_t(1) << MorphTarget(lValue);
+    }
+    static constexpr long MorphTarget(long lValue) // from the first line that modulation adds to
+    {
+        return lValue < 18 ? lValue : kWaveShape - kStiffness + lValue - 18;
     }
     template <class F, class T, class G, class U> void OfLfo(long i, F voice, T v, G common, U c)
     {
         if (i >= 0 && i < kCommonLfos)
             (m_aLfos[i].*common)(c);
         All(voice, i, v);
+    }
+    static constexpr long kShared = 10;
+    std::array<CSource*, kShared> SharedSources()
+    {
+        return { &m_Bend,   &m_CtrlA,  &m_CtrlB,     &m_VibratoCtrl, &m_Pressure,
+                 &m_MorphX, &m_MorphY, &m_MorphScan, &m_EnvCtrl1,    &m_EnvCtrl2 };
     }
     float* Line(long l) { return m_vBus.data() + l * m_pProcData.m_lNumControlBlocks; }
     float* Audio(long lSet, long l) { return m_avAudio[lSet].data() + (l * m_pProcData.m_lMaxFrames << lSet); }
@@ -267,7 +284,9 @@ private:
     void ProcessCommon();
     void ProcessScan();
     long RenderVoices(long lSet, float* pInput);
-    void Render(V& voice, float* pInput);
+    void Render(V& voice, long lVoice, float* pInput); // -1: of the other set
+    void TakeHeadStarts();
+    bool RunAhead(long lVoice); // false: it hears the sources as they are
     void CopyVoicePressure();
     void RenderHighDefinition(float* pInput, long& lRendered);
     void ProcessOutput(float** ppOut, bool bSounds);
@@ -286,6 +305,7 @@ private:
     std::array<std::array<std::unique_ptr<V>, kNumVoices>, 2> m_aavpVoices;
     TShared<long> m_lSet{ 0 };
     long m_lMode = kBasic, m_lWantedMode = kBasic;
+    uint32_t m_uBegun = 0, m_uStruck = 0; // which of the set's voices have begun a note, and which just do: a bit each
     CBufferUpDownSampler m_Sampler;
     long m_lHighTail = 0;               // frames until its filters are empty
     TShared<uint32_t> m_uSounding{ 0 }; // voices, a bit each
@@ -293,12 +313,16 @@ private:
     // Modulation that all voices share
     CSource m_Bend, m_CtrlA, m_CtrlB, m_VibratoCtrl, m_Pressure, m_MorphX, m_MorphY, m_MorphScan, m_EnvCtrl1,
         m_EnvCtrl2;
+    // They glide for notes that sound, while one that begins hears them where they are going: how far that still is
+    float m_aafAhead[kNumVoices][kShared] = {};
     std::array<CPolyLfo, kCommonLfos> m_aLfos;
     long m_alSync[kCommonLfos] = { -1, -1, -1 };
+    float m_afSongPhase[kCommonLfos] = { -1.0f, -1.0f, -1.0f };
     float m_afPhaseRnd[kCommonLfos] = {};
     std::vector<CRouter> m_vRouters;
     C2DMorph m_Morph;
     bool m_bSoften = false;
+    uint32_t m_uLeaping = 0; // targets whose centre has leapt since the last block: what corners add goes along
     std::array<CModRecorder, 3> m_aRecorders; // of the morph pad, then of the control envelopes
     TShared<bool> m_abUseOriginal[3] = { true, true, true };
     long m_alTrigger[3] = {};

@@ -3,6 +3,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 void CMonolithBackplane::ProcessCommon()
 {
@@ -54,10 +55,15 @@ void CMonolithBackplane::SetLfoRateModSource(long i, long lSource)
     All(&V::SetLfoRateModSource, i, pBuffer);
 }
 
-void CMonolithBackplane::SetLfoSyncPoint(long i, long lFrame)
+void CMonolithBackplane::SetLfoSyncPoint(long i, long lFrame, float fPhase)
 {
-    if (i >= 0 && i < kCommonLfos)
-        m_alSync[i] = lFrame;
+    if (i < 0 || i >= kCommonLfos)
+        return;
+    // Where the song jumps to the beginning of a cycle, that may lie in the control block that was rendered already
+    const float fJump = fPhase - std::exchange(m_afSongPhase[i], fPhase);
+    if (lFrame == -1 && fPhase >= 0.0f && fPhase < m_aLfos[i].GetRate() && std::abs(fJump - std::round(fJump)) > 1e-3f)
+        lFrame = 0;
+    m_alSync[i] = lFrame;
 }
 
 // Notes may cut what is rendered into several stretches
@@ -65,12 +71,16 @@ void CMonolithBackplane::ShareSync()
 {
     const long lFrames = m_pProcData.m_lFrames;
     for (long i = 0; i < kCommonLfos; ++i) {
+        if (float& fPhase = m_afSongPhase[i]; fPhase >= 0.0f) {
+            fPhase += m_aLfos[i].GetRate() * float(lFrames) / float(m_pProcData.m_lControlBlockSize);
+            fPhase -= std::floor(fPhase);
+        }
         long& lSync = m_alSync[i];
         if (lSync < 0)
             continue;
         if (lSync < lFrames) {
             const bool bOwnPhase = m_afPhaseRnd[i] != -1.0f;
-            m_aLfos[i].SetSyncPoint(lSync, bOwnPhase);
+            m_aLfos[i].SetSyncPoint(lSync, false);
             for (long lSet : { 0, 1 })
                 for (auto& pVoice : m_aavpVoices[lSet])
                     if (pVoice->GetSignal())

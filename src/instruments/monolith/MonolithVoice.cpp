@@ -264,17 +264,18 @@ void CMonolithVoice::Start(float fKey, float fVelocity, long lMode, float fRando
     const float fLevel = bSounds ? m_AmpEnv.GetLevel() : 1.0f;
     m_AmpEnv.SetStart(fVelocity, bAnew);
     m_AmpEnv.Start();
+    const float afPlaces[] = { OutputMixer().GetStartPan(0), OutputMixer().GetStartPan(1) };
+    OutputMixer().SetStart(fKey, false);
     if (bSounds) {
         m_AmpEnv.SetLevel(1.0f);
+        for (long i : { 0, 1 }) // it goes over to its new place
+            m_aTargets[kPickupPan - kStiffness + i].m_fRest += afPlaces[i] - OutputMixer().GetStartPan(i);
     } else {
         m_String.Reset();
         m_WaveShaper.Reset();
         m_Filter.Reset();
-        m_PickupMixer.SetStart(fKey, false);
-        if (m_pSurroundMixer) {
-            m_pSurroundMixer->SetStart(fKey, false);
+        if (m_pSurroundMixer)
             m_pSurroundMixer->Start();
-        }
     }
     m_PickupMixer.Start();
     const long lElements = m_String.SetStart(fVelocity, fKey, fLevel, 0.0f);
@@ -373,16 +374,27 @@ void CMonolithVoice::ProcessSrcMod()
     m_PitchRouter.Process();
 }
 
-void CMonolithVoice::SoftenTargets(bool bChanged)
+bool CMonolithVoice::TakeHeadStart()
+{
+    bool bMoves = false;
+    for (CSource* p : { &m_VoicePressure, &m_VoiceBend, &m_CtrlA, &m_CtrlB, &m_VibratoCtrl }) {
+        bMoves = bMoves || p->GetValue(true) != p->GetValue(false);
+        p->Reset();
+    }
+    return bMoves;
+}
+
+void CMonolithVoice::SoftenTargets(bool bChanged, bool bStruck, uint32_t uLeaping)
 {
     const TControlSteps steps(m_ProcData);
     const long lTargets = m_lOutputs > 2 ? kNumLines - kStiffness : kDiversity - kStiffness, lLast = steps.m_lCount - 1;
     for (long l = 0; l < lTargets; ++l) {
         float* const p = m_pTargets + l * m_ProcData.m_lNumControlBlocks;
         TTarget& target = m_aTargets[l];
-        if (!m_bTargetsKnown)
+        const bool bObject = l >= kObject - kStiffness && l < kPickupPosition - kStiffness;
+        if (!m_bTargetsKnown || (bStruck && bObject))
             target = {};
-        else if (bChanged) // where it was going by itself is no part of the change
+        else if (bChanged && !(uLeaping >> l & 1)) // where it was going by itself is no part of the change
             target.m_fRest += target.m_fLast + target.m_fStep - p[0];
         const float fStep = p[lLast] - (lLast > 0 ? p[lLast - 1] : target.m_fLast),
                     fLikely = bChanged && lLast == 0 ? 2.0f * std::abs(target.m_fStep) + 1e-4f : INFINITY;

@@ -128,7 +128,9 @@ public:
 
     void ProcessSrcNoMod();
     void ProcessSrcMod();
-    void SoftenTargets(bool bChanged); // what was set anew takes over from where modulation had its targets
+    bool TakeHeadStart(); // for a struck note its own sources are where they are going; true: they weren't there yet
+    // What was set anew takes over from where modulation had its targets. Objects strike with their new ones.
+    void SoftenTargets(bool bChanged, bool bStruck, uint32_t uLeaping);
     void ProcessDst();
 
     // The string

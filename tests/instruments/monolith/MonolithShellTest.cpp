@@ -167,6 +167,10 @@ TEST_CASE("Monolith's settings come back with recordings, edits and exact key sc
 
     m.Set(kEnv1Level2, -0.5f);
     CHECK(m.Values({ kEnv1DataMode, kCompare1 }) == "2 1 ");
+    m.Set(kEnv1Point2, 3.0f);
+    m.Set(kEnv1Point1, 6.0f); // it stops there
+    m->Idle();
+    CHECK(m.Values({ kEnv1Point1, kEnv1Point2 }) == "3 3 ");
     m.Set(kInnerLoss, 0.33f);
     m.Set(kInnerLossLow, 0.5f);
     m.Set(kEnv1RunMode, 2.0f);
@@ -318,18 +322,37 @@ TEST_CASE("Monolith sounds as in a new instance, whatever was played before")
         int m_iStatus, m_iData; // what is pressed while the note before sounds
         TValues m_vSound, m_vBefore = {};
     } aCases[] = {
-        { "wheel on the strength", 0xB0, 1,
+        { "wheel on the strength",
+          0xB0,
+          1,
           { { kMonoMode, 0 }, { kCtrlAOn1, 1 }, { kCtrlATarget1, 6 }, { kCtrlAAmount1, 0.5f } } },
-        { "key's pressure on the filter", 0xA2, 48,
-          { { kAssignments, 1 }, { kCtrlAAssign, 130 }, { kFilterOn, 1 }, { kCtrlAOn1, 1 }, { kCtrlATarget1, 35 },
+        { "key's pressure on the filter",
+          0xA2,
+          48,
+          { { kAssignments, 1 },
+            { kCtrlAAssign, 130 },
+            { kFilterOn, 1 },
+            { kCtrlAOn1, 1 },
+            { kCtrlATarget1, 35 },
             { kCtrlAAmount1, 1 } } },
-        { "wheel sampled for the pitch", 0xB0, 1,
-          { { kLfo1Waveform, 10 }, { kLfo1Rate, 1 }, { kLfo1PhaseVari, 1 }, { kLfo1On1, 1 }, { kLfo1Target1, 1 },
+        { "wheel sampled for the pitch",
+          0xB0,
+          1,
+          { { kLfo1Waveform, 10 },
+            { kLfo1Rate, 1 },
+            { kLfo1PhaseVari, 1 },
+            { kLfo1On1, 1 },
+            { kLfo1Target1, 1 },
             { kLfo1Amount1, 0.4f } } },
-        { "another wave shape", 0xB0, 1, { { kWaveShapeOn, 1 }, { kWaveShapeInScale, 1 }, { kWaveShapeType, 2 } },
+        { "another wave shape",
+          0xB0,
+          1,
+          { { kWaveShapeOn, 1 }, { kWaveShapeInScale, 1 }, { kWaveShapeType, 2 } },
           { { kWaveShapeType, 1 } } },
         { "no body", 0xB0, 1, { { kEQOn, 1 }, { kEQLow, 0.5f } }, { { kEQOn, 0 } } },
-        { "a recorded movement", 0xB0, 1,
+        { "a recorded movement",
+          0xB0,
+          1,
           { { kEnv1Action, 1 }, { kEnv1RunMode, 2 }, { kEnv1On1, 1 }, { kEnv1Target1, 1 }, { kEnv1Amount1, 1 } } },
     };
     const auto set = [](TMonolith& m, TValues const& vValues) {

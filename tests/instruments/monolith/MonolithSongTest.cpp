@@ -169,3 +169,174 @@ TEST_CASE("Monolith: what was recorded to the beat keeps it, and older sounds go
     old.Play(1.0);
     CHECK(std::abs(place(old, false) - dOld) < 0.005);
 }
+
+TEST_CASE("Monolith: what comes together with a note counts for it, also where its string still rings")
+{
+    enum EMove { kByWheel, kByWheelBehindIt, kByPressure, kByStick, kByAutomation };
+    const TMonolithSong::TValues vWheel = { { kCtrlAOn1, 1 }, { kCtrlATarget1, 6 }, { kCtrlAAmount1, 0.9f } },
+                                 vPressure = { { kAssignments, 1 },
+                                               { kCtrlAAssign, 130 },
+                                               { kCtrlAOn1, 1 },
+                                               { kCtrlATarget1, 6 },
+                                               { kCtrlAAmount1, 0.9f } },
+                                 vScene = { { MorphParam(2, kMorphObject1Strength), 1 },
+                                            { MorphParam(4, kMorphObject1Strength), 1 } };
+    const struct
+    {
+        char m_aWhat[40];
+        EMove m_eMove;
+        TMonolithSong::TValues m_vSound, m_vAutomation = {};
+    } aCases[] = {
+        { "the wheel", kByWheel, vWheel },
+        { "the wheel, behind the note", kByWheelBehindIt, vWheel },
+        { "pressure, once keys have their own", kByPressure, vPressure },
+        { "the joystick", kByStick, vScene },
+        { "the morph pad", kByAutomation, vScene, { { kMorphX, 1 } } },
+        { "the amount of a route", kByAutomation, { { kVeloOn1, 1 }, { kVeloTarget1, 6 } }, { { kVeloAmount1, 1 } } },
+        { "the scene", kByAutomation, { { kMorphX, 1 } }, vScene },
+    };
+    for (auto const& c : aCases)
+        for (int iBefore : { 60, 64 }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(iBefore);
+            const auto play = [&](bool bAhead) {
+                TMonolithSong song({ { kObject1Strength, 0.1f }, { kLimiterMode, 0 }, { kAutoSelect, 0 } });
+                song.Set(c.m_vSound);
+                const auto move = [&](bool bBehind) {
+                    if (bBehind != (c.m_eMove == kByWheelBehindIt))
+                        return;
+                    if (c.m_eMove == kByPressure)
+                        song.Midi(0xD0, 127, 0);
+                    else if (c.m_eMove != kByAutomation)
+                        song.Midi(kControl, c.m_eMove == kByStick ? kStickX : kWheel, 127);
+                    song.Automate(c.m_vAutomation);
+                };
+                song.Midi(kNoteOn, iBefore, 60);
+                song.Midi(0xA0, iBefore, c.m_eMove == kByPressure);
+                song.Play(0.1);
+                song.Midi(0xA0, iBefore, 0);
+                song.Midi(kNoteOff, iBefore, 0);
+                song.Play(0.1);
+                if (bAhead) {
+                    move(false);
+                    move(true);
+                    song.Play(0.3);
+                } else {
+                    song.Play(0.3);
+                    move(false);
+                }
+                song.Midi(kNoteOn, 60, 100);
+                if (!bAhead)
+                    move(true);
+                return Peak(song.Play(0.1));
+            };
+            CHECK(play(false) == doctest::Approx(play(true)).epsilon(0.1));
+        }
+}
+
+TEST_CASE("Monolith: a string that rings goes over softly to where the next blow puts it")
+{
+    const auto play = [](bool bPan, bool bWheel, bool bStrikes) {
+        TMonolithSong song({ { kLimiterMode, 0 }, { kCtrlAOn1, 1 }, { kCtrlATarget1, 32 }, { kCtrlAAmount1, 1 } });
+        song.Midi(kNoteOn, 48, 127);
+        song.Play(0.3);
+        song.Midi(kNoteOff, 48, 0);
+        if (bPan)
+            song.Midi(kControl, 10, 127);
+        if (bWheel)
+            song.Midi(kControl, kWheel, 127);
+        if (bStrikes)
+            song.Midi(kNoteOn, 48, 1);
+        return song.Play(0.2);
+    };
+    const float fClick = LargestBend(play(false, false, true)[0]);
+    for (bool bPan : { false, true }) {
+        const TSound sound = play(bPan, !bPan, true);
+        CHECK(LargestBend(sound[0]) < 1.5f * fClick);
+        CHECK(Peak(sound[0], 4800) < 0.1f * Peak(sound[1], 4800));
+    }
+}
+
+TEST_CASE("Monolith: tied notes go on after a change of the render mode")
+{
+    for (bool bHigh : { false, true }) {
+        TMonolithSong song({ { kKeyboardMode, 6 }, { kObject1Type, 5 }, { kRenderMode, bHigh ? 2 : 0 } });
+        song.Midi(kNoteOn, 48, 100);
+        song.Play(0.5);
+        song.Automate({ { kRenderMode, bHigh ? 0 : 2 } });
+        song.Midi(kNoteOn, 50, 100);
+        song.Play(0.5);
+        song.Midi(kNoteOn, 52, 100);
+        CHECK(Peak(song.Play(0.5)) > 0.1f);
+    }
+}
+
+TEST_CASE("Monolith: wobbles keep the beat wherever the song begins")
+{
+    // From the middle to the right, and then to the left, in each quarter note
+    for (float fVariation : { -1.0f, -0.8f })
+        for (double dStart : { 0.0, 2.4 })
+            for (double dStands : { 0.0, 0.6171, 0.8 }) {
+                CAPTURE(fVariation);
+                CAPTURE(dStart);
+                CAPTURE(dStands);
+                TMonolithSong song({ { kObject1Type, 5 },
+                                     { kLfo1SyncMode, 1 },
+                                     { kLfo1PhaseVari, fVariation },
+                                     { kLfo1On1, 1 },
+                                     { kLfo1Target1, 32 },
+                                     { kLfo1Amount1, 1 } });
+                song.m_PlugIn->GetController(kLfo1Rate)->SetValueFromString("1/4", CCTRLController::kModeHost);
+                song.m_PlugIn.m_Transport.Stop();
+                song.Play(dStands);
+                song.m_PlugIn.m_Transport.JumpTo(dStart);
+                song.m_PlugIn.m_Transport.Play();
+                song.Midi(kNoteOn, 48, 100);
+                const TSound sound = song.Play(1.5);
+                for (double dBeat = std::floor(dStart) + 1.0; dBeat < dStart + 2.0; dBeat += 1.0)
+                    for (double dPart : { 0.25, 0.75 }) {
+                        const size_t uFrom = size_t((dBeat + dPart - 0.02 - dStart) * 24000.0), uTo = uFrom + 960;
+                        CHECK((Peak(sound[1], uFrom, uTo) > Peak(sound[0], uFrom, uTo)) == (dPart == 0.25));
+                    }
+            }
+}
+
+TEST_CASE("Monolith: what isn't heard doesn't knock, and what moved in a rest has arrived")
+{
+    // The pad stands in a corner, so the centre's values don't count
+    const auto play = [](long lValue) {
+        TMonolithSong song({ { kAutoSelect, 0 },
+                             { kObject2On, 1 },
+                             { kObject2Type, 9 },
+                             { kObject2GateMode, 1 },
+                             { kWaveShapeOn, 1 },
+                             { kFilterOn, 1 },
+                             { MorphParam(4, kMorphFilterCutoff), 0.7f } });
+        song.Set({ { kMorphX, 1 }, { kMorphY, -1 } });
+        song.Midi(kNoteOn, 48, 100);
+        song.Play(0.1);
+        if (lValue >= 0)
+            song.Automate({ { MorphParam(0, int(lValue)), 0.9f }, { kLfo1Amount1, 0.5f } });
+        return song.Play(0.1);
+    };
+    const TSound still = play(-1);
+    for (long lValue = 0; lValue < 22; ++lValue) {
+        CAPTURE(lValue);
+        CHECK(Difference(play(lValue), still) < 0.05f * Peak(still));
+    }
+
+    for (int iExpression : { 20, 127 }) {
+        TMonolithSong song({ { kAmpRelease, 20 } });
+        song.Midi(kControl, 11, 147 - iExpression);
+        float afLevel[3];
+        for (float& f : afLevel) {
+            song.Midi(kNoteOn, 60, 100);
+            f = Peak(song.Play(0.005));
+            song.Play(0.1);
+            song.Midi(kNoteOff, 60, 0);
+            song.Play(0.3);
+            song.Midi(kControl, 11, iExpression);
+        }
+        CHECK(afLevel[1] == doctest::Approx(afLevel[2]).epsilon(0.02));
+    }
+}

@@ -69,6 +69,8 @@ public:
     void SetStart(float fKey, bool bFadeIn); // before a voice starts; fading in takes one control block
     bool GetSignal();                        // false once the mix has ended
     void Shutdown(long lControlBlocks);      // fades everything out
+    // Where SetStart has put an input, by its key and the offset
+    float GetStartPan(long lInput) const { return m_vInputs[lInput].m_fKeyPanStart; }
     void ResetAndEnableFades()
     {
         Start();

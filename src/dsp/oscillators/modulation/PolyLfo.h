@@ -61,6 +61,8 @@ public:
         m_bSyncRecorded = bRecorded;
         m_lSyncPoint = lFrame;
     }
+    // False: its rate is modulated, so that sync points don't count
+    bool KeepsStep() const { return !m_pRateMod || m_fRateModDepth == 0.0f || !m_bRateModUsed; }
     void SetTableWaveshape(long lLength, float* pTable, bool bReference); // by reference: it must live on
     void RandomSeed();
     void CycleWatch(float* pValue);
