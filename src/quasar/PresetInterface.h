@@ -139,6 +139,7 @@ public:
     virtual QuasarAudioLib2::Envelope* getZoneAdditivePartial(int iSource, int iZone, int iPartial) const = 0;
     virtual float getZoneAdditiveStartPhase(int iSource, int iZone, int iPartial) const = 0;
     virtual int getZoneAdditiveAnalysisPitch(int iSource, int iZone) const = 0; // -1: none
+    virtual float getZoneAnalysisCents(int iSource, int iZone) const = 0;       // how far the recording lies beside it
     // Semitones over seconds; null: none
     virtual QuasarAudioLib2::Envelope* getZonePitchOffset(int iSource, int iZone) const = 0;
     virtual QuasarAudioLib2::Envelope* getZoneOriginalPitchOffset(int iSource, int iZone) const = 0;

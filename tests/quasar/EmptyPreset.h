@@ -92,6 +92,7 @@ public:
     QuasarAudioLib2::Envelope* getZoneAdditivePartial(int, int, int) const override { return {}; }
     float getZoneAdditiveStartPhase(int, int, int) const override { return {}; }
     int getZoneAdditiveAnalysisPitch(int, int) const override { return -1; }
+    float getZoneAnalysisCents(int, int) const override { return {}; }
     QuasarAudioLib2::Envelope* getZonePitchOffset(int, int) const override { return {}; }
     QuasarAudioLib2::Envelope* getZoneOriginalPitchOffset(int, int) const override { return {}; }
     void getAdditiveEffectAmpA(float**) override {}

@@ -401,6 +401,7 @@ public:
     Envelope* getZoneAdditivePartial(int iSource, int iZone, int iPartial) const override;
     float getZoneAdditiveStartPhase(int iSource, int iZone, int iPartial) const override;
     int getZoneAdditiveAnalysisPitch(int iSource, int iZone) const override;
+    float getZoneAnalysisCents(int iSource, int iZone) const override;
     Envelope* getZonePitchOffset(int iSource, int iZone) const override;
     Envelope* getZoneOriginalPitchOffset(int iSource, int iZone) const override;
     std::shared_ptr<ZoneSpectralData> getZoneSpectralData(int iSource, int iZone) override;

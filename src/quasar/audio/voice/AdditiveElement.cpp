@@ -141,7 +141,7 @@ void QuasarVoice::processAdditive(const Context& c, const SourceGroup& group)
         }
 
         settings.m_Count = { Count(count.m_fStart), Count(count.m_fEnd) };
-        settings.m_fHz = m_aLayerHz[0][4];
+        settings.m_fHz = m_aLayerHz[0][4] * std::exp2(m_fHarmonicsTune / 12.0f);
         if (settings.m_bResynth) {
             const WarpPoints* const pMarkers = preset.getZoneWarpMarkers(iFirst, pZones[iFirst].m_iZone);
             const auto IsOver = [&](float fTime) {

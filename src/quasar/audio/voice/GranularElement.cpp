@@ -21,7 +21,9 @@ void QuasarVoice::playSample(const Context& c, const SourceGroup& group, int iLa
     SamplePlayer::Settings settings;
     settings.m_pFile = &file;
     settings.m_pVolume = pVolume;
-    settings.m_pHz = m_aLayerHz[iLayer];
+    float aHz[kPoints];
+    recordingHz(iLayer, zone, aHz);
+    settings.m_pHz = aHz;
     settings.m_iRootKey = zone.m_iRootKey;
     settings.m_eLoop = zone.m_eLoop;
     settings.m_fLevelStart = level.m_fStart;
@@ -106,7 +108,9 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
             }
             grains.m_pFile = pFile;
             grains.m_pWindow = sound.m_aSources[s].m_pGrainWindow;
-            grains.m_pHz = m_aLayerHz[iLayer];
+            float aHz[kPoints];
+            recordingHz(iLayer, zone, aHz);
+            grains.m_pHz = aHz;
             grains.m_iRootKey = zone.m_iRootKey;
             grains.m_eLoop = first.m_eLoop;
             grains.m_fLevel = weights.m_End[s];

@@ -152,7 +152,8 @@ private:
         bool m_bKilled = false; // its group has too many; it fades
         float m_fKillGain = 1.0f;
         int m_iRootKey = 60, m_iAnalysisPitch = 60;
-        float m_fTune = 0.0f;                     // semitones
+        float m_fTune = 0.0f, m_fFineTune = 0.0f; // semitones, of both knobs and of the fine one
+        float m_fBeside = 0.0f;                   // semitones from its key to where the recording lies
         float m_fXFade = 1.0f;                    // at the edges of the zone
         int m_iFadeBlocks = 0;                    // of the group; 0: it doesn't fade
         float m_fFade = 1.0f, m_fFadeStep = 0.0f; // at the start of a block, and until its end
@@ -344,6 +345,8 @@ private:
     float playPlace(int iLayer, int iSource) const; // 0 to 1, of the recording
     void stepPlayheads(const SourceGroup& group);
     void computeRecordingPitch(const Context& c, const SourceGroup& group);
+    float ownTune(int iLayer, const ActiveZone& zone) const { return zone.m_fFineTune - m_aLayerFineTune[iLayer]; }
+    void recordingHz(int iLayer, const ActiveZone& zone, float* pHz) const;
 
     // VoiceFilters.cpp
     void resetFilters();
@@ -434,6 +437,8 @@ private:
     ValuePair m_SerialMix;
     // For elements that play recordings
     float m_aLayerNotes[kLayers][kQuasarBlockPoints], m_aLayerHz[kLayers][kQuasarBlockPoints];
+    float m_aLayerFineTune[kLayers] = {}; // which is in there; others that are morphed have their own
+    float m_fHarmonicsTune = 0.0f;        // semitones that take away what brings the first recording into tune
     float m_aPitchOffsets[kLayers][kQuasarBlockPoints];               // semitones, as the recording's own pitch moves
     float m_aPitchVariation[kQuasarSources][kQuasarBlockPoints] = {}; // how much of that there is
     bool m_bCorrectsPitch = false;

@@ -85,7 +85,8 @@ void QuasarVoice::spectralPitches(const Context& c, const SourceGroup& group, co
             continue;
         // Spectra have the pitch that was found in the recording; somebody may have edited it since. What lies between
         // the sources follows the edited one already
-        float fOffset = bMorphs ? m_aPitchOffsets[iLayer][4] : zone.m_fCorrection;
+        float fOffset = bMorphs ? m_aPitchOffsets[iLayer][4]
+                                : zone.m_fCorrection + ownTune(iLayer, pZones[s].IsOn() ? pZones[s] : zone);
         const int iSource = bMorphs ? s : iMaster;
         const Envelope* const pPitch = preset.getZonePitchOffset(iSource, zone.m_iZone);
         const Envelope* const pFound = preset.getZoneOriginalPitchOffset(iSource, zone.m_iZone);

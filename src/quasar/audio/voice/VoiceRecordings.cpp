@@ -149,7 +149,9 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
             const ActiveZone& zone = m_aZones[iLayer][iFirst];
             m_aLayerNotes[iLayer][k] = sourceNote(zone, iKeyTrack, k, zone.m_fTune);
             m_aLayerHz[iLayer][k] = sound.NoteHz(m_aLayerNotes[iLayer][k]);
+            m_aLayerFineTune[iLayer] = zone.m_fFineTune;
         }
+    m_fHarmonicsTune = m_aZones[0][iFirst].m_fBeside;
     m_bCorrectsPitch = false;
     if (!bResynth && !bSpectral)
         return;
@@ -174,22 +176,36 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
         for (int k = 0; k < kPoints; ++k) {
             const float fWay = 0.25f * float(k);
             float fPitch = sound.m_bMorphKeepsPitch ? 0.0f : -float(master.m_iRootKey);
+            float fTune = 0.0f, fKnownTune = 0.0f; // of all, and of those whose pitch is known, to be corrected with it
             for (int s = 0; s < kQuasarSources; ++s) {
                 const ActiveZone& zone = m_aZones[iLayer][s];
                 const float fWeight = (1.0f - fWay) * weights.m_Start[s] + fWay * weights.m_End[s];
                 if (!members.m_aIn[s] || !zone.IsOn() || fWeight <= 0.0f)
                     continue;
                 float fOwn = sound.m_bMorphKeepsPitch ? 0.0f : float(zone.m_iRootKey);
-                if (const Envelope* const pPitch = preset.getZonePitchOffset(s, zone.m_iZone))
-                    fOwn += zone.PitchAt(*pPitch, zone.m_fStartTime + fWay * (zone.m_fEndTime - zone.m_fStartTime)) *
-                            (bResynth ? m_aPitchVariation[s][k] : 1.0f);
+                if (const Envelope* const pPitch = preset.getZonePitchOffset(s, zone.m_iZone);
+                    pPitch && !pPitch->empty()) {
+                    const float fNow =
+                        zone.PitchAt(*pPitch, zone.m_fStartTime + fWay * (zone.m_fEndTime - zone.m_fStartTime));
+                    fOwn += zone.m_fBeside + (fNow - zone.m_fBeside) * (bResynth ? m_aPitchVariation[s][k] : 1.0f);
+                    fKnownTune += fWeight * zone.m_fFineTune;
+                }
                 fPitch += fWeight * fOwn;
+                fTune += fWeight * ownTune(iLayer, zone);
             }
-            const float fTarget = m_bCorrectsPitch ? fAmount * (CorrectedPitch(iMode, fPitch) - fPitch) : 0.0f;
+            const float fHeard = fPitch + fKnownTune;
+            const float fTarget = m_bCorrectsPitch ? fAmount * (CorrectedPitch(iMode, fHeard) - fHeard) : 0.0f;
             if (k > 0) // the first point is the last one of the block before
                 master.m_fCorrection = std::clamp(fTarget, master.m_fCorrection - fMost, master.m_fCorrection + fMost);
-            m_aPitchOffsets[iLayer][k] = fPitch + master.m_fCorrection;
+            m_aPitchOffsets[iLayer][k] = fPitch + fTune + master.m_fCorrection;
         }
     }
+}
+
+void QuasarVoice::recordingHz(int iLayer, const ActiveZone& zone, float* pHz) const
+{
+    const float fRatio = std::exp2(ownTune(iLayer, zone) / 12.0f);
+    for (int k = 0; k < kPoints; ++k)
+        pHz[k] = fRatio * m_aLayerHz[iLayer][k];
 }
 }

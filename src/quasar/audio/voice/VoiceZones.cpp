@@ -122,6 +122,15 @@ void QuasarVoice::activateZones(const EngineBlock& block, bool bRelease)
         stopPlaying();
 }
 
+// An import tunes its zone to make up for that, which is all that is left to tell where no analysis was kept
+static float CentsBeside(QuasarPresetInterface& preset, int iSource, int iZone, float fFineTune)
+{
+    const Envelope* const pPitch = preset.getZoneOriginalPitchOffset(iSource, iZone);
+    if (pPitch && !pPitch->empty())
+        return preset.getZoneAnalysisCents(iSource, iZone);
+    return preset.getGranularData(iSource, iZone) ? -100.0f * fFineTune : 0.0f;
+}
+
 void QuasarVoice::fillZone(const EngineBlock& block, ActiveZone& active, int iSource, int iZone,
                            std::shared_ptr<KAZoneInterface> pZone, int iKey, bool bRelease)
 {
@@ -130,7 +139,9 @@ void QuasarVoice::fillZone(const EngineBlock& block, ActiveZone& active, int iSo
     active.m_iZone = iZone;
     active.m_iRootKey = zone.getRootKey();
     active.m_iAnalysisPitch = block.m_Preset.getZoneAdditiveAnalysisPitch(iSource, iZone);
-    active.m_fTune = 2.0f * (zone.getFineTune() - 0.5f) + 96.0f * (zone.getCoarseTune() - 0.5f);
+    active.m_fFineTune = 2.0f * (zone.getFineTune() - 0.5f);
+    active.m_fTune = active.m_fFineTune + 96.0f * (zone.getCoarseTune() - 0.5f);
+    active.m_fBeside = 0.01f * CentsBeside(block.m_Preset, iSource, iZone, active.m_fFineTune);
     active.m_fXFade = XFadeGain(zone, iKey, m_iVelocity);
     if (zone.getGroup())
         active.m_iFadeBlocks = int(zone.getGroup()->m_fFadeTime * m_fSampleRate / float(kQuasarBlock) + 0.5f);

@@ -61,6 +61,12 @@ float QuasarPreset::getZoneAdditiveDuration(int iSource, int iZone) const
     return f;
 }
 
+float QuasarPreset::getZoneAnalysisCents(int iSource, int iZone) const
+{
+    QsaFile const* pQsa = qsaOf(iSource, iZone);
+    return pQsa ? pQsa->analysisPitchCents : 0.0f;
+}
+
 Envelope* QuasarPreset::getZonePitchOffset(int iSource, int iZone) const
 {
     QsaFile* pQsa = qsaOf(iSource, iZone);

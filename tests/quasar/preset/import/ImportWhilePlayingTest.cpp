@@ -6,6 +6,7 @@
 #include "quasar/ParamIDs.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/import/QuasarAudioFileImporter.h"
+#include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/shell/EntryPoints.h"
 #include "quasar/shell/Quasar2Shell.h"
 #include <doctest/doctest.h>
@@ -102,7 +103,7 @@ namespace {
 struct CImportingQuasar : CTestPlugIn
 {
     CImportingQuasar() : CTestPlugIn((CRuntimeFeatures::ConfigureForTryout(), CreateQ2Instance()), 0, 48000.0f) {}
-    void Import(std::vector<double> const& vKeys, TImportAnalysisType eType, LoopMode eLoop)
+    void Import(std::vector<double> const& vKeys, TImportAnalysisType eType, LoopMode eLoop, int iSource = 0)
     {
         QuasarImportManager::Settings settings;
         std::list<TTempSoundFile> files;
@@ -112,11 +113,11 @@ struct CImportingQuasar : CTestPlugIn
                 v.push_back(float(0.3 * std::sin(2 * M_PI * 440 / 48000 * std::exp2((dKey - 69) / 12) * i)));
             settings.files.push_back(files.emplace_back(v).m_sPath);
         }
-        QuasarImportManager::initImportModesForSource(0, settings, eType, false);
+        QuasarImportManager::initImportModesForSource(iSource, settings, eType, false);
         settings.flags = kImportSwitchesOn;
         QuasarAudioFileImporter importer(m_Preset, {}, settings, kMapByPitch);
         importer.finalise(importer.import());
-        m_Preset.setSourceLoopMode(0, eLoop);
+        m_Preset.setSourceLoopMode(iSource, eLoop);
     }
     void Play(double dSeconds)
     {
@@ -159,6 +160,43 @@ TEST_CASE("Quasar import: a recording that isn't looped ends at its last marker,
             quasar.Play(0.5);
         }
     }
+}
+
+TEST_CASE("Quasar import: recordings that lie beside their key are in tune, whatever is done with them")
+{
+    const CTestHome home("x");
+    const struct
+    {
+        char m_aWhat[40];
+        std::vector<std::pair<QuasarParamID, float>> m_vSettings;
+        double m_dSecond = 0.0; // key of another one, morphed with it
+        double m_dByHand = 0.0; // semitones
+    } aCases[] = {
+        { "alone", {} },
+        { "corrected", { { kAPCorOn, 1 } } },
+        { "flat", { { kAAdPVar, 0 } } },
+        { "tuned by hand", {}, 0.0, 0.2 },
+        { "with its harmonics", { { kAAdOn, 1 }, { kAAdMode, 0 }, { kAAdNOsc, 0 }, { kASpOn, 0 }, { kAGrOn, 0 } } },
+        { "half-way to one in tune", { { kMorAll, 3 }, { kMorAllX, 0.5f }, { kMorAllY, 0.5f } }, 81.0 },
+        { "the other one", { { kMorAll, 3 }, { kMorAllX, 1 }, { kMorAllY, 1 } }, 80.75 },
+    };
+    for (const auto& c : aCases)
+        for (const auto eType : { kImportAdditive, kImportSpectral, kImportSampler }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(int(eType));
+            CImportingQuasar quasar;
+            quasar.Import({ 81.3 }, eType, kLoopNone);
+            if (c.m_dSecond > 0.0)
+                quasar.Import({ c.m_dSecond }, eType, kLoopNone, 1);
+            for (const auto& [id, f] : c.m_vSettings)
+                quasar.m_Preset.setParamFloat(id, f, true, kSourceUser);
+            findZone(quasar.m_Preset, 0, 0)->fineTune += 0.5f * float(c.m_dByHand);
+            quasar.Note(0, 81, 100);
+            quasar.Play(0.1);
+            quasar.Play(1.0);
+            CHECK(quasar.Peak(24000) > 0.01f);
+            CHECK(std::abs(quasar.Key() - 81.0 - c.m_dByHand) < 0.05);
+        }
 }
 
 TEST_CASE("Quasar import: held notes stay with their zones, whatever comes or goes in the list")
