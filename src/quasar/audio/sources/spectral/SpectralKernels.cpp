@@ -72,16 +72,22 @@ void AnalysedFrame::ReadTones(ZoneSpectralData const& data, int iFrame, int iCha
     }
 }
 
-// Four bins of the recording make one
+// Four bins of the recording make one, with their mean power: tones are narrower than that
 void AnalysedFrame::ReadNoise(ZoneSpectralData const& data, int iFrame, int iChannel, float fBetween, float fGain,
                               int iBins)
 {
     uint8_t const* const pRecord = data.record(iFrame, iChannel);
     uint8_t const* const pNext = fBetween > 0.0f ? data.record(iFrame + 1, iChannel) : pRecord;
-    for (int j = 0; j <= iBins; ++j) {
-        const int k = j ? 4 * j - 2 : 0;
-        const float f = data.amp(pRecord, k);
-        m_aAmps[j] = fGain * (f + fBetween * (data.amp(pNext, k) - f));
+    m_aAmps[0] = fGain * data.amp(pRecord, 0);
+    for (int j = 1; j <= iBins; ++j) {
+        float fPower = 0.0f;
+        for (int k = 4 * j - 3; k <= 4 * j; ++k) {
+            if (data.hasMask && data.isMasked(iFrame, iChannel, k))
+                continue;
+            const float f = data.amp(pRecord, k), fHere = f + fBetween * (data.amp(pNext, k) - f);
+            fPower += fHere * fHere;
+        }
+        m_aAmps[j] = fGain * 0.5f * std::sqrt(fPower);
     }
 }
 
@@ -131,11 +137,17 @@ void SetNoise(AnalysedFrame const& frame, float fRatio, int iBins, int iHighest,
               Spectrum& out)
 {
     const int iCount = std::min(int(std::min(float(iBins) / std::max(fRatio, 1e-6f), float(iBins))), iHighest);
-    for (int k = 0; k <= iCount; ++k) {
+    const auto To = [fRatio](int k) { return int(float(k) * fRatio + 0.5f); };
+    for (int k = 0; k <= iCount;) { // played lower, some meet in one bin: their mean power
+        const int iTo = To(k);
+        float fPower = 0.0f;
+        int n = 0;
+        for (; k <= iCount && To(k) == iTo; ++k, ++n)
+            fPower += frame.m_aAmps[k] * frame.m_aAmps[k];
+        const float fAmp = std::sqrt(fPower / float(n));
         float const* const p = s_Lut.getLut() + 2 * (random.Next() >> kStepShift);
-        const int iTo = int(float(k) * fRatio + 0.5f);
-        out.m_aRe[iTo] = frame.m_aAmps[k] * p[0];
-        out.m_aIm[iTo] = frame.m_aAmps[k] * p[1];
+        out.m_aRe[iTo] = fAmp * p[0];
+        out.m_aIm[iTo] = fAmp * p[1];
     }
 }
 

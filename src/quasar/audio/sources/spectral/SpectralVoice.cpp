@@ -158,7 +158,7 @@ void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame con
                                iBins);
         else
             analysed.ReadTones(data, iRead, c, fBetween, fWeight);
-        if (data.hasMask)
+        if (data.hasMask && !settings.m_bNoise) // noise was read through it
             analysed.Mask(data, iRead, c, frame.m_iHighest);
         const auto Synthesize = [&](int iHighest, TonePhases& phases, Spectrum& out) {
             if (settings.m_bNoise)

@@ -93,6 +93,34 @@ TEST_CASE("Spectral voice: noise keeps its colour, and changes places with tones
         CHECK(Rms({ v.begin() + long(n), v.begin() + long(n) + 960 }) > 0.005f);
 }
 
+TEST_CASE("Spectral voice: each tone has its noise, also lower, and what was erased has none")
+{
+    float fFirst = 0.0f;
+    for (int i = 0; i < 12; ++i) {
+        const float fHz = kMiddleC * std::exp2(float(i) / 12.0f);
+        CAPTURE(fHz);
+        std::vector<float> v;
+        for (int n = 0; n < 44100; ++n)
+            v.push_back(0.25f * std::sin(float(std::fmod(2.0 * M_PI * double(fHz) * n / 44100.0, 2.0 * M_PI))));
+        SpectralRig rig(Analyse(v));
+        rig.m_Settings.m_bNoise = true;
+        const float fNoise = Rms(rig.Run(0.9f), 4800);
+        fFirst = i ? fFirst : fNoise;
+        CHECK(fNoise == doctest::Approx(fFirst).epsilon(0.2));
+        rig.m_Settings.m_aSources[0].m_fHz *= 0.5f;
+        rig.Reset();
+        CHECK(Rms(rig.Run(0.9f), 4800) > 0.5f * fNoise);
+
+        rig.m_pData->hasMask = true;
+        rig.m_pData->setupMaskData(rig.m_pData->numFrames);
+        std::fill(rig.m_pData->mask.begin(), rig.m_pData->mask.end(), uint8_t(255));
+        for (size_t u = 0; u < rig.m_pData->mask.size(); u += ZoneSpectralData::kMaskBytes)
+            std::fill_n(rig.m_pData->mask.begin() + long(u), 4, uint8_t(0)); // up to 689 Hz
+        rig.Reset();
+        CHECK(Rms(rig.Run(0.9f), 4800) < 0.05f * fNoise);
+    }
+}
+
 TEST_CASE("Spectral voice: two channels stay apart, and one is on both sides")
 {
     const auto vLow = Tone(300.0f, 1.5f), vHigh = Tone(410.0f, 1.5f);
