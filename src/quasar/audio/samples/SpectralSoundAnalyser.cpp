@@ -205,26 +205,48 @@ void SpectralSoundAnalyser::computeZoneSpectralPeakBinsForFrame(ZoneSpectralData
 
 static float NoteHz(float fNote) { return 440.0f * std::exp2((fNote - 69.0f) / 12.0f); }
 
+// How much of a frame is the same a cycle later: 0 to 1. Frames that are too short for two cycles can't tell
+static float Tonality(float const* pLags, int iBins, float fCycle)
+{
+    const float fAll = *std::max_element(pLags, pLags + iBins + 1);
+    if (fCycle >= float(iBins) || !(fAll > 0.0f))
+        return 1.0f;
+    float fMost = 0.0f;
+    const int iLast = std::min(int(1.03f * fCycle + 1.0f), iBins);
+    for (int i = int(0.97f * fCycle); i <= iLast; ++i) {
+        const float fPart = float(i) / float(2 * iBins), fTurn = float(2.0 * M_PI) * fPart;
+        const float fWindow = // by which the frame's window alone makes it fall
+            (1.0f - fPart) * (2.0f + std::cos(fTurn)) / 3.0f + std::sin(fTurn) / float(2.0 * M_PI);
+        fMost = std::max(fMost, pLags[i] / (fAll * fWindow));
+    }
+    return std::min(fMost, 1.0f);
+}
+
 void SpectralSoundAnalyser::computeZoneSpectralPeakBinsForAddSpecFrame(ZoneSpectralData& data, int iFrame, int iBins,
                                                                        bool bNoise, Envelope const& pitch,
                                                                        float fTranspose)
 {
     computeZoneSpectralPeakBinsForFrame(data, iFrame, iBins);
     // Noise begins at the note's own frequency and is all there four octaves above
-    const float fTime = float(iFrame * (iBins / 2)) / kAnalysisRate;
+    const float fTime = float(iFrame * (iBins / 2) + iBins) / kAnalysisRate;
     const float fNote = (pitch.empty() ? 0.0f : pitch.getValueAt(fTime)) + fTranspose;
-    const int iFrom = int(std::clamp(NoteHz(fNote) / data.binHz, 0.0f, float(iBins + 1))),
+    const float fHz = NoteHz(fNote), fSpacing = fHz / data.binHz;
+    const int iFrom = int(std::clamp(fSpacing, 0.0f, float(iBins + 1))),
               iTo = int(std::clamp(NoteHz(std::max(fNote + 48.0f, 0.0f)) / data.binHz, 0.0f, 1e9f));
+    constexpr float kCovered = 2.0f; // bins on each side of a partial. Between them there is only noise
     for (int c = 0; c < data.numChannels; ++c) {
         uint8_t* pRecord = data.record(iFrame, c);
-        float const* pLags = data.frameBinValues[size_t(c)][size_t(iFrame)].data();
-        const float fMost = *std::max_element(pLags, pLags + iBins + 1), fScale = fMost > 0.0f ? 1.0f / fMost : 1.0f;
+        const float fTonal =
+            Tonality(data.frameBinValues[size_t(c)][size_t(iFrame)].data(), iBins, kAnalysisRate / fHz);
+        const float fTones = std::cbrt(fTonal), fRest = 1.0f - fTonal * fTonal * fTonal;
+        const float fGap = fSpacing - 2.0f * kCovered; // which makes up for the noise that partials cover
+        const float fGaps = fGap > 0.5f ? std::sqrt(1.0f + 2.0f * kCovered * (1.0f - fRest * fRest) / fGap) : 1.0f;
         for (int k = 0; k <= iBins; ++k) {
-            const float f = fScale * pLags[k];
-            float fGain = std::cbrt(f);
+            float fGain = fTones;
             if (bNoise) {
                 const float fRise = k < iFrom ? 0.0f : k < iTo ? float(k - iFrom) / float(iTo - iFrom) : 1.0f;
-                fGain = (1.0f - f * f * f) * fRise * fRise;
+                const float fAway = std::abs(float(k) - std::round(float(k) / fSpacing) * fSpacing);
+                fGain = (fAway < kCovered ? fRest : fGaps) * fRise * fRise;
             }
             data.setAmp(pRecord, k, data.amp(pRecord, k) * fGain);
         }

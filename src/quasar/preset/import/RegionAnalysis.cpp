@@ -231,7 +231,8 @@ bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<Audi
     const bool bBoth = eType == kImportAdditiveSpectral;
     if (bSpectra) {
         const auto pData = assetManager->createNewSpectralData();
-        if (pAnalyser->analyseSpectral(*pData, known().originalPitchOffset, float(r.rootKey), bBoth))
+        if (pAnalyser->analyseSpectral(*pData, known().originalPitchOffset, float(known().additiveAnalysisPitch),
+                                       bBoth))
             own().spectralData = pData;
     }
     if (NeedsSpectra(eType) && !job.step())

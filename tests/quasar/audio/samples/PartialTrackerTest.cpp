@@ -1,5 +1,7 @@
 #include "quasar/audio/samples/PartialTracker.h"
+#include "platform/Random.h"
 #include "quasar/ProgressBar.h"
+#include "quasar/audio/samples/SpectralSoundAnalyser.h"
 #include "quasar/audio/signals/Envelope.h"
 #include <doctest/doctest.h>
 #include <cmath>
@@ -102,4 +104,55 @@ TEST_CASE("Quasar partials: each has its level and frequency from its onset on, 
                 CHECK(std::abs(aValues[1]) < 0.01f);
             }
     }
+}
+
+TEST_CASE("Quasar partials: beside their noise they keep their levels, and the noise has its own")
+{
+    constexpr float kBreath = 0.02f;
+    for (const float fHz : { 110.0f, 261.6f, 440.0f })
+        for (const bool bBreath : { false, true }) {
+            CAPTURE(fHz);
+            CAPTURE(bBreath);
+            std::vector<float> vTone, vNoise;
+            VXRandomnessSource random("test", 1, true);
+            for (int i = 0; i < 44100; ++i) {
+                float f = 0.0f;
+                for (int h = 1; h <= 8; ++h)
+                    f += 0.1f * float(std::sin(2.0 * M_PI * std::fmod(double(fHz) * h * i / 44100.0, 1.0) + h));
+                vNoise.push_back(kBreath * float(int32_t(random.Next())) * 0x1p-31f);
+                vTone.push_back(f + (bBreath ? vNoise.back() : 0.0f));
+            }
+            ZoneAdditiveData data;
+            for (Envelope& partial : data.partialEnvelopes)
+                partial = Envelope(3);
+            REQUIRE(PartialTracker::analyse(
+                44100, vTone.data(), nullptr, data,
+                { .m_fFundamental = fHz, .m_bSingleResolution = true, .m_fSizeSelector = fHz, .m_bTonesOnly = true },
+                Envelope(), QuasarJob()));
+            for (size_t h = 1; h <= 8; ++h) {
+                float aValues[3];
+                data.partialEnvelopes[h - 1].getValueAt(0.5f, aValues);
+                CHECK(aValues[0] == doctest::Approx(0.2).epsilon(0.06));
+            }
+
+            const auto power = [&](std::vector<float> const& v, bool bSplit) { // 6 to 12 kHz
+                ZoneSpectralData spectra(kSpectralBins);
+                bool bSharp;
+                SpectralSoundAnalyser::analyse(kSpectralBins, 44100, v.data(), nullptr, spectra, bSharp, QuasarJob(),
+                                               bSplit);
+                SpectralSoundAnalyser::computeZoneSpectralPeakBins(spectra, bSplit, Envelope(),
+                                                                   69.0f + 12.0f * std::log2(fHz / 440.0f));
+                double d = 0.0;
+                for (int k = 280; k < 560; ++k)
+                    for (int f = 10; f < 70; ++f)
+                        d += std::pow(double(spectra.amp(spectra.record(f, 0), k)), 2.0);
+                return d;
+            };
+            const double dNoise = power(vNoise, false), dFound = power(vTone, true) / dNoise;
+            if (bBreath) {
+                CHECK(dFound > 0.6);
+                CHECK(dFound < 1.6);
+            } else
+                CHECK(dFound < 0.01);
+        }
 }
