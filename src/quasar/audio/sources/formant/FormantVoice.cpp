@@ -378,7 +378,7 @@ const float* FormantVoice::getFiltersAtTime(int iSource, const float* pTimes, bo
     const int iLeader = source.m_bMorphed ? getMaxWeightSource() : iSource;
     Source& master = m_aSources[iLeader];
     const float fPlace = frameAt(iLeader, pTimes[iLeader]);
-    const bool bAnew = master.m_fSynthAge >= kHop && (master.m_bMorphed || master.m_Settings != master.m_CurveSettings);
+    const bool bAnew = master.m_fWay >= 1.0f && (master.m_bMorphed || master.m_Settings != master.m_CurveSettings);
     Curves& leader = m_aCurves[iLeader];
     if (bAnew) {
         if (master.m_bHeard) { // what is heard goes there within a hop
@@ -388,7 +388,8 @@ const float* FormantVoice::getFiltersAtTime(int iSource, const float* pTimes, bo
         master.m_CurveSettings = master.m_Settings;
     }
     // Both frames around each place, one after the other: what is put in comes from those that were asked for last.
-    // Once a hop, it follows the settings
+    // Once a hop, it follows the settings. Spectra ask in between, and have an age of their own
+    const float fSynthAge = master.m_fSynthAge;
     for (const int iNext : { 0, 1 }) {
         ForSources([&](int s) { getInverseFilterAtFrame(s, int(frameAt(s, pTimes[s])) + iNext); });
         const int iFrame = int(fPlace) + iNext;
@@ -398,6 +399,7 @@ const float* FormantVoice::getFiltersAtTime(int iSource, const float* pTimes, bo
             getSynthFilterAtFrame(iLeader, iFrame);
         }
     }
+    master.m_fSynthAge = fSynthAge;
 
     if (source.m_Settings.m_bAnalysis)
         ForSources([&](int s) {

@@ -410,7 +410,7 @@ TEST_CASE("Formants: morphed recordings get those of each frame, from the first 
     }
 }
 
-TEST_CASE("Formants: settings that move are followed without steps")
+TEST_CASE("Formants: settings that move are followed without steps, also where spectra follow them, too")
 {
     Envelope formants;
     AddFrames(formants, 1000.0f, 100);
@@ -418,25 +418,36 @@ TEST_CASE("Formants: settings that move are followed without steps")
     computeInverseFilterCompressed(formants, vInverse);
     const float* const apVowels[4] = {};
     const auto pWork = std::make_unique<FormantWork>();
-    const auto pVoice = std::make_unique<FormantVoice>(*pWork);
-    pVoice->reset(0);
-    FormantSettings settings;
-    settings.m_bAnalysis = true;
-    float fFirst = 0.0f, fLast = 0.0f, fStep = 0.0f;
-    constexpr int kBlocks = 200;
-    for (int i = 0; i < kBlocks; ++i) {
-        settings.m_fShift = 0.5f - 0.1f * float(i) / float(kBlocks);
-        pVoice->setRecording(0, &formants, vInverse.data(), apVowels);
-        pVoice->process(0, settings, 64.0f / 48000.0f);
-        const float aTimes[kQuasarSources] = { 0.5f }; // it stands still
-        bool aWhitened[kQuasarSources];
-        const float f = pVoice->getFiltersAtTime(0, aTimes, aWhitened)[80]; // 1720 Hz, above the formant
-        if (i > 20)
-            fStep = std::max(fStep, std::abs(f - fLast));
-        else
-            fFirst = f;
-        fLast = f;
-    }
-    CHECK(fLast < 0.8f * fFirst);
-    CHECK(fStep < 4.0f * (fFirst - fLast) / float(kBlocks));
+    for (const float fRate : { 44100.0f, 48000.0f })
+        for (const bool bSpectra : { false, true }) {
+            CAPTURE(fRate);
+            CAPTURE(bSpectra);
+            const auto pVoice = std::make_unique<FormantVoice>(*pWork);
+            pVoice->reset(0);
+            FormantSettings settings;
+            settings.m_bAnalysis = true;
+            float fFirst = 0.0f, fLast = 0.0f, fStep = 0.0f, fFrame = -64.0f / fRate;
+            constexpr int kBlocks = 200;
+            for (int i = 0; i < kBlocks; ++i) {
+                settings.m_fShift = 0.5f - 0.1f * float(i) / float(kBlocks);
+                pVoice->setRecording(0, &formants, vInverse.data(), apVowels);
+                pVoice->process(0, settings, 64.0f / fRate);
+                const float aTimes[kQuasarSources] = { 0.5f }; // it stands still
+                fFrame += 64.0f / fRate;
+                if (bSpectra && fFrame > 511.9f / 44100.0f) {
+                    fFrame -= 512.0f / 44100.0f;
+                    pVoice->getInverseFilterAtFrame(0, 43);
+                    pVoice->getSynthFilterAtFrame(0, 43);
+                }
+                bool aWhitened[kQuasarSources];
+                const float f = pVoice->getFiltersAtTime(0, aTimes, aWhitened)[80]; // 1720 Hz, above the formant
+                if (i > 20)
+                    fStep = std::max(fStep, std::abs(f - fLast));
+                else
+                    fFirst = f;
+                fLast = f;
+            }
+            CHECK(fLast < 0.8f * fFirst);
+            CHECK(fStep < 4.0f * (fFirst - fLast) / float(kBlocks));
+        }
 }
