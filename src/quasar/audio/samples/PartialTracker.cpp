@@ -175,6 +175,8 @@ static void Finish(ZoneAdditiveData& data, float fDuration)
         }
         data.numPartials = h + 1;
         SettleOnsets(envelope);
+        const int iEnd = envelope.insert(fDuration);
+        envelope.erase(iEnd + 1, envelope.getNumPoints()); // frames go on behind it
         Envelope simple = Simplify(envelope, vScratch);
         TPoint last = PointOf(simple, simple.getNumPoints() - 1);
         last.m_fAmp = 0.0f;

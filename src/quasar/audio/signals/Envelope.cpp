@@ -401,8 +401,11 @@ template <class T> void EnvelopeTemplate<T>::stretchPointsX(T fromStart, T fromE
     for (int i = 0; i <= iLast - iFirst; ++i) {
         const int n = bAscending ? iFirst + i : iLast - i;
         const T x = toStart + (getX(n) - fromStart) * factor;
-        if (x <= 0 && n > 0)
-            return; // only the first point may lie at 0
+        if (x <= 0 && n > 0) {
+            if (getX(n) <= 0) // markers begin with two of them
+                continue;
+            return; // no other point comes to 0
+        }
         setX(n, std::max(x, T(0)));
     }
 }

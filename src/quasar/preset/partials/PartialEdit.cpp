@@ -24,8 +24,13 @@ void PartialEdit::begin(QuasarZone* pZone)
     std::unique_ptr<PartialDraft> pDraft(
         new PartialDraft{ *pZone, QsaFile(std::make_shared<ZoneAdditiveData>(*qsa.additiveData), qsa.spectralData),
                           pZone->markers.times, pZone->otherMarkers.times });
-    for (QuasarAudioLib2::Envelope& partial : pDraft->m_Qsa.additiveData->partialEnvelopes)
+    ZoneAdditiveData& data = *pDraft->m_Qsa.additiveData;
+    for (int k = 0; k < ZoneAdditiveData::kMaxPartials; ++k) {
+        QuasarAudioLib2::Envelope& partial = data.partialEnvelopes[size_t(k)];
+        if (k >= data.numPartials && !(partial.getMax(0) > 0.0f))
+            partial.clear();             // edits leave it alone, and the sound would stay as long as it is
         partial.setNumValuesPerPoint(3); // those that were never filled have another shape
+    }
     pDraft->m_Qsa.pitchOffset = qsa.pitchOffset;
     m_Utils.m_pDraft = std::move(pDraft);
 }

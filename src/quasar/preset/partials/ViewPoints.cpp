@@ -32,9 +32,10 @@ void QuasarAdditiveUtils::choosePoints(QuasarZone& zone, Envelope& out, float fD
         weighPoints(zone, iPartial);
     Envelope const& weights = weightsOf(zone, iPartial);
     const float fThreshold = (1.5f - fDetail * fDetail * fDetail) / 1.5f;
-    for (int i = 0; i < weights.getNumPoints(); ++i) {
+    const int iLast = weights.getNumPoints() - 1; // always there, or edits would leave the end behind
+    for (int i = 0; i <= iLast; ++i) {
         const float f = 1.0f - weights.getValue(i, 0);
-        if (fThreshold >= f * f * f)
+        if (fThreshold >= f * f * f || i == iLast)
             out.insert(weights.getX(i), 0.0f);
     }
     if (out.getNumPoints() == 1)
@@ -162,7 +163,7 @@ void QuasarAdditiveUtils::weighPoints(QuasarZone& zone, int iPartial)
     WarpPoints const& markers = m_pDraft ? m_pDraft->m_Markers : zone.markers.times;
     for (int i = 0; i < markers.getNumPoints(); ++i) {
         const float fTime = float(markers.getX(i));
-        if (weights.hasPointAt(fTime, 0.0f))
+        if (weights.hasPointAt(fTime, 1e-4f)) // partials end a little behind the recording
             weights.setValue(weights.findNearest(fTime), 1.0f, 0);
         else
             weights.insert(fTime, 1.0f);

@@ -196,6 +196,32 @@ TEST_CASE("Quasar partials: edits of the whole sound keep its shares and its tim
     CHECK(rig->getZonePitchOffset(0, 0)->getValueAt(1.0f) == doctest::Approx(7.0f));
 }
 
+TEST_CASE("Quasar partials: an imported sound that was made shorter stays so, and its markers come along")
+{
+    for (const float fDetail : { 0.0f, 1.0f }) {
+        CAPTURE(fDetail);
+        PartialRig rig;
+        Envelope silence(3); // of a partial that the recording hasn't
+        silence.insert(0, 0.0f, { 0.0f, 0.0f, 0.5f });
+        silence.insert(1, 2.0f, { 0.0f, 0.0f, 0.5f });
+        rig->getZoneAdditivePartials(0, 0)[5] = silence;
+        QuasarAudioLib2::WarpPoints markers;
+        for (const double d : { 0.0, 0.0, 1.0, 1.99 }) // the recording ends a little before its partials
+            markers.insertEvenIfExists(d);
+        rig->setZoneWarpMarkers(0, 0, markers);
+        const auto moveEnd = [&](float fTime) {
+            const int iLast = rig->getZoneAdditiveOverallEnvelope(0, fDetail).getNumPoints() - 1;
+            rig->stretchZoneAdditiveOverallEnvelopePoints(iLast, iLast, fTime, 0);
+        };
+        moveEnd(-0.5f);
+        CHECK(rig->getZoneAdditiveDuration(0, 0) == doctest::Approx(1.5f));
+        CHECK(rig.lastMarker() == doctest::Approx(1.5).epsilon(0.01));
+        moveEnd(0.1f);
+        CHECK(rig->getZoneAdditiveDuration(0, 0) == doctest::Approx(1.6f));
+        CHECK(rig.lastMarker() == doctest::Approx(1.6).epsilon(0.01));
+    }
+}
+
 TEST_CASE("Quasar partials: edits of one leave the others alone")
 {
     PartialRig rig;
