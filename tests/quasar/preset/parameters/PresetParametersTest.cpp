@@ -454,6 +454,27 @@ TEST_CASE("Quasar preset: a song that says again what is there changes nothing")
     CHECK(preset->mainFilters[0].On);
 }
 
+TEST_CASE("Quasar preset: choices for several arpeggiators or modulators, and what each of them had")
+{
+    Preset preset;
+    preset->ArpSourc = 1;
+    for (int a = 1; a < kQuasarArps; ++a) {
+        preset->arps[a].Mod.m_fValue = 0.3f;
+        preset->arps[a].Trig[0] = a;
+    }
+    for (const int iTrigger : { 3, 5, int(kSimpleArpCustomized) })
+        preset->setParamInt(kSimpleArpTrig, iTrigger, true, kSourceAutomation);
+    for (int a = 1; a < kQuasarArps; ++a)
+        CHECK(preset->arps[a].Trig[0] == a);
+
+    preset->LfoNum = 5;
+    preset->envFollowers[0].Type = kModLfo;
+    preset->envFollowers[0].Src = 4;
+    preset->setParamInt(kLfoNum, 2, true, kSourceUser);
+    CHECK(preset->LfoNum == 2);
+    CHECK(preset->envFollowers[0].Src == 1); // the last one that is left
+}
+
 TEST_CASE("Quasar preset: an edit is taken back with what says where it belongs")
 {
     Preset preset;
