@@ -27,7 +27,9 @@ void QuasarVoiceManager::expectNoteOff(const EngineBlock& block, int iNote, int 
 void QuasarVoiceManager::processNoteOffMidiEvent(const EngineBlock& block, int iNote, int iOffset, int iChannel)
 {
     const int iWantedChannel = block.m_iMidiMonoMode ? iChannel : -1; // elsewhere any channel ends a note
-    for (int k = 0; k < kQuasarArps; ++k) {
+    uint8_t& uStrikes = m_auStrikes[iNote & 127];
+    uStrikes -= uStrikes > 0;
+    for (int k = 0; k < kQuasarArps && uStrikes == 0; ++k) { // they have the key once, however often it was struck
         m_aArpeggiators[k].processNoteOffMidiEvent(iNote, m_bSustain);
         if (m_aArpeggiators[k].notes().empty())
             releaseVoicesOfContext(block, k + 1, iOffset);
@@ -163,6 +165,7 @@ void QuasarVoiceManager::allNotesOff(const EngineBlock& block, int iOffset)
 {
     for (int k = 0; k < kQuasarArps; ++k)
         m_aArpeggiators[k].allNotesOff(k, block, *this, iOffset);
+    std::fill_n(m_auStrikes, std::size(m_auStrikes), uint8_t(0));
     const HeldNotes held = m_HeldNotes;
     m_HeldNotes.clear(); // so that no voice returns to one of them
     for (const HeldNote& note : held)
@@ -186,7 +189,7 @@ void QuasarVoiceManager::addToTransferredNotes(const HeldNotes& notes)
 void QuasarVoiceManager::processNoteOnsForTransferredNotes(const EngineBlock& block)
 {
     for (size_t i = 0; i < m_TransferredNotes.size(); ++i)
-        processNoteOnMidiEvent(block, m_TransferredNotes[i], 0);
+        playKey(block, m_TransferredNotes[i], 0);
     m_TransferredNotes.clear();
 }
 }

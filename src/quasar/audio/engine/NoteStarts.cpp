@@ -15,6 +15,12 @@ namespace QuasarAudioLib2 {
 
 void QuasarVoiceManager::processNoteOnMidiEvent(const EngineBlock& block, const HeldNote& note, int iOffset)
 {
+    ++m_auStrikes[note.m_iNote & 127];
+    playKey(block, note, iOffset);
+}
+
+void QuasarVoiceManager::playKey(const EngineBlock& block, const HeldNote& note, int iOffset)
+{
     if (QuasarVoice::OnlySwitches(block, -1, note.m_iNote, note.m_fPitchOffset)) // it belongs to no phrase
         return block.m_Audio.sendNoteOn(-1, note.m_iNote, note.m_iVelocity, false);
 

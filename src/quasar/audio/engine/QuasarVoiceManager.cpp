@@ -53,6 +53,7 @@ void QuasarVoiceManager::reset(QuasarAudio* pAudio, float fSampleRate, QuasarPre
 void QuasarVoiceManager::clearNotes(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset)
 {
     m_vUsedVoices.clear();
+    std::fill_n(m_auStrikes, std::size(m_auStrikes), uint8_t(0));
     m_HeldNotes.clear();
     m_TransferredNotes.clear();
     m_fPressure = 0.0f;
@@ -174,6 +175,7 @@ void QuasarVoiceManager::allSoundOff()
 {
     for (int k = 0; k < kQuasarArps; ++k)
         m_aArpeggiators[k].clearNotes();
+    std::fill_n(m_auStrikes, std::size(m_auStrikes), uint8_t(0));
     m_HeldNotes.clear();
     killAllVoices();
 }

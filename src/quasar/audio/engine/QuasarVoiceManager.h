@@ -124,6 +124,7 @@ private:
     template <class F> int countVoices(F&& counts) const;
 
     // NoteStarts.cpp
+    void playKey(const EngineBlock& block, const HeldNote& note, int iOffset);
     bool chooseSources(const EngineBlock& block, VoiceNote& note) const; // that play the key as it is; false: none
     float readForNote(const EngineBlock& block, const SourceSettings& settings, int iNote, float fPitchOffset,
                       int iVelocity, int* pKeyswitches) const;
@@ -155,6 +156,7 @@ private:
     CAlignedBuffer<float> m_Scratch;         // kVoiceScratch for each of the used voices
     std::unique_ptr<QuasarArpeggiator[]> m_aArpeggiators;
 
+    uint8_t m_auStrikes[128] = {}; // of each key, whose ends are still to come. Drawn notes may overlap
     HeldNotes m_HeldNotes;
     TBoundedList<HeldNote, 5 * 128> m_TransferredNotes;
     bool m_bSustain = false;

@@ -226,6 +226,29 @@ TEST_CASE("Quasar arpeggiator: chords end to end, each has all of its notes and 
         }
 }
 
+TEST_CASE("Quasar arpeggiator: a key that two chords share stays with the second when the first ends late")
+{
+    for (const bool bPedal : { false, true }) {
+        CAPTURE(bPedal);
+        ArpRig rig(kUp);
+        if (bPedal)
+            rig.Pedal(true);
+        for (int iKey : { 60, 64 })
+            rig.NoteOn(iKey);
+        CHECK(rig.Play(2) == "60 64");
+        for (int iKey : { 60, 65 })
+            rig.NoteOn(iKey);
+        rig.Run();
+        for (int iKey : { 60, 64 })
+            rig.NoteOff(iKey);
+        rig.Pedal(false);
+        CHECK(rig.Play(4) == "60 65 60 65");
+        for (int iKey : { 60, 65 })
+            rig.NoteOff(iKey);
+        CHECK(rig.Play(2) == ". .");
+    }
+}
+
 TEST_CASE("Quasar arpeggiator: a key switch switches, and is no note of a chord")
 {
     for (const float fLatch : { 0.0f, 0.5f, 1.0f }) {
