@@ -87,10 +87,15 @@ void CMurmur::Reset()
     m_Oscillator.Reset();
     m_Unvoiced.Reset();
     m_Shift.Reset();
-    for (CGlide& out : m_aOut)
-        out.Jump();
+    JumpToLevel();
     m_Voice.Clear();
     m_lDone = m_lTime = 0;
+}
+
+void CMurmur::JumpToLevel()
+{
+    for (CGlide& out : m_aOut)
+        out.Jump();
 }
 
 CMurmur::TLevels CMurmur::GetLevels() const

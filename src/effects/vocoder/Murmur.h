@@ -41,6 +41,7 @@ public:
 
     void Set(TSettings const& settings);
     void Reset() override;
+    void JumpToLevel(); // where nothing sounds
     long OnProcess(TProcessInfo* pInfo) override;
 
     // The voice's levels by band. Any thread; given ones are frozen with the next settings that ask for it.

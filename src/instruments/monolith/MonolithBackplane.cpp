@@ -377,6 +377,8 @@ void CMonolithBackplane::Render(V& voice, long lVoice, float* pInput)
 void CMonolithBackplane::ProcessOutput(float** ppOut, bool bSounds)
 {
     const long lFrames = m_pProcData.m_lFrames;
+    if (m_lQuietFrames > long(0.02f * m_pProcData.m_fFs)) // longer than a low wave stays near 0
+        m_Level.JumpTo(m_fLevel);
     const TRamp level = m_Level.To(m_fLevel, lFrames);
     if (bSounds && m_lTail == 0)
         m_BodyEQ.Reset(); // what was set in the pause is there from the first note on
@@ -390,12 +392,17 @@ void CMonolithBackplane::ProcessOutput(float** ppOut, bool bSounds)
                 Vec::Scale(Audio(0, 2 + c), m_Expression.Value(), Audio(0, 2 + c), Vec::TLen(lFrames));
         m_BodyEQ.Process();
     } else if (!m_Delay.GetUsed()) {
+        m_lQuietFrames += lFrames;
         return; // the outputs are silent already
     }
     m_lTail = bSounds ? m_BodyEQ.GetTail() : std::max(m_lTail - lFrames, 0L);
     ProcessDelay();
-    for (long c = 0; c < m_lNumOutputs; ++c)
+    float fPeak = 0.0f;
+    for (long c = 0; c < m_lNumOutputs; ++c) {
+        fPeak = std::max(fPeak, Vec::MaxMagnitude(Audio(0, 2 + c), Vec::TLen(lFrames)));
         level.Scale(Audio(0, 2 + c), ppOut[c], lFrames);
+    }
+    m_lQuietFrames = fPeak < 3e-4f ? m_lQuietFrames + lFrames : 0;
 }
 
 // ---- Delay

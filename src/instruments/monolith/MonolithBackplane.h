@@ -358,5 +358,6 @@ private:
     float m_fExpression = 1.0f, m_fLevel = 1.0f;
     CSoftGlide m_Expression;
     CGlide m_Level;
+    long m_lQuietFrames = 0; // up to the last block's end, before the level
     TShared<bool> m_bGUIOpen{ false }, m_bAnimation{ false };
 };

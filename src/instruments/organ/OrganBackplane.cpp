@@ -449,9 +449,7 @@ void COrganBackplane::Coefficients(long lParam, float f)
         m_lMorphController = l;
         CheckControllers();
         break;
-    case kSpeedControl:
-        SetSpeedControl(l);
-        break;
+    case kSpeedControl: SetSpeedControl(l); break;
     default: break;
     }
 }
@@ -513,7 +511,7 @@ void COrganBackplane::Process(float**, float** ppOut)
         m_Effects.Rest();
         return; // the outputs are silent already
     }
-    if (std::exchange(m_bRests, false))
+    if (bPlays && std::exchange(m_bRests, false))
         JumpToLevels();
     RenderWheels(lFrames);
 
@@ -566,6 +564,7 @@ void COrganBackplane::Process(float**, float** ppOut)
         fPeak = std::max(fPeak, Vec::MaxMagnitude(ppOut[c], uFrames));
         volume.Scale(ppOut[c], ppOut[c], lFrames);
     }
+    m_bRests = !bPlays && fPeak < 3e-4f;
     // Reverbs and rotors may be silent for a while before they speak
     m_lHold = bPlays || fPeak > 1e-6f ? long(2.0f * m_fFs) : m_lHold - lFrames;
 }

@@ -1,6 +1,7 @@
 #include "instruments/vela1/Vela1.h"
 #include "dsp/Units.h"
 #include <algorithm>
+#include <utility>
 
 static constexpr float kFade = 0.003f; // seconds in which a voice leaves that another note takes
 
@@ -58,5 +59,7 @@ void CVela1::ProcessAux(long lFrames, long lPosition)
 
 void CVela1::ProcessFX(TProcessInfo* pInfo)
 {
+    if (!std::exchange(m_bSounded, GetNumVoicesInUse() > 0))
+        m_Level.Jump(); // after a rest there is nothing to glide from
     m_Level.Next(pInfo->m_lFrames).Scale(pInfo->m_ppOutputs[0], pInfo->m_ppOutputs[0], pInfo->m_lFrames);
 }

@@ -26,4 +26,5 @@ private:
     CLfoSync m_LfoSync;
     long m_lVoices = -1;
     CGlide m_Level;
+    bool m_bSounded = false; // at the end of the last block
 };

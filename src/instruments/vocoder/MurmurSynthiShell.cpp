@@ -273,6 +273,8 @@ void CMurmurSynthiShell::ControllerChange(CCTRLController*)
     if (vocoder.m_eOut == CMurmur::kCarrier)
         vocoder.m_fLevel = std::min(vocoder.m_fLevel, 0.0f);
     m_pVocoder->Set(vocoder);
+    if (Rests() && m_pSynth->GetNumVoicesInUse() == 0)
+        m_pVocoder->JumpToLevel();
     // Once more: songs have it so
     SetOutputGain(vocoder.m_eOut == CMurmur::kCarrier ? GainFromDb(vocoder.m_fLevel) : 1.0f);
     const int iEnsemble = int(Engine(kEnsemble));

@@ -8,6 +8,7 @@
 #include "platform/MainLoop.h"
 #include "platform/PlugInUsers.h"
 #include "platform/Random.h"
+#include "platform/VectorDSP.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/shell/EntryPoints.h"
@@ -179,6 +180,38 @@ TEST_CASE("After a rest a note begins with the bend that comes with it")
             return Levels(PlayNotes(plugIn, { { 0.0, 1.0, 72 } }, 0.1), 0.005, 0.045, 48000.0);
         };
         CHECK(Away(play(true), play(false)) < 2.0 * Away(play(true), play(true)) + 1.5); // and phases
+    });
+}
+
+TEST_CASE("After a rest a note begins with the volume that the song gives it")
+{
+    ForInstruments([](TFactory pFactory) {
+        const CInstrument model(pFactory);
+        if (model.m_pPlugIn->GetNameText() == std::string("Test Oscillator"))
+            return; // it never rests
+        for (int i = 1; i < model.m_pPlugIn->GetNumControllers(); ++i) {
+            const C* const p = model.m_pPlugIn->GetController(i);
+            const std::string sParameter = p ? p->m_pName : "";
+            if (sParameter != "Volume" && sParameter != "Expression" && sParameter != "Level" &&
+                sParameter != "Out Level" && sParameter != "Output Level")
+                continue;
+            CAPTURE(sParameter);
+            const auto play = [&](bool bAhead) {
+                CInstrument plugIn(pFactory);
+                const auto turn = [&] {
+                    plugIn->CtrlSetFaderPosition(i, p->GetMaxPosition() * 2 / 5, kSourceAutomation);
+                };
+                PlayNotes(plugIn, { { 0.0, 0.1, 60 } }, 0.5);
+                if (bAhead)
+                    turn();
+                PlayNotes(plugIn, {}, 9.0); // some ring for long
+                if (!bAhead)
+                    turn();
+                const std::vector<float> v = PlayNotes(plugIn, { { 0.0, 1.0, 60 } }, 0.1)[0];
+                return 10.0f * std::log10(Vec::MeanSquare(v.data(), 480) + 1e-12f); // the first 10 ms
+            };
+            CHECK(std::abs(play(false) - play(true)) < 1.5f); // notes differ a little
+        }
     });
 }
 
