@@ -51,7 +51,7 @@ bool CDelayBaseShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     return CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
 }
 
-void CDelayBaseShell::OnIdle()
+void CDelayBaseShell::OnCatchUp()
 {
     if (!m_bNewTempo.Take())
         return;

@@ -8,7 +8,7 @@ class CDelayBaseShell : public CPlugInShell
 public:
     bool SupportsEditorViewControllers() override { return true; }
     void OnBPMChange(float) override { m_bNewTempo.Exchange(true); }
-    void OnIdle() override;
+    void OnCatchUp() override;
     using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 

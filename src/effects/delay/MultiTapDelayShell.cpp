@@ -164,6 +164,10 @@ void CMultiTapDelayShell::OnIdle()
 {
     if (m_iRecorded >= 0 && MainLoop::Now() - m_dRecordStart > 10.1)
         EndRecording(false, true);
+}
+
+void CMultiTapDelayShell::OnCatchUp()
+{
     const bool bNewTempo = m_bNewTempo.Take();
     if (m_bNewGrid.Take() || bNewTempo) {
         m_bStepsChanged = true;

@@ -22,6 +22,7 @@ public:
     void ControlChange(long lIndex) override;
     void OnBPMChange(float) override { m_bNewTempo.Exchange(true); }
     void OnIdle() override;
+    void OnCatchUp() override;
     void EngineChange(long lIndex, float fValue) override;
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override;
