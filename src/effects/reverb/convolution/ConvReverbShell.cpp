@@ -550,6 +550,20 @@ float CConvReverbShell::GetPendingTaskProgress()
                                                                               : CPlugInShell::GetPendingTaskProgress();
 }
 
+// A bounce changes the mode on its beat, to a file that is there already. Nothing that people are asked or told.
+void CConvReverbShell::OnCatchUp()
+{
+    const bool bSampled = CtrlValue(kMode) == 0.0f;
+    if (m_bLoadsSetting || m_bEditorBusy || (bSampled && !m_File.IsFile()) || !m_bModeChanged.Take())
+        return;
+    if (!bSampled)
+        return Synthesize();
+    if (SwapValues(true))
+        m_uFile = m_pLoader->SetFile(m_File);
+    ShowMode();
+    Tell(kNewsMode);
+}
+
 void CConvReverbShell::OnIdle()
 {
     constexpr double kStopped = 0.3; // s without a block

@@ -35,6 +35,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override;
     void OnTickleMemory() override { m_pFX->TickleMemory(); }
     void OnIdle() override;
+    void OnCatchUp() override;
 
     // Files
     long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
