@@ -82,8 +82,11 @@ std::vector<int> CDaroVazudoShell::GetMostImportantParameterIDs() { return { kCh
 
 void CDaroVazudoShell::OnReset()
 {
-    if (IsMainThread())
-        m_pFX->m_Engine.Idle(true); // the model is there from the first block on
+    if (IsMainThread()) {
+        m_bResets = true; // the model is there from the first block on
+        CatchUp();
+        m_bResets = false;
+    }
     m_pFX->Reset();
 }
 void CDaroVazudoShell::SetParam(int iIndex, float fValue)
@@ -273,12 +276,17 @@ void CDaroVazudoShell::GetAndReportNewProcessDelay()
 }
 bool CDaroVazudoShell::Polyglot() { return HVHardwareUtilities::processIsTranslated(); }
 
+// Without its model the engine is silent
+void CDaroVazudoShell::OnCatchUp()
+{
+    Engine().Idle(m_bResets);
+    if (m_bAmountChanged.Take())
+        Engine().SetMatchAmount(CtrlValue(kAutoEQ));
+}
+
 void CDaroVazudoShell::OnIdle()
 {
     V& engine = Engine();
-    engine.Idle();
-    if (m_bAmountChanged.Take())
-        engine.SetMatchAmount(CtrlValue(kAutoEQ));
     if (std::exchange(m_bFirstIdle, false) && engine.GetMode() == V::kUndefined)
         SetParam(kReanalyze, 1.0f);
     if (m_bWanted.Take()) {

@@ -50,6 +50,7 @@ public:
     long OnSetBypass() override { return EnableReanalysis(false); }
     long OnClrBypass() override { return EnableReanalysis(true); }
     void OnIdle() override;
+    void OnCatchUp() override;
     void UserIdle() override;
 
     long OnGetSettings(void* pBuffer) override;
@@ -76,7 +77,7 @@ private:
 
     std::unique_ptr<CDaroVazudoFX> m_pFX;
     CSyncValues m_Meters{ this };
-    TShared<bool> m_bWanted{ false }, m_bAmountChanged{ true }, m_bGraphsChanged{ false };
+    TShared<bool> m_bWanted{ false }, m_bAmountChanged{ true }, m_bGraphsChanged{ false }, m_bResets{ false };
     // The main thread's
     bool m_bFirstIdle = false, m_bAsks = false, m_bHostStatus = false, m_bStopped = false;
     long m_lReportedDelay = 0;

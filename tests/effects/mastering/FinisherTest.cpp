@@ -14,7 +14,7 @@
 #include <thread>
 
 // Parameters, by the numbers that songs store
-enum : int { kReanalyze = 2, kMode = 4, kCharacter = 11, kFoundSoftest = 102, kFoundLoudest };
+enum : int { kReanalyze = 2, kMode = 4, kCharacter = 11, kAutoEQ = 27, kFoundSoftest = 102, kFoundLoudest };
 
 CPlugInShell* NewInstanceCDaroVazudoShell();
 
@@ -110,6 +110,27 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     }
     CHECK(Peak(aPlayed[1][1]) > 0.1f);
     CHECK(Largest(0, song[0].size(), [&](size_t i) { return aPlayed[0][1][i] - aPlayed[1][1][i]; }) < 1e-4f);
+
+    // A bounce has another model and amount from where the song changes them
+    const auto bounce = [&](bool bEarly) {
+        TFinisher late;
+        REQUIRE(late.m_pPlugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        late.m_pPlugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+        TSound sound;
+        std::thread([&] {
+            for (const bool bChanges : { bEarly, !bEarly }) {
+                for (const auto& [iIndex, fValue] : { std::pair(int(kCharacter), 2.0f), { kAutoEQ, 200.0f } })
+                    if (bChanges)
+                        late.m_pPlugIn->GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1,
+                                                                        kSourceAutomation);
+                sound = late.Play(song);
+            }
+        }).join();
+        return sound;
+    };
+    const TSound early = bounce(true), late = bounce(false);
+    CHECK(Difference(std::vector<float>(early[1].begin() + 144000, early[1].end()),
+                     std::vector<float>(late[1].begin() + 144000, late[1].end())) < 0.02f * Peak(early[1]));
 
     // A setting that comes during an analysis holds
     finisher.m_pPlugIn->GetController(kReanalyze)
