@@ -11,7 +11,7 @@
 
 using C = CCTRLController;
 
-// Building it, on the main thread
+// Building it, on the main thread, or where nobody listens on the one that renders
 
 std::unique_ptr<CStompBoxBaseShell> CPedalBoardShell::NewPedal(long lOffset, ESBBaseStompBoxType eType) const
 {
@@ -91,8 +91,13 @@ void CPedalBoardShell::EnqueueSetting(long lModule, TSetting pSetting, bool bSwi
 
 bool CPedalBoardShell::IdleUpdateStompBoxConfig(bool bAnnounce)
 {
-    if (m_lEdits > 0)
+    if (m_lEdits > 0 || m_bBuilds.Exchange(true))
         return false;
+    const struct TEnd
+    {
+        ~TEnd() { m_bBuilds = false; }
+        TShared<bool>& m_bBuilds;
+    } end{ m_bBuilds };
     HandleDeletionQueue();
     if (m_bRequested.Exchange(false)) {
         m_apMirrors = {};

@@ -499,9 +499,14 @@ void CPedalBoardShell::AutomationCallback(long lIndex, TAutoCallbackHint eHint, 
     CPlugInShell::AutomationCallback(lIndex, eHint, lValue, eSource);
 }
 
+void CPedalBoardShell::OnCatchUp()
+{
+    if (!SettingOperation())
+        IdleUpdateStompBoxConfig(true);
+}
+
 void CPedalBoardShell::OnIdle()
 {
-    IdleUpdateStompBoxConfig(true);
     for (CDEPRemote* const pMacro : m_apMacros)
         pMacro->LearnTimeoutCheck();
     IdleAllStompBoxes();

@@ -135,6 +135,7 @@ public:
     void ControlChange(long lIndex) override;
     void AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource) override;
     void OnIdle() override;
+    void OnCatchUp() override;
     void OnTickleMemory() override;
     long OnSetup() override;
     void OnReset() override;
@@ -216,7 +217,7 @@ private:
     bool IsMonoToStereo() const { return NumInputChannels() == 1 && NumOutputChannels() == 2; }
 
     // Building the chain
-    bool IdleUpdateStompBoxConfig(bool bAnnounce); // false: an edit is in progress
+    bool IdleUpdateStompBoxConfig(bool bAnnounce); // false: an edit is in progress, or another thread builds
     bool CreateAndConfigureStompBox(long lModule, ESBBaseStompBoxType eType, bool bAnnounce);
     std::unique_ptr<CStompBoxBaseShell> NewPedal(long lOffset, ESBBaseStompBoxType eType) const;
     void PrepareSplitterDefaultSettings();
@@ -255,7 +256,7 @@ private:
 
     long m_lEdits = 0;
     bool m_bUpdatesIO = false;
-    TShared<bool> m_bLoads{ false }, m_bRequested{ true }, m_bRouted{ false }, m_bTellsLayout{ false };
+    TShared<bool> m_bLoads{ false }, m_bRequested{ true }, m_bRouted{ false }, m_bTellsLayout{ false }, m_bBuilds{ false };
     TShared<bool> m_bPassThrough{ false };
     TShared<long> m_lProcessDelay{ 0 };
 
