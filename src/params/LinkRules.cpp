@@ -1,5 +1,6 @@
 #include "params/LinkRules.h"
 #include "framework/PlugInShell.h"
+#include "platform/MainLoop.h"
 #include <algorithm>
 #include <stdexcept>
 
@@ -176,16 +177,22 @@ CDEPHandlePolySync::CDEPHandlePolySync(CPlugInShell* pShell, CCTRLController* pS
 void CDEPHandlePolySync::RegisterPolySync(CCTRLController* pSynced)
 {
     if (pSynced)
-        m_vuSent.resize(size_t(Watch(pSynced, C::kFilterRules | C::kUpdateRules, C::kFlagLed)) + 1);
+        m_vSent.resize(size_t(Watch(pSynced, C::kFilterRules | C::kUpdateRules, C::kFlagLed)) + 1);
 }
-
-uint32_t CDEPHandlePolySync::Block() const { return m_pShell->GetNumBlocks() + 1; }
 
 void CDEPHandlePolySync::Note(long lIndex, bool bSent)
 {
-    for (int i = 1; i < int(m_vuSent.size()); ++i)
-        if (IsWatched(i, lIndex))
-            m_vuSent[size_t(i)] = bSent ? Block() : 0;
+    for (int i = 1; i < int(m_vSent.size()); ++i)
+        if (IsWatched(i, lIndex)) {
+            m_vSent[size_t(i)].m_uBlock = m_pShell->GetNumBlocks();
+            m_vSent[size_t(i)].m_dTime = bSent ? MainLoop::CoarseNow() : -1.0;
+        }
+}
+
+bool CDEPHandlePolySync::IsJustSent(TSent const& sent) const
+{
+    return sent.m_dTime >= 0.0 && sent.m_uBlock == m_pShell->GetNumBlocks() &&
+           MainLoop::CoarseNow() < sent.m_dTime + 1.0;
 }
 
 // Also of a position that is there already
@@ -201,9 +208,9 @@ void CDEPHandlePolySync::UpdateRequest(long lIndex, long lPosition, long lMode, 
     const bool bAutomated = eSource == kSourceAutomation;
     if (!IsWatched(0, lIndex))
         return Note(lIndex, bAutomated);
-    for (int i = 1; i < int(m_vuSent.size()); ++i) {
+    for (int i = 1; i < int(m_vSent.size()); ++i) {
         C* const pSynced = Watched(i);
-        const bool bMeant = bAutomated && m_vuSent[size_t(i)] == Block();
+        const bool bMeant = bAutomated && IsJustSent(m_vSent[size_t(i)]);
         if (pSynced)
             pSynced->SetSync(lPosition != 0, lMode >= C::kModeHost && !bMeant);
         if (pSynced && bMeant)

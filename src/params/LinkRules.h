@@ -107,11 +107,16 @@ public:
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
 private:
+    struct TSent
+    {
+        TShared<uint32_t> m_uBlock{ 0 };
+        TShared<double> m_dTime{ -1.0 }; // hosts that stand still may process none
+    };
     void Note(long lIndex, bool bSent);
-    uint32_t Block() const;
+    bool IsJustSent(TSent const& sent) const;
 
-    // Before which block each was last sent a position; number 0 is the switch, the others are what it switches
-    std::vector<TShared<uint32_t>> m_vuSent{ 0 };
+    // When each was last sent a position; number 0 is the switch, the others are what it switches
+    std::vector<TSent> m_vSent = std::vector<TSent>(1);
 };
 
 // B mirrors A on the same scale, read from its other end; touches of B are reported as A's

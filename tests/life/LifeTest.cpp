@@ -1048,16 +1048,12 @@ private:
 // Where bounces still differ. Whoever mends one takes it out. To see how it does, name it, which leaves none out:
 //   test-life --plugin=300 --test-case="Switches and menus*"         (with --long: more thoroughly)
 const std::set<long> s_BouncesDiffer = {
-    147, // Tape Delay: note values
-    238, // Drumlin: pitch of an oscillator
-    246, // Match EQ: learning
-    275, // Reelspin: "Play / Stop"
-    292, // The Reveru Delay: note values
     300, // Arpeggiator: patterns
     301, // Chopshop: patterns
     308, // Chord Trigger: "Clear"
-    361, // Bucket Brigade Delay: note values
-    200, // EP-modeler, for good: it takes its parameters with idle calls, and makes pianos, not songs
+    // For good:
+    200, // EP-modeler takes its parameters with idle calls: it makes pianos, not songs
+    246, // Match EQ: "Clear", "Paste" and the like are for hands
 };
 } // namespace
 

@@ -133,12 +133,15 @@ TEST_CASE("A time that is automated together with its switch has the position th
     t->CtrlSetFaderPosition(R::kTime, 250, kSourceAutomation); // it is there already
     t->CtrlSetFaderPosition(R::kButton, 0, kSourceAutomation);
     CHECK(t.Pos(R::kTime) == 250);
-    t->CtrlSetFaderPosition(R::kTime, lHalfSecond, kSourceAutomation);
-    t.Run(16);
-    t->CtrlSetFaderPosition(R::kButton, 1, kSourceAutomation); // alone: it goes on as fast
-    CHECK(Text(t.Ctrl(R::kTime), t.Pos(R::kTime)) == "1/4");
-    t->CtrlSetFaderPosition(R::kButton, 0, kSourceAutomation);
-    CHECK(t.Pos(R::kTime) == lHalfSecond);
+    for (const bool bRuns : { true, false }) { // alone it goes on as fast, also where the host stands still
+        CAPTURE(bRuns);
+        t->CtrlSetFaderPosition(R::kTime, lHalfSecond, kSourceAutomation);
+        bRuns ? void(t.Run(16)) : MainLoop::Advance(5.0);
+        t->CtrlSetFaderPosition(R::kButton, 1, kSourceAutomation);
+        CHECK(Text(t.Ctrl(R::kTime), t.Pos(R::kTime)) == "1/4");
+        t->CtrlSetFaderPosition(R::kButton, 0, kSourceAutomation);
+        CHECK(t.Pos(R::kTime) == lHalfSecond);
+    }
 }
 
 TEST_CASE("Parameters are disabled while all, or any, of the others stand where they should")
