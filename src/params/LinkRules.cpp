@@ -1,6 +1,5 @@
 #include "params/LinkRules.h"
 #include "framework/PlugInShell.h"
-#include "platform/MainLoop.h"
 #include <algorithm>
 #include <stdexcept>
 
@@ -183,16 +182,8 @@ void CDEPHandlePolySync::RegisterPolySync(CCTRLController* pSynced)
 void CDEPHandlePolySync::Note(long lIndex, bool bSent)
 {
     for (int i = 1; i < int(m_vSent.size()); ++i)
-        if (IsWatched(i, lIndex)) {
-            m_vSent[size_t(i)].m_uBlock = m_pShell->GetNumBlocks();
-            m_vSent[size_t(i)].m_dTime = bSent ? MainLoop::CoarseNow() : -1.0;
-        }
-}
-
-bool CDEPHandlePolySync::IsJustSent(TSent const& sent) const
-{
-    return sent.m_dTime >= 0.0 && sent.m_uBlock == m_pShell->GetNumBlocks() &&
-           MainLoop::CoarseNow() < sent.m_dTime + 1.0;
+        if (IsWatched(i, lIndex))
+            bSent ? m_vSent[size_t(i)].Set(*m_pShell) : m_vSent[size_t(i)].Forget();
 }
 
 // Also of a position that is there already
@@ -210,7 +201,7 @@ void CDEPHandlePolySync::UpdateRequest(long lIndex, long lPosition, long lMode, 
         return Note(lIndex, bAutomated);
     for (int i = 1; i < int(m_vSent.size()); ++i) {
         C* const pSynced = Watched(i);
-        const bool bMeant = bAutomated && IsJustSent(m_vSent[size_t(i)]);
+        const bool bMeant = bAutomated && m_vSent[size_t(i)].IsNow(*m_pShell);
         if (pSynced)
             pSynced->SetSync(lPosition != 0, lMode >= C::kModeHost && !bMeant);
         if (pSynced && bMeant)

@@ -1,5 +1,6 @@
 #pragma once
 #include "params/DEPDependency.h"
+#include "params/SentMoment.h"
 #include "platform/Shared.h"
 #include <vector>
 
@@ -107,16 +108,10 @@ public:
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
 private:
-    struct TSent
-    {
-        TShared<uint32_t> m_uBlock{ 0 };
-        TShared<double> m_dTime{ -1.0 }; // hosts that stand still may process none
-    };
     void Note(long lIndex, bool bSent);
-    bool IsJustSent(TSent const& sent) const;
 
     // When each was last sent a position; number 0 is the switch, the others are what it switches
-    std::vector<TSent> m_vSent = std::vector<TSent>(1);
+    std::vector<CSentMoment> m_vSent = std::vector<CSentMoment>(1);
 };
 
 // B mirrors A on the same scale, read from its other end; touches of B are reported as A's

@@ -31,7 +31,14 @@ CDEPDelaySyncTime::CDEPDelaySyncTime(CPlugInShell* pShell, long lSync, long lNot
 
 long CDEPDelaySyncTime::FilterRequest(long lIndex, long lPosition, long lMode)
 {
-    return IsWatched(kSync, lIndex) || IsInCharge(lIndex) || lMode == C::kModeReset ? lPosition : -1;
+    if (IsWatched(kSync, lIndex) || IsInCharge(lIndex) || lMode == C::kModeReset)
+        return lPosition;
+    for (int i : { kNote, kDeviation, kTime })
+        if (IsWatched(i, lIndex)) {
+            m_aRefused[i].m_lPosition = lPosition;
+            m_aRefused[i].m_Sent.Set(*m_pShell);
+        }
+    return -1;
 }
 
 void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
@@ -47,6 +54,10 @@ void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, E
             if (C* const pCtrl = Watched(i))
                 (i == kTime) == bSynced ? pCtrl->SetFlag(kNotInCharge) : pCtrl->ClrFlag(kNotInCharge);
         m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
+        for (int i : { kNote, kDeviation, kTime })
+            if (C* const pCtrl = Watched(i); pCtrl && eSource == kSourceAutomation && (i == kTime) != bSynced &&
+                                             m_aRefused[i].m_Sent.IsNow(*m_pShell))
+                pCtrl->SetFaderPosition(m_aRefused[i].m_lPosition, lMode, nullptr, lIndex, eSource, false);
     } else if (lMode < C::kModeLoad && IsInCharge(lIndex)) {
         if (IsWatched(kTime, lIndex))
             UpdateNote(lMode, lIndex, eSource);

@@ -1,11 +1,13 @@
 #pragma once
 #include "params/DEPDependency.h"
+#include "params/SentMoment.h"
 
 // The times of a delay, in a song and free. Four parameters belong together: a switch for the song's tempo, a note as
 // the divisor of a whole one (1/8 dotted is 5.333), a deviation from it in %, and the resulting time.
 
 // Keeps the time in ms with the note, whichever the switch puts in charge: neither the switch nor a new setting of the
-// other side makes the delay jump. When the tempo changes, the note stays in time and the free delay as long as it is.
+// other side makes the delay jump. What automation sends together with the switch is meant for the side that it puts in
+// charge. When the tempo changes, the note stays in time and the free delay as long as it is.
 class CDEPDelaySyncTime final : public CDEPDependency
 {
 public:
@@ -25,6 +27,12 @@ private:
     void UpdateNote(long lMode, long lCause, EventSource eSource);
 
     float m_fBPM;
+    struct TRefused
+    {
+        TShared<long> m_lPosition{ 0 };
+        CSentMoment m_Sent;
+    };
+    TRefused m_aRefused[kTime + 1]; // what wasn't in charge
 };
 
 // Keeps the length in whole notes, which hosts may automate as one parameter, with the note and its deviation

@@ -65,6 +65,14 @@ TEST_CASE("Delay times: note, deviation and time agree whichever was turned, and
     check(4.0f, 0.0f, 500.0f);
     Turn(tape, kHalve, 1.0f);
     check(8.0f, 0.0f, 250.0f);
+    Turn(tape, kTime, 600.0f, kSourceAutomation); // together with the switch it counts, in either order
+    Turn(tape, kSync, 0.0f, kSourceAutomation);
+    check(3.0f, -10.0f, 600.0f);
+    tape.Run(16);
+    Turn(tape, kNote, 4.0f, kSourceAutomation);
+    Turn(tape, kDeviation, 0.0f, kSourceAutomation);
+    Turn(tape, kSync, 1.0f, kSourceAutomation);
+    check(4.0f, 0.0f, 500.0f);
 }
 
 TEST_CASE("Delays show the song's tempo, whatever it was when they were made or their setting was saved")
