@@ -251,7 +251,9 @@ void CDEPMultiMapping::UpdateRequest(long lIndex, long lPosition, long lMode, Ev
     const auto Amount = [](C* p, long l) { return float(l) / float(std::max(p->GetMaxPosition(), 1L)); };
     const bool bFromA = IsWatched(kA, lIndex);
     if (bFromA || IsWatched(kB, lIndex)) {
-        const float x = Amount(Watched(bFromA ? kA : kB), lPosition);
+        float x = Amount(Watched(bFromA ? kA : kB), lPosition);
+        if (bFromA && Watched(kB))
+            x = ShownAmount(x, Watched(kB)->GetMaxPosition());
         m_Mapping.SetPositions(x, lMode, this, lIndex, eSource);
         if (C* pOther = Watched(bFromA ? kB : kA))
             pOther->SetFaderPosition(PositionOfShare(x, pOther->GetMaxPosition()), lMode & ~long(C::kUpdate), this,

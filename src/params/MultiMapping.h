@@ -1,12 +1,20 @@
 #pragma once
 #include "params/DEPDependency.h"
 #include "params/Mapping.h"
+#include <cmath>
 
 class CArchiver;
 class CUnArchiver;
 
 // The position at a share of a fader, rounded down. What the share lacks by its own rounding doesn't cost a step.
 inline long PositionOfShare(float x, long lMaxPosition) { return long(x * float(lMaxPosition) + 0.001f); }
+
+// A control's amount as the parameter has it that shows and records it: what sounds is that. A switch is on from the
+// softest touch on.
+inline float ShownAmount(float x, long lMaxPosition)
+{
+    return lMaxPosition <= 1 ? float(x > 0.0f) : std::round(x * float(lMaxPosition)) / float(lMaxPosition);
+}
 
 // A named list of mappings that follow one control together
 class CMultiMapping

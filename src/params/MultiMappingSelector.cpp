@@ -60,6 +60,8 @@ void CDEPMultiMappingSelector::SetTargets(int iSlot, float x, TRequest const& r)
 
 void CDEPMultiMappingSelector::SetSlot(int iSlot, float x, TRequest const& r)
 {
+    if (C const* const p = m_Row.Controller(iSlot))
+        x = ShownAmount(x, p->GetMaxPosition());
     SetTargets(iSlot, x, r);
     m_Row.SetSCR_Position(iSlot, x, r.m_lMode & ~long(C::kUpdate), this, r.m_lIndex, r.m_eSource);
 }
@@ -167,6 +169,8 @@ void CDEPMultiMappingSelector::MovePad(long lPosition, TRequest const& r)
         x = m_Row.PreviousPositionForIndex(s);
         if (Watched(kReset) && Watched(kReset)->GetPosition() <= 0)
             Set(kReset, 1, r);
+        if (lPosition == 0) // let go, it stays as it is: off, when the song has stopped
+            return;
     }
     SetSlot(m_iSlot, x, r);
     Tell(m_pEmitter, x > 0.0f);

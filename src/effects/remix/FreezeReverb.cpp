@@ -145,10 +145,14 @@ void CLiveRemixerFX_FreezeReverb::Hear(EPlace ePlace, float* const* ppSound, lon
     RunRooms(set, lFrames);
 }
 
+// For the second half of a sixteenth
 long CLiveRemixerFX_FreezeReverb::FXWaits(long)
 {
     CLiveRemixerLFObank const& song = m_Stage.m_Song;
-    const CLiveRemixerLFObank::TPass sixteenth = song.PassAt(song.TicksOf(CLiveRemixerLFObank::k16th), m_Stage.Now());
+    const double dTicks = song.TicksOf(CLiveRemixerLFObank::k16th);
+    CLiveRemixerLFObank::TPass sixteenth = song.PassAt(dTicks, m_Stage.Now());
+    if (song.IsForNext(sixteenth))
+        sixteenth = song.PassAt(dTicks, sixteenth.m_lTo);
     return (sixteenth.m_lFrom + sixteenth.m_lTo) / 2 - m_Stage.Now();
 }
 

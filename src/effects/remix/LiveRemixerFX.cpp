@@ -44,6 +44,17 @@ bool CLiveRemixerFX::ComesIn(bool bAtOnce, long& lFrames)
     return true;
 }
 
+// Behind the effects there is also what this one has made of it
+void CLiveRemixerFX::Remember(CSoundMemory& memory, long lFrom) const
+{
+    memory.Begin(m_Stage.Now(), *m_Stage.m_pHeard, lFrom, m_Stage.m_pHeard == &m_Stage.m_Behind);
+}
+long CLiveRemixerFX::KnowsFrom(CSoundMemory const& memory) const
+{
+    const long lKnown = m_Stage.m_pHeard->KnowsFrom();
+    return m_Stage.m_pHeard == &m_Stage.m_Behind ? std::max(lKnown, memory.MissedUntil()) : lKnown;
+}
+
 void CLiveRemixerFX::Process(float* const* ppSound)
 {
     m_Share.SetLength(m_bLeaves ? m_lOut : m_lIn);

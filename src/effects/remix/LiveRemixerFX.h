@@ -53,6 +53,9 @@ public:
 protected:
     bool IsIn() const { return m_bIn; }
     bool IsLeaving() const { return m_bLeaves; }
+    // For effects that play what was heard when they come in: begins with it, and from when on it will be known
+    void Remember(CSoundMemory& memory, long lFrom) const;
+    long KnowsFrom(CSoundMemory const& memory) const;
     virtual long FXWaits(long lFrames) { return 0; } // frames until it is ready; the block has so many
     virtual void FXStart() = 0;
     virtual void FXProcess() = 0; // from the stage's inputs to its outputs

@@ -40,6 +40,9 @@ public:
         long m_lFrom = 0, m_lTo = 0;
     };
     TPass PassAt(double dTicks, long lFrame, double dShift = 0.0) const;
+    // Whether what is switched now is meant for the next pass: hosts send what lies on a line with the block that holds
+    // it, so mostly somewhat early
+    bool IsForNext(TPass const& pass) const;
     // From +1 at the start of each period down to -1
     void WriteRamp(double dTicks, double dOffset, float* pOut, long lFrom, long lFrames) const;
 

@@ -139,11 +139,15 @@ void CLiveRemixerShell::HideParams()
 }
 
 // The song's transport is seen on the audio thread, but its switch moves others and tells the host
-void CLiveRemixerShell::OnIdle()
+void CLiveRemixerShell::OnCatchUp()
 {
     if (const CLiveRemixer::ETransportNews eNews = m_pRemixer->TakeTransportNews(); eNews != CLiveRemixer::kNoNews)
         GetController(kTransport)
             ->SetValue(eNews == CLiveRemixer::kStarted ? 1.0f : 0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+}
+
+void CLiveRemixerShell::OnIdle()
+{
     for (unsigned u = m_uChosen.Exchange(0); u; u &= u - 1)
         TellChoice(kChoices[std::countr_zero(u)]);
 }

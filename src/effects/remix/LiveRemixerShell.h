@@ -33,6 +33,7 @@ public:
     void OnReset() override { m_pRemixer->Reset(); }
     void OnExecute(TProcessInfo* pInfo) override { m_pRemixer->Process(pInfo); }
     void OnTickleMemory() override;
+    void OnCatchUp() override;
     void OnIdle() override;
     long GetNumControllers() const override { return kNumRemixParams; }
     unsigned GetPeculiarities() const override { return kLetsGoOnLoad; }

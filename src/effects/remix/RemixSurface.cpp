@@ -218,10 +218,13 @@ void CLiveRemixerShell::SetParameterPositionValue(long lID, long lPosition)
     C* const p = lID > 0 && lID < kNumRemixParams ? GetController(int(lID)) : nullptr;
     if (!AcceptUserSideChanges() || !p || p->CheckFlag(C::kFlagFixed))
         return;
-    // A finger that comes back to the same place counts
-    const bool bPlace = lID == kPadLX || lID == kPadLY || lID == kPadRX || lID == kPadRY ||
-                        (lID >= kVertical1 && lID <= kHorizontal3 && (lID - kVertical1) % 2 == 0);
-    p->SetFaderPosition(lPosition, bPlace ? C::kModeHostText : C::kModeHost, nullptr, -1, kSourceLibrary, false);
+    // A finger that comes back to the same place counts, and so does its touch: the song may have left the pad touched
+    const auto isOf = [lID](int iFirst, int iLast) { return lID >= iFirst && lID <= iLast; };
+    const bool bTouch = lID == kPadLZ || lID == kPadRZ || (isOf(kVertical1, kHorizontal3Z) && (lID - kVertical1) % 2),
+               bSurface = isOf(kPadLX, kPadLZ) || isOf(kPadRX, kPadRZ) || isOf(kVertical1, kHorizontal3Z),
+               bLetsGo = bTouch && lPosition <= 0;
+    p->SetFaderPosition(lPosition, bSurface && !bLetsGo ? C::kModeHostText : C::kModeHost, nullptr, -1, kSourceLibrary,
+                        false);
 }
 
 // What sounds

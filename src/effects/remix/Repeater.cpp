@@ -35,12 +35,13 @@ void CLiveRemixerFX_Repeater::FXStart()
     for (size_t i = 0; i < kNumNotes; ++i) {
         TNote const& note = kNotes[i];
         const CLiveRemixerLFObank::TPass grid = song.PassAt(song.TicksOfNote(double(note.m_fGrid)), lNow);
-        const bool bNext = float(grid.m_lTo - lNow) <= note.m_fSnap * float(grid.m_lTo - grid.m_lFrom);
-        m_alStarts[i] = bNext || grid.m_lFrom < m_Stage.m_pHeard->KnowsFrom() ? grid.m_lTo : grid.m_lFrom;
+        // Right at the border it is the last one: hosts send what lies there then or somewhat early
+        const bool bNext = float(grid.m_lTo - lNow + kTolerance) < note.m_fSnap * float(grid.m_lTo - grid.m_lFrom);
+        m_alStarts[i] = bNext || grid.m_lFrom < KnowsFrom(m_Memory) ? grid.m_lTo : grid.m_lFrom;
         lFirst = std::min(lFirst, m_alStarts[i]);
     }
     const long lLeadIn = long(song.FramesOfNote(double(kLeadInNotes))) + 1;
-    m_Memory.Begin(lNow, *m_Stage.m_pHeard, lFirst - 3 * lLeadIn, true); // it grows in a song that gets slower
+    Remember(m_Memory, lFirst - 3 * lLeadIn); // it grows in a song that gets slower
     m_Loop = MakeLoop();
     m_bElsewhere = false;
     m_Fade.JumpTo(1.0f);

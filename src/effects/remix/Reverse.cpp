@@ -15,19 +15,26 @@ void CLiveRemixerFX_Reverse::SetRate(float fNotes)
         m_dNotes = double(fNotes);
 }
 
+long CLiveRemixerFX_Reverse::FXWaits(long)
+{
+    CLiveRemixerLFObank const& song = m_Stage.m_Song;
+    const CLiveRemixerLFObank::TPass note = song.PassAt(song.TicksOfNote(m_dNotes), m_Stage.Now());
+    return song.IsForNext(note) ? note.m_lTo - m_Stage.Now() : 0;
+}
+
 void CLiveRemixerFX_Reverse::FXStart()
 {
     const long lNow = m_Stage.Now();
     m_Passes.Start(m_Stage.m_Song, m_dNotes, lNow);
     // Nothing was heard there yet: the next note then
-    m_lStart = m_Passes.From() < m_Stage.m_pHeard->KnowsFrom() ? m_Passes.To() : m_Passes.From();
+    m_lStart = m_Passes.From() < KnowsFrom(m_Memory) ? m_Passes.To() : m_Passes.From();
     CLiveRemixerLFObank const& song = m_Stage.m_Song;
     const double dPeriod = 48.0 * song.TicksOf(CLiveRemixerLFObank::kWhole), dNote = song.TicksOfNote(m_dNotes);
     const CLiveRemixerLFObank::TPass period = song.PassAt(dPeriod, m_lStart);
     const double dShare = double(m_lStart - period.m_lFrom) / double(period.m_lTo - period.m_lFrom);
     m_dStartTicks = std::round(dShare * dPeriod / dNote) * dNote;
     // In a song that gets slower a pass goes on to what was before the note
-    m_Memory.Begin(lNow, *m_Stage.m_pHeard, m_lStart - long(0.25f * m_Stage.m_fFs), true);
+    Remember(m_Memory, m_lStart - long(0.25f * m_Stage.m_fFs));
     PlanPass();
     m_lJoinLeft = 0;
     m_bElsewhere = false;

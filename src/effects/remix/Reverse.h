@@ -15,6 +15,7 @@ public:
     void TickleMemory() override { m_Memory.TickleMemory(); }
 
 private:
+    long FXWaits(long lFrames) override;
     void FXStart() override;
     void FXProcess() override;
     void PlanPass();

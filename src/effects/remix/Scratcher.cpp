@@ -21,10 +21,9 @@ void CLiveRemixerFX_Scratcher::SetRate(float fNotes)
 
 void CLiveRemixerFX_Scratcher::FXStart()
 {
-    const long lNow = m_Stage.Now();
     StartSweep();
-    ChooseStart(*m_Stage.m_pHeard);
-    m_Memory.Begin(lNow, *m_Stage.m_pHeard, m_lStart - 2 * m_lJoin, true);
+    ChooseStart(KnowsFrom(m_Memory));
+    Remember(m_Memory, m_lStart - 2 * m_lJoin);
     m_bEnters = true;
     m_bBackwards = false;
     m_fLoudness = 1.0f;
@@ -40,9 +39,10 @@ void CLiveRemixerFX_Scratcher::StartSweep()
 }
 
 // Where nothing was heard yet, the record begins with the next sweep
-void CLiveRemixerFX_Scratcher::ChooseStart(CSoundMemory const& memory)
+void CLiveRemixerFX_Scratcher::ChooseStart(long lKnowsFrom)
 {
-    m_lStart = m_Passes.From() < memory.KnowsFrom() ? m_Passes.To() : m_Passes.From();
+    const bool bNext = m_Passes.From() < lKnowsFrom || m_Stage.m_Song.IsForNext(m_Passes.Pass());
+    m_lStart = bNext ? m_Passes.To() : m_Passes.From();
     m_lWindow = m_Passes.Frames();
 }
 
@@ -124,7 +124,7 @@ void CLiveRemixerFX_Scratcher::FXProcess()
     if (!bInTime && m_lJoinLeft == 0) {
         StartSweep();
         if (m_bEnters) {
-            ChooseStart(m_Memory);
+            ChooseStart(m_Memory.KnowsFrom());
         } else {
             Join(0, m_dNeedle, m_dSpeed);
             FitWindow(0);

@@ -18,7 +18,7 @@ private:
     void FXStart() override;
     void FXProcess() override;
     void StartSweep();
-    void ChooseStart(CSoundMemory const& memory);
+    void ChooseStart(long lKnowsFrom);
     void NextSweep(long lFrame);
     void FitWindow(long lFrame);
     void PlanNeedle(TRamp const& slope);

@@ -16,6 +16,7 @@ public:
         m_Pass = { m_Pass.m_lTo, m_Pass.m_lTo + Frames() };
     }
 
+    CLiveRemixerLFObank::TPass const& Pass() const { return m_Pass; }
     long From() const { return m_Pass.m_lFrom; }
     long To() const { return m_Pass.m_lTo; }
     long Frames() const { return m_Pass.m_lTo - m_Pass.m_lFrom; }

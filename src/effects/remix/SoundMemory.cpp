@@ -19,17 +19,22 @@ void CSoundMemory::TickleMemory() const
 void CSoundMemory::Begin(long lNow)
 {
     m_pBefore = nullptr;
-    m_lFrom = m_lCopied = m_lBegan = m_lEnd = lNow;
+    m_lFrom = m_lCopied = m_lBegan = m_lEnd = m_lHeard = lNow;
     m_lFull = kNever;
 }
 
-void CSoundMemory::Begin(long lNow, CSoundMemory const& before, long lFrom, bool bKeeps)
+void CSoundMemory::Begin(long lNow, CSoundMemory const& before, long lFrom, bool bKeepsOwn)
 {
+    constexpr long kTolerance = 2; // frames between two ways to compute the same line
+    const long lOwnFrom = KnowsFrom(), lOwnTo = m_pBefore ? lOwnFrom : m_lEnd;
     Begin(lNow);
     m_pBefore = &before;
     m_lFrom = m_lCopied = std::min(std::max(lFrom, before.KnowsFrom()), lNow);
-    if (bKeeps)
-        m_lFull = m_lFrom + m_lSize;
+    if (bKeepsOwn && lOwnFrom <= m_lFrom + kTolerance && lOwnTo > m_lFrom + kTolerance) {
+        m_lFrom = std::max(m_lFrom, lOwnFrom);
+        m_lCopied = lOwnTo;
+    }
+    m_lFull = std::max(m_lFrom, lFrom) + m_lSize; // the beginning may be still to come
 }
 
 // Calls f(index in the ring, index of the first, count) for what lies together
@@ -61,7 +66,7 @@ void CSoundMemory::CopyOld(long lFrames)
 
 void CSoundMemory::Write(float* const* ppSound, long lFrames)
 {
-    constexpr long kCatchesUp = 4; // times as fast as sound comes in
+    constexpr long kCatchesUp = 32; // times as fast as sound comes in
     if (m_pBefore)
         CopyOld(kCatchesUp * lFrames);
     const long n = std::min(lFrames, m_lFull - m_lEnd);
@@ -70,6 +75,7 @@ void CSoundMemory::Write(float* const* ppSound, long lFrames)
             CopyFinite(ppSound[c] + lDone, m_vLines[c].data() + lAt, lPart);
         });
     m_lEnd += n;
+    m_lHeard += lFrames;
 }
 
 void CSoundMemory::Read(long lChannel, long lFrom, long lFrames, float* pOut) const

@@ -13,14 +13,15 @@ public:
     CSoundMemory(long lChannels, long lFrames);
 
     void Begin(long lNow); // knows nothing
-    // Knows from lFrom on what the other one knows, which has to go on remembering. bKeeps: it doesn't forget the
-    // beginning, but what comes when it is full.
-    void Begin(long lNow, CSoundMemory const& before, long lFrom, bool bKeeps);
+    // Knows from lFrom on what the other one knows, which has to go on remembering. It doesn't forget this beginning,
+    // but what comes when it is full. bKeepsOwn: what it has heard itself since it last began stays as it is.
+    void Begin(long lNow, CSoundMemory const& before, long lFrom, bool bKeepsOwn);
     void Write(float* const* ppSound, long lFrames);
     void Read(long lChannel, long lFrom, long lFrames, float* pOut) const;
     void ReadBetween(long lChannel, double const* pPositions, long lFrames, float* pOut) const;
 
     long KnowsFrom() const { return std::max(m_lFrom, m_lEnd - m_lSize); }
+    long MissedUntil() const { return m_lHeard > m_lEnd || m_pBefore ? m_lHeard : 0; } // it was full, or too busy
     long Size() const { return m_lSize; }
     void TickleMemory() const;
 
@@ -39,4 +40,5 @@ private:
     CSoundMemory const* m_pBefore = nullptr;
     // From m_lCopied to m_lBegan only that one knows it
     long m_lFrom = 0, m_lCopied = 0, m_lBegan = 0, m_lEnd = 0, m_lFull = kNever;
+    long m_lHeard = 0; // it came in until then, also what there was no room for
 };

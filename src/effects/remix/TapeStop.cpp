@@ -12,7 +12,7 @@ CLiveRemixerFX_TapeStop::CLiveRemixerFX_TapeStop(TRemixStage& stage)
 void CLiveRemixerFX_TapeStop::FXStart()
 {
     const long lNow = m_Stage.Now();
-    m_Memory.Begin(lNow, *m_Stage.m_pHeard, lNow - 2 * kHeadLate, true);
+    Remember(m_Memory, lNow - 2 * kHeadLate);
     m_dSpeed = 1.0;
     m_dPosition = double(lNow - kHeadLate);
 }

@@ -163,8 +163,11 @@ TEST_CASE("Tumble FX: notes are reversed between two beats, to the frame")
             CAPTURE(c.m_fNotes);
             CAPTURE(vBlocks.size());
             const TLines notes{ 48000.0 * 240.0 / c.m_dTempo / double(c.m_fNotes) * double(c.m_fRatio) };
-            const long lOn = long(c.m_dAt * notes.m_dFrames), lStart = notes.At(notes.Before(lOn)),
-                       lEnd = notes.At(notes.Before(lOn) + 1);
+            const long lOn = long(c.m_dAt * notes.m_dFrames);
+            long lNote = notes.Before(lOn);
+            if (double(notes.At(lNote + 1) - lOn) <= std::min(1200.0, notes.m_dFrames / 4.0)) // it means the next one
+                ++lNote;
+            const long lStart = notes.At(lNote), lEnd = notes.At(lNote + 1);
             TTumble plugIn(c.m_dTempo);
             plugIn.Set(kBeatRatio, c.m_fRatio);
             plugIn.Set(kReverseRate, c.m_fNotes);
@@ -242,7 +245,7 @@ TEST_CASE("Tumble FX: after a damaged input every effect sounds again")
 TEST_CASE("Tumble FX: a record is scratched to and fro between the song's lines")
 {
     // Half an eighth at 120 beats a minute; half way between lines
-    constexpr long kSweep = 6000, kOn = 20000, kTurn = 21000;
+    constexpr long kSweep = 6000, kOn = 19000, kTurn = 21000;
     const std::vector<float> vIn = Noise(100000, 0.5f);
     for (TBlocks const& vBlocks : { kEven, kOdd }) {
         TTumble plugIn;
@@ -364,8 +367,8 @@ TEST_CASE("Tumble FX: a room and a tape hold what they have heard")
         CHECK(level(v, 3) > 0.01);
         CHECK(level(v, 9) > 0.4 * level(v, 3)); // high tones die in two seconds, the others don't
     }
-    // Half a second after the sound there is still a good deal of it. Just before a beat it comes in at once.
-    for (const long lAt : { 96000L + 27600L, 96000L + 23500L }) {
+    // Half a second after the sound there is still a good deal of it. Before a beat it comes in at once.
+    for (const long lAt : { 96000L + 27600L, 96000L + 22500L }) {
         TTumble plugIn;
         plugIn.Set(kFreezeReverbMix, 1);
         plugIn.Set(kFreezeReverbTime, 200);
@@ -519,6 +522,139 @@ TEST_CASE("Tumble FX: pads and faders play the effects")
         plugIn->Idle();
         CHECK(plugIn->CtrlValue(kGaterOn) == float(bPlays));
     }
+}
+
+TEST_CASE("Tumble FX: what is played on the surface sounds as the host records it")
+{
+    TTumble hand, song;
+    for (int iEffect = 0; iEffect < 6; ++iEffect)
+        for (int iControl :
+             { int(kPadLX), int(kPadLY), int(kPadLZ), int(kVertical1), int(kVertical2Z), int(kHorizontal1) }) {
+            CAPTURE(iEffect);
+            CAPTURE(iControl);
+            int iOff = 0;
+            for (TTumble* p : { &hand, &song })
+                p->Set(kEffectL, float(iEffect));
+            for (long x = 0; x <= 100; ++x) {
+                hand->SetParameterPositionValue(iControl, x);
+                for (int i = kPadEffects; i <= kPlayedTapeStopOn; ++i)
+                    song->CtrlSetFaderPosition(i, hand->GetController(i)->GetPosition(), kSourceAutomation);
+                for (int i = kFilterOn; i <= kFilterDrive; ++i)
+                    iOff += song->CtrlValue(i) != hand->CtrlValue(i);
+            }
+            CHECK(iOff == 0);
+        }
+}
+
+TEST_CASE("Tumble FX: a locked effect stays as it was when the pad is let go, and a touch counts behind automation")
+{
+    TTumble plugIn;
+    const auto transport = [&](bool bPlays) {
+        bPlays ? plugIn.m_Transport.Play() : plugIn.m_Transport.Stop();
+        plugIn.Run(64);
+        plugIn->Idle();
+    };
+    transport(true);
+    plugIn.Set(kLockL, 1);
+    plugIn->SetParameterPositionValue(kPadLZ, 80);
+    transport(false);
+    plugIn->SetParameterPositionValue(kPadLZ, 0);
+    CHECK(plugIn->CtrlValue(kFilterOn) == 0.0f);
+    transport(true);
+    CHECK(plugIn->CtrlValue(kFilterOn) == 1.0f);
+
+    plugIn.Set(kPlayedRepeaterOn, 1); // shown as a touch of the right pad
+    plugIn.Set(kEffectR, 1);
+    plugIn->SetParameterPositionValue(kPadRZ, 100);
+    CHECK(plugIn->CtrlValue(kAutofilterOn) == 1.0f);
+}
+
+TEST_CASE("Tumble FX: a bounce has what is held, though its host is never idle")
+{
+    const KolxReleaseScope scope;
+    TTumble plugIn;
+    plugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+    plugIn->SetParameterPositionValue(kVertical1Z, 50);
+    for (const bool bPlays : { true, false, true }) {
+        bPlays ? plugIn.m_Transport.Play() : plugIn.m_Transport.Stop();
+        plugIn.Run(64);
+        CHECK(plugIn->CtrlValue(kGaterOn) == float(bPlays));
+    }
+}
+
+TEST_CASE("Tumble FX: a switch on a line of the song means that line in blocks of any length")
+{
+    const std::vector<float> vIn = Noise(200000, 0.5f);
+    const struct { int m_iSwitch, m_iRate; float m_fNotes; long m_lAt; } aCases[] = {
+        { kReverseOn,      kReverseRate,   4.0f,  96000 },
+        { kReverseOn,      kReverseRate,   16.0f, 96000 },
+        { kScratcherOn,    kScratcherRate, 8.0f,  99000 }, // its lines lie between those of the song
+        { kFreezeReverbOn, kRepeatRate,    4.0f,  96000 },
+        { kRepeaterOn,     kRepeatRate,    4.0f,  114000 }, // the border between two notes
+        { kRepeaterOn,     kRepeatRate,    16.0f, 99000 },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_iSwitch);
+        CAPTURE(c.m_fNotes);
+        const auto play = [&](long lEarly) {
+            TTumble plugIn;
+            plugIn.Set(c.m_iRate, c.m_fNotes);
+            plugIn.Set(kFreezeReverbMix, 1);
+            return plugIn.Play(vIn, kEven, c.m_lAt - lEarly, c.m_iSwitch);
+        };
+        const std::vector<float> vOnLine = play(0);
+        for (long lEarly : { 1L, 300L, 1000L }) {
+            CAPTURE(lEarly);
+            std::vector<float> v = play(lEarly);
+            std::copy_n(vOnLine.begin(), c.m_lAt + 2500, v.begin()); // the fade
+            CHECK(Difference(v, vOnLine) < 1e-3f);
+        }
+    }
+}
+
+TEST_CASE("Tumble FX: an effect that comes back while another one is on plays the sound, not its own repeats")
+{
+    constexpr long kBeat = 24000;
+    std::vector<float> vIn(size_t(40 * kBeat));
+    for (size_t i = 0; i < vIn.size(); ++i) // louder from beat to beat
+        vIn[i] = 0.01f * float(i / kBeat + 1) * (i % 2 ? 1.0f : -1.0f);
+    for (int iEffect : { int(kRepeaterOn), int(kReverseOn) })
+        for (long lBeats : { 1L, 32L })      // which may be longer than it remembers
+            for (long lOther : { 1L, 5L }) { // before it came in, and behind that
+                CAPTURE(iEffect);
+                CAPTURE(lBeats);
+                CAPTURE(lOther);
+                TTumble plugIn;
+                plugIn.Set(kPhaserMix, 0.0f);
+                std::vector<std::pair<long, std::pair<int, float>>> vTurns{
+                    { lOther * kBeat + 2000, { kPhaserOn, 1.0f } },
+                    { 4 * kBeat, { iEffect, 1.0f } },
+                    { (4 + lBeats) * kBeat + 10000, { iEffect, 0.0f } },
+                    { (4 + lBeats) * kBeat + 14000, { iEffect, 1.0f } }
+                };
+                std::sort(vTurns.begin(), vTurns.end());
+                long lDone = 0;
+                for (auto const& [lAt, turn] : vTurns) {
+                    plugIn.Play({ vIn.begin() + lDone, vIn.begin() + lAt }, kEven);
+                    plugIn.Set(turn.first, turn.second);
+                    lDone = lAt;
+                }
+                plugIn.Play({ vIn.begin() + lDone, vIn.begin() + (6 + lBeats) * kBeat }, kEven);
+                const std::vector<float> v = plugIn.Play({ vIn.begin(), vIn.begin() + kBeat }, kEven);
+                for (size_t u : { 3000, 8000, 16000, 21000 })
+                    CHECK(Peak(v, u, u + 100) > 0.01f * float(4 + lBeats) + 0.005f);
+            }
+}
+
+TEST_CASE("Tumble FX: a whole note that is still to come is remembered whole, also in slow songs")
+{
+    const std::vector<float> vIn = Noise(72000 * 16, 0.5f);
+    TTumble plugIn(40.0);
+    plugIn.m_Transport.JumpTo(0.25);
+    plugIn.Set(kReverseRate, 1);
+    const std::vector<float> v = plugIn.Play(vIn, kEven, 54000, kReverseOn);
+    for (size_t u = 72000 * 8; u < v.size(); u += 7200)
+        CHECK(Peak(v, u, u + 7200) > 0.3f);
 }
 
 TEST_CASE("Tumble FX: another set of notes is heard at once, whoever chooses it")
