@@ -352,7 +352,7 @@ bool QuasarPreset::saveSnapshot(int iSnapshot, std::string const& sPath)
     std::string sText;
     const auto add = [&](std::string const& sName, PerformValueBlock& block) {
         sText += "Per" + sName + " = ";
-        appendNumber(sText, *ValueIn(block, iSnapshot), 3);
+        appendNumber(sText, *ValueIn(block, iSnapshot), 6);
         sText += "\r\n";
     };
     for (int c = 0; c < kPerformSources; ++c)

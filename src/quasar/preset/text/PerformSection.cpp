@@ -10,6 +10,7 @@ namespace QuasarSharedLib2 {
 
 static constexpr int kStoredControls = 16; // not the mod wheel
 static constexpr int kSnapshots = 8;
+static constexpr int kDecimals = 6; // controls are speeds, pitches and places in recordings, too
 
 std::string trimLabel(std::string const& sText)
 {
@@ -34,7 +35,7 @@ static void SnapshotLines(SectionLines& text, QuasarPreset& preset)
         const auto line = [&](QuasarParamID id, PerformValueBlock& block, int iBlock) {
             const bool bEdited = !text.isLoading() && preset.SnapUpd == 2 && preset.m_aActiveSnapshot[iBlock] == i;
             TShared<float>& f = i == kSnapshots ? block.current : bEdited ? block.pending : block.snapshot[i];
-            text.line(id, f);
+            text.line(id, f, kDecimals);
         };
         for (int k = 0; k < kStoredControls; ++k)
             line(kContrl1 + k, preset.performValues[k], k);
@@ -148,8 +149,8 @@ bool performSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad)
     text.line(kPerModWl, preset.PerModWl);
     text.line(kPerTime, preset.PerTime);
     if (text.hasSince(29)) {
-        text.line(kRemixX, fX);
-        text.line(kRemixY, fY);
+        text.line(kRemixX, fX, kDecimals);
+        text.line(kRemixY, fY, kDecimals);
     }
     for (int k = 0; k < kSnapshots; ++k)
         LabelLine(text, kCont1Lbl + k, preset.labels[k]);

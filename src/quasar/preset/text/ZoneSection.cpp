@@ -127,9 +127,9 @@ void saveZone(QuasarSaveManager& saver, QuasarZone& zone, int iSource, int iZone
     ZoneMarkers other = zone.morphMarkersCurrent ? zone.otherMarkers : zone.markers;
     if (other.loopStart != 1 || other.loopEnd != 2) // where its loop is read
         other.reduceToKeyMarkers();
-    const bool bMorph = preset.isSourceInMorphMode(iSource);
-    saver.saveWarpPointsParam(kZnWarpMk, (bMorph ? ofMorphing : other).times);
-    saver.saveWarpPointsParam(kZnSlceMk, (bMorph ? other : ofMorphing).times);
+    const bool bMorph = preset.isSourceInMorphMode(iSource), bNamed = bMorph && saver.getMode() < kSaveModePresetFile;
+    saver.saveWarpPointsParam(bNamed ? kZnSlceMk : kZnWarpMk, (bMorph ? ofMorphing : other).times);
+    saver.saveWarpPointsParam(bNamed ? kZnWarpMk : kZnSlceMk, (bMorph ? other : ofMorphing).times);
 }
 
 // --- Loading
@@ -150,13 +150,41 @@ static void LimitValues(QuasarZone& zone)
     zone.loopCrossfade = std::max(zone.loopCrossfade, 0.0f); // seconds
 }
 
+// The markers of the mode that a sound was saved in come first. A source or a zone may have been in another mode than
+// the one that it comes to: if it was in a morph, the names tell. Files of earlier versions always have the same names,
+// but both lists have the same loop, unless somebody has moved one: that for morphing between the markers that are
+// stored, the other one between its second and third
+static bool IsFromOtherMode(bool bMorph, bool bNamed, WarpPoints const& first, WarpPoints const& second,
+                            ZoneValues const& values)
+{
+    if (bNamed)
+        return !bMorph;
+    constexpr double kSame = 0.001; // seconds
+    const int iStart = std::max(values.m_iLoopStart, 0), iEnd = std::max(values.m_iLoopEnd, iStart);
+    const auto fit = [&](WarpPoints const& ofMorphing, WarpPoints const& others) {
+        return iEnd < ofMorphing.getNumPoints() && others.getNumPoints() >= 4;
+    };
+    const auto agree = [&](WarpPoints const& ofMorphing, WarpPoints const& others) {
+        return fit(ofMorphing, others) && std::abs(ofMorphing.getX(iStart) - others.getX(1)) < kSame &&
+               std::abs(ofMorphing.getX(iEnd) - others.getX(2)) < kSame;
+    };
+    WarpPoints const &ofMorphing = bMorph ? first : second, &others = bMorph ? second : first;
+    return (!fit(ofMorphing, others) && fit(others, ofMorphing)) ||
+           (!agree(ofMorphing, others) && agree(others, ofMorphing));
+}
+
 static bool ReadMarkers(QuasarLoadManager& loader, QuasarZone& zone, ZoneValues const& values)
 {
     zone.markers = zone.otherMarkers = ZoneMarkers();
     zone.otherMarkers.times.clear(); // the preset finds them
+    std::string_view sName, sValue;
+    const bool bNamed = loader.getText().expectParam(sName, sValue) && sName == getParameterInfoRecord(kZnSlceMk)->key;
     if (!loader.readWarpPoints(zone.markers.times) ||
         (loader.getVersion() >= 113 && !loader.readWarpPoints(zone.otherMarkers.times)))
         return false;
+    if (loader.getMode() < kLoadModePresetFile && !zone.otherMarkers.times.empty() &&
+        IsFromOtherMode(zone.morphMarkersCurrent, bNamed, zone.markers.times, zone.otherMarkers.times, values))
+        std::swap(zone.markers.times, zone.otherMarkers.times);
     ZoneMarkers& looped =
         zone.otherMarkers.times.empty() || zone.morphMarkersCurrent ? zone.markers : zone.otherMarkers;
     looped.loopStart = values.m_iLoopStart;

@@ -256,17 +256,73 @@ TEST_CASE("Module files: copies, and what stays because a file is refused, are m
     CHECK(preset.envFollowers[1].Gain.m_fValue == 0.8f);
 }
 
+TEST_CASE("Module files: a zone keeps its loop when it leaves a morph or comes into one")
+{
+    const CTestHome home("x");
+    const std::string sPath = home.Path() + "/x/zone";
+    ZoneMarkers others; // those without a morph
+    others.set({ 0.0, 1.0, 3.0, 4.0 }, 1, 2);
+    struct
+    {
+        char m_aWhat[32];
+        std::initializer_list<double> m_Times;
+        int m_iStart, m_iEnd;
+        bool m_bTells; // by itself which list it is
+    } const aMorphs[] = {
+        { "aligned: many markers", { 0.0, 0.2, 0.4, 0.6, 0.8, 1.0, 2.0, 3.0, 4.0 }, 5, 7, true },
+        { "with another loop", { 0.0, 0.2, 0.4, 0.6, 0.8, 1.0, 2.0, 3.0, 4.0 }, 6, 8, true },
+        { "a marker of the user's own", { 0.0, 1.0, 2.0, 3.0, 4.0 }, 1, 3, true },
+        { "which has another loop", { 0.0, 1.0, 2.0, 2.5, 4.0 }, 1, 3, false },
+        { "as a whole", { 1.0, 3.0 }, 0, 1, true },
+    };
+    for (auto const& morph : aMorphs)
+        for (int i = 0; i < 8; ++i) {
+            const bool bFrom = i & 1, bTo = i & 2, bOldFile = i & 4;
+            if (!morph.m_bTells && (bOldFile || !bFrom))
+                continue; // names tell it only for what comes from a morph
+            CAPTURE(morph.m_aWhat);
+            CAPTURE(bFrom);
+            CAPTURE(bTo);
+            CAPTURE(bOldFile);
+            ZoneMarkers ofMorphing;
+            ofMorphing.set(morph.m_Times, morph.m_iStart, morph.m_iEnd);
+            TPreset from, to;
+            from->MorAll = bFrom ? 3 : 2;
+            to->MorAll = bTo ? 3 : 2;
+            to->sources[0].On = to->sources[1].On = true;
+            from->setNumZones(0, 1, false);
+            to->setNumZones(0, 1, false);
+            QuasarZone& zone = *findZone(*from.m_p, 0, 0);
+            zone.morphMarkersCurrent = bFrom;
+            (bFrom ? zone.markers : zone.otherMarkers) = ofMorphing;
+            (bFrom ? zone.otherMarkers : zone.markers) = others;
+            REQUIRE(from->saveZone(0, 0, sPath));
+            if (std::string sText; bOldFile) {
+                REQUIRE(ReadFileContent(sPath, sText));
+                const size_t uWarp = sText.find("ZnWarpMk"), uSlice = sText.find("ZnSlceMk");
+                sText.replace(std::min(uWarp, uSlice), 8, "ZnWarpMk");
+                sText.replace(std::max(uWarp, uSlice), 8, "ZnSlceMk");
+                REQUIRE(ReplaceFileContent(sPath, sText));
+            }
+            REQUIRE(to->loadZone(0, 0, sPath));
+            ZoneMarkers const &loaded = findZone(*to.m_p, 0, 0)->markers, &wanted = bTo ? ofMorphing : others;
+            CHECK(loaded.times.getNumPoints() == wanted.times.getNumPoints());
+            CHECK(loaded.timeOf(loaded.loopStart) == wanted.timeOf(wanted.loopStart));
+            CHECK(loaded.timeOf(loaded.loopEnd) == wanted.timeOf(wanted.loopEnd));
+        }
+}
+
 TEST_CASE("Module files: a snapshot is taken when all of its controls are there")
 {
     const CTestHome home("x");
     const std::string sPath = home.Path() + "/x/snapshot";
     TPreset preset;
     for (int c = 0; c < kPerformSources; ++c)
-        preset->performValues[c].snapshot[2] = float(c) / 16;
+        preset->performValues[c].snapshot[2] = float(c) / 16 + 0.0003f;
     preset->performVolume.snapshot[2] = 0.25f;
     REQUIRE(preset->saveSnapshot(2, sPath));
     CHECK(preset->loadSnapshot(5, sPath));
-    CHECK(preset->performValues[8].snapshot[5] == 0.5f);
+    CHECK(std::abs(preset->performValues[8].snapshot[5] - 0.5003f) < 1e-5f);
     CHECK(preset->performVolume.snapshot[5] == 0.25f);
 
     std::string sText;
@@ -274,7 +330,7 @@ TEST_CASE("Module files: a snapshot is taken when all of its controls are there"
     const size_t uLast = sText.find("Per16"), uVolume = sText.find("PerVol");
     REQUIRE(ReplaceFileContent(sPath, sText.substr(0, uLast)));
     CHECK_FALSE(preset->loadSnapshot(1, sPath));
-    CHECK(preset->performValues[8].snapshot[1] != 0.5f);
+    CHECK(std::abs(preset->performValues[8].snapshot[1] - 0.5003f) > 1e-5f);
     REQUIRE(ReplaceFileContent(sPath, sText.substr(0, uVolume))); // older ones have none
     CHECK(preset->loadSnapshot(1, sPath));
     CHECK(preset->performVolume.snapshot[1] == preset->performVolume.current);

@@ -199,6 +199,34 @@ TEST_CASE("Whole presets: what was turned between two snapshots comes back for t
     }
 }
 
+TEST_CASE("Whole presets: controls come back as finely as they are set")
+{
+    constexpr float kStep = 1e-4f; // of their knobs. As the place in a recording of a minute it is 6 ms
+    ZoneRig first, second;
+    first->setParamFloat(kRemixX, 1.0f / 3.0f, true, kSourceUser); // on the second snapshot
+    const auto blocks = [](ZoneRig& rig) {
+        std::vector<PerformValueBlock*> v{ &rig->performVolume };
+        for (int c = 0; c < 16; ++c)
+            v.push_back(&rig->performValues[c]);
+        return v;
+    };
+    float fValue = 0.1234f;
+    for (PerformValueBlock* p : blocks(first)) {
+        for (TShared<float>& f : p->snapshot)
+            f = fValue += 0.0051f;
+        p->current = p->pending = p->snapshot[1].Get();
+    }
+    REQUIRE(load(second, saved(first)) == kLoadOK);
+    for (size_t b = 0; b < 17; ++b) {
+        CAPTURE(b);
+        PerformValueBlock const &before = *blocks(first)[b], &after = *blocks(second)[b];
+        CHECK(std::abs(after.current - before.current) < 0.1f * kStep);
+        for (int i = 0; i < 8; ++i)
+            CHECK(std::abs(after.snapshot[i] - before.snapshot[i]) < 0.1f * kStep);
+    }
+    CHECK(std::abs(second->RemixX - first->RemixX) < 0.1f * kStep);
+}
+
 TEST_CASE("Whole presets: groups and zones with their conditions")
 {
     ZoneRig first, second;
