@@ -52,9 +52,8 @@ public:
                                       int& iIndex);
     // Keeps the file's loop, else looks for the place at which a sound can be held. False: nothing was found.
     bool analyseLoopMarkers(LoopMode& eMode, Envelope const& amplitude, float fMax, bool bFindSustain);
-    // To where the level is steady. A loop that came with the file stays, unless its level jumps: amplitude is that of
-    // the samples then
-    void adjustLoopMarkers(Envelope const& amplitude, LoopMode eMode);
+    // To where the level is steady. Not for loops that came with the file: their length may be in time with a song
+    void adjustLoopMarkers(Envelope const& amplitude);
 
     // Two recordings of the same: first the features of both, then B gets A's markers where the same is heard. False:
     // no way was found from one to the other, and B keeps its markers. Lengths are in the markers' unit.

@@ -77,12 +77,13 @@ bool AudioAnalyser::analyseLoopMarkers(LoopMode& eMode, Envelope const& amplitud
         m_Markers.m_dLoopEnd = m_Markers.m_dRegionEnd;
         return false;
     }
-    // Held at the last place that is as loud as a quarter of the attack
+    // Held at the last place behind the attack that is as loud as a quarter of the loudest one. A slow attack's own
+    // peak may be its first ripple
     float fPeak = 0.0f, fPeakTime = 100000.0f;
     int iPeak = 0;
     findPeakAmpInEnvelope(amplitude, fMax, 20, fPeak, fPeakTime, iPeak);
     for (int i = amplitude.getNumPoints() - 2; i > iPeak; --i)
-        if (amplitude.getValue(i, 0) > 0.25f * fPeak) {
+        if (amplitude.getValue(i, 0) > 0.25f * fMax) {
             m_Markers.m_dLoopStart = m_Markers.m_dLoopEnd = double(amplitude.getX(i));
             return true;
         }
@@ -92,7 +93,7 @@ bool AudioAnalyser::analyseLoopMarkers(LoopMode& eMode, Envelope const& amplitud
     return false;
 }
 
-void AudioAnalyser::adjustLoopMarkers(Envelope const& amplitude, LoopMode eMode)
+void AudioAnalyser::adjustLoopMarkers(Envelope const& amplitude)
 {
     if (amplitude.empty())
         return;
@@ -100,8 +101,6 @@ void AudioAnalyser::adjustLoopMarkers(Envelope const& amplitude, LoopMode eMode)
     const auto change = [&](double dTime) {
         const auto at = [&](double d) { return amplitude.getValue(amplitude.findNearest(float(d)), 0); };
         const float fBefore = at(dTime - kAround), fAfter = at(dTime + kAround), fMost = std::max(fBefore, fAfter);
-        if (eMode == kLoopContinuous)
-            return std::abs(fBefore - fAfter);
         return fMost > 0.0f ? std::abs(fBefore - fAfter) / fMost : 1.0f; // silence is no place to hold a sound
     };
     const double dEnd = m_Markers.m_dLoopEnd;

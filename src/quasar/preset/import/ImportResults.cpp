@@ -266,7 +266,7 @@ void QuasarImportManager::matchMorphedLoops()
         forEachZone(preset, s, [&](QuasarZone& zone) {
             if (!zone.getSample() && !zone.getQsa())
                 return;
-            constexpr double kNear = 0.06; // seconds: as far as the end of a file's loop is moved
+            constexpr double kNear = 0.06; // seconds: as far as earlier versions moved the end of a file's loop
             ZoneMarkers& markers = zone.morphMarkersCurrent ? zone.markers : zone.otherMarkers;
             const double dFrom = markers.timeOf(markers.loopStart), dTo = markers.timeOf(markers.loopEnd);
             if (dFrom == dTo && markers.times.getNumPoints() == 4) { // more are the user's own

@@ -217,6 +217,12 @@ bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<Audi
     const bool bLoop = pAnalyser->analyseLoopMarkers(r.loopMode, levels, r.peakLevel,
                                                      known().soundIsPitched && known().onsetCount < 2);
     r.markers = pAnalyser->getKeyMarkers();
+    if (eType == kImportGranular && bLoop && r.loopMode == kLoopNone) { // held grains don't reach the end
+        constexpr double kLongestGrain = 0.23;
+        const double dHalf = 0.5 * (r.markers.m_dRegionStart + r.markers.m_dLoopEnd);
+        r.markers.m_dLoopStart = r.markers.m_dLoopEnd =
+            std::min(r.markers.m_dLoopEnd, std::max(r.markers.m_dRegionEnd - kLongestGrain, dHalf));
+    }
     if (eType > kImportAdditiveSpectral)
         return true;
 
@@ -238,12 +244,12 @@ bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<Audi
     if (NeedsSpectra(eType) && !job.step())
         return false;
 
-    if (bLoop && !bRhythmic) { // held sounds loop where they are steady
-        if (r.loopMode == kLoopNone && known().spectralData->getNumFrames() > 0) {
+    if (bLoop && !bRhythmic && r.loopMode == kLoopNone) { // a file's own loop keeps its length, which may be in time
+        if (known().spectralData->getNumFrames() > 0) {
             levels.clear();
             AudioAnalyser::computeAmpEnvFromSpectralData(levels, *known().spectralData, 1024);
         }
-        pAnalyser->adjustLoopMarkers(levels, r.loopMode);
+        pAnalyser->adjustLoopMarkers(levels);
         r.markers = pAnalyser->getKeyMarkers();
     }
 

@@ -190,10 +190,17 @@ TEST_CASE("Analysis of a sample: pitch, tempo, level and loop")
 
 TEST_CASE("Analysis of a sample: spectra are held where they sound, not in the fade at the end")
 {
-    for (const double dLevel : { 0.5, 0.02 }) {
-        CAPTURE(dLevel);
+    const struct
+    {
+        double m_dLevel, m_dAttack, m_dFade;
+    } aNotes[] = { { 0.5, 0.0, 0.05 }, { 0.02, 0.0, 0.05 }, { 0.5, 0.8, 0.4 } }; // seconds
+    for (auto const& note : aNotes) {
+        CAPTURE(note.m_dLevel);
+        CAPTURE(note.m_dAttack);
         const auto sung = [=](double t) {
-            return std::min((2.0 - t) / 0.05, 1.0) * dLevel * (0.6 * Sine(221.0, t) + 0.4 * Sine(884.0, t));
+            const double dShape = std::min({ (2.0 - t) / note.m_dFade, t / (note.m_dAttack + 1e-9), 1.0 });
+            return dShape * (0.85 + 0.15 * Sine(9.0, t)) * note.m_dLevel *
+                   (0.6 * Sine(221.0, t) + 0.4 * Sine(884.0, t));
         };
         const AudioFile file = Sound(2.0, sung);
         AudioAnalyser analyser(file, { 0, 88200 }, 44100.0f, false, {});
@@ -205,13 +212,13 @@ TEST_CASE("Analysis of a sample: spectra are held where they sound, not in the f
         REQUIRE(analyser.analyseSpectral(spectra, Envelope(), 0.0f, false));
         level.clear();
         AudioAnalyser::computeAmpEnvFromSpectralData(level, spectra, 1024);
-        analyser.adjustLoopMarkers(level, eMode);
+        analyser.adjustLoopMarkers(level);
         const auto fEnd = float(analyser.getKeyMarkers().m_dLoopEnd);
-        CHECK(level.getValueAt(fEnd) > 0.7f * level.getValueAt(1.0f));
+        CHECK(level.getValueAt(fEnd) > (note.m_dFade > 0.1 ? 0.2f : 0.7f) * level.getValueAt(1.0f));
     }
 }
 
-TEST_CASE("Analysis of a sample: a loop that came with it stays, however soft it is")
+TEST_CASE("Analysis of a sample: a loop that came with it stays")
 {
     const AudioFile file = Sound(3.0, [](double t) { return 0.178 * (0.8 + 0.2 * Sine(5.0, t)) * Sine(220.5, t); });
     AudioAnalyser analyser(file, { 0, 132300 }, 44100.0f, false, {});
@@ -221,7 +228,7 @@ TEST_CASE("Analysis of a sample: a loop that came with it stays, however soft it
     LoopMode eMode;
     AudioAnalyser::setEnvShapeFromAudioFile(level, file, 64.0f / 44100.0f, false, 0, 0, 132300);
     REQUIRE(analyser.analyseLoopMarkers(eMode, level, level.getMax(0), true));
-    analyser.adjustLoopMarkers(level, eMode);
+    CHECK(eMode == kLoopContinuous);
     CHECK(analyser.getKeyMarkers().m_dLoopStart == 1.0);
     CHECK(analyser.getKeyMarkers().m_dLoopEnd == 2.0);
 }

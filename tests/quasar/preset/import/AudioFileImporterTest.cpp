@@ -181,9 +181,7 @@ TEST_CASE("Quasar import: a second import finds the analysis of the first")
         CHECK(zone.rootKey == 60);
         CHECK(zone.loopMode == kLoopContinuous);
         CHECK(zone.markers.timeOf(zone.markers.loopStart) == doctest::Approx(0.25).epsilon(0.001));
-        // Analysed sounds loop up to where they are steady
-        const double dExact = eType == kImportSampler ? 0.001 : 0.1;
-        CHECK(zone.markers.timeOf(zone.markers.loopEnd) == doctest::Approx(16537 / 44100.0).epsilon(dExact));
+        CHECK(zone.markers.timeOf(zone.markers.loopEnd) == doctest::Approx(16537 / 44100.0).epsilon(0.001));
         const auto pSpectra = rig->getZoneSpectralData(0, 0);
         const int iPartials = rig->getZoneAdditiveNumPartials(0, 0);
         if (eType != kImportSampler) {
@@ -244,7 +242,8 @@ TEST_CASE("Quasar import: a note without a loop can be held where it is still lo
             CHECK(dTo == 0.5);
         } else {
             CHECK(dFrom == dTo);
-            CHECK(dFrom == doctest::Approx(0.375).epsilon(0.1)); // a quarter of the attack is left
+            // A quarter of the attack is left. Grains read on from there, up to 0.23 s
+            CHECK(dFrom == doctest::Approx(eType == kImportGranular ? 0.27 : 0.375).epsilon(0.1));
         }
     }
 }

@@ -347,7 +347,7 @@ TEST_CASE("Quasar instruments: one becomes a source")
         CHECK(a.pan == 0.0f);
         CHECK(a.loopMode == kLoopContinuous);
         CHECK(a.markers.timeOf(a.markers.loopStart) == doctest::Approx(0.1).epsilon(0.001));
-        CHECK(a.loopCrossfade == doctest::Approx(0.1).epsilon(eType == kImportSampler ? 0.001 : 0.5)); // of its loop
+        CHECK(a.loopCrossfade == doctest::Approx(0.1).epsilon(0.001)); // of its loop
         CHECK(b.sampleOffset == 11025);
         CHECK(b.sampleEnd == 22050);
         CHECK(b.rootKey == 127);
