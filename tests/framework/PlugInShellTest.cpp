@@ -78,6 +78,11 @@ public:
         if (m_fnReset)
             m_fnReset();
     }
+    void OnCatchUp() override
+    {
+        if (m_fnCatchUp)
+            m_fnCatchUp();
+    }
     void ControlChange(long lIndex) override { m_sChanges += std::to_string(lIndex) + " "; }
     void EngineChange(long lIndex, float fValue) override
     {
@@ -103,7 +108,7 @@ public:
     std::string Take() { return std::exchange(m_sChanges, {}); }
 
     std::function<long()> m_fnSetup;
-    std::function<void()> m_fnLoad, m_fnLoaded, m_fnExecute, m_fnReset;
+    std::function<void()> m_fnLoad, m_fnLoaded, m_fnExecute, m_fnReset, m_fnCatchUp;
     float m_fOut = 1.0f;
     std::string m_sChanges;
 };
@@ -163,6 +168,24 @@ TEST_CASE("A block that meets a reset is silent, and a reset that meets a block 
     run->Reset();
     CHECK(iResets == 1);
     run.Ends(1.0f, 1.0f);
+}
+
+TEST_CASE("A bounce catches up around each block, and whoever is told of it may play and call idle")
+{
+    CShellRun run;
+    int iTimes = 0;
+    run.Shell().m_fnCatchUp = [&] {
+        ++iTimes;
+        run.Ends(1.0f, 1.0f);
+        run->Idle();
+    };
+    run->Idle();
+    CHECK(iTimes == 1);
+    run.Run(4);
+    CHECK(iTimes == 1);
+    run->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+    run.Run(4);
+    CHECK(iTimes == 3);
 }
 
 TEST_CASE("An engine gets the newest value of each change before the next block, and all of them at the start")
