@@ -399,10 +399,13 @@ void CPlugInShell::ListenForRest(TProcessInfo const* pInfo)
 {
     constexpr float kSilence = 0.0003f;
     const long lLast = std::min(pInfo->m_lFrames, FramesOfRest());
-    float fPeak = 0.0f;
-    for (long c = 0; c < m_lOutputChannels && lLast > 0; ++c)
-        fPeak = std::max(Vec::MaxMagnitude(pInfo->m_ppOutputs[c] + pInfo->m_lFrames - lLast, Vec::TLen(lLast)), fPeak);
-    m_lQuietFrames = fPeak < kSilence ? std::min(m_lQuietFrames + lLast, FramesOfRest()) : 0;
+    for (const long l : { std::min(lLast, 16L), lLast }) // what sounds is mostly heard at the very end
+        for (long c = 0; c < m_lOutputChannels && l > 0; ++c)
+            if (Vec::MaxMagnitude(pInfo->m_ppOutputs[c] + pInfo->m_lFrames - l, Vec::TLen(l)) >= kSilence) {
+                m_lQuietFrames = 0;
+                return;
+            }
+    m_lQuietFrames = std::min(m_lQuietFrames + lLast, FramesOfRest());
 }
 
 void CPlugInShell::Reset()
