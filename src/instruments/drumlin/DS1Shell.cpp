@@ -270,6 +270,8 @@ void CDS1Shell::OnIdle()
 {
     for (uint32_t u = m_uUnmuted.Exchange(0); u != 0; u &= u - 1)
         AutomationCallback(B::kMute + std::countr_zero(u), kHintChanged, -1, kSourceLibrary);
+    if (m_bSampleWindow.Take())
+        Follow(kLoadSample);
     RebuildCopySeqMenu();
     m_pLearn->HandleIdle();
     Drums().DeleteReturnedSamples();

@@ -292,8 +292,9 @@ private:
     int m_iSilences = 0;
     std::atomic<uint64_t> m_auWaiting[kNumDS1Params / 64 + 1] = {}; // see FollowLater
     TShared<bool> m_bWaiting{ false };
-    TShared<uint32_t> m_uUnmuted{ 0 }; // by a solo; the host hears of it with Idle
-    bool m_bAutomates = false;         // the host, on the main thread
+    TShared<bool> m_bSampleWindow{ false }; // a dialog that the song asks for. With OnIdle: no block may wait for it
+    TShared<uint32_t> m_uUnmuted{ 0 };      // by a solo; the host hears of it with Idle
+    bool m_bAutomates = false;              // the host, on the main thread
     TPatternKey m_aPatternKeys[64];
     long m_lPatternKeys = 0;
     TShared<long> m_lPatternOfKey{ -1 }; // that the editor shows now, for the engine to know whose choice it was

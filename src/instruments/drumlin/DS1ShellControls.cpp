@@ -11,6 +11,7 @@ using C = CCTRLController;
 static constexpr unsigned long kLinkFaders = 16; // a key of the keyboard
 static constexpr long kOneAlone = 4;
 static constexpr long kFirstPasteAction = 3, kSwapAction = 27, kFirstPresetAction = 28;
+enum ESampleItem : long { kShowsName, kLoad, kUnload, kShowFile, kClearMissing, kFirstBuiltIn };
 
 // Keys and the sequencer change some parameters by themselves, which are shown later. What the song says holds, also
 // where such a parameter stands there already.
@@ -51,6 +52,10 @@ void CDS1Shell::ControlChange(long lIndex)
         Drums().m_News.m_uMutes &= ~(1u << d); // whatever keys did before
     if (const long d = drum(B::kSolo); d >= 0 && f != 0.0f)
         Unmute(d);
+    if (lIndex == kLoadSample && (f == float(kLoad) || f == float(kShowFile)) && !IsMainThread()) {
+        m_bSampleWindow = true;
+        return;
+    }
     CanFollow() ? Follow(lIndex) : FollowLater(lIndex);
 }
 
@@ -253,7 +258,6 @@ void CDS1Shell::DoAction(long lItem)
 
 void CDS1Shell::DoSampleAction(long lItem)
 {
-    enum EItem : long { kShowsName, kLoad, kUnload, kShowFile, kClearMissing, kFirstBuiltIn };
     const long lDrum = m_lDrum;
     if (lItem >= kFirstBuiltIn) {
         RegisterNewSampleROM(lItem - kFirstBuiltIn, lDrum, false);

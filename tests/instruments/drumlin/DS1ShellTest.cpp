@@ -46,6 +46,8 @@ public:
     {
         if (pPreview && m_Listened.IsValid())
             pPreview(pContext, &m_Listened, eAudioFileDialogFlags(0x48)); // over and over, through the drum
+        if (m_WhileOpen)
+            m_WhileOpen();
         if (m_Chosen.IsValid())
             *pInOut = m_Chosen;
         return m_Chosen.IsValid();
@@ -71,6 +73,7 @@ public:
     }
     std::string m_sFolder, m_sAsked;
     CFileRef m_Chosen, m_Listened; // in dialogs
+    std::function<void()> m_WhileOpen;
     std::vector<TZone> m_vZones;
 };
 
@@ -804,6 +807,23 @@ TEST_CASE("Drumlin: the first hit behind a change begins as the next ones do")
     CHECK(song[Drum(0, Place::kPanTo)] == 0.5f);
     song.Set(B::kPanning, song[B::kPanning] + 0.1f); // by hand its modulation goes along
     CHECK(song[Drum(0, Place::kPanTo)] == doctest::Approx(0.6f));
+}
+
+TEST_CASE("Drumlin: a dialog that the song asks for opens on the main thread, which may go on with idle calls")
+{
+    for (const bool bBounce : { false, true }) {
+        CAPTURE(bBounce);
+        TSong song;
+        int iOpened = 0;
+        song.m_Host.m_WhileOpen = [&] {
+            ++iOpened;
+            CHECK(IsMainThread());
+            song->Idle();
+        };
+        song.Play(0.1, { { 0, [](TSong& s) { s.Automate(kLoadSample, 1); } } }, bBounce);
+        song->Idle();
+        CHECK(iOpened == 1);
+    }
 }
 
 TEST_CASE("Drumlin: steps move parameters")
