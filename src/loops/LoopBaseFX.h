@@ -61,7 +61,8 @@ public:
 
 protected:
     // The audio thread
-    // Once a block, after TimeRefresh. Whether it holds a point that commands wait for: nobody may be late for that
+    // Once a block, after TimeRefresh. Whether it holds a point that commands wait for: nobody may be late for that.
+    // Who changes there anyway takes them afterwards, as those of the group do that have had their block.
     bool MayTakeCommands(bool bPoint);
     // How many frames ago the song came past such a point, or began (0 quarters), if the group had its commands by
     // then, but this engine its block already; else 0. It goes on as if it had begun there.

@@ -302,7 +302,7 @@ void CLoopPlaybackFX::Seek(TLoopSeek const& seek)
 double CLoopPlaybackFX::Target(double dFrame) const
 {
     if (!m_Seek.m_bRelative)
-        return std::max(m_Seek.m_dTarget, 0.0) + double(m_lMissed) * m_Controller.Speed();
+        return std::max(m_Seek.m_dTarget, 0.0) + Missed();
     const bool bBeats = m_eSyncMode == kSyncToHost && m_pPlaying->HasBeats();
     const double dSince =
         bBeats ? TranslateHostToFileBeats(m_dBlockBeat + dFrame / m_dSamplesPerBeat) * m_pPlaying->FramesPerBeat()
@@ -324,7 +324,9 @@ double CLoopPlaybackFX::NextMarker() const
 
 double CLoopPlaybackFX::SnapDistance() const
 {
-    return m_eQuantize == kSnapOff ? 0.0 : m_eQuantize == kSnapBeat ? m_dBeat : m_dBar;
+    const bool bBeats = m_eSyncMode == kSyncToHost && m_pPlaying && m_pPlaying->HasBeats(),
+               bAtOnce = m_eQuantize == kSnapOff || (m_eQuantize == kSnapMarker && !bBeats);
+    return bAtOnce ? 0.0 : m_eQuantize == kSnapBeat ? m_dBeat : m_dBar;
 }
 
 // The frame at which what was asked for takes effect, or -1
@@ -341,7 +343,7 @@ long CLoopPlaybackFX::FrameOfChange()
     }
     if (!m_bHostPlaying || (m_eMode != kLooperWaitingToPlay && m_eMode != kLooperStopping && !m_bWillJump))
         return -1;
-    if (m_lMissed > 0 && !WaitsForMarker())
+    if (m_lMissed > 0)
         return 0;
     const bool bBeats = m_eSyncMode == kSyncToHost && m_pPlaying->HasBeats();
     switch (m_eQuantize) {
@@ -375,7 +377,7 @@ void CLoopPlaybackFX::ChangeAt(long lFrame)
     m_bClickStop = true;
     m_dPendingSeek = -1.0;
     m_Controller.SetCycle(m_Seek.m_Cycle);
-    m_Controller.Start(Target(double(lFrame)));
+    m_Controller.Start(Target(double(lFrame)), Missed());
 }
 
 void CLoopPlaybackFX::FollowController(bool bWouldJump)
@@ -406,13 +408,13 @@ long CLoopPlaybackFX::OnProcess(TProcessInfo* pInfo)
     TakeFiles();
     FollowSong(lFrames);
     const long lWhole = std::exchange(m_lWholeBlock, 0);
-    const bool bPoint = !m_bCountIn && HasPoint(SnapDistance(), lWhole, m_dOrigin);
+    const bool bPoint = !m_bCountIn && !WillChange() && HasPoint(SnapDistance(), lWhole, m_dOrigin);
     m_lHostFrames = lWhole > 0 ? lWhole : m_lHostFrames;
     m_lMissed = 0;
     if (!m_EngineFiles.HasNew() && (m_lGroup == 0 || (lWhole > 0 && MayTakeCommands(bPoint))))
         for (eLooperCommand e; (e = ReceiveCommand()) != kNoCommand;) {
             DoCommand(e);
-            if (m_lGroup != 0 && !m_bCountIn)
+            if (m_lGroup != 0 && !m_bCountIn && !WaitsForMarker())
                 m_lMissed = FramesMissed(SnapDistance(), m_dOrigin);
         }
 
@@ -428,7 +430,8 @@ long CLoopPlaybackFX::OnProcess(TProcessInfo* pInfo)
     }
     m_Controller.Render(pInfo->m_ppOutputs, lDone, lFrames - lDone);
     FollowController(bWouldJump);
-    m_bEndsSoon = m_Controller.EndsWithin(m_lHostFrames);
+    const bool bGoesOn = m_bWillJump && m_eMode == kLooperPlaying; // elsewhere
+    m_bEndsSoon = !bGoesOn && m_Controller.EndsWithin(m_lHostFrames);
     const TRamp ramp = m_BesidePreview.To(m_Preview.IsPlaying() ? 0.0f : 1.0f, lFrames);
     for (long c = 0; c < m_lChannels; ++c)
         ramp.Scale(pInfo->m_ppOutputs[c], pInfo->m_ppOutputs[c], lFrames);

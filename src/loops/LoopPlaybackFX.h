@@ -111,8 +111,13 @@ private:
     long FrameOfChange();
     double SnapDistance() const; // of the points that commands wait for, in quarters; 0: they don't wait
     bool WaitsForMarker() const { return m_eQuantize == kSnapMarker && isPlaying(); }
+    bool WillChange() const // anyway, at the next point
+    {
+        return m_eMode == kLooperWaitingToPlay || m_eMode == kLooperStopping || m_bWillJump || WaitsForMarker();
+    }
     void ChangeAt(long lFrame);
     double Target(double dFrame) const;
+    double Missed() const { return double(m_lMissed) * m_Controller.Speed(); } // in frames of the file
     double NextMarker() const;
     void FollowController(bool bWouldJump);
 

@@ -10,8 +10,7 @@ static constexpr double kReserveSeconds = 16.0; // a second needs up to two seco
 CLoopRecorderFX::CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost)
     : CLoopBaseFX(fFs, lChannels, lMaxFrames, bLive, pHost), m_Buffers(lChannels, kBlocksPerBatch),
       m_lReserve(long(kReserveSeconds * double(fFs))), m_lShort(std::max(Milliseconds(5.0), 1L)),
-      m_lSeam(std::max(Milliseconds(20.0), 1L)), m_lHistory(std::max(kMostLeftOut, lMaxFrames)),
-      m_Monitor(m_lShort, 1.0f)
+      m_lSeam(std::max(Milliseconds(20.0), 1L)), m_lHistory(lMaxFrames + kMostLeftOut), m_Monitor(m_lShort, 1.0f)
 {
     for (TRecordedLoop* p : { &m_Loop, &m_Fading, &m_Unfinished, &m_Import, &m_Imported })
         p->m_Sound = CLoopStream(m_Buffers);
@@ -58,7 +57,8 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     TakeImport();
     const auto [dDistance, dOrigin] = PointsOf(SnapTo());
     m_lMissed = 0;
-    if (MayTakeCommands(!m_bCountIn && HasPoint(dDistance, lFrames, dOrigin)) && !MustWait(m_Commands.Next())) {
+    const bool bPoint = !m_bCountIn && !WillChange() && HasPoint(dDistance, lFrames, dOrigin);
+    if (MayTakeCommands(bPoint) && !MustWait(m_Commands.Next())) {
         if (!m_bCountIn && !m_Commands.IsEmpty())
             m_lMissed = FramesMissed(dDistance, dOrigin);
         while (m_eMode == kLooperStopped && EndsSomething(m_Commands.Next())) // there is nothing to end
@@ -390,7 +390,8 @@ void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
     StartPass();
     m_lSinceStart = m_lPosition = std::min(m_lMissed, m_lPassFrames - 1);
     if (m_bPlayFromSong && m_lLength != 0) {
-        const double dPosition = SongPosition(lFrame), dLeft = Cycle() - dPosition;
+        const double dPosition = std::fmod(SongPosition(lFrame - m_lMissed) + double(m_lMissed), Cycle()),
+                     dLeft = Cycle() - dPosition;
         if (const long lLeft = std::lround(dLeft); lLeft > 0) {
             m_lPosition = std::min(std::lround(dPosition), m_Loop.m_lFrames - lLeft);
             m_lPassFrames = m_lPosition + lLeft;

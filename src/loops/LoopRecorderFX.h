@@ -119,6 +119,10 @@ private:
         double m_dDistance, m_dOrigin;
     };
     TPoints PointsOf(eLooperQuantizeType eSnap) const;
+    bool WillChange() const // at the next point; a recording ends there, too
+    {
+        return (m_eMode != kLooperStopped && m_eMode != kLooperPlaying) || m_eAnew != kLooperStopped;
+    }
     long PointInBlock(long lFrames) const;
     long FrameOfChange(long lFrames) const;
     void ChangeAt(long lFrame);

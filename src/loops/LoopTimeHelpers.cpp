@@ -62,12 +62,13 @@ long CLoopTimeHelpers::FrameOfNextPoint(double dQuarters, long lFrames, double d
     const double dPoint = FirstPoint(dQuarters, dOrigin);
     if (dPoint >= m_dBlockBeat + double(lFrames) / m_dSamplesPerBeat - HalfFrame())
         return -1;
-    return std::clamp(std::lround((dPoint - m_dBlockBeat) * m_dSamplesPerBeat), 0L, lFrames - 1);
+    return std::clamp(long(std::floor((dPoint - m_dBlockBeat + HalfFrame()) * m_dSamplesPerBeat)), 0L, lFrames - 1);
 }
 
 long CLoopTimeHelpers::FramesSinceLastPoint(double dQuarters, double dOrigin) const
 {
-    return std::lround((m_dBlockBeat - FirstPoint(dQuarters, dOrigin) + dQuarters) * m_dSamplesPerBeat);
+    const double dPoint = FirstPoint(dQuarters, dOrigin) - dQuarters;
+    return long(std::ceil((m_dBlockBeat - dPoint - HalfFrame()) * m_dSamplesPerBeat));
 }
 
 void CLoopTimeHelpers::SetFileInformation(double dBeats, long lFrames, float fFs)

@@ -64,14 +64,14 @@ long CPlaybackPlayerController::AttackAt(double dPosition) const
     return dPosition < 1.0 && m_pFile->m_bQuietStart ? 0 : m_pFile->IsHit(dPosition) ? m_lShort : m_lFade;
 }
 
-void CPlaybackPlayerController::Start(double dPosition)
+void CPlaybackPlayerController::Start(double dPosition, double dSince)
 {
     if (!m_pFile)
         return;
     m_dPosition = std::clamp(dPosition, 0.0, double(m_pFile->m_vSlices.back()));
     m_bPlaying = true;
     CancelJump();
-    SwitchTo({ m_dPosition, m_dPosition }, AttackAt(m_dPosition));
+    SwitchTo({ std::max(m_dPosition - dSince, 0.0), m_dPosition }, AttackAt(m_dPosition));
 }
 
 void CPlaybackPlayerController::Stop()

@@ -21,9 +21,9 @@ public:
     void SetFile(TLoopFile const* pFile);       // null: none. What still fades out goes on reading the old one.
     void SetStyle(TPlaybackStyle const& style); // another mode counts from the next start on
     void SetCycle(TPlaybackCycle const& cycle);
-    void Start(double dPosition);
-    void Stop();  // fades out
-    void Reset(); // at once
+    void Start(double dPosition, double dSince = 0.0); // as if it had begun so much before
+    void Stop();                                       // fades out
+    void Reset();                                      // at once
     // Once, when playing gets there: goes on elsewhere, with another cycle, or stops (below 0)
     void JumpAt(double dFrom, double dTo, TPlaybackCycle const& cycle);
     void CancelJump() { m_dJumpFrom = kNever; }

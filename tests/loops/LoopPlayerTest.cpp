@@ -1509,3 +1509,42 @@ TEST_CASE("Opening, editing, drawing and saving go on while it plays")
     player.Turn(kPlayerSwitchStart, 1.0f);
     CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
 }
+
+TEST_CASE("\"Stopped\" counts also right before a file begins anew")
+{
+    const TBeatFile file(std::vector<float>(192000, 0.25f), 8);
+    CPlayer player(500);
+    player.Load(file.m_Ref);
+    player.Turn(kPlayerSync, 1.0f);
+    player.Turn(kPlayerSnap, float(kSnapBar));
+    player->CtrlSetFaderPosition(kPlayerSwitchStart, 1, kSourceAutomation);
+    for (long l = 0; l < 240000; l += 500) {
+        if (l == 150000)
+            player.Turn(kPlayerPlay, 1.0f); // for the bar line at which the file ends
+        if (l == 191500)
+            player->CtrlSetFaderPosition(kPlayerSwitchStart, 0, kSourceAutomation);
+        player.Run(500);
+    }
+    CHECK(player.Shell().GetLoopEngine()->transportMode() == kLooperStopped);
+}
+
+TEST_CASE("A group that waits for a bar line stays together when a button comes between its blocks there")
+{
+    const TBeatFile file(std::vector<float>(192000, 0.25f), 8);
+    CPlayer a(500), b(500);
+    for (CPlayer* p : { &a, &b }) {
+        p->Load(file.m_Ref);
+        p->Turn(kPlayerSync, 1.0f);
+        p->Turn(kPlayerSnap, float(kSnapBar));
+        p->Turn(kPlayerGroup, 1.0f);
+    }
+    for (long l = 0; l < 192000; l += 500) {
+        if (l == 48000)
+            a.Turn(kPlayerPlay, 1.0f);
+        a.Run(500);
+        if (l == 96000)
+            a.Turn(kPlayerFadeOut, 1.0f);
+        b.Run(500);
+    }
+    CHECK(a.Shell().GetLoopEngine()->transportMode() == b.Shell().GetLoopEngine()->transportMode());
+}
