@@ -388,13 +388,20 @@ TEST_CASE("Larkspur: the chord that begins with a new sound has its attack")
         CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6, 48000.0f, 1024);
         for (auto [i, f] : { std::pair(kAmpAttack, 0.0f), { kAmpDecay, 50.0f }, { kAmpSustain, 0.0f } })
             plugIn->CtrlSetValue(i, f);
-        const auto chord = [&](size_t uFrom) {
-            return Peak(PlayNotes(plugIn, { { 0.0, 0.2, 48 }, { 0.0, 0.2, 55 } }, 0.3, 1024)[0], uFrom);
+        const auto chord = [&](double dSeconds, size_t uFrom = 0) {
+            const double dLength = 0.8 * dSeconds;
+            return Peak(PlayNotes(plugIn, { { 0.0, dLength, 48 }, { 0.0, dLength, 55 } }, dSeconds, 1024)[0], uFrom);
         };
-        chord(0);
+        const float fOld = plugIn->CtrlValue(lParam);
+        chord(0.05);
         plugIn->CtrlSetValue(lParam, fValue);
-        const float fWithIt = chord(1024), fBehind = chord(0); // the first block fades out
-        CHECK(fWithIt > 0.25f * fBehind);
+        // The first block fades out, the next one in
+        const float fWhileOneRings = chord(0.5, 1024), fBehind = chord(0.5);
+        CHECK(fWhileOneRings > 0.3f * fBehind);
+        plugIn->CtrlSetValue(lParam, fOld);
+        chord(0.5);
+        plugIn->CtrlSetValue(lParam, fValue);
+        CHECK(chord(0.5) > 0.7f * fBehind); // after a rest nothing fades out
     }
 }
 
