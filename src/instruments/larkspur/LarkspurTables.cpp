@@ -209,8 +209,9 @@ void CLarkspurShell::PlayDefaultTable()
 {
     if (CtrlValue(kOscType) == float(TLarkspurSettings::kTable) && !s_pDefaultTable)
         m_DefaultTable->Request();
-    m_pSynth->SetWavetable(s_pDefaultTable);
-    m_bTableComes = !s_pDefaultTable;
+    CDigiOscWavetable* const p = s_pDefaultTable; // may come at any moment
+    m_pSynth->SetWavetable(p);
+    m_bTableComes = !p;
 }
 
 // Automation may choose it at any moment, and making it takes longer than a block: so it is made as soon as this
