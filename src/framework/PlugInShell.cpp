@@ -10,7 +10,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <utility>
 
 namespace {
 // An engine is used by one thread at a time: for a block, a reset or the set-up. Whoever comes second goes without.
@@ -30,28 +29,6 @@ public:
 private:
     std::atomic<bool>& m_bTaken;
     const bool m_bMine;
-};
-
-// Which plug-ins catch up on this thread, one within another
-class CCatchingUp
-{
-public:
-    explicit CCatchingUp(CPlugInShell const* pShell) : m_pShell(pShell), m_pOuter(std::exchange(s_pInner, this)) {}
-    ~CCatchingUp() { s_pInner = m_pOuter; }
-    CCatchingUp(CCatchingUp const&) = delete;
-    CCatchingUp& operator=(CCatchingUp const&) = delete;
-    static bool Does(CPlugInShell const* pShell)
-    {
-        CCatchingUp const* p = s_pInner;
-        while (p && p->m_pShell != pShell)
-            p = p->m_pOuter;
-        return p != nullptr;
-    }
-
-private:
-    static inline thread_local CCatchingUp const* s_pInner = nullptr;
-    CPlugInShell const* const m_pShell;
-    CCatchingUp const* const m_pOuter;
 };
 } // namespace
 
@@ -275,11 +252,9 @@ void CPlugInShell::Idle()
 
 void CPlugInShell::CatchUp()
 {
-    if (CCatchingUp::Does(this)) // it told the host something, which plays or calls idle before it returns
-        return;
     const std::lock_guard lock(m_CatchingUp);
-    const CCatchingUp now(this);
-    OnCatchUp();
+    if (const CTurn turn(m_bCatchesUp); turn)
+        OnCatchUp();
 }
 
 long CPlugInShell::Execute(TProcessInfo* pInfo)
