@@ -2,6 +2,7 @@
 #include "quasar/preset/partials/QuasarAdditiveUtils.h"
 #include "quasar/preset/settings/QuasarSettings.h"
 #include "quasar/preset/zones/DataProviders.h"
+#include <array>
 #include <mutex>
 #include <span>
 #include <utility>
@@ -466,7 +467,7 @@ public:
     bool needsFourMarkers(int iSource); // a new zone, since those it may be morphed with have as many
     void computeOtherWarpMarkers(int iSource, int iZone, bool bReset);
     void updateMorphingWarpMarkers(bool& bAnyMorphing);
-    std::atomic<bool> m_bMorphMarkersDue{ false }; // set by automation, for the shell's Idle
+    std::atomic<bool> m_bMorphDue{ false }; // set by automation, for the shell's OnCatchUp: markers and effects
     void resetMorphingWarpMarkers();
 
     // --- Sources: zones/
@@ -486,6 +487,15 @@ public:
     void setSpectralEffectToDefaults(int iSource, int iSlot, int iType);
     void updateMorphAdditiveEffectSlaveControls(int iSlot);
     void updateMorphSpectralEffectSlaveControls(int iSlot);
+    // Slots of all effects that a source has of its own: three on partials, two on spectra
+    static constexpr int kAdditiveSlots = 3, kSpectralSlots = 2, kEffectSlots = kAdditiveSlots + kSpectralSlots;
+    typedef std::array<int, kEffectSlots> EffectTypes;
+    typedef std::array<std::array<float, 4>, kEffectSlots> EffectValues;
+    EffectTypes getEffectTypes(int iSource) const;
+    void joinMorphedEffects();
+    void joinMorphedEffects(int iSource, EffectTypes const& before);
+    void outdateEffectValues(int iSource, int iSlot);
+    void findGivenEffects(int iSource, bool bMorphed);
     bool isAdditiveEffectTypeInUse(int iType) const;
     void setSpectralFormantModmap(int iModMap);
     void setAdditiveFormantModmap(int iModMap);
@@ -780,6 +790,7 @@ public:
     TShared<unsigned> m_auSounds[kQuasarSources] = {};
     int m_iLegacyArps = 1;
     TShared<bool> m_aOnBeforeSolo[kQuasarSources] = {};
+    EffectValues m_aGivenEffects[kQuasarSources] = {}; // as they are unless somebody sets them; with m_Mutex held
 
     // An edit that is under way, with what says which object it edits; and what commands remember
     std::vector<ChunkParamEntry> m_vUndo;

@@ -160,8 +160,10 @@ __KolxString const* QuasarBaseShell::GetCurrentSettingPath()
 // What the sound depends on. In a bounce this is the thread that renders
 void QuasarBaseShell::OnCatchUp()
 {
-    if (bool bAny; m_pPreset->m_bMorphMarkersDue.exchange(false))
+    if (bool bAny; m_pPreset->m_bMorphDue.exchange(false)) {
         m_pPreset->updateMorphingWarpMarkers(bAny);
+        m_pPreset->joinMorphedEffects();
+    }
 }
 
 void QuasarBaseShell::OnIdle()

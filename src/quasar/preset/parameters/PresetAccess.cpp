@@ -116,9 +116,11 @@ static void RemoveModulatorsAbove(QuasarPreset& preset, int id, int iNewCount)
                 preset.deleteLastModulatorOfType(count.m_eType);
 }
 
+// Or which of them leads
 static bool ChoosesMorphedSources(int id)
 {
-    return id == kMorAll || id == kMorLinMd || (id >= kAOn && id <= kDOn) || (id >= kS1Solo && id <= kS4Solo);
+    return id == kMorAll || id == kMorLinMd || (id >= kAOn && id <= kDOn) || (id >= kS1Solo && id <= kS4Solo) ||
+           (id >= kAAdOn && id <= kDAdOn) || (id >= kASpOn && id <= kDSpOn);
 }
 
 void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventSource eSource)
@@ -126,12 +128,14 @@ void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventS
     if (getParameterInfoRecord(id)->flags & kParamHasRule)
         preset.postSetParam(id, bChanged);
     const bool bSolo = id >= kS1Solo && id <= kS4Solo; // "off" ends that of any source
-    // Zones have other markers while they are morphed
+    // Zones have other markers while they are morphed, and sources the effects of the one that leads
     if (bool bAny; (bChanged || bSolo) && ChoosesMorphedSources(id)) {
         if (CPlayingThread::Here())
-            preset.m_bMorphMarkersDue = true;
+            preset.m_bMorphDue = true;
         else
             preset.updateMorphingWarpMarkers(bAny);
+        if (!preset.m_bLoading)
+            preset.joinMorphedEffects();
     }
     const bool bByUser = eSource == kSourceUser || eSource == kSourceAutomation || eSource == kSourceLibrary;
     QuasarShellInterface& shell = *preset.getShellInterface();

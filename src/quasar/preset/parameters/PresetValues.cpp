@@ -503,10 +503,13 @@ static float DefaultOfSignal(QuasarPreset& preset, QuasarParamID id, QuasarParam
     if (info.effectInfo)
         return info.effectInfo->defaultValue;
     if (iFilter < 0) {
-        if (id >= kAAdEP1 && id <= kDAdEP12)
-            return preset.getAdditiveEffectParamDefaultValue((id - kAAdEP1) % 4, (id - kAAdEP1) / 4, -1);
-        if (id >= kASpEP1 && id <= kDSpEP8)
-            return preset.getSpectralEffectParamDefaultValue((id - kASpEP1) % 4, (id - kASpEP1) / 4, -1);
+        // In a morph all play the effects of the one that leads
+        if (const int i = id - kAAdEP1; id >= kAAdEP1 && id <= kDAdEP12)
+            return preset.getAdditiveEffectParamDefaultValue(
+                i % 4, i / 4, preset.sources[preset.getMasterAdditiveSource(i % 4)].AdEfT[i / 16]);
+        if (const int i = id - kASpEP1; id >= kASpEP1 && id <= kDSpEP8)
+            return preset.getSpectralEffectParamDefaultValue(
+                i % 4, i / 4, preset.sources[preset.getMasterSpectralSource(i % 4)].SpEfT[i / 16]);
     }
     return info.record->defaultValue.m_f;
 }

@@ -157,6 +157,8 @@ QuasarLoadError QuasarPreset::load(QuasarLoadManager& loader, QuasarProgressBarD
     forgetModuleNames();
     updatePerformModulationCache();
     resetSoloStates();
+    for (int s = 0; s < kQuasarSources; ++s)
+        findGivenEffects(s, isSourceInMorphMode(s));
     if (m_bReproducible)
         m_uRandom = 2222;
     loader.forgetOldPreset();

@@ -134,10 +134,15 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
         const std::vector<AudioAssetRef> vSounds = soundsOf(*this, iSource);
         const unsigned uSound = m_auSounds[iSource];
         const int iAlone = endSolo(); // the new sound has its own switch
+        const EffectTypes effects = getEffectTypes(iSource);
+        std::unique_lock lock(m_Mutex);
+        const EffectValues given = m_aGivenEffects[iSource];
+        lock.unlock();
         if (loadSource(loader, iSource, nullptr, false) == kLoadOK && !loader.getText().brokeOff()) {
             tuneToSemitones(*this);
             bool bMorphed;
             updateMorphingWarpMarkers(bMorphed); // others may have more of them
+            joinMorphedEffects(iSource, effects);
             return true;
         }
         QuasarSettingsLoader text(sBefore.data(), sBefore.size());
@@ -146,6 +151,9 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
             loadSource(old, iSource, nullptr, false);
         bringBackSounds(*this, iSource, vSounds);
         m_auSounds[iSource] = uSound;
+        lock.lock();
+        m_aGivenEffects[iSource] = given;
+        lock.unlock();
         old.finalise(kLoadOK);
         if (iAlone >= 0)
             setParamInt(kS1Solo + iAlone, 1, true, kSourceLibrary);

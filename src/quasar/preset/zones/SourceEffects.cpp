@@ -1,31 +1,34 @@
 #include "quasar/AudioInterface.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
+#include <limits>
 
 namespace QuasarSharedLib2 {
 
 // Effects on partials and on spectra. Sources that follow another one in morphing have its effects, with values of
 // their own
 
-static void ResetEffect(ControlSignalCSD* pSignals, int iSlot, auto&& defaultOf)
+// pGiven: what the slot's values are then, if nobody sets them
+static void ResetEffect(ControlSignalCSD* pSignals, float* pGiven, int iSlot, auto&& defaultOf)
 {
-    for (int i = 4 * iSlot; i < 4 * iSlot + 4; ++i)
-        resetSignal(pSignals[i], defaultOf(i));
+    for (int i = 0; i < 4; ++i)
+        resetSignal(pSignals[4 * iSlot + i], pGiven[i] = defaultOf(4 * iSlot + i));
 }
 
 void QuasarPreset::setAdditiveEffectToDefaults(int iSource, int iSlot, int iType)
 {
     const std::lock_guard lock(m_Mutex);
-    ResetEffect(sources[iSource].AdEP, iSlot,
+    ResetEffect(sources[iSource].AdEP, m_aGivenEffects[iSource][size_t(iSlot)].data(), iSlot,
                 [&](int i) { return getAdditiveEffectParamDefaultValue(iSource, i, iType); });
 }
 
 void QuasarPreset::setSpectralEffectToDefaults(int iSource, int iSlot, int iType)
 {
     const std::lock_guard lock(m_Mutex);
-    ResetEffect(sources[iSource].SpEP, iSlot,
+    ResetEffect(sources[iSource].SpEP, m_aGivenEffects[iSource][size_t(kAdditiveSlots + iSlot)].data(), iSlot,
                 [&](int i) { return getSpectralEffectParamDefaultValue(iSource, i, iType); });
 }
 
@@ -39,6 +42,8 @@ void QuasarPreset::setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectT
         for (int s = 0; s < kQuasarSources; ++s)
             if (s != getMasterAdditiveSource(iSource) && isSourceBeingMorphed(s, true) && !sources[s].AdEfT[iSlot])
                 setAdditiveEffectToDefaults(s, iSlot, eType);
+    if (!bSkipSlaves)
+        outdateEffectValues(iSource, iSlot);
     if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio(); pAudio && source.On && source.AdOn)
         pAudio->setAdditiveEffectType(iSource, iSlot, source.AdEOn[iSlot] ? eType : kAdditiveNone);
 }
@@ -54,6 +59,7 @@ void QuasarPreset::setSpectralEffectType(int iSource, int iSlot, SpectralEffectT
     for (int s = 0; s < kQuasarSources; ++s)
         if (s != getMasterSpectralSource(iSource) && isSourceBeingMorphed(s, true) && !sources[s].SpEfT[iSlot])
             setSpectralEffectToDefaults(s, iSlot, eType);
+    outdateEffectValues(iSource, kAdditiveSlots + iSlot);
     if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio(); pAudio && source.On && source.SpOn)
         pAudio->setSpectralEffectType(iSource, iSlot, eType);
 }
@@ -98,6 +104,96 @@ void QuasarPreset::updateMorphSpectralEffectSlaveControls(int iSlot)
             setSpectralEffectToDefaults(s, n, iType);
             sources[s].SpEP[4 * n].m_fValue = iType == kSpectralMetallize ? 0.5f : 0.8f;
         });
+}
+
+QuasarPreset::EffectTypes QuasarPreset::getEffectTypes(int iSource) const
+{
+    SourceSettings const& source = sources[iSource];
+    return { source.AdEfT[0], source.AdEfT[1], source.AdEfT[2], source.SpEfT[0], source.SpEfT[1] };
+}
+
+// A source that comes into a morph plays the leader's effects, for which it may have had no use so far. Where nobody
+// has set their values, they become those of these effects, as if they had been chosen in the morph
+void QuasarPreset::joinMorphedEffects()
+{
+    std::unique_lock lock(m_Mutex, std::defer_lock);
+    if (!CPlayingThread::Here())
+        lock.lock();
+    else if (!CPlayingThread::TryForAMoment(lock))
+        return; // the shell's OnCatchUp comes to it
+    bool bAny = false;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        const EffectTypes own = getEffectTypes(s), additive = getEffectTypes(getMasterAdditiveSource(s)),
+                          spectral = getEffectTypes(getMasterSpectralSource(s));
+        for (int n = 0; n < kEffectSlots; ++n) {
+            const bool bAdditive = n < kAdditiveSlots;
+            const int iType = (bAdditive ? additive : spectral)[size_t(n)], iSlot = bAdditive ? n : n - kAdditiveSlots;
+            if (own[size_t(n)] || !iType)
+                continue;
+            ControlSignalCSD const* pSignals = (bAdditive ? sources[s].AdEP : sources[s].SpEP) + 4 * iSlot;
+            bool bSet = false, bNew = false;
+            for (int i = 0; i < 4; ++i) {
+                const float fGiven = m_aGivenEffects[s][size_t(n)][size_t(i)];
+                bSet |= pSignals[i].m_fValue != fGiven || pSignals[i].m_uNumModulators;
+                bNew |= fGiven != (bAdditive ? getAdditiveEffectParamDefaultValue(s, 4 * iSlot + i, iType)
+                                             : getSpectralEffectParamDefaultValue(s, 4 * iSlot + i, iType));
+            }
+            if (bSet || !bNew)
+                continue;
+            bAdditive ? setAdditiveEffectToDefaults(s, iSlot, iType) : setSpectralEffectToDefaults(s, iSlot, iType);
+            bAny = true;
+        }
+    }
+    lock.unlock();
+    if (bAny && !getShellInterface()->isValueBroadcastSuppressed())
+        getShellInterface()->requestParameterListRefresh();
+}
+
+// With a sound that was loaded into the source. If it leads, it may have brought new effects for all
+void QuasarPreset::joinMorphedEffects(int iSource, EffectTypes const& before)
+{
+    findGivenEffects(iSource, false);
+    const EffectTypes types = getEffectTypes(iSource);
+    const bool bMorphed = isSourceBeingMorphed(iSource, true);
+    for (int n = 0; n < kEffectSlots; ++n) {
+        if (types[size_t(n)] == before[size_t(n)])
+            continue;
+        if (bMorphed && n < kAdditiveSlots && getMasterAdditiveSource(iSource) == iSource)
+            updateMorphAdditiveEffectSlaveControls(n);
+        if (bMorphed && n >= kAdditiveSlots && getMasterSpectralSource(iSource) == iSource)
+            updateMorphSpectralEffectSlaveControls(n - kAdditiveSlots);
+        outdateEffectValues(iSource, n);
+    }
+    joinMorphedEffects();
+}
+
+// A source has another effect now. If a morph brings it to others later, they have no values for it yet: what is there
+// was meant for the one before
+void QuasarPreset::outdateEffectValues(int iSource, int iSlot)
+{
+    const std::lock_guard lock(m_Mutex);
+    for (int s = 0; s < kQuasarSources; ++s)
+        for (int i = 0; i < 4 && s != iSource && !isSourceBeingMorphed(s, true); ++i)
+            m_aGivenEffects[s][size_t(iSlot)][size_t(i)] =
+                iSlot < kAdditiveSlots ? sources[s].AdEP[4 * iSlot + i].m_fValue
+                                       : sources[s].SpEP[4 * (iSlot - kAdditiveSlots) + i].m_fValue;
+}
+
+// Of a sound that was loaded. If it was in a morph that has an effect, it keeps what it was stored with
+void QuasarPreset::findGivenEffects(int iSource, bool bMorphed)
+{
+    const std::lock_guard lock(m_Mutex);
+    for (int n = 0; n < kEffectSlots; ++n) {
+        const bool bStored = bMorphed && (getEffectTypes(0)[size_t(n)] || getEffectTypes(1)[size_t(n)] ||
+                                          getEffectTypes(2)[size_t(n)] || getEffectTypes(3)[size_t(n)]);
+        const int iFirst = 4 * (n < kAdditiveSlots ? n : n - kAdditiveSlots);
+        for (int i = 0; i < 4; ++i)
+            m_aGivenEffects[iSource][size_t(n)][size_t(i)] =
+                bStored              ? std::numeric_limits<float>::quiet_NaN()
+                : n < kAdditiveSlots ? getAdditiveEffectParamDefaultValue(iSource, iFirst + i, kAdditiveNone)
+                : i == 0             ? sources[iSource].SpEP[iFirst].m_fValue.Get() // new sounds have no "Mix"
+                                     : getSpectralEffectParamDefaultValue(iSource, iFirst + i, kSpectralNone);
+    }
 }
 
 bool QuasarPreset::isAdditiveEffectTypeInUse(int iType) const

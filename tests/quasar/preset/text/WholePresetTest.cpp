@@ -227,6 +227,60 @@ TEST_CASE("Whole presets: controls come back as finely as they are set")
     CHECK(std::abs(second->RemixX - first->RemixX) < 0.1f * kStep);
 }
 
+TEST_CASE(
+    "Whole presets: who comes into a morph has its effects as they come, unless somebody has set or stored others")
+{
+    constexpr int kMorphAllXY = 3, kType2A = kAAdEfT1 + kQuasarSources;
+    constexpr QuasarParamID kPitchB = kBAdEP5;
+    constexpr float kNoShift = 0.5f;
+    const auto set = [](ZoneRig& rig, std::initializer_list<std::pair<int, int>> steps) {
+        for (auto const& [id, iValue] : steps)
+            rig->setParamInt(id, iValue, true, kSourceUser);
+    };
+    const struct
+    {
+        char m_aOrder[40];
+        std::initializer_list<std::pair<int, int>> m_Steps;
+    } aCases[] = {
+        { "the effect in the morph", { { kMorAll, kMorphAllXY }, { kType2A, kAdditiveDissShift } } },
+        { "the effect before it", { { kType2A, kAdditiveDissShift }, { kMorAll, kMorphAllXY } } },
+        { "B comes last", { { kBOn, 0 }, { kMorAll, kMorphAllXY }, { kType2A, kAdditiveDissShift }, { kBOn, 1 } } },
+        { "A leads later",
+          { { kType2A, kAdditiveDissShift }, { kAAdOn, 0 }, { kMorAll, kMorphAllXY }, { kAAdOn, 1 } } },
+        { "another effect between two morphs",
+          { { kType2A, kAdditiveAmpBright },
+            { kMorAll, kMorphAllXY },
+            { kMorAll, 2 },
+            { kType2A, kAdditiveDissShift },
+            { kMorAll, kMorphAllXY } } },
+    };
+    for (auto const& order : aCases) {
+        CAPTURE(order.m_aOrder);
+        ZoneRig rig, opened;
+        set(rig, { { kBOn, 1 }, { kAAdOn, 1 }, { kBAdOn, 1 } });
+        set(rig, order.m_Steps);
+        CHECK(rig->getParamFloat(kPitchB, false) == kNoShift);
+        CHECK(rig->getParamDefaultFloat(kPitchB) == kNoShift);
+
+        const auto stays = [&](ZoneRig& any) {
+            for (auto const& [id, iValue] : { std::pair(kS1Solo, 1), { kS1Solo, 0 }, { kCOn, 1 }, { kMorAll, 2 } }) {
+                set(any, { { id, iValue } });
+                CHECK(any->getParamFloat(kPitchB, false) == 0.0f);
+            }
+            set(any, { { kMorAll, kMorphAllXY } });
+            CHECK(any->getParamFloat(kPitchB, false) == 0.0f);
+        };
+        rig->setParamFloat(kPitchB, 0.0f, false, kSourceUser);
+        rig->setParamFloat(kPitchB + kQuasarSources, 0.0f, false, kSourceUser);
+        const std::string sSong = saved(rig);
+        stays(rig);
+        REQUIRE(load(opened, sSong) == kLoadOK);
+        stays(opened);
+        set(opened, { { kMorAll, 2 }, { kType2A, kAdditiveAmpBright }, { kMorAll, kMorphAllXY } });
+        CHECK(opened->getParamFloat(kPitchB, false) == 0.5f); // they were meant for the other effect
+    }
+}
+
 TEST_CASE("Whole presets: groups and zones with their conditions")
 {
     ZoneRig first, second;
