@@ -178,7 +178,8 @@ void QuasarPreset::updateOldPreset(PresetLoad& load)
         LegArpKl = isArpeggiatorOn(0);
     if (iVersion < 115)
         updateSpectralModes(*this);
-    updateLegacyNoiseVolume();
+    if (!bProject) // a song may switch its noise on later
+        updateLegacyNoiseVolume();
     updateOldFilters(*this, iVersion);
     if (iVersion < 90)
         setupLegacyArps(ArpSourc);

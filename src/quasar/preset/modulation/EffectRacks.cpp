@@ -1,4 +1,5 @@
 #include "quasar/AudioInterface.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/legacy/OldPresets.h"
 #include "quasar/preset/modulation/SlotWalk.h"
@@ -30,6 +31,8 @@ void QuasarPreset::setEffectType(int iRack, int iSlot, EffectType eType, bool bL
 
 void QuasarPreset::beforeNewAmplifiers(int iRack, int iSlot, bool bFit)
 {
+    if (CPlayingThread::Here())
+        return; // an old song's automation was made for the old law
     bool bOld = false;
     for (int r = 0; r < kQuasarRacks; ++r)
         for (int s = 0; s < kQuasarRackSlots; ++s)

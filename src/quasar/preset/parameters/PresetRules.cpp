@@ -21,6 +21,14 @@ struct TChange
         const CStoreLock lock(m_Preset.m_Mutex);
         place = value;
     }
+    // Sounds of earlier versions keep their ways until somebody edits them. What a song automates is no edit: it was
+    // made for these
+    bool IsEdit() const { return !CPlayingThread::Here(); }
+    void EndOldWay(TShared<bool>& bOld) const
+    {
+        if (IsEdit())
+            Set(bOld, false);
+    }
     bool IsLoading() const { return m_Shell.isValueBroadcastSuppressed(); }
     void Refresh() const
     {
@@ -98,14 +106,14 @@ static void OnAdditiveSwitch(TChange const& c)
     if (c.m_Preset.sources[c.m_iMember].AdOn)
         for (QuasarParamID eSwitch : { kAAdE1On, kAAdE2On, kAAdE3On })
             c.m_Preset.postSetParam(eSwitch + c.m_iMember, true);
-    c.Set(c.m_Preset.LegAdGai, false);
+    c.EndOldWay(c.m_Preset.LegAdGai);
     c.m_Preset.updateHostParameterList();
 }
 
 static void OnAdditiveMode(TChange const& c)
 {
     if (c.m_bChanged)
-        c.Set(c.m_Preset.LegAdGai, false);
+        c.EndOldWay(c.m_Preset.LegAdGai);
 }
 
 static void OnShapeMode(TChange const& c) // a sine has no symmetry
@@ -134,9 +142,15 @@ static void OnAdditiveEffectSwitch(TChange const& c)
 
 static void OnRefresh(TChange const& c) { c.Refresh(); }
 
+// The old level is for noises that are there. A song may have it for one that is off at the moment; a new one goes
+// without
 static void OnNoiseSwitch(TChange const& c)
 {
-    c.m_Preset.updateLegacyNoiseVolume();
+    bool bThere = false;
+    for (int s = 0; s < kQuasarSources; ++s)
+        bThere |= c.m_Preset.sources[s].On && c.m_Preset.sources[s].NsOn && !(c.m_bChanged && s == c.m_iMember);
+    if (!bThere)
+        c.EndOldWay(c.m_Preset.LegSpVol);
     c.m_Preset.updateHostParameterList();
 }
 
@@ -154,7 +168,7 @@ static void OnGranular(TChange const& c)
     if (c.m_eID >= kAGrOn && c.m_eID <= kDGrOn)
         c.m_Preset.updateHostParameterList();
     if (c.m_bChanged)
-        c.Set(c.m_Preset.LegGrFB, false);
+        c.EndOldWay(c.m_Preset.LegGrFB);
 }
 
 static void OnSourceFilterType(TChange const& c) // who chooses one wants to hear it
@@ -177,8 +191,10 @@ static void OnMainFilterType(TChange const& c)
     const int iFilter = c.m_eID == kF2Type;
     FilterSettings& filter = c.m_Preset.mainFilters[iFilter];
     if (c.m_bChanged) {
-        c.Set(c.m_Preset.LegClip, c.m_Preset.LegClip && c.m_Preset.mainFilters[!iFilter].On);
-        c.Set(filter.Ver, 1);
+        if (!c.m_Preset.mainFilters[!iFilter].On)
+            c.EndOldWay(c.m_Preset.LegClip);
+        if (c.IsEdit())
+            c.Set(filter.Ver, 1);
         if (!c.IsLoading())
             c.Set(filter.On, true);
     }
@@ -189,16 +205,17 @@ static void OnMainFilterType(TChange const& c)
 static void OnGlideMode(TChange const& c)
 {
     if (c.m_bChanged)
-        c.Set(c.m_Preset.LegPorta, false);
+        c.EndOldWay(c.m_Preset.LegPorta);
 }
 
 static void OnMorphMode(TChange const& c)
 {
     if (!c.m_bChanged)
         return;
-    c.Set(c.m_Preset.LegMorph, false);
-    c.Set(c.m_Preset.LegPchMr, false);
-    c.Set(c.m_Preset.EPXfade, true);
+    c.EndOldWay(c.m_Preset.LegMorph);
+    c.EndOldWay(c.m_Preset.LegPchMr);
+    if (c.IsEdit())
+        c.Set(c.m_Preset.EPXfade, true);
 }
 
 // Modulation
@@ -231,7 +248,7 @@ static void OnFollowerType(TChange const& c)
 static void OnArpMode(TChange const& c)
 {
     if (c.m_bChanged)
-        c.Set(c.m_Preset.LegArpKl, false);
+        c.EndOldWay(c.m_Preset.LegArpKl);
 }
 
 static void OnArp(TChange const& c)

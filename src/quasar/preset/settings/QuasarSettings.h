@@ -211,7 +211,7 @@ public:
     bool isSourceBeingMorphed(int iSource, bool bRequireOn) const override;
     bool getMorLock() final { return MorLock; }
     bool getLegMorph() final { return LegMorph; }
-    bool isLegacyMorph() final { return LegMorph; }
+    bool isLegacyMorph() final { return LegMorph && MorAll != 0 && MorAll != 2; } // crossfades know no other way
     bool isSourceOn(int iSource) final { return sources[iSource].On; }
     bool isSourceStereo(int iSource) final { return sources[iSource].Stereo; }
     ControlSignal* getSourceSpeed(int iSource) final { return &sources[iSource].Strtch; }

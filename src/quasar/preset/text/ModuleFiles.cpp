@@ -138,7 +138,11 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
         std::unique_lock lock(m_Mutex);
         const EffectValues given = m_aGivenEffects[iSource];
         lock.unlock();
+        const bool bOldNoise = LegSpVol;
+        updateLegacyNoiseVolume(); // the old level isn't for a noise that comes now
         if (loadSource(loader, iSource, nullptr, false) == kLoadOK && !loader.getText().brokeOff()) {
+            if (!sources[iSource].NsOn)
+                LegSpVol = bOldNoise;
             tuneToSemitones(*this);
             bool bMorphed;
             updateMorphingWarpMarkers(bMorphed); // others may have more of them
@@ -151,6 +155,7 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
             loadSource(old, iSource, nullptr, false);
         bringBackSounds(*this, iSource, vSounds);
         m_auSounds[iSource] = uSound;
+        LegSpVol = bOldNoise;
         lock.lock();
         m_aGivenEffects[iSource] = given;
         lock.unlock();

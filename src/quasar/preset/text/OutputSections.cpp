@@ -151,7 +151,7 @@ bool morphSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad)
 
     const bool bCrossfade = preset.MorAll == 0 || preset.MorAll == 2;
     if (text.hadBefore(32))
-        preset.LegMorph = !bCrossfade;
+        preset.LegMorph = true; // also if a song morphs later
     if (text.hadBefore(46))
         preset.EPXfade = false;
     if (text.hadBefore(99))

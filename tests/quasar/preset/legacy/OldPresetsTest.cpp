@@ -1,5 +1,7 @@
 #include "quasar/FilterInfo.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/preset/legacy/OldText.h"
+#include "quasar/preset/text/QuasarSaveManager.h"
 #include <doctest/doctest.h>
 #include <cmath>
 #include <functional>
@@ -478,6 +480,61 @@ TEST_CASE("Old presets: patterns that moved things as modulators are lanes of th
         REQUIRE(loadOld(rig, preset({ { kInArp, kArpMode, "0.2" }, { kInArp, kArpTCrs, "0.75" } }, 0, sPatterns)) ==
                 kLoadOK);
         CHECK(arp.steps[0][2].Tune == 0.75f);
+    }
+}
+
+TEST_CASE("Old presets: a song's automation was made for their ways, which only an edit ends")
+{
+    const struct
+    {
+        char m_aWhat[40];
+        int m_iVersion;
+        OldLines m_vLines;
+        QuasarParamID m_eID;
+        int m_iChorus, m_iVerse;
+        std::function<bool(P&)> m_pKept;
+    } aCases[] = {
+        { "noise",
+          57,
+          { { kInSourceA, kSSpOn, "1" }, { kInSourceA, kSSpMode, "0" } },
+          kANsOn,
+          1,
+          0,
+          [](P& p) { return bool(p.LegSpVol); } },
+        { "noise, saved while it was off", 57, {}, kANsOn, 1, 0, [](P& p) { return bool(p.LegSpVol); } },
+        { "glides", 54, {}, kPortMode, 1, 0, [](P& p) { return bool(p.LegPorta); } },
+        { "level of a morph", 45, {}, kMorAll, 3, 2, [](P& p) { return !p.EPXfade; } },
+        { "first morphs", 31, {}, kMorAll, 3, 2, [](P& p) { return p.isLegacyMorph(); } },
+        { "amplifier",
+          130,
+          {},
+          QuasarParamID(kSlt1On + 1),
+          kEffectAmplifier,
+          kEffectDelay,
+          [](P& p) { return bool(p.LegEfAmp); } },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        ZoneRig rig, opened;
+        const auto automate = [&c](ZoneRig& any, bool bChorus) {
+            const CPlayingThread playing;
+            any->setParamInt(c.m_eID, bChorus ? c.m_iChorus : c.m_iVerse, true, kSourceAutomation);
+        };
+        REQUIRE(loadOld(rig, oldText(c.m_iVersion, c.m_vLines), kLoadModeHostProject) == kLoadOK);
+        for (const bool bChorus : { true, false, true }) {
+            automate(rig, bChorus);
+            if (bChorus)
+                CHECK(c.m_pKept(*rig.m_p));
+        }
+        automate(rig, false);
+        QuasarSaveManager saver("", rig.m_p.get(), kSaveModeHostProject, kSaveFlagTextOnly | kSaveFlagKeepReferences);
+        REQUIRE(rig->save(saver));
+        REQUIRE(loadOld(opened, saver.getText(), kLoadModeHostProject) == kLoadOK);
+        automate(opened, true);
+        CHECK(c.m_pKept(*opened.m_p));
+        for (const int iValue : { c.m_iVerse, c.m_iChorus })
+            opened->setParamInt(c.m_eID, iValue, true, kSourceUser);
+        CHECK_FALSE(c.m_pKept(*opened.m_p));
     }
 }
 

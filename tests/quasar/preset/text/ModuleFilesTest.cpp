@@ -306,7 +306,7 @@ TEST_CASE("Module files: a zone keeps its loop when it leaves a morph or comes i
             }
             REQUIRE(to->loadZone(0, 0, sPath));
             ZoneMarkers const &loaded = findZone(*to.m_p, 0, 0)->markers, &wanted = bTo ? ofMorphing : others;
-            CHECK(loaded.times.getNumPoints() == wanted.times.getNumPoints());
+            CHECK(loaded.times.getNumPoints() >= wanted.times.getNumPoints()); // as many as others in the morph
             CHECK(loaded.timeOf(loaded.loopStart) == wanted.timeOf(wanted.loopStart));
             CHECK(loaded.timeOf(loaded.loopEnd) == wanted.timeOf(wanted.loopEnd));
         }
