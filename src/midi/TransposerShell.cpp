@@ -55,6 +55,7 @@ public:
 private:
     struct TNote : THeldNote
     {
+        long m_lStart = 0;
         bool m_bOld = false; // it began with the last choice
     };
     struct TChoice
@@ -131,9 +132,23 @@ int CMidiTransposerShell::Move(int iNote) const
     return IsNote(i) ? fit(i) : i;
 }
 
-// What outlasts the block in which the choice has changed: chords often end just there, a little behind its start
+// What outlasts the block in which the choice has changed: chords often end just there, a little behind its start.
+// Where the next chord has taken a pitch already, the old note ends for it.
 void CMidiTransposerShell::StrikeAgain(CMidiEventQueue& out, long lPosition)
 {
+    const auto findNew = [&](int iNote) {
+        return std::find_if(m_Held.begin(), m_Held.end(), [=](TNote const& note) {
+            return !note.m_bOld && IsNote(iNote) && note.m_iSent == iNote && note.m_lStart >= lPosition;
+        });
+    };
+    for (TNote& note : m_Held)
+        if (TNote const* const pNew = findNew(Move(note.m_iKey)); note.m_bOld && pNew != m_Held.end()) {
+            if (IsNote(note.m_iSent))
+                m_OldEnds.In(note.Event(pNew->m_lStart, note.m_iSent, 0), false);
+            note.m_iSent = -1; // its end would be that of the new one
+            note.m_bOld = false;
+        }
+
     const auto send = [&](TNote const& note, int iVelocity) {
         if (IsNote(note.m_iSent))
             out.In(note.Event(lPosition, note.m_iSent, iVelocity), false);
@@ -141,10 +156,12 @@ void CMidiTransposerShell::StrikeAgain(CMidiEventQueue& out, long lPosition)
     for (TNote const& note : m_Held)
         if (note.m_bOld)
             send(note, 0);
-    for (TEvent event; m_OldEnds.Out(event, true) == CMidiEventQueue::kDone; out.In(event, false))
+    for (TEvent event; m_OldEnds.Out(event, true) == CMidiEventQueue::kDone; out.In(event, false)) // before a new note
         if (std::any_of(m_Held.begin(), m_Held.end(),
                         [&](TNote const& note) { return note.m_bOld && Move(note.m_iKey) == event.GetData1(); }))
-            event.m_lTime = lPosition; // it would end the new note
+            event.m_lTime = lPosition;
+        else if (TNote const* const pNew = findNew(event.GetData1()); pNew != m_Held.end())
+            event.m_lTime = std::min(event.m_lTime, pNew->m_lStart);
     for (TNote& note : m_Held)
         if (std::exchange(note.m_bOld, false)) {
             note.m_iSent = Move(note.m_iKey);
@@ -176,7 +193,7 @@ void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
         bool bOld = false;
         if (bActive && IsNoteOn(event)) {
             const int iSent = Move(event.GetData1());
-            if (!m_Held.push_back({ THeldNote(event, iSent) }) || !IsNote(iSent))
+            if (!m_Held.push_back({ THeldNote(event, iSent), event.m_lTime }) || !IsNote(iSent))
                 continue;
             event.SetData1(iSent);
         } else if (bActive && IsNoteOff(event)) {

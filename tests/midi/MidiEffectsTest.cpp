@@ -873,6 +873,19 @@ TEST_CASE("Transposer: a change strikes again what goes on, not what ends there"
     };
     CHECK(play(64, 48) == "-48 60 -64 62 ");
     CHECK(play(60, 48) == "-48 -60 60 62 "); // its pitch is struck anew
+
+    // The next chord has the same key, and the old one ends a block later
+    TMidiEffect legato(NewInstanceCMidiTransposerShell());
+    legato.Set(kRetrigger, 1.0f);
+    legato.Key(60);
+    legato.Play();
+    legato.Set(kTranspose, 2.0f);
+    legato.Note(legato.m_lPosition + 100, 60, 100);
+    CHECK(legato.Play() == "-60 62 ");
+    legato.Key(60, false);
+    CHECK(legato.Play() == "");
+    legato.Key(60, false);
+    CHECK(legato.Play() == "-62 ");
 }
 
 TEST_CASE("Monitor: each wheel moves its own display, also after loading")
