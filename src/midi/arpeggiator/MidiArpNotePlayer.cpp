@@ -25,9 +25,15 @@ void CMidiArpNotePlayerBase::SetTranspose(int iTranspose)
 
 void CMidiArpNotePlayerBase::SetRhythm(TArpSteps const& steps, bool bGrid)
 {
+    // Other velocities alone leave the notes where they are
+    const auto isSame = [](CArpStep const& a, CArpStep const& b) {
+        return a.m_eType == b.m_eType && a.m_fLength == b.m_fLength;
+    };
+    m_bNewPattern = m_bNewPattern || bGrid != m_bGrid ||
+                    !std::equal(steps.begin(), steps.end(), m_Rhythm.begin(), m_Rhythm.end(), isSame);
     m_Rhythm = steps;
     m_bGrid = bGrid;
-    m_bChanged = m_bNewPattern = true;
+    m_bChanged = true;
 }
 
 void CMidiArpNotePlayerBase::SetNotes(std::span<CArpMidiNote const> notes, bool bChordsBetween)
