@@ -183,15 +183,20 @@ void C::TakeVoice(CMidiProcessorEvent const& on, int iRange)
             press.m_lReplaced = m_lTime;
 }
 
+// Two notes of one key overlap for a short time only: behind that an end may be lost
+bool C::MayOverlapSince(long lTime) const
+{
+    constexpr double kOverlap = 0.05; // seconds
+    return lTime != TPress::kNever && std::abs(double(m_lTime - lTime)) <= kOverlap * double(m_fSampleRate);
+}
+
 // The same key may have been pressed again: each end belongs to the oldest press. But where one has taken the other's
 // voice, the older one's end is expected only for as long as notes overlap.
 C::TPress C::TakePress(CMidiProcessorEvent const& off)
 {
-    constexpr double kOverlap = 0.05; // seconds
     TPress press, none;
     while (m_Presses.Take([&](TPress const& p) { return p.IsSameKey(off); }, press))
-        if (press.m_lReplaced == TPress::kNever ||
-            std::abs(double(m_lTime - press.m_lReplaced)) <= kOverlap * double(m_fSampleRate))
+        if (press.m_lReplaced == TPress::kNever || MayOverlapSince(press.m_lReplaced))
             return press;
     return none;
 }
@@ -206,7 +211,10 @@ void C::PlayNoteOn(CMidiProcessorEvent const& event)
     moment.m_bInterrupts = m_iHeld > 0;
     moment.m_bInterruptsInRange = m_aiHeld[uRange] > 0;
     uint8_t& uHeld = m_aauHeld[(event.m_uChannel - 1) & 15][moment.m_iPitch];
-    if (uHeld == kUp) {
+    TPress press(event, ++m_uPresses);
+    if (uHeld != kUp) {
+        press.m_lAgain = m_lTime;
+    } else {
         uHeld = uint8_t(uRange);
         ++m_iHeld;
         ++m_aiHeld[uRange];
@@ -216,7 +224,7 @@ void C::PlayNoteOn(CMidiProcessorEvent const& event)
         EndNotes([&](TNote const& note) { return note.m_Press.m_uNumber == m_Presses.begin()->m_uNumber; });
         m_Presses.erase(m_Presses.begin());
     }
-    m_Presses.push_back(TPress(event, ++m_uPresses));
+    m_Presses.push_back(press);
     if (!PlayComponents(moment)) {
         CMidiProcessorEvent on = event;
         if (instrument.state.pitchRemappingMode == InstrumentState::kPlayTranslated)
@@ -231,7 +239,8 @@ void C::PlayNoteOff(CMidiProcessorEvent const& event)
     const TPress press = TakePress(event);
     const bool bPressed = press.m_uNumber > 0;
     const bool bStillHeld = std::any_of(m_Presses.begin(), m_Presses.end(), [&](TPress const& p) {
-        return p.m_uChannel == event.m_uChannel && p.m_uPitch == event.m_uData1;
+        return p.m_uChannel == event.m_uChannel && p.m_uPitch == event.m_uData1 &&
+               (p.m_uPort != event.m_uPort || MayOverlapSince(p.m_lAgain));
     });
     uint8_t& uHeld = m_aauHeld[(event.m_uChannel - 1) & 15][event.m_uData1 & 127];
     const bool bHeld = uHeld != kUp;

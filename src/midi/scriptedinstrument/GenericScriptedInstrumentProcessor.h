@@ -84,6 +84,7 @@ private:
         // When the same key took its voice: nobody hears its end any more, and that may be lost
         static constexpr long kNever = LONG_MAX;
         long m_lReplaced = kNever;
+        long m_lAgain = kNever; // when it began, if the key was down already
     };
     struct TNote // that was sent and waits for its end
     {
@@ -105,6 +106,7 @@ private:
 
     TMoment MomentOf(CMidiProcessorEvent const& event) const;
     void TakeVoice(CMidiProcessorEvent const& on, int iRange);
+    bool MayOverlapSince(long lTime) const;
     TPress TakePress(CMidiProcessorEvent const& off);
     void PlayNoteOn(CMidiProcessorEvent const& event);
     void PlayNoteOff(CMidiProcessorEvent const& event);

@@ -184,6 +184,18 @@ TEST_CASE("Scripted instrument: repeated keys and layers that take turns")
     CHECK(play(mono, { { 0, 1, 0 }, { 9600, 2, 0 }, { 24000, 0, 0 }, { 33600, 3, 0 }, { 38400, 0, 0 } }) ==
           "0+1/0 2-/0 2+2/0 5-/0 7+3/0 8-/0 ");
 
+    // The key is still down behind a short overlap, but not for good when an end is missing
+    I silence;
+    AddPad(silence);
+    SetCondition(silence, AddModifier(silence, "Velocity", 1.0), "is note on from silence", 0.0f);
+    CHECK(play(silence, { { 0, 9, 0 },
+                          { 4800, 9, 0 },
+                          { 4810, 0, 0 },
+                          { 9600, 9, 0 },
+                          { 24000, 0, 0 },
+                          { 33600, 9, 0 },
+                          { 38400, 0, 0 } }) == "0+1/1 1+9/1 1-/1 2+9/1 5-/1 7+1/1 8-/1 ");
+
     I layers;
     AddPad(layers);
     AddPad(layers);
