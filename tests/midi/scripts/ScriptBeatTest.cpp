@@ -55,6 +55,11 @@ TEST_CASE("Scripts are in time on the beat itself, at any tempo and wherever blo
           2.0,
           { { 60, 0 }, { 60, 2 }, { 60, 4 } },
           "60@0+200 60@200+200 60@400+200 " },
+        { "notes that begin where the cycle ends",
+          "if (on) { e.sendAtBeat(e.beatPos + 1); new NoteOff(e).sendAtBeat(e.beatPos + 1.5); }",
+          2.0,
+          { { 60, 0 }, { 61, 1 }, { 62, 3 } },
+          "60@100+50 61@200+50 62@400+50 " },
     };
     for (auto const& c : aCases)
         for (double dTempo : { 120.0, 90.0, 128.0, 140.0 })
