@@ -354,13 +354,13 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
         return shell.Emit(event, double(from.m_lOriginTime - shell.m_lEventTime));
     const double dFrom = dAfterBeats != 0.0 && dAtBeat != 0.0 ? dAtBeat : shell.m_dBeat;
     const double dBeat = dAfterBeats != 0.0 ? dFrom + dAfterBeats : dAtBeat;
-    double dSong = std::clamp((dBeat - 1.0) * UnitsPerBeat(*pContext), -0x1p60, 0x1p60);
+    const double dSong = std::clamp((dBeat - 1.0) * UnitsPerBeat(*pContext), -0x1p60, 0x1p60);
     const double dFrame = UnitsPerFrame(*pContext);
     const double dFramesLater = (dBeat - shell.m_dBeat) * UnitsPerBeat(*pContext) / dFrame;
     const bool bBehindJump = shell.m_bHandlesEvent && shell.m_bBehindJump;
     const bool bPassed = pContext->bPlaying && pContext->bCycling && !bBehindJump &&
                          dSong < double(pContext->lBlockStart) - kHair * dFrame;
-    bool bNextPass = bBehindJump || bPassed;
+    const bool bNextPass = bBehindJump || bPassed;
     // Where the song doesn't come to that beat by itself, time passes at its tempo all the same
     const bool bBehindCycle = dAfterBeats != 0.0 && pContext->bCycling && pContext->lBlockStart < pContext->lCycleEnd &&
                               dSong >= double(pContext->lCycleEnd);
@@ -369,26 +369,17 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
     if (shell.m_vWaiting.size() == shell.m_vWaiting.capacity())
         return shell.Flood();
     shell.Remember(event);
-    const auto beginsAt = [&](double dStart, bool bInNextPass) { // the note that this event ends
-        return std::any_of(shell.m_vWaiting.begin(), shell.m_vWaiting.end(), [&](TWaiting const& other) {
-            return other.m_Event.Kind() == 0x90 && other.m_Event.Channel() == event.Channel() &&
-                   other.m_Event.index == event.index && other.m_bNextPass == bInNextPass &&
-                   std::abs(double(other.m_lSong) - dStart) < dFrame;
-        });
-    };
-    // A note that begins with the cycle's end begins the next pass, and lasts as long there
-    const double dFromEnd = dSong - double(pContext->lCycleEnd);
-    if (pContext->bCycling && !bNextPass && pContext->lBlockStart < pContext->lCycleEnd && dFromEnd > -dFrame &&
-        (event.Kind() == 0x90 ? dFromEnd < 0.5 * dFrame
-                              : event.Kind() == 0x80 && beginsAt(double(pContext->lCycleStart), true))) {
-        dSong -= double(pContext->lCycleEnd - pContext->lCycleStart);
-        bNextPass = true;
-    }
     // In the order of their beats, in which they leave after a jump; what belongs to one frame stays as it was sent
     const auto isLater = [&](TWaiting const& other) {
         return other.m_bNextPass == bNextPass ? double(other.m_lSong) - dSong > 0.5 * dFrame : other.m_bNextPass;
     };
-    const bool bEndsNote = event.Kind() == 0x80 && !beginsAt(dSong, bNextPass);
+    const auto beginsHere = [&](TWaiting const& other) {
+        return other.m_Event.Kind() == 0x90 && other.m_Event.Channel() == event.Channel() &&
+               other.m_Event.index == event.index && other.m_bNextPass == bNextPass &&
+               std::abs(double(other.m_lSong) - dSong) < dFrame;
+    };
+    const bool bEndsNote =
+        event.Kind() == 0x80 && std::none_of(shell.m_vWaiting.begin(), shell.m_vWaiting.end(), beginsHere);
     auto it = shell.m_vWaiting.end();
     while (it != shell.m_vWaiting.begin() && isLater(it[-1]))
         --it;
@@ -422,9 +413,35 @@ long CMidiScriptsBaseShell::DueTime(TWaiting const& waiting, TBlock const& block
     return bComes && (bJumpsBack || !waiting.m_bNextPass) ? lTime : CMidiEventQueue::kNever;
 }
 
+// Notes that begin with the cycle's end begin the next pass, and last as long there
+void CMidiScriptsBaseShell::MoveToNextPass(TBlock const& block)
+{
+    CMusicalContext const& c = block.m_Context;
+    if (!HoldsCycleEnd(c))
+        return;
+    const double dFrame = UnitsPerFrame(c);
+    const auto move = [&](TWaiting& waiting) {
+        waiting.m_lSong -= c.lCycleEnd - c.lCycleStart;
+        waiting.m_bNextPass = true;
+    };
+    for (auto it = m_vWaiting.begin(); it != m_vWaiting.end(); ++it) {
+        const double dFromEnd = double(it->m_lSong - c.lCycleEnd);
+        if (it->m_bNextPass || it->m_Event.Kind() != 0x90 || dFromEnd <= -dFrame || dFromEnd >= 0.5 * dFrame)
+            continue;
+        move(*it);
+        const auto itEnd = std::find_if(it + 1, m_vWaiting.end(), [&](TWaiting const& other) {
+            return !other.m_bNextPass && other.m_Event.Kind() == 0x80 &&
+                   other.m_Event.Channel() == it->m_Event.Channel() && other.m_Event.index == it->m_Event.index;
+        });
+        if (itEnd != m_vWaiting.end())
+            move(*itEnd);
+    }
+}
+
 // A key that is struck again is let go first
 void CMidiScriptsBaseShell::SendEndsBeforeEvent(TBlock const& block)
 {
+    MoveToNextPass(block);
     std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
         const long lTime = waiting.m_bEndsNote ? DueTime(waiting, block) : CMidiEventQueue::kNever;
         if (lTime > m_lEventTime)
@@ -437,6 +454,7 @@ void CMidiScriptsBaseShell::SendEndsBeforeEvent(TBlock const& block)
 
 void CMidiScriptsBaseShell::SendWhatIsDue(TBlock const& block)
 {
+    MoveToNextPass(block);
     const bool bJumpsBack = HoldsCycleEnd(block.m_Context);
     std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
         const long lTime = DueTime(waiting, block);

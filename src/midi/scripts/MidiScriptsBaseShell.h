@@ -135,6 +135,7 @@ private:
     void EndWaiting(long lTime, bool bWrapped);
     void EndNotes(long lTime, bool bAll);
     long DueTime(TWaiting const& waiting, TBlock const& block) const;
+    void MoveToNextPass(TBlock const& block);
     void SendEndsBeforeEvent(TBlock const& block);
     void SendWhatIsDue(TBlock const& block);
 
