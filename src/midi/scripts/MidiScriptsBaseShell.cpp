@@ -444,7 +444,10 @@ void CMidiScriptsBaseShell::SendEndsBeforeEvent(TBlock const& block)
     MoveToNextPass(block);
     std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
         const long lTime = waiting.m_bEndsNote ? DueTime(waiting, block) : CMidiEventQueue::kNever;
-        if (lTime > m_lEventTime)
+        // Where the cycle was moved behind it, its note may be due with it, and goes first
+        const bool bLeftBehind = waiting.m_bNextPass &&
+                                 double(block.m_Context.lCycleStart - waiting.m_lSong) > UnitsPerFrame(block.m_Context);
+        if (lTime > m_lEventTime || bLeftBehind)
             return false;
         waiting.m_Event.m_lTime = lTime;
         m_pOut->In(waiting.m_Event, false);
