@@ -60,7 +60,7 @@ public:
     }
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
-    void OnIdle() override;
+    void OnCatchUp() override;
     void OnReset() override
     {
         CMidiPlugInShell::OnReset();
@@ -142,6 +142,9 @@ void CMidiChordTriggerShell::ControlChange(long lIndex)
 {
     if (lIndex > kRangeHigh && lIndex != kLearn && lIndex != kClear && lIndex != kClearAll)
         return;
+    const bool bCommand = lIndex == kClear || lIndex == kClearAll; // buttons that go off by themselves, perhaps at once
+    if (bCommand && CtrlValue(lIndex) == 0.0f)
+        return;
     if (IsMainThread() || lIndex <= kRangeHigh)
         Act(lIndex);
     else
@@ -202,7 +205,7 @@ void CMidiChordTriggerShell::TakeLearned()
 
 void CMidiChordTriggerShell::Act(long lIndex)
 {
-    const bool bOn = CtrlValue(lIndex) != 0.0f, bMulti = CtrlValue(kMulti) != 0.0f, bLearns = CtrlValue(kLearn) != 0.0f;
+    const bool bMulti = CtrlValue(kMulti) != 0.0f, bLearns = CtrlValue(kLearn) != 0.0f;
     switch (lIndex) {
     case kMulti:
         for (int i : { kLearn, kClear })
@@ -216,31 +219,28 @@ void CMidiChordTriggerShell::Act(long lIndex)
             m_aRange[bMulti][lIndex - kRangeLow] = int(CtrlValue(lIndex));
         break;
     case kLearn:
-        if (bOn)
+        if (bLearns)
             SetNeedPermanentProcess(true);
         ShowRange();
         break;
     case kClear:
-        if (bOn && !bMulti) {
+        if (!bMulti) {
             ChangeMemory([](TChordMemory& memory) { memory.m_Single.clear(); });
             m_bForgets = true;
             SetParam(kClear, 0.0f);
         }
         break;
     case kClearAll:
-        if (bOn) {
-            ChangeMemory([](TChordMemory& memory) { memory.ClearKeys(); });
-            m_aRange[bMulti][0] = kLowest;
-            m_aRange[bMulti][1] = kHighest;
-            ShowRange();
-        }
+        ChangeMemory([](TChordMemory& memory) { memory.ClearKeys(); });
+        m_aRange[bMulti][0] = kLowest;
+        m_aRange[bMulti][1] = kHighest;
+        ShowRange();
         break;
     }
 }
 
-void CMidiChordTriggerShell::OnIdle()
+void CMidiChordTriggerShell::OnCatchUp()
 {
-    CMidiPlugInShell::OnIdle();
     for (uint32_t u = m_uActions.Exchange(0); u != 0; u &= u - 1)
         Act(std::countr_zero(u));
     if (const int i = m_iLearnedKey.Exchange(-1); i >= 0)

@@ -1048,9 +1048,8 @@ private:
 // Where bounces still differ. Whoever mends one takes it out. To see how it does, name it, which leaves none out:
 //   test-life --plugin=300 --test-case="Switches and menus*"         (with --long: more thoroughly)
 const std::set<long> s_BouncesDiffer = {
-    300, // Arpeggiator: patterns
+    300, // Arpeggiator: "Capture" together with another pattern
     301, // Chopshop: patterns
-    308, // Chord Trigger: "Clear"
     // For good:
     200, // EP-modeler takes its parameters with idle calls: it makes pianos, not songs
     246, // Match EQ: "Clear", "Paste" and the like are for hands
