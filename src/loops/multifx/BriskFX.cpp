@@ -37,8 +37,11 @@ CBriskFX::TLane::TLane(CProcData& procData, CModulationRows& rows, int iLane)
     m_Steps.SetOutput(0, m_vSteps.data());
     m_PanAim.SetRow(rows.RowOf(kPan));
     const int aShape[] = { kAttack, kHold, kRelease, kSwing };
-    for (int i = 0; i < 4; ++i)
-        m_Steps.SetModulation(i + 1, rows.Row(rows.RowOf(Of(iLane, aShape[i]))));
+    for (int i = 0; i < 4; ++i) {
+        const long lRow = rows.RowOf(Of(iLane, aShape[i]));
+        m_Steps.SetModulation(i + 1, rows.Row(lRow));
+        rows.SetAtOnce(lRow);
+    }
 }
 
 CBriskFX::CBriskFX(float fFs, long lInputs, long lOutputs, long lMaxFrames)

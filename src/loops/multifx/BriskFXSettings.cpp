@@ -112,7 +112,8 @@ bool CBriskFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
             }
             LoadChoice(i, sUUID);
         }
-        NormalizeEnvelopes();
+        if (!vConverted.empty()) // present ones may have been saved while the song moved them
+            NormalizeEnvelopes();
     }
     return bDone;
 }

@@ -63,8 +63,8 @@ void CBriskFXShell::AddRules()
         NewDependency(std::make_unique<CDEPTriggerUndoStepOnTouch>(this, iMenu));
     }
 
-    const std::vector<long> vMenus = { Of(0, kTarget), Of(1, kTarget), Of(2, kTarget), kXTarget1,
-                                       kYTarget1,      kXTarget2,      kYTarget2 };
+    std::vector<long> const& vMenus =
+        m_vTargetMenus = { Of(0, kTarget), Of(1, kTarget), Of(2, kTarget), kXTarget1, kYTarget1, kXTarget2, kYTarget2 };
     NewDependency(std::make_unique<CDEPFilterParameterName>(this, kFilterType, kFilterOn, kFilterCutoff,
                                                             kFilterResonance, -1, vMenus));
     const auto offer = [&](int iSwitch, std::vector<long> vItems) {
@@ -88,15 +88,33 @@ void CBriskFXShell::AddRules()
 void CBriskFXShell::EngineChange(long lIndex, float fValue)
 {
     for (int i = 0; i < kLanes; ++i)
-        if (lIndex == Of(i, kRate)) // together with the pad, below
-            return;
+        for (int iParam : { kRate, kAttack, kHold, kRelease }) // together with others, below
+            if (lIndex == Of(i, iParam))
+                return;
     m_pFX->Coefficients(lIndex, fValue);
 }
 
 void CBriskFXShell::ControllerChange(CCTRLController*)
 {
-    for (int i = 0; i < kLanes; ++i)
+    for (int i = 0; i < kLanes; ++i) {
         m_pFX->Coefficients(Of(i, kRate), RateOf(i));
+        for (const auto& [iParam, fValue] : ShapeOf(i))
+            m_pFX->Coefficients(iParam, fValue);
+    }
+}
+
+// Automation may ask for more than a step has room for
+std::array<std::pair<int, float>, 3> CBriskFXShell::ShapeOf(int iLane) const
+{
+    std::array<std::pair<int, float>, 3> shape{
+        { { Of(iLane, kAttack), 0.0f }, { Of(iLane, kHold), 0.0f }, { Of(iLane, kRelease), 0.0f } }
+    };
+    float fRoom = 1.0f;
+    for (auto& [iParam, fValue] : shape) {
+        fValue = std::min(CtrlValue(iParam), fRoom);
+        fRoom -= fValue;
+    }
+    return shape;
 }
 
 // The pad moves a rate along its menu
@@ -262,9 +280,12 @@ void CBriskFXShell::DefineSyncValues()
 // Editors draw the envelope, also while the host doesn't process
 void CBriskFXShell::PostShape(int iLane, long lIndex)
 {
-    for (auto const& group : kSyncGroups)
-        if (group.m_iParam && lIndex == Of(iLane, group.m_iParam))
-            m_SyncValues.Post(group.m_eFirst + unsigned(iLane), double(CtrlValue(lIndex)), 0);
+    if (lIndex != Of(iLane, kAttack) && lIndex != Of(iLane, kHold) && lIndex != Of(iLane, kRelease))
+        return;
+    for (const auto& [iParam, fValue] : ShapeOf(iLane))
+        for (auto const& group : kSyncGroups)
+            if (group.m_iParam && iParam == Of(iLane, group.m_iParam))
+                m_SyncValues.Post(group.m_eFirst + unsigned(iLane), double(fValue), 0);
 }
 
 void CBriskFXShell::PostSyncValues(long lPosition)

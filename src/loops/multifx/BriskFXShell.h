@@ -78,6 +78,7 @@ private:
         GetController(iParam)->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
     }
     float RateOf(int iLane) const;
+    std::array<std::pair<int, float>, 3> ShapeOf(int iLane) const; // attack, hold and release, as they are played
     void ShowSteps(int iLane);
     void ShowTail();
     void DefineSyncValues();

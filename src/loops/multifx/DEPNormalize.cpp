@@ -10,9 +10,10 @@ CBriskFXShell::CDEPNormalize::CDEPNormalize(CPlugInShell* pShell, std::vector<lo
         m_iLast = Watch(p, C::kUpdateRules, C::kFlagLeads | C::kFlagLed);
 }
 
-void CBriskFXShell::CDEPNormalize::UpdateRequest(long lIndex, long, long lMode, EventSource)
+void CBriskFXShell::CDEPNormalize::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
-    if (lMode >= C::kModeLoad) // they come one by one
+    // They come one by one. What automation takes from the others would be missing when it goes back.
+    if (lMode >= C::kModeLoad || eSource == kSourceAutomation)
         return;
     float fExcess = -1.0f;
     for (int i = 0; i <= m_iLast; ++i)

@@ -41,7 +41,7 @@ long CModulationRows::RowOf(long lParam) const
 void CModulationRows::Set(long lRow, float fValue)
 {
     TRow& row = *m_vRows[lRow];
-    row.m_Source.SetValue(fValue, false);
+    row.m_Source.SetValue(fValue, row.m_bAtOnce);
     row.m_bMoves = true;
 }
 
@@ -95,8 +95,8 @@ bool CWholeControlBlocks::SongGoesOn(const TProcessInfo& info)
     const CMusicalContext song(info.m_lPosition, info.m_lFrames, m_Rows.m_ProcData.m_fFs);
     const long lStep = song.lBlockStart - std::exchange(m_lSongEnd, song.lBlockEnd),
                lCycle = song.bCycling ? song.lCycleEnd - song.lCycleStart : 0;
-    return std::exchange(m_bPlays, song.bPlaying) == song.bPlaying &&
-           (!song.bPlaying || std::min(std::abs(lStep), std::abs(lStep + lCycle)) < kNear);
+    const bool bPlayed = std::exchange(m_bPlays, song.bPlaying);
+    return !song.bPlaying || (bPlayed && std::min(std::abs(lStep), std::abs(lStep + lCycle)) < kNear);
 }
 
 void CModulationAim::Add(CModulationRows& rows, float const* pValues)
@@ -180,6 +180,8 @@ void CModulationPad::Add(CModulationRows& rows)
             if (!target.m_bMoves && target.m_Amount.GetValue(false) == 0.0f) {
                 target.m_Aim.Reset(); // it moves nothing at present
             } else if (target.m_Aim.IsHeard()) {
+                if (target.m_bMoves && rows.IsAtOnce(target.m_lRow))
+                    target.m_Amount.Reset(); // jumps
                 target.m_Amount.Process();
                 target.m_bMoves = !target.m_Amount.Rests();
                 target.m_Aim.Add(rows, target.m_vValues.data());

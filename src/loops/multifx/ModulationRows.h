@@ -22,6 +22,9 @@ public:
     // For readers that round off each new value in a time of their own. Others get it in parts, where the host's blocks
     // cut a control block.
     void KeepSteps(long lRow) { m_vRows[lRow]->m_bGradual = false; }
+    // For readers that look at one value now and then, as steps do where they begin: it is there at once
+    void SetAtOnce(long lRow) { m_vRows[lRow]->m_bAtOnce = true; }
+    bool IsAtOnce(long lRow) const { return m_vRows[lRow]->m_bAtOnce; }
     void Reset();  // every row jumps to what was set
     void Render(); // once a block, before anything is added
     // For CWholeControlBlocks: how far into the last control block the block at hand goes, and the next one then
@@ -44,7 +47,7 @@ private:
         CSource m_Source;
         CAlignedBuffer<float> m_vValues;
         void GoTo(float& fValue, float fShare);
-        bool m_bMoves = true, m_bStarts = true, m_bGradual = true;
+        bool m_bMoves = true, m_bStarts = true, m_bGradual = true, m_bAtOnce = false;
         long m_lValid = 0;                  // so many values still are what was set
         float m_fFrom = 0.0f, m_fTo = 0.0f; // at both ends of the last control block
     };

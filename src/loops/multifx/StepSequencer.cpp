@@ -60,14 +60,19 @@ float CStepSequencer::Modulated(float fValue, long lModulation, long lIndex, flo
     return p ? std::clamp(fValue + p[lIndex], 0.0f, fMost) : fValue;
 }
 
+// A step is heard from the next control block on. So it is looked for up to where the last one begins: what it begins
+// with may be set until then.
 void CStepSequencer::Process(long, long lIndex, ICGen**)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     // The clock tells of one step a call
     const long lStep = long(m_Clock.m_fStepSamples) / lBlock * lBlock,
-               lPiece = lStep > 0 && lStep < lFrames ? lStep : std::max(lFrames, 1L);
-    for (long l = 0; l < lFrames; l += lPiece)
-        RunPiece(l, std::min(lPiece, lFrames - l), lIndex);
+               lPiece = lStep > 0 && lStep < lFrames ? lStep : std::max(lFrames, 1L), lFrom = 1 - lBlock,
+               lTo = lFrom + lFrames;
+    m_lRun = 0;
+    for (long l = lFrom; l < lTo; l += lPiece)
+        RunPiece(l, std::min(lPiece, lTo - l), lIndex);
+    RunEnvelope(lFrames);
 }
 
 void CStepSequencer::RunPiece(long lFrom, long lFrames, long lIndex)
@@ -83,9 +88,10 @@ void CStepSequencer::RunPiece(long lFrom, long lFrames, long lIndex)
     const auto beginLate = [&](long lUntil) {
         if (m_lLate < 0 || m_lLateFrames >= lUntil)
             return;
-        RunEnvelope(lFrom + lDone, lFrom + m_lLateFrames);
         lDone = m_lLateFrames;
+        RunEnvelope(lFrom + lDone);
         Begin(std::exchange(m_lLate, -1), shapeAt(lDone));
+        m_lRun = lFrom + lDone;
     };
     if (lStep >= 0) {
         beginLate(lFrame + 1); // before the next one at the latest
@@ -96,26 +102,24 @@ void CStepSequencer::RunPiece(long lFrom, long lFrames, long lIndex)
         m_lLateFrames = std::max(m_lLateFrames, lDone);
     }
     beginLate(lFrames);
-    RunEnvelope(lFrom + lDone, lFrom + lFrames);
     m_lLateFrames -= lFrames;
 }
 
-// Frames of the block; each value stands where its control block begins, or in the next one behind a step's start
-void CStepSequencer::RunEnvelope(long lFrom, long lTo)
+// On to a frame of the block. Each value stands where its control block begins, or in the next one behind a step's
+// start.
+void CStepSequencer::RunEnvelope(long lTo)
 {
-    if (lTo <= lFrom)
-        return;
-    const long lBlock = m_pProcData.m_lControlBlockSize, lAt = (lFrom + lBlock - 1) / lBlock;
-    if (lFrom < lAt * lBlock && lAt * lBlock < lTo) { // keeps to the control blocks, whatever the block's length
-        RunEnvelope(lFrom, lAt * lBlock);
-        lFrom = lAt * lBlock;
+    const long lBlock = m_pProcData.m_lControlBlockSize;
+    while (m_lRun < lTo) {
+        const long lFrom = m_lRun, lAt = (lFrom + lBlock - 1) / lBlock;
+        m_lRun = lFrom < lAt * lBlock ? std::min(lAt * lBlock, lTo) : lTo; // keeps to the control blocks
+        m_Data.BeginBlock(m_lRun - lFrom, m_pProcData.m_lPosition + lFrom);
+        m_Envelope.Process();
+        const long lCount = std::min<long>(m_Data.m_lNumSubBlocks, m_pProcData.m_lNumSubBlocks - lAt);
+        if (lCount > 0)
+            std::copy_n(m_vEnvelope.data(), lCount, m_pOutput + lAt);
+        m_fLast = m_vEnvelope[size_t(m_Data.m_lNumSubBlocks) - 1];
     }
-    m_Data.BeginBlock(lTo - lFrom, m_pProcData.m_lPosition + lFrom);
-    m_Envelope.Process();
-    const long lCount = std::min<long>(m_Data.m_lNumSubBlocks, m_pProcData.m_lNumSubBlocks - lAt);
-    if (lCount > 0)
-        std::copy_n(m_vEnvelope.data(), lCount, m_pOutput + lAt);
-    m_fLast = m_vEnvelope[size_t(m_Data.m_lNumSubBlocks) - 1];
 }
 
 void CStepSequencer::FollowTempo()

@@ -57,7 +57,7 @@ private:
     float ValueOf(long lStep) const;
     float Modulated(float fValue, long lModulation, long lIndex, float fMost) const;
     void RunPiece(long lFrom, long lFrames, long lIndex);
-    void RunEnvelope(long lFrom, long lTo);
+    void RunEnvelope(long lTo);
     void FollowTempo();
     void Begin(long lStep, TShape shape);
 
@@ -73,6 +73,7 @@ private:
     std::array<TStep, kMaxSteps> m_aSteps;
     long m_lNumSteps = 16, m_lStep = 0;
     long m_lLate = -1, m_lLateFrames = 0; // a step that swing holds back, and for how long
+    long m_lRun = 0;                      // frames of the block that the envelope has gone through
     float m_fLast = 0.0f;
     bool m_bBipolar = false;
 };

@@ -56,6 +56,15 @@ void CZestBriskFXBaseShell::SetProperty(void const* pID, void const* pValue)
     SetSettingDirty(true);
 }
 
+// Hosts send one parameter after the other, so a target may come before the switch of its module
+void CZestBriskFXBaseShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
+{
+    using C = CCTRLController;
+    const bool bAny = eSource == kSourceAutomation &&
+                      std::find(m_vTargetMenus.begin(), m_vTargetMenus.end(), lIndex) != m_vTargetMenus.end();
+    CtrlSetFaderPosition(lIndex, lPosition, bAny ? C::kModeHost & ~C::kSnap : C::kModeHost, eSource);
+}
+
 void CZestBriskFXBaseShell::TakeModuleOrder(CModuleOrder const& order)
 {
     m_Order = order;

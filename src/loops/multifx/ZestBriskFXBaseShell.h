@@ -19,6 +19,8 @@ public:
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
+    using CPlugInShell::CtrlSetFaderPosition;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
 
 protected:
     // The modules' names by number, and the property that holds an array of them in their order
@@ -57,6 +59,8 @@ protected:
     // Names an axis of the pad, 0 X or 1 Y, after its first target, or after the second one without a first
     void NameAxis(int iAxis, int iPosition, int iTarget1, int iTarget2, int iNone);
     virtual void NameAxes() = 0; // whenever a target's name may be a new one
+
+    std::vector<long> m_vTargetMenus; // they offer what can be moved in the modules that are on
 
 private:
     void TakeModuleOrder(CModuleOrder const& order); // and tells editors

@@ -226,7 +226,7 @@ long CZestFXShell::OnSetup()
         pRule->RegisterPolySync(GetController(i + kLfo1Rate - kLfo1));
         NewDependency(std::move(pRule));
     }
-    const std::vector<long> vMenus(std::begin(kTargetMenus), std::end(kTargetMenus));
+    std::vector<long> const& vMenus = m_vTargetMenus = { std::begin(kTargetMenus), std::end(kTargetMenus) };
     NewDependency(std::make_unique<CDEPFilterParameterName>(this, kFilterType, kFilterOn, kCutoff, kResonance,
                                                             kFilterDrive, vMenus));
     const struct { long m_lSwitch; std::vector<long> m_vItems; } aModules[] = {
@@ -266,6 +266,13 @@ void CZestFXShell::NameAxes()
     NameAxis(1, kY, kYTarget1, kYTarget2, kNoTarget);
 }
 
+// Without a comb everything rings about as long as a plain filter
+void CZestFXShell::ShowTail()
+{
+    const long lType = CtrlValue(kFilterOn) > 0.0f ? long(CtrlValue(kFilterType)) : long(eType_LP2_SVF);
+    SetRegionGate(FilterTail(lType, CtrlValue(kResonance), GetSampleRate()));
+}
+
 void CZestFXShell::ControlChange(long lIndex)
 {
     switch (lIndex) {
@@ -273,9 +280,9 @@ void CZestFXShell::ControlChange(long lIndex)
     case kDistortionType2:
     case kDistortionType3: NameDrive(int(lIndex) + 1, long(CtrlValue(lIndex))); return NameAxes();
     case kLimiter: return SetProcessDelayChanged();
+    case kFilterOn:
     case kFilterType:
-    case kResonance:
-        return SetRegionGate(FilterTail(long(CtrlValue(kFilterType)), CtrlValue(kResonance), GetSampleRate()));
+    case kResonance: return ShowTail();
     case kXTarget1:
     case kXTarget2:
     case kYTarget1:

@@ -66,6 +66,7 @@ private:
 
     std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) override;
     void NameAxes() override;
+    void ShowTail();
     void NameDrive(int iDrive, long lType);
     void PlaceLegacyExciter(float const* pValues);
     void SetTo(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);

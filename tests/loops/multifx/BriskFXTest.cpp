@@ -85,6 +85,84 @@ TEST_CASE("A step follows a new tempo")
     CHECK(v[12100] < 0.01f);
 }
 
+// A gate whose steps rise, in a host that cuts its blocks where the song turns something
+struct TRisingSteps : TBrisk
+{
+    explicit TRisingSteps(double dTempo, float fRate = 1.004f) : m_dBeat(60.0 / dTempo * 48000.0)
+    {
+        m_Transport.SetTempo(dTempo);
+        for (const auto& [iParam, fValue] : { std::pair{ int(kTarget), float(kGateMix) },
+                                              { kRate, fRate },
+                                              { kHold, 1.0f },
+                                              { kRelease, 0.0f },
+                                              { kOutput, 1.0f / 1.3f },
+                                              { kLaneOn, 1.0f } })
+            Set(iParam, fValue);
+        for (int i = 0; i < 16; ++i)
+            Set(kStepValue + i, 0.05f * float(i + 1));
+        m_pPlugIn->Reset();
+    }
+    void PlayTo(double dBeat, long lBlock = 512)
+    {
+        const auto uTo = size_t(std::ceil(dBeat * m_dBeat - 1e-3));
+        const std::vector<float> v = Play(std::vector<float>(uTo - m_vOut.size(), 1.0f), { lBlock });
+        m_vOut.insert(m_vOut.end(), v.begin(), v.end());
+    }
+    float At(double dBeat) const { return m_vOut[size_t(dBeat * m_dBeat)]; }
+
+    const double m_dBeat;
+    std::vector<float> m_vOut;
+};
+
+TEST_CASE("What the song turns on a beat counts for the step that begins there")
+{
+    const struct { int m_iParam; float m_fValue, m_fBack; float (*m_pExpected)(int iBar); } aCases[] = {
+        { kRate, 1.001f, 1.004f, [](int iBar) { return 0.05f * float(iBar + 1); } },
+        { kNumSteps, 3.0f, 16.0f, [](int iBar) { return 0.05f * float(4 * iBar % 3 + 1); } },
+        { kStepValue + 4, 0.9f, 0.25f, [](int iBar) { return iBar % 4 == 1 ? 0.9f : 0.05f * float(4 * iBar % 16 + 1); } },
+        { kHold, 0.2f, 1.0f, [](int) { return 0.0f; } },
+    };
+    for (auto const& c : aCases)
+        for (double dTempo : { 110.0, 130.0, 97.3 })
+            for (long lBlock : { 512L, 100L }) {
+                CAPTURE(c.m_iParam);
+                CAPTURE(dTempo);
+                CAPTURE(lBlock);
+                TRisingSteps brisk(dTempo);
+                for (int iBar = 1; iBar < 10; ++iBar) {
+                    CAPTURE(iBar);
+                    brisk.PlayTo(4.0 * iBar, lBlock);
+                    brisk.Set(c.m_iParam, c.m_fValue);
+                    brisk.PlayTo(4.0 * iBar + 0.9, lBlock);
+                    brisk.Set(c.m_iParam, c.m_fBack);
+                    CHECK(brisk.At(4.0 * iBar + 0.5) == doctest::Approx(c.m_pExpected(iBar)).epsilon(0.02));
+                }
+            }
+}
+
+TEST_CASE("Steps go on when the song stops, and the first one behind a reset is heard")
+{
+    for (double dStop : { 1.601, 2.7303 }) {
+        CAPTURE(dStop);
+        TRisingSteps stops(120.0), plays(120.0);
+        for (TRisingSteps* p : { &stops, &plays }) {
+            p->PlayTo(dStop, 100);
+            if (p == &stops)
+                p->m_Transport.Stop();
+            p->PlayTo(6.0, 100);
+        }
+        CHECK(Difference(stops.m_vOut, plays.m_vOut) < 1e-4f);
+    }
+    TRisingSteps regions(97.3);
+    for (int iBar = 0; iBar < 12; ++iBar) {
+        CAPTURE(iBar);
+        regions.PlayTo(4.0 * iBar);
+        regions->Reset();
+        regions.PlayTo(4.0 * iBar + 1.0);
+        CHECK(regions.At(4.0 * iBar + 0.5) == doctest::Approx(0.05f * float(4 * iBar % 16 + 1)).epsilon(0.02));
+    }
+}
+
 TEST_CASE("The step on which the song starts or jumps is heard, wherever the block before ended")
 {
     for (bool bPlaysOn : { false, true }) {
@@ -317,6 +395,41 @@ TEST_CASE("Attack, hold and release never exceed a step")
     is(0.9f, 0.1f, 0.0f);
     brisk.Set(kRelease, 0.5f);
     is(0.9f, 0.1f, 0.0f);
+}
+
+TEST_CASE("A song that turns the attack up and back leaves hold and release as they are, and so do settings")
+{
+    TBrisk brisk;
+    brisk.Set(kHold, 0.5f);
+    brisk.Set(kRelease, 0.25f);
+    const auto automate = [&](float f) {
+        long lPosition;
+        brisk->GetController(kAttack)->MapValueToFaderPos(f, lPosition);
+        brisk->CtrlSetFaderPosition(kAttack, lPosition, kSourceAutomation);
+    };
+    automate(0.9f);
+    TBrisk other;
+    REQUIRE(other.Load(brisk.Settings()) == 0);
+    CHECK(other.Get(kAttack) == doctest::Approx(0.9f));
+    automate(0.0f);
+    for (TBrisk* p : { &brisk, &other }) {
+        CHECK(p->Get(kHold) == doctest::Approx(0.5f));
+        CHECK(p->Get(kRelease) == doctest::Approx(0.25f));
+    }
+}
+
+TEST_CASE("A host that recalls one parameter after the other brings every target back")
+{
+    TBrisk brisk;
+    brisk.Set(kReverbOn, 1.0f);
+    for (int i : { int(kTarget), int(kXTarget1) })
+        brisk.Set(i, float(kReverbMix));
+    brisk.Set(kReverbOn, 0.0f);
+    TBrisk other;
+    for (int i : { int(kTarget), int(kXTarget1) }) {
+        other->CtrlSetFaderPosition(i, brisk->GetController(i)->GetPosition(), kSourceAutomation);
+        CHECK(other.Get(i) == float(kReverbMix));
+    }
 }
 
 TEST_CASE("User patterns are kept for all, and settings find them again")

@@ -135,6 +135,31 @@ TEST_CASE("An LFO keeps its rate while the song stands, whatever position the ho
     CHECK(Difference(play(true), play(false)) < 1e-5f);
 }
 
+TEST_CASE("An LFO in time with the song goes on when that stops")
+{
+    const auto play = [](bool bStops) {
+        TZest zest({ { kLfo1On, 1 }, { kLfo1Target, kOutput }, { kLfo1Depth, 0.5f } });
+        zest.Play(std::vector<float>(38424, 0.2f), { 100 });
+        if (bStops)
+            zest.m_Transport.Stop();
+        return zest.Play(std::vector<float>(48000, 0.2f), { 100 });
+    };
+    CHECK(Difference(play(true), play(false)) < 1e-4f);
+}
+
+TEST_CASE("The host hears how long a comb rings")
+{
+    for (float fResonance : { 0.3f, 0.65f }) { // feedback of both signs
+        CAPTURE(fResonance);
+        TZest zest({ { kFilterOn, 1 }, { kFilterType, 29 }, { kCutoff, 0.0f }, { kResonance, fResonance } });
+        zest.Play(Noise(24000, 0.3f));
+        zest.Play(std::vector<float>(size_t(zest->GetRegionGate())));
+        CHECK(Peak(zest.Play(std::vector<float>(4800))) < 3e-3f);
+        zest.Set(kFilterOn, 0);
+        CHECK(zest->GetRegionGate() <= 24000);
+    }
+}
+
 TEST_CASE("The pad doesn't move what it aims at from where it was when an axis was switched off")
 {
     const std::vector<float> vTone = Sine(48000, 110.0f, 0.2f);
