@@ -6,6 +6,7 @@
 #define DOCTEST_CONFIG_IMPLEMENT
 #include "SameChance.h"
 #include "Sound.h"
+#include "TestHome.h"
 #include "AllocationCount.h"
 #include "DecimalComma.h"
 #include "framework/Gen.h"
@@ -967,6 +968,7 @@ public:
     // with an idle call before and behind each block.
     std::vector<TBeat> Play(bool bBounce) const
     {
+        const CTestHome home("Plug-In Settings"); // some save what a menu says
         SeedPlatformRandom32(1);
         const auto pLife = Make();
         CLife& life = *pLife;
@@ -1049,7 +1051,6 @@ private:
 //   test-life --plugin=300 --test-case="Switches and menus*"         (with --long: more thoroughly)
 const std::set<long> s_BouncesDiffer = {
     300, // Arpeggiator: "Capture" together with another pattern
-    301, // Chopshop: patterns
     // For good:
     200, // EP-modeler takes its parameters with idle calls: it makes pianos, not songs
     246, // Match EQ: "Clear", "Paste" and the like are for hands

@@ -113,7 +113,10 @@ std::unique_ptr<CCTRLMenu> ChopshopShell::MakeLibraryMenu()
                                     C::kFlagCommand | C::kFlagTakenOver | C::kFlagNotSaved | C::kFlagMomentary, true);
     pMenu->SetSelectionName(0, kCustomName, nullptr, nullptr, kCustom, false);
     m_vLibrary.assign(1, {}); // none
+    m_iPlainEntry = 0;
     for (TEntry const& entry : vEntries) {
+        if (entry.m_sName == kCustomName && entry.m_iValue < kUserValue)
+            m_iPlainEntry = int(m_vLibrary.size());
         pMenu->SetSelectionName(int(m_vLibrary.size()), entry.m_sName.c_str(), nullptr, entry.m_sPath.c_str(),
                                 float(entry.m_iValue), false);
         m_vLibrary.push_back(
@@ -236,6 +239,28 @@ void ChopshopShell::DoAction(int iAction)
     }
 }
 
+// On other threads. What changes the library, or copies and pastes, waits for the main one, or in a bounce for the next
+// block.
+void ChopshopShell::ActBySong(int iAction)
+{
+    if (iAction == kStepBack || iAction == kStepOn)
+        DoAction(iAction);
+    else if (iAction == kRecallDefault)
+        ChooseBySong(m_iPlainEntry);
+    else if (iAction != kNothing) // to which it goes back by itself
+        m_iAction = kActions * int(CtrlValue(kSlot)) + iAction;
+}
+
+void ChopshopShell::ChooseBySong(int iEntry)
+{
+    const auto uSlot = size_t(CtrlValue(kSlot));
+    if (uSlot == 0)
+        return;
+    m_aiEntries[uSlot] = iEntry;
+    ShowLibraryEntry(iEntry);
+    TurnBySong(kLibrary, float(iEntry));
+}
+
 void ChopshopShell::StepLibrary(long lStep)
 {
     C* const p = GetController(kLibrary);
@@ -257,11 +282,12 @@ void ChopshopShell::ChooseFromLibrary()
 // Into the selected slot
 void ChopshopShell::PutPattern(Pattern pattern)
 {
-    CatchUp(m_ToEngine.Count()); // so that it replaces what the song has turned until now
-    if (m_iSlot == 0)
+    const int iSlot = m_iSlot;
+    CatchUp(m_ToEngine.Count()); // so that it replaces what the song has turned until now; it may be elsewhere then
+    if (iSlot == 0)
         return;
-    StorePattern(m_iSlot, std::move(pattern));
-    ForgetTurns(m_iSlot);
+    StorePattern(iSlot, std::move(pattern));
+    ForgetTurns(iSlot);
     ShowNames();
     ShowPattern();
     ShowLibraryChoice();

@@ -66,7 +66,12 @@ void ChopshopShell::OnIdle()
     ShowPasteAction(); // another instance may have copied something
 }
 
-void ChopshopShell::OnCatchUp() { m_pFX->Update(); }
+void ChopshopShell::OnCatchUp()
+{
+    if (m_iAction >= 0) // all else the engine does by itself
+        CatchUp(m_ToEngine.Count());
+    m_pFX->Update();
+}
 
 void const* ChopshopShell::GetSyncValueInfo(void const* pID)
 {
@@ -210,7 +215,7 @@ void ChopshopShell::ForgetTurns(int iPattern)
     m_FromEngine.Forget(iPattern);
 }
 
-// On other threads. Saving, renaming and pasting wait for the main one.
+// On other threads
 void ChopshopShell::TurnedBySong(long lIndex, float fValue)
 {
     if (IsOwnParam(lIndex)) {
@@ -219,14 +224,12 @@ void ChopshopShell::TurnedBySong(long lIndex, float fValue)
         m_bChosen = true;
         ShowLibraryEntry(m_aiEntries[size_t(fValue)]); // the song may go on from there
     } else if (lIndex == kLibrary) {
-        const long lEntry = GetController(kLibrary)->GetPosition();
-        m_aiEntries[size_t(CtrlValue(kSlot))] = int(lEntry);
-        if (lEntry > 0) // the first one means the pattern as it is
-            TurnBySong(kLibrary, float(lEntry));
+        if (const long lEntry = GetController(kLibrary)->GetPosition(); lEntry > 0) // or the pattern stays as it is
+            ChooseBySong(int(lEntry));
     } else if (lIndex == kPrevious || lIndex == kNext) {
         Command(lIndex, int(fValue));
-    } else if (lIndex == kAction && fValue != GetController(kAction)->GetPresetValue()) { // it goes back by itself
-        m_iAction = int(fValue);
+    } else if (lIndex == kAction) {
+        ActBySong(int(fValue));
     }
 }
 
@@ -317,8 +320,11 @@ void ChopshopShell::CatchUp(uint32_t uWaiting)
         m_uKnownTurns = uTurns;
         PatternChanged();
     }
-    if (const int iAction = m_iAction.Exchange(-1); iAction >= 0)
-        DoAction(iAction);
+    if (const int iAction = m_iAction.Exchange(-1); iAction >= 0) {
+        SelectSlot(iAction / kActions);
+        DoAction(iAction % kActions);
+        SelectSlot(iSlot);
+    }
 }
 
 void ChopshopShell::TurnPattern(long lIndex, float fValue)

@@ -97,6 +97,8 @@ private:
     void ShowPasteAction();
     void Command(long lIndex, int iValue);
     void DoAction(int iAction);
+    void ActBySong(int iAction);
+    void ChooseBySong(int iEntry);
     void ChooseFromLibrary();
     void StepLibrary(long lStep);
     void PutPattern(Chopshop::Pattern pattern);
@@ -120,6 +122,7 @@ private:
     std::vector<Chopshop::Pattern> m_vLibrary; // by position in the menu
     TObjectHandOver<std::vector<Chopshop::Pattern>> m_LibraryForEngine;
     std::array<TShared<int>, Chopshop::kNumPatterns> m_aiEntries{}; // which of them each pattern is; 0: none
+    TShared<int> m_iPlainEntry{ 0 };                                // which "Recall Default" brings
     CDEPValueString* m_pDeleteName = nullptr;
     char m_aDeleteText[64];
 
@@ -130,7 +133,8 @@ private:
     std::vector<CSongTurns::TTurn> m_vTurns; // the audio thread's
     uint32_t m_uKnownTurns = 0;              // of the engine's, in our patterns
     uint32_t m_uWaiting = 0;                 // what was on its way to the engine at the last idle call
-    TShared<int> m_iAction{ -1 };
+    static constexpr int kActions = 100;
+    TShared<int> m_iAction{ -1 }; // and kActions times the pattern that it is for
 
     CSyncValues m_Playheads{ this };
 };
