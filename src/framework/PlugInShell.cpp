@@ -30,6 +30,17 @@ private:
     std::atomic<bool>& m_bTaken;
     const bool m_bMine;
 };
+
+// The last frames of a block
+bool EndsInSound(float const* const* pp, long lChannels, long lFrames, long lLast)
+{
+    constexpr float kSilence = 0.0003f;
+    for (const long l : { std::min(lLast, 16L), lLast }) // what sounds is mostly heard at the very end
+        for (long c = 0; c < lChannels && l > 0; ++c)
+            if (Vec::MaxMagnitude(pp[c] + lFrames - l, Vec::TLen(l)) >= kSilence)
+                return true;
+    return false;
+}
 } // namespace
 
 char const* const CPlugInShell::s_pDelayPath = "Delay";
@@ -312,8 +323,13 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
         m_lFadeState = 4; // what begins now begins with its gain
     if (bMute || !bPending)
         DoControlChange(); // what needs no mute is there for the notes of this block
+    // An effect that lets nothing through may be opened in the middle of a sound
+    const bool bFed = !IsInstrument() && EndsInSound(pInfo->m_ppInputs, m_lInputChannels, pInfo->m_lFrames,
+                                                     std::min(pInfo->m_lFrames, FramesOfRest()));
     OnExecute(pInfo);
     ListenForRest(pInfo);
+    if (bFed)
+        m_lQuietFrames = 0;
     if (m_bOutputGainActive)
         SoftFadeAndMuteOutput(NumOutputChannels(), pInfo);
     else if (m_lFadeState == 4)
@@ -372,15 +388,10 @@ void CPlugInShell::HandlePendingControls()
 // Before the output's gain, which may come up
 void CPlugInShell::ListenForRest(TProcessInfo const* pInfo)
 {
-    constexpr float kSilence = 0.0003f;
     const long lLast = std::min(pInfo->m_lFrames, FramesOfRest());
-    for (const long l : { std::min(lLast, 16L), lLast }) // what sounds is mostly heard at the very end
-        for (long c = 0; c < m_lOutputChannels && l > 0; ++c)
-            if (Vec::MaxMagnitude(pInfo->m_ppOutputs[c] + pInfo->m_lFrames - l, Vec::TLen(l)) >= kSilence) {
-                m_lQuietFrames = 0;
-                return;
-            }
-    m_lQuietFrames = std::min(m_lQuietFrames + lLast, FramesOfRest());
+    m_lQuietFrames = EndsInSound(pInfo->m_ppOutputs, m_lOutputChannels, pInfo->m_lFrames, lLast)
+                         ? 0
+                         : std::min(m_lQuietFrames + lLast, FramesOfRest());
 }
 
 void CPlugInShell::Reset()

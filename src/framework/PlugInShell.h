@@ -530,7 +530,7 @@ protected:
     };
 
     void CatchUp(); // as an idle call does; for a reset on the main thread
-    // Nothing came out lately, before the output's gain: what changes now needs neither glide nor mute
+    // Lately nothing went into an effect or came out, before its gain: what changes now needs neither glide nor mute
     bool Rests() const { return m_lQuietFrames >= FramesOfRest(); }
 
     char const *m_pName, *m_pShortName, *m_pMenuName;
@@ -581,7 +581,7 @@ private:
 
     TShared<long> m_lSetupStatus{ kErrNotSetUp };
     TShared<bool> m_bOfflineRender{ false }; // nobody listens: sound waits for what is made aside
-    std::recursive_mutex m_CatchingUp; // a host that is told something meanwhile may play or call idle at once
+    std::recursive_mutex m_CatchingUp;       // a host that is told something meanwhile may play or call idle at once
     std::atomic<bool> m_bCatchesUp{ false };
     std::atomic<bool> m_bInExecute{ false }; // or being reset
     std::atomic<uint32_t> m_uBlocks{ 0 };    // that have ended

@@ -188,6 +188,19 @@ TEST_CASE("A bounce catches up around each block, and whoever is told of it may 
     CHECK(iTimes == 3);
 }
 
+TEST_CASE("An effect that let nothing through fades in when it is opened in the middle of a sound")
+{
+    CShellRun run;
+    run.Shell().m_fOut = 0.0f;
+    std::fill(run.m_vIn[0].begin(), run.m_vIn[0].end(), 0.5f);
+    for (int i = 0; i < 10; ++i)
+        run.Run(100);
+    run->CtrlSetFaderPosition(kMuted, 7, kSourceAutomation);
+    run.Shell().m_fOut = 1.0f;
+    run.Ends(0.75f, 0.0f);
+    run.Ends(0.25f, 1.0f);
+}
+
 TEST_CASE("An engine gets the newest value of each change before the next block, and all of them at the start")
 {
     CTestPlugIn run(new CTestShell);
