@@ -6,10 +6,12 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <bit>
+#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <thread>
 
 namespace {
 // An engine is used by one thread at a time: for a block, a reset or the set-up. Whoever comes second goes without.
@@ -263,7 +265,12 @@ void CPlugInShell::Idle()
 
 void CPlugInShell::CatchUp()
 {
-    const std::lock_guard lock(m_CatchingUp);
+    // Whoever catches up may tell the host something, which may wait for this very thread. The next block comes soon
+    std::unique_lock lock(m_CatchingUp, std::defer_lock);
+    for (int i = 0; i < 1000 && !lock.try_lock(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (!lock)
+        return;
     if (const CTurn turn(m_bCatchesUp); turn)
         OnCatchUp();
 }

@@ -188,6 +188,17 @@ TEST_CASE("A bounce catches up around each block, and whoever is told of it may 
     CHECK(iTimes == 3);
 }
 
+TEST_CASE("A bounce and the main thread don't wait for each other for ever")
+{
+    CShellRun run;
+    run->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+    run.Shell().m_fnCatchUp = [&] { // the host that is told of something waits until the block has ended
+        run.Shell().m_fnCatchUp = nullptr;
+        std::thread([&] { run.Ends(1.0f, 1.0f); }).join();
+    };
+    run->Idle();
+}
+
 TEST_CASE("An effect that let nothing through fades in when it is opened in the middle of a sound")
 {
     CShellRun run;
