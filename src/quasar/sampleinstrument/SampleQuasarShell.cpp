@@ -1,6 +1,5 @@
 #include "quasar/sampleinstrument/SampleQuasarShell.h"
 #include "platform/SystemServices.h"
-#include "quasar/PlayingThread.h"
 #include "quasar/shell/EntryPoints.h"
 #include <algorithm>
 #include <bit>

@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/Host.h"
 #include "platform/SyncValues.h"
+#include "quasar/PlayingThread.h"
 #include "quasar/QuasarProperties.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include "quasar/shell/QuasarBaseShell.h"
@@ -57,10 +58,11 @@ private:
     {
         return static_cast<QuasarSharedLib2::SampleQuasarPreset*>(m_pPreset.get());
     }
-    // For whoever changes or reads the preset, but for the thread that plays
+    // For whoever changes or reads the preset. The thread that plays waits for nobody: controllers set parameters, too
     std::unique_lock<std::recursive_mutex> Change() const
     {
-        return m_pPreset ? std::unique_lock(Preset()->m_ChangeMutex) : std::unique_lock<std::recursive_mutex>();
+        return m_pPreset && !CPlayingThread::Here() ? std::unique_lock(Preset()->m_ChangeMutex)
+                                                    : std::unique_lock<std::recursive_mutex>();
     }
     void OnRendered() override;
     bool IsRecordedMotion(int id) const;

@@ -413,3 +413,26 @@ TEST_CASE("Quasar plays on while everything around it is changed and looked at")
             instrument.Run(Seed(), Steps());
         }
 }
+
+TEST_CASE("A controller that sets a parameter while the sample instrument is edited doesn't keep the song waiting")
+{
+    CTestPlugIn plugIn(CreateSampleQuasarInstance(), 0);
+    auto& preset = *static_cast<SampleQuasarPreset*>(static_cast<QuasarBaseShell&>(*plugIn).getPreset());
+    std::unique_lock change(preset.m_ChangeMutex); // an import may take seconds
+    std::atomic<bool> bPlayed{ false };
+    std::thread audio([&] {
+        // As keyboards with a channel per note
+        constexpr int kMostChannels[][2] = { { 101, 0 }, { 100, 6 }, { 6, 15 } };
+        for (auto const [iController, iValue] : kMostChannels) {
+            CMidiEvent<ZeroExtension> event(0, 0xBF, iController, iValue);
+            plugIn->MidiEvent(&event);
+        }
+        bPlayed = true;
+    });
+    for (int i = 0; i < 2000 && !bPlayed; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    CHECK(bPlayed);
+    change.unlock();
+    audio.join();
+    CHECK(preset.MidiMonoMode == 16);
+}
