@@ -199,15 +199,18 @@ double CEAPliantPitch::PartLength() const
     return 20.0 * std::max(double(m_Song.m_Source.Source()->samplerate()), 1000.0);
 }
 
-// Marks begin anew in each part of the source, where the voice first rests: nobody hears it there
+// Marks begin anew in each part of the source, where the voice first rests: nobody hears it there. Infinite: it goes on
+// through the whole part.
 double CEAPliantPitch::FirstMark(unsigned uPart) const
 {
+    if (uPart == 0)
+        return 0.0;
     const double dPart = PartLength(), dStart = double(uPart) * dPart;
     const double dEnd = std::min(dStart + dPart, double(m_Song.m_Source.Source()->numFrames()));
-    for (double d = dStart; uPart > 0 && d < dEnd; d += 0.0002 * dPart)
+    for (double d = dStart; d < dEnd; d += 0.0002 * dPart)
         if (!(m_pPitch->PeriodForFrame(unsigned(d)) > 0.0f))
             return d;
-    return dStart;
+    return INFINITY;
 }
 
 // Marks from the part's first one on, so that a place sounds the same wherever playing began; the latest are kept. The
@@ -220,7 +223,7 @@ void CEAPliantPitch::FollowPitch(TVoice& voice, double dSource) const
     if (v.empty() || dPlace < std::abs(v.front()) || dPlace > std::abs(v.back()) + dPart) {
         const double dLatest = std::max(dPlace - double(kMaxGrain), 0.0); // the place needs marks before it
         unsigned uPart = unsigned(dLatest / dPart);
-        if (uPart > 0 && FirstMark(uPart) > dLatest)
+        while (uPart > 0 && FirstMark(uPart) > dLatest)
             --uPart;
         v.assign(1, FirstMark(uPart));
         voice.m_uNextPart = uPart + 1;
@@ -230,6 +233,8 @@ void CEAPliantPitch::FollowPitch(TVoice& voice, double dSource) const
         if (v.size() == kOwnMarks)
             v.erase(v.begin(), v.begin() + kOwnMarks / 2);
         double dMark = NextPeriodMark(*m_pPitch, v.back(), source.numFrames(), float(source.samplerate()));
+        if (std::isinf(voice.m_dNextPart) && std::abs(dMark) >= double(voice.m_uNextPart + 1) * dPart)
+            voice.m_dNextPart = FirstMark(++voice.m_uNextPart);
         if (std::abs(dMark) >= voice.m_dNextPart) {
             dMark = std::copysign(voice.m_dNextPart, dMark);
             voice.m_dNextPart = FirstMark(++voice.m_uNextPart);

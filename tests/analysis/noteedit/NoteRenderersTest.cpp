@@ -207,6 +207,19 @@ TEST_CASE("Pitches count as soon as they are known, and nobody is asked for thos
     CHECK(analysis.m_iAsked == 0); // it may be gone by now
 }
 
+TEST_CASE("A voice that goes on for long stays as it is")
+{
+    TSource source({ Sum(Sine(21 * 48000, 203.72f, 0.3f), Sine(21 * 48000, 407.44f, 0.3f)) });
+    const auto pEngine = MakeEngine(source, { .m_eType = CElasticAudio::ePliantPitch,
+                                              .m_dTranspose = 3.0,
+                                              .m_uChannels = 1,
+                                              .m_fPeriod = 48000.0f / 203.72f });
+    TSound out(1, std::vector<float>(90000));
+    Render(*pEngine, out, 19 * 48000, 512);
+    const auto level = [&](long l) { return std::abs(Partial(out[0].data() + l, 20000, 242.27 / 48000.0)); };
+    CHECK(level(60000) == doctest::Approx(level(20000)).epsilon(0.01));
+}
+
 TEST_CASE("The tone of a voice and its noise have levels of their own")
 {
     TMelody melody;
