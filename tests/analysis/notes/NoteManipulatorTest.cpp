@@ -133,6 +133,7 @@ TEST_CASE("A note that was away sounds as before, and so do those around it")
     const long long llPosition = (*region.Note(1))->Position();
     REQUIRE(glide());
     REQUIRE(region.At(0.75).m_fPitch > 66.5f);
+    bool bWhole = true; // a subcase that returns would hide those behind it
 
     SUBCASE("deleted, and back") { REQUIRE((notes.DeleteNoteAt(llPosition) && notes.InsertNoteFromData(vData))); }
     SUBCASE("back while the region rests")
@@ -143,7 +144,7 @@ TEST_CASE("A note that was away sounds as before, and so do those around it")
         notes.RestorePitchData(&region.m_Events);
         const std::vector<float> vAfter = curve();
         CHECK(std::equal(&vAfter[110], &vAfter[190], &vBefore[110]));
-        return;
+        bWhole = false;
     }
     SUBCASE("deleted, and back, all while the region rests")
     {
@@ -178,7 +179,7 @@ TEST_CASE("A note that was away sounds as before, and so do those around it")
     {
         REQUIRE((notes.DeleteNoteAt((*region.Note(2))->Position()) && notes.DeleteNoteAt(llPosition)));
         CHECK(!glide());
-        return;
+        bWhole = false;
     }
     SUBCASE("glides are looked for as it was chosen last, in whatever file")
     {
@@ -188,10 +189,12 @@ TEST_CASE("A note that was away sounds as before, and so do those around it")
         REQUIRE((notes.DeleteNoteAt(llPosition) && notes.InsertNoteFromData(vData)));
         CHECK(!glide()); // none is that sure
         CNoteIdentifier::ChooseSettings(usual);
-        return;
+        bWhole = false;
     }
-    CHECK(glide());
-    CHECK(curve() == vBefore);
+    if (bWhole) {
+        CHECK(glide());
+        CHECK(curve() == vBefore);
+    }
 }
 
 TEST_CASE("A range that begins with a note goes with that note")
