@@ -55,8 +55,46 @@ void SampleQuasarShell::CtrlSetFaderPosition(long id, long lPosition, EventSourc
         broadcastNotification(kLoopHandleMoved);
     if (IsReordered(id) && m_pPreset)
         lPosition = m_pPreset->mapParamPosToVal(QuasarParamID(id), int(lPosition));
-    const auto change = eSource == kSourceAutomation ? std::unique_lock<std::recursive_mutex>() : Change();
+    if (eSource == kSourceAutomation)
+        return Automate(id, lPosition);
+    const auto change = Change();
     QuasarBaseShell::CtrlSetFaderPosition(id, lPosition, eSource);
+}
+
+// Some menus bring new values for knobs. A song means the knob that it sends together with one for what that brings,
+// whichever comes first
+void SampleQuasarShell::Automate(long id, long lPosition)
+{
+    const auto set = [this](long idAny, long lTo) {
+        QuasarBaseShell::CtrlSetFaderPosition(idAny, lTo, kSourceAutomation);
+    };
+    const bool bSynth = In(id, kQAS1SynthMode, kQAS4SynthModeGran), bRow = In(id, kQAModSource1, kQAModSource4);
+    if (!m_pPreset || !(bSynth || bRow)) {
+        if (TSentKnob* const p = SentKnob(id)) {
+            if (!p->m_Sent.IsNow(*this))
+                p->m_lBefore = CtrlGetFaderPosition(id);
+            p->m_lPosition = lPosition;
+            p->m_Sent.Set(*this);
+        }
+        return set(id, lPosition);
+    }
+    const auto forEachSent = [&](auto&& f) { // f(identifier, knob)
+        const long idFirst = bSynth ? kQAS1SynthModeParam1 + (id - kQAS1SynthMode) % kQuasarSources : long(kMr1Depth),
+                   idLast = bSynth ? kQAS4SynthModeParam4 : kM10Depth;
+        for (long idKnob = idFirst; idKnob <= idLast; idKnob += bSynth ? 4 : 5)
+            if (TSentKnob const* const p = SentKnob(idKnob); p && p->m_Sent.IsNow(*this))
+                f(idKnob, *p);
+    };
+    forEachSent([&](long idKnob, TSentKnob const& knob) { set(idKnob, knob.m_lBefore); });
+    set(id, lPosition);
+    forEachSent([&](long idKnob, TSentKnob const& knob) { set(idKnob, knob.m_lPosition); });
+}
+
+SampleQuasarShell::TSentKnob* SampleQuasarShell::SentKnob(long id)
+{
+    return IsSynthParam(int(id))  ? &m_aSentKnobs[id - kQAS1SynthModeParam1]
+           : IsSlotDepth(int(id)) ? &m_aSentKnobs[16 + (id - kMr1Depth) / 5]
+                                  : nullptr;
 }
 
 void SampleQuasarShell::SetParameterFloatingValue(long id, float fValue)

@@ -1,4 +1,5 @@
 #pragma once
+#include "params/SentMoment.h"
 #include "platform/Host.h"
 #include "platform/SyncValues.h"
 #include "quasar/PlayingThread.h"
@@ -64,6 +65,15 @@ private:
         return m_pPreset && !CPlayingThread::Here() ? std::unique_lock(Preset()->m_ChangeMutex)
                                                     : std::unique_lock<std::recursive_mutex>();
     }
+    struct TSentKnob // by automation
+    {
+        TShared<long> m_lBefore{ 0 }, m_lPosition{ 0 };
+        CSentMoment m_Sent;
+    };
+    TSentKnob* SentKnob(long id); // null: no menu brings a new value for it
+    void Automate(long id, long lPosition);
+    TSentKnob m_aSentKnobs[16 + 10]; // of synth modes, depths of slots
+
     void OnRendered() override;
     bool IsRecordedMotion(int id) const;
 

@@ -53,8 +53,6 @@ static constexpr int kFollowed[] = { kContrl1,  kContrl2,  kContrl3,   kContrl4,
                                      kQARecordDepthY, kQARecordDuration };
 static_assert(std::size(kFollowed) <= 32);
 
-static bool IsSlotDepth(int id) { return In(id, kMr1Depth, kM10Depth) && (id - kMr1Depth) % 5 == 0; }
-
 bool SampleQuasarPreset::bringsNewMode(int idMenu, int iValue, int iSource) const
 {
     if (idMenu == kQAS1SynthMode + iSource)
@@ -101,20 +99,21 @@ void SampleQuasarPreset::catchUp()
     if (bOffline)
         awaitImport();
     m_bCatchingUp = true;
-    for (std::atomic<uint64_t>& u : m_auLater) {
-        uint64_t uValue = u.load(std::memory_order_relaxed);
-        const int id = int(uValue >> 32), iValue = int(uint32_t(uValue));
-        if (uValue == 0 || id == kQASampleCommands)
-            continue;
-        if (IsSynthParam(id) || IsSlotDepth(id))
-            setFloat(id, std::bit_cast<float>(iValue));
-        else
-            set(id, iValue);
-        notify(id);
-        u.compare_exchange_strong(uValue, 0); // not before, as knobs wait for it; it may have moved on
-        if (bOffline)
-            awaitImport();
-    }
+    for (const bool bNumbers : { false, true }) // behind all menus
+        for (std::atomic<uint64_t>& u : m_auLater) {
+            uint64_t uValue = u.load(std::memory_order_relaxed);
+            const int id = int(uValue >> 32), iValue = int(uint32_t(uValue));
+            if (uValue == 0 || id == kQASampleCommands || (IsSynthParam(id) || IsSlotDepth(id)) != bNumbers)
+                continue;
+            if (bNumbers)
+                setFloat(id, std::bit_cast<float>(iValue));
+            else
+                set(id, iValue);
+            notify(id);
+            u.compare_exchange_strong(uValue, 0); // not before, as knobs wait for it; it may have moved on
+            if (bOffline)
+                awaitImport();
+        }
     for (uint32_t uMoved = m_uMoved.exchange(0); uMoved != 0; uMoved &= uMoved - 1) {
         const int id = kFollowed[std::countr_zero(uMoved)];
         std::unique_lock<std::recursive_mutex> lock(m_Mutex); // it may move on

@@ -788,12 +788,13 @@ TEST_CASE("Sample instrument: what a song sets on one beat is there with it, eac
         const float fDensity = preset.getParamFloat(kAGrDens, true);
         automate({ { kQAS1SynthMode, kQuickAdditive },
                    { kKnobA, 1200 },
-                   { kQAS1SynthMode + 1, kQuickAdditive },
-                   { kKnobB, 7000 } });
+                   { kKnobB, 7000 }, // hosts send them in any order
+                   { kQAS1SynthMode + 1, kQuickAdditive } });
         CHECK(preset.sources[0].AdOn);
         CHECK(preset.getParamFloat(kOddEven, true) == 0.12f);
         CHECK(preset.getParamFloat(kOddEven + 1, true) == 0.7f);
         CHECK(preset.getParamFloat(kAGrDens, true) == fDensity);
+        CHECK(preset.getParamFloat(kAGrDens + 1, true) == doctest::Approx(fDensity).epsilon(0.001));
         automate({ { kQAS1SynthMode, kQuickAdditive }, { kKnobA, 8000 } }); // again what is there already
         CHECK(preset.getParamFloat(kOddEven, true) == 0.8f);
     }
