@@ -74,6 +74,8 @@ private:
     void Automate(long id, long lPosition);
     TSentKnob m_aSentKnobs[16 + 10]; // of synth modes, depths of slots
 
+    bool m_bChangeTakesLong = false; // for whoever catches up
+
     void OnRendered() override;
     bool IsRecordedMotion(int id) const;
 

@@ -436,3 +436,18 @@ TEST_CASE("A controller that sets a parameter while the sample instrument is edi
     audio.join();
     CHECK(preset.MidiMonoMode == 16);
 }
+
+TEST_CASE("A bounce goes on while the sample instrument has a dialog open")
+{
+    CTestPlugIn plugIn(CreateSampleQuasarInstance(), 0);
+    const KolxReleaseScope scope;
+    plugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+    auto& preset = *static_cast<SampleQuasarPreset*>(static_cast<QuasarBaseShell&>(*plugIn).getPreset());
+    const std::lock_guard change(preset.m_ChangeMutex); // as the command that has opened it
+    const auto start = std::chrono::steady_clock::now();
+    std::thread([&] {
+        for (int i = 0; i < 40; ++i)
+            plugIn.Run(64);
+    }).join();
+    CHECK(std::chrono::steady_clock::now() - start < std::chrono::seconds(8));
+}
