@@ -16,12 +16,12 @@ void applyLoopingToUnitSourceTimes(double dLoopStart, double dLoopEnd, double dS
     const double dLo = bSwapped ? dLoopEnd : dLoopStart, dHi = bSwapped ? dLoopStart : dLoopEnd;
     const double dLower = eMode == kLoopAll ? 0.0 : dLo, dUpper = eMode == kLoopAll ? 1.0 : dHi;
 
+    const double dMost = 1.001 * dStep; // loops of whole blocks end exactly with one, but for the rounding
     double dRest = 0.0;
     if (const double dCarry = std::exchange(place.m_dCarry, 0.0); dCarry != 0.0) {
-        // Loops of whole blocks end exactly with one, but for the rounding
         dRest = dCarry - kCarried;
         dStart = dRest > 0.0 || (dRest == 0.0 && dDirection > 0.0) ? dLower : dUpper;
-        if (std::abs(dRest) > 1.001 * dStep)
+        if (std::abs(dRest) > dMost)
             dRest = 0.0;
     }
     dTime = dStart + dRest + dStep * dDirection;
@@ -63,7 +63,7 @@ void applyLoopingToUnitSourceTimes(double dLoopStart, double dLoopEnd, double dS
             return;
         const double dBound = bForwards ? dHi : dLo;
         const double dBeyond = dBound - dTime;
-        dTime = std::clamp(dBound + (std::abs(dBeyond) > dStep ? 0.0 : dBeyond), dLo, dHi);
+        dTime = std::clamp(dBound + (std::abs(dBeyond) > dMost ? 0.0 : dBeyond), dLo, dHi);
         dDirection = -dDirection;
         return;
     }

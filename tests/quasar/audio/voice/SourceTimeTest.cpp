@@ -59,6 +59,13 @@ TEST_CASE("Quasar recordings: loops of whole blocks stay in time")
             }
             CHECK(place.m_dPlace == Approx((bReverse ? kBlocks - 100.0 : 100.0) / kBlocks));
         }
+    constexpr double kStep = 0.45 / 112.0; // there and back; the last block of a way is a rounding too much
+    SourcePlace place{ .m_dPlace = 0.1 };
+    for (int i = 0; i < 100 * 2 * 112 + 3; ++i) {
+        double dStart = place.m_dPlace;
+        applyLoopingToUnitSourceTimes(0.1, 0.1 + 112.0 * kStep, kStep, kLoopForwardBack, false, dStart, place);
+    }
+    CHECK(place.m_dPlace == Approx(0.1 + 3.0 * kStep));
 }
 
 TEST_CASE("Quasar recordings: sources of different length meet at their markers")
