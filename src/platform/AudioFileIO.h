@@ -21,7 +21,7 @@ struct AudioFileInfo
     int m_iTransientMarks = 0;
     float m_fBeats = 0.0f;     // twice their number; 0: not known
     int m_iTags = 0;           // 1 for a loop that knows its beats
-    bool m_bNoStretch = false; // it says itself that it is no loop
+    bool m_bNoStretch = false; // it says itself that it is no loop, but may have a tempo
     double m_dTempo = 0.0;     // beats per minute; 0: not known
     int m_iTempoMarkers = 0, m_iMarkers = 0;
     uint8_t m_uRootKey = 0; // 0: none

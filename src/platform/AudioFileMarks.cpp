@@ -104,8 +104,8 @@ static void ReadWaveMusic(CFileIO const& io, TAudioContainer const& file, AudioF
         info.m_uRootKey = uint8_t(instrument.Get(0, 1) & 127);
     }
     constexpr uint64_t kOneShot = 1;
-    info.m_bNoStretch = acid.Get(0, 4) & kOneShot; // then a tempo may stand there nevertheless
-    if (const auto u = uint32_t(acid.Get(20, 4)); acid.Size() >= 24 && !info.m_bNoStretch) {
+    info.m_bNoStretch = acid.Get(0, 4) & kOneShot;
+    if (const auto u = uint32_t(acid.Get(20, 4)); acid.Size() >= 24) {
         float fTempo;
         std::memcpy(&fTempo, &u, sizeof fTempo);
         info.m_dTempo = fTempo > 0.0f && fTempo < 1000.0f ? double(fTempo) : 0.0;

@@ -1264,6 +1264,21 @@ TEST_CASE("A file's tempo counts when it has one that makes sense")
     }
 }
 
+TEST_CASE("A one-shot that somebody plays as a loop follows the song by its tempo")
+{
+    const TTempSoundFile file(std::vector<float>(96000, 0.25f));
+    uint32_t aAcid[6] = { 1 }; // no loop, it says
+    const float fTempo = 120.0f;
+    std::memcpy(&aAcid[5], &fTempo, sizeof fTempo);
+    CAudioFileIO(file.m_Ref, 0).AddChunk(FourCC("acid"), aAcid, sizeof aAcid, true);
+    CPlayer player;
+    player.m_FileHost.m_vAnswers = { file.m_Ref };
+    player.Turn(kPlayerActions, 0.0f);
+    player.Turn(kPlayerSync, 1.0f);
+    REQUIRE(player.Shell().isUsingBeats());
+    CHECK(player.Shell().Length() == 4.0);
+}
+
 TEST_CASE("A recording without a tempo keeps its speed with \"Sync\", and can be transposed")
 {
     const TTempSoundFile file(Sine(96000, 480.0f, 0.5f));
