@@ -90,7 +90,9 @@ bool QuasarImportManager::applyToPreset()
             if (analysisTypes[s] == kNoImport)
                 continue;
             if (hasFlag(kImportSwitchesOn)) {
-                if (!preset.sources[s].Solo)
+                if (preset.sources[s].Solo)
+                    preset.switchBehindSolo(s, true); // it stays when all are heard again
+                else
                     preset.endSolo();
                 preset.setParamInt(kAOn + s, 1, true, kSourceLibrary);
             }

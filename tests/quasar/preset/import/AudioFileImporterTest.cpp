@@ -120,6 +120,19 @@ TEST_CASE("Quasar import: what comes to a sound leaves it as it is")
     CHECK(rig->isSamplerOn(0));
 }
 
+TEST_CASE("Quasar import: what comes to a source that is listened to alone stays when all are heard again")
+{
+    ImportRig rig;
+    rig->setParamInt(kAOn, false, true, kSourceUser);
+    rig->setParamInt(kBOn, true, true, kSourceUser);
+    rig->setParamInt(kS1Solo, true, true, kSourceUser);
+    REQUIRE(rig.import(rig.settings({ rig.write("Pad C3.wav", 130.0) }, kImportSampler)) == kImportOK);
+    CHECK_FALSE(rig->sources[1].On);
+    rig->setParamInt(kS1Solo, false, true, kSourceUser);
+    CHECK(rig->sources[0].On);
+    CHECK(rig->sources[1].On);
+}
+
 TEST_CASE("Quasar import: loops have the song's tempo or their own, and hits have none")
 {
     const struct
