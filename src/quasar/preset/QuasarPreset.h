@@ -808,6 +808,7 @@ public:
     TShared<bool> m_bEditorShowsFollower = false; // the current one runs, then
     // SnapUpd 2: where `pending` belongs; the last is the volume's
     TShared<int> m_aActiveSnapshot[kPerformSources + 1] = {};
+    TShared<int> m_iSongSnapshot = -1; // which the song's lane chose last; -1: none yet
 
 private:
     friend class PerformAssignment;

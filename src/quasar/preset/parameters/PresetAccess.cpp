@@ -272,6 +272,16 @@ static bool OnlyRepeats(QuasarPreset const& preset, bool bChanged, EventSource e
     return !bChanged && eSource == kSourceAutomation && preset.getPlugInSubID() != kSampleInstrument;
 }
 
+// Wherever the transform pad is, some snapshot is the nearest. A lane that comes to that one from another chooses it
+static bool ComesToSnapshot(QuasarPreset& preset, int id, int iValue, EventSource eSource)
+{
+    if (id != kPerCur || eSource != kSourceAutomation)
+        return false;
+    const int iBefore = preset.m_iSongSnapshot;
+    preset.m_iSongSnapshot = iValue;
+    return iBefore >= 0 && iBefore != iValue;
+}
+
 void QuasarPreset::setParamInt(int idAsked, int iValue, bool bMaster, EventSource eSource)
 {
     const QuasarParamID id = ResolveMaster(*this, idAsked, bMaster);
@@ -287,7 +297,7 @@ void QuasarPreset::setParamInt(int idAsked, int iValue, bool bMaster, EventSourc
             return;
         iValue = limitParamInt(*this, *pRecord, iValue);
         bChanged = iOld != iValue;
-        if (OnlyRepeats(*this, bChanged, eSource))
+        if (!ComesToSnapshot(*this, id, iValue, eSource) && OnlyRepeats(*this, bChanged, eSource))
             return;
         RemoveModulatorsAbove(*this, id, iValue);
         setIntParamValue(id, iValue);

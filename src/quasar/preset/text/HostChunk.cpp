@@ -97,6 +97,7 @@ QuasarLoadError QuasarPreset::loadFromHost(QuasarAudioLib2::FileIO& io, int64_t 
         loader.finalise(eError);
     }
     endSolo(); // also after an undo
+    m_iSongSnapshot = -1;
 
     WithEditor(shell, [&](Quasar2EditorInterface& editor) {
         shell.setValueBroadcastSuppressed(true);

@@ -452,6 +452,14 @@ TEST_CASE("Quasar preset: a song that says again what is there changes nothing")
         }
     preset->setParamInt(kF1Type, preset->mainFilters[0].Type, true, kSourceUser); // who chooses it wants to hear it
     CHECK(preset->mainFilters[0].On);
+
+    // The pad stays beside a snapshot that is repeated, and goes to one that is new in the lane
+    for (const int iSnapshot : { 1, 2 }) {
+        preset->setParamInt(kPerCur, 1, true, kSourceAutomation);
+        preset->setParamFloat(kRemixX, iSnapshot == 1 ? 0.4f : 0.6f, true, kSourceAutomation);
+        preset->setParamInt(kPerCur, iSnapshot, true, kSourceAutomation);
+        CHECK(preset->RemixX == doctest::Approx(iSnapshot == 1 ? 0.4 : 2.0 / 3.0));
+    }
 }
 
 TEST_CASE("Quasar preset: choices for several arpeggiators or modulators, and what each of them had")
