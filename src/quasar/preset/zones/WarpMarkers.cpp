@@ -170,6 +170,13 @@ void QuasarPreset::computeOtherWarpMarkers(int iSource, int iZone, bool bReset)
         pZone->swapWarpMarkers();
 }
 
+static bool HasRecording(QuasarZone const& zone)
+{
+    QuasarZone::QsaFile const* pQsa = zone.getQsa();
+    return pQsa ? pQsa->spectralData->getNumFrames() > 0 || pQsa->additiveData->numPartials > 1
+                : zone.getSample() != nullptr;
+}
+
 void QuasarPreset::updateMorphingWarpMarkers(bool& bAnyMorphing)
 {
     const std::lock_guard edit(m_EditMutex);
@@ -188,14 +195,27 @@ void QuasarPreset::updateMorphingWarpMarkers(bool& bAnyMorphing)
     }
     if (!bAnyMorphing)
         return;
-    // One of them may have another recording since they were morphed last
-    int iFewest = std::numeric_limits<int>::max(), iMost = 0;
+    // One of them may have another recording since they were morphed last. Those of a new zone, which oscillators have,
+    // are only filled up behind the loop, where the others' sound doesn't depend on them
+    int iFewest = std::numeric_limits<int>::max(), iMost = 0, iFewestRecorded = iFewest;
     ForMorphedZones(*this, [&](QuasarZone const& zone) {
-        iFewest = std::min(iFewest, zone.markers.times.getNumPoints());
-        iMost = std::max(iMost, zone.markers.times.getNumPoints());
+        const int iCount = zone.markers.times.getNumPoints();
+        iFewest = std::min(iFewest, iCount);
+        iMost = std::max(iMost, iCount);
+        if (HasRecording(zone))
+            iFewestRecorded = std::min(iFewestRecorded, iCount);
     });
-    if (iFewest < iMost)
+    if (iFewest == iMost)
+        return;
+    const EditLock lock(*this);
+    if (iFewestRecorded < iMost)
         equaliseZoneWarpMarkers(findSourceWithZones(), 0);
+    fixAllLoopMarkers(); // as when the song is opened again
+    ForMorphedZones(*this, [&](QuasarZone const& zone) { iMost = std::max(iMost, zone.markers.times.getNumPoints()); });
+    ForMorphedZones(*this, [&](QuasarZone& zone) {
+        while (zone.markers.times.getNumPoints() < iMost)
+            zone.markers.insertAt(zone.markers.times.getNumPoints(), zone.markers.times.maxX());
+    });
 }
 
 void QuasarPreset::resetMorphingWarpMarkers()

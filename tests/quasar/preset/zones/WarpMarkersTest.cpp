@@ -105,11 +105,29 @@ TEST_CASE("Quasar markers: of morphed sources")
         CHECK(rig.zone(0, 0).morphMarkersCurrent == rig->isSourceBeingMorphed(0, true));
     }
 
-    // A recording that came while nothing was morphed has fewer of them
-    Set(rig.zone(1, 0).otherMarkers, { 0, 1, 2, 3, 4, 8 }, 1, 4);
-    rig->setParamInt(kMorLinMd, 0, true, kSourceUser);
-    CHECK(a.times.getNumPoints() == 6);
-    CHECK(b.times.getNumPoints() == 6);
+    // A recording that came while nothing was morphed has fewer of them, as new zones have, too. A song that is saved
+    // and opened again and again has no more than after the first time
+    for (const bool bRecorded : { false, true }) {
+        CAPTURE(bRecorded);
+        if (bRecorded)
+            for (int s : { 0, 1 })
+                rig.zone(s, 0).createEmptyAdditivePartials(2, 0.5f, false, false);
+        rig->setParamInt(kMorLinMd, 1, true, kSourceUser);
+        Set(rig.zone(0, 0).otherMarkers, { 0, 1, 2, 8 }, 1, 2);
+        Set(rig.zone(1, 0).otherMarkers, { 0, 1, 2, 3, 4, 8 }, 1, 4);
+        rig->setParamInt(kMorLinMd, 0, true, kSourceUser);
+        const int iCount = a.times.getNumPoints();
+        CHECK(iCount >= 6);
+        rig->fixAllLoopMarkers();
+        for (ZoneMarkers const* p : { &a, &b }) {
+            CHECK(p->times.getNumPoints() == iCount);
+            CHECK(p->loopStart == a.loopStart);
+            CHECK(p->loopEnd == a.loopEnd);
+        }
+        CHECK(a.timeOf(a.loopStart) == 1.0);
+        CHECK(a.timeOf(a.loopEnd) == 2.0);
+        CHECK(b.timeOf(b.loopEnd) == 4.0);
+    }
 }
 
 TEST_CASE("Quasar markers: old sounds loop as they did, with four markers")
