@@ -79,6 +79,7 @@ void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, 
 
     float aStart[kQuasarSources], aEnd[kQuasarSources];
     SourcePlace place = pZones[iPlaced].m_Place;
+    const double dLastPlayed = pZones[iPlaced].m_dLastPlayed;
     updateUnitSourceTimes(motion, m_fSampleRate, place, aStart, aEnd);
     // Only the first layer is morphed. The second one joins it there, should the morph end
     for (int i = iLayer; i < (group.m_bMorphed ? kLayers : iLayer + 1); ++i)
@@ -86,6 +87,8 @@ void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, 
             if (!group.m_Members.m_aIn[s])
                 continue;
             ActiveZone& zone = m_aZones[i][s];
+            if (zone.m_dLastPlayed < dLastPlayed) // samplers go on their own; one that comes back joins the others
+                m_aGranular[i].player(s).reset();
             zone.m_Place = place;
             zone.m_dLastPlayed = m_dTime;
             zone.m_eLoop = motion.m_eLoop;

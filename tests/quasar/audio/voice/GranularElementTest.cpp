@@ -159,14 +159,22 @@ TEST_CASE("Quasar morphs: recordings go on, wherever the pad is and whoever is s
                    { kAOn, 1, { 0.5f, 0.5f } },
                    { kBOn, 0, { 0.6f, 0.5f } },
                    { kBOn, 1, { 0.7f, 0.7f } } };
-    for (const auto& step : aSteps) {
-        CAPTURE(int(&step - aSteps));
-        rig.m_Preset.Set(step.m_eSwitch, step.m_iTo);
+    for (const int iMode : { 0, 1 }) {
+        CAPTURE(iMode);
+        rig.m_Preset.SetModes(iMode);
+        rig.m_Audio.clearNotes(&rig.m_Preset);
+        rig.NoteOn(60);
         rig.RunSeconds(0.1f);
-        for (int s = 0; s < 2; ++s)
-            if (rig.m_Preset.isSourceOn(s))
-                CHECK(rig.Place(s) == doctest::Approx(double(step.m_aPlaces[s])).epsilon(0.02));
+        for (const auto& step : aSteps) {
+            CAPTURE(int(&step - aSteps));
+            rig.m_Preset.Set(step.m_eSwitch, step.m_iTo);
+            rig.RunSeconds(0.1f);
+            for (int s = 0; s < 2; ++s)
+                if (rig.m_Preset.isSourceOn(s))
+                    CHECK(rig.Place(s) == doctest::Approx(double(step.m_aPlaces[s])).epsilon(0.02));
+        }
     }
+    rig.m_Preset.SetModes(0);
 
     // One that comes to a note that sounds already begins where it should, and plays
     for (int s = 0; s < 2; ++s) {
