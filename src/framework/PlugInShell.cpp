@@ -11,7 +11,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <thread>
 
 namespace {
 // An engine is used by one thread at a time: for a block, a reset or the set-up. Whoever comes second goes without.
@@ -265,13 +264,11 @@ void CPlugInShell::Idle()
 
 void CPlugInShell::CatchUp()
 {
-    // Whoever catches up may tell the host something, which may wait for this very thread. The next block comes soon
-    std::unique_lock lock(m_CatchingUp, std::defer_lock);
-    for (int i = 0; i < 1000 && !lock.try_lock(); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    if (!lock)
-        return;
-    if (const CTurn turn(m_bCatchesUp); turn)
+    // Whoever catches up may tell the host something, which may wait for this very thread, or for the whole bounce. The
+    // next block comes soon
+    const std::unique_lock lock(m_CatchingUp, std::chrono::seconds(m_bWaitedInVain ? 0 : 4));
+    m_bWaitedInVain = !lock;
+    if (const CTurn turn(m_bCatchesUp); lock && turn)
         OnCatchUp();
 }
 

@@ -581,8 +581,8 @@ private:
 
     TShared<long> m_lSetupStatus{ kErrNotSetUp };
     TShared<bool> m_bOfflineRender{ false }; // nobody listens: sound waits for what is made aside
-    std::recursive_mutex m_CatchingUp;       // a host that is told something meanwhile may play or call idle at once
-    std::atomic<bool> m_bCatchesUp{ false };
+    std::recursive_timed_mutex m_CatchingUp; // a host that is told something meanwhile may play or call idle at once
+    std::atomic<bool> m_bCatchesUp{ false }, m_bWaitedInVain{ false };
     std::atomic<bool> m_bInExecute{ false }; // or being reset
     std::atomic<uint32_t> m_uBlocks{ 0 };    // that have ended
     // What the engine has not heard of yet: one bit for every parameter, and whether there is anything to look for

@@ -194,7 +194,10 @@ TEST_CASE("A bounce and the main thread don't wait for each other for ever")
     run->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
     run.Shell().m_fnCatchUp = [&] { // the host that is told of something waits until the block has ended
         run.Shell().m_fnCatchUp = nullptr;
-        std::thread([&] { run.Ends(1.0f, 1.0f); }).join();
+        std::thread([&] {
+            for (int i = 0; i < 100; ++i)
+                run.Ends(1.0f, 1.0f);
+        }).join();
     };
     run->Idle();
 }
