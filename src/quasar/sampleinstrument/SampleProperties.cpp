@@ -79,7 +79,7 @@ void SampleQuasarShell::Automate(long id, long lPosition)
         return set(id, lPosition);
     }
     const auto forEachSent = [&](auto&& f) { // f(identifier, knob)
-        const long idFirst = bSynth ? kQAS1SynthModeParam1 + (id - kQAS1SynthMode) % kQuasarSources : long(kMr1Depth),
+        const long idFirst = bSynth ? kQAS1SynthModeParam1 + int(id - kQAS1SynthMode) % kQuasarSources : kMr1Depth,
                    idLast = bSynth ? kQAS4SynthModeParam4 : kM10Depth;
         for (long idKnob = idFirst; idKnob <= idLast; idKnob += bSynth ? 4 : 5)
             if (TSentKnob const* const p = SentKnob(idKnob); p && p->m_Sent.IsNow(*this))
