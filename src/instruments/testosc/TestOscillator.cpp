@@ -42,6 +42,7 @@ void CTestOscillator::Reset()
 {
     m_dPhase = 0.0;
     m_lSwept = 0;
+    m_bEndsSoon = m_bAgain = false; // a sweep that still runs begins anew, once
     SeedNoise();
     m_Blit.Reset();
     m_Blit.OnSetPhase(0.0f);

@@ -102,6 +102,12 @@ TEST_CASE("Test Oscillator: in a song each bar has its sweep, and its frequency 
         sweeps->CtrlSetFaderPosition(O::kSweepTrigger, 1, kSourceAutomation);
         CHECK(Peak(Play(sweeps, i % 2 ? 1.008 : 0.992)) > 0.2f); // the block before the line ends on it, or behind it
     }
+    sweeps->CtrlSetFaderPosition(O::kSweepTrigger, 1, kSourceAutomation);
+    Play(sweeps, 0.992);
+    sweeps->Reset(); // stopped just before the next line, and played from there
+    sweeps->CtrlSetFaderPosition(O::kSweepTrigger, 1, kSourceAutomation);
+    CHECK(Peak(Play(sweeps, 1.008)) > 0.2f);
+    CHECK(Peak(Play(sweeps, 0.5)) == 0.0f); // one sweep for one trigger
     tone->CtrlSetValue(O::kFrequency, 440.0f);
     const auto cents = [&](double dHz) { return std::abs(CentsOff(Play(tone, 0.5)[0], 0.0, dHz, 48000.0)); };
     CHECK(cents(440.0) < 0.1); // from the first frame on
