@@ -593,6 +593,19 @@ TEST_CASE("Quasar: a control takes the number that is typed for what it drives")
         REQUIRE(quasar.m_Shell.CtrlMapStringToFaderPos(kContrl1 + 3, pTyped, lPosition));
         CHECK(quasar.Text(kContrl1 + 3, lPosition) == pShown);
     }
+
+    auto& speed = *quasar.m_Preset.getCSParamValue(kAStrtch, false);
+    int n = 0;
+    while (speed.getSlotSelector(n) != kModPerform)
+        ++n;
+    const std::string sHighest = quasar.Text(kContrl1 + 3, 10000);
+    speed.setSlotSelector(n + 1, kModPerform);
+    speed.setSlotId(n + 1, 3);
+    speed.setSlotDepth(n + 1, speed.getSlotDepth(n));
+    speed.setSlotActive(n + 1, true);
+    speed.setSlotDepth(n, 0.6f);
+    speed.setSlotActive(n, false); // a row that is off doesn't count
+    CHECK(quasar.Text(kContrl1 + 3, 10000) == sHighest);
 }
 
 TEST_CASE("Quasar: a player's controllers stay where they are when a preset is loaded")

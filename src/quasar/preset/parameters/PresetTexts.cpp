@@ -411,7 +411,8 @@ static TDriven FindDriven(QuasarPreset& preset, int iControl)
             continue;
         TDriven driven = { id == kLfoRate ? kLfo1Rate + std::clamp(iIndex, 0, kQuasarModulators - 1) : id, pSignal };
         for (int i = 0; i < pSignal->m_uNumModulators && !driven.m_bThere; ++i)
-            if (pSignal->getSlotSelector(i) == kModPerform && pSignal->getSlotId(i) == iControl) {
+            if (pSignal->isSlotActive(i) && pSignal->getSlotSelector(i) == kModPerform &&
+                pSignal->getSlotId(i) == iControl) {
                 const int iMap = pSignal->getSlotOption(i);
                 driven.m_pMap = iMap > 0 && iMap <= kQuasarModMaps ? &preset.modMapCurves[iMap - 1] : nullptr;
                 driven.m_bThere = true;
