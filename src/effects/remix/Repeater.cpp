@@ -27,6 +27,15 @@ void CLiveRemixerFX_Repeater::SetRate(float fNotes)
             m_uNote = i;
 }
 
+// Until its line comes there is nothing to repeat. What comes in on the same line does so together, in its order.
+long CLiveRemixerFX_Repeater::FXWaits(long)
+{
+    CLiveRemixerLFObank const& song = m_Stage.m_Song;
+    const double dGrid = song.TicksOfNote(double(kNotes[m_uNote].m_fGrid));
+    const CLiveRemixerLFObank::TPass grid = song.PassAt(dGrid, m_Stage.Now());
+    return song.IsForNext(grid) ? grid.m_lTo - m_Stage.Now() : 0;
+}
+
 void CLiveRemixerFX_Repeater::FXStart()
 {
     CLiveRemixerLFObank const& song = m_Stage.m_Song;

@@ -35,6 +35,7 @@ private:
         long m_lLeadIn = 0; // frames, once the pass has come to it
     };
 
+    long FXWaits(long lFrames) override;
     void FXStart() override;
     void FXProcess() override;
     TLoop MakeLoop() const;
