@@ -132,7 +132,10 @@ long CLiveRemixer::BringIn(long lFrames)
     std::erase_if(m_vpIn, [](CLiveRemixerFX* p) { return p->HasLeft(); });
     const bool bWereNone = m_vpIn.empty();
     stage.m_pHeard = bWereNone ? &stage.m_Before : &stage.m_Behind;
-    for (CLiveRemixerFX* p : bWereNone ? m_apTogether : m_apAll)
+    if (bWereNone)
+        m_lFirst = stage.Now();
+    const bool bTogether = stage.Now() - m_lFirst <= stage.m_Song.MostEarly(); // some wait for their line
+    for (CLiveRemixerFX* p : bTogether ? m_apTogether : m_apAll)
         if (p->ComesIn(m_bFresh, lFrames))
             m_vpIn.push_back(p);
     m_bFresh = false;

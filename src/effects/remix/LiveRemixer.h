@@ -52,12 +52,13 @@ private:
     CLiveRemixerFX* const m_apAll[13] = { &m_Filter,    &m_Gater,       &m_Flanger,  &m_Phaser,       &m_BitCrusher,
                                           &m_TapeDelay, &m_Repeater,    &m_TapeStop, &m_FreezeReverb, &m_AutoFilter,
                                           &m_Reverse,   &m_Downsampler, &m_Scratcher };
-    // The order of those that come in together when there is none yet: what repeats hears the others
+    // The order of those that come in together when there was none yet: what repeats hears the others
     CLiveRemixerFX* const m_apTogether[13] = { &m_Filter,      &m_Gater,     &m_Flanger,      &m_Phaser,
                                                &m_BitCrusher,  &m_TapeDelay, &m_TapeStop,     &m_AutoFilter,
                                                &m_Downsampler, &m_Scratcher, &m_FreezeReverb, &m_Reverse,
                                                &m_Repeater };
     std::vector<CLiveRemixerFX*> m_vpIn; // those that are heard, the first one first
+    long m_lFirst = 0;                   // when it came in
     bool m_bFresh = true, m_bPlays = false;
     float m_fNoiseLevel = 0.0f, m_fNoiseOn = 1.0f;
     TShared<int> m_iTransportNews{ kNoNews };

@@ -43,6 +43,7 @@ public:
     // Whether what is switched now is meant for the next pass: hosts send what lies on a line with the block that holds
     // it, so mostly somewhat early
     bool IsForNext(TPass const& pass) const;
+    long MostEarly() const; // frames
     // From +1 at the start of each period down to -1
     void WriteRamp(double dTicks, double dOffset, float* pOut, long lFrom, long lFrames) const;
 

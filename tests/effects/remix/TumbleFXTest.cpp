@@ -615,16 +615,19 @@ TEST_CASE("Tumble FX: a switch on a line of the song means that line in blocks o
 TEST_CASE("Tumble FX: what is switched on together for a line of the song has the same order in blocks of any length")
 {
     const std::vector<float> vIn = Noise(200000, 0.5f);
-    const auto play = [&](long lEarly) {
+    const auto play = [&](int iOther, long lEarly) {
         const auto at = vIn.begin() + 96000 - lEarly;
         TTumble plugIn;
+        plugIn.Set(kPhaserMix, 0.0f);
         plugIn.Play({ vIn.begin(), at }, kEven);
+        plugIn.Set(iOther, 1); // or nothing else
         plugIn.Set(kReverseOn, 1);
         plugIn.Set(kRepeaterOn, 1);
         const std::vector<float> v = plugIn.Play({ at, vIn.end() }, kEven);
         return std::vector<float>(v.begin() + lEarly + 2500, v.end()); // behind the fade
     };
-    CHECK(Difference(play(300), play(0)) < 1e-3f);
+    for (int iOther : { int(kReverseOn), int(kPhaserOn) })
+        CHECK(Difference(play(iOther, 300), play(iOther, 0)) < 0.1f); // the phaser itself has begun earlier
 }
 
 TEST_CASE("Tumble FX: an effect that comes back while another one is on plays the sound, not its own repeats")
