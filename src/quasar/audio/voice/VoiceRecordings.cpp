@@ -192,6 +192,9 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
                         zone.PitchAt(*pPitch, zone.m_fStartTime + fWay * (zone.m_fEndTime - zone.m_fStartTime));
                     fOwn += zone.m_fBeside + (fNow - zone.m_fBeside) * (bResynth ? m_aPitchVariation[s][k] : 1.0f);
                     fKnownTune += fWeight * zone.m_fFineTune;
+                } else if (zone.m_iAnalysisPitch == -1) { // only samples: their tuning doesn't concern the others
+                    fOwn += zone.m_fBeside;
+                    fKnownTune -= fWeight * zone.m_fBeside;
                 }
                 fPitch += fWeight * fOwn;
                 fTune += fWeight * ownTune(iLayer, zone);

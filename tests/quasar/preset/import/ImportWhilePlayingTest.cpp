@@ -169,8 +169,9 @@ TEST_CASE("Quasar import: recordings that lie beside their key are in tune, what
     {
         char m_aWhat[40];
         std::vector<std::pair<QuasarParamID, float>> m_vSettings;
-        double m_dSecond = 0.0; // key of another one, morphed with it
-        double m_dByHand = 0.0; // semitones
+        double m_dSecond = 0.0;  // key of another one, morphed with it
+        double m_dByHand = 0.0;  // semitones
+        bool m_bSamples = false; // the other one is a sampler
     } aCases[] = {
         { "alone", {} },
         { "corrected", { { kAPCorOn, 1 } } },
@@ -179,6 +180,11 @@ TEST_CASE("Quasar import: recordings that lie beside their key are in tune, what
         { "with its harmonics", { { kAAdOn, 1 }, { kAAdMode, 0 }, { kAAdNOsc, 0 }, { kASpOn, 0 }, { kAGrOn, 0 } } },
         { "half-way to one in tune", { { kMorAll, 3 }, { kMorAllX, 0.5f }, { kMorAllY, 0.5f } }, 81.0 },
         { "the other one", { { kMorAll, 3 }, { kMorAllX, 1 }, { kMorAllY, 1 } }, 80.75 },
+        { "half-way to samples",
+          { { kMorAll, 3 }, { kMorAllX, 0.5f }, { kMorAllY, 0.5f }, { kBAmp, 0 } },
+          80.75,
+          0.0,
+          true },
     };
     for (const auto& c : aCases)
         for (const auto eType : { kImportAdditive, kImportSpectral, kImportSampler }) {
@@ -187,7 +193,7 @@ TEST_CASE("Quasar import: recordings that lie beside their key are in tune, what
             CImportingQuasar quasar;
             quasar.Import({ 81.3 }, eType, kLoopNone);
             if (c.m_dSecond > 0.0)
-                quasar.Import({ c.m_dSecond }, eType, kLoopNone, 1);
+                quasar.Import({ c.m_dSecond }, c.m_bSamples ? kImportSampler : eType, kLoopNone, 1);
             for (const auto& [id, f] : c.m_vSettings)
                 quasar.m_Preset.setParamFloat(id, f, true, kSourceUser);
             findZone(quasar.m_Preset, 0, 0)->fineTune += 0.5f * float(c.m_dByHand);
