@@ -258,17 +258,44 @@ void CPlugInShell::Idle()
 {
     if (!m_bSetUp)
         return;
-    CatchUp();
+    const uint32_t uBlocks = m_uBlocks;
+    const bool bBlocksCome = m_bInBounce || std::exchange(m_uIdleBlocks, uBlocks) != uBlocks;
+    if (!m_bOfflineRender || !bBlocksCome)
+        CatchUp();
     OnIdle();
 }
 
-void CPlugInShell::CatchUp()
+CPlugInShell::CHold::CHold(CPlugInShell* pShell, bool bForBlock)
+    : m_pShell(pShell), m_Lock(pShell->m_CatchingUp, std::try_to_lock)
 {
-    // Whoever catches up may tell the host something, which may wait for this very thread, or for the whole bounce. The
-    // next block comes soon
-    const std::unique_lock lock(m_CatchingUp, std::chrono::seconds(m_bWaitedInVain ? 0 : 4));
-    m_bWaitedInVain = !lock;
-    if (const CTurn turn(m_bCatchesUp); lock && turn)
+    if (!m_Lock && !bForBlock)
+        m_Lock.lock();
+    for (int i = pShell->m_bWaitedInVain ? 10000 : 0; !m_Lock && i < 10000; ++i) {
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+        (void)m_Lock.try_lock();
+    }
+    if (bForBlock)
+        pShell->m_bWaitedInVain = !m_Lock;
+    if (m_Lock && ++pShell->m_lHolds == 1)
+        pShell->m_Holder = std::this_thread::get_id();
+}
+
+CPlugInShell::CHold::~CHold()
+{
+    if (!m_Lock || --m_pShell->m_lHolds > 0)
+        return;
+    m_pShell->m_Holder = std::thread::id();
+    const auto vNews = std::exchange(m_pShell->m_vNews, {});
+    m_Lock.unlock();
+    for (auto const& tell : vNews)
+        tell();
+}
+
+void CPlugInShell::CatchUp() { CatchUp(CHold(this)); }
+
+void CPlugInShell::CatchUp(CHold const& hold)
+{
+    if (const CTurn turn(m_bCatchesUp); hold && turn)
         OnCatchUp();
 }
 
@@ -279,14 +306,18 @@ long CPlugInShell::Execute(TProcessInfo* pInfo)
     const bool bOffline = m_bOfflineRender;
     const CFlushDenormals flush;
     const CRenderThread thread(bOffline ? CRenderThread::kRendersOffline : CRenderThread::kPlays);
-    if (bOffline)
-        CatchUp(); // with what was automated for this block
+    if (bOffline) {
+        m_bInBounce = true;
+        CatchUp(CHold(this, true)); // with what was automated for this block
+    }
     if (const CTurn turn(m_bInExecute); turn)
         PlayBlock(pInfo);
     else
         ClearOutputs(pInfo);
-    if (bOffline)
-        CatchUp(); // with what the engine has done by itself, before the next automation
+    if (bOffline) {
+        CatchUp(CHold(this, true)); // with what the engine has done by itself, before the next automation
+        m_bInBounce = false;
+    }
     return 0;
 }
 
@@ -479,7 +510,7 @@ void CPlugInShell::SetHostNotificationCallback(void (*pCallback)(void*, long), v
 void CPlugInShell::NotifyHost(long lCode)
 {
     if (m_pfnNotify)
-        m_pfnNotify(m_pNotifyContext, lCode);
+        TellHost([=, this] { m_pfnNotify(m_pNotifyContext, lCode); });
 }
 
 void CPlugInShell::SetNeed(TShared<bool>& bFlag, bool b, long lCode)

@@ -13,6 +13,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <thread>
 #include <vector>
 
 #pragma GCC diagnostic push
@@ -71,6 +72,15 @@ enum : long {
 // So an engine's setters need neither atomics nor locks: they store and mark, and the engine designs once a block.
 // While a setting is being loaded the engine hears nothing, and then all at once. What allocates or takes long is made
 // aside (platform/Preparation.h) and handed over whole (platform/HandOver.h, RefCountRT.h).
+//
+// How a bounce gets on with the main thread, which may idle, save and show things meanwhile: what idle calls do for the
+// sound (OnCatchUp), the blocks of a bounce do themselves, under a lock.
+// - Live blocks never take it. Idle calls leave the work to a bounce as long as its blocks come.
+// - Saving takes it, and so does whatever else on the main thread needs what OnCatchUp changes (CHold).
+// - Nobody is told anything under it. Hosts may hold a lock of their own around blocks and notices, or let notices wait
+//   for the main thread; so in a bounce news waits until the lock is free. Without a bounce it is told at once.
+// - A host may be asked something under it, as where the song lies. Should it wait for the block's end to answer, the
+//   block goes on after a second, and the next one catches up.
 class CPlugInShell : public VXDSPPlugIn,
                      public CCTRLDelegate,
                      protected CRuntimeFeatures,
@@ -170,9 +180,8 @@ public:
 
     // What the host and editors ask now and then, once the plug-in is set up:
     virtual void OnIdle() {}
-    // The part of an idle call that the sound depends on; OnIdle behind it only tells host and editors. A bounce hardly
-    // ever calls idle, so there the thread that renders does this, too, before and behind each block. It may wait for
-    // what is made aside. A lock keeps the threads apart, which live blocks never take.
+    // The part of an idle call that the sound depends on; OnIdle behind it only tells host and editors. In a bounce the
+    // thread that renders does this, before and behind each block, and may wait for what is made aside.
     virtual void OnCatchUp() {}
     virtual void OnTickleMemory() {} // touch what will be played, so that it stays resident
     virtual long OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)
@@ -530,6 +539,20 @@ protected:
     };
 
     void CatchUp(); // as an idle call does; for a reset on the main thread
+    // While one lives, no other thread catches up
+    class CHold
+    {
+    public:
+        explicit CHold(CPlugInShell* pShell, bool bForBlock = false);
+        ~CHold();
+        CHold(const CHold&) = delete;
+        CHold& operator=(const CHold&) = delete;
+        explicit operator bool() const { return m_Lock.owns_lock(); } // false: for a block that waited in vain
+
+    private:
+        CPlugInShell* const m_pShell;
+        std::unique_lock<std::recursive_mutex> m_Lock;
+    };
     // Lately nothing went into an effect or came out, before its gain: what changes now needs neither glide nor mute
     bool Rests() const { return m_lQuietFrames >= FramesOfRest(); }
 
@@ -568,6 +591,15 @@ private:
     long TrySetup();
     bool ReadSetting(tSetHeader const& header, float const* pValues);
     void NotifyHost(long lCode);
+    void CatchUp(CHold const& hold);
+    bool TellsLater() const override { return m_bOfflineRender && m_Holder == std::this_thread::get_id(); }
+    template <class F> void TellHost(F&& news)
+    {
+        if (TellsLater())
+            m_vNews.emplace_back(std::forward<F>(news));
+        else
+            news();
+    }
     void SetNeed(TShared<bool>& bFlag, bool b, long lCode);
     bool HasBus0(TProcessInfo const* pInfo) const;
     void ClearOutputs(TProcessInfo* pInfo) const;
@@ -581,10 +613,15 @@ private:
 
     TShared<long> m_lSetupStatus{ kErrNotSetUp };
     TShared<bool> m_bOfflineRender{ false }; // nobody listens: sound waits for what is made aside
-    std::recursive_timed_mutex m_CatchingUp; // a host that is told something meanwhile may play or call idle at once
-    std::atomic<bool> m_bCatchesUp{ false }, m_bWaitedInVain{ false };
-    std::atomic<bool> m_bInExecute{ false }; // or being reset
-    std::atomic<uint32_t> m_uBlocks{ 0 };    // that have ended
+    std::recursive_mutex m_CatchingUp; // CHold's; a host that is told something live may call idle or save at once
+    TShared<std::thread::id> m_Holder;
+    long m_lHolds = 0; // the holder's, as what it has to tell the host
+    std::vector<std::function<void()>> m_vNews;
+    std::atomic<bool> m_bCatchesUp{ false };
+    TShared<bool> m_bInBounce{ false }, m_bWaitedInVain{ false }; // a block of one, now and for the lock
+    uint32_t m_uIdleBlocks = 0;                                   // that had ended with the last idle call
+    std::atomic<bool> m_bInExecute{ false };                      // or being reset
+    std::atomic<uint32_t> m_uBlocks{ 0 };                         // that have ended
     // What the engine has not heard of yet: one bit for every parameter, and whether there is anything to look for
     std::vector<std::atomic<uint64_t>> m_vuChanged;
     TShared<bool> m_bChanged{ true };

@@ -445,7 +445,7 @@ void CPlugInShell::AutomationCallback(long lIndex, TAutoCallbackHint eHint, long
         m_bSettingChangedPending = true; // told when the operation is over
         return;
     }
-    m_pHost->NotifyAutomation(lIndex, eHint, lValue, eSource);
+    TellHost([=, this] { m_pHost->NotifyAutomation(lIndex, eHint, lValue, eSource); });
 }
 
 void CPlugInShell::SetSettingDirty(bool bDirty)

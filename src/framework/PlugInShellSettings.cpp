@@ -112,6 +112,7 @@ long CPlugInShell::GetSettings(void* pBuffer, __KolxDictionary* pDictionary)
             std::copy(pBlob->begin(), pBlob->end(), static_cast<char*>(pBuffer));
         return pBlob ? long(pBlob->size()) : 0;
     }
+    const CHold hold(this);
     const long lSize = OnGetSettings(pBuffer, pDictionary);
     if (pBuffer)
         SetSettingDirty(false);

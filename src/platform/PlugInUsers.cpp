@@ -194,7 +194,8 @@ void VXProxyPlugIn::Broadcast(EKind eKind, long lID, void const* pProperty, void
 {
     if (m_lUsers.load(std::memory_order_relaxed) == 0)
         return;
-    if (!bDelayed && IsMainThread() && !(eKind == kValue && BroadcastParameterValueChangeAlwaysDelayed(lID))) {
+    if (!bDelayed && !TellsLater() && IsMainThread() &&
+        !(eKind == kValue && BroadcastParameterValueChangeAlwaysDelayed(lID))) {
         Tell(eKind, lID, pProperty, pValue);
     } else if (eKind <= kValueStrings && !pValue && lID >= 0 && size_t(lID) < TWaiting::kIDs) {
         m_pWaiting->m_aaBits[eKind][lID / 64].fetch_or(uint64_t(1) << (lID % 64), std::memory_order_relaxed);

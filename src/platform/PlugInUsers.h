@@ -90,6 +90,7 @@ public:
     virtual void Notify(long, void const*) {}
     virtual void UserIdle() {}
     virtual bool IsSetUp() const { return true; } // else it doesn't idle
+    virtual bool TellsLater() const { return false; } // news from the main thread waits, too
 
     virtual void BroadcastParameterInfoChange(long lID, void const* pValue, bool bDelayed);
     virtual void BroadcastParameterMenuItemsChange(long lID, void const* pValue, bool bDelayed);

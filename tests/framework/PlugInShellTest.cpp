@@ -1,12 +1,15 @@
 #include "TestHost.h"
 #include "params/CTRLMenu.h"
 #include "params/ScaleControllers.h"
+#include "platform/MainLoop.h"
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <functional>
+#include <mutex>
 #include <stdexcept>
 #include <thread>
 
@@ -188,11 +191,11 @@ TEST_CASE("A bounce catches up around each block, and whoever is told of it may 
     CHECK(iTimes == 3);
 }
 
-TEST_CASE("A bounce and the main thread don't wait for each other for ever")
+TEST_CASE("A bounce doesn't wait for ever for a host that answers when it has ended")
 {
     CShellRun run;
     run->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
-    run.Shell().m_fnCatchUp = [&] { // the host that is told of something waits until the block has ended
+    run.Shell().m_fnCatchUp = [&] {
         run.Shell().m_fnCatchUp = nullptr;
         std::thread([&] {
             for (int i = 0; i < 100; ++i)
@@ -200,6 +203,54 @@ TEST_CASE("A bounce and the main thread don't wait for each other for ever")
         }).join();
     };
     run->Idle();
+}
+
+TEST_CASE("A bounce and the main thread, which idles and saves, don't stop each other, however the host hears of news")
+{
+    constexpr double kStopped = 3.0; // seconds
+    struct CNewsHost : CTestHost
+    {
+        long NotifyAutomation(long, TAutoCallbackHint, long, EventSource) override
+        {
+            if (m_bOneLock)
+                return std::lock_guard(m_Lock), 0;
+            if (!IsMainThread()) // which has to come by
+                for (const int iFrom = m_iRounds; m_iRounds - iFrom < 2 && Seconds() < kStopped;)
+                    std::this_thread::yield();
+            return 0;
+        }
+        double Seconds() const
+        {
+            return std::chrono::duration<double>(std::chrono::steady_clock::now() - m_Start).count();
+        }
+        const std::chrono::steady_clock::time_point m_Start = std::chrono::steady_clock::now();
+        std::recursive_mutex m_Lock; // around blocks and news
+        std::atomic<int> m_iRounds{ 0 };
+        bool m_bOneLock = false;
+    };
+    for (bool bOneLock : { true, false }) {
+        CAPTURE(bOneLock);
+        CNewsHost host;
+        host.m_bOneLock = bOneLock;
+        CShellRun run;
+        run->SetHost(&host);
+        run->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+        run.Shell().m_fnCatchUp = [&] { run->AutomationCallback(kLevel, kHintChanged, -1, kSourceLibrary); };
+        std::atomic<bool> bDone{ false };
+        std::thread bounce([&] {
+            for (int i = 0; i < 200; ++i) {
+                const std::lock_guard lock(host.m_Lock);
+                run.Run(4);
+            }
+            bDone = true;
+        });
+        for (; !bDone; ++host.m_iRounds) {
+            run->Idle();
+            SettingOf(*run);
+        }
+        bounce.join();
+        CHECK(host.Seconds() < kStopped);
+    }
 }
 
 TEST_CASE("An effect that let nothing through fades in when it is opened in the middle of a sound")
