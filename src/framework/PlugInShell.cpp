@@ -262,6 +262,11 @@ void CPlugInShell::Idle()
     const bool bBlocksCome = m_bInBounce || std::exchange(m_uIdleBlocks, uBlocks) != uBlocks;
     if (!m_bOfflineRender || !bBlocksCome)
         CatchUp();
+    if (m_bRulesWait.Take()) {
+        const CHold hold(this);
+        for (auto const& pRule : m_vDependencies)
+            pRule->Idle();
+    }
     OnIdle();
 }
 

@@ -465,6 +465,7 @@ public:
     long GetNumDependencies() const { return long(m_vDependencies.size()); }
     CDEPDependency* GetDependency(int iIndex) { return m_vDependencies[iIndex].get(); }
     CDEPDependency* GetLastDependency() { return m_vDependencies.back().get(); }
+    void IdleRules() { m_bRulesWait = true; } // any thread: the next idle call is for them, too
     void SetControllerEnabled(long lIndex, bool bEnabled);
     bool ControllerEnabled(long lIndex) const;
     void SetControllerHidden(long lIndex, bool bHidden);
@@ -690,6 +691,7 @@ private:
     };
     std::vector<TReplaced> m_vReplaced;
     std::vector<std::unique_ptr<CDEPDependency>> m_vDependencies;
+    TShared<bool> m_bRulesWait{ false };
 };
 
 #pragma GCC diagnostic pop

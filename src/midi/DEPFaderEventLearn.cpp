@@ -70,7 +70,7 @@ void CDEPFaderEventLearn::UpdateRequest(long lIndex, long lPosition, long, Event
             !Selector(entry)->MapValueToFaderPos(float(S::kLearnParameter), lLearn))
             continue;
         bOurs = true;
-        const bool bLearned = std::exchange(entry.m_bLearning, lPosition == lLearn);
+        const bool bLearned = entry.m_bLearning.Exchange(lPosition == lLearn);
         if (!Selector(entry)->IsLearnEntry(lPosition))
             entry.m_lBefore = lPosition;
         if (entry.m_bLearning && !bLearned)
@@ -119,7 +119,7 @@ bool CDEPFaderEventLearn::HandleInfoDict(int iSlot, __KolxDictionary const* pDic
                                       NameInDict(pDictionary, "plugShortName", "ctrlShortName").c_str());
             pSelector->EnableValue(float(S::kLearned), true);
             Tell(kHintDescriptionsChanged, pSelector->GetIndex());
-            if (std::exchange(entry.m_bLearning, false)) {
+            if (entry.m_bLearning.Exchange(false)) {
                 Choose(entry, float(S::kLearned), this);
                 entry.m_lBefore = pSelector->GetPosition();
             }

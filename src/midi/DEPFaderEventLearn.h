@@ -31,8 +31,8 @@ private:
     struct TEntry
     {
         int m_iWatched, m_iSlot;
-        long m_lBefore = -1; // position
-        bool m_bLearning = false;
+        TShared<long> m_lBefore{ -1 }; // position
+        TShared<bool> m_bLearning{ false };
     };
     CCTRLMIDICtrlSelect* Selector(TEntry const& entry) const;
     void Choose(TEntry const& entry, float fNumber, CDEPDependency* pSender);

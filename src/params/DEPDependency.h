@@ -25,6 +25,7 @@ public:
     virtual void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) {}
     virtual bool MouseRequest(long lIndex, bool bDown) { return true; } // false: the rule reports the touch itself
     virtual void PresetRequest(long lIndex, float fValue) {}
+    virtual void Idle() {} // the main thread, after CPlugInShell::IdleRules
     // A controller gives way to another one, or to none. What is watched follows by itself; a rule that keeps other
     // pointers renews them here.
     virtual void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew);

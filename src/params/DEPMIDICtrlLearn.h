@@ -31,8 +31,8 @@ private:
     struct TEntry
     {
         int m_iWatched;
-        long m_lBefore;
-        bool m_bLearning;
+        TShared<long> m_lBefore;
+        TShared<bool> m_bLearning;
     };
     void FindOutWhetherActive();
 

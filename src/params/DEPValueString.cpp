@@ -1,5 +1,6 @@
 #include "params/DEPValueString.h"
 #include "framework/PlugInShell.h"
+#include "platform/MainLoop.h"
 #include <algorithm>
 #include <cstdio>
 
@@ -30,11 +31,9 @@ void CDEPValueString::EnableStringServer(CCTRLController* pController, bool bEna
     if (!pController)
         return;
     for (TEntry& entry : m_vServers)
-        if (entry.m_Server.m_pController == pController) {
+        if (entry.m_Server.m_pController == pController)
             entry.m_Server.m_bEnabled = bEnable;
-            UpdateString(entry.m_Server);
-        }
-    UpdateStringUsers();
+    UpdateAll();
 }
 
 void CDEPValueString::RegisterStringUser(CCTRLController* pController)
@@ -69,16 +68,28 @@ void CDEPValueString::UpdateStringUsers()
         }
 }
 
+void CDEPValueString::UpdateAll()
+{
+    if (!IsMainThread()) {
+        m_bWaits = true;
+        m_pShell->IdleRules();
+        return;
+    }
+    for (TEntry const& entry : m_vServers)
+        UpdateString(entry.m_Server);
+    UpdateStringUsers();
+}
+
+void CDEPValueString::Idle()
+{
+    if (m_bWaits.Take())
+        UpdateAll();
+}
+
 void CDEPValueString::UpdateRequest(long lIndex, long, long, EventSource)
 {
-    bool bAny = false;
-    for (TEntry const& entry : m_vServers)
-        if (IsWatched(entry.m_iWatched, lIndex)) {
-            UpdateString(entry.m_Server);
-            bAny = true;
-        }
-    if (bAny)
-        UpdateStringUsers();
+    if (std::ranges::any_of(m_vServers, [&](TEntry const& entry) { return IsWatched(entry.m_iWatched, lIndex); }))
+        UpdateAll();
 }
 
 void CDEPValueString::ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew)

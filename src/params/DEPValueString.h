@@ -1,5 +1,6 @@
 #pragma once
 #include "params/DEPDependency.h"
+#include "platform/Shared.h"
 
 // Composes texts from the values of parameters, as "Ctrl A (Mod Wheel)", and has the parameters shown again whose menus
 // or labels read those texts
@@ -24,6 +25,7 @@ public:
     void UpdateString(TServer server);
     void UpdateStringUsers();
 
+    void Idle() override;
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew) override;
 
@@ -33,6 +35,9 @@ private:
         TServer m_Server;
         int m_iWatched;
     };
+    void UpdateAll(); // people read the texts on the main thread, so they change there
+
     std::vector<TEntry> m_vServers;
     std::vector<int> m_vUsers; // by their numbers among the watched
+    TShared<bool> m_bWaits{ false };
 };

@@ -21,12 +21,12 @@ private:
     void Choose(float fTarget);
     void Follow(long lFrom, long lTo, long lMode, EventSource eSource);
 
-    long m_lRemoteID, m_lMenuID, m_lSavedLinkedID = -1;
-    TShared<long> m_lLinkedID{ -1 };
+    long m_lRemoteID, m_lMenuID;
+    TShared<long> m_lLinkedID{ -1 }, m_lSavedLinkedID{ -1 };
     int m_iLinked = -1; // watched
     float m_fLearn;
-    bool m_bLearning = false;
-    double m_dLearnStart = 0.0;
+    TShared<bool> m_bLearning{ false };
+    TShared<double> m_dLearnStart{ 0.0 };
 };
 
 // A pedal's switch and the board's switch for its slot show the same
