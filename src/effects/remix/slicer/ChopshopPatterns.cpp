@@ -7,6 +7,7 @@
 #include "params/LinkRules.h"
 #include <algorithm>
 #include <cstdio>
+#include <mutex>
 #include <optional>
 
 using namespace Chopshop;
@@ -24,9 +25,14 @@ enum EAction : int {
 };
 } // namespace
 
-static std::optional<Pattern>& Clipboard() // of all instances
+// Of all instances, whose bounces may copy and paste at the same time
+static std::optional<Pattern> Clipboard(Pattern const* pCopied = nullptr)
 {
+    static std::mutex s_Mutex;
     static std::optional<Pattern> s_Pattern;
+    const std::lock_guard lock(s_Mutex);
+    if (pCopied)
+        s_Pattern = *pCopied;
     return s_Pattern;
 }
 
@@ -228,12 +234,12 @@ void ChopshopShell::DoAction(int iAction)
     case kStepBack: StepLibrary(-1); break;
     case kStepOn: StepLibrary(1); break;
     case kCopy:
-        Clipboard() = ActivePattern();
+        Clipboard(&ActivePattern());
         ShowPasteAction();
         break;
     case kPaste:
-        if (Clipboard())
-            PutPattern(*Clipboard());
+        if (std::optional<Pattern> pattern = Clipboard())
+            PutPattern(std::move(*pattern));
         break;
     default: break;
     }

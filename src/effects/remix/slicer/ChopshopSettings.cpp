@@ -94,6 +94,7 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
             return false;
     }
 
+    const CHold hold(this);
     const bool bStays = !(GetController(kLength)->m_uRestrictionMask & GetRestrictionMask()); // as the host wants it
     if (pPatterns && !bStays)
         LoadPatterns(*pPatterns);
@@ -176,6 +177,7 @@ void const* ChopshopShell::OnGetProperty(void const* pID)
         answer.Append(KolxAdopt(KolxNumberWithLong(long(vSound.size()))).Get());
         return answer;
     }
+    const CHold hold(this);
     std::vector<Slice> const& vSlices = ActivePattern().m_vSlices;
     for (size_t i = 0; i < vSlices.size(); ++i) {
         const std::vector<float> vGraph = MakeGraph(vSlices, i, EGraph(lID - kPropInputTime));
@@ -220,6 +222,7 @@ void ChopshopShell::Notify(long lCode, void const* pData)
         if (m_iSlot == 0) // stays as it is
             return;
         TriggerFullSettingUndoStep();
+        const CHold hold(this);
         CatchUp(m_ToEngine.Count());
         if (lCode == kSplit ? Slices().SplitSlice(double(values.GetFloat("SliceValue")))
                             : Slices().MergeSlice(int(values.GetLong("SliceIndex")))) {
@@ -231,6 +234,7 @@ void ChopshopShell::Notify(long lCode, void const* pData)
     __KolxString const* const pName = values.GetString("Pattern");
     if (!pName || pName->Text().empty())
         return;
+    const CHold hold(this);
     if (lCode == kSaveAs && m_UserPatterns.Read() && m_UserPatterns.Find(pName->Text()))
         return BroadcastNotification(kAskReplace, pName, false);
     RenamePattern(pName->Text());

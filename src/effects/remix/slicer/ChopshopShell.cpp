@@ -61,6 +61,7 @@ void ChopshopShell::OnTickleMemory() { m_pFX->TickleMemory(); }
 
 void ChopshopShell::OnIdle()
 {
+    const CHold hold(this);
     CatchUp(m_uWaiting);
     m_uWaiting = m_ToEngine.Count();
     ShowPasteAction(); // another instance may have copied something
@@ -244,6 +245,7 @@ void ChopshopShell::ControlChange(long lIndex)
     }
     if (!IsMainThread())
         return TurnedBySong(lIndex, fValue);
+    const CHold hold(this);
     switch (lIndex) {
     case kSlot: return SelectSlot(int(fValue));
     case kAction:

@@ -9,9 +9,9 @@
 class CCTRLMenu;
 class CDEPValueString;
 
-// Cuts a loop of its input into slices and plays them in patterns. The main thread owns the patterns, and the
-// parameters show the selected one: they may round what it holds. The engine gets all patterns whenever one changes, so
-// that the song can switch between them.
+// Cuts a loop of its input into slices and plays them in patterns. The main thread owns the patterns, in a bounce with
+// the one that catches up (CHold), and the parameters show the selected one: they may round what it holds. The engine
+// gets all patterns whenever one changes, so that the song can switch between them.
 class ChopshopShell final : public CPlugInShell
 {
 public:
