@@ -218,6 +218,7 @@ void CLarkspurShell::KeepFilterFromBrightness()
 
 void CLarkspurShell::SetValueForKey(void const* pKey, void const* pValue)
 {
+    CPlugInShell::SetValueForKey(pKey, pValue);
     auto const* const pName = KolxCast<__KolxString>(pKey);
     if (!pName || pName->Text() != "NoCC74Hardwire" || KolxTypeOf(pValue) != KolxType::Boolean)
         return;
