@@ -110,12 +110,13 @@ private:
     void Count(TShared<int>* pCounts, TEvent const& event, TShared<bool>& bChanged);
 
     TShared<int> m_aRange[2][2] = { { kPresetLow, kPresetHigh }, { kPresetLow, kPresetHigh } }; // of either mode
-    TChordMemory m_Shown;                         // the main thread's
+    std::vector<unsigned char> m_vSettings;       // as the host was told its size
+    TChordMemory m_Shown;                         // the main thread's, in a bounce under CHold
     THandOver<TChordMemory> m_Changed, m_Learned; // from there, and back
     TShared<uint32_t> m_uActions{ 0 };            // parameters that the main thread has yet to act on
     TShared<int> m_iLearntMode{ -1 };             // in which learning has just ended; -1: it hasn't
     TShared<bool> m_bClearDone{ false }, m_bRemote{ false };
-    TShared<bool> m_bForgets{ false }; // the audio thread is to drop what has been learnt so far
+    TShared<bool> m_bForgets{ false };  // the audio thread is to drop what has been learnt so far
     TShared<bool> m_bAbandons{ false }; // and to end the learning with that
     TShared<int> m_iLearnedKey{ -1 };
 
@@ -189,6 +190,7 @@ void CMidiChordTriggerShell::FitRangeToMemory()
 
 template <class F> void CMidiChordTriggerShell::ChangeMemory(F&& change)
 {
+    const CHold hold(this);
     TakeLearned();
     change(m_Shown);
     ++m_Shown.m_uVersion;
@@ -444,26 +446,26 @@ void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
 
 long CMidiChordTriggerShell::OnGetSettings(void* pBuffer)
 {
-    if (!pBuffer) // what is learned after that would not fit
-        TakeLearned();
+    if (pBuffer)
+        return WriteSetting(pBuffer, m_vSettings, [this] { OnGetSettings(nullptr); });
+    TakeLearned();
     const long lValues = CMidiPlugInShell::OnGetSettings(nullptr), lMemory = 8 + m_Shown.Size(),
                lSize = lValues + lMemory + kRangeRecord;
-    if (pBuffer) {
-        unsigned char* const p = static_cast<unsigned char*>(pBuffer);
-        CMidiPlugInShell::OnGetSettings(p);
-        const bool bMulti = CtrlValue(kMulti) != 0.0f;
-        for (int i : { 0, 1 }) { // whatever the parameters show
-            const float f = float(m_aRange[bMulti][i]);
-            std::memcpy(p + sizeof(tSetHeader) + 4 * (kRangeLow + i), &f, 4);
-        }
-        SetSettingSize(p, lSize);
-        CChunkWriter writer(p + lValues, (unsigned long)(lSize - lValues));
-        writer.WriteChunkHeader(0, int(lMemory));
-        m_Shown.Write(writer);
-        writer.WriteChunkHeader(kRangeTag, kRangeRecord); // the other mode's
-        for (int i : m_aRange[!bMulti])
-            writer.WriteInt32(i);
+    m_vSettings.resize(size_t(lSize));
+    unsigned char* const p = m_vSettings.data();
+    CMidiPlugInShell::OnGetSettings(p);
+    const bool bMulti = CtrlValue(kMulti) != 0.0f;
+    for (int i : { 0, 1 }) { // whatever the parameters show
+        const float f = float(m_aRange[bMulti][i]);
+        std::memcpy(p + sizeof(tSetHeader) + 4 * (kRangeLow + i), &f, 4);
     }
+    SetSettingSize(p, lSize);
+    CChunkWriter writer(p + lValues, (unsigned long)(lSize - lValues));
+    writer.WriteChunkHeader(0, int(lMemory));
+    m_Shown.Write(writer);
+    writer.WriteChunkHeader(kRangeTag, kRangeRecord); // the other mode's
+    for (int i : m_aRange[!bMulti])
+        writer.WriteInt32(i);
     return lSize;
 }
 
@@ -514,6 +516,7 @@ void const* CMidiChordTriggerShell::OnGetProperty(void const* pID)
     };
     switch (VXPropertyIDCpp(pID).GetMainID()) {
     case kMemory: {
+        const CHold hold(this);
         TakeLearned();
         const bool bMulti = CtrlValue(kMulti) != 0.0f;
         const auto name = [&](int iKey) {
