@@ -304,10 +304,11 @@ private:
     long m_lStep = 0;                                            // the same; -1: none
     float m_afLevels[kDrums] = {};                               // as last seen
     long m_lTempVoice = -1, m_lLinked = 0;                       // "Global Modifier2 ": 4 is one solo or mute alone
-    bool m_bAuditions = false, m_bDialogOpen = false, m_bIntoSecondKit = false;
+    bool m_bDialogOpen = false, m_bIntoSecondKit = false;
     std::string m_asSecondNames[kDrums];
     CDS1VoiceFaders::TDistances m_aSecondDistances[kDrums] = {}; // hidden ones
     CFileRef m_LastSample, m_Auditioned, m_LastSetting, m_SecondKit;
+    long m_lAuditionedDrum = 0; // that the dialog was opened for; keys may show another one meanwhile
     long m_lKitBanks = 0;
 
     // Editors

@@ -154,7 +154,7 @@ void CDS1Shell::DS1SampleFileDialog()
     CHost* const pHost = GetHost();
     if (m_bMustSuppressDialogs || !pHost || m_bDialogOpen)
         return;
-    const long d = m_lDrum;
+    const long d = m_lAuditionedDrum = m_lDrum;
     const CDrumFiles::TDrum before = m_pFiles->Drum(d);
     const long lBuiltIn = BuiltInSound(d);
     CFileRef file = m_LastSample;
@@ -165,11 +165,10 @@ void CDS1Shell::DS1SampleFileDialog()
     const bool bChosen = pHost->OpenFileDialog(kSampleKinds, kWithPreview, "Load Sample", PreviewCB, this, &file);
     m_bDialogOpen = false;
     Drums().PreviewSample(d, false, false, false);
-    m_bAuditions = false;
     if (bChosen && LoadSample(d, file)) {
         m_LastSample = file;
         ResetSamplerFaders(d);
-        Set(kMirror + kAmpDecay, 0.1f * SampleSeconds(d));
+        Set(d == m_lDrum ? kMirror + kAmpDecay : DrumParam(d, kAmpDecay), 0.1f * SampleSeconds(d));
         return;
     }
     if (bChosen)
@@ -190,12 +189,10 @@ int CDS1Shell::PreviewCB(void* pThis, CFileRef* pFile, eAudioFileDialogFlags eFl
     const bool bNewFile = pFile && pFile->IsFile() && !(*pFile == shell.m_Auditioned);
     if (bNewFile) {
         shell.m_Auditioned = *pFile;
-        shell.LoadSample(shell.m_lDrum, *pFile);
+        shell.LoadSample(shell.m_lAuditionedDrum, *pFile);
     }
-    if (eFlags != 0 || bNewFile) {
-        shell.Drums().PreviewSample(shell.m_lDrum, true, s_bOn, s_bThroughDrum);
-        shell.m_bAuditions = true;
-    }
+    if (eFlags != 0 || bNewFile)
+        shell.Drums().PreviewSample(shell.m_lAuditionedDrum, true, s_bOn, s_bThroughDrum);
     return s_bOn;
 }
 

@@ -33,9 +33,6 @@ static TClipboard& Clipboard()
 
 void CDS1Shell::SetDS1Voice(long lDrum)
 {
-    if (m_bAuditions)
-        Drums().PreviewSample(m_lDrum, false, false, false);
-    m_bAuditions = false;
     m_lDrum = m_lCopySource = std::clamp(lDrum, 0L, kDrums - 1);
     Seq().SetCurrentRow(m_lDrum);
     ShowMirror();

@@ -48,6 +48,8 @@ public:
             pPreview(pContext, &m_Listened, eAudioFileDialogFlags(0x48)); // over and over, through the drum
         if (m_WhileOpen)
             m_WhileOpen();
+        if (pPreview && m_ListenedNext.IsValid())
+            pPreview(pContext, &m_ListenedNext, eAudioFileDialogFlags(0));
         if (m_Chosen.IsValid())
             *pInOut = m_Chosen;
         return m_Chosen.IsValid();
@@ -72,7 +74,7 @@ public:
         }
     }
     std::string m_sFolder, m_sAsked;
-    CFileRef m_Chosen, m_Listened; // in dialogs
+    CFileRef m_Chosen, m_Listened, m_ListenedNext; // in dialogs
     std::function<void()> m_WhileOpen;
     std::vector<TZone> m_vZones;
 };
@@ -377,6 +379,21 @@ TEST_CASE("Drumlin: dialogs load samples and a second kit, and cancelled ones le
     drumlin.Set(kLoadSample, 1);
     CHECK(drumlin.Save() == v);
     CHECK(Difference(drumlin.Hit(0), vTone) < 1e-6f);
+    // Keys that the song plays meanwhile show other drums
+    drumlin.m_Host.m_ListenedNext = tone.m_Ref;
+    drumlin.m_Host.m_WhileOpen = [&] {
+        drumlin.Run(512);
+        drumlin.Set(B::kVoiceSelect, 3);
+    };
+    for (CFileRef const& chosen : { CFileRef(), tone.m_Ref }) {
+        drumlin.m_Host.m_Chosen = chosen;
+        drumlin.Set(kLoadSample, 1);
+        CHECK(Peak(drumlin.Run(96000), 48000, 96000) == 0.0f);
+        drumlin.Set(B::kVoiceSelect, 0);
+        CHECK(drumlin.Save() == v);
+    }
+    drumlin.m_Host.m_ListenedNext = CFileRef();
+    drumlin.m_Host.m_WhileOpen = nullptr;
 
     TDrumlin from;
     from.Set(Drum(3, Place::kPitch1), 30);
