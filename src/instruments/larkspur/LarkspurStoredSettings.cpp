@@ -80,6 +80,8 @@ long CLarkspurShell::OnGetSettings(void* pBuffer)
 
 void CLarkspurShell::RestoreTable(unsigned char const* pChunks, long lBytes)
 {
+    if (m_pFinder) // what it finds was meant for the sound before
+        m_pFinder->Cancel();
     unsigned char const* pBody = nullptr;
     long lLength = 0;
     float fSelected = kDefaultTable;

@@ -377,13 +377,13 @@ void CLarkspurShell::WatchFinding()
         return;
     }
     VXReleaseProgressIndicator(std::exchange(m_uProgress, kVXProgressIndicatorEmptyID));
-    m_pFinder.reset();
+    const bool bWanted = !std::exchange(m_pFinder, {})->IsCancelled();
     m_iWork = kIdle;
     SetControllerEnabled(kWavetables, true);
     SetControllerEnabled(kTableAction, true);
-    if (iWork == kFailed)
+    if (iWork == kFailed && bWanted)
         ShowMessage(kNothingFound);
-    else if (iWork == kDone)
+    else if (iWork == kDone && bWanted)
         TakeOverFound();
 }
 

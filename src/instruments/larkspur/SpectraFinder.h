@@ -23,6 +23,7 @@ public:
     EResult Find(std::vector<float> vSound, float fFs, std::unique_ptr<CHarmonicSpectra>& pFound);
 
     void Cancel() { m_bCancelled = true; }
+    bool IsCancelled() const { return m_bCancelled; } // also when it was done already
     float Progress() const { return m_fProgress; }
     char const* ProgressText() const { return m_pText; }
 

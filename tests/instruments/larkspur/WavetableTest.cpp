@@ -227,4 +227,14 @@ TEST_CASE("Larkspur: undo and songs bring their own wavetables, and no other fil
     load(SettingOf(*other));
     CHECK(shown() == "Custom Wavetable");
     plugIn->SetHost(&plugIn.m_Host);
+
+    // One that is still being made was for the sound before
+    plugIn->SetProperty(MakePropertyID(1003), KolxAdopt(KolxStringCreate(file.m_sPath)).Get());
+    load(SettingOf(*other));
+    for (int i = 0; i < 5000 && !plugIn->ControllerEnabled(kWavetables); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        plugIn->Idle();
+    }
+    CHECK(plugIn->ControllerEnabled(kWavetables));
+    CHECK(SettingOf(*plugIn) == SettingOf(*other));
 }
