@@ -96,6 +96,9 @@ long CLarkspurShell::OnSetup()
             p->m_pPath = std::find_if(std::rbegin(kGroups), std::rend(kGroups), [=](TGroup const& g) {
                              return g.m_iFirst <= i;
                          })->m_pPath;
+    for (int i = kAnalogWave1; i <= kTableTarget; ++i) // songs set them before the type comes that has them
+        GetController(i)->SetFlag(C::kFlagAccessible);
+    GetController(kAutobend)->SetFlag(C::kFlagAccessible);
     ShowAutobend();
     ShowOscillator();
     ResetAllControllersToDefaultValue();

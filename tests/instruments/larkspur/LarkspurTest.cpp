@@ -451,3 +451,18 @@ TEST_CASE("Larkspur: lines in menus can't be chosen, and every target can, whate
         CHECK(plugIn->CtrlValue(l) == kVariation);
     }
 }
+
+TEST_CASE("Larkspur: a song reaches what an oscillator has before its type comes")
+{
+    CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+    for (float fType : { 0.0f, 1.0f, 2.0f, 3.0f }) {
+        CAPTURE(fType);
+        plugIn->CtrlSetValue(kOscType, fType);
+        for (long i : { kAutobend, kAnalogWave2, kSyncAmount, kSyncWave2, kTableShape1, kDetune, kFMInharmonic }) {
+            CAPTURE(i);
+            const long l = plugIn->CtrlGetFaderPosition(i) > 0 ? 0 : plugIn->CtrlGetRange(i);
+            plugIn->CtrlSetFaderPosition(i, l, kSourceAutomation);
+            CHECK(plugIn->GetController(int(i))->GetPosition() == l);
+        }
+    }
+}
