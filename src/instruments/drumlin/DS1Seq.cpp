@@ -16,6 +16,7 @@ enum ETriggerMode : long { kOneShot, kSustain, kToggle, kToggleOnStep1 };
 } // namespace
 static constexpr long kStepsPerNote[CDS1Seq::kResolutions] = { 8, 12, 16, 24, 32 };
 static constexpr long kEndless = 144403552893600; // steps: a whole number of patterns of any length
+static constexpr double kMostLate = 0.1;          // beats: a pattern's key behind its step
 static constexpr float kPressurePerDb = 127.0f / 12.0f;
 
 bool tDS1VoiceOffsets::HasSolo() const
@@ -30,6 +31,7 @@ CDS1Seq::CDS1Seq(float fFs) : m_vOffsets(size_t(kPatterns * kRows)), m_Random{ P
         for (auto& aFlags : set.m_aaFlags)
             std::fill(std::begin(aFlags), std::end(aFlags), uint8_t(kSwing));
     m_Clock.SetNumSteps(kEndless);
+    m_Clock.m_fLateWindowPercent = 50.0f;
     SetUpClock();
 }
 
@@ -163,6 +165,7 @@ void CDS1Seq::SetSeq(bool bOn)
 void CDS1Seq::Reset()
 {
     ForgetKeys();
+    m_lStruck = 0;
     m_bStaysStopped = false;
     Rearm();
     Halt(true);
@@ -250,7 +253,7 @@ long CDS1Seq::Init(long p, long lTime)
         m_lPlaying = p;
         m_lPending = kUnknown;
         m_eBegin = kFromTheTop;
-        m_bByKey = true;
+        m_lKeyTime = lTime;
         m_bWaitsForTop = false;
         break;
     case kToggle:
@@ -307,10 +310,17 @@ long CDS1Seq::Process(long lPosition, long lFrames)
     long lBegins, lOffset;
     // While the song stands there is no beat to wait for
     const bool bAtOnce = std::exchange(m_bAtOnce, false) && !m_bHalted && !GetTransportState().bPlaying;
-    m_Clock.Process(lPosition, lFrames, lBegins, lOffset, false, bAtOnce);
+    // A key that comes a little late has meant the step that has just begun
+    const long lKeyTime = std::exchange(m_lKeyTime, kUnknown);
+    const bool bByKey = lKeyTime != kUnknown;
+    const double dBeat = 60000.0 * double(m_Clock.GetSampleRate()) / double(GetTransportState().lTempo),
+                 dLate = dBeat * std::min(kMostLate, 2.0 / double(m_lClockSteps)); // half a step
+    m_Clock.m_fLateWindow960 =
+        bByKey ? float(960.0 * (dLate - double(std::max(lKeyTime - lPosition, 0L))) / dBeat) : 0.0f;
+    m_Clock.Process(lPosition, lFrames, lBegins, lOffset, bByKey, bAtOnce);
     long lNews = std::exchange(m_bSwitchedOn, false) ? News(0) : 0;
     const bool bSong = m_Clock.IsRunning(), bSongPlayed = std::exchange(m_bSongPlayed, bSong),
-               bByKey = std::exchange(m_bByKey, false), bStays = std::exchange(m_bStaysStopped, false);
+               bStays = std::exchange(m_bStaysStopped, false);
     if (!bSong && bSongPlayed) {
         Reset();
         return News(kHalted);
@@ -339,7 +349,9 @@ long CDS1Seq::Process(long lPosition, long lFrames)
     else if (eBegin == kGoOn)
         m_lStart = lBegins - m_lStep - 1;
     m_lStep = ((lBegins - m_lStart) % lLength + lLength) % lLength;
-    m_lStepTime = lPosition + lOffset;
+    const long lSince = lPosition + lOffset - std::exchange(m_lStepTime, lPosition + lOffset);
+    if (!bByKey || lSince < 0 || double(lSince) > dLate) // else drums of the pattern before aren't struck again
+        m_lStruck = 0;
     m_lPending = kUnknown;
     if (eBegin == kFromTheTop || eBegin == kInStep)
         return News(lNews);
@@ -378,6 +390,8 @@ tDS1SeqEvent CDS1Seq::GetEvent()
         m_lPending = 0;
         for (long r = 0; r < kRows; ++r)
             m_lPending |= long(GetStep(p, r, s).m_uTrigger != 0) << r;
+        m_lPending &= ~m_lStruck;
+        m_lStruck |= m_lPending;
     }
     if (m_lPending == 0) {
         event.m_lFlags |= tDS1SeqEvent::kLast;

@@ -155,7 +155,8 @@ public:
     bool IsPlaying() const { return m_bOn && !m_bHalted && (m_lState & 1); }
     long Process(long lPosition, long lFrames); // ENews and the state; GetEvent then tells the notes
     tDS1SeqEvent GetEvent();
-    long GetMaxFrames() const { return std::max(long(m_Clock.m_fStepSamples), 1L); } // that Process takes at a time
+    // That Process takes at a time: half a step, since a key may have begun the one before late
+    long GetMaxFrames() const { return std::max(long(0.5f * m_Clock.m_fStepSamples), 1L); }
 
 private:
     enum EBegin { kBegun, kFromTheTop, kInStep, kGoOn }; // what happens at the next step
@@ -221,11 +222,12 @@ private:
     long m_lState = kStopped;
     bool m_bOn = false, m_bSwitchedOn = false, m_bHalted = true, m_bKeys = false, m_bToggled = false;
     bool m_bSongPlayed = false, m_bWaitsForTop = false, m_bAtOnce = false, m_bStaysStopped = false;
-    bool m_bByKey = false;         // one has just begun a pattern at its top
+    long m_lKeyTime = kUnknown;    // of one that has just begun a pattern at its top
     long m_alDown[kPatterns] = {}; // how many notes hold its key
     EBegin m_eBegin = kFromTheTop;
     long m_lStart = 0;          // where the pattern's first step was on the clock; 0: in step with the song
     long m_lPending = kUnknown; // rows that still have to play in this step
+    long m_lStruck = 0;         // those that have played in it
     long m_lTriggerMode = 0;
     long m_lPlaying = 0, m_lStep = -1, m_lStepTime = 0;
     long m_lNext = 0; // waits for the playing pattern's end

@@ -189,6 +189,61 @@ TEST_CASE("Drumlin: the song starts, stops and goes on, and keys start patterns"
     CHECK(seq.GetPlayingPattern() == 5);
 }
 
+TEST_CASE("Drumlin: a pattern's key that comes a little late means the step that has just begun")
+{
+    const struct
+    {
+        char m_aWhat[40];
+        long m_lResolution; // 2: sixteenths of 125 ms, 4: half as long
+        double m_dLate, m_dStart;
+    } aCases[] = { { "early", 2, -30.0, 0.0 },
+                   { "on time", 2, 0.0, 0.0 },
+                   { "a little late", 2, 30.0, 0.0 },
+                   { "between two steps", 2, 60.0, 125.0 },
+                   { "early for a short step", 4, 50.0, 62.5 } };
+    for (const auto& c : aCases)
+        for (const long lBlock : { 512L, 64L }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(lBlock);
+            TKit kit;
+            CDS1Seq& seq = kit.m_Engine.Seq();
+            kit.Set(0, Env(4, kDecay), 0.0002f);
+            for (const long s : { 0L, 4L })
+                kit.Trigger(5, 0, s);
+            seq.SetResolution(5, c.m_lResolution);
+            seq.SetPatternTrigger(true);
+            seq.SetPatternTriggerMode(1);
+            kit.Play(120.0);
+            const long lKey = std::lround(24000.0 + 48.0 * c.m_dLate);
+            kit.Run(lKey / lBlock * lBlock, lBlock);
+            seq.Init(5, lKey);
+            kit.Run(48000, lBlock);
+            const std::vector<long> vOnsets = Onsets(kit.m_Out[0]);
+            REQUIRE(vOnsets.size() >= 2);
+            const long lStart = std::lround(24000.0 + 48.0 * c.m_dStart), lNext = c.m_lResolution == 2 ? 24000 : 12000;
+            CHECK(vOnsets[0] >= lStart);
+            CHECK(vOnsets[0] <= std::max(lKey, lStart) + 2);
+            CHECK(std::abs(vOnsets[1] - lStart - lNext) <= 2);
+        }
+    // Who changes patterns late doesn't hear the drums of both
+    TKit kit;
+    CDS1Seq& seq = kit.m_Engine.Seq();
+    for (const long d : { 0L, 1L })
+        kit.Set(d, Env(4, kDecay), 0.0002f);
+    kit.Trigger(0, 0, 0);
+    kit.Trigger(5, 0, 0);
+    kit.Trigger(5, 1, 0);
+    seq.SetPatternTrigger(true);
+    seq.SetPatternTriggerMode(1);
+    kit.Play(120.0);
+    seq.Init(0, 0);
+    kit.Run(600, 100);
+    seq.Init(5, 600);
+    kit.Run(600, 100);
+    CHECK(Onsets(kit.m_Out[0]).size() == 2);
+    CHECK(Peak(kit.m_Out[0], 600, 1200) == doctest::Approx(Peak(kit.m_Out[0], 0, 600)).epsilon(0.01));
+}
+
 TEST_CASE("Drumlin: patterns of a used sequencer start and go on as those of a new one")
 {
     TKit kit;
@@ -798,12 +853,20 @@ TEST_CASE("Drumlin: modulation that is turned up in a note is where it would hav
         long m_lKeyUp;
     } aCases[] = {
         { "an envelope that has ended", { { kPitch1 + kFrom, 3.0f }, { Env(1, kDecay), 0.01f } }, -1 },
-        { "one in its decay", { { kPitch1 + kFrom, 3.0f }, { Env(1, kAttack), 0.002f }, { Env(1, kDecay), 0.1f } }, -1 },
+        { "one in its decay",
+          { { kPitch1 + kFrom, 3.0f }, { Env(1, kAttack), 0.002f }, { Env(1, kDecay), 0.1f } },
+          -1 },
         { "one that holds",
-          { { kPitch1 + kFrom, 3.0f }, { Env(1, kDecay), 0.02f }, { Env(1, kSustain), 0.004f }, { Env(1, kSustains), 1 } },
+          { { kPitch1 + kFrom, 3.0f },
+            { Env(1, kDecay), 0.02f },
+            { Env(1, kSustain), 0.004f },
+            { Env(1, kSustains), 1 } },
           -1 },
         { "one whose key is up",
-          { { kPitch1 + kFrom, 3.0f }, { Env(1, kDecay), 0.1f }, { Env(1, kSustain), 0.02f }, { Env(1, kSustains), 1 } },
+          { { kPitch1 + kFrom, 3.0f },
+            { Env(1, kDecay), 0.1f },
+            { Env(1, kSustain), 0.02f },
+            { Env(1, kSustains), 1 } },
           16000 },
         { "an LFO", { { kPitch1 + kFrom, 1.0f }, { kRate1, 0.7f } }, -1 },
         { "an LFO that ends", { { kPitch1 + kFrom, 1.0f }, { kRate1, 5.0f }, { kCycles1, 2.0f } }, -1 },
