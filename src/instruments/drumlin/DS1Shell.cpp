@@ -247,7 +247,7 @@ void CDS1Shell::OnExecute(TProcessInfo* pInfo)
 
 void CDS1Shell::OnReset()
 {
-    m_lPatternKeys = 0;
+    PressPatternKeys(true); // nothing plays on whose key went up before
     Seq().ForgetKeys();
     m_pEngine->Reset();
 }
@@ -336,7 +336,7 @@ void CDS1Shell::TakePatternKey(TPatternKey key)
     m_aPatternKeys[m_lPatternKeys++] = key;
 }
 
-void CDS1Shell::PressPatternKeys()
+void CDS1Shell::PressPatternKeys(bool bOnlyEnds)
 {
     const long lKeys = std::exchange(m_lPatternKeys, 0);
     for (long i = 0; i < lKeys; ++i) {
@@ -345,7 +345,7 @@ void CDS1Shell::PressPatternKeys()
             Seq().ForgetKeys();
         else if (lTime < 0)
             Seq().NotifyTriggerNoteOff(p);
-        else if (Seq().Init(p, lTime) & CDS1Seq::kNewPattern)
+        else if (!bOnlyEnds && Seq().Init(p, lTime) & CDS1Seq::kNewPattern)
             Drums().m_News.m_lNewPattern = p;
     }
 }

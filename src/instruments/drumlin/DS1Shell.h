@@ -179,7 +179,7 @@ private:
         long m_lTime;    // negative: let go
     };
     void TakePatternKey(TPatternKey key);
-    void PressPatternKeys();
+    void PressPatternKeys(bool bOnlyEnds = false);
 
     // What follows from changes (DS1ShellControls.cpp). Most of it belongs to the main thread, offline also to the one
     // that renders. On other threads it waits for OnCatchUp.

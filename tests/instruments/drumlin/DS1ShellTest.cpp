@@ -631,6 +631,12 @@ TEST_CASE("Drumlin: the sequencer's buttons, keys and steps")
     drumlin.Key(14, 0);
     drumlin.Run(1024);
     CHECK(drumlin[kSeqStates] == float(CDS1Seq::kArmed));
+    drumlin.Key(14);
+    drumlin.Run(1024);
+    drumlin.Key(14, 0);
+    drumlin->Reset(); // the host jumps right behind it
+    drumlin.Run(1024);
+    CHECK(drumlin[kSeqStates] == float(CDS1Seq::kArmed));
 
     // A new note ends the one before
     drumlin.Set(kRowTrigger, 1);
