@@ -385,6 +385,31 @@ TEST_CASE("Vela2: a song that is saved in its chorus has its own verse")
     CHECK(other->CtrlValue(kOscX) == doctest::Approx(0.667f).epsilon(0.01));
 }
 
+TEST_CASE("Vela2: a song that changes a route's menus together gets all of them, in any order")
+{
+    constexpr float kCutoff = 14, kEnv3Attack = 36, kGlideTime = 28, kLfo1 = 0, kVelocity = 7, kViaOff = 0,
+                    kViaEnv1 = 17;
+    constexpr long kLastRoute = kPerRoute * (kRoutes - 1);
+    using TChange = std::vector<std::pair<long, float>>;
+    const TChange verse{ { kTarget, kCutoff }, { kSource, kLfo1 }, { kVia, kViaEnv1 } };
+    const TChange aChorus[] = { { { kTarget, kEnv3Attack }, { kSource, kVelocity }, { kVia, kViaOff } },
+                                { { kVia, kViaOff }, { kSource, kVelocity }, { kTarget, kEnv3Attack } } };
+    CTestPlugIn plugIn(NewInstanceCVela2Shell(), 0);
+    for (const TChange& chorus : aChorus)
+        for (const TChange* p : { &verse, &chorus, &verse }) {
+            for (auto [lMenu, fValue] : *p) {
+                long l = -1;
+                plugIn->GetController(int(lMenu))->MapValueToFaderPos(fValue, l);
+                plugIn->CtrlSetFaderPosition(lMenu + kLastRoute, l, kSourceAutomation);
+            }
+            for (auto [lMenu, fValue] : *p)
+                CHECK(plugIn->CtrlValue(lMenu + kLastRoute) == fValue);
+        }
+    // The menu's last entry is diversity, which stereo doesn't have
+    plugIn->CtrlSetFaderPosition(kTarget, plugIn->CtrlGetRange(kTarget), kSourceAutomation);
+    CHECK(plugIn->CtrlValue(kTarget) == kGlideTime);
+}
+
 TEST_CASE("Vela2: a segment that a deleted point has made longer than its knob can stays so in the song")
 {
     CTestPlugIn song(NewInstanceCVela2Shell(), 0), other(NewInstanceCVela2Shell(), 0);

@@ -140,6 +140,24 @@ void CVela2Shell::EnableEntry(long lMenu, float fValue, bool bEnable)
         pMenu->EnableValue(fValue, bEnable, true, false);
 }
 
+// Songs change the menus of a route one after another. What doesn't fit the others yet is kept, and does nothing until
+// they come; what this layout doesn't have gives way to the entry below it.
+void CVela2Shell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
+{
+    const long lPlace = lIndex - kTarget;
+    if (eSource != kSourceAutomation || lPlace < 0 || lPlace >= kRoutes * kPerRoute ||
+        lPlace % kPerRoute > kVia - kTarget)
+        return CPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, eSource);
+    const auto isMissing = [&](long l) {
+        float fTarget = 0.0f;
+        GetController(int(lIndex))->MapFaderPosToValue(l, fTarget);
+        return fTarget < 0.0f || CVela2Router::TargetLevel(int(fTarget), m_bSurround) == 0;
+    };
+    while (lPlace % kPerRoute == 0 && lPosition > 0 && isMissing(lPosition))
+        --lPosition;
+    CPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, C::kModeHost & ~C::kSnap, eSource);
+}
+
 void CVela2Shell::ControlChange(long lIndex)
 {
     const float f = CtrlValue(lIndex);

@@ -27,6 +27,8 @@ public:
     bool ComesBackOtherwise(long lIndex) const override;
 
     long OnSetup() override;
+    using CPlugInShell::CtrlSetFaderPosition;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override { m_pSynth->Coefficients(lIndex, fValue); }
     void ControllerChange(CCTRLController*) override
