@@ -28,10 +28,16 @@ void CModRecorder::SetInput(long lChannel, float* pBuffer)
 
 void CModRecorder::SetRecordTrigger(bool bOn)
 {
-    if (bOn)
-        m_bStart = true;
-    else if (IsRecording())
+    m_bStart = bOn;
+    if (!bOn && IsRecording())
         Finish();
+}
+
+void CModRecorder::DropTake()
+{
+    m_bStart = false;
+    if (IsRecording())
+        m_bDiscard = true;
 }
 
 void CModRecorder::MarkKeyOffTime()

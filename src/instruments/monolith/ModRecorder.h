@@ -24,6 +24,8 @@ public:
     void Reset() override { SetRecordTrigger(false); } // what was recorded so far is kept
     void Process() override;
     void SetRecordTrigger(bool bOn); // begins with the next block, if it is armed; ends at once, and disarms
+    void DropTake();                 // that is being recorded; it stays armed
+    float GetTakeSeconds() const { return float(m_lElapsed) / m_pProcData.m_fFs; } // so far
     void MarkKeyOffTime();
     // Once a block: true when there are new paths. Envelopes have to get all of them at once, before they go on: the
     // old ones are written to again.

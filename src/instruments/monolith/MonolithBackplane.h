@@ -64,7 +64,7 @@ public:
     void OnSetVoiceControlChange(long lVoice, long lController, float fValue) override;
 
     static void PlaceMorphPoints(C2DMorph& morph); // the centre and four corners
-    bool PedalRecords() const;                     // then it doesn't hold notes
+    bool PedalRecords() const;                     // then it doesn't hold notes, until it comes up
     CMonolithVoice& GetVoice(int iVoice) { return *m_aavpVoices[m_lSet][iVoice]; }
     // For new notes; those that sound fade out where it matters
     void SetRenderMode(long lMode) { m_lWantedMode = lMode; }
@@ -293,7 +293,7 @@ private:
     void ProcessDelay();
     void PublishMorphPosition();
     bool IsKeyHeld() const { return m_pSynth && m_pSynth->IsAnyNoteHeld(); }
-    void OnPedal(long lEnv, float fValue);
+    void OnPedal(long lEnv);
     void FollowController(long lEnv, CSource& source, float fValue);
     void Moved(long lSlot, long lIndex, float fValue);
     void SetMorphPad(CSource& source, float f);
@@ -326,6 +326,7 @@ private:
     std::array<CModRecorder, 3> m_aRecorders; // of the morph pad, then of the control envelopes
     TShared<bool> m_abUseOriginal[3] = { true, true, true };
     long m_alTrigger[3] = {};
+    bool m_bPedalDown = false, m_abUnderPedal[3] = {}; // the latter: a key has begun the take, behind the pedal
     TRandomSequence m_Random;
 
     // MIDI

@@ -4,8 +4,10 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 static constexpr long kVolume = 7, kPan = 10, kExpression = 11, kPedal = 64;
+static constexpr float kPedalChange = 0.3f; // seconds behind a new note, at most
 // Parameters that controllers move; the morph pad's y comes behind its x
 static constexpr long kMorphXParam = Monolith::kMorphX, kFirstLevelParam = Monolith::kMorphEnvLevelX0,
                       kScanParam = Monolith::kMorphEnvScan;
@@ -66,9 +68,11 @@ void CMonolithBackplane::OnSetControlChange(long lController, float fValue)
             SetMorphPad(i == 0 ? m_MorphX : m_MorphY, f);
         Moved(i, m_bPointSet ? kFirstLevelParam + 3 * m_lMorphEnvPoint + i : kMorphXParam + i, fValue);
     }
-    if (lController == kPedal)
+    if (lController == kPedal) {
+        m_bPedalDown = fValue != 0.0f;
         for (long lEnv = -1; lEnv <= 1; ++lEnv)
-            OnPedal(lEnv, fValue);
+            OnPedal(lEnv);
+    }
     if (lController == kExpression && !IsUsedForCtrlAssign(kExpression))
         m_fExpression = fValue;
 }
@@ -138,6 +142,8 @@ void CMonolithBackplane::SetFreeEnvRecordTriggerMode(long lEnv, long lMode)
 
 bool CMonolithBackplane::PedalRecords() const
 {
+    if (m_bPedalDown)
+        return true;
     for (size_t i = 0; i < m_aRecorders.size(); ++i)
         if (m_alTrigger[i] == kByPedal && m_aRecorders[i].IsArmed())
             return true;
@@ -148,11 +154,12 @@ void CMonolithBackplane::FirstVoiceOn(float, long)
 {
     if (IsKeyHeld())
         return; // it has waited for a voice, or is back behind another one
-    for (size_t i = 0; i < m_aRecorders.size(); ++i)
-        if (m_aRecorders[i].IsRecording())
-            m_aRecorders[i].SetRecordTrigger(false);
-        else if (m_alTrigger[i] == kAtNoteOn)
-            m_aRecorders[i].SetRecordTrigger(true);
+    for (size_t i = 0; i < m_aRecorders.size(); ++i) {
+        const bool bRecording = m_aRecorders[i].IsRecording();
+        m_abUnderPedal[i] = !bRecording && m_alTrigger[i] == kByPedal && m_bPedalDown;
+        if (bRecording || m_abUnderPedal[i] || m_alTrigger[i] == kAtNoteOn)
+            m_aRecorders[i].SetRecordTrigger(!bRecording);
+    }
 }
 
 void CMonolithBackplane::LastVoiceOff()
@@ -171,13 +178,17 @@ void CMonolithBackplane::FollowController(long lEnv, CSource& source, float fVal
         recorder.SetRecordTrigger(true);
 }
 
-void CMonolithBackplane::OnPedal(long lEnv, float fValue)
+void CMonolithBackplane::OnPedal(long lEnv)
 {
     if (m_alTrigger[lEnv + 1] != kByPedal)
         return;
     CModRecorder& recorder = *GetRecorder(lEnv);
-    if (recorder.IsRecording() && fValue == 0.0f)
+    if (m_bPedalDown) {
+        if (!recorder.IsRecording() && IsKeyHeld())
+            recorder.SetRecordTrigger(true);
+    } else if (std::exchange(m_abUnderPedal[lEnv + 1], false) && recorder.GetTakeSeconds() < kPedalChange) {
+        recorder.DropTake(); // it was still down from the notes before, and comes again for these
+    } else {
         recorder.SetRecordTrigger(false);
-    else if (!recorder.IsRecording() && fValue != 0.0f && IsKeyHeld())
-        recorder.SetRecordTrigger(true);
+    }
 }

@@ -123,6 +123,44 @@ TEST_CASE("Monolith: a recording lasts as long as what is played, whatever was p
     }
 }
 
+TEST_CASE("Monolith: a recording by key and pedal begins with both, whichever was first")
+{
+    constexpr int kPedal = 64;
+    const struct
+    {
+        char m_aWhat[48];
+        std::vector<std::pair<double, int>> m_vPedal; // seconds, and its value
+        float m_fMs;                                  // of the recording
+    } aCases[] = {
+        { "the key first", { { 0.11, 127 }, { 1.0, 0 } }, 890.0f },
+        { "the pedal first", { { 0.05, 127 }, { 1.0, 0 } }, 900.0f },
+        { "the pedal changes behind the key", { { 0.01, 127 }, { 0.19, 0 }, { 0.34, 127 }, { 1.0, 0 } }, 660.0f },
+        { "the pedal comes up with the key", { { 0.01, 127 }, { 0.1, 0 }, { 0.34, 127 }, { 1.0, 0 } }, 660.0f },
+        { "the pedal is up again", { { 0.01, 127 }, { 0.05, 0 } }, 0.0f }
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        TMonolithSong song({ { kAssignments, 1.0f }, { kEnv1Assign, 1.0f }, { kEnv1RecordTrigger, 2.0f } });
+        song.Set({ { kEnv1Record, 1.0f } });
+        for (int i = 0; i < 150; ++i) { // by hundredths of a second
+            if (i == 10)
+                song.Midi(kNoteOn, 60, 100);
+            for (auto [dTime, iValue] : c.m_vPedal)
+                if (std::lround(100.0 * dTime) == i)
+                    song.Midi(kControl, kPedal, iValue);
+            song.Midi(kControl, kWheel, i / 2);
+            song.Play(0.01);
+        }
+        song.m_PlugIn->Idle();
+        CHECK((song[kEnv1Record] == 0.0f) == (c.m_fMs > 0.0f));
+        float fMs = 0.0f;
+        for (long k = 0; k < 4; ++k)
+            fMs += song[kEnv1Time1 + 4 * k];
+        if (c.m_fMs > 0.0f)
+            CHECK(fMs == doctest::Approx(c.m_fMs).epsilon(0.05));
+    }
+}
+
 TEST_CASE("Monolith: what was recorded to the beat keeps it, and older sounds go on as they did")
 {
     // The wheel leads the sound from the left to the right after 2.5 seconds
