@@ -153,6 +153,9 @@ private:
     {
         return m_PunchOut.m_lLeft > 0 && m_lTake >= 0 && m_PunchOut.m_pSound == &m_aTakes[m_lTake % kTakes];
     }
+    // A quarter of a beat around the loop's end is no round of its own: who is a little early or late means the one
+    // beside it
+    bool IsShort() const { return 4 * m_lLength * m_lTaken < m_lPassFrames; }
     void ReopenTake();
     void PunchOut(CLoopStream& sound, long lFade, bool bSeam);
     void Commit();
@@ -197,7 +200,9 @@ private:
     TRecordedLoop m_Loop, m_Fading;
     CLoopStream m_aTakes[kTakes]; // a ring
     long m_lTake = -1, m_lOldest = 0, m_lNewest = -1;
-    bool m_bHeard = false; // something has been recorded since the last take
+    bool m_bHeard = false;  // something has been recorded since the last take
+    long m_lTaken = 0;      // so many frames, heard or not
+    bool m_bGoesOn = false; // by a recording that had begun before it
 
     // The pass through the loop. Where the song's beats fall between frames, some passes leave the last frame out. Over
     // their last 5 ms they move on by it, in what they play and in what they record, so that no pass has a gap or a

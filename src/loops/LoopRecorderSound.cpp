@@ -124,6 +124,7 @@ void CLoopRecorderFX::Record(float* const* ppIn, long lFrames)
         m_bHeard = m_bHeard || Vec::MaxMagnitude(ppIn[c], Vec::TLen(lFrames)) > kHeard;
     }
     m_lRecordFadeLeft -= lFade;
+    m_lTaken += lFrames;
     if (!Write(m_Loop.m_Sound, m_Loop.m_lFrames, m_Loop.m_bReversed, m_lPosition, apMix.data(), lWritten, m_lChannels))
         m_bOutOfMemory = true;
     Changed();

@@ -48,7 +48,7 @@ void CLoopRecorderFX::EndPass()
         m_lPosition = 0;
         StartPass();
     }
-    if (IsTaking())
+    if (IsTaking() && !IsShort())
         Commit();
 }
 
@@ -139,10 +139,13 @@ void CLoopRecorderFX::PunchOut(CLoopStream& sound, long lFade, bool bSeam)
     m_PunchOut = { &sound, m_lPosition, lFade, lFade, m_Loop.m_bReversed, bSeam, fLevel };
 }
 
-// When a take has just ended, what comes next still belongs to it
+// When a take has just ended, what comes next still belongs to it. Behind the oldest one it doesn't: that can't be
+// undone.
 void CLoopRecorderFX::ReopenTake()
 {
-    if (!IsTakeEnding())
+    const bool bLate = m_bGoesOn && m_lTake > m_lOldest && IsShort();
+    m_bGoesOn = false;
+    if (!bLate && !IsTakeEnding())
         return;
     m_PunchOut.m_lLeft = 0;
     --m_lTake;
@@ -153,6 +156,7 @@ void CLoopRecorderFX::ReopenTake()
 void CLoopRecorderFX::Commit()
 {
     ReopenTake();
+    m_lTaken = 0;
     if (!std::exchange(m_bHeard, false))
         return;
     for (long t = m_lTake + 1; t <= m_lNewest; ++t)
@@ -162,7 +166,8 @@ void CLoopRecorderFX::Commit()
     CLoopStream& take = m_aTakes[m_lTake % kTakes];
     take = m_Loop.m_Sound;
     Changed();
-    if (!IsTaking())
+    m_bGoesOn = IsTaking();
+    if (!m_bGoesOn)
         return;
     // Recording goes on: in the take it ends here
     const bool bSeam = m_lTake == 0 && m_lPosition == 0;
@@ -193,6 +198,7 @@ void CLoopRecorderFX::ShowTake(long lTake)
     TakeTail();
     AntiClickPlaybackFadeIn();
     m_lRecordFadeLeft = m_lShort;
+    m_bGoesOn = false;
     m_lTake = lTake;
     m_Loop.m_Sound = m_aTakes[lTake % kTakes];
     Changed();
@@ -239,8 +245,8 @@ void CLoopRecorderFX::ForgetTakes()
         take.Clear();
     m_lTake = m_lNewest = -1;
     m_lOldest = 0;
-    m_Loop.m_bReversed = m_bHeard = m_bTurnsRound = false;
-    m_PunchOut.m_lLeft = 0;
+    m_Loop.m_bReversed = m_bHeard = m_bGoesOn = m_bTurnsRound = false;
+    m_PunchOut.m_lLeft = m_lTaken = 0;
 }
 
 // Also of a first take, which then begins anew

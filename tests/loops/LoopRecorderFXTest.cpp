@@ -414,6 +414,40 @@ TEST_CASE("Every pass that adds something can be undone and redone, quiet ones t
     CHECK(rig->GetNewestLoop().m_lFrames == 24000);
 }
 
+TEST_CASE("A round that is recorded a little beside the loop is one layer")
+{
+    const struct
+    {
+        long m_lStart, m_lEnd; // frames behind the loop's start and end; a beat has 24000
+        long m_lLayers;
+    } aCases[] = { { 0, 480, 1 },       { 1440, 1440, 1 }, { -480, 5900, 1 }, { -5900, -480, 1 },
+                   { -1440, 480, 1 },   { 0, 7000, 2 },    { -7000, 0, 2 },   { -480, 96480, 2 }, // two rounds
+                   { -480, -95520, 1 }, { 0, -95520, 1 } }; // only some milliseconds in all
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_lStart);
+        CAPTURE(c.m_lEnd);
+        CRig rig;
+        rig.m_Input = [](long) { return 0.1f; };
+        rig->RecordOnCommand();
+        rig.Run(96000, 480);
+        rig.Tell({ kEstablishLengthCommand, kRecordOffCommand });
+        rig.m_Input = nullptr;
+        rig.Run(2 * 96000 + c.m_lStart - rig.m_lPosition, 20);
+        rig.m_Input = [](long) { return 0.2f; };
+        rig->RecordOnCommand();
+        rig.Run(3 * 96000 + c.m_lEnd - rig.m_lPosition, 20);
+        rig->RecordOffCommand();
+        rig.m_Input = nullptr;
+        rig.Run(24000);
+        for (long l = 0; l < c.m_lLayers; ++l) {
+            CHECK(Level(rig, 96000) > 0.101f);
+            rig.Tell({ kUndoCommand });
+            rig.Run(480);
+        }
+        CHECK(Level(rig, 96000) == doctest::Approx(0.1f));
+    }
+}
+
 TEST_CASE("A loop that is cleared while it runs fades, and what is recorded then can be undone")
 {
     CRig rig;
