@@ -140,7 +140,8 @@ private:
     // LoopRecorderTakes.cpp: lengths and takes
     double FramesPerBeat() const;
     eLooperQuantizeType SnapTo() const { return m_eSyncMode == kSyncOff ? kSnapOff : m_eQuantize.Get(); }
-    long TakeUnit() const { return SnapTo() == kSnapBeat ? 1 : m_lNumerator.Get(); } // beats: takes are multiples
+    long BeatsPerBar() const;
+    long TakeUnit() const { return SnapTo() == kSnapBeat ? 1 : BeatsPerBar(); } // beats: takes are multiples
     double Cycle() const;
     void StartPass();
     void EndPass();

@@ -2,6 +2,7 @@
 #include "loops/LoopRecorderFX.h"
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 double CLoopRecorderFX::FramesPerBeat() const
 {
@@ -14,6 +15,16 @@ double CLoopRecorderFX::TempoOf(long lBeats, double dFrames) const
     return double(lBeats) * 4.0 / double(m_lDenominator) * 60.0 * double(m_fFs) / dFrames;
 }
 
+// Bars are the song's, as takes begin with these, unless somebody has chosen a metre other than 4/4. Where they have no
+// whole beats, several count as one.
+long CLoopRecorderFX::BeatsPerBar() const
+{
+    if (m_lNumerator != 4 || m_lDenominator != 4)
+        return m_lNumerator;
+    const long lBar = 4 * m_lHostNumerator;
+    return std::clamp(lBar / std::gcd(lBar, m_lHostDenominator.Get()), 1L, kMaxBeats);
+}
+
 // Frames from one start of the loop to the next. A loop that fits the song takes its length from there: whole frames
 // would add up to a shift.
 double CLoopRecorderFX::Cycle() const
@@ -21,7 +32,7 @@ double CLoopRecorderFX::Cycle() const
     const double dMost = double(CLoopStream::kMaxFrames);
     if (m_lLength == 0) // a first take may be so long
         return std::min(m_eSyncMode == kSyncOff ? double(kMaxSeconds) * double(m_fFs)
-                                                : FramesPerBeat() * double(kMaxBeats / m_lNumerator * m_lNumerator),
+                                                : FramesPerBeat() * double(kMaxBeats / BeatsPerBar() * BeatsPerBar()),
                         dMost);
     TRecordedLoop const& loop = m_lFadeOutLeft > 0 && m_Loop.m_Sound.IsEmpty() ? m_Fading : m_Loop;
     const double dSong = FramesPerBeat() * double(m_lLength), dStored = double(loop.m_lFrames),
@@ -52,10 +63,12 @@ void CLoopRecorderFX::EndPass()
         Commit();
 }
 
-// As many bars, doubled, as make a tempo near the song's
+// As many bars, doubled, as make a tempo near the song's. That may be a single bar of several that count as one.
 long CLoopRecorderFX::GuessLengthFromFrames(long lFrames) const
 {
-    long lBeats = m_lNumerator;
+    long lBeats = BeatsPerBar();
+    if (TempoOf(lBeats, double(lFrames)) > HostTempo() * 4.0 / 3.0)
+        lBeats = std::min(lBeats, m_lNumerator.Get());
     while (2 * lBeats <= kMaxBeats && TempoOf(lBeats, double(lFrames)) <= HostTempo() * 2.0 / 3.0)
         lBeats *= 2;
     return lBeats;

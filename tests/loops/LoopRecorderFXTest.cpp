@@ -153,6 +153,39 @@ TEST_CASE("In time with the song a take is as long as the player meant it")
     }
 }
 
+TEST_CASE("Until somebody chooses a metre, a take has bars of the song")
+{
+    struct TCase
+    {
+        long lNumerator, lDenominator;
+        double dQuarters;   // recorded
+        long lBeats, lFree; // with "Sync" and without
+    };
+    for (const TCase& c : { TCase{ 4, 4, 8.0, 8, 8 },
+                            { 3, 4, 6.0, 6, 6 },
+                            { 6, 8, 6.0, 6, 6 },
+                            { 2, 4, 2.0, 2, 2 },
+                            { 7, 8, 7.0, 7, 7 },
+                            { 7, 8, 3.5, 7, 4 } }) // half a beat is left over
+        for (eLooperQuantizeType eSnap : { kSnapOff, kSnapBar, kSnapMarker }) {
+            CAPTURE(c.lNumerator);
+            CAPTURE(c.dQuarters);
+            for (eSyncMode eSync : { kSyncToHost, kSyncOff }) {
+                CRig rig;
+                rig.m_Song.bPlaying = true;
+                rig.m_Song.lNumerator = c.lNumerator;
+                rig.m_Song.lDenominator = c.lDenominator;
+                rig->SetSyncMode(eSync);
+                rig->SetQuantizeMode(eSnap);
+                rig.m_Input = [](long) { return 0.1f; };
+                rig->RecordOnCommand();
+                rig.Run(long(24000.0 * c.dQuarters), 480);
+                rig.Tell({ kEstablishLengthCommand, kRecordOffCommand });
+                CHECK(rig->GetLoopLength() == (eSync == kSyncOff ? c.lFree : c.lBeats));
+            }
+        }
+}
+
 TEST_CASE("A loop keeps time with its song for an hour")
 {
     for (double dNotTold : { 0.0, 0.4 }) {
