@@ -92,8 +92,11 @@ public:
     int ImportFile(CFileRef const& file);       // takes the loop's place; a file that is refused changes nothing
     short ExportTapeLoop(CFileRef const& file); // 0, or what went wrong; then there is no new file
     TRecordedLoop const& GetNewestLoop();       // complete to the last second; valid until the next call
-    bool HasNewerLoop() const { return m_bChanged.load(std::memory_order_acquire); } // than that: ask before it
-    uint32_t GetImportedVersion() const { return m_Imported.m_uVersion; }            // of the last file
+    bool HasNewerLoop() const                   // than that, or will: ask before it
+    {
+        return m_bChanged.load(std::memory_order_acquire) || m_Commands.Newest(kThatChangeLoop) != kNoCommand;
+    }
+    uint32_t GetImportedVersion() const { return m_Imported.m_uVersion; } // of the last file
     bool AllocateMoreBuffersIfNeccesary() { return m_Buffers.AllocateMoreBuffersIfNeccesary(m_lReserve); }
 
 private:
@@ -108,6 +111,10 @@ private:
         float m_fLevel = 1.0f; // lower when recording had only just begun
     };
     static constexpr long kTakes = 4, kMostLeftOut = 8;
+    static constexpr std::initializer_list<eLooperCommand> kThatChangeLoop = {
+        kClearCommand, kFadeOutCommand,  kPlayReverseCommand,   kUndoCommand,
+        kRedoCommand,  kRecordOnCommand, kDeferredRecordCommand
+    };
 
     // LoopRecorderFX.cpp: the transport
     float MonitorGain() const;

@@ -179,6 +179,8 @@ int CLoopRecorderFX::ImportFile(CFileRef const& file)
     for (int i = kImportWaits; !m_iImport.compare_exchange_strong(i, kNoImport) && i != kNoImport; i = kImportWaits)
         std::this_thread::yield();
     m_Import = m_Imported;
+    m_Commands.TakeBack(kThatChangeLoop); // they were meant for the loop before
+    m_bDrawBlank = false;
     m_iImport.store(kImportWaits, std::memory_order_release);
     // What is asked before the next block should know of it
     m_lLength = m_Imported.m_lBeats;
@@ -227,11 +229,12 @@ void CLoopRecorderFX::GetWaveformArrayWithSeconds(float fStart, float fEnd, int 
         }
         loop.m_Sound.WidenRange(lFrom, lTo, fMin, fMax);
     };
+    const bool bImport = m_iImport != kNoImport; // the engine may rest
     const long lLeft = m_lFadeOutLeft, lLength = m_lFadeOutLength;
-    const float fFading = lLeft > 0 && lLength > 0 ? float(lLeft) / float(lLength) : 0.0f;
+    const float fFading = lLeft > 0 && lLength > 0 && !bImport ? float(lLeft) / float(lLength) : 0.0f;
     for (int i = 0; i < iPoints; ++i) {
         float fMin = 0.0f, fMax = 0.0f, fOldMin = 0.0f, fOldMax = 0.0f;
-        widen(m_Loop, i, fMin, fMax);
+        widen(bImport ? m_Imported : m_Loop, i, fMin, fMax);
         if (fFading > 0.0f)
             widen(m_Fading, i, fOldMin, fOldMax);
         fMin = std::min(fMin, fFading * fOldMin);

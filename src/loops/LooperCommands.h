@@ -58,19 +58,19 @@ public:
     }
 
     // The audio thread. A command that is just being written counts as not sent yet.
-    eLooperCommand Next() const
+    eLooperCommand Next()
     {
-        const int32_t i = m_aSlots[m_uRead.load(std::memory_order_relaxed) % kSlots].load(std::memory_order_acquire);
+        int32_t i;
+        while ((i = m_aSlots[m_uRead.load(std::memory_order_relaxed) % kSlots].load(std::memory_order_acquire)) ==
+               kNoCommand) // taken back
+            Remove();
         return i ? eLooperCommand(i) : kNoCommand;
     }
     eLooperCommand Receive()
     {
         const eLooperCommand eCommand = Next();
-        if (eCommand != kNoCommand) {
-            const uint64_t u = m_uRead.load(std::memory_order_relaxed);
-            m_aSlots[u % kSlots].store(0, std::memory_order_relaxed);
-            m_uRead.store(u + 1, std::memory_order_release);
-        }
+        if (eCommand != kNoCommand)
+            Remove();
         return eCommand;
     }
     bool IsEmpty() const
@@ -89,8 +89,22 @@ public:
         return kNoCommand;
     }
     bool Holds(eLooperCommand eCommand) const { return Newest({ eCommand }) == eCommand; }
+    void TakeBack(std::initializer_list<eLooperCommand> commands) // these, as far as they are on their way
+    {
+        const uint64_t uEnd = m_uWritten.load(std::memory_order_acquire);
+        for (uint64_t u = m_uRead.load(std::memory_order_acquire); u < uEnd; ++u)
+            for (int32_t i : commands)
+                m_aSlots[u % kSlots].compare_exchange_strong(i, kNoCommand);
+    }
 
 private:
+    void Remove()
+    {
+        const uint64_t u = m_uRead.load(std::memory_order_relaxed);
+        m_aSlots[u % kSlots].store(0, std::memory_order_relaxed);
+        m_uRead.store(u + 1, std::memory_order_release);
+    }
+
     static constexpr uint64_t kSlots = 1024;
     std::array<std::atomic<int32_t>, kSlots> m_aSlots{}; // 0: free
     std::atomic<uint64_t> m_uWritten{ 0 }, m_uRead{ 0 };

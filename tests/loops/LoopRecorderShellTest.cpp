@@ -224,6 +224,38 @@ TEST_CASE("A setting brings its loop back, and no save takes another one's loop"
     CHECK(lost.Play(24000) == doctest::Approx(0.1f).epsilon(0.01));
 }
 
+TEST_CASE("While the engine rests, buttons leave the loop alone that is loaded after them")
+{
+    const THome home;
+    CRecorder other;
+    other.Record(0.4f, 48000);
+    const std::vector<char> vOther = other.Save();
+    for (bool bOther : { false, true })
+        for (long lButton : { kRecClear, kRecFadeOut, kRecReverse, kRecRecord }) {
+            CAPTURE(lButton);
+            CRecorder recorder;
+            recorder.Turn(kRecRecord, 1.0f);
+            recorder.Play(24000, 0.4f);
+            recorder.Play(24000, 0.1f);
+            recorder.Turn(kRecPlay, 1.0f);
+            recorder.Play(4800);
+            const std::vector<char> vBefore = recorder.Save();
+            recorder.Turn(kRecStop, 1.0f);
+            recorder.Play(4800);
+            recorder.Turn(lButton, 1.0f);
+            CHECK(recorder.Load(bOther ? vOther : vBefore) == 0);
+            float afPairs[2];
+            recorder.Shell().overviewData(0.0f, 1.0f, 1, afPairs);
+            CHECK(afPairs[0] == doctest::Approx(0.4f).epsilon(0.01));
+            recorder.Play(480);
+            recorder.Turn(kRecPlay, 1.0f);
+            CHECK(recorder.Play(12000, 0.2f) == doctest::Approx(0.4f).epsilon(0.01));
+            CHECK(recorder.Play(48000) == doctest::Approx(0.4f).epsilon(0.01));
+            recorder.Shell().overviewData(0.0f, 1.0f, 1, afPairs);
+            CHECK(afPairs[0] == doctest::Approx(0.4f).epsilon(0.01));
+        }
+}
+
 TEST_CASE("A take that is saved while it goes on comes back in time with the song")
 {
     const THome home;
