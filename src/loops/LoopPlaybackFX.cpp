@@ -138,16 +138,18 @@ void CLoopPlaybackFX::SetStartWithTransport(bool b)
         m_lCountInBeats = 0;
 }
 
-// The speed, at which a beat of the file lasts as long as one of the song, and where beats and bars of its metre begin.
-// While the song runs the file follows its position, because a tempo is rounded and would lead away from it in the long
-// run.
+// The speed, and where beats and bars begin: those of the song, unless somebody has chosen a metre other than 4/4 for
+// the file. While the song runs the file follows its position, because a tempo is rounded and would lead away from it
+// in the long run.
 void CLoopPlaybackFX::FollowSong(long lFrames)
 {
-    const long lBeats = m_lFileNumerator < 1 ? 4 : m_lFileNumerator.Get();
-    const bool bSameMetre = m_lFileNumerator == m_lHostNumerator && m_lFileDenominator == m_lHostDenominator;
-    m_dBeat = 4.0 / double(m_lFileDenominator < 1 ? 4 : m_lFileDenominator.Get());
+    const bool bNotChosen = m_lFileNumerator == 4 && m_lFileDenominator == 4,
+               bSameMetre = m_lFileNumerator == m_lHostNumerator && m_lFileDenominator == m_lHostDenominator;
+    const bool bSongs = bNotChosen || bSameMetre;
+    const long lBeats = bSongs ? m_lHostNumerator.Get() : m_lFileNumerator.Get();
+    m_dBeat = 4.0 / double(bSongs ? m_lHostDenominator.Get() : m_lFileDenominator.Get());
     m_dBar = m_dBeat * double(lBeats);
-    m_dOrigin = bSameMetre ? m_dBarBeat : 0.0;
+    m_dOrigin = bSongs ? m_dBarBeat : 0.0;
     m_lBeatFrame = m_bHostPlaying ? FrameOfNextPoint(m_dBeat, lFrames, m_dOrigin) : -1;
     m_lBarFrame = m_bHostPlaying ? FrameOfNextPoint(m_dBar, lFrames, m_dOrigin) : -1;
     if (m_lBeatFrame >= 0) {
@@ -164,7 +166,7 @@ void CLoopPlaybackFX::FollowSong(long lFrames)
         style.m_dTranspose = double(m_lSemitones) + 0.01 * double(m_lCents);
     }
     if (m_eSyncMode == kSyncToHost && m_pPlaying->HasBeats()) {
-        style.m_dSpeed = TranslateHostToFileBeats(1.0) * m_pPlaying->FramesPerBeat() / m_dSamplesPerBeat;
+        style.m_dSpeed = FileQuarters(1.0) * m_pPlaying->FramesPerBeat() / m_dSamplesPerBeat;
         if (std::abs(dJump) * m_dSamplesPerBeat < 0.001 * double(m_fFs)) // else somebody has moved the song
             m_Controller.Correct(dJump * m_dSamplesPerBeat * style.m_dSpeed);
     }
@@ -304,9 +306,8 @@ double CLoopPlaybackFX::Target(double dFrame) const
     if (!m_Seek.m_bRelative)
         return std::max(m_Seek.m_dTarget, 0.0) + Missed();
     const bool bBeats = m_eSyncMode == kSyncToHost && m_pPlaying->HasBeats();
-    const double dSince =
-        bBeats ? TranslateHostToFileBeats(m_dBlockBeat + dFrame / m_dSamplesPerBeat) * m_pPlaying->FramesPerBeat()
-               : (double(m_lBlockStart) + dFrame) * m_pPlaying->m_dFs / double(m_fFs);
+    const double dSince = bBeats ? FileQuarters(m_dBlockBeat + dFrame / m_dSamplesPerBeat) * m_pPlaying->FramesPerBeat()
+                                 : (double(m_lBlockStart) + dFrame) * m_pPlaying->m_dFs / double(m_fFs);
     TPlaybackCycle const& cycle = m_Seek.m_Cycle;
     const bool bPart = cycle.m_bOn && cycle.m_dEnd > cycle.m_dStart;
     const double dLength = bPart ? cycle.m_dEnd - cycle.m_dStart : m_pPlaying->m_dLoopEnd;

@@ -108,6 +108,12 @@ private:
     void PrepareCountIn(bool bDeferred);
     void Stop();
     void FollowSong(long lFrames);
+    // Both count quarters, whatever the song's metre is. Only a beat value that somebody has chosen makes the file
+    // faster or slower.
+    double FileQuarters(double dSong) const
+    {
+        return m_lFileDenominator == 4 ? dSong : TranslateHostToFileBeats(dSong);
+    }
     long FrameOfChange();
     double SnapDistance() const; // of the points that commands wait for, in quarters; 0: they don't wait
     bool WaitsForMarker() const { return m_eQuantize == kSnapMarker && isPlaying(); }

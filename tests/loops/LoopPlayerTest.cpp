@@ -122,6 +122,10 @@ TEST_CASE("A loop follows the song in every mode, and stays on its beats")
         player.Turn(kPlayerSwitchStart, 1.0f);
         // The host tells a rounded tempo: the song is a little faster
         TransportState song = { .lTempo = 127300, .bPlaying = true };
+        if (iMode % 2) { // both count quarters, in every metre
+            song.lNumerator = 6;
+            song.lDenominator = 8;
+        }
         const double dBeat = 60.0 * 48000.0 / 127.3004;
         std::vector<float> v;
         while (v.size() < 48000 * 60) {
@@ -248,12 +252,17 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
     {
         float m_fSnap, m_fCountIn, m_fMetronome;
         long m_lStart;
+        long m_lNumerator = 4, m_lDenominator = 4; // of the song
     };
     for (const TCase& c : { TCase{ 0, 0, 0, 4800 },
                             { 1, 0, 0, 24000 },
                             { 2, 0, 0, 96000 },
                             { 0, 1, 0, 2 * 96000 },
-                            { 0, 1, 1, 2 * 96000 } }) {
+                            { 0, 1, 1, 2 * 96000 },
+                            { 2, 0, 0, 72000, 3, 4 },
+                            { 0, 1, 0, 2 * 72000, 3, 4 },
+                            { 1, 0, 0, 12000, 7, 8 },
+                            { 2, 1, 0, 2 * 84000, 7, 8 } }) {
         CAPTURE(c.m_lStart);
         CAPTURE(c.m_fMetronome);
         CPlayer player;
@@ -262,6 +271,7 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
         player.Turn(kPlayerCountIn, c.m_fCountIn);
         player.Turn(kPlayerMetronome, c.m_fMetronome);
         player.Turn(kPlayerCycle, 1.0f);
+        player.m_Transport.SetMetre(c.m_lNumerator, c.m_lDenominator);
         std::vector<float> v = player.Play(4800);
         player.m_FileHost.TakeReports();
         player.Turn(kPlayerSwitchStart, 1.0f);
