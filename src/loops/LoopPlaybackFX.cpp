@@ -267,6 +267,7 @@ void CLoopPlaybackFX::PrepareCountIn(bool bDeferred)
     m_lCountInBeats = m_lHostNumerator + 1;
     if (m_lLastBeat >= 0 && !bBarBegins && !bWithSong) {
         m_lCountInBeats = std::max(2 * m_lHostNumerator - m_lLastBeat, 1L); // the file's bars may be longer
+        m_lCountInBeats += m_lBeatFrame >= 0; // one that begins in this block is counted, too
         m_bClockStarted = false;
     }
     ResetCountIn();

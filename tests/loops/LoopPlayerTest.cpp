@@ -253,12 +253,14 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
         float m_fSnap, m_fCountIn, m_fMetronome;
         long m_lStart;
         long m_lNumerator = 4, m_lDenominator = 4; // of the song
+        long m_lPlay = 4800;
     };
     for (const TCase& c : { TCase{ 0, 0, 0, 4800 },
                             { 1, 0, 0, 24000 },
                             { 2, 0, 0, 96000 },
                             { 0, 1, 0, 2 * 96000 },
                             { 0, 1, 1, 2 * 96000 },
+                            { 0, 1, 0, 2 * 96000, 4, 4, 24000 }, // right on a beat
                             { 2, 0, 0, 72000, 3, 4 },
                             { 0, 1, 0, 2 * 72000, 3, 4 },
                             { 1, 0, 0, 12000, 7, 8 },
@@ -272,10 +274,10 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
         player.Turn(kPlayerMetronome, c.m_fMetronome);
         player.Turn(kPlayerCycle, 1.0f);
         player.m_Transport.SetMetre(c.m_lNumerator, c.m_lDenominator);
-        std::vector<float> v = player.Play(4800);
+        std::vector<float> v = player.Play(c.m_lPlay);
         player.m_FileHost.TakeReports();
         player.Turn(kPlayerSwitchStart, 1.0f);
-        const std::vector<float> rest = player.Play(3 * 96000 - 4800 - 480, 499);
+        const std::vector<float> rest = player.Play(3 * 96000 - c.m_lPlay - 480, 499);
         v.insert(v.end(), rest.begin(), rest.end());
         CHECK(std::find_if(v.begin(), v.end(), [](float f) { return f > 0.001f; }) - v.begin() - c.m_lStart <= 16);
         CHECK(Peak(v, 0, size_t(c.m_lStart)) == 0.0f);
