@@ -42,6 +42,10 @@ struct TLoopFile
     bool HasBeats() const { return m_dBeats > 0.0; }
     double FramesPerBeat() const { return 60.0 * m_dFs / m_dTempo; }
     bool IsHit(double dPosition) const; // one begins there
+    bool IsHeld() const                 // a longer sound without any
+    {
+        return Seconds() > 1.0 && double(m_vSlices[1]) > m_dLoopEnd - 1.0;
+    }
 
     CFileRef m_File;
     CAudioFileIO m_IO;

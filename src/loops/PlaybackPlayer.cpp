@@ -22,13 +22,18 @@ CPlaybackPlayer::CPlaybackPlayer(float fFs, long lChannels, bool bAllModes)
         p = m_vBuffers.emplace_back(size_t(kMaxFrames)).data();
 }
 
+// They are transposed by their speed, which suits hits. A held sound would leave its place in the song.
+bool CPlaybackPlayer::LeavesSlices(double dTranspose) const { return dTranspose != 0.0 && m_pFile->IsHeld(); }
+
 void CPlaybackPlayer::Start(TLoopFile const& file, TPlaybackStyle const& style, TPlaybackStart const& start, long lFade,
                             long lDelay)
 {
     m_pFile = &file;
+    m_bSlices = style.m_eMode == kPliantSlicer || style.m_eMode == kPliantRhythmic;
     void* const pPitch = file.m_pPitch;
-    const bool bPitchMissing = style.m_eMode == kPliantMonophonic && !pPitch;
-    m_pElastic = m_apElastic[bPitchMissing ? kPliantPolyphonic : style.m_eMode].get();
+    const bool bPitchMissing = style.m_eMode == kPliantMonophonic && !pPitch,
+               bPolyphonic = bPitchMissing || (m_bSlices && LeavesSlices(style.m_dTranspose));
+    m_pElastic = m_apElastic[bPolyphonic ? kPliantPolyphonic : style.m_eMode].get();
     m_Map.Reset(file, start, style.m_dSpeed, style.m_eMode == kPliantSpeed ? style.m_dSpeed : file.m_dFs / m_dFs,
                 PlaysSlices());
     m_iPosition = m_Map.Start();

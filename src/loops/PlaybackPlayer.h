@@ -44,10 +44,11 @@ public:
     bool Plays(TLoopFile const* pFile) const { return IsActive() && m_pFile == pFile; }
     void SetTranspose(double dTranspose);
     double Speed() const { return m_Map.Speed(); }
-    // Slices keep the pitch with which they begin. Hits do so on purpose, but what has none is as long as the file.
+    // Slices keep the pitch with which they begin. Hits do so on purpose, but where there are none they may be long.
     bool WaitsForPitch(double dSource) const
     {
-        return PlaysSlices() && m_dTranspose != m_dFirstTranspose && m_Map.SliceLength(dSource) > m_dFs;
+        return (m_bSlices && PlaysSlices() == LeavesSlices(m_dTranspose)) ||
+               (PlaysSlices() && m_dTranspose != m_dFirstTranspose && m_Map.SliceLength(dSource) > m_dFs);
     }
     double SliceStart(double dSource) const { return m_Map.SliceStart(dSource); }
     // How many frames it is behind a place of the file
@@ -59,6 +60,7 @@ private:
     {
         return m_pElastic == m_apElastic[kPliantSlicer].get() || m_pElastic == m_apElastic[kPliantRhythmic].get();
     }
+    bool LeavesSlices(double dTranspose) const;
     void FadeTo(float fGain, long lFrames);
     float GainAt(long lFrame) const; // of the fade
 
@@ -67,6 +69,7 @@ private:
     CPlaybackWarpMarkerProvider2 m_Map;
     CElasticAudio::TPtr m_apElastic[kPliantModes];
     CElasticAudio* m_pElastic = nullptr; // the one that plays
+    bool m_bSlices = false;              // were asked for
     double m_dTranspose = 0.0, m_dFirstTranspose = 0.0;
     int64_t m_iPosition = 0; // in the map's time
     long m_lDelay = 0, m_lFade = 0, m_lFaded = 0;

@@ -1317,6 +1317,31 @@ TEST_CASE("A recording without a tempo keeps its speed with \"Sync\", and can be
     }
 }
 
+TEST_CASE("Transposed, a held sound stays where the song is")
+{
+    std::vector<float> v = Sine(4 * 48000, 480.0f, 1.0f); // its level tells the place
+    for (size_t i = 0; i < v.size(); ++i)
+        v[i] *= 0.2f + 0.6f * float(i) / float(v.size());
+    const TBeatFile file(v, 8);
+    for (int iMode : { int(kPliantSlicer), int(kPliantRhythmic) }) {
+        CAPTURE(iMode);
+        CPlayer player;
+        player.Load(file.m_Ref);
+        player.Turn(kPlayerSync, 1.0f);
+        player.Turn(kPlayerMode, float(iMode));
+        player.Turn(kPlayerCycle, 1.0f);
+        player.Turn(kPlayerSwitchStart, 1.0f);
+        player.Play(24000);
+        for (float fPitch : { 0.0f, 3.0f, -1.0f, 0.0f, 7.0f }) {
+            player.Turn(kPlayerPitchCoarse, fPitch);
+            for (int i = 1; i <= 3; ++i) {
+                const float fPlace = std::fmod(float(player.m_lPosition + 48000) / 192000.0f, 1.0f);
+                CHECK(std::abs(Peak(player.Play(48000), 48000 - 480) - (0.2f + 0.6f * fPlace)) < 0.02f);
+            }
+        }
+    }
+}
+
 TEST_CASE("A pitch that is turned after a new file was opened has nothing to do with the old one")
 {
     CPlayer player;
