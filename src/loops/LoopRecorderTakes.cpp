@@ -63,7 +63,7 @@ void CLoopRecorderFX::EndPass()
         Commit();
 }
 
-// As many bars, doubled, as make a tempo near the song's. That may be a single bar of several that count as one.
+// As many bars, doubled, as make a tempo near the song's. A single bar without whole beats counts as one of 4/4.
 long CLoopRecorderFX::GuessLengthFromFrames(long lFrames) const
 {
     long lBeats = BeatsPerBar();
