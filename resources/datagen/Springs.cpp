@@ -28,7 +28,8 @@ static const TRoom kRooms[] = { { "swre", 0.003, 7000, 1.4 },
                                 { "rire", 0.004, 5000, 2.4 },
                                 { "ware", 0.005, 2500, 2.0 } };
 
-// The gain at which the reverbs play a response as loud as the dry signal
+// The gain at which amplifiers and pedals play a response as loud as the dry signal. The convolution reverb, from which
+// it comes, begins with a wet level of -10 dB, and springs sound where music is loudest: together 15 dB
 static double LoudnessGain(const TSignal& v)
 {
     const auto uWindow = size_t(kSpringRate * 4096.0 / 44100.0);
@@ -37,7 +38,7 @@ static double LoudnessGain(const TSignal& v)
         a[i % uWindow] += v[i];
         b[i % uWindow] += i / uWindow % 2 ? v[i] : -v[i];
     }
-    return std::pow(10.0, (2.3 + 10.1) / 20.0) / std::sqrt(Energy(a) + Energy(b));
+    return std::pow(10.0, (2.3 + 10.1 - 15.0) / 20.0) / std::sqrt(Energy(a) + Energy(b));
 }
 
 // A pulse runs up and down the coil; high tones take longer, and near the limit they hardly arrive

@@ -64,7 +64,7 @@ TEST_CASE("springs: decay, colour and chirped echoes")
         double dEnergy = 0.0;
         for (float f : v)
             dEnergy += double(f) * double(f);
-        CHECK(std::sqrt(dEnergy) == doctest::Approx(3.0).epsilon(0.1));
+        CHECK(std::sqrt(dEnergy) == doctest::Approx(0.53).epsilon(0.1));
         for (const auto& spring : aSprings)
             if (Code(spring.m_pCode) == At<uint32_t>(s, uFrom)) {
                 CAPTURE(std::string(spring.m_pCode));
