@@ -33,8 +33,6 @@ void CPhaser::Process()
         m_Stages.Reset();
         return;
     }
-    m_Stages.SetWarmth(m_bWarmth);
-    m_Stages.SetFeedback(m_fFeedback * (m_bWarmth ? 0.7425f : 0.99f));
     m_Channels.ReadInputs(lFrames);
     m_Sweep.ReadInputs(lFrames);
     TFloat4* const pSweep = m_Sweep.Group(0, lFrames);

@@ -28,11 +28,11 @@ public:
     void SetSweepStart(float fHz) { SetSweep(m_fStart = fHz, m_fStop, m_bExponential); }
     void SetSweepStop(float fHz) { SetSweep(m_fStart, m_fStop = fHz, m_bExponential); }
     void SetLogSweep(bool b) { SetSweep(m_fStart, m_fStop, m_bExponential = b); }
-    void SetMix(float f) { m_fMix = f; }           // -1 to 1; below 0 the phased sound is inverted
-    void SetFeedback(float f) { m_fFeedback = f; } // 0 to 1
+    void SetMix(float f) { m_fMix = f; }                   // -1 to 1; below 0 the phased sound is inverted
+    void SetFeedback(float f) { m_Stages.SetFeedback(f); } // 0 to 1
     void SetOrder(int iStages) { m_Stages.SetStages(iStages); }
     void SetFeedbackFilter(bool b) { m_Stages.SetBandLimit(b); }
-    void SetWarmth(bool b) { m_bWarmth = b; }
+    void SetWarmth(bool b) { m_Stages.SetWarmth(b); }
     void SetFeedbackLowCut(float fHz) { m_Stages.SetLowCut(fHz); }
     void SetFeedbackHiCut(float fHz) { m_Stages.SetHighCut(std::min(fHz, 20000.0f)); }
 
@@ -42,8 +42,8 @@ private:
 
     CChannelLanes m_Channels, m_Sweep;
     CPhaserStages m_Stages;
-    float m_fStart = 600.0f, m_fStop = 6000.0f, m_fMix = 1.0f, m_fFeedback = 0.0f;
-    bool m_bExponential = false, m_bWarmth = false, m_bStarts = true;
+    float m_fStart = 600.0f, m_fStop = 6000.0f, m_fMix = 1.0f;
+    bool m_bExponential = false, m_bStarts = true;
     CGlide m_MixGlide;
     CAlignedBuffer<TFloat4> m_vWet;
 };

@@ -41,7 +41,7 @@ long CPhaserFX::Coefficients(const TSettings& s)
         if (aRates[i] >= 0.0f)
             SetLfoRate(i + 1, aRates[i]);
     m_fLfoMix = 0.01f * clamp(s.m_fLfoMix, 0.0f, 100.0f);
-    m_Stages.SetFeedback(clamp(s.m_fFeedback, 0.0f, 100.0f) * (s.m_bWarmth ? 0.007425f : 0.0099f));
+    m_Stages.SetFeedback(0.01f * clamp(s.m_fFeedback, 0.0f, 100.0f));
     const float fStart = clamp(s.m_fSweepStart, 20.0f, 20000.0f);
     m_Stages.SetSweep(fStart, clamp(s.m_fSweepStop, 20.0f, 20000.0f), s.m_bExponential);
     m_Stages.SetStages(long(clamp(s.m_fStages, 4.0f, 12.0f)));

@@ -19,6 +19,13 @@ float CPhaserStages::FilterWeight(float fHz) const
     return f / (1.0f + f);
 }
 
+// The soft clipper raises quiet sounds by half, so that a loop that is stronger would whistle by itself
+float CPhaserStages::LoopGain() const
+{
+    const float f = m_bWarmth ? std::min(0.7425f * m_fFeedback, 0.66f) : 0.99f * m_fFeedback;
+    return m_lNext % 2 ? -f : f;
+}
+
 void CPhaserStages::SetSweep(float fStart, float fStop, bool bExponential)
 {
     m_fStart = std::clamp(fStart, 1.0f, 0.455f * m_fFs);
@@ -117,7 +124,7 @@ void CPhaserStages::Process(const TFloat4* pIn, const TFloat4* pPosition, TFloat
         CGlide& m_Glide;
         float m_fTarget;
     } aTargets[] = {
-        { m_Feedback, m_lNext % 2 ? -m_fFeedback : m_fFeedback },
+        { m_Feedback, LoopGain() },
         { m_Start, fRadians * m_fStart },
         { m_Stop, fRadians * m_fStop },
         { m_LogStart, std::log2(fRadians * m_fStart) },

@@ -16,7 +16,7 @@ public:
 
     void SetSweep(float fStart, float fStop, bool bExponential); // Hz, at positions 0 and 1
     void SetStages(long lStages);                                // 1 to 12
-    void SetFeedback(float f) { m_fFeedback = f; }               // below 1; an odd number of stages inverts it
+    void SetFeedback(float f) { m_fFeedback = f; }               // 0 to 1; an odd number of stages inverts it
     void SetWarmth(bool b) { m_bWarmth = b; }
     void SetBandLimit(bool b) { m_bBandLimit = b; } // of the feedback
     void SetLowCut(float fHz) { m_fLowCut = FilterWeight(fHz < 0.04535f * m_fFs ? fHz : 0.04535f * m_fFs); }
@@ -40,6 +40,7 @@ private:
             m_HighCut, m_Fade;
     };
     float FilterWeight(float fHz) const;
+    float LoopGain() const;
     template <bool kMoves, bool kExponential>
     void Run(TGroup& group, const TControls& c, const TFloat4* pIn, const TFloat4* pPosition, TFloat4* pWet,
              long lFrames) const;

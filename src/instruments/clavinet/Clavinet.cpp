@@ -269,14 +269,12 @@ void CClavinet::SetVoices(int iVoices)
 void CClavinet::SetModulation(EModulation e, float f)
 {
     m_eModulation = e;
-    m_fIntensity = f;
     m_Chorus.SetParameter(ModulationDelay::kMix, e == kChorus ? f : 0.0f);
     m_Flanger.SetParameter(ModulationDelay::kMix, e == kFlanger ? f : 0.0f);
     CPhaserFX::TSettings settings;
     settings.m_fRate1 = m_bSynced ? -1.0f : m_fRate;
     settings.m_fRate2 = 1.0f;
-    // Turned up fully it never dies away, which mustn't go on behind the last string
-    settings.m_fFeedback = std::min(f, 80.0f) + (m_bRingsOut ? 0.0f : 0.5f * std::max(f - 80.0f, 0.0f));
+    settings.m_fFeedback = std::min(f, 80.0f) + 0.5f * std::max(f - 80.0f, 0.0f);
     settings.m_fSweepStart = 600.0f;
     settings.m_fSweepStop = 5000.0f;
     settings.m_fStages = 6.0f;
@@ -332,8 +330,6 @@ void CClavinet::ProcessFX(TProcessInfo* pInfo)
         m_bRests = true;
         return;
     }
-    if (const bool bRingsOut = float(m_lSilent) > 0.5f * m_fFs; std::exchange(m_bRingsOut, bRingsOut) != bRingsOut)
-        SetModulation(m_eModulation, m_fIntensity);
     if (m_bRests) // the effects would go on where they stood, and still glide to what was set meanwhile
         ResetFX();
     m_Block.BeginBlock(n, pInfo->m_lPosition);

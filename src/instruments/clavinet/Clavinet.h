@@ -116,9 +116,8 @@ private:
     CDistortion m_Distortion;
     CTimeSync m_Sync;
     EModulation m_eModulation = kPhaser;
-    float m_fIntensity = 0.0f, m_fRate = 0.6f;
+    float m_fRate = 0.6f;
     bool m_abOn[kNumEffects] = {}, m_bBypass = false, m_bSynced = false, m_bRests = false;
-    bool m_bRingsOut = false;              // no string has sounded for a while
     void const* m_apRan[kNumEffects] = {}; // what was at work in the last block
     int m_iOrder = 720;
     long m_lSilent = 0; // frames

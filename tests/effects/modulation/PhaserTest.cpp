@@ -96,6 +96,17 @@ TEST_CASE("Phaser: no click when anything is turned")
     }
 }
 
+TEST_CASE("Phaser: it falls silent behind the sound, however much feedback it has")
+{
+    TSound sound{ Noise(3 * 48000, 0.1f, 1) };
+    std::fill(sound[0].begin() + 24000, sound[0].end(), 0.0f);
+    for (const bool bWarmth : { false, true }) {
+        const TSettings s{ .m_fRate1 = 0.2f, .m_fFeedback = 100, .m_fMix = 50, .m_bWarmth = bWarmth };
+        const std::vector<float> v = Play(s, sound, { 512 }, 1)[0];
+        CHECK(Largest(2 * 48000, 3 * 48000, [&](size_t i) { return v[i]; }) < 1e-3f);
+    }
+}
+
 TEST_CASE("Phaser: unheard it stands still, and goes on from there in any block length")
 {
     const TSound noise{ Noise(72000, 0.5f, 1) };

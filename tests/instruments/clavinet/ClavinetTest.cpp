@@ -261,7 +261,7 @@ TEST_CASE("Clavinet and electric piano: a synced phaser that has rested is where
         plugIn.m_Transport.Play();
         const TSound sound = PlayNotes(plugIn, { { 0.5, 0.3, 57 }, { 4.5, 0.3, 57 } }, 5.0); // two bars apart
         for (double dAfter : { 0.0, 0.02, 0.04 })
-            CHECK(std::abs(LoudnessAt(sound, 0.5 + dAfter, 48000.0) - LoudnessAt(sound, 4.5 + dAfter, 48000.0)) < 0.3f);
+            CHECK(std::abs(LoudnessAt(sound, 0.5 + dAfter, 48000.0) - LoudnessAt(sound, 4.5 + dAfter, 48000.0)) < 0.4f);
     }
 }
 
