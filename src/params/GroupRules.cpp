@@ -73,7 +73,7 @@ bool CDEPSliderGroup::AddControllerWithID(int iID)
         return false;
     if (C* pCtrl = m_pShell->GetController(iID); pCtrl && m_bLinked) {
         if (std::ranges::find(m_vWatchedIDs, iID) == m_vWatchedIDs.end()) {
-            Watch(pCtrl, C::kUpdateRules, kLeadsAndLed);
+            Watch(pCtrl, C::kFilterRules | C::kUpdateRules, kLeadsAndLed);
             m_vWatchedIDs.push_back(iID);
         }
         pCtrl->SetFlag(kLeadsAndLed);
@@ -106,6 +106,7 @@ void CDEPSliderGroup::LinkFaders(bool bLink)
 
 void CDEPSliderGroup::CalcOffsets()
 {
+    ForgetLanes();
     for (TSlot& slot : Used()) {
         C* pCtrl = m_pShell->GetController(slot.m_iID);
         if (!pCtrl)
@@ -128,15 +129,34 @@ float CDEPSliderGroup::OffsetofIDtoID(int iA, int iB) const
     return m_bSameValue ? 0.0f : Offset(iA) - Offset(iB);
 }
 
+void CDEPSliderGroup::ForgetLanes()
+{
+    m_iLane = kNoLane;
+    for (TSlot& slot : Used())
+        slot.m_bTold = false;
+}
+
+long CDEPSliderGroup::FilterRequest(long lIndex, long lPosition, long lMode)
+{
+    for (TSlot& slot : Used())
+        if (slot.m_iID == lIndex && lMode == C::kModeHost)
+            slot.m_bTold = true;
+    return lPosition;
+}
+
 void CDEPSliderGroup::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
+    if (eSource != kSourceAutomation)
+        ForgetLanes();
+    else if (m_bLanesPart)
+        m_iLane = m_iLane == kNoLane || m_iLane == lIndex ? int(lIndex) : kSeveralLanes;
     C* pChanged = m_pShell->GetController(int(lIndex));
     if (lMode >= C::kModeLoad || !m_bLinked || !pChanged || !IsMember(lIndex))
         return;
     const float fValue = pChanged->GetValue();
     for (TSlot const& slot : Used()) {
         const int iID = slot.m_iID;
-        if (iID == lIndex)
+        if (iID == lIndex || (m_iLane == kSeveralLanes && slot.m_bTold))
             continue;
         C* pCtrl = m_pShell->GetController(iID);
         if (!pCtrl)

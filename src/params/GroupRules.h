@@ -29,13 +29,20 @@ public:
     void LinkFaders(bool bLink);
     void CalcOffsets();
     float OffsetofIDtoID(int iA, int iB) const;
+    // One automation lane moves all members, as a hand does. Of several, each moves its own member, and those that have
+    // none: a song in which one fader was recorded has a lane for each, and it says where they all stand.
+    void LetLanesPart() { m_bLanesPart = true; }
+    void ForgetLanes(); // the song begins anew
+    long FilterRequest(long lIndex, long lPosition, long lMode) override;
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
 private:
+    static constexpr int kNoLane = 0, kSeveralLanes = -1;
     struct TSlot
     {
         TShared<int> m_iID{ 0 };
         TShared<float> m_fOffset{ 0.0f };
+        TShared<bool> m_bTold{ false }; // where it stands, be it there already
     };
     std::span<TSlot> Used() { return { m_vSlots.data(), size_t(m_iUsed.Get()) }; }
     std::span<TSlot const> Used() const { return { m_vSlots.data(), size_t(m_iUsed.Get()) }; }
@@ -45,6 +52,8 @@ private:
     TShared<int> m_iUsed{ 0 };
     std::vector<int> m_vWatchedIDs; // also those that have left: the controllers' lists of rules don't change any more
     TShared<bool> m_bLinked{ true };
+    TShared<int> m_iLane{ kNoLane }; // the member that automation moves
+    bool m_bLanesPart = false;
     const bool m_bSameValue;
 };
 

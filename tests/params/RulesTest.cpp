@@ -7,6 +7,8 @@
 #include "params/LinkRules.h"
 #include "params/SyncControllers.h"
 #include "platform/MainLoop.h"
+#include <algorithm>
+#include <array>
 #include <doctest/doctest.h>
 #include <stdexcept>
 
@@ -252,6 +254,47 @@ TEST_CASE("Grouped sliders, voices behind a proxy, halving and doubling")
         d.Set(s.m_iButton, 1);
         CHECK(d.Pos(R::kA) == s.m_lTo);
         CHECK(d.Pos(s.m_iButton) == 0);
+    }
+}
+
+// A, B and C were saved at 10; a leap in the song has them at 60, 60 and 40
+TEST_CASE("Grouped sliders stand where the song's lanes have them, in whatever order a host sends them")
+{
+    const auto grouped = [](TRules& t) -> CDEPSliderGroup& {
+        int iStatus = 1;
+        CDEPSliderGroup& group = t.Add<CDEPSliderGroup>(3, &iStatus, false);
+        group.LetLanesPart();
+        for (int i : { R::kA, R::kB, R::kC }) {
+            t.Set(i, 10);
+            group.AddControllerWithID(i);
+        }
+        return group;
+    };
+    const auto song = [](TRules& t, int i, long p) {
+        t.Ctrl(i).SetFaderPosition(p, C::kModeHost, nullptr, -1, kSourceAutomation, false);
+    };
+    const auto stand = [](TRules& t) { return std::array{ t.Pos(R::kA), t.Pos(R::kB), t.Pos(R::kC) }; };
+    std::array aOrder{ std::pair(int(R::kA), 60L), std::pair(int(R::kB), 60L), std::pair(int(R::kC), 40L) };
+    do {
+        TRules t;
+        CDEPSliderGroup& group = grouped(t);
+        for (int iPass = 0; iPass < 2; ++iPass) {
+            for (auto [i, p] : aOrder)
+                song(t, i, p);
+            CHECK(stand(t) == std::array{ 60L, 60L, 40L });
+            group.ForgetLanes();
+            t.Set(R::kA, 10); // a hand moves all
+            CHECK(stand(t) == std::array{ 10L, 10L, 10L });
+        }
+    } while (std::ranges::next_permutation(aOrder).found);
+
+    TRules t; // a single lane moves all, also where a host repeats what stands, or somebody has clicked on a fader
+    grouped(t);
+    t.Set(R::kB, 10);
+    for (long p : { 20L, 30L, 40L }) {
+        song(t, R::kA, p);
+        song(t, R::kC, t.Pos(R::kC));
+        CHECK(stand(t) == std::array{ p, p, p });
     }
 }
 

@@ -128,6 +128,8 @@ public:
                 auto pNew = std::make_unique<CDEPSliderGroup>(this, int(lChannels), &iStatus, &aKind == &m_apGroups[0]);
                 if (iStatus == -1)
                     return -1;
+                if (&aKind != &m_apGroups[0]) // bypass stays alike
+                    pNew->LetLanesPart();
                 pGroup = pNew.get();
                 NewDependency(std::move(pNew));
             }
@@ -225,7 +227,13 @@ public:
         m_pFX->m_bMetersShown = NumPlugInUsers() != 0;
         m_pFX->Process(pInfo);
     }
-    void OnReset() override { m_pFX->Reset(); }
+    void OnReset() override
+    {
+        m_pFX->Reset();
+        for (auto& aKind : m_apGroups)
+            for (CDEPSliderGroup* pGroup : aKind)
+                pGroup->ForgetLanes();
+    }
 
     using CPlugInShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header) override // also the stereo compressor's settings
