@@ -82,7 +82,6 @@ void CSpectrumAnalyzer::StartAveraging()
 
 void CSpectrumAnalyzer::StartAnew()
 {
-    m_bResetAverages = true;
     m_lPosition = m_lHeard = 0;
     m_uNext = m_vChannels.size();
     m_lNowOrder = m_lOrder;
@@ -97,7 +96,10 @@ void CSpectrumAnalyzer::Process()
 {
     if (!m_lUsed)
         return;
-    if (m_bReset.Exchange(false))
+    const bool bInterrupted = m_bInterrupted.Take(), bReset = m_bReset.Take();
+    if (bReset)
+        m_bResetAverages = true;
+    if (bReset || bInterrupted)
         StartAnew();
     const long lFrames = long(m_pProcData.m_lFrames), N = 1L << m_lNowOrder, lHop = std::max(N / m_lOverlap, 1L);
     const size_t uChannels = m_vChannels.size();

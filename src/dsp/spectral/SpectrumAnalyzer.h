@@ -19,6 +19,7 @@ public:
     using CGen::SetInput;
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override { m_bReset = true; }
+    void Interrupt() { m_bInterrupted = true; } // what comes follows nothing, but the averages go on
     void Process() override;
 
     bool SetOrder(long lOrder);      // of the FFT, up to the maximum; starts anew
@@ -74,8 +75,8 @@ private:
 
     TShared<long> m_lOrder, m_lWindowType{ 1 }, m_lOverlap{ 16 }, m_lAverageMode{ 1 };
     TShared<float> m_fPeakDecay{ 30.0f }, m_fAverageDecay{ 0.0f };
-    TShared<bool> m_bReset{ true }, m_bResetAverages{ false }, m_bStartAveraging{ false }, m_bStopAveraging{ false },
-        m_bAnalysed{ false };
+    TShared<bool> m_bReset{ true }, m_bInterrupted{ false }, m_bResetAverages{ false }, m_bStartAveraging{ false },
+        m_bStopAveraging{ false }, m_bAnalysed{ false };
 
     // The audio thread's
     long m_lNowOrder, m_lPosition = 0;

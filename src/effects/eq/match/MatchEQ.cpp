@@ -260,7 +260,10 @@ bool CMatchEQFX::DoIdleTasks()
 
 void CMatchEQFX::Reset()
 {
-    m_Analyzer.Reset();
+    if (m_lLearning < 0)
+        m_Analyzer.Reset();
+    else
+        m_Analyzer.Interrupt(); // a song is learnt through stops and jumps
     m_FFTFilter.Reset();
     m_FIRFilter.Reset();
     m_lFilter = m_lPhase == kZeroLatency;

@@ -44,6 +44,11 @@ public:
         Play(200);
         Set(kMatchLearnCurrent, 1);
         Play(200);
+        m_pPlugIn->Reset(); // the song stops
+        for (std::vector<float>& v : m_vIn)
+            std::fill(v.begin(), v.end(), 0.0f);
+        for (int i = 0; i < 20; ++i)
+            Run(long(m_vIn[0].size()));
         Set(kMatchMatch, 1);
     }
     std::vector<char> Settings() { return SettingOf(*m_pPlugIn); }
