@@ -6,6 +6,7 @@
 #include "platform/Progress.h"
 #include "platform/Worker.h"
 #include <algorithm>
+#include <utility>
 
 static constexpr long kPiece = 8192, kRead = 16 * kPiece; // frames
 
@@ -26,12 +27,16 @@ struct CFileSpectrum::TFile
 
 CFileSpectrum::CFileSpectrum() = default;
 
-CFileSpectrum::~CFileSpectrum()
+CFileSpectrum::~CFileSpectrum() { Stop(); }
+
+void CFileSpectrum::Stop()
 {
     EState eRunning = kRunning;
     m_eState.compare_exchange_strong(eRunning, kCancelled);
-    m_pReader.reset();
-    VXReleaseProgressIndicator(m_uIndicator);
+    m_pReader.reset(); // it may still be on its way out
+    m_pFile.reset();   // one that was cancelled before it began still has it
+    VXReleaseProgressIndicator(std::exchange(m_uIndicator, kVXProgressIndicatorEmptyID));
+    m_eState = kIdle;
 }
 
 bool CFileSpectrum::Start(CFileRef const& file, float fResolution, bool bDelete)
@@ -129,10 +134,6 @@ bool CFileSpectrum::Idle(TResult& result)
         return false;
     if (m_eState == kFinished && !bCancelled)
         result = std::move(m_Result);
-    m_pReader.reset(); // a cancelled one may still be on its way out
-    m_pFile.reset();   // one that was cancelled before it began still has it
-    VXReleaseProgressIndicator(m_uIndicator);
-    m_uIndicator = kVXProgressIndicatorEmptyID;
-    m_eState = kIdle;
+    Stop();
     return true;
 }

@@ -20,12 +20,13 @@ public:
     };
 
     CFileSpectrum();
-    ~CFileSpectrum(); // cancels
+    ~CFileSpectrum(); // stops
 
     // False while another file is read, or when this one can't be. A file to delete is deleted when the work ends,
     // however it does.
     bool Start(CFileRef const& file, float fResolution, bool bDelete);
     bool IsBusy() const { return m_eState != kIdle; }
+    void Stop();                                   // without a result; another file may start at once
     float Progress() const { return m_fProgress; } // 0 to 1
 
     // Call it now and then: it tells the user, and hears of a cancel. True when the work has ended; the result is empty

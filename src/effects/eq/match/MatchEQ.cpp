@@ -122,6 +122,11 @@ long CMatchEQFX::SetSpecData(long lSet, long lChannels, long lPoints, float cons
 {
     if (lSet < 0 || lSet >= kNumSpectra)
         return 0;
+    if (m_lFileSpectrum == lSet) { // chosen before this one
+        m_lFileSpectrum = -1;
+        m_File.Stop();
+        TellGraph(kProgressReference + lSet);
+    }
     auto pRecord = std::make_unique<CSpecData>(lChannels, lPoints, pHz, ppSpectra);
     CSpecData& record = *pRecord;
     // A point that 44.1 kHz lacks

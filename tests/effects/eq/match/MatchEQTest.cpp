@@ -235,3 +235,26 @@ TEST_CASE("Match EQ: spectra from files")
         CHECK(pSpectrum->m_avSpectra[1][150] > -90.0f);
     }
 }
+
+TEST_CASE("Match EQ: a spectrum that is handed in holds, whatever file was chosen before, and the next file is read")
+{
+    CNoiseFile longFile(2, 900000), shortFile(1, 20000);
+    CEngine eq(2);
+    const auto level = [&] { return eq.GetSpecData(M::kCurrent, true)->m_avSpectra[0][150]; };
+    const auto read = [&] {
+        for (int i = 0; i < 2000 && eq.IsReadingFile(); ++i) {
+            eq.DoIdleTasks();
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+    };
+    REQUIRE(eq.GenerateSpectrumFromAudioFile(M::kCurrent, &longFile.m_File, false));
+    eq.Hand(M::kReference, [](float) { return 10.0f; });
+    CHECK(eq.IsReadingFile()); // that was the other one
+    eq.Hand(M::kCurrent, [](float) { return 10.0f; });
+    CHECK(OpenProgressIndicators().empty());
+    read();
+    CHECK(level() == 10.0f);
+    REQUIRE(eq.GenerateSpectrumFromAudioFile(M::kCurrent, &shortFile.m_File, false));
+    read();
+    CHECK(level() < -20.0f);
+}
