@@ -34,6 +34,7 @@ public:
     void Idle() override { m_pProcessor->ReleaseModelsOnMainThreadIfNeeded(); }
     std::span<float*> ProcessModel(std::span<float*> buffers, int iFrames) override;
     void Reset() override;
+    void Keep(bool b) { m_pProcessor->Keep(b); }
     void UpdateConditioning(std::span<float> values) override { m_pProcessor->UpdateConditioning(values); }
     void SetControls(std::span<float> values) { m_pProcessor->SetControls(values); } // any thread
     void UpdateModelsOnMainThread(VAVozivuzOvuzadov::RealtimeFXModel eModel) override;

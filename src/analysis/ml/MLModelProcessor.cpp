@@ -88,7 +88,9 @@ void MLModelProcessor::SwapIfNeeded()
     TModels const* const pPending = m_pPending.load();
     if (!pPending)
         return;
-    if (pPending == m_pActive.load()) { // the change was called off
+    if (m_bKeeps) {
+        m_FadeOut.Set(1.0f);
+    } else if (pPending == m_pActive.load()) { // the change was called off
         if (TakePending(pPending))
             m_FadeOut.Set(1.0f);
     } else if (bContinuous && m_FadeOut.Value() > 0.0f) {

@@ -40,6 +40,7 @@ public:
 
     std::span<float*> ProcessModel(std::span<float*> buffers, int iFrames) override;
     void Reset() override;
+    void Keep(bool b) { m_bKeeps = b; } // the audio thread: what plays goes on, whatever was asked for
     long QueryFirstActiveModel() override;
     void UpdateModelsOnMainThread(TModels const& vModels) override;
     void ReleaseModelsOnMainThreadIfNeeded() override;
@@ -70,6 +71,7 @@ private:
     CAlignedBuffer<float> m_vControl;                   // of the first control, one value per frame
     CAlignedBuffer<float> m_vGainSteps, m_vGain;        // of the channel at hand, likewise
     float m_fLastControl = 0.0f;
+    bool m_bKeeps = false;
     bool m_bStarts = true; // nothing was played since the last reset: gains and controls don't glide
     std::vector<TChannel> m_vChannels;
     std::vector<float*> m_vpOutputs;

@@ -1,6 +1,7 @@
 #include "effects/mastering/DaroVazudo.h"
 #include "dsp/Units.h"
 #include "platform/MusicalContext.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -8,6 +9,7 @@
 static constexpr float kRecordingTime = 600.0f, kShortestRecording = 0.5f; // seconds
 static constexpr float kFadeTime = 100.0f, kCompareTime = 5.0f;            // ms
 static constexpr float kSilence = 0.001f;                                  // a song begins when it is louder
+static constexpr float kNothing = 1e-5f;                                   // never heard, however loud a song gets
 static constexpr float kModelGain = 13.4f; // dB; the analog models are then as loud as the compressors
 
 // Answers its delay
@@ -27,9 +29,9 @@ CDaroVazudo::CDaroVazudo(float fFs, long lMaxFrames)
                                                           { 2, kNumBands, m_ProcData, true, false } },
       m_ShownEQ(2, kNumBands, m_ProcData, true, false),
       m_lModelDelay(std::max(SetUp(m_Saturation), m_Analog.GetDelay())), m_lDelay(m_Stages.GetDelay() + m_lModelDelay),
-      m_Input(m_ProcData, 2, m_lDelay + lMaxFrames, 2), m_vGraphHz(kGraphPoints),
-      m_vGraphSines(4 * kGraphPoints), m_aWork{ CAlignedBuffer<float>(size_t(lMaxFrames)),
-                                                CAlignedBuffer<float>(size_t(lMaxFrames)) },
+      m_lMemory(m_lDelay + CGlide::Frames(kFadeTime, fFs)), m_Input(m_ProcData, 2, m_lDelay + lMaxFrames, 2),
+      m_vGraphHz(kGraphPoints), m_vGraphSines(4 * kGraphPoints), m_aWork{ CAlignedBuffer<float>(size_t(lMaxFrames)),
+                                                                          CAlignedBuffer<float>(size_t(lMaxFrames)) },
       m_apWork{ m_aWork[0].data(), m_aWork[1].data() }
 {
     m_Input.Set(0, m_lDelay);
@@ -259,10 +261,11 @@ void CDaroVazudo::SetModel(int iType, bool bExcited)
     m_iWanted = 2 * iType + bExcited;
 }
 
-void CDaroVazudo::Idle(bool bStopped)
+void CDaroVazudo::LoadModel(int iType, bool bExcited)
 {
     static constexpr AMMCDeviceType kDevices[] = { kThermionicOff, kThermionicOn, kAPIOff, kAPIOn, kGMLOff, kGMLOn };
-    if (const int i = m_iWanted; i >= 2 && i != m_iLoaded && (bStopped || m_bMayLoad)) {
+    if (const int i = 2 * iType + bExcited; i >= 2 && i != m_iLoaded) {
+        m_iLoaded = -1;
         m_Analog.SetModel(kDevices[i - 2]);
         m_iLoaded = i;
     }
@@ -272,12 +275,9 @@ void CDaroVazudo::Idle(bool bStopped)
 // To the one that is wanted, once nothing is heard of the old one
 void CDaroVazudo::ChangeModel()
 {
-    const int i = m_iWanted;
-    const bool bMay = i != m_iModel && m_Mastered.Value() == 0.0f;
-    m_bMayLoad = bMay;
-    if (!bMay || (i >= 2 && i != m_iLoaded))
+    if (!HasNewModel() || m_Mastered.Value() > 0.0f)
         return;
-    m_iModel = i;
+    m_iModel = m_iWanted;
     m_bPlays = false;
 }
 
@@ -292,10 +292,14 @@ void CDaroVazudo::ResetStages()
         eq.Reset();
 }
 
-void CDaroVazudo::Reset()
+void CDaroVazudo::Reset() { m_bBegins = true; }
+
+// With what is wanted now, which may just have been automated for a song's first beat
+void CDaroVazudo::Begin()
 {
-    m_Mastered.JumpTo(0.0f);
-    ChangeModel();
+    if (HasNewModel())
+        m_iModel = m_iWanted;
+    m_lSilent = m_lMemory;
     m_Input.Reset();
     ResetStages();
     m_bPlays = m_eMode == kMaster;
@@ -303,7 +307,7 @@ void CDaroVazudo::Reset()
     m_Fresh.JumpTo(1.0f);
     const bool bOriginal = !m_bPlays || m_bCompares;
     m_Original.JumpTo(bOriginal ? 1.0f : 0.0f);
-    m_Mastered.JumpTo(bOriginal || m_iWanted != m_iModel ? 0.0f : MatchedGain());
+    m_Mastered.JumpTo(bOriginal ? 0.0f : MatchedGain());
 }
 
 // Brings the mastered sound down to the loudness of the original, which was measured in three places
@@ -337,6 +341,7 @@ void CDaroVazudo::PlayStages(long lFrames, long lPosition)
         m_Stages.Compress(m_apWork);
     if (m_iModel > 0) {
         TProcessInfo block(lPosition, lFrames, m_apWork, m_apWork);
+        m_Analog.KeepModel(m_iModel != m_iLoaded); // the next one may be there already
         (m_iModel == 1 ? static_cast<CBasicFX&>(m_Saturation) : m_Analog).Process(&block);
     }
     equalize(m_aUserEQ[0]);
@@ -348,20 +353,26 @@ void CDaroVazudo::Process(TProcessInfo* pInfo, float* const* ppHeard)
 {
     const long n = pInfo->m_lFrames, lPosition = pInfo->m_lPosition;
     m_ProcData.BeginBlock(n, lPosition);
-    const AMMode eMode = m_eMode;
-    if (eMode == kRecord && CMusicalContext(lPosition, n, m_fFs).bPlaying)
-        RecordBlock(pInfo);
-    for (int c = 0; c < 2; ++c)
-        m_Input.Write(c, pInfo->m_ppInputs[c], n);
     if (m_Findings.HasNew()) {
         m_Heard = m_Findings.Latest();
         m_Stages.SetGains(m_Heard);
+    }
+    if (std::exchange(m_bBegins, false) || (m_lSilent >= m_lMemory && HasNewModel()))
+        Begin();
+    const AMMode eMode = m_eMode;
+    if (eMode == kRecord && CMusicalContext(lPosition, n, m_fFs).bPlaying)
+        RecordBlock(pInfo);
+    m_lSilent += n;
+    for (int c = 0; c < 2; ++c) {
+        m_Input.Write(c, pInfo->m_ppInputs[c], n);
+        if (Vec::MaxMagnitude(pInfo->m_ppInputs[c], Vec::TLen(n)) >= kNothing)
+            m_lSilent = 0;
     }
 
     const bool bMasters = eMode == kMaster;
     if (!bMasters && m_Mastered.Value() == 0.0f) {
         m_bPlays = false;
-        m_lWarmUp = m_lDelay + CGlide::Frames(kFadeTime, m_fFs);
+        m_lWarmUp = m_lMemory;
     }
     ChangeModel();
     const bool bStages = bMasters || m_Mastered.Value() > 0.0f;
@@ -375,7 +386,7 @@ void CDaroVazudo::Process(TProcessInfo* pInfo, float* const* ppHeard)
     }
     const bool bOriginal = !bMasters || m_bCompares || m_lWarmUp > 0, bClips = bMasters || eMode <= kRecord;
     const TRamp original = m_Original.To(bOriginal ? 1.0f : 0.0f, n),
-                mastered = m_Mastered.To(bOriginal || m_iWanted != m_iModel ? 0.0f : MatchedGain(), n);
+                mastered = m_Mastered.To(bOriginal || HasNewModel() ? 0.0f : MatchedGain(), n);
     for (int c = 0; c < 2; ++c) {
         float const* const pOriginal = m_Input.Read(0, c, n);
         float* const pOut = pInfo->m_ppOutputs[c];

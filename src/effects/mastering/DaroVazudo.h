@@ -26,10 +26,10 @@ public:
     bool IsRecordingFull() const { return m_lRecorded >= m_lCapacity; }
     bool Analyze(); // false when too little was recorded
     float GetProgress() const { return m_fProgress; }
-    bool FinishAnalysis();            // true once, when it has ended
-    bool FailAnalysis();              // true once, when memory was short: then it collects again
-    bool Master();                    // false before there are findings
-    void Idle(bool bStopped = false); // the latter: nothing plays until the next reset
+    bool FinishAnalysis();                    // true once, when it has ended
+    bool FailAnalysis();                      // true once, when memory was short: then it collects again
+    bool Master();                            // false before there are findings
+    void LoadModel(int iType, bool bExcited); // so that it can be chosen; with each idle call
     const TMasteringFindings& GetFindings() const { return m_Result.m_Findings; }
     CMatchEQFX::CSpecData const* GetSpectrum() const { return m_Result.m_pSpectrum.get(); }
     void SetResult(CSongAnalysis::TResult result); // as from an analysis
@@ -51,7 +51,7 @@ public:
     void SetUserGain(EUserEQ eBand, float fDB);
     void SetComparing(bool bOn);
     void SetLevelMatched(bool bOn) { m_bMatchesLevel = bOn; } // as loud as the original
-    void SetModel(int iType, bool bExcited);                  // 0 digital, 1 to 3 analog
+    void SetModel(int iType, bool bExcited);                  // 0 digital, 1 to 3 analog: plays once it is loaded
     void SetWidth(float f) { m_Stages.SetWidth(f); }
     void SetLoudness(float f)
     {
@@ -71,6 +71,8 @@ private:
     void SetFadeTime(float fMs);
     void StopRecording();
     void RecordBlock(TProcessInfo const* pInfo);
+    void Begin();
+    bool HasNewModel() const { return m_iWanted != m_iModel && (m_iWanted < 2 || m_iWanted == m_iLoaded); }
     void ChangeModel();
     void ResetStages();
     void PlayStages(long lFrames, long lPosition);
@@ -82,9 +84,9 @@ private:
     CMasteringStages m_Stages;
     CSaturationFX m_Saturation;
     CAnalogModelingMasteringChainFX m_Analog;
-    CBiquadChain m_aUserEQ[2]; // behind the compressors, and in front of them
-    CBiquadChain m_ShownEQ;    // as editors draw it; the main thread's
-    long m_lModelDelay, m_lDelay;
+    CBiquadChain m_aUserEQ[2];               // behind the compressors, and in front of them
+    CBiquadChain m_ShownEQ;                  // as editors draw it; the main thread's
+    long m_lModelDelay, m_lDelay, m_lMemory; // the last: frames until a sound has gone through
     CSimplestDelay m_Input;
 
     TShared<AMMode> m_eMode{ kUndefined };
@@ -100,14 +102,15 @@ private:
     std::vector<float> m_vGraphHz;
     std::vector<double> m_vGraphSines;
 
-    // Which model plays is the audio thread's to say; the main thread loads it while nothing is heard of it
-    TShared<int> m_iWanted{ 0 }, m_iLoaded{ -1 }; // twice the type, and 1 when excited
-    TShared<bool> m_bMayLoad{ true };
-    int m_iModel = 0;
+    // Twice the type, and 1 when excited. The main thread loads analog models, and the one that plays stays meanwhile.
+    TShared<int> m_iLoaded{ -1 };
+    int m_iWanted = 0, m_iModel = 0;
 
     TMasteringFindings m_Heard;
     float m_fLoudness = 0.0f;
     bool m_bCompares = false, m_bMatchesLevel = false, m_bPlays = false;
+    bool m_bBegins = true;                  // nothing was played since the last reset
+    long m_lSilent = 0;                     // frames that went in since the last sound
     long m_lWarmUp = 0;                     // frames before the stages can take over from the original
     CGlide m_Original, m_Mastered, m_Fresh; // gains; the last one is that of what goes into the stages
     CAlignedBuffer<float> m_aWork[2];

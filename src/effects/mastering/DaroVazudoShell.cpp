@@ -82,11 +82,8 @@ std::vector<int> CDaroVazudoShell::GetMostImportantParameterIDs() { return { kCh
 
 void CDaroVazudoShell::OnReset()
 {
-    if (IsMainThread()) {
-        m_bResets = true; // the model is there from the first block on
-        CatchUp();
-        m_bResets = false;
-    }
+    if (IsMainThread())
+        CatchUp(); // the model is there from the first block on
     m_pFX->Reset();
 }
 void CDaroVazudoShell::SetParam(int iIndex, float fValue)
@@ -276,10 +273,9 @@ void CDaroVazudoShell::GetAndReportNewProcessDelay()
 }
 bool CDaroVazudoShell::Polyglot() { return HVHardwareUtilities::processIsTranslated(); }
 
-// Without its model the engine is silent
 void CDaroVazudoShell::OnCatchUp()
 {
-    Engine().Idle(m_bResets);
+    Engine().LoadModel(int(CtrlValue(kCharacter)), CtrlValue(kExcite) > 0.0f);
     if (m_bAmountChanged.Take())
         Engine().SetMatchAmount(CtrlValue(kAutoEQ));
 }

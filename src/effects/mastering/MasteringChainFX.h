@@ -13,8 +13,9 @@ class CAnalogModelingMasteringChainFX final : public CBasicFX
 public:
     CAnalogModelingMasteringChainFX(float fFs, unsigned long uChannels, long lMaxFrames, float fFadeMs);
 
-    void SetModel(AMMCDeviceType eDevice); // for idle calls, like the next one
-    void Idle() { m_Manager.Idle(); }      // frees what was replaced
+    void SetModel(AMMCDeviceType eDevice);        // for idle calls, like the next one
+    void Idle() { m_Manager.Idle(); }             // frees what was replaced
+    void KeepModel(bool b) { m_Manager.Keep(b); } // the audio thread: while on, another one waits
     void SetOutputGain(float fGain) { m_Gain.Set(fGain); }
     long GetDelay() { return m_HighPass.GetProcessDelay() + long(m_Manager.GetMaximumLatency()); }
 

@@ -15,6 +15,7 @@
 
 // Parameters, by the numbers that songs store
 enum : int { kReanalyze = 2, kMode = 4, kCharacter = 11, kAutoEQ = 27, kFoundSoftest = 102, kFoundLoudest };
+enum : int { kClean, kValve, kPunch };
 
 CPlugInShell* NewInstanceCDaroVazudoShell();
 
@@ -37,6 +38,10 @@ struct TFinisher
         m_pPlugIn->SetHost(&m_Host);
         REQUIRE(m_pPlugIn->SelectIOConfiguration(0));
         REQUIRE(m_pPlugIn->CPlugInShell::Setup(48000.0f, 512, 0, VXDSPPlugIn::kNormalQuality) == 0);
+    }
+    void Change(int iIndex, float fValue)
+    {
+        m_pPlugIn->GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceAutomation);
     }
     TSound Play(TSound song)
     {
@@ -119,10 +124,10 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
         TSound sound;
         std::thread([&] {
             for (const bool bChanges : { bEarly, !bEarly }) {
-                for (const auto& [iIndex, fValue] : { std::pair(int(kCharacter), 2.0f), { kAutoEQ, 200.0f } })
-                    if (bChanges)
-                        late.m_pPlugIn->GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1,
-                                                                        kSourceAutomation);
+                if (bChanges) {
+                    late.Change(kCharacter, kPunch);
+                    late.Change(kAutoEQ, 200.0f);
+                }
                 sound = late.Play(song);
             }
         }).join();
@@ -205,6 +210,36 @@ TEST_CASE("Finisher: each character has a sound of its own and is as loud as the
             CHECK(Difference(mastered, before) > 0.003f);
             before = mastered;
         }
+    }
+
+    // A song that begins with another character than was heard last begins as it would have anyway
+    const struct { char m_aWhat[60]; int m_iLast, m_iTried, m_iFirst; bool m_bBounce, m_bLoaded; } aCases[] = {
+        { "bounce",                                kClean, kClean, kPunch, true,  true },
+        { "bounce, from one model to another",     kPunch, kPunch, kValve, true,  true },
+        { "live",                                  kPunch, kPunch, kClean, false, true },
+        { "live, chosen while the song stood",     kPunch, kValve, kValve, false, true },
+        { "live, another one tried meanwhile",     kPunch, kValve, kPunch, false, true },
+        { "live, nothing but an idle call has it", kClean, kClean, kPunch, false, false },
+    };
+    const auto load = [&](TFinisher& to, int iCharacter) {
+        const float f = float(iCharacter);
+        std::memcpy(vSetting.data() + 20 + 4 * kCharacter, &f, sizeof f);
+        REQUIRE(to.m_pPlugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+        to.m_pPlugIn->Reset();
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        TFinisher used, fresh;
+        load(used, c.m_iLast);
+        load(fresh, c.m_bLoaded ? c.m_iFirst : c.m_iLast);
+        used.Play(song);
+        used.m_pPlugIn->Reset();
+        used.Change(kCharacter, float(c.m_iTried));
+        used.m_pPlugIn->Idle();
+        if (c.m_bBounce)
+            used.m_pPlugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+        used.Change(kCharacter, float(c.m_iFirst));
+        CHECK(Difference(used.Play(song), fresh.Play(song)) < 1e-4f);
     }
 
     auto& shell = dynamic_cast<CDaroVazudoShell&>(*finisher.m_pPlugIn); // as its editor does
