@@ -168,13 +168,53 @@ long QuasarBaseShell::CtrlGetFaderPosition(long id)
     return std::max(positionOfParamValue(int(id), iValue), 0);
 }
 
+int QuasarBaseShell::EffectKnob(long id)
+{
+    return In(id, kEffectParams, kDAdEP12)  ? int(id) - kEffectParams
+           : IsQuasarEffectSetting(int(id)) ? kFirstKnobs + int(id) - kEffectSettings
+                                            : -1;
+}
+
+void QuasarBaseShell::RememberSent(long id, long lPosition)
+{
+    const int iKnob = EffectKnob(id);
+    if (iKnob == -1)
+        return;
+    if (!m_SentMoment.IsNow(*this))
+        ++m_uSentMoment;
+    m_SentMoment.Set(*this);
+    m_aSentPositions[iKnob] = TSentPosition{ m_uSentMoment, int32_t(lPosition) };
+}
+
+// A new effect begins with its own values. But a song that chooses it means the knobs for it that it sends together
+// with it, whichever comes first
+void QuasarBaseShell::SendKnobsAgain(long idType)
+{
+    const auto send = [this](QuasarParamID eFirst, int iKnobs) {
+        for (int id = eFirst; id < eFirst + iKnobs && m_SentMoment.IsNow(*this); ++id)
+            if (const TSentPosition sent = m_aSentPositions[EffectKnob(id)]; sent.m_uMoment == m_uSentMoment)
+                QuasarBaseShell::CtrlSetFaderPosition(id, sent.m_iPosition, kSourceAutomation);
+    };
+    constexpr int kOfPartials = 4 * kQuasarSources; // a morph has one effect for all sources
+    if (In(idType, kAAdEfT1, kDAdEfT3))
+        send(kAAdEP1 + int(idType - kAAdEfT1) / kQuasarSources * kOfPartials, kOfPartials);
+    else if (In(idType, kASpEfT1, kDSpEfT3))
+        send(kASpEP1 + int(idType - kASpEfT1) / kQuasarSources * kOfPartials, kOfPartials);
+    else if (const int i = int(idType) - kSlt1On; In(idType, kSlt1On, kSlt16Tp4) && i % 2) {
+        send(QuasarEffectParam(0, i / 2, 0), kQuasarSlotParams);
+        send(QuasarEffectSetting(0, i / 2, 0), kQuasarSlotParams);
+    }
+}
+
 void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource eSource)
 {
     if (!m_pPreset || !IsServed(id))
         return;
     std::optional<CPlayingThread> playing; // automation comes from there
-    if (eSource == kSourceAutomation)
+    if (eSource == kSourceAutomation) {
         playing.emplace();
+        RememberSent(id, lPosition);
+    }
     if (!IsStepped(*m_pPreset, id)) {
         m_pPreset->setParamFloat(int(id), float(lPosition) / float(std::max(CtrlGetRange(id), 1L)), true, eSource);
         setParamDirty(int(id), eSource);
@@ -205,6 +245,8 @@ void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource 
         setParamDirty(int(id), eSource);
     }
     notifyControlChanged(int(id), eSource, -1);
+    if (eSource == kSourceAutomation)
+        SendKnobsAgain(id);
 }
 
 bool QuasarBaseShell::CtrlSetValue(long id, float fValue)

@@ -1,5 +1,6 @@
 #pragma once
 #include "framework/PlugInShell.h"
+#include "params/SentMoment.h"
 #include "platform/FileRef.h"
 #include "platform/ProgressManager.h"
 #include "platform/WorkerThread.h"
@@ -225,6 +226,8 @@ private:
 
     // ParameterBridge.cpp
     QuasarParamStorage* StorageRecord(long id) const; // null: none
+    void RememberSent(long id, long lPosition);
+    void SendKnobsAgain(long idType);
 
     VXProgressIndicatorManager m_ProgressIndicators;
     std::shared_ptr<AudioAssetManager> m_pAssetManager;
@@ -277,6 +280,18 @@ private:
     // News
     std::atomic<bool> m_bChangeReported{ false }, m_bSuppressBroadcasts{ false }, m_bEditorUpdatePending{ false },
         m_bRefreshList{ false };
+
+    // Where the song has sent the knobs of effects last, and in which moment
+    struct TSentPosition
+    {
+        uint32_t m_uMoment = 0;
+        int32_t m_iPosition = 0;
+    };
+    static constexpr int kFirstKnobs = QuasarParams::kDAdEP12 + 1 - QuasarParams::kEffectParams;
+    static int EffectKnob(long id); // its place among them; -1: it is none
+    TShared<TSentPosition> m_aSentPositions[kFirstKnobs + QuasarParams::kQuasarRackParams];
+    TShared<uint32_t> m_uSentMoment{ 0 };
+    CSentMoment m_SentMoment;
 
     // Settings and files
     std::string m_sHostChunk;

@@ -110,6 +110,43 @@ TEST_CASE("Quasar: hosts don't record what they have moved themselves, nor what 
     CHECK(recorded() == "");
 }
 
+TEST_CASE("Quasar: an effect that the song chooses takes the knobs that come with it, in any order")
+{
+    const CTestHome home("x");
+    const struct
+    {
+        QuasarParamID m_eMenu;
+        int m_iEffect;
+        QuasarParamID m_eKnob;
+        long m_lPosition;
+    } aCases[] = {
+        { QuasarSlotType(1, 2), kEffectDistortion, QuasarEffectParam(1, 2, 2), 8000 },
+        // Has as few positions as there are filters only once it is chosen
+        { QuasarSlotType(0, 0), kEffectFilter, QuasarEffectSetting(0, 0, kFxFilType), 12 },
+        { kBAdEfT2, kAdditiveAmpHarmonic, kBAdEP6, 9000 },
+        { kASpEfT1, kSpectralFreqShift, kASpEP2, 9000 },
+    };
+    for (const auto& c : aCases)
+        for (const bool bKnobFirst : { true, false }) {
+            CAPTURE(c.m_eMenu);
+            CAPTURE(bKnobFirst);
+            CQuasar quasar;
+            const auto send = [&](QuasarParamID id, long l) {
+                quasar.m_Shell.CtrlSetFaderPosition(id, l, kSourceAutomation);
+            };
+            if (bKnobFirst)
+                send(c.m_eKnob, c.m_lPosition);
+            send(c.m_eMenu, c.m_iEffect);
+            if (!bKnobFirst)
+                send(c.m_eKnob, c.m_lPosition);
+            CHECK(quasar.m_Shell.CtrlGetFaderPosition(c.m_eKnob) == c.m_lPosition);
+            quasar.Run(512);
+            send(c.m_eMenu, 0);
+            send(c.m_eMenu, c.m_iEffect); // alone it begins with its own values
+            CHECK(quasar.m_Shell.CtrlGetFaderPosition(c.m_eKnob) != c.m_lPosition);
+        }
+}
+
 TEST_CASE("Quasar: a rack that nothing was sent to for a while begins with what is set now")
 {
     const CTestHome home("x");
