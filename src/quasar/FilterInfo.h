@@ -26,6 +26,12 @@ inline bool isTuned(int type)
            type == kFilterRingMod;
 }
 
+// Those whose resonance has two sides, and does nothing in the middle
+inline bool isResonanceTwoSided(int type)
+{
+    return type == kFilterCombPM || type == kFilterFormant || type == kFilterPeaking;
+}
+
 // What stands behind a filter type
 struct TFilterInfo
 {

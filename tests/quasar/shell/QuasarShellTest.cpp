@@ -4,6 +4,7 @@
 #include "platform/FileTools.h"
 #include "platform/MainLoop.h"
 #include "platform/SystemServices.h"
+#include "quasar/FilterInfo.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
@@ -144,6 +145,56 @@ TEST_CASE("Quasar: an effect that the song chooses takes the knobs that come wit
             send(c.m_eMenu, 0);
             send(c.m_eMenu, c.m_iEffect); // alone it begins with its own values
             CHECK(quasar.m_Shell.CtrlGetFaderPosition(c.m_eKnob) != c.m_lPosition);
+        }
+}
+
+TEST_CASE("Quasar: an untouched resonance rests where a filter that is chosen by hand has its middle")
+{
+    const CTestHome home("x");
+    struct TStep
+    {
+        int m_iType; // -1: turns the resonance
+        EventSource m_eSource;
+        long m_lResonance; // from then on
+    };
+    constexpr int kTurn = -1, kLowPass = 1, kFormant = kFilterFormant, kComb = kFilterCombPM;
+    const std::vector<TStep> aCases[] = {
+        { { kFormant, kSourceUser, 5000 }, { kComb, kSourceUser, 5000 }, { kLowPass, kSourceUser, 0 } },
+        { { kTurn, kSourceUser, 5000 }, { kFormant, kSourceUser, 5000 }, { kLowPass, kSourceUser, 5000 } },
+        { { kComb, kSourceUser, 5000 },
+          { kTurn, kSourceUser, 3000 },
+          { kTurn, kSourceUser, 5000 },
+          { kLowPass, kSourceUser, 5000 } },
+        { { kFormant, kSourceAutomation, 0 }, { kComb, kSourceUser, 5000 }, { kLowPass, kSourceAutomation, 0 } },
+        { { kFormant, kSourceUser, 5000 }, { kComb, kSourceAutomation, 0 } },
+        { { kFormant, kSourceUser, 5000 }, { kTurn, kSourceAutomation, 5000 }, { kComb, kSourceAutomation, 5000 } },
+    };
+    const std::pair<QuasarParamID, QuasarParamID> aFilters[] = {
+        { kF2Type, kF2Res },
+        { kBF3Type, kBF3Res },
+        { QuasarEffectSetting(1, 0, kFxDelF2Typ), QuasarEffectParam(1, 0, kFxDelF2Res) },
+    };
+    for (const auto& [eType, eResonance] : aFilters)
+        for (const auto& vSteps : aCases) {
+            CAPTURE(eType);
+            CAPTURE(&vSteps - aCases);
+            CQuasar quasar;
+            quasar.m_Preset.setEffectType(1, 0, kEffectDelay, false);
+            for (const TStep& step : vSteps) {
+                const long lBefore = quasar.m_Shell.CtrlGetFaderPosition(eResonance);
+                SettingOf(quasar.m_Shell);
+                quasar.m_Host.TakeReports();
+                if (step.m_iType == kTurn)
+                    quasar.m_Shell.CtrlSetFaderPosition(eResonance, step.m_lResonance, step.m_eSource);
+                else
+                    quasar.m_Shell.CtrlSetFaderPosition(eType, step.m_iType, step.m_eSource);
+                CHECK(quasar.m_Shell.CtrlGetFaderPosition(eResonance) == step.m_lResonance);
+                if (step.m_iType != kTurn && step.m_eSource == kSourceUser) { // recordings need it
+                    const std::string sReport = " " + std::to_string(eResonance) + ":2 ";
+                    const bool bTold = (" " + quasar.m_Host.TakeReports()).find(sReport) != std::string::npos;
+                    CHECK(bTold == (lBefore != step.m_lResonance));
+                }
+            }
         }
 }
 

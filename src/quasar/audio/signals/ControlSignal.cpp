@@ -17,6 +17,7 @@ ControlSignal& ControlSignal::operator=(const ControlSignal& other)
     m_fValue = other.m_fValue;
     m_fSmoothing = other.m_fSmoothing;
     m_iParamID = other.m_iParamID;
+    m_bMovedByType = other.m_bMovedByType;
     m_uNumModulators = other.m_uNumModulators;
     return *this;
 }
@@ -115,6 +116,7 @@ template <class Depth, int kSlots> void SlottedSignal<Depth, kSlots>::Reset(floa
     m_fValue = fValue;
     m_fSmoothing = 0;
     m_iParamID = 0;
+    m_bMovedByType = false;
     m_uNumModulators = 0;
     for (int n = 0; n < kSlots; ++n)
         clearSlot(n);

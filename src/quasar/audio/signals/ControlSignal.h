@@ -42,6 +42,7 @@ public:
     TShared<float> m_fValue = 0.0f;
     TShared<float> m_fSmoothing = 0.0f; // 0: none; see ControlSignalRenderer
     int m_iParamID = 0;
+    TShared<bool> m_bMovedByType = false; // the resonance of a filter, which nobody has turned since
     const uint8_t m_uMaxModulators;
     uint8_t m_uNumModulators = 0; // the last slot that is on, plus one
 

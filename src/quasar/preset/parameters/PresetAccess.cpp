@@ -143,6 +143,16 @@ void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventS
         shell.setSettingDirty(true);
 }
 
+// False: it was there already
+static bool Turn(QuasarPreset& preset, ControlSignal& signal, float fValue)
+{
+    const bool bChanged = signal.m_fValue != fValue;
+    const CStoreLock lock(preset.m_Mutex);
+    signal.m_fValue = fValue;
+    signal.m_bMovedByType = false;
+    return bChanged;
+}
+
 static bool IsCoarseTune(int id)
 {
     return (id >= kATunCrs && id <= kDTunCrs) || id == kTuneCrs || (id >= kANsTun && id <= kDNsTun);
@@ -175,9 +185,7 @@ void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventS
                 return;
             if (IsCoarseTune(id))
                 fValue = quantizeCoarseTune(fValue);
-            bChanged = pSignal->m_fValue != fValue;
-            const CStoreLock lock(m_Mutex);
-            pSignal->m_fValue = fValue;
+            bChanged = Turn(*this, *pSignal, fValue);
         }
         break;
     case kParamFloat: {
@@ -334,9 +342,7 @@ void QuasarPreset::setParamInt(int idAsked, int iValue, bool bMaster, EventSourc
             ControlSignal* pSignal = getCSParamValue(id, false);
             if (!pSignal)
                 return;
-            bChanged = pSignal->m_fValue != fValue;
-            const CStoreLock lock(m_Mutex);
-            pSignal->m_fValue = fValue;
+            bChanged = Turn(*this, *pSignal, fValue);
         } else {
             float fOld;
             if (!getFloatParamValue(id, &fOld))

@@ -1,7 +1,9 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/AudioInterface.h"
+#include "quasar/FilterInfo.h"
 #include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
+#include "quasar/preset/parameters/FilterKnobs.h"
 #include <algorithm>
 #include <iterator>
 
@@ -171,10 +173,32 @@ static void OnGranular(TChange const& c)
         c.EndOldWay(c.m_Preset.LegGrFB);
 }
 
+// A resonance that nobody has turned rests at 0. Where it has two sides, a filter is silent or howls there, so it rests
+// in the middle as long as such a type is chosen that somebody has chosen by hand: songs were made for 0
+static void RestResonance(TChange const& c, ControlSignalCSD& resonance)
+{
+    if (!c.m_bChanged || c.IsLoading())
+        return;
+    bool bOn;
+    const int iType = c.m_Preset.getFilterTypeForParam(resonance.m_iParamID, bOn);
+    const bool bByHand = !CTellingLater::Here(), bMoved = resonance.m_bMovedByType,
+               bMove = bByHand && isResonanceTwoSided(iType) &&
+                       (bMoved || (resonance.m_fValue == 0.0f && !resonance.m_uNumModulators));
+    if (bMove == bMoved)
+        return;
+    c.Set(resonance.m_fValue, bMove ? 0.5f : 0.0f);
+    resonance.m_bMovedByType = bMove;
+    // Hosts record it beside the type. The first change since a save is told as one of the whole sound
+    for (int i = 0; i < 2; ++i)
+        c.m_Shell.notifyControlChanged(resonance.m_iParamID, bByHand ? kSourceUser : kSourceAutomation, -1);
+}
+
 static void OnSourceFilterType(TChange const& c) // who chooses one wants to hear it
 {
+    FilterSettings& filter = c.m_Preset.sources[c.m_iMember % kQuasarSources].F[c.m_iMember / kQuasarSources];
     if (!c.IsLoading())
-        c.Set(c.m_Preset.sources[c.m_iMember % kQuasarSources].F[c.m_iMember / kQuasarSources].On, true);
+        c.Set(filter.On, true);
+    RestResonance(c, filter.Res);
     c.m_Preset.updateHostParameterList();
 }
 
@@ -198,6 +222,7 @@ static void OnMainFilterType(TChange const& c)
         if (!c.IsLoading())
             c.Set(filter.On, true);
     }
+    RestResonance(c, filter.Res);
     OnMainFilterSwitch(c);
     c.m_Preset.updateHostParameterList();
 }
@@ -265,6 +290,10 @@ static void OnEffectSetting(TChange const& c)
     const int iEffect = c.m_Preset.SltType[place.m_iRack][place.m_iSlot];
     if (!c.m_bChanged)
         return;
+    for (int p = 0; p < kQuasarSlotParams; ++p)
+        if (const TFilterKnob knob = effectFilterKnobOf(iEffect, p);
+            knob.m_eKnob == kResonanceKnob && knob.m_iTypePlace == place.m_iPlace)
+            RestResonance(c, c.m_Preset.effectParams[place.m_iRack][place.m_iSlot][p]);
     if (iEffect == kEffectConvolution) {
         constexpr int kShapes[] = { kFxCRStart, kFxCREnd, kFxCRStrtch, kFxCRRevrse, kFxCREnvEn };
         QuasarAudioInterface* pEngine = c.m_Shell.getAudio();
