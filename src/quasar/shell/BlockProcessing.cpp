@@ -6,8 +6,23 @@
 #include "quasar/shell/QuasarBaseShell.h"
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 
 using QuasarSharedLib2::QuasarPreset;
+
+// Some hosts tell a new tempo somewhat late, or never: while the song runs, its own counts, and then until they tell
+// another one. It is rounded, though. A song without a tempo doesn't move
+bool QuasarBaseShell::FollowSong(TProcessInfo const& info)
+{
+    constexpr float kRounding = 0.002f;
+    const CMusicalContext context(info.m_lPosition, info.m_lFrames, m_fSampleRate);
+    if (!context.bPlaying || context.lTempo <= 1)
+        return false;
+    m_dSongPosition = double(context.lBlockStart) / kSongUnitsPerQuarter;
+    if (const float fTempo = 0.001f * float(context.lTempo); std::abs(fTempo - getBPM()) > kRounding)
+        m_fSongTempo = fTempo;
+    return true;
+}
 
 void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
 {
@@ -25,13 +40,9 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
         m_bRepeatControllers = true;
     }
 
-    const CMusicalContext context(pInfo->m_lPosition, pInfo->m_lFrames, m_fSampleRate);
-    if (context.bPlaying)
-        m_dSongPosition = double(context.lBlockStart) / kSongUnitsPerQuarter;
+    const bool bRuns = FollowSong(*pInfo);
     const double dBeatsPerFrame = double(PlayedTempo()) / (60.0 * double(m_fSampleRate));
-    EngineStream::THostBlock host = {
-        pInfo->m_lPosition, iFrames, m_dSongPosition, dBeatsPerFrame, context.bPlaying, {}, {}
-    };
+    EngineStream::THostBlock host = { pInfo->m_lPosition, iFrames, m_dSongPosition, dBeatsPerFrame, bRuns, {}, {} };
     const bool bInputs = pInfo->m_ppInputs && GetNumInputBusses() > 0; // the side chain; not every layout has one
     for (int c = 0; c < 2; ++c) {
         host.m_apInputs[c] = bInputs ? pInfo->m_ppInputs[c] : nullptr;
@@ -67,7 +78,7 @@ bool QuasarBaseShell::PlayBlock(EngineStream::TBlock& block)
     AddTriggeredNote(block);
     if (const int i = Take(m_iPendingSnapshot); i != -1)
         block.m_pEvents[block.m_iEvents++] = { 0, 0.0f, 0xF0, 0, 125, uint8_t(i) }; // the shell's own
-    m_pAudio->process(*m_pPreset, m_iHostFrames, block.m_iEvents, block.m_pEvents, m_fBPM, block.m_bRunning,
+    m_pAudio->process(*m_pPreset, m_iHostFrames, block.m_iEvents, block.m_pEvents, getBPM(), block.m_bRunning,
                       block.m_dSongPosition, canChangeMIDIMonoMode(), block.m_apInputs[0], block.m_apInputs[1],
                       block.m_pLeft, block.m_pRight);
     const auto sounds = [](float const* p) { return std::any_of(p, p + kQuasarBlock, [](float f) { return f != 0; }); };
@@ -78,7 +89,7 @@ bool QuasarBaseShell::PlayBlock(EngineStream::TBlock& block)
     return true;
 }
 
-double QuasarBaseShell::BeatsPerBlock() const
+double QuasarBaseShell::BeatsPerBlock()
 {
     return double(kQuasarBlock) * double(PlayedTempo()) / (60.0 * double(m_pAudio->getSampleRate()));
 }
@@ -91,7 +102,7 @@ void QuasarBaseShell::MakeTail()
     const CPlayingThread playing;
     const CFlushDenormals flush;
     m_Tail.Make(m_pAudio->getSampleRate(), [&](float* pLeft, float* pRight) {
-        m_pAudio->process(*m_pPreset, kQuasarBlock, 0, nullptr, m_fBPM, m_bRunning, m_dNextBlock,
+        m_pAudio->process(*m_pPreset, kQuasarBlock, 0, nullptr, getBPM(), m_bRunning, m_dNextBlock,
                           canChangeMIDIMonoMode(), nullptr, nullptr, pLeft, pRight);
         m_dNextBlock += BeatsPerBlock();
     });

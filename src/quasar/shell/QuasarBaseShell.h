@@ -52,6 +52,7 @@ public:
     long OnSetup() override;
     long UnSetup();
     void OnReset() override;
+    void OnBPMChange(float) override { m_fSongTempo = 0.0f; }
     void OnExecute(TProcessInfo* pInfo) override;
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void SetPBRangeFromRPN(int iRange, bool bOtherChannel) override;
@@ -125,7 +126,7 @@ public:
     bool isSetUp() override { return m_bReady; }
     long getPlugInSubID() override { return m_lPlugInSubID; }
     float getSampleRate() override { return m_fSampleRate; }
-    float getBPM() override { return m_fBPM; }
+    float getBPM() override { return m_fSongTempo > 0.0f ? m_fSongTempo : m_fBPM; } // 0: not known
     void setNeedPermanentProcess(bool b) override { SetNeedPermanentProcess(b); }
     void setProcessDelayChanged() override { SetProcessDelayChanged(); }
     void setSettingDirty(bool b) override { SetSettingDirty(b); }
@@ -214,8 +215,9 @@ private:
     bool RenderBlock(EngineStream::TBlock& block) override;
     bool PlayBlock(EngineStream::TBlock& block);
     void MakeTail();
-    float PlayedTempo() const { return m_fBPM > 0.0f ? m_fBPM.Get() : QuasarAudioLib2::kTempoUntilTold; }
-    double BeatsPerBlock() const;
+    bool FollowSong(TProcessInfo const& info); // false: it stands
+    float PlayedTempo() { return getBPM() > 0.0f ? getBPM() : QuasarAudioLib2::kTempoUntilTold; }
+    double BeatsPerBlock();
     void AddTriggeredNote(EngineStream::TBlock& block);
     void FadeOut(TProcessInfo* pInfo);
 
@@ -237,7 +239,8 @@ private:
     // The audio thread
     EngineStream m_Stream;
     double m_dSongPosition = 0.0;
-    int m_iHostFrames = 0; // of the block at hand, at the engine's rate
+    TShared<float> m_fSongTempo{ 0.0f }; // 0: as the host has told
+    int m_iHostFrames = 0;               // of the block at hand, at the engine's rate
     int m_iFadedFrames = 0;
     TProcessInfo* m_pHostBlock = nullptr;
     int m_iLastNoteChannel = 0, m_iTriggeredChannel = 0;

@@ -649,6 +649,42 @@ TEST_CASE("Quasar: beats have a length in hosts that tell no tempo, too")
     CHECK(std::abs(quasar.m_vOut[0][0]) < 1e-6f);
 }
 
+TEST_CASE("Quasar: a new tempo counts from where the song has it, also when the host tells it late or never")
+{
+    const CTestHome home("x");
+    SetBeingTested(true);
+    constexpr long kBlock = 512, kChange = 20, kBlocks = 80, kNever = kBlocks;
+    std::vector<float> vInTime;
+    for (const long lTold : { kChange, kChange + 5, kNever }) {
+        CAPTURE(lTold);
+        CQuasar quasar;
+        quasar.m_Preset.setParamFloat(kArpMode, 1 / 7.0f, true, kSourceUser);
+        quasar.m_Preset.setParamInt(kSAArpTrig, 1, true, kSourceUser);
+        quasar.m_Shell.SetBPM(90.0f);
+        quasar.Note(0, 48, 100);
+        quasar.Note(0, 67, 100);
+        TransportState song;
+        song.bPlaying = true;
+        std::vector<float> v;
+        for (long b = 0; b < kBlocks; ++b) {
+            song.lPosition = quasar.m_lPosition;
+            song.lTempo = b < kChange ? 90000 : 180000;
+            SetTransportState(song);
+            if (b == lTold)
+                quasar.m_Shell.SetBPM(180.0f);
+            quasar.Run(kBlock);
+            v.insert(v.end(), quasar.m_vOut[0].begin(), quasar.m_vOut[0].end());
+            song.lSongPosition +=
+                std::llround(kSongUnitsPerQuarter * double(song.lTempo * kBlock) / (60000.0 * 48000.0));
+        }
+        if (vInTime.empty())
+            vInTime = v;
+        CHECK(Difference(vInTime, v) < 0.01f);
+    }
+    ResetTransportState();
+    SetBeingTested(false);
+}
+
 TEST_CASE("Quasar: modulators that are off for the moment stay in the song")
 {
     const CTestHome home("x");
