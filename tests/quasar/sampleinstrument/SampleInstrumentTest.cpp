@@ -521,6 +521,35 @@ TEST_CASE("Sample instrument: what was saved before a new mode's sound was there
     CHECK(restored.Listen(0.5).m_fLow > 0.02f);
 }
 
+TEST_CASE("Sample instrument: a reversed recording changes its mode in a song without a project, too")
+{
+    const CTestHome home("Music");
+    const TTempSoundFile file(Tones(261.6, 1046.5));
+    struct : CTestHost
+    {
+        CFileRef* GetProjectFile() override { return new CFileRef(m_sProject.c_str()); }
+        std::string m_sProject;
+    } host;
+    host.m_sProject = home.Path() + "/Music/song";
+    CSampleInstrument saved, restored;
+    saved.m_Shell.SetHost(&host);
+    saved.Load(file);
+    saved.m_Preset.set(kQASampleReverse, 1);
+    saved.Finish();
+    const std::vector<char> vSettings = SettingOf(saved.m_Shell);
+    saved.m_Shell.SetHost(&saved.m_Host);
+    REQUIRE(restored.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+    for (int iMode : { kQuickSpectral, kQuickGranular }) { // from a sample, and from an analysis
+        CAPTURE(iMode);
+        restored.m_Preset.set(kQAS1SynthMode, iMode);
+        restored.Finish();
+        restored.Note(restored.m_lPosition, restored.m_Preset.quick.RootKey, 100);
+        CHECK(restored.Listen(0.3).m_fHigh > 0.02f); // the end comes first
+        restored.Note(restored.m_lPosition, restored.m_Preset.quick.RootKey, 0);
+        restored.Listen(1.0);
+    }
+}
+
 TEST_CASE("Sample instrument: a song saved right after a recording was chosen has it")
 {
     const CTestHome home("x");

@@ -54,6 +54,9 @@ QuasarImportManager::QuasarImportManager(QuasarPreset& presetGiven, QuasarJob co
         shell.addToImportHistory(CFileRef(files.back().c_str()));
     }
 
+    if (shell.projectDirectory(kProjectFolder19).empty())
+        findTransformedSamples();
+
     const QuasarPreset::EditLock lock(preset);
     for (int s = 0; s < kQuasarSources; ++s) {
         analysisTypes[s] = settings.types[s];

@@ -176,6 +176,7 @@ private:
     bool analyseSample(AnalysisResults& r, std::unique_ptr<QuasarAudioLib2::AudioAnalyser>& pAnalyser,
                        std::pair<long, long> const& range, TImportAnalysisType eType, bool bFormants);
 
+    void findTransformedSamples();
     AudioAssetRef transformSample(AnalysisResults& r, std::string const& sPath, long lFrames);
     AudioAssetRef getAnalysisQsa(AudioAssetRef const& sample, std::string const& sPath, std::pair<long, long> range);
     int updateImportCache(AnalysisResults& r);
@@ -195,6 +196,14 @@ private:
 
     ImportCacheEntry cacheEntry;
     std::vector<std::string> issues;
+    struct TransformedSample
+    {
+        std::string path; // of what it was made from
+        int pitchLock;
+        bool reverse;
+        AudioAssetRef sample;
+    };
+    std::vector<TransformedSample> transformedSamples;          // that play, if no project can have new ones
     std::vector<std::weak_ptr<KAZone>> targets[kQuasarSources]; // zones to analyse anew
     std::vector<int> targetRootKeys[kQuasarSources];
     unsigned soundNumbers[kQuasarSources] = {}; // of what each source had at first

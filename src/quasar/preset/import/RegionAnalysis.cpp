@@ -9,6 +9,7 @@
 #include "quasar/audio/samples/InverseFilter.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/import/QuasarImportManager.h"
+#include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
@@ -92,14 +93,18 @@ void QuasarImportManager::analyseRegion(int iSource, ImportRegion const& region,
     const std::string sTransform = suffixForTransformedFile(r.pitchLock, hasFlag(kImportReverses));
     if (!sTransform.empty()) {
         const std::string sFolder = preset.getShellInterface()->projectDirectory(kProjectFolder19);
-        if (sFolder.empty()) {
+        const auto itPlaying = std::find_if(transformedSamples.begin(), transformedSamples.end(), [&](auto const& t) {
+            return t.path == r.path && t.pitchLock == r.pitchLock && t.reverse == hasFlag(kImportReverses);
+        });
+        if (sFolder.empty() && itPlaying == transformedSamples.end()) {
             addIssue("Samples that are reversed or brought to one pitch need a project that has been saved");
             r.error = kNotWritten;
             return;
         }
         pAnalyser.reset();
-        r.sample =
-            transformSample(r, original->getDerivedFilename(sFolder, sTransform, "caf", true), loaded.range.second);
+        r.sample = sFolder.empty() ? itPlaying->sample
+                                   : transformSample(r, original->getDerivedFilename(sFolder, sTransform, "caf", true),
+                                                     loaded.range.second);
         if (r.error != 0)
             return;
         const auto lFrames = long(r.sample->getSample()->numFrames());
@@ -305,6 +310,22 @@ std::string QuasarImportManager::suffixForImportCacheFile(TImportAnalysisType eT
         s += { 'k', kHex[iRootKey >> 4], kHex[iRootKey & 15] };
     }
     return s;
+}
+
+// A sound may have brought them along from another project
+void QuasarImportManager::findTransformedSamples()
+{
+    for (int s = 0; s < kQuasarSources; ++s)
+        for (int z = 0; z < preset.numZones[s]; ++z) {
+            QuasarZone const* const pZone = findZone(preset, s, z);
+            const std::string sPath = preset.getZoneSourceSampleFilename(s, z);
+            if (!pZone || (pZone->pitchLockMode == kPitchLockOff && !pZone->reverse) ||
+                std::find(files.begin(), files.end(), sPath) == files.end())
+                continue;
+            const AudioAssetRef sample = preset.getZoneSampleAsset(s, z, true);
+            if (sample && sample->getSample() && sample->getSample()->numFrames())
+                transformedSamples.push_back({ sPath, pZone->pitchLockMode, pZone->reverse, sample });
+        }
 }
 
 // The first frames of the sample, changed, as a file of the project
