@@ -1,4 +1,5 @@
 #include "quasar/preset/QuasarPreset.h"
+#include "platform/Paths.h"
 #include "platform/Random.h"
 #include "quasar/AudioInterface.h"
 #include "quasar/ShellInterface.h"
@@ -22,7 +23,14 @@ QuasarPreset::QuasarPreset(QuasarShellInterface* pShell)
     updateModulatableParameterNames();
 }
 
-QuasarPreset::~QuasarPreset() = default;
+QuasarPreset::~QuasarPreset()
+{
+    if (m_sSourceClipboard.empty())
+        return;
+    VXFSUtils::deleteFile(m_sSourceClipboard);
+    // Analyses stay for undone steps that have them
+    VXFSUtils::deleteDirectory(VXPathUtils::deleteLastPathComponent(m_sSourceClipboard), false, false);
+}
 
 void QuasarPreset::readSystemFeatures()
 {

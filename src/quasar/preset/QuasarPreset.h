@@ -675,7 +675,8 @@ public:
     bool loadZone(int iSource, int iZone, std::string const& sPath);
     bool saveSnapshot(int iSnapshot, std::string const& sPath);
     bool loadSnapshot(int iSnapshot, std::string const& sPath);
-    std::string clipboardFilename(std::string const& sExtension, std::string const& sName);
+    std::string clipboardFilename(std::string const& sExtension); // for all instances
+    bool copySource(int iSource);                                 // for this one: m_sSourceClipboard
     bool importMidiToSeq(std::string const& sPath, int iSeq, bool bVelocity, bool bNote);
     bool importMidiToArp(std::string const& sPath, int iPattern);
     int zpmMaxWrittenPartials(int iSource);

@@ -90,6 +90,8 @@ void SampleQuasarPreset::clearSourcesAndModulation()
 void SampleQuasarPreset::copyCurrentSource()
 {
     const int s = SCur;
+    if (!copySource(s))
+        return;
     m_SourceClipboard.control = getParamFloat(getPerformControlForPlayMode(s), true);
     storePlayModeControlModulation();
     m_SourceClipboard.modulation = m_aPlayModeModulation[getPerformControlForPlayMode(s) - kXyPad1x];
@@ -98,8 +100,6 @@ void SampleQuasarPreset::copyCurrentSource()
     m_SourceClipboard.additive = quick.SynthModeAdd[s];
     m_SourceClipboard.spectral = quick.SynthModeSpec[s];
     copySynthControlValuesAndModulation(s, quick.SynthMode[s], true);
-    m_sSourceClipboard = clipboardFilename("src", "qqSourceClipboard");
-    saveSource(s, m_sSourceClipboard, true);
 }
 
 void SampleQuasarPreset::pasteCurrentSource()

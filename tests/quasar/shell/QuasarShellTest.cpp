@@ -518,6 +518,7 @@ TEST_CASE("Quasar: a copied source is complete in its new place, and the others 
 {
     const CTestHome home("x");
     CQuasar quasar;
+    auto pOther = std::make_unique<CQuasar>();
     QuasarSharedLib2::QuasarPreset& preset = quasar.m_Preset;
     preset.setParamFloat(kAEnd, 0.4f, false, kSourceUser);
     preset.setParamFloat(kATunCrs, 0.35f, false, kSourceUser); // whole semitones, which have no end in decimals
@@ -526,6 +527,11 @@ TEST_CASE("Quasar: a copied source is complete in its new place, and the others 
     preset.setParamFloat(kASSTempo, 0.12f, false, kSourceUser);
     preset.setParamInt(kS1LegacySpectralNoiseGain, 1, false, kSourceUser);
     preset.setParamInt(kS1SourceFile, 3, true, kSourceUser); // copy
+    pOther->m_Preset.setParamInt(kS1SourceFile, 3, true, kSourceUser);
+    const std::string sOthers = pOther->m_Preset.m_sSourceClipboard;
+    CHECK(std::filesystem::exists(sOthers));
+    pOther.reset();
+    CHECK_FALSE(std::filesystem::exists(sOthers));
     preset.setParamInt(kSAEfxRot + 3, 7, false, kSourceUser);
     preset.setParamInt(kS3SourceFile, 4, true, kSourceUser); // paste
     for (const QuasarParamID id : { kAEnd, kATunCrs, kAVAWideUnison, kSAEfxRot, kASSTempo, kS1LegacySpectralNoiseGain })

@@ -86,11 +86,10 @@ static void RunSourceCommand(QuasarPreset& preset, int iSource, int iItem)
             Tell(preset, preset.saveSource(iSource, sPath, false), kNotSaved);
         break;
     case 3: { // Copy Source
-        preset.m_sSourceClipboard = preset.clipboardFilename("src", preset.Name.empty() ? "src" : preset.Name);
         preset.m_sCopiedSourceFile = preset.getParamString(idFile, -1, true);
         if (preset.m_sCopiedSourceFile.empty())
             preset.m_sCopiedSourceFile = preset.getZoneAudioFilename(iSource, preset.currentZones[iSource]);
-        Tell(preset, preset.saveSource(iSource, preset.m_sSourceClipboard, true), kNotSaved);
+        Tell(preset, preset.copySource(iSource), kNotSaved);
         break;
     }
     case 4: { // Paste Source
@@ -226,8 +225,8 @@ static void RunModuleCommand(QuasarPreset& preset, int id, int iItem)
         shell.reenumerateResource(kind.m_eType, true);
         shell.broadcastParameterMenuItemsChange(kEffectFileUser + (id - kEffectFile));
         break;
-    case 1: Tell(preset, SaveModule(preset, id, i, preset.clipboardFilename(sExtension, {}), true), kNotSaved); break;
-    case 2: loadModule(preset, kind.m_eType, preset.clipboardFilename(sExtension, {})); break;
+    case 1: Tell(preset, SaveModule(preset, id, i, preset.clipboardFilename(sExtension), true), kNotSaved); break;
+    case 2: loadModule(preset, kind.m_eType, preset.clipboardFilename(sExtension)); break;
     case 3:
         ClearModule(preset, id, i);
         moduleName(preset, kind.m_eType)->clear();

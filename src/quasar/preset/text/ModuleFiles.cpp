@@ -11,6 +11,7 @@
 #include "quasar/preset/text/ZoneAudio.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
+#include <atomic>
 #include <optional>
 
 // Presets and their parts as files of their own: libraries and clipboards. A file is written when all of it is there,
@@ -406,16 +407,31 @@ bool QuasarPreset::loadSnapshot(int iSnapshot, std::string const& sPath)
 
 // --- Clipboards are files
 
-std::string QuasarPreset::clipboardFilename(std::string const& sExtension, std::string const& sName)
+std::string QuasarPreset::clipboardFilename(std::string const& sExtension)
 {
     QuasarSystemFeatures const* pFeatures = getShellInterface()->getSystemFeatures();
     if (!pFeatures)
         return {};
     VXFSUtils::createDirectory(pFeatures->m_userTempFolder, true);
-    const std::string sFile = VXPathUtils::addFilenameExtension(
-        sName.empty() ? "clipboard" : QuasarSaveManager::fileNameFrom(sName), sExtension);
-    const std::string sPath = VXPathUtils::addPathComponent(pFeatures->m_userTempFolder, sFile);
+    const std::string sPath = VXPathUtils::addPathComponent(pFeatures->m_userTempFolder,
+                                                            VXPathUtils::addFilenameExtension("clipboard", sExtension));
     std::string sResolved;
     return VXFSUtils::resolvePath(sPath, sResolved, false, true, true, 2) ? sResolved : sPath;
+}
+
+// Instances have a folder each: they remember more of the source than the file holds, and analyses come beside it
+bool QuasarPreset::copySource(int iSource)
+{
+    static std::atomic<unsigned> s_uFolders;
+    if (m_sSourceClipboard.empty()) {
+        const std::string sShared = clipboardFilename("src");
+        if (sShared.empty())
+            return false;
+        const std::string sFolder =
+            VXPathUtils::addPathComponent(VXPathUtils::deleteLastPathComponent(sShared), std::to_string(++s_uFolders));
+        VXFSUtils::createDirectory(sFolder, true);
+        m_sSourceClipboard = VXPathUtils::addPathComponent(sFolder, VXPathUtils::lastPathComponent(sShared));
+    }
+    return saveSource(iSource, m_sSourceClipboard, true);
 }
 }

@@ -240,7 +240,7 @@ TEST_CASE("Module files: copies, and what stays because a file is refused, are m
     };
     for (TModule const& module : kModules) {
         CAPTURE(module.m_pName);
-        const std::string sBefore = textOf(module), sClipboard = preset.clipboardFilename("x", ""),
+        const std::string sBefore = textOf(module), sClipboard = preset.clipboardFilename("x"),
                           sFile = home.Path() + "/x/module";
         REQUIRE(module.m_pSave(preset, sClipboard));
         CHECK(module.m_pLoad(preset, sClipboard));
