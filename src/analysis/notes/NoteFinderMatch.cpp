@@ -36,6 +36,19 @@ bool CNoteFinderMatch::IsLoudEnough(float fLevel, float fBelowMean)
     return fLevel + fBelowMean > fMean;
 }
 
+// From the chord at hand to the middle between it and the one before (-1) or behind it (1): an onset belongs to one
+// only. Around each an eighth of a second always counts.
+int64_t CNoteFinderMatch::HalfWayTo(int iDirection) const
+{
+    VXDSPEvents const& references = References();
+    const int64_t llPosition = references[m_uLocalFirst].m_llPosition;
+    size_t u = m_uLocalFirst;
+    while (u < references.size() && references[u].m_llPosition == llPosition)
+        u += size_t(iDirection);
+    return u < references.size() ? std::max(std::abs(references[u].m_llPosition - llPosition), m_llQuarterSecond) / 2
+                                 : INT64_MAX;
+}
+
 // Looks for the onset of the chord at hand; false where the chord can't do without and there is none
 bool CNoteFinderMatch::FindOnset()
 {
@@ -44,9 +57,10 @@ bool CNoteFinderMatch::FindOnset()
         m_llGroup = first.m_llPosition;
         m_bOnset = false;
     }
-    if (!m_bOnset) {
-        CTransient const* const p = FindTransient(first.m_llPosition, Window(first.m_llPreWindow),
-                                                  Window(first.m_llPostWindow), StrengthFor(first));
+    if (!m_bOnset || m_llOnset < first.m_llPosition) { // a nearer one may still come
+        CTransient const* const p =
+            FindTransient(first.m_llPosition, std::min(Window(first.m_llPreWindow), HalfWayTo(-1)),
+                          std::min(Window(first.m_llPostWindow), HalfWayTo(1)), StrengthFor(first));
         m_bOnset = p;
         m_llOnset = p ? p->m_llPosition : first.m_llPosition;
     }

@@ -18,6 +18,7 @@ private:
 
     void ReportMatches();
     bool FindOnset();
+    int64_t HalfWayTo(int iDirection) const;
     bool IsPlayed(VXDSPEvent const& reference, int64_t& llOnset);
     void FindExtraNotes();
     void Judge(int iNote, int64_t llBegin);

@@ -318,6 +318,25 @@ TEST_CASE("Assessment: tells how early or late notes are played")
     }
 }
 
+TEST_CASE("Assessment: a repeated note that is left out isn't told as played")
+{
+    CProcData data(256, kFs, 1L);
+    CNoteFinderMatch finder(data, 4, true);
+    finder.SetAnalysis(true);
+    std::vector<TPlayed> vLesson, vPlayed;
+    for (int i = 0; i < 16; ++i) { // eighths at 120 BPM
+        vLesson.push_back({ 1.0 + 0.25 * i, 0.2, { 57 } });
+        if (i % 4 != 3)
+            vPlayed.push_back({ vLesson.back().m_dTime + (i % 2 ? 0.02 : -0.02), 0.2, { 57 } });
+    }
+    finder.SetAprioriEvents(References(vLesson));
+    Listen(data, finder, Play(vPlayed, 6.0), [] {});
+    VXDSPEvents const& events = *finder.GetAllEventsPointer();
+    REQUIRE(events.size() == vPlayed.size());
+    for (size_t i = 0; i < events.size(); ++i)
+        CHECK(std::abs(double(events[i].m_llPosition) / double(kFs) - vPlayed[i].m_dTime) < 0.015);
+}
+
 TEST_CASE("Note finder: goes on when its list has been full for hours")
 {
     CProcData data(256, kFs, 1L);
