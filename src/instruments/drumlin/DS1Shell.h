@@ -283,6 +283,7 @@ private:
     TDS1Texts m_Texts;
     std::unique_ptr<CDS1SampleROM> m_pBuiltIn;
     std::unique_ptr<CDrumFiles> m_pFiles;
+    std::vector<unsigned char> m_vSetting; // as the host was told its size
     std::unique_ptr<CDS1> m_pEngine;
     std::vector<float> m_vUnheard; // for groups that the host doesn't take
     CDS1VoiceFaders m_Faders{ this };
