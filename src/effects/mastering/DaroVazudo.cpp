@@ -79,6 +79,7 @@ void CDaroVazudo::Collect()
 
 void CDaroVazudo::Record()
 {
+    const std::lock_guard lock(m_Taking);
     StopRecording();
     m_Analysis = {}; // one that still runs is in vain
     m_bAnalysed = false;
@@ -114,6 +115,7 @@ void CDaroVazudo::RecordBlock(TProcessInfo const* pInfo)
 
 bool CDaroVazudo::Analyze()
 {
+    const std::lock_guard lock(m_Taking);
     StopRecording();
     if (float(m_lRecorded) < kShortestRecording * m_fFs) {
         for (TRecording& p : m_apRecording)
@@ -150,7 +152,8 @@ bool CDaroVazudo::FailAnalysis()
 
 bool CDaroVazudo::FinishAnalysis()
 {
-    if (!m_bAnalysed.exchange(false))
+    const std::lock_guard lock(m_Taking);
+    if (m_eMode != kAnalyze || !m_bAnalysed.exchange(false))
         return false;
     m_Analysis.join();
     SetResult(std::move(m_NewResult));
@@ -158,17 +161,24 @@ bool CDaroVazudo::FinishAnalysis()
     return true;
 }
 
+std::shared_ptr<CSongAnalysis::TResult const> CDaroVazudo::GetResult() const
+{
+    const std::lock_guard lock(m_Taking);
+    return m_pResult;
+}
+
 void CDaroVazudo::SetResult(CSongAnalysis::TResult result)
 {
+    const std::lock_guard lock(m_Taking);
     m_Analysis = {}; // one that still runs is in vain
     m_bAnalysed = false;
-    m_Result = std::move(result);
+    m_pResult = std::make_shared<CSongAnalysis::TResult>(std::move(result));
     m_bHasResult = true;
     m_fProgress = 1.0f;
-    m_Findings.Publish(m_Result.m_Findings);
+    m_Findings.Publish(m_pResult->m_Findings);
     CMatchEQFX& eq = m_Stages.MatchEQ();
-    if (m_Result.m_pSpectrum)
-        eq.SetSpecData(CMatchEQFX::kCurrent, *m_Result.m_pSpectrum);
+    if (m_pResult->m_pSpectrum)
+        eq.SetSpecData(CMatchEQFX::kCurrent, *m_pResult->m_pSpectrum);
     else
         eq.ClearSpecData(CMatchEQFX::kCurrent);
     eq.UpdateCoeffAndCaches();
@@ -176,6 +186,7 @@ void CDaroVazudo::SetResult(CSongAnalysis::TResult result)
 
 bool CDaroVazudo::Master()
 {
+    const std::lock_guard lock(m_Taking);
     if (!m_bHasResult)
         return false;
     StopRecording();

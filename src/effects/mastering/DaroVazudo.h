@@ -4,6 +4,8 @@
 #include "effects/mastering/MasteringChainFX.h"
 #include "effects/mastering/SongAnalysis.h"
 #include "platform/HandOver.h"
+#include <memory>
+#include <mutex>
 #include <thread>
 
 // Automatic mastering of a stereo sound: records a song, analyses it on a thread of its own, and plays it through
@@ -26,12 +28,12 @@ public:
     bool IsRecordingFull() const { return m_lRecorded >= m_lCapacity; }
     bool Analyze(); // false when too little was recorded
     float GetProgress() const { return m_fProgress; }
+    bool IsAnalysing() const { return m_eMode == kAnalyze && !m_bAnalysed && !m_bFailed; }
     bool FinishAnalysis();                    // true once, when it has ended
     bool FailAnalysis();                      // true once, when memory was short: then it collects again
     bool Master();                            // false before there are findings
     void LoadModel(int iType, bool bExcited); // so that it can be chosen; with each idle call
-    const TMasteringFindings& GetFindings() const { return m_Result.m_Findings; }
-    CMatchEQFX::CSpecData const* GetSpectrum() const { return m_Result.m_pSpectrum.get(); }
+    std::shared_ptr<CSongAnalysis::TResult const> GetResult() const;
     void SetResult(CSongAnalysis::TResult result); // as from an analysis
     void SetMatchAmount(float fPercent);           // 0 to 200
     void GetMatchCurve(float* pOut);               // graphs: 1 is 12 dB
@@ -96,7 +98,10 @@ private:
     std::jthread m_Analysis;
     std::atomic<bool> m_bAnalysed{ false }, m_bFailed{ false };
     TShared<float> m_fProgress{ 0.0f };
-    CSongAnalysis::TResult m_Result, m_NewResult;
+    // A bounce takes what was found, too, while the main thread may save it or bring something else
+    mutable std::recursive_mutex m_Taking;
+    CSongAnalysis::TResult m_NewResult; // the analysis' own while it runs
+    std::shared_ptr<CSongAnalysis::TResult const> m_pResult = std::make_shared<CSongAnalysis::TResult>();
     bool m_bHasResult = false;
     THandOver<TMasteringFindings> m_Findings;
     std::vector<float> m_vGraphHz;

@@ -3,6 +3,7 @@
 #include "effects/mastering/DaroVazudoShell.h"
 #include "framework/ChunkStreams.h"
 #include "framework/MeterInfo.h"
+#include "framework/SettingChunks.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 #include "params/StringMappers.h"
@@ -10,12 +11,15 @@
 #include "platform/MainLoop.h"
 #include "platform/MusicalContext.h"
 #include "platform/Progress.h"
+#include "platform/RenderThread.h"
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <exception>
 #include <functional>
 #include <limits>
+#include <thread>
 #include <vector>
 
 using C = CCTRLController;
@@ -278,6 +282,27 @@ void CDaroVazudoShell::OnCatchUp()
     Engine().LoadModel(int(CtrlValue(kCharacter)), CtrlValue(kExcite) > 0.0f);
     if (m_bAmountChanged.Take())
         Engine().SetMatchAmount(CtrlValue(kAutoEQ));
+    TakeAnalysis();
+}
+
+void CDaroVazudoShell::TakeAnalysis()
+{
+    if (!Engine().FinishAnalysis() || !Engine().Master())
+        return;
+    SetParam(kWidth, Engine().GetResult()->m_Findings.m_fWidth);
+    m_bAnalysed = true;
+}
+
+// A bounce doesn't begin with the original. The main thread may idle and save while it waits.
+void CDaroVazudoShell::OnExecute(TProcessInfo* pInfo)
+{
+    if (CRenderThread::IsOffline() && AnalyzeMode()) {
+        while (Engine().IsAnalysing())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        TakeAnalysis();
+        DoControlChange(); // the width
+    }
+    m_pFX->Process(pInfo);
 }
 
 void CDaroVazudoShell::OnIdle()
@@ -296,19 +321,15 @@ void CDaroVazudoShell::OnIdle()
         if (bStatus != std::exchange(m_bHostStatus, bStatus))
             TellProperty(kStatus);
     }
+    if (engine.GetMode() == V::kMaster && m_bAnalysed.Take())
+        SetApplyMode();
     if (engine.GetMode() != V::kAnalyze)
         return;
     VXSetProgressIndicatorValue(m_uProgress, engine.GetProgress());
     TellProperty(kProgress);
     TellProperty(kStatus);
-    if (engine.FailAnalysis()) {
+    if (engine.FailAnalysis())
         GiveUpForMemory();
-        return;
-    }
-    if (!engine.FinishAnalysis())
-        return;
-    SetApplyMode();
-    SetParam(kWidth, engine.GetFindings().m_fWidth);
 }
 
 void CDaroVazudoShell::UserIdle()
@@ -332,17 +353,19 @@ enum EFoundValue : int { kFoundProgress = 8, kFoundOriginal, kFoundGains = 53, k
 
 long CDaroVazudoShell::OnGetSettings(void* pBuffer)
 {
+    if (pBuffer) // a bounce may have taken an analysis since
+        return WriteSetting(pBuffer, m_vSetting, [this] { OnGetSettings(nullptr); });
     const bool bMasters = Engine().GetMode() == V::kMaster;
-    CMatchEQFX::CSpecData const* const pSpectrum = bMasters ? Engine().GetSpectrum() : nullptr;
+    const auto pResult = Engine().GetResult();
+    CMatchEQFX::CSpecData const* const pSpectrum = bMasters ? pResult->m_pSpectrum.get() : nullptr;
     constexpr long kValues = long(sizeof(tSetHeader)) + 4 * kNumValues;
     const long lSize = kValues + (pSpectrum ? SpectrumRecordSize(*pSpectrum) : 0);
-    if (!pBuffer)
-        return lSize;
+    m_vSetting.resize(size_t(lSize));
     SetParam(kBounceMethod, 1.0f);
     float afValues[kNumValues + 1] = {};
     for (int i = 1; i <= kNumValues; ++i)
         afValues[i] = CtrlValue(i);
-    const TMasteringFindings& findings = Engine().GetFindings();
+    const TMasteringFindings& findings = pResult->m_Findings;
     afValues[kReanalyze] = afValues[kEQFirst] = 0.0f;
     afValues[kMode] = bMasters ? float(V::kMaster) : 0.0f;
     afValues[kFoundProgress] = bMasters ? 1.0f : 0.0f;
@@ -354,7 +377,7 @@ long CDaroVazudoShell::OnGetSettings(void* pBuffer)
     std::vector<unsigned char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr))); // longer than the values here
     CPlugInShell::OnGetSettings(vPlain.data());
     tSetHeader header = ReadSetHeader(vPlain.data());
-    unsigned char* const p = static_cast<unsigned char*>(pBuffer);
+    unsigned char* const p = m_vSetting.data();
     header.size = uint32_t(lSize);
     header.count = kNumValues;
     std::memcpy(p, &header, sizeof header);

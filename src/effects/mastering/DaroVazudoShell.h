@@ -45,7 +45,7 @@ public:
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override;
-    void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
+    void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override;
     long OnSetBypass() override { return EnableReanalysis(false); }
     long OnClrBypass() override { return EnableReanalysis(true); }
@@ -72,13 +72,16 @@ private:
     CDaroVazudo& Engine() { return m_pFX->m_Engine; }
     CDaroVazudo::TUserEQ UserEQ() const;
     void ReleaseProgress();
+    void TakeAnalysis();
     void GiveUp(); // no analysis
     void GiveUpForMemory();
 
     std::unique_ptr<CDaroVazudoFX> m_pFX;
     CSyncValues m_Meters{ this };
     TShared<bool> m_bWanted{ false }, m_bAmountChanged{ true }, m_bGraphsChanged{ false };
+    TShared<bool> m_bAnalysed{ false }; // and nobody was told yet
     // The main thread's
+    std::vector<unsigned char> m_vSetting; // as it was measured last
     bool m_bFirstIdle = false, m_bAsks = false, m_bHostStatus = false, m_bStopped = false;
     long m_lReportedDelay = 0;
     unsigned long m_uProgress = kVXProgressIndicatorEmptyID;

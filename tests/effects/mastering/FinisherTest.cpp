@@ -137,6 +137,20 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     CHECK(Difference(std::vector<float>(early[1].begin() + 144000, early[1].end()),
                      std::vector<float>(late[1].begin() + 144000, late[1].end())) < 0.02f * Peak(early[1]));
 
+    // One that begins during the analysis waits for it, while the host saves
+    TFinisher hurried;
+    hurried.m_Host.m_PlaySong = [&] { hurried.Play(song); };
+    hurried.m_pPlugIn->Idle();
+    hurried.m_pPlugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+    hurried.m_pPlugIn->Reset();
+    std::vector<char> vSaved(size_t(hurried.m_pPlugIn->GetSettings(nullptr, nullptr)));
+    TSound hurriedSound;
+    std::thread([&] { hurriedSound = hurried.Play(song); }).join();
+    CHECK(hurried.m_pPlugIn->GetSettings(vSaved.data(), nullptr) == long(vSaved.size()));
+    CHECK(Difference(hurriedSound, mastered) < 1e-4f);
+    hurried.m_pPlugIn->Idle();
+    CHECK(hurried.Setting() == vSetting);
+
     // A setting that comes during an analysis holds
     finisher.m_pPlugIn->GetController(kReanalyze)
         ->SetValue(1.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
