@@ -131,6 +131,8 @@ void CLiveRemixerFX_FreezeReverb::Hear(EPlace ePlace, float* const* ppSound, lon
     TSet& set = m_aSets[ePlace];
     if (IsIn() && ePlace == m_ePlayed)
         return;
+    if (!IsIn() && std::exchange(m_bFrozen, false)) // it has left at once
+        Apply();
     const auto isSilent = [=](size_t c) { return Vec::MaxMagnitude(ppSound[c], Vec::TLen(lFrames)) == 0.0f; };
     long lSilent = 0;
     while (lSilent < m_Stage.m_lChannels && isSilent(size_t(lSilent)))

@@ -129,6 +129,11 @@ long CLiveRemixer::BringIn(long lFrames)
         stage.m_Before.Begin(stage.Now());
         stage.m_Behind.Begin(stage.Now());
     }
+    if (stage.m_Song.Start() == stage.Now()) {
+        for (CLiveRemixerFX* p : m_apHolding)
+            p->BeginWithSong();
+        m_lFirst = stage.Now();
+    }
     std::erase_if(m_vpIn, [](CLiveRemixerFX* p) { return p->HasLeft(); });
     const bool bWereNone = m_vpIn.empty();
     stage.m_pHeard = bWereNone ? &stage.m_Before : &stage.m_Behind;

@@ -57,8 +57,10 @@ private:
                                                &m_BitCrusher,  &m_TapeDelay, &m_TapeStop,     &m_AutoFilter,
                                                &m_Downsampler, &m_Scratcher, &m_FreezeReverb, &m_Reverse,
                                                &m_Repeater };
+    // What they took in is what they play for as long as they are on. A tape that stands plays nothing.
+    CLiveRemixerFX* const m_apHolding[4] = { &m_Scratcher, &m_FreezeReverb, &m_Reverse, &m_Repeater };
     std::vector<CLiveRemixerFX*> m_vpIn; // those that are heard, the first one first
-    long m_lFirst = 0;                   // when it came in
+    long m_lFirst = 0;                   // when it came in, or the song was started
     bool m_bFresh = true, m_bPlays = false;
     float m_fNoiseLevel = 0.0f, m_fNoiseOn = 1.0f;
     TShared<int> m_iTransportNews{ kNoNews };

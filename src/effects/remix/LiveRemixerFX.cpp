@@ -1,4 +1,6 @@
 #include "effects/remix/LiveRemixerFX.h"
+#include "platform/VectorDSP.h"
+#include <algorithm>
 
 // Notes that are repeated or reversed may have begun a whole note ago
 static long HistoryFrames(float fFs) { return long((CLiveRemixerLFObank::kLongestNote + 0.5) * double(fFs)); }
@@ -38,10 +40,18 @@ bool CLiveRemixerFX::ComesIn(bool bAtOnce, long& lFrames)
         return false;
     }
     m_bIn = true;
-    m_bLeaves = false;
+    m_bLeaves = m_bSounds = m_bHides = false;
     m_Share.JumpTo(bAtOnce ? 1.0f : 0.0f);
     FXStart();
     return true;
+}
+
+void CLiveRemixerFX::BeginWithSong()
+{
+    if (!m_bIn || m_bSounds)
+        return;
+    m_bIn = m_bHides; // what it hides fades in
+    m_bLeaves = true;
 }
 
 // Behind the effects there is also what this one has made of it
@@ -51,8 +61,15 @@ void CLiveRemixerFX::Remember(CSoundMemory& memory, long lFrom) const
 }
 long CLiveRemixerFX::KnowsFrom(CSoundMemory const& memory) const
 {
-    const long lKnown = m_Stage.m_pHeard->KnowsFrom();
+    const long lKnown = std::max(m_Stage.m_pHeard->KnowsFrom(), m_Stage.m_Song.Start());
     return m_Stage.m_pHeard == &m_Stage.m_Behind ? std::max(lKnown, memory.MissedUntil()) : lKnown;
+}
+
+static bool IsHeard(std::vector<float*> const& vpSound, long lFrames)
+{
+    constexpr float kNoise = 1e-3f; // what an open input may have
+    return std::any_of(vpSound.begin(), vpSound.end(),
+                       [=](float const* p) { return Vec::MaxMagnitude(p, Vec::TLen(lFrames)) > kNoise; });
 }
 
 void CLiveRemixerFX::Process(float* const* ppSound)
@@ -64,6 +81,10 @@ void CLiveRemixerFX::Process(float* const* ppSound)
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         input.Scale(ppSound[c], m_Stage.In(c), m_Stage.Frames());
     FXProcess();
+    if (!m_bSounds) {
+        m_bSounds = IsHeard(m_Stage.m_vpOut, m_Stage.Frames());
+        m_bHides = !m_bSounds && IsHeard(m_Stage.m_vpIn, m_Stage.Frames());
+    }
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         share.Mix(ppSound[c], m_Stage.Out(c), ppSound[c], m_Stage.Frames());
 }

@@ -48,6 +48,7 @@ public:
     bool ComesIn(bool bAtOnce, long& lFrames);
     void Process(float* const* ppSound);
     void Leave() { m_bIn = false; }
+    void BeginWithSong(); // it starts: an effect that has only taken in silence so far begins anew
     virtual void TickleMemory() {}
 
 protected:
@@ -66,5 +67,6 @@ private:
     const bool m_bRemembers;
     const long m_lIn, m_lOut; // frames
     bool m_bOn = false, m_bIn = false, m_bLeaves = false;
+    bool m_bSounds = false, m_bHides = false; // has made a sound since it came in; else, whether one comes in
     CGlide m_Share;
 };

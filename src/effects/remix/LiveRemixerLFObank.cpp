@@ -8,7 +8,10 @@ long CLiveRemixerLFObank::Begin(long lPosition, long lFrames)
 {
     m_lNow += m_lFrames;
     const double dExpected = m_dTick + m_dTicksPerSample * double(m_lFrames);
+    const bool bStood = !IsPlaying();
     const long n = CSongClock::Begin(lPosition, lFrames);
+    if (bStood && IsPlaying())
+        m_lStart = m_lNow;
     const double dJump = m_dTick - dExpected;
     m_dJump = m_bFresh || std::abs(dJump) < m_dTicksPerSample ? 0.0 : dJump;
     m_bFresh = false;

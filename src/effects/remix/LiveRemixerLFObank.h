@@ -29,6 +29,7 @@ public:
     using CSongClock::IsPlaying;
 
     long Now() const { return m_lNow; }     // the first frame
+    long Start() const { return m_lStart; } // the frame at which the song was started last
     double Jump() const { return m_dJump; } // what the song skipped there, in ticks
     double TicksOf(Duration eDuration) const;
     double TicksOfNote(double dNotes) const; // so many go into a whole note, in the time that the beat ratio makes
@@ -49,7 +50,7 @@ public:
 
 private:
     double m_dBeatRatio = 1.0;
-    long m_lNow = 0, m_lFrames = 0;
+    long m_lNow = 0, m_lFrames = 0, m_lStart = 0;
     double m_dJump = 0.0;
     bool m_bFresh = true;
 };

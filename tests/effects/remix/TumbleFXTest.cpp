@@ -664,6 +664,32 @@ TEST_CASE("Tumble FX: an effect that comes back while another one is on plays th
             }
 }
 
+TEST_CASE("Tumble FX: an effect that was on before the song started plays the song, unless it holds a sound")
+{
+    const std::vector<float> vSound = Noise(96000, 0.3f), vSilence(96000);
+    for (int iEffect : { int(kRepeaterOn), int(kReverseOn), int(kScratcherOn), int(kFreezeReverbOn) })
+        for (int iOther : { iEffect, int(kPhaserOn) })
+            for (bool bHolds : { false, true }) {
+                CAPTURE(iEffect);
+                CAPTURE(iOther);
+                CAPTURE(bHolds);
+                TTumble plugIn;
+                plugIn.m_Transport.Stop();
+                plugIn.m_Transport.JumpTo(6.5);
+                plugIn.Set(kFreezeReverbMix, 1);
+                plugIn.Set(kFreezeReverbTime, 200);
+                plugIn.Set(kPhaserMix, 0.0f);
+                plugIn.Play(bHolds ? vSound : vSilence, kEven);
+                plugIn.Set(iEffect, 1);
+                plugIn.Set(iOther, 1);
+                for (int i = 0; i < 10; ++i) // longer than any of them remembers
+                    plugIn.Play(vSilence, kEven);
+                plugIn.m_Transport.Play();
+                plugIn.Play(bHolds ? vSilence : vSound, kEven);
+                CHECK(Peak(plugIn.Play(vSilence, kEven)) > 0.001f);
+            }
+}
+
 TEST_CASE("Tumble FX: a whole note that is still to come is remembered whole, also in slow songs")
 {
     const std::vector<float> vIn = Noise(72000 * 16, 0.5f);
