@@ -139,7 +139,8 @@ long CLiveRemixer::BringIn(long lFrames)
     stage.m_pHeard = bWereNone ? &stage.m_Before : &stage.m_Behind;
     if (bWereNone)
         m_lFirst = stage.Now();
-    const bool bTogether = stage.Now() - m_lFirst <= stage.m_Song.MostEarly(); // some wait for their line
+    const bool bTogether = // some wait for their line
+        double(stage.Now() - m_lFirst) <= CLiveRemixerLFObank::kHandsEarly * double(stage.m_fFs);
     for (CLiveRemixerFX* p : bTogether ? m_apTogether : m_apAll)
         if (p->ComesIn(m_bFresh, lFrames))
             m_vpIn.push_back(p);

@@ -52,11 +52,9 @@ CLiveRemixerLFObank::TPass CLiveRemixerLFObank::PassAt(double dTicks, long lFram
     return { frameOf(dNumber), std::max(frameOf(dNumber + 1.0), lFrame + 1) };
 }
 
-long CLiveRemixerLFObank::MostEarly() const { return long(0.025 * double(m_fFs)); }
-
-bool CLiveRemixerLFObank::IsForNext(TPass const& pass) const
+bool CLiveRemixerLFObank::IsForNext(TPass const& pass, double dMostEarly) const
 {
-    return pass.m_lTo - m_lNow <= std::min(MostEarly(), (pass.m_lTo - pass.m_lFrom) / 4);
+    return pass.m_lTo - m_lNow <= std::min(long(dMostEarly * double(m_fFs)), (pass.m_lTo - pass.m_lFrom) / 4);
 }
 
 void CLiveRemixerLFObank::WriteRamp(double dTicks, double dOffset, float* pOut, long lFrom, long lFrames) const

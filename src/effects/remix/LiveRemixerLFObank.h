@@ -42,9 +42,9 @@ public:
     };
     TPass PassAt(double dTicks, long lFrame, double dShift = 0.0) const;
     // Whether what is switched now is meant for the next pass: hosts send what lies on a line with the block that holds
-    // it, so mostly somewhat early
-    bool IsForNext(TPass const& pass) const;
-    long MostEarly() const; // frames
+    // it, so mostly somewhat early, and hands may be earlier still
+    static constexpr double kHostsEarly = 0.025, kHandsEarly = 0.05; // seconds, at most
+    bool IsForNext(TPass const& pass, double dMostEarly = kHostsEarly) const;
     // From +1 at the start of each period down to -1
     void WriteRamp(double dTicks, double dOffset, float* pOut, long lFrom, long lFrames) const;
 

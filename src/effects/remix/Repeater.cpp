@@ -33,7 +33,7 @@ long CLiveRemixerFX_Repeater::FXWaits(long)
     CLiveRemixerLFObank const& song = m_Stage.m_Song;
     const double dGrid = song.TicksOfNote(double(kNotes[m_uNote].m_fGrid));
     const CLiveRemixerLFObank::TPass grid = song.PassAt(dGrid, m_Stage.Now());
-    return song.IsForNext(grid) ? grid.m_lTo - m_Stage.Now() : 0;
+    return song.IsForNext(grid, song.kHandsEarly) ? grid.m_lTo - m_Stage.Now() : 0;
 }
 
 void CLiveRemixerFX_Repeater::FXStart()

@@ -19,7 +19,7 @@ long CLiveRemixerFX_Reverse::FXWaits(long)
 {
     CLiveRemixerLFObank const& song = m_Stage.m_Song;
     const CLiveRemixerLFObank::TPass note = song.PassAt(song.TicksOfNote(m_dNotes), m_Stage.Now());
-    return song.IsForNext(note) ? note.m_lTo - m_Stage.Now() : 0;
+    return song.IsForNext(note, song.kHandsEarly) ? note.m_lTo - m_Stage.Now() : 0; // a wrong one would stay
 }
 
 void CLiveRemixerFX_Reverse::FXStart()

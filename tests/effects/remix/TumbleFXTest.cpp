@@ -119,9 +119,9 @@ static constexpr struct TNoteCase
     double m_dAt;   // notes until it is switched on
     float m_fRatio = 1.0f;
 } kNoteCases[] = {
-    { 120.0, 4.0f, 2.26 },   { 120.0, 4.0f, 2.98 },     { 93.7, 8.0f, 4.4 },
-    { 174.3, 16.0f, 20.05 }, { 61.0, 2.0f, 1.5 },       { 133.33, 12.0f, 9.5 },
-    { 98.6, 32.0f, 40.3 },   { 63.0, 1.0f, 1.4, 2.0f }, { 100.0, 3.0f, 3.3, 2.0f },
+    { 120.0, 4.0f, 2.26 },   { 120.0, 4.0f, 2.92 },   { 120.0, 4.0f, 2.98 },     { 93.7, 8.0f, 4.4 },
+    { 174.3, 16.0f, 20.05 }, { 61.0, 2.0f, 1.5 },     { 133.33, 12.0f, 9.5 },    { 98.6, 32.0f, 40.3 },
+    { 63.0, 1.0f, 1.4, 2.0f }, { 100.0, 3.0f, 3.3, 2.0f },
 };
 
 TEST_CASE("Tumble FX: repeats begin on the beat and stay on it, to the frame")
@@ -165,7 +165,7 @@ TEST_CASE("Tumble FX: notes are reversed between two beats, to the frame")
             const TLines notes{ 48000.0 * 240.0 / c.m_dTempo / double(c.m_fNotes) * double(c.m_fRatio) };
             const long lOn = long(c.m_dAt * notes.m_dFrames);
             long lNote = notes.Before(lOn);
-            if (double(notes.At(lNote + 1) - lOn) <= std::min(1200.0, notes.m_dFrames / 4.0)) // it means the next one
+            if (double(notes.At(lNote + 1) - lOn) <= std::min(2400.0, notes.m_dFrames / 4.0)) // it means the next one
                 ++lNote;
             const long lStart = notes.At(lNote), lEnd = notes.At(lNote + 1);
             TTumble plugIn(c.m_dTempo);
