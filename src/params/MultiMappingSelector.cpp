@@ -110,6 +110,16 @@ void CDEPMultiMappingSelector::UpdateRequest(long lIndex, long lPosition, long l
     }
 }
 
+void CDEPMultiMappingSelector::EndTouch(TRequest const& r)
+{
+    const unsigned s = unsigned(m_iSlot);
+    if (m_Row.IsLocked(s) || !m_Row.IndexIsActive(s))
+        return;
+    m_Row.DeActivateIndex(s);
+    SetTargets(m_iSlot, 0.0f, r);
+    m_Row.SetSCR_Position(m_iSlot, 0.0f, r.m_lMode, this, r.m_lIndex, r.m_eSource); // another pad may show it by now
+}
+
 void CDEPMultiMappingSelector::Select(long lPosition, TRequest const& r)
 {
     if (lPosition < 0 || size_t(lPosition) >= m_Row.Mappings().size())
@@ -119,7 +129,14 @@ void CDEPMultiMappingSelector::Select(long lPosition, TRequest const& r)
         if (!m_bXY)
             Set(kMotion, 0, r);
     }
+    if (!m_bXY && lPosition != m_iSlot)
+        EndTouch(r); // so does a touch
+    const bool bHeld = Watched(kPad) && Watched(kPad)->IsMouseDown();
+    if (bHeld)
+        m_Row.MouseRequest(m_iSlot, false);
     m_iSlot = int(lPosition);
+    if (bHeld)
+        m_Row.MouseRequest(m_iSlot, true);
     const unsigned s = unsigned(m_iSlot);
     if (!m_bXY) {
         Set(kLock, m_Row.IsLocked(s), r);

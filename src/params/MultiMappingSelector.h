@@ -35,6 +35,7 @@ private:
     void MovePad(long lPosition, TRequest const& request);
     void SwitchMotion(long lPosition, TRequest const& request);
     void Select(long lPosition, TRequest const& request);
+    void EndTouch(TRequest const& request); // unless it is locked
     void Reset(TRequest const& request);
     void Set(ERole eRole, long lPosition, TRequest const& request);
     void SetTargets(int iSlot, float x, TRequest const& request);

@@ -193,6 +193,8 @@ TEST_CASE("Pad selectors: what a slot does in both modes")
           { { P::kLock, 1, 0, 0, "1- " }, { P::kPad, 6, 60, 6, "1+ " }, { P::kPad, 3, 60, 6, "1+ " }, { P::kLock, 0, 30, 3, "1+ " } } },
         { "motion holds it at full amount", false, { { P::kMotion, 1, 100, 10, "1+ 2+ " }, { P::kPad, 6, 100, 10, "" }, { P::kMotion, 0, 0, 0, "1- 2- " } } },
         { "another slot ends the motion", false, { { P::kMotion, 1, 100, 10, "1+ 2+ " }, { P::kSelect, 1, 0, 0, "1- 1- 2- 1- " } } },
+        { "another slot ends the touch", false, { { P::kPad, 6, 60, 6, "1+ " }, { P::kSelect, 1, 0, 0, "1- " }, { P::kPad, 0, 0, 0, "1- " } } },
+        { "unless it is locked", false, { { P::kLock, 1, 0, 0, "1- " }, { P::kPad, 6, 60, 6, "1+ " }, { P::kSelect, 1, 60, 6, "1- " } } },
         { "reset", false, { { P::kPad, 6, 60, 6, "1+ " }, { P::kReset, 1, 60, 6, "" }, { P::kReset, 0, 0, 0, "1- 2- " } } },
         { "play holds at full amount", false, { { P::kPad, 6, 60, 6, "1+ " }, { P::kPlay, 1, 100, 6, "1+ " }, { P::kPlay, 0, 0, 6, "1- " } } },
         { "motion follows its axis", true, { { P::kPad, 6, 60, 6, "" }, { P::kAxis, 2, 60, 6, "" }, { P::kMotion, 1, 20, 2, "" }, { P::kAxis, 9, 90, 9, "" }, { P::kPad, 1, 90, 9, "" } } },
