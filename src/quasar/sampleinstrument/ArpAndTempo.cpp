@@ -103,7 +103,7 @@ void SampleQuasarPreset::setSampleTransform(PitchLockImportMode eMode, bool bRev
         return shell.showAlert("Samples can be reversed or brought to one pitch once they are imported, in a project "
                                "that has been saved.",
                                false);
-    beginEdit(-1);
+    const HistoryStep step(*this);
     const std::shared_ptr<SampleImport> pUnfinished = finishPendingImport();
     quick.PitchLock = eMode != kPitchLockOff;
     quick.SampleReverse = bReverse;

@@ -36,7 +36,7 @@ void SampleQuasarPreset::runSampleCommand(int iCommand)
     }
     case kLoad:
         if (std::string sPath; shell.fileLoadDialog(sPath, kFileSound, sSample) && !sPath.empty()) {
-            beginEdit(-1);
+            const HistoryStep step(*this);
             importToAllSources(sPath, true, -1, -1);
         }
         break;

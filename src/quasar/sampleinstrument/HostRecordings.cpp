@@ -183,7 +183,7 @@ void SampleQuasarShell::ImportNow(std::string const& sPath)
     m_sWaitingFile.clear();
     const bool bRange = m_lImportStart >= 0 && m_lImportStart < m_lImportEnd;
     if (m_pPreset && CFileRef(sPath.c_str()).Exists()) {
-        m_pPreset->beginEdit(-1);
+        const SampleQuasarPreset::HistoryStep step(*Preset());
         m_pPreset->importToAllSources(sPath, true, bRange ? m_lImportStart : -1, bRange ? m_lImportEnd : -1);
     }
     m_lImportStart = m_lImportEnd = -1;

@@ -55,7 +55,7 @@ void SampleQuasarPreset::postSetSettings(std::string const& sReplacementFile)
     buildTargetsToSourceMap();
 
     if (sReplacementFile.empty()) {
-        postImportNewFile(false, false, true, false);
+        postImportNewFile(false, false, true);
         return completeSynthModes();
     }
     finishPendingImport();
@@ -64,7 +64,7 @@ void SampleQuasarPreset::postSetSettings(std::string const& sReplacementFile)
     pImport->sources = 15;
     pImport->fresh = true;
     pImport->done = [this](bool) {
-        postImportNewFile(true, false, true, false);
+        postImportNewFile(true, false, true);
         completeSynthModes();
     };
     startImport(pImport);

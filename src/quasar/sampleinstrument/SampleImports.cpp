@@ -295,10 +295,8 @@ void SampleQuasarPreset::importToAllSources(std::string const& sPath, bool bFres
     pImport->sources = 15;
     pImport->fresh = bFresh;
     pImport->done = [this, bFresh](bool bCancelled) {
-        if (bCancelled)
-            endEdit(-1);
-        else
-            postImportNewFile(true, bFresh, false, true);
+        if (!bCancelled)
+            postImportNewFile(true, bFresh, false);
     };
     startImport(pImport);
 }
@@ -318,7 +316,7 @@ void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const
         pImport->done = [this, done = std::move(done), bFresh = pUnfinished->fresh](bool bCancelled) {
             done();
             if (!bCancelled)
-                postImportNewFile(true, bFresh, false, false);
+                postImportNewFile(true, bFresh, false);
         };
         startImport(pImport);
         return;
@@ -370,8 +368,7 @@ bool SampleQuasarPreset::isPartOfSample(long lStart, long lEnd)
 
 // What depends on the recording
 
-void SampleQuasarPreset::postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects,
-                                           bool bEndEdit)
+void SampleQuasarPreset::postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects)
 {
     QuasarShellInterface& shell = *getShellInterface();
     if (bRefreshModMaps)
@@ -400,8 +397,6 @@ void SampleQuasarPreset::postImportNewFile(bool bRefreshModMaps, bool bReapplyPl
     shell.broadcastParameterMenuItemsChange(kQACurrentSample);
     notify(kQACurrentSample);
     shell.broadcastParameterMenuItemsChange(kQASampleCommands);
-    if (bEndEdit)
-        endEdit(-1);
 }
 
 } // namespace QuasarSharedLib2

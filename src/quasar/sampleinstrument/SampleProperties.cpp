@@ -272,12 +272,11 @@ void SampleQuasarShell::SetProperty(void const* pID, void const* pValue)
                    lEnd = LongFromKolxNumber(p->Get("endSamplePos"));
         if (!pPreset->isPartOfSample(lStart, lEnd))
             break;
-        pPreset->beginEdit(-1);
+        const SampleQuasarPreset::HistoryStep step(*pPreset);
         for (int s = 0; s < kQuasarSources; ++s)
             pPreset->setZoneSamplePositions(s, 0, lStart, lEnd);
         pPreset->recalculateHandlePositions();
         pPreset->followTempo(); // the way of a bow depends on the length
-        pPreset->endEdit(-1);
         break;
     }
     case kPropImport:

@@ -231,6 +231,18 @@ SampleQuasarPreset::QuietEdit::~QuietEdit()
     m_Preset.getShellInterface()->setValueBroadcastSuppressed(m_bWasLoading);
 }
 
+SampleQuasarPreset::HistoryStep::HistoryStep(SampleQuasarPreset& preset) : m_Preset(preset)
+{
+    if (preset.m_iHistorySteps++ == 0 && !preset.isLoading())
+        preset.beginEdit(-1);
+}
+
+SampleQuasarPreset::HistoryStep::~HistoryStep()
+{
+    if (--m_Preset.m_iHistorySteps == 0 && !m_Preset.isLoading())
+        m_Preset.endEdit(-1);
+}
+
 void SampleQuasarPreset::notify(int id)
 {
     if (CPlayingThread::Here() || !m_iQuiet) // the edits that are quiet are the main thread's

@@ -222,7 +222,7 @@ public:
     void awaitImport();         // whatever is on its way
     TImportAnalysisType analysisTypeForSource(int iSource, bool& bFormants) override;
     bool isPartOfSample(long lStart, long lEnd); // frames of the first zone's recording
-    void postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects, bool bEndEdit);
+    void postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects);
 
     // --- Recorded motion: MotionRecording.cpp, MotionCurves.cpp, WaveformY.cpp
     static bool isMotionControl(int id) { return (id >= kContrl1 && id <= kContrl8) || (id >= kAAmp && id <= kDAmp); }
@@ -261,6 +261,15 @@ public:
     void saveCustom(QuasarSaveManager& saver) override;
 
     // --- What all of these use
+    class HistoryStep // all that changes in its scope is undone together; those within another one open none
+    {
+    public:
+        explicit HistoryStep(SampleQuasarPreset& preset);
+        ~HistoryStep();
+
+    private:
+        SampleQuasarPreset& m_Preset;
+    };
     void set(int id, int iValue) { setParamInt(id, iValue, true, kSourceLibrary); }
     void setFloat(int id, float fValue) { setParamFloat(id, fValue, true, kSourceLibrary); }
     void notify(int id);
@@ -440,7 +449,7 @@ private:
     std::vector<std::pair<int, int>> m_avTargets[kNumTargets]; // who modulates it, and the number in the menu of all
     std::string m_sExportFolder;
 
-    int m_iQuiet = 0;
+    int m_iQuiet = 0, m_iHistorySteps = 0;
     bool m_bRepeating = false;        // on the other sources that are edited
     bool m_bApplyingToSource = false; // the source at hand counts, not that of the selected volume
     bool m_bApplyingStoredValues = false;

@@ -66,6 +66,7 @@ void SampleQuasarPreset::clearQuickQuasarSourceParameters(int iSource)
 
 void SampleQuasarPreset::clearCurrentSource()
 {
+    const HistoryStep step(*this);
     const int iSource = SCur;
     clearSource(iSource, false);
     clearQuickQuasarSourceParameters(iSource);
@@ -77,6 +78,7 @@ void SampleQuasarPreset::clearCurrentSource()
 
 void SampleQuasarPreset::clearSourcesAndModulation()
 {
+    const HistoryStep step(*this);
     for (int s = 0; s < kQuasarSources; ++s) {
         clearSource(s, true);
         setDefaultSynthParamsForSource(s);
@@ -106,6 +108,7 @@ void SampleQuasarPreset::pasteCurrentSource()
 {
     if (m_sSourceClipboard.empty())
         return;
+    const HistoryStep step(*this);
     const int s = SCur;
     const unsigned uSound = m_auSounds[s];
     if (!loadSource(s, m_sSourceClipboard, true))
@@ -135,6 +138,7 @@ void SampleQuasarPreset::pasteCurrentSource()
 
 void SampleQuasarPreset::copyCurrentSourceToAll()
 {
+    const HistoryStep step(*this);
     const OnlyHere guard(*this);
     const int c = SCur, iMode = quick.SynthMode[c];
     copySynthControlValuesAndModulation(c, iMode, false);

@@ -80,11 +80,8 @@ void SampleQuasarPreset::changeSynthMode(QuickSynthMode eMode, int iEffect, int 
     if (!uChanged)
         return;
     const bool bLoading = isLoading();
-    std::shared_ptr<SampleImport> pUnfinished;
-    if (!bLoading) {
-        pUnfinished = finishPendingImport();
-        beginEdit(-1);
-    }
+    const HistoryStep step(*this);
+    const std::shared_ptr<SampleImport> pUnfinished = bLoading ? nullptr : finishPendingImport();
     for (int s = 0; s < kQuasarSources; ++s) {
         if (!(uChanged >> s & 1))
             continue;
@@ -98,11 +95,7 @@ void SampleQuasarPreset::changeSynthMode(QuickSynthMode eMode, int iEffect, int 
             setSynthModeType(eMode, iEffect, s);
         }
     }
-    const auto finish = [=, this] {
-        postChangeSynthMode(uChanged, uModeChanged, uAnalyse && !bLoading);
-        if (!bLoading)
-            endEdit(-1);
-    };
+    const auto finish = [=, this] { postChangeSynthMode(uChanged, uModeChanged, uAnalyse && !bLoading); };
     if ((!uAnalyse && !pUnfinished) || bLoading)
         return finish();
     m_uStaleSources |= uAnalyse;

@@ -632,6 +632,59 @@ TEST_CASE("Sample instrument: a pasted source follows its own handle, and songs 
     }
 }
 
+TEST_CASE("Sample instrument: one step of the history takes back all that a command does to sources")
+{
+    const CTestHome home("Music");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    struct : CTestHost
+    {
+        long NotifyAutomation(long, TAutoCallbackHint eHint, long, EventSource) override
+        {
+            if (eHint == kHintUndoStep && m_pPlugIn)
+                m_vSteps.push_back(SettingOf(*m_pPlugIn));
+            return 0;
+        }
+        CPlugInShell* m_pPlugIn = nullptr;
+        std::vector<std::vector<char>> m_vSteps;
+    } host;
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.m_Shell.SetHost(&host);
+    instrument.Load(file);
+    for (int s = 0; s < kQuasarSources; ++s) {
+        preset.set(kAOn + s, 1);
+        preset.set(kQAS1SynthMode + s, s % 3);
+        preset.setFloat(kAPan + s, 0.2f * float(s));
+        instrument.Finish();
+    }
+    const auto state = [&] {
+        std::string sState;
+        for (int s = 0; s < kQuasarSources; ++s)
+            sState += std::to_string(preset.quick.SynthMode[s]) + ":" +
+                      std::to_string(preset.getParamFloat(kAPan + s, true)) + " ";
+        return sState;
+    };
+    preset.set(kSCur, 2);
+    preset.copyCurrentSource();
+    preset.set(kSCur, 1);
+    const std::string sBefore = state();
+    for (const auto command : { &SampleQuasarPreset::copyCurrentSourceToAll, &SampleQuasarPreset::pasteCurrentSource,
+                                &SampleQuasarPreset::clearCurrentSource }) {
+        host.m_vSteps.clear();
+        host.m_pPlugIn = &instrument.m_Shell;
+        (preset.*command)();
+        instrument.Finish();
+        host.m_pPlugIn = nullptr;
+        CHECK(state() != sBefore);
+        REQUIRE(host.m_vSteps.size() == 1);
+        instrument.m_Shell.SetSettings(host.m_vSteps[0].data(), long(host.m_vSteps[0].size()), 0, nullptr);
+        instrument.Finish();
+        CHECK(state() == sBefore);
+        preset.set(kSCur, 1);
+    }
+    instrument.m_Shell.SetHost(&instrument.m_Host);
+}
+
 TEST_CASE("Sample instrument: a source that is copied to all brings the modulator of its speed")
 {
     const CTestHome home("x");
