@@ -110,6 +110,8 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
     m_pImport.reset();
     QuasarShellInterface& shell = *getShellInterface();
     const bool bCancelled = pImport->error == kImportCancelled;
+    for (int s = 0; s < kQuasarSources && !pImport->abandoned; ++s) // the new sound may bring effects without any
+        storeSynthControlModulationData(s, quick.SynthMode[s], false);
     if (pImport->abandoned || !pImport->ended) {
         pImport->importer.reset();
         pImport->bar.reset();
@@ -118,8 +120,11 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
             pImport->importer->addIssue("The sound of " + pImport->path + " cannot be read");
         applyImport(*pImport);
     }
-    if (!pImport->abandoned && pImport->done)
-        pImport->done(bCancelled);
+    if (!pImport->abandoned) {
+        endSynthModeChanges();
+        if (pImport->done)
+            pImport->done(bCancelled);
+    }
     shell.pendingTaskFinished(false);
 }
 
@@ -135,7 +140,12 @@ std::shared_ptr<SampleImport> SampleQuasarPreset::finishPendingImport()
         pThread->joinThread(false, !bFound);
     if (!bFound)
         pImport->error = kImportCancelled;
+    // New modes that wait for it come with the next one
+    const unsigned uChanged = bFound ? 0 : std::exchange(m_uChanged, 0);
+    const unsigned uModeChanged = bFound ? 0 : std::exchange(m_uModeChanged, 0);
     endImport(pImport);
+    m_uChanged |= uChanged;
+    m_uModeChanged |= uModeChanged;
     if (pImport->keepsRootKey || pImport->abandoned || pImport->error != kImportCancelled)
         return nullptr;
     quick.PitchLock = bLock; // as they were asked for, not as it still sounds
@@ -171,7 +181,7 @@ void SampleQuasarPreset::awaitImport()
 
 void SampleQuasarPreset::abandonImport()
 {
-    m_uStaleSources = 0;
+    m_uStaleSources = m_uChanged = m_uModeChanged = 0;
     if (!m_pImport)
         return;
     m_pImport->abandoned = true;
@@ -303,8 +313,7 @@ void SampleQuasarPreset::importToAllSources(std::string const& sPath, bool bFres
 
 // Sources whose mode needs another analysis. pUnfinished: a recording that hadn't arrived yet, or not as it was asked
 // for; it comes all the same
-void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const& pUnfinished,
-                                             std::function<void()> done)
+void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const& pUnfinished)
 {
     const auto pImport = std::make_shared<SampleImport>();
     if (pUnfinished) {
@@ -313,8 +322,7 @@ void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const
         pImport->fresh = pUnfinished->fresh;
         pImport->start = pUnfinished->start;
         pImport->end = pUnfinished->end;
-        pImport->done = [this, done = std::move(done), bFresh = pUnfinished->fresh](bool bCancelled) {
-            done();
+        pImport->done = [this, bFresh = pUnfinished->fresh](bool bCancelled) {
             if (!bCancelled)
                 postImportNewFile(true, bFresh, false);
         };
@@ -333,10 +341,9 @@ void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const
     if (pImport->path.empty())
         m_uStaleSources = 0; // there is nothing to analyse
     if (!m_uStaleSources)
-        return done();
+        return endSynthModeChanges();
     pImport->sources = m_uStaleSources;
     pImport->keepsRootKey = true;
-    pImport->done = [done = std::move(done)](bool) { done(); };
     startImport(pImport);
 }
 

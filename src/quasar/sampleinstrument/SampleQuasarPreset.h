@@ -3,7 +3,6 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/sampleinstrument/SampleQuasarSettings.h"
 #include <atomic>
-#include <functional>
 #include <utility>
 
 namespace QuasarSharedLib2 {
@@ -426,7 +425,8 @@ private:
     double getLengthOfRecording();
     void endImport(std::shared_ptr<SampleImport> const& pImport);
     std::shared_ptr<SampleImport> finishPendingImport();
-    void analyseStaleSources(std::shared_ptr<SampleImport> const& pUnfinished, std::function<void()> done);
+    void analyseStaleSources(std::shared_ptr<SampleImport> const& pUnfinished);
+    void endSynthModeChanges();
     bool shareAnalysis(int iSource);
     bool isSoundPitched(int iSource) const;
     void abandonImport();
@@ -466,7 +466,8 @@ private:
 
     std::shared_ptr<SampleImport> m_pImport; // the one that runs
     std::string m_sImportPath;
-    unsigned m_uStaleSources = 0; // whose sound isn't analysed as their mode needs it
+    unsigned m_uStaleSources = 0;                // whose sound isn't analysed as their mode needs it
+    unsigned m_uChanged = 0, m_uModeChanged = 0; // whose new mode or effect is there once the import ends
 };
 
 } // namespace QuasarSharedLib2

@@ -45,7 +45,6 @@ void SampleQuasarPreset::clearQuickQuasarSourceParameters(int iSource)
     quick.SynthModeAdd[iSource] = kQuickPartialsLock;
     quick.SynthModeSpec[iSource] = kQuickSpecFormant;
     assignPerformYAxisToFirstSynthParam(iSource);
-    storeSynthControlModulationData(iSource, kQuickGranular, false); // the sound may still be analysed
 
     // Where recorded motion goes, once there is any. The handles of C and D are also the ends of loops
     const auto prepare = [=](ControlSignal& signal) {

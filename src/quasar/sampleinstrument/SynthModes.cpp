@@ -81,7 +81,9 @@ void SampleQuasarPreset::changeSynthMode(QuickSynthMode eMode, int iEffect, int 
         return;
     const bool bLoading = isLoading();
     const HistoryStep step(*this);
-    const std::shared_ptr<SampleImport> pUnfinished = bLoading ? nullptr : finishPendingImport();
+    // What is analysed at the moment does for this, too, unless a source needs something else
+    const bool bAnalyse = !bLoading && (uAnalyse || (m_uStaleSources && !m_pImport));
+    const std::shared_ptr<SampleImport> pUnfinished = bAnalyse ? finishPendingImport() : nullptr;
     for (int s = 0; s < kQuasarSources; ++s) {
         if (!(uChanged >> s & 1))
             continue;
@@ -94,19 +96,30 @@ void SampleQuasarPreset::changeSynthMode(QuickSynthMode eMode, int iEffect, int 
             aEffects[s] = iEffect;
             setSynthModeType(eMode, iEffect, s);
         }
+        // The new knobs are there at once, so what they are given while the sound is analysed is theirs
+        recallSynthControlModulationData(s, eMode, -1);
+        setSynthModeValuesToPreviousOrDefault(s);
     }
-    const auto finish = [=, this] { postChangeSynthMode(uChanged, uModeChanged, uAnalyse && !bLoading); };
-    if ((!uAnalyse && !pUnfinished) || bLoading)
-        return finish();
+    if (getParamIDFromSynthID(quick.SelectedParamID) != kNoParam)
+        setCurrentCSFromQQSynthParam(quick.SelectedParamID);
+    if (!bAnalyse)
+        return postChangeSynthMode(uChanged & ~m_uChanged, uModeChanged, false);
     m_uStaleSources |= uAnalyse;
-    analyseStaleSources(pUnfinished, finish);
+    m_uChanged |= uChanged;
+    m_uModeChanged |= uModeChanged;
+    analyseStaleSources(pUnfinished);
+}
+
+void SampleQuasarPreset::endSynthModeChanges()
+{
+    if (m_uChanged)
+        postChangeSynthMode(std::exchange(m_uChanged, 0), std::exchange(m_uModeChanged, 0), true);
 }
 
 // Settings that were saved while a new mode or effect still waited for its analysis have the sound of the old one. They
 // get the rest here, as it was to come there
 void SampleQuasarPreset::completeSynthModes()
 {
-    unsigned uChanged = 0, uModeChanged = 0;
     for (int s = 0; s < kQuasarSources; ++s) {
         SourceSettings const& source = sources[s];
         const bool aOn[] = { source.GrOn, source.AdOn, source.SpOn }; // by mode
@@ -118,14 +131,17 @@ void SampleQuasarPreset::completeSynthModes()
         analysisTypeForSource(s, bFormants);
         if (iSounds == iMode && (iMode == kQuickGranular || bFormants == source.FmtAOn))
             continue;
-        storeSynthControlModulationData(s, iSounds, false);
-        uChanged |= 1u << s;
-        uModeChanged |= unsigned(iSounds != iMode) << s;
+        const SynthTargets targets = getQuickQuasarSynthIDs(s);
+        const bool bOwn = std::any_of(std::begin(targets.ids), std::end(targets.ids),
+                                      [this](int id) { return id != kNoParam && signalOf(id)->m_uNumModulators > 0; });
+        storeSynthControlModulationData(s, bOwn ? iMode : iSounds, false); // earlier versions only had the old mode's
+        recallSynthControlModulationData(s, iMode, -1);
+        m_uChanged |= 1u << s;
+        m_uModeChanged |= unsigned(iSounds != iMode) << s;
     }
-    if (!uChanged)
-        return;
-    m_uStaleSources |= uChanged;
-    analyseStaleSources(nullptr, [=, this] { postChangeSynthMode(uChanged, uModeChanged, true); });
+    m_uStaleSources |= m_uChanged;
+    if (m_uChanged)
+        analyseStaleSources(nullptr);
 }
 
 // Once the sound is there that the mode needs
@@ -380,8 +396,6 @@ void SampleQuasarPreset::pasteSynthControlValuesAndModulation(int iSource, int i
             storeSynthModeValue(iSource, k, m_aSynthControls[iFrom][k].value);
         }
     recallSynthControlModulationData(iSource, iMode, iFrom);
-    for (int k = 0; k < 4; ++k) // the mode may still wait for its analysis, and is completed with these
-        std::copy_n(m_aSynthControls[iFrom][k].slots, 5, m_aSynthControls[iSource][k].slots);
     updatePerformModulationCache();
 }
 

@@ -521,6 +521,36 @@ TEST_CASE("Sample instrument: what was saved before a new mode's sound was there
     CHECK(restored.Listen(0.5).m_fLow > 0.02f);
 }
 
+TEST_CASE("Sample instrument: what is chosen while a new mode is analysed comes with it, also in the song")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    CSampleInstrument instrument, restored;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.Load(file);
+    preset.set(kBOn, 1);
+    preset.set(kSCur, 0);
+    preset.set(kQAS1SynthMode, kQuickAdditive);
+    constexpr int kVelocity = 3;
+    preset.set(kQAModSource1, kVelocity);
+    preset.setFloat(kMr1Depth, 0.27f);
+    preset.set(kQAS1SynthModeAdd, kQuickHarmonic); // needs no analysis of its own
+    preset.set(kQAS2SynthMode, kQuickSpectral);
+    const std::vector<char> vSettings = SettingOf(instrument.m_Shell);
+    REQUIRE(restored.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+    for (CSampleInstrument* p : { &instrument, &restored }) {
+        CAPTURE(p == &restored);
+        p->Finish();
+        auto const& signal = *p->m_Preset.signalOf(p->m_Preset.getQuickQuasarSynthIDs(0).ids[0]);
+        CHECK(signal.getSlotSelector(0) == kModNoteProperty);
+        CHECK(signal.getSlotDepth(0) == 0.27f);
+        CHECK(p->m_Preset.sources[1].SpOn);
+        p->m_Preset.set(kBOn, 0);
+        p->Note(p->m_lPosition, 60, 100);
+        CHECK(p->Listen(0.5).m_fLow > 0.02f);
+    }
+}
+
 TEST_CASE("Sample instrument: a reversed recording changes its mode in a song without a project, too")
 {
     const CTestHome home("Music");
