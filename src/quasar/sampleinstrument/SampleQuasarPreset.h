@@ -363,6 +363,7 @@ private:
     void runSampleCommand(int iCommand);
     void exportSample();
     void setCurrentSample(int iPosition);
+    bool loadAllButRecording(int iSource, std::string const& sPath);
     void setCurrentSource(int iSource);
     void setSlotOn(int iSlot, bool bOn);
     void setFilterGlobalMode(bool bGlobal);
@@ -436,7 +437,7 @@ private:
     bool m_aLoopSavedSourceOn[kQuasarSources] = { true, false, false, false };
     struct
     {
-        float control = 0.0f, tempo = 0.0f;
+        float control = 0.0f;
         StoredSlot modulation; // of that control
         int synthMode = 0, additive = 0, spectral = 0;
     } m_SourceClipboard;

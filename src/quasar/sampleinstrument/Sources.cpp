@@ -1,6 +1,7 @@
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/WarpPoints.h"
 #include "quasar/preset/parameters/ParameterTable.h"
+#include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/sampleinstrument/QuickParams.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
@@ -96,11 +97,42 @@ void SampleQuasarPreset::copyCurrentSource()
     m_SourceClipboard.control = getParamFloat(getPerformControlForPlayMode(s), true);
     storePlayModeControlModulation();
     m_SourceClipboard.modulation = m_aPlayModeModulation[getPerformControlForPlayMode(s) - kXyPad1x];
-    m_SourceClipboard.tempo = sources[s].SSTempo;
     m_SourceClipboard.synthMode = quick.SynthMode[s];
     m_SourceClipboard.additive = quick.SynthModeAdd[s];
     m_SourceClipboard.spectral = quick.SynthModeSpec[s];
     copySynthControlValuesAndModulation(s, quick.SynthMode[s], true);
+}
+
+// All sources have one recording. It stays as it is now, with its part, key and tempo, and so does what plays it: a new
+// synth mode has it analysed as usual
+bool SampleQuasarPreset::loadAllButRecording(int iSource, std::string const& sPath)
+{
+    constexpr QuasarParamID kElements[] = { kAGrOn, kAAdOn, kAAdMode, kASpOn, kAFmtAOn };
+    int aElements[std::size(kElements)];
+    for (size_t i = 0; i < std::size(kElements); ++i)
+        aElements[i] = getParamInt(kElements[i] + iSource, true);
+    const float fTempo = sources[iSource].SSTempo;
+    const unsigned uSound = m_auSounds[iSource];
+    std::vector<std::shared_ptr<KAZone>> vZones;
+    if (!getZoneAudioFilename(iSource, 0).empty()) {
+        const EditLock lock(*this);
+        vZones.push_back(std::make_shared<QuasarZone>(*findZone(*this, iSource, 0)));
+    }
+    if (!loadSource(iSource, sPath, true))
+        return false;
+    m_auSounds[iSource] = uSound; // a new recording that is on its way comes here, too
+    if (vZones.empty())
+        return true;
+    {
+        const FullLock lock(*this);
+        if (QuasarZone const* const pZone = findZone(*this, iSource, 0))
+            vZones[0]->group = pZone->group;
+        replaceZones(iSource, vZones);
+        sources[iSource].SSTempo = fTempo;
+    }
+    for (size_t i = 0; i < std::size(kElements); ++i)
+        set(kElements[i] + iSource, aElements[i]);
+    return true;
 }
 
 void SampleQuasarPreset::pasteCurrentSource()
@@ -108,13 +140,10 @@ void SampleQuasarPreset::pasteCurrentSource()
     if (m_sSourceClipboard.empty())
         return;
     const HistoryStep step(*this);
-    const int s = SCur;
-    const unsigned uSound = m_auSounds[s];
-    if (!loadSource(s, m_sSourceClipboard, true))
-        return;
-    m_auSounds[s] = uSound; // all sources have one recording: a new one that is on its way comes here, too
     const OnlyHere guard(*this);
-    sources[s].SSTempo = m_SourceClipboard.tempo;
+    const int s = SCur;
+    if (!loadAllButRecording(s, m_sSourceClipboard))
+        return;
     const QuasarParamID idControl = getPerformControlForPlayMode(s);
     setFloat(idControl, m_SourceClipboard.control);
     storePlayModeControlModulation();
@@ -126,6 +155,8 @@ void SampleQuasarPreset::pasteCurrentSource()
                     : eMode == kQuickSpectral ? m_SourceClipboard.spectral
                                               : -1,
                     s);
+    if (!(m_uChanged >> s & 1)) // the source that was copied may have been on its way to its mode
+        setSynthMode(eMode, s);
     pasteSynthControlValuesAndModulation(s, eMode, kSynthClipboard);
     adoptHeights(s);
     mapQuasarFilterToQuickQuasar(kAF1Type + s, kQAS1FilterType + s);

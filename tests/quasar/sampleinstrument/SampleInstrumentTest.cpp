@@ -640,12 +640,10 @@ TEST_CASE("Sample instrument: a pasted source follows its own handle, and songs 
         instrument.Finish();
         preset.set(kQASelectedParamID, kAPan);
         preset.set(kQAModSource2, 1); // its height
-        preset.sources[0].SSTempo = 0.12f;
         preset.copyCurrentSource();
         preset.set(kBOn, 1);
         preset.pasteCurrentSource();
         instrument.Finish();
-        CHECK(preset.sources[1].SSTempo == 0.12f);
         preset.set(kAOn, 0);
         CHECK(preset.sources[1].Pan.getSlotId(1) == 5);
         preset.setFloat(kContrl1, 0.0f);
@@ -659,6 +657,47 @@ TEST_CASE("Sample instrument: a pasted source follows its own handle, and songs 
         const std::string sText(vSettings.begin(), vSettings.end());
         CHECK(sText.find(file.m_sPath) != sText.npos);
         CHECK(sText.find("/Temp/") == sText.npos);
+    }
+}
+
+TEST_CASE("Sample instrument: pasting brings the own copy, and leaves recording, key and tempo as they are now")
+{
+    const CTestHome home("Music");
+    const TTempSoundFile before(Tones(261.6, 261.6)), now(Tones(1046.5, 1046.5));
+    CSampleInstrument instrument, other, restored;
+    for (CSampleInstrument* p : { &instrument, &other }) {
+        p->Load(before);
+        p->m_Preset.set(kQAS1SynthMode, p == &other ? kQuickAdditive : kQuickSpectral);
+        p->m_Preset.setFloat(kAPan, p == &other ? 0.8f : 0.2f);
+        p->Finish();
+        p->m_Preset.copyCurrentSource();
+    }
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.Load(now);
+    preset.set(kQAS1SynthMode, kQuickGranular);
+    instrument.Finish();
+    preset.set(kQARootKey, 84);
+    preset.setFloat(kSSTempo, 0.12f);
+    for (int s = 0; s < kQuasarSources; ++s) {
+        preset.set(kAOn + s, 1);
+        preset.set(kSCur, s);
+        preset.pasteCurrentSource();
+    }
+    const std::vector<char> vSettings = SettingOf(instrument.m_Shell); // while it is analysed
+    REQUIRE(restored.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+    for (CSampleInstrument* p : { &instrument, &restored }) {
+        CAPTURE(p == &restored);
+        p->Finish();
+        for (int s = 0; s < kQuasarSources; ++s) {
+            CAPTURE(s);
+            CHECK(p->m_Preset.sources[s].SpOn);
+            CHECK(p->m_Preset.getParamFloat(kAPan + s, true) == 0.2f);
+            CHECK(p->m_Preset.sources[s].SSTempo == 0.12f);
+            CHECK(findZone(p->m_Preset, s, 0)->rootKey == 84);
+            CHECK(p->m_Preset.getZoneSourceSampleFilename(s, 0) == now.m_sPath);
+        }
+        p->Note(p->m_lPosition, 84, 100);
+        CHECK(p->Listen(0.5).m_fHigh > 0.02f);
     }
 }
 
