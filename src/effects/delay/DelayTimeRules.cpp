@@ -97,8 +97,15 @@ void CDEPDelaySyncTime::UpdateNote(long lMode, long lCause, EventSource eSource)
         return;
     const float fTime = pTime->GetValue(), fDivisor = fTime > 0.0f ? 240000.0f / fTime / m_fBPM : 1024.0f;
     SetNearestNote(*pNote, fDivisor, lMode, this, lCause, eSource);
+    // A time that no note comes near leaves no deviation: the note that is chosen next would be off the beat
+    constexpr float kRounding = 2.0f; // %: of short times, which may be whole milliseconds
     const double dNotes = double(fTime * pNote->GetValue() * m_fBPM) / 240000.0;
-    pDeviation->SetValue(float(dNotes - 1.0) * 100.0f, lMode, this, lCause, eSource);
+    const float fDeviation = float(dNotes - 1.0) * 100.0f;
+    long lReached = 0;
+    float fReached = 0.0f;
+    pDeviation->MapValueToFaderPos(fDeviation, lReached);
+    pDeviation->MapFaderPosToValue(lReached, fReached);
+    pDeviation->SetValue(std::abs(fDeviation - fReached) < kRounding ? fDeviation : 0.0f, lMode, this, lCause, eSource);
 }
 
 CDEPDelayPseudoTime::CDEPDelayPseudoTime(CPlugInShell* pShell, long lSync, long lNote, long lDeviation, long lLength)

@@ -73,6 +73,12 @@ TEST_CASE("Delay times: note, deviation and time agree whichever was turned, and
     Turn(tape, kDeviation, 0.0f, kSourceAutomation);
     Turn(tape, kSync, 1.0f, kSourceAutomation);
     check(4.0f, 0.0f, 500.0f);
+    tape.Run(16);
+    Turn(tape, kSync, 0.0f);
+    Turn(tape, kTime, 30.0f); // shorter than any note
+    Turn(tape, kSync, 1.0f);
+    Turn(tape, kNote, 4.0f);
+    check(4.0f, 0.0f, 500.0f);
 }
 
 TEST_CASE("Delays show the song's tempo, whatever it was when they were made or their setting was saved")
