@@ -72,6 +72,8 @@ long CMultiTapDelayShell::OnSetup()
             GetController(i)->SetFlag(C::kFlagHidden | C::kFlagTakenOver);
     }
 
+    NewDependency(std::make_unique<CDEPTapButtons>(
+        this, [this](long lButton, bool bSong) { RecordButton(lButton == kLastTap, bSong); }));
     for (int i : { kTapRecord, kLastTap, kAddTap, kDeleteTap })
         NewDependency(std::make_unique<CDEPAutoOff>(this, i, 0.0f, true));
     if (NumInputChannels() > 2)
@@ -119,11 +121,6 @@ void CMultiTapDelayShell::ControlChange(long lIndex)
     }
     const bool bPressed = CtrlValue(lIndex) > 0.0f;
     switch (lIndex) {
-    case kTapRecord:
-    case kLastTap:
-        if (bPressed)
-            RecordButton(lIndex == kLastTap);
-        break;
     case kAddTap:
         if (bPressed)
             AddTapBehindLast();
@@ -162,7 +159,7 @@ void CMultiTapDelayShell::UpdateRegionGate()
 
 void CMultiTapDelayShell::OnIdle()
 {
-    if (m_iRecorded >= 0 && MainLoop::Now() - m_dRecordStart > 10.1)
+    if (m_iRecorded >= 0 && MainLoop::Now() - m_dRecordStart > kLongestRecording)
         EndRecording(false, true);
 }
 
@@ -236,6 +233,7 @@ void CMultiTapDelayShell::OnExecute(TProcessInfo* pInfo)
                 m_pFX->SetTime(t, ReadTap(t).m_fTime);
     }
     m_pFX->Process(pInfo);
+    m_dPlayed = m_dPlayed + double(pInfo->m_lFrames) / double(m_fSampleRate);
 }
 
 CPlugInShell* NewInstanceCMultiTapDelayShell() { return new CMultiTapDelayShell; }

@@ -60,8 +60,9 @@ private:
     // The buttons
     void AddTapBehindLast();
     void DeleteDisplayedTap();
-    void RecordButton(bool bLast);
-    void RecordTap();
+    void RecordButton(bool bLast, bool bSong);
+    void RecordTap(double dSeconds);
+    void StartClock();
     void EndRecording(bool bFull, bool bTimedOut);
     std::vector<long> CollectTaps(long lMask) const; // by time
     void CopyBetweenTaps(std::vector<long> const& vFrom, std::vector<long> const& vTo);
@@ -84,9 +85,12 @@ private:
     uint32_t m_uChangedTaps = 0;                             // the audio thread's
     float m_fPlayedBPM = 0.0f;
 
+    static constexpr double kLongestRecording = 10.1; // seconds
     // Tap recording: how many so far (-1: none runs), and when it began, in seconds
     int m_iRecorded = -1;
-    double m_dRecordStart;
+    double m_dRecordStart, m_dPlayedStart = 0.0; // the latter: in what has been played
+    bool m_bFull = false;                        // the last one got all its taps
+    TShared<double> m_dPlayed{ 0.0 };
     TShared<bool> m_bFeedbackSuspended{ false };
     std::vector<std::array<long, std::size(MultiTap::kSoundParams)>> m_vCopied;
 

@@ -28,19 +28,29 @@ void CMultiTapDelayShell::DeleteDisplayedTap()
         SetPosition(Index(std::lround(f), kUse), 0);
 }
 
-// The first touch starts the clock, each further one makes a tap, "last" the last one
-void CMultiTapDelayShell::RecordButton(bool bLast)
+void CMultiTapDelayShell::StartClock()
 {
+    m_dRecordStart = MainLoop::Now();
+    m_dPlayedStart = m_dPlayed;
+}
+
+// The first touch starts the clock, each further one makes a tap, "last" the last one. What a song touches counts by
+// what has been played, so that it taps the same in a bounce.
+void CMultiTapDelayShell::RecordButton(bool bLast, bool bSong)
+{
+    const double dSeconds = bSong ? m_dPlayed - m_dPlayedStart : MainLoop::Now() - m_dRecordStart;
+    if (m_iRecorded >= 0 && dSeconds > kLongestRecording)
+        EndRecording(false, true);
     if (m_iRecorded >= 0) {
-        RecordTap();
+        RecordTap(dSeconds);
         if (bLast || m_iRecorded == kTaps)
             EndRecording(!bLast, false);
         return;
     }
-    const double dNow = MainLoop::Now();
-    if (bLast || dNow - m_dRecordStart <= 2.0)
+    if (bLast || (m_bFull && dSeconds <= 2.0)) // who taps on behind the last one begins nothing
         return;
-    m_dRecordStart = dNow;
+    StartClock();
+    m_bFull = false;
     const bool bFeedback = Position(kFeedbackOn) > 0;
     SetPosition(kFeedbackOn, 0);
     m_bFeedbackSuspended = bFeedback;
@@ -53,10 +63,10 @@ void CMultiTapDelayShell::RecordButton(bool bLast)
     Set(kZoom, 1.0f);
 }
 
-void CMultiTapDelayShell::RecordTap()
+void CMultiTapDelayShell::RecordTap(double dSeconds)
 {
     const long t = m_iRecorded++;
-    Set(Index(t, kTime), float((MainLoop::Now() - m_dRecordStart) * 1000.0));
+    Set(Index(t, kTime), float(dSeconds * 1000.0));
     SetPosition(Index(t, kUse), 1);
     SetPosition(kDisplayedTap, t);
     Set(kFeedbackTap, float(t)); // the newest one
@@ -68,8 +78,9 @@ void CMultiTapDelayShell::EndRecording(bool bFull, bool bTimedOut)
     if (m_bFeedbackSuspended && !bFull && !bTimedOut)
         SetPosition(kFeedbackOn, 1);
     m_bFeedbackSuspended = false;
+    m_bFull = bFull;
     if (bFull) {
-        m_dRecordStart = MainLoop::Now();
+        StartClock();
         Tell(kAllTapsRecorded);
     }
     Tell(kRecordingEnds);

@@ -267,6 +267,19 @@ void CDEPTapVoiceSelect::PresetRequest(long lIndex, float fValue)
         CDEPVoiceSelect::PresetRequest(lIndex, fValue);
 }
 
+CDEPTapButtons::CDEPTapButtons(CPlugInShell* pShell, TTouched touched)
+    : CDEPDependency(Need(pShell)), m_Touched(std::move(touched))
+{
+    for (int i : { kTapRecord, kLastTap })
+        Watch(Need(i), C::kUpdateRules, C::kFlagLeads);
+}
+
+void CDEPTapButtons::UpdateRequest(long lIndex, long lPosition, long, EventSource eSource)
+{
+    if (lPosition > 0)
+        m_Touched(lIndex, eSource == kSourceAutomation);
+}
+
 CDEPEnableUponEdit::CDEPEnableUponEdit(CPlugInShell* pShell, long lTarget, long lOff, long lOn,
                                        std::initializer_list<int> knobs)
     : CDEPDependency(Need(pShell)), m_lTarget(lTarget), m_lOff(lOff), m_lOn(lOn)

@@ -65,6 +65,18 @@ private:
     int m_iProxy;
 };
 
+// Tells who touches the buttons that record taps: a hand, or the song
+class CDEPTapButtons final : public CDEPDependency
+{
+public:
+    using TTouched = std::function<void(long lButton, bool bSong)>;
+    CDEPTapButtons(CPlugInShell* pShell, TTouched touched);
+    void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
+
+private:
+    TTouched m_Touched;
+};
+
 // Switches something on as soon as one of its knobs is turned by hand, once after a setting has left it off
 class CDEPEnableUponEdit final : public CDEPDependency
 {

@@ -208,6 +208,22 @@ TEST_CASE("Taps can be recorded by touch")
     CHECK(delay.Value(Index(2, kUse)) == 0.0f);
     CHECK(delay.Value(kFeedbackOn) == 1.0f);
     CHECK(delay.Value(kFeedbackTap) == 1.0f);
+
+    // The next try may begin at once, but not while somebody taps on behind a full one
+    for (float fSeconds : { 0.3f, 0.1f }) {
+        MainLoop::Advance(fSeconds);
+        delay.Turn(kTapRecord, 1.0f);
+        CHECK(delay.Value(Index(0, kUse)) == 0.0f);
+        for (long t = 0; t < kTaps; ++t) {
+            MainLoop::Advance(0.1);
+            delay.Turn(kTapRecord, 1.0f);
+        }
+        CHECK(delay.TimeOf(kTaps - 1) == doctest::Approx(2600.0f).epsilon(0.05));
+        MainLoop::Advance(1.0);
+        delay.Turn(kTapRecord, 1.0f);
+        CHECK(delay.Value(Index(kTaps - 1, kUse)) == 1.0f);
+        MainLoop::Advance(1.1);
+    }
 }
 
 TEST_CASE("Commands for several taps: what was copied is repeated, times are doubled and halved")
