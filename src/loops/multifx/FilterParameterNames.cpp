@@ -15,16 +15,41 @@ CNames::CDEPFilterParameterName(CZestBriskFXBaseShell* pShell, long lType, long 
     C* const pType = Need(lType);
     Watch(pType, C::kUpdateRules, C::kFlagLeads);
     for (C* p : vpOthers)
-        m_iLast = Watch(p, 0, 0);
+        m_iLast = Watch(p, p == vpOthers[2] ? long(C::kUpdateRules) : 0L, 0);
     vpOthers[1]->m_pStringMapper = std::make_unique<CFilterKnobDisplay>(vpOthers[1], pType, true);
     vpOthers[2]->m_pStringMapper = std::make_unique<CFilterKnobDisplay>(vpOthers[2], pType, false);
 }
 
-void CNames::UpdateRequest(long lIndex, long, long, EventSource)
+// A resonance that nobody has turned rests at 0. Where it has two sides that is one of their ends, at which a filter
+// howls, so for those who try such a type by hand it rests in the middle. Songs that choose it were made for 0, unless
+// a hand has just done so: they may have recorded that.
+void CNames::RestResonance(long lType, bool bBipolar, EventSource eSource)
 {
+    C* const pKnob = Watched(kResonance);
+    const uint64_t uType = uint64_t(1) << lType;
+    const bool bInMiddle = m_bInMiddle, bByHand = eSource == kSourceUser;
+    if (!pKnob || (!bInMiddle && pKnob->GetPosition() > 0))
+        return;
+    if (bByHand && bBipolar)
+        m_uTried = m_uTried | uType;
+    if (const bool b = bBipolar && (m_uTried & uType); b != bInMiddle) {
+        m_bInMiddle = b;
+        pKnob->SetFaderPosition(b ? pKnob->GetMaxPosition() / 2 : 0, C::kModeHost, this, Watched(kType)->GetIndex(),
+                                bByHand ? kSourceLibrary : eSource, false); // which hosts record
+    }
+}
+
+void CNames::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
+{
+    if (IsWatched(kResonance, lIndex) || lMode >= C::kModeLoad) {
+        m_bInMiddle = false;
+        m_uTried = 0;
+    }
     if (!IsWatched(kType, lIndex))
         return;
     const TFilterKnobs knobs = FilterKnobs(long(Watched(kType)->GetValue()));
+    if (lMode < C::kModeLoad)
+        RestResonance(lPosition, knobs.m_bBipolar, eSource);
     const bool bOn = Watched(kSwitch) && Watched(kSwitch)->GetValue() > 0.0f;
     for (int k = 0; k < 3; ++k) {
         C* const pKnob = Watched(kCutoff + k);

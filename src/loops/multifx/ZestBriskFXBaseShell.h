@@ -92,8 +92,13 @@ public:
 
 private:
     enum { kType, kSwitch, kCutoff, kResonance, kDrive, kFirstMenu };
+    void RestResonance(long lType, bool bBipolar, EventSource eSource);
+
     CZestBriskFXBaseShell& m_Shell;
     int m_iLast = 0;
+    // Since somebody has turned the resonance: whether it was put in the middle, and for which types, by position
+    TShared<bool> m_bInMiddle{ false };
+    TShared<uint64_t> m_uTried{ 0 };
 };
 
 template <class F>

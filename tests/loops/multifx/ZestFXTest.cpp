@@ -290,6 +290,50 @@ TEST_CASE("Knobs and targets tell what they do with the filter's type, and are o
     CHECK(Targets(zest, kXTarget1, kDrive2) == "Distortion Tube");
 }
 
+TEST_CASE("A filter that is tried by hand doesn't howl, and leaves the next one's resonance as it was")
+{
+    static constexpr float kLowPass = 8, kCombPM = 29, kPeaking = 37;
+    struct TStep
+    {
+        EventSource m_eSource;
+        int m_iParam;
+        float m_fValue, m_fResonance; // the latter: then
+    };
+    const struct
+    {
+        char const* m_pWhat;
+        std::vector<TStep> m_vSteps;
+    } aCases[] = {
+        { "by hand",
+          { { kSourceUser, kFilterType, kCombPM, 0.5f },
+            { kSourceUser, kFilterType, kPeaking, 0.5f },
+            { kSourceUser, kFilterType, kLowPass, 0 } } },
+        { "by the song", { { kSourceAutomation, kFilterType, kCombPM, 0 } } },
+        { "between changes of the song",
+          { { kSourceUser, kFilterType, kCombPM, 0.5f },
+            { kSourceAutomation, kFilterType, kLowPass, 0 },
+            { kSourceAutomation, kFilterType, kPeaking, 0 },
+            { kSourceAutomation, kFilterType, kCombPM, 0.5f } } }, // as recorded
+        { "turned before",
+          { { kSourceUser, kResonance, 0.5f, 0.5f },
+            { kSourceUser, kFilterType, kCombPM, 0.5f },
+            { kSourceUser, kFilterType, kLowPass, 0.5f } } },
+        { "turned meanwhile",
+          { { kSourceUser, kFilterType, kCombPM, 0.5f },
+            { kSourceUser, kResonance, 0.7f, 0.7f },
+            { kSourceUser, kFilterType, kLowPass, 0.7f } } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_pWhat);
+        TZest zest({ { kFilterOn, 1 } });
+        for (TStep const& step : c.m_vSteps) {
+            zest->GetController(step.m_iParam)
+                ->SetValue(step.m_fValue, CCTRLController::kModeHost, nullptr, -1, step.m_eSource);
+            CHECK(zest.Get(kResonance) == step.m_fResonance);
+        }
+    }
+}
+
 static void Put(std::vector<unsigned char>& v, size_t uAt, auto value)
 {
     std::memcpy(v.data() + uAt, &value, sizeof value);
