@@ -867,6 +867,46 @@ TEST_CASE("Parameters may be turned and settings loaded while blocks are process
     });
 }
 
+TEST_CASE("A bounce doesn't mind a main thread that idles, saves and asks for texts")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
+        CPlugInShell& plugIn = *life.m_pPlugIn;
+        std::vector<long> vAutomated;
+        for (long i = 1; i < plugIn.GetNumControllers(); ++i)
+            if (!(plugIn.CtrlGetFlags(i) & CCTRLController::kFlagNotAutomated) && IsOffered(plugIn, i))
+                vAutomated.push_back(i);
+        plugIn.SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+        std::atomic<bool> bDone{ false };
+        float fPeak = 0.0f;
+        std::thread bounce([&] {
+            std::mt19937 random(5);
+            for (int i = 0; i < 100; ++i) {
+                for (int n = 0; n < 4 && !vAutomated.empty(); ++n) {
+                    const long l = vAutomated[random() % vAutomated.size()];
+                    plugIn.CtrlSetFaderPosition(l, long(random() % (unsigned long)(plugIn.CtrlGetRange(l) + 1)),
+                                                kSourceAutomation);
+                }
+                fPeak = std::max(fPeak, life.Run(ESignal::Noise, 64));
+            }
+            bDone = true;
+        });
+        int iTooLong = 0; // more than the host was told to make room for
+        for (size_t u = 0; !bDone; ++u) {
+            plugIn.Idle();
+            std::vector<char> vSetting(size_t(plugIn.GetSettings(nullptr, nullptr)) + 10000);
+            if (plugIn.GetSettings(vSetting.data(), nullptr) > long(vSetting.size()) - 10000)
+                ++iTooLong;
+            char acText[100];
+            if (!vAutomated.empty())
+                plugIn.CtrlGetValueString(vAutomated[u % vAutomated.size()], acText, sizeof acText, 0);
+        }
+        bounce.join();
+        CHECK(iTooLong == 0);
+        CHECK(fPeak < 1e10f);
+    });
+}
+
 // As automation and people do it together, while settings come in
 TEST_CASE("However parameters were turned on two threads, a plug-in sounds like a new one with its settings")
 {
