@@ -271,24 +271,18 @@ void CPlugInShell::Idle()
 }
 
 CPlugInShell::CHold::CHold(CPlugInShell* pShell, bool bForBlock)
-    : m_pShell(pShell), m_Lock(pShell->m_CatchingUp, std::defer_lock)
+    : m_pShell(pShell), m_Lock(pShell->m_CatchingUp, std::try_to_lock)
 {
-    const auto thread = std::this_thread::get_id();
-    if (bForBlock) {
-        pShell->m_bBlockWaits = !m_Lock.try_lock();
-        for (int i = pShell->m_bWaitedInVain ? 10000 : 0; !m_Lock && i < 10000; ++i) {
-            std::this_thread::sleep_for(std::chrono::microseconds(100));
-            (void)m_Lock.try_lock();
-        }
-        pShell->m_bBlockWaits = false;
-        pShell->m_bWaitedInVain = !m_Lock;
-    } else {
-        while (pShell->m_bBlockWaits && pShell->m_Holder != thread) // it goes first, however often the host saves
-            std::this_thread::yield();
+    if (!m_Lock && !bForBlock)
         m_Lock.lock();
+    for (int i = pShell->m_bWaitedInVain ? 10000 : 0; !m_Lock && i < 10000; ++i) {
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+        (void)m_Lock.try_lock();
     }
+    if (bForBlock)
+        pShell->m_bWaitedInVain = !m_Lock;
     if (m_Lock && ++pShell->m_lHolds == 1)
-        pShell->m_Holder = thread;
+        pShell->m_Holder = std::this_thread::get_id();
 }
 
 CPlugInShell::CHold::~CHold()
@@ -298,6 +292,8 @@ CPlugInShell::CHold::~CHold()
     m_pShell->m_Holder = std::thread::id();
     const auto vNews = std::exchange(m_pShell->m_vNews, {});
     m_Lock.unlock();
+    if (m_pShell->m_bInBounce && !CRenderThread::IsOffline()) // its block may wait, however often the host saves
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
     for (auto const& tell : vNews)
         tell();
 }

@@ -619,11 +619,10 @@ private:
     long m_lHolds = 0; // the holder's, as what it has to tell the host
     std::vector<std::function<void()>> m_vNews;
     std::atomic<bool> m_bCatchesUp{ false };
-    TShared<bool> m_bInBounce{ false };                             // a block of one is at work
-    TShared<bool> m_bBlockWaits{ false }, m_bWaitedInVain{ false }; // for the lock
-    uint32_t m_uIdleBlocks = 0;                                     // that had ended with the last idle call
-    std::atomic<bool> m_bInExecute{ false };                        // or being reset
-    std::atomic<uint32_t> m_uBlocks{ 0 };                           // that have ended
+    TShared<bool> m_bInBounce{ false }, m_bWaitedInVain{ false }; // a block of one, now and for the lock
+    uint32_t m_uIdleBlocks = 0;                                   // that had ended with the last idle call
+    std::atomic<bool> m_bInExecute{ false };                      // or being reset
+    std::atomic<uint32_t> m_uBlocks{ 0 };                         // that have ended
     // What the engine has not heard of yet: one bit for every parameter, and whether there is anything to look for
     std::vector<std::atomic<uint64_t>> m_vuChanged;
     TShared<bool> m_bChanged{ true };
