@@ -1,6 +1,7 @@
 #pragma once
 #include "framework/Interpolator.h"
 #include "params/CTRLController.h"
+#include "platform/Shared.h"
 
 // Shows and reads a controller's values in another range or form
 
@@ -25,7 +26,8 @@ public:
     void SetMinRepresentationValue(float f) override { m_fShownMin = f; }
 
 protected:
-    float m_fShownMin, m_fShownMax, m_fFirst = 0.0f, m_fLast = 0.0f; // shown range; values at both ends of the fader
+    TShared<float> m_fShownMin, m_fShownMax;
+    float m_fFirst = 0.0f, m_fLast = 0.0f; // values at both ends of the fader
     char const* m_pFormat = nullptr;
 };
 
@@ -50,7 +52,8 @@ public:
     void SetMinRepresentationValue(float f) override { m_fShownMin = f; }
 
 private:
-    float m_fShownMin = 0.1f, m_fShownMax = 1.0f, m_fLast = 0.0f;
+    TShared<float> m_fShownMin{ 0.1f }, m_fShownMax{ 1.0f };
+    float m_fLast = 0.0f;
 };
 
 // Four significant digits with a metric prefix: "1.50 k"

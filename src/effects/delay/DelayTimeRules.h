@@ -26,7 +26,7 @@ private:
     void UpdateTime(long lMode, long lCause, EventSource eSource);
     void UpdateNote(long lMode, long lCause, EventSource eSource);
 
-    float m_fBPM;
+    TShared<float> m_fBPM;
     struct TRefused
     {
         TShared<long> m_lPosition{ 0 };
