@@ -151,7 +151,7 @@ void CSynth::ResetVoices()
     std::fill_n(m_aVoice, kMaxVoices, TVoice());
     ClearDeferred();
     m_pBackplane->Reset();
-    m_fLastPitch = -100.0f;
+    m_fLastPitch = kNoPitch;
     m_lLastVoice = m_lRobCounter = m_lNumActiveVoices = 0;
 }
 
@@ -169,13 +169,17 @@ void CSynth::ResetControllers()
 void CSynth::RestartVoices()
 {
     THeldNote aNew[kMaxHeld];
+    float afGlideStarts[kMaxHeld];
     size_t uNew = 0;
     for (THeldNote const& note : m_HeldNotes)
-        if (m_aNote[note.m_uKey].m_uPressed > m_uPressedBefore)
+        if (m_aNote[note.m_uKey].m_uPressed > m_uPressedBefore) {
+            afGlideStarts[uNew] = GlideStartOf(note.m_uKey);
             aNew[uNew++] = note;
+        }
     ResetVoices();
     for (size_t i = 0; i < uNew; ++i)
-        StartAgain(TEvent(0, uint8_t(0x90 | (aNew[i].m_uChannel & 15)), aNew[i].m_uKey, aNew[i].m_uVelocity));
+        StartAgain(TEvent(0, uint8_t(0x90 | (aNew[i].m_uChannel & 15)), aNew[i].m_uKey, aNew[i].m_uVelocity),
+                   afGlideStarts[i]);
 }
 
 void CSynth::RestartNewNotes()
@@ -195,6 +199,7 @@ void CSynth::RestartNewNotes()
             ++i;
             continue;
         }
+        const float fGlideStart = GlideStartOf(note.m_uKey);
         m_HeldNotes.erase(m_HeldNotes.begin() + long(i));
         if (--m_aNote[note.m_uKey].m_lHeld <= 0)
             m_aNote[note.m_uKey] = TNote();
@@ -203,14 +208,27 @@ void CSynth::RestartNewNotes()
                 StopFastSpecificVoice(v);
                 m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
             }
-        StartAgain(TEvent(0, uint8_t(0x90 | (note.m_uChannel & 15)), note.m_uKey, note.m_uVelocity));
+        StartAgain(TEvent(0, uint8_t(0x90 | (note.m_uChannel & 15)), note.m_uKey, note.m_uVelocity), fGlideStart);
     }
 }
 
-void CSynth::StartAgain(TEvent noteOn)
+void CSynth::StartAgain(TEvent noteOn, float fGlideStart)
 {
     noteOn.m_lTime = m_lBlockPosition;
+    noteOn.m_lTag = kStartsAgain;
+    noteOn.m_fFaderValue = fGlideStart;
     m_LeftOver.In(noteOn, false);
+}
+
+float CSynth::GlideStartOf(long lKey) const
+{
+    long lNext = 0; // it still waits for this voice
+    for (long v = 0; v < m_lNumVoices; ++v)
+        if (m_abVoicePending[v] && m_aWaiting[v].m_uKey == lKey)
+            lNext = v;
+        else if (m_aVoice[v].m_bActive && m_aVoice[v].m_lKey == lKey)
+            return m_aVoice[v].m_fGlideStart;
+    return m_pBackplane->GetGlideStart(lNext);
 }
 
 // The notes that wait for a voice go, and with them the voices' marks

@@ -15,6 +15,7 @@ class CSynthDefines
 {
 public:
     static constexpr long kMaxVoices = 96;
+    static constexpr float kNoPitch = -100.0f;
     enum EStartMode : long {
         kStartAttack, kStartRestart,                    // the latter in place, without a fade
         kStartLegato, kStartAgain                       // the latter: a key that already sounds, in key-voice mode
@@ -113,7 +114,7 @@ public:
     TShared<uint8_t> m_cBaseChannel{ uint8_t(255) };
     CProcData m_ProcData; // of the stretch that is being rendered
     std::unique_ptr<CSynthBackplane> m_pBackplane;
-    float m_fLastPitch = -100.0f; // of the last note-on, in semitones
+    float m_fLastPitch = kNoPitch; // of the last note-on, in semitones
 
 protected:
     virtual void TakeTuning(long lTime); // the host's, in what sounds
@@ -126,6 +127,7 @@ protected:
     {
         long m_lKey = 0, m_lChannel = 0, m_lAge = 0;
         bool m_bActive = false;
+        float m_fGlideStart = kNoPitch; // of its note
     };
     // m_uPressed: a count of notes; 0 while it starts and once it is let go
     struct TNote
@@ -145,11 +147,13 @@ protected:
     };
 
     static constexpr uint64_t kNoFade = ~uint64_t(0);
+    static constexpr long kStartsAgain = -1; // an event's tag
     TVoice m_aVoice[kMaxVoices];
     TNote m_aNote[128];
     // The second: when the host's block began, or MIDI asked before it for what fades out in it
     uint64_t m_uPressed = 0, m_uPressedBefore = 0, m_uPressedBeforeFade = kNoFade;
     std::vector<THeldNote> m_HeldNotes;       // in the order of pressing
+    float m_fGlideStart = kNoPitch;           // of a note that starts again
     bool m_abVoicePending[kMaxVoices] = {};   // a note waits for them to fade
     TWaitingNote m_aWaiting[kMaxVoices] = {}; // which one, in the polyphonic modes
     bool m_abVoiceExcluded[kMaxVoices] = {};  // never robbed
@@ -169,7 +173,9 @@ protected:
 
     void ResetVoices();
     void ResetControllers();
-    void StartAgain(TEvent noteOn); // in the next block, ahead of what this one left over
+    // In the next block, ahead of what this one left over. Its glide begins where it did.
+    void StartAgain(TEvent noteOn, float fGlideStart = kNoPitch);
+    float GlideStartOf(long lKey) const;
     bool IsMono() const
     {
         const TKybdMode e = m_eKybdMode;

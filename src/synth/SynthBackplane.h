@@ -26,6 +26,9 @@ public:
         Start(lVoice, fTuning, fPitch, fVelocity, lMode);
     }
     virtual void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) {}
+    // Where its next note glides from, in semitones; kNoPitch: it doesn't
+    virtual float GetGlideStart(long lVoice) const { return kNoPitch; }
+    virtual void SetGlideStart(long lVoice, float fPitch) {}
     virtual void Stop(long lVoice, float fRelease) = 0; // -1 to 1
     // Above 0: fades; 0: silent at once; below: it can't
     virtual long Shutdown(long lVoice, long lBlocks) { return -1; }

@@ -262,12 +262,17 @@ void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKe
     }
     const bool bSpread = DriftsApart(), bTogether = !bSpread && UnisonSize() > 1;
     m_pBackplane->m_fHeadStart = bSpread ? kHeadStart * float(i * i) : 0.0f;
+    if (m_fGlideStart > kNoPitch)
+        m_pBackplane->SetGlideStart(v, m_fGlideStart);
+    float fGlideStart = m_pBackplane->GetGlideStart(v);
+    if (fGlideStart <= kNoPitch)
+        fGlideStart = fPitch;
     m_pBackplane->Start(v, fTuning, bTogether ? fPitch : fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
     const float fPressure = bMember ? m_afChannelPressure[uChannel & 15] : m_afKeyPressure[lKey & 127];
     m_bKeyPressureSeen = m_bKeyPressureSeen || fPressure > 0.0f;
     if (bMember || m_bKeyPressureSeen) // the voice has its last note's
         m_pBackplane->SetPolyPressure(v, fPressure);
-    m_aVoice[v] = { lKey, uChannel, 1, true };
+    m_aVoice[v] = { lKey, uChannel, 1, true, fGlideStart };
 }
 
 long CSynth::AllocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity,
@@ -280,6 +285,7 @@ long CSynth::AllocateVoice(TEvent& event, unsigned char uChannel, unsigned char 
             m_abVoicePending[lTag] = false;
         return 0;
     }
+    m_fGlideStart = event.m_lTag == kStartsAgain ? event.m_fFaderValue : kNoPitch;
     const long lRange = std::min(PolyRange(), kMaxVoices);
     const bool bAnyBefore = std::any_of(m_aVoice, m_aVoice + lRange, [](TVoice const& v) { return v.m_bActive; });
     if (m_eKybdMode == kKeyVoices) {

@@ -47,6 +47,15 @@ public:
     void Setup() override {}
     void Reset() override;
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
+    float GetGlideStart(long lVoice) const override
+    {
+        return m_avpVoices[lVoice]->m_bPlayed ? m_aGroups[lVoice / kLanes].m_Note[Lane(lVoice)] : kNoPitch;
+    }
+    void SetGlideStart(long lVoice, float fPitch) override
+    {
+        m_avpVoices[lVoice]->m_bPlayed = true;
+        Group(lVoice).m_Note[Lane(lVoice)] = fPitch;
+    }
     void Stop(long lVoice, float) override;
     long Shutdown(long lVoice, long lBlocks) override;
     bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) override;

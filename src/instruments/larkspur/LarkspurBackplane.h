@@ -34,6 +34,11 @@ public:
     void Reset() override;
     void ResetBrightness();
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
+    float GetGlideStart(long lVoice) const override
+    {
+        return m_avpVoices[lVoice]->GetGlideStart(m_pSynth->m_fLastPitch);
+    }
+    void SetGlideStart(long lVoice, float fPitch) override { Voice(lVoice).SetGlideStart(fPitch); }
     void Stop(long lVoice, float) override { Voice(lVoice).Stop(); }
     long Shutdown(long lVoice, long lBlocks) override;
     bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) override;

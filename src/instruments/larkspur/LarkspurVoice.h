@@ -80,6 +80,13 @@ public:
         if (bAtOnce)
             m_Now[e] = f;
     }
+    float GetGlideStart(float fLastPitch) const { return m_bPlayed ? m_fNote + m_Now[kGlide] : fLastPitch; }
+    void SetGlideStart(float fPitch)
+    {
+        m_bPlayed = true;
+        m_fNote = fPitch;
+        m_Now[kGlide] = 0.0f;
+    }
     bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
     // One that takes two groups at once
     bool HasPlainFilter() const { return m_pFilter == &m_FourPole || m_pFilter == &m_StateVar; }

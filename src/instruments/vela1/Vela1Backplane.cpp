@@ -274,6 +274,26 @@ void CVela1Backplane::BeginBlock()
         voice.m_bNew &= m_bNewTargets;
 }
 
+float CVela1Backplane::GetGlideStart(long lVoice) const
+{
+    TVoice const& voice = m_aVoices[lVoice];
+    if (!voice.m_bPlayed)
+        return kNoPitch;
+    TGroup const& g = m_aGroups[lVoice / kLanes];
+    const long l = Lane(lVoice);
+    return voice.m_fPitch + 12.0f * std::log2((g.m_On[l] != 0.0f ? g.m_Step[l] : voice.m_fLeftStep) / g.m_StepTo[l]);
+}
+
+void CVela1Backplane::SetGlideStart(long lVoice, float fPitch)
+{
+    TVoice& voice = m_aVoices[lVoice];
+    voice.m_bPlayed = true;
+    voice.m_fPitch = fPitch;
+    Aim(lVoice);
+    voice.m_fLeftStep = Group(lVoice).m_StepTo[Lane(lVoice)];
+    voice.m_fLeftKeyFollow = Group(lVoice).m_KeyFollowTo[Lane(lVoice)];
+}
+
 void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode)
 {
     TGroup& g = Group(lVoice);

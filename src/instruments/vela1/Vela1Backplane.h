@@ -73,6 +73,8 @@ public:
     void Setup() override;
     void Reset() override;
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
+    float GetGlideStart(long lVoice) const override;
+    void SetGlideStart(long lVoice, float fPitch) override;
     void Stop(long lVoice, float fRelease) override;
     long Shutdown(long lVoice, long lBlocks) override;
     bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) override;

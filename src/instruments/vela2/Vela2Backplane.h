@@ -47,6 +47,8 @@ public:
         ForVoices([](CVela2Voice& v) { v.ResetPhases(); });
     }
     void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) override;
+    float GetGlideStart(long lVoice) const override { return m_avpVoices[lVoice]->GetGlideStart(); }
+    void SetGlideStart(long lVoice, float fPitch) override { Voice(lVoice).SetGlideStart(fPitch); }
     void Stop(long lVoice, float) override { Voice(lVoice).Stop(); }
     long Shutdown(long lVoice, long lBlocks) override { return Voice(lVoice).Shutdown(lBlocks); }
     bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) override;

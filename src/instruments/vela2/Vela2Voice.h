@@ -82,6 +82,12 @@ public:
         if (bAtOnce)
             m_Now[e] = f;
     }
+    float GetGlideStart() const { return m_bPlayed ? m_Now[kPitch] : kNoPitch; }
+    void SetGlideStart(float fPitch)
+    {
+        m_bPlayed = true;
+        m_Now[kPitch] = fPitch;
+    }
     // Nodes of which nothing is heard rest. Before a route hears them, and before the note is let go, they catch up.
     enum ENode { kEnv1, kEnv2, kVector, kLfo, kNumNodes };
     void Follow(unsigned uHeard, float fBlocks); // before a call of so many control blocks: who is heard in it, as bits

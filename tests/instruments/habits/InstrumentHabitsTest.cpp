@@ -265,6 +265,68 @@ TEST_CASE("A note that begins as the number of voices or the model changes is he
     });
 }
 
+// Of a low tone, in semitones: after its period it is most like itself
+static double Pitch(float const* p, double dFs)
+{
+    const size_t uFrames = size_t(0.04 * dFs);
+    double dBest = 0.0, dPitch = 0.0;
+    for (size_t uPeriod = size_t(dFs / 300.0); uPeriod < size_t(dFs / 80.0); ++uPeriod) {
+        double dBoth = 0.0, dFirst = 1e-12, dSecond = 1e-12;
+        for (size_t i = 0; i < uFrames; ++i) {
+            dBoth += double(p[i]) * double(p[i + uPeriod]);
+            dFirst += double(p[i]) * double(p[i]);
+            dSecond += double(p[i + uPeriod]) * double(p[i + uPeriod]);
+        }
+        if (const double d = dBoth / std::sqrt(dFirst * dSecond); d > dBest + 0.02) { // not its multiples
+            dBest = d;
+            dPitch = 69.0 + 12.0 * std::log2(dFs / (440.0 * double(uPeriod)));
+        }
+    }
+    return dPitch;
+}
+
+TEST_CASE("A note that begins with another sound, or with other menus, glides as any other")
+{
+    ForInstruments([](TFactory pFactory) {
+        CInstrument probe(pFactory);
+        std::vector<long> vMenus = { 0 }; // 0: the same sound is loaded
+        std::vector<std::pair<long, float>> vGlides;
+        for (long i = 1; i < std::min(probe->GetNumControllers(), 1000L); ++i) {
+            char aName[64] = "";
+            C const* const p = probe->GetController(int(i));
+            if (!p || p->CheckFlag(C::kFlagFixed))
+                continue;
+            p->GetName(aName, sizeof aName);
+            const std::string sParam = aName;
+            if (sParam == "Glide" || sParam == "Glide/AB Time")
+                vGlides.emplace_back(i, 400.0f);
+            else if (sParam == "Glide/Autobend" || sParam == "Voices" || sParam == "Polyphony")
+                vGlides.emplace_back(i, 1.0f);
+            else if (p->m_bSoftMute && (sParam == "Filter Type" || sParam == "Filter Boost"))
+                vMenus.push_back(i);
+        }
+        const auto start = [&](long lMenu) {
+            CInstrument plugIn(pFactory);
+            for (auto [i, f] : vGlides)
+                plugIn->CtrlSetValue(i, f);
+            const std::vector<char> vSetting = SettingOf(*plugIn);
+            PlayNotes(plugIn, { { 0.0, 0.4, 45 }, { 0.5, 0.49, 57 } }, 1.0);
+            if (lMenu > 0)
+                plugIn->CtrlSetFaderPosition(lMenu, plugIn->CtrlGetFaderPosition(lMenu) ^ 1, kSourceAutomation);
+            else if (lMenu == 0)
+                plugIn.Load(vSetting);
+            return Pitch(PlayNotes(plugIn, { { 0.0, 1.0, 45 } }, 0.2)[0].data() + 1200, 48000.0);
+        };
+        if (vGlides.size() < 2)
+            return;
+        const double dAsAny = start(-1);
+        for (long l : vMenus) {
+            CAPTURE(l);
+            CHECK(std::abs(start(l) - dAsAny) < 1.0);
+        }
+    });
+}
+
 TEST_CASE("Notes are as loud, and die away as fast, at every rate")
 {
     static constexpr int kKeys[] = { 41, 48, 55, 64 };
