@@ -1,5 +1,8 @@
 #pragma once
+#include "platform/RenderThread.h"
+#include <chrono>
 #include <mutex>
+#include <thread>
 
 // While one lives, this thread plays for a host. It waits for nobody, and what would make objects to tell somebody
 // something is left to the next idle work.
@@ -12,12 +15,18 @@ public:
     CPlayingThread& operator=(const CPlayingThread&) = delete;
     static bool Here() { return s_iPlaying > 0; }
 
-    // A microsecond or two: long enough for somebody who just stores a value
+    // A microsecond or two: long enough for somebody who just stores a value. A bounce waits for some milliseconds,
+    // since nobody hears that, but whoever has the mutex may wait for the block in turn
     template <class Mutex> static bool TryForAMoment(std::unique_lock<Mutex>& lock)
     {
         for (int i = 0; i < 50; ++i)
             if (lock.try_lock())
                 return true;
+        for (int i = 0; i < 200 && !CRenderThread::IsLive(); ++i) {
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+            if (lock.try_lock())
+                return true;
+        }
         return false;
     }
 

@@ -251,6 +251,7 @@ public:
     bool deleteLastModulatorOfType(ModType eType);
     void copyModulation(ControlSignal* pFrom, ControlSignal* pTo, bool bDepths, bool bClearSurplus);
     void applyFactorToDepthOfModulation(ModType eType, int iSource, float fFactor, bool bBipolar);
+    float getModMapValue(int iModMap, float f) const; // counts from 1
     void setModMap(int iModMap, Envelope const& curve);
     void clearModMap(int iModMap);
     void removeModMap(int iModMap); // from all slots; counts from 1
@@ -467,7 +468,8 @@ public:
     bool needsFourMarkers(int iSource); // a new zone, since those it may be morphed with have as many
     void computeOtherWarpMarkers(int iSource, int iZone, bool bReset);
     void updateMorphingWarpMarkers(bool& bAnyMorphing);
-    std::atomic<bool> m_bMorphDue{ false }; // set by automation, for the shell's OnCatchUp: markers and effects
+    // Set by automation, for the shell's OnCatchUp: markers and effects; updatePerformModulationCache
+    std::atomic<bool> m_bMorphDue{ false }, m_bRoutingsDue{ false };
     void resetMorphingWarpMarkers();
 
     // --- Sources: zones/

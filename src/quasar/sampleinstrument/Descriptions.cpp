@@ -231,12 +231,10 @@ QuasarAudioLib2::ControlSignal* SampleQuasarPreset::getControlSignal(QuasarParam
 float SampleQuasarPreset::convertPlayModeNumber(std::string const& sText)
 {
     const auto place = [&](int iMap, float fWanted, auto&& curve) {
-        return fWanted < 0.0f ? -1.0f
-                              : findPlace(
-                                    [&](float f) {
-                                        return curve(std::clamp(modMapCurves[iMap - 1].getCurveValueAt(f), 0.0f, 1.0f));
-                                    },
-                                    fWanted);
+        return fWanted < 0.0f
+                   ? -1.0f
+                   : findPlace([&](float f) { return curve(std::clamp(getModMapValue(iMap, f), 0.0f, 1.0f)); },
+                               fWanted);
     };
     float x;
     if (!getControlSignalsForPlayModeControl(SCur).signals[0]->isSlotActive(kPlayModeModSlot))
@@ -255,9 +253,7 @@ std::string SampleQuasarPreset::playModeValueText(int id, float fValue, bool bMa
         fValue = getParamFloat(id, true);
     ControlSignal const* const pSignal = getControlSignalsForPlayModeControl(SCur).signals[0];
     const bool bModulated = pSignal->isSlotActive(kPlayModeModSlot);
-    const auto through = [&](int iMap) {
-        return std::clamp(modMapCurves[iMap - 1].getCurveValueAt(fValue), 0.0f, 1.0f);
-    };
+    const auto through = [&](int iMap) { return std::clamp(getModMapValue(iMap, fValue), 0.0f, 1.0f); };
     const auto division = [](float f) { return displaySyncRate(int(std::clamp(f, 0.0f, 1.0f) * 31.0f)); };
     switch (quick.PlayMode) {
     case kQuickClassic:

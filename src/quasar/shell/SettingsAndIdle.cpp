@@ -160,6 +160,8 @@ __KolxString const* QuasarBaseShell::GetCurrentSettingPath()
 // What the sound depends on. In a bounce this is the thread that renders
 void QuasarBaseShell::OnCatchUp()
 {
+    if (m_pPreset->m_bRoutingsDue.exchange(false))
+        m_pPreset->updatePerformModulationCache();
     if (bool bAny; m_pPreset->m_bMorphDue.exchange(false)) {
         m_pPreset->updateMorphingWarpMarkers(bAny);
         m_pPreset->joinMorphedEffects();

@@ -11,6 +11,12 @@ void QuasarPreset::replaceCurve(Envelope& curve, Envelope&& by)
     by.transfer(curve);
 }
 
+float QuasarPreset::getModMapValue(int iModMap, float f) const
+{
+    const std::lock_guard lock(m_Mutex); // in a bounce the song may be replacing it
+    return modMapCurves[iModMap - 1].getCurveValueAt(f);
+}
+
 void QuasarPreset::setModMap(int iModMap, Envelope const& curve)
 {
     replaceCurve(modMapCurves[iModMap], Envelope(curve));

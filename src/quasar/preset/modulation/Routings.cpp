@@ -224,10 +224,15 @@ void QuasarPreset::updatePerformModulationCache()
             aDriven[place.source()].push_back(Entry(place));
         return true;
     });
-    const CStoreLock lock(m_Mutex);
+    std::unique_lock lock(m_Mutex, std::defer_lock);
+    if (!CPlayingThread::Here())
+        lock.lock();
+    else
+        m_bRoutingsDue = !CPlayingThread::TryForAMoment(lock); // then the shell's OnCatchUp comes to the lists
     std::copy(std::begin(aUses), std::end(aUses), m_aEnvFollowerUses);
     m_uModulatingArpPatterns = uArpPatterns;
-    std::swap(aDriven, m_aPerformModulation);
+    if (lock)
+        std::swap(aDriven, m_aPerformModulation);
 }
 
 RoutingList QuasarPreset::performModulation(int iControl) const

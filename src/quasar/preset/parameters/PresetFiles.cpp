@@ -103,6 +103,7 @@ bool QuasarPreset::getStringParamValue(QuasarParamID id, std::string* pValue)
         return true;
     }
     if (id == kLfoShape) {
+        const CStoreLock lock(m_Mutex);
         *pValue = lfos[std::clamp<int>(LfoCur, 0, kQuasarModulators - 1)].shapePath;
         return true;
     }
@@ -116,6 +117,7 @@ bool QuasarPreset::getStringParamValue(QuasarParamID id, std::string* pValue)
     QuasarParamStorage const* pStorage = getParameterType(id) == kParamText ? getParamStorageRecord(id) : nullptr;
     if (!pStorage || !pStorage->m_pStorage)
         return false;
+    const CStoreLock lock(m_Mutex);
     *pValue = *static_cast<std::string const*>(pStorage->m_pStorage);
     return true;
 }

@@ -380,12 +380,13 @@ struct TDriven
     // What the control makes of it
     float At(float v) const
     {
-        const float fCurved = m_pMap ? m_pMap->getCurveValueAt(v) : v;
+        const float fCurved = m_iMap ? m_Preset.getModMapValue(m_iMap, v) : v;
         return std::clamp(m_pSignal->m_fValue + (m_bThere ? 2 * (m_fDepth - 0.5f) * fCurved : v), 0.0f, 1.0f);
     }
+    QuasarPreset& m_Preset;
     int m_id; // kNoParam: nothing of that kind
     ControlSignal const* m_pSignal = nullptr;
-    QuasarAudioLib2::Envelope* m_pMap = nullptr;
+    int m_iMap = 0;        // 0: none
     bool m_bThere = false; // the control modulates it
     float m_fDepth = 0.5f;
 };
@@ -409,18 +410,19 @@ static TDriven FindDriven(QuasarPreset& preset, int iControl)
         if (!bDelay && !bLfo && id != kArpMode && id != kArpRate && !(id >= kSAArpMod && id <= kS4ArpMod) &&
             !(id >= kSAArpRat && id <= kS4ArpRat) && !(id >= kAStrtch && id <= kDStrtch))
             continue;
-        TDriven driven = { id == kLfoRate ? kLfo1Rate + std::clamp(iIndex, 0, kQuasarModulators - 1) : id, pSignal };
+        TDriven driven = { preset, id == kLfoRate ? kLfo1Rate + std::clamp(iIndex, 0, kQuasarModulators - 1) : id,
+                           pSignal };
         for (int i = 0; i < pSignal->m_uNumModulators && !driven.m_bThere; ++i)
             if (pSignal->isSlotActive(i) && pSignal->getSlotSelector(i) == kModPerform &&
                 pSignal->getSlotId(i) == iControl) {
                 const int iMap = pSignal->getSlotOption(i);
-                driven.m_pMap = iMap > 0 && iMap <= kQuasarModMaps ? &preset.modMapCurves[iMap - 1] : nullptr;
+                driven.m_iMap = iMap > 0 && iMap <= kQuasarModMaps ? iMap : 0;
                 driven.m_bThere = true;
                 driven.m_fDepth = pSignal->getSlotDepth(i);
             }
         return driven;
     }
-    return { kNoParam };
+    return { preset, kNoParam };
 }
 
 void QuasarPreset::displayPerformValue(int iControl, float v, std::string& sText, std::string& sUnit)

@@ -46,12 +46,12 @@ static void SaveEffect(QuasarSaveManager& saver, int iRack, int iSlot, bool bMod
         if (iType == kEffectAmplifier && preset.LegEfAmp && saver.getMode() < kSaveModePresetFile) {
             ControlSignalCSD todays = pCarried ? pCarried->renumbered(signal) : signal; // for other sounds
             convertAmplifier(todays, false);
-            saver.saveControlSignal(pParams[i].key, todays, 0, bModulation);
+            saver.saveControlSignal(pParams[i].key, todays, bModulation);
         } else if (pCarried) {
             ControlSignalCSD renumbered = pCarried->renumbered(signal);
-            saver.saveControlSignal(pParams[i].key, renumbered, 0, bModulation);
+            saver.saveControlSignal(pParams[i].key, renumbered, bModulation);
         } else
-            saver.saveControlSignal(pParams[i].key, signal, 0, bModulation);
+            saver.saveControlSignal(pParams[i].key, signal, bModulation);
     }
     for (int i = 0; i < iSettings; ++i) {
         const float f = preset.effectSettings[iRack][iSlot][i];

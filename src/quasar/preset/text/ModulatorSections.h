@@ -28,5 +28,9 @@ struct LoadedLfo
 // bSyncedTimes: delay and attack of a synced one are notes already
 bool readLfo(QuasarPreset& preset, QuasarLoadManager& loader, LoadedLfo& lfo, bool bSyncedTimes);
 
-inline ModMap copyOfModMap(QuasarPreset const& preset, int i) { return { preset.modMaps[i], preset.modMapCurves[i] }; }
+inline ModMap copyOfModMap(QuasarPreset const& preset, int i)
+{
+    const std::lock_guard lock(preset.m_Mutex);
+    return { preset.modMaps[i], preset.modMapCurves[i] };
+}
 }

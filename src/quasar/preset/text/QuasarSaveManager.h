@@ -90,12 +90,12 @@ public:
     void saveStringParamValue(QuasarParamID id, std::string_view s) { saveStringValue(keyOf(id), s); }
 
     // --- Values of several lines: SaveSignals.cpp
-    void saveControlSignal(std::string_view sKey, ControlSignal& signal, int iLevel, bool bModulation);
-    void saveControlSignalParam(QuasarParamID id, ControlSignal& signal, bool bModulation)
+    void saveControlSignal(std::string_view sKey, ControlSignalCSD const& shared, bool bModulation);
+    void saveControlSignalParam(QuasarParamID id, ControlSignalCSD const& signal, bool bModulation)
     {
-        saveControlSignal(keyOf(id), signal, 0, bModulation);
+        saveControlSignal(keyOf(id), signal, bModulation);
     }
-    void saveEnvelope(std::string_view sKey, Envelope const& envelope);
+    void saveEnvelope(std::string_view sKey, Envelope const& shared);
     void saveEnvelopeParam(QuasarParamID id, Envelope const& envelope) { saveEnvelope(keyOf(id), envelope); }
     void saveWarpPoints(std::string_view sKey, WarpPoints const& points);
     void saveWarpPointsParam(QuasarParamID id, WarpPoints const& points) { saveWarpPoints(keyOf(id), points); }
@@ -147,6 +147,7 @@ private:
     bool isSavedFileInDataDir(std::string const& sPath) const;
     bool isSavedFileInCorrectLocation(std::string const& sPath, bool bStrict) const;
     bool isOnlyOnClipboard(std::string const& sPath) const;
+    void saveSignalLevel(std::string_view sKey, ControlSignal& signal, int iLevel, bool bModulation);
     bool isInFactorySampleDir(std::string const& sPath) const;
     bool isFactorySave() const { return hasFlag(kSaveFlagFactory) && hasFlag(kSaveFlagFactoryFolder); }
     std::string referenceTo(std::string const& sPath, bool bInMemory);

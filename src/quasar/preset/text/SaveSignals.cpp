@@ -10,8 +10,16 @@ namespace QuasarSharedLib2 {
 
 static float Finite(float f, float fOtherwise) { return std::isfinite(f) ? f : fOtherwise; }
 
+void QuasarSaveManager::saveControlSignal(std::string_view sKey, ControlSignalCSD const& shared, bool bModulation)
+{
+    std::unique_lock lock(m_pPreset->m_Mutex); // in a bounce the song may be changing its slots
+    ControlSignalCSD signal = shared;
+    lock.unlock();
+    saveSignalLevel(sKey, signal, 0, bModulation);
+}
+
 // With its slots, whose depths are signals again: two more blanks in front of each level
-void QuasarSaveManager::saveControlSignal(std::string_view sKey, ControlSignal& signal, int iLevel, bool bModulation)
+void QuasarSaveManager::saveSignalLevel(std::string_view sKey, ControlSignal& signal, int iLevel, bool bModulation)
 {
     const auto number = [this](float f) { appendNumber(m_sText, f, 4); };
     const bool bAllSlots = hasFlag(kSaveFlagSampleInstrument);
@@ -54,7 +62,7 @@ void QuasarSaveManager::saveControlSignal(std::string_view sKey, ControlSignal& 
             saveIntValue(pKey, iValue);
         }
         if (iLevel < 2)
-            saveControlSignal("Depth", *signal.getSlotSignal(n), iLevel + 1, bModulation);
+            saveSignalLevel("Depth", *signal.getSlotSignal(n), iLevel + 1, bModulation);
         else {
             m_sText += sIndent;
             saveFloatValue("Depth", Finite(signal.getSlotDepth(n), 0.5f), 4);
@@ -71,8 +79,11 @@ template <class At> static void AppendRow(std::string& sText, int iPoints, int i
     }
 }
 
-void QuasarSaveManager::saveEnvelope(std::string_view sKey, Envelope const& envelope)
+void QuasarSaveManager::saveEnvelope(std::string_view sKey, Envelope const& shared)
 {
+    std::unique_lock lock(m_pPreset->m_Mutex); // in a bounce the song may be replacing it
+    const Envelope envelope = shared;
+    lock.unlock();
     const int iPoints = envelope.getNumPoints(), iRows = envelope.getNumValuesPerPoint();
     saveStringValue(sKey, std::to_string(iPoints) + ' ' + std::to_string(iRows));
     AppendRow(m_sText, iPoints, 8, [&](int i) { return envelope.getX(i); });

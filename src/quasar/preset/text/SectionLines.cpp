@@ -58,12 +58,20 @@ void SectionLines::line(QuasarParamID id, float& f, int iDecimals)
     m_pSaver ? m_pSaver->saveFloatParamValue(id, f, iDecimals) : (void)m_pLoader->readFloatParamValue(f, id);
 }
 
-void SectionLines::line(QuasarParamID id, std::string& s)
+// In a bounce the song may be replacing it
+static std::string CopyOf(std::string const& s, QuasarPreset& preset)
 {
-    m_pSaver ? m_pSaver->saveStringParamValue(id, s) : (void)m_pLoader->readStringParamValue(s, id);
+    const std::lock_guard lock(preset.m_Mutex);
+    return s;
 }
 
-void SectionLines::line(QuasarParamID id, ControlSignal& signal)
+void SectionLines::line(QuasarParamID id, std::string& s)
+{
+    m_pSaver ? m_pSaver->saveStringParamValue(id, CopyOf(s, m_pSaver->getPreset()))
+             : (void)m_pLoader->readStringParamValue(s, id);
+}
+
+void SectionLines::line(QuasarParamID id, ControlSignalCSD& signal)
 {
     m_pSaver ? m_pSaver->saveControlSignalParam(id, signal, m_bModulation)
              : m_pLoader->readControlSignalParam(signal, id);
@@ -71,7 +79,8 @@ void SectionLines::line(QuasarParamID id, ControlSignal& signal)
 
 void SectionLines::path(QuasarParamID id, std::string& sPath)
 {
-    m_pSaver ? m_pSaver->saveStringParamValue(id, sPath) : (void)m_pLoader->readPathParamValue(sPath, id);
+    m_pSaver ? m_pSaver->saveStringParamValue(id, CopyOf(sPath, m_pSaver->getPreset()))
+             : (void)m_pLoader->readPathParamValue(sPath, id);
 }
 
 bool SectionLines::curve(std::string_view sKey, Envelope& curve)

@@ -41,7 +41,7 @@ public:
             shared = value;
     }
     void line(QuasarParamID id, std::string& s);
-    void line(QuasarParamID id, ControlSignal& signal);
+    void line(QuasarParamID id, ControlSignalCSD& signal);
     void path(QuasarParamID id, std::string& sPath); // found again when it is loaded
     bool curve(std::string_view sKey, Envelope& curve);
     void steps(SequencerSettings& seq);               // as many as it has
