@@ -3,6 +3,7 @@
 #include "quasar/FilterInfo.h"
 #include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
+#include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/sampleinstrument/QuickParams.h"
@@ -520,7 +521,10 @@ void SampleQuasarPreset::postSetParam(QuasarParamID id, bool bChanged)
 {
     // Here, choosing a type doesn't switch a filter on, and a sine's partials have a symmetry, which is one of the
     // knobs
-    if (!OfSources(id, kAF1Type) && id != kF1Type && !OfSources(id, kAAdShMd))
+    if (OfSources(id, kAF1Type) || id == kF1Type) {
+        if (bChanged)
+            restResonance(*this, id == kF1Type ? mainFilters[0].Res : sources[id - kAF1Type].F[0].Res);
+    } else if (!OfSources(id, kAAdShMd))
         QuasarPreset::postSetParam(id, bChanged);
 }
 

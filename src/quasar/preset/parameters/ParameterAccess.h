@@ -33,6 +33,10 @@ constexpr int kSampleInstrument = 366; // as plug-in
 // What follows every change: the parameter's rule, and news for the host
 void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventSource eSource);
 
+// Its filter has another type. A resonance that nobody has turned rests at 0, but where it has two sides a filter is
+// silent or howls there. So it rests in the middle if the type was chosen by hand; songs were made for 0
+void restResonance(QuasarPreset& preset, ControlSignalCSD& resonance);
+
 // Files that parameters name: where they are in the library, and their extension with its dot; empty for other
 // parameters
 std::string resourceFolder(ResourceType eType);

@@ -173,24 +173,26 @@ static void OnGranular(TChange const& c)
         c.EndOldWay(c.m_Preset.LegGrFB);
 }
 
-// A resonance that nobody has turned rests at 0. Where it has two sides, a filter is silent or howls there, so it rests
-// in the middle as long as such a type is chosen that somebody has chosen by hand: songs were made for 0
-static void RestResonance(TChange const& c, ControlSignalCSD& resonance)
+void restResonance(QuasarPreset& preset, ControlSignalCSD& resonance)
 {
-    if (!c.m_bChanged || c.IsLoading())
+    QuasarShellInterface& shell = *preset.getShellInterface();
+    if (shell.isValueBroadcastSuppressed())
         return;
     bool bOn;
-    const int iType = c.m_Preset.getFilterTypeForParam(resonance.m_iParamID, bOn);
+    const int iType = preset.getFilterTypeForParam(resonance.m_iParamID, bOn);
     const bool bByHand = !CTellingLater::Here(), bMoved = resonance.m_bMovedByType,
                bMove = bByHand && isResonanceTwoSided(iType) &&
                        (bMoved || (resonance.m_fValue == 0.0f && !resonance.m_uNumModulators));
     if (bMove == bMoved)
         return;
-    c.Set(resonance.m_fValue, bMove ? 0.5f : 0.0f);
-    resonance.m_bMovedByType = bMove;
+    {
+        const CStoreLock lock(preset.m_Mutex);
+        resonance.m_fValue = bMove ? 0.5f : 0.0f;
+        resonance.m_bMovedByType = bMove;
+    }
     // Hosts record it beside the type. The first change since a save is told as one of the whole sound
     for (int i = 0; i < 2; ++i)
-        c.m_Shell.notifyControlChanged(resonance.m_iParamID, bByHand ? kSourceUser : kSourceAutomation, -1);
+        shell.notifyControlChanged(resonance.m_iParamID, bByHand ? kSourceUser : kSourceAutomation, -1);
 }
 
 static void OnSourceFilterType(TChange const& c) // who chooses one wants to hear it
@@ -198,7 +200,8 @@ static void OnSourceFilterType(TChange const& c) // who chooses one wants to hea
     FilterSettings& filter = c.m_Preset.sources[c.m_iMember % kQuasarSources].F[c.m_iMember / kQuasarSources];
     if (!c.IsLoading())
         c.Set(filter.On, true);
-    RestResonance(c, filter.Res);
+    if (c.m_bChanged)
+        restResonance(c.m_Preset, filter.Res);
     c.m_Preset.updateHostParameterList();
 }
 
@@ -221,8 +224,8 @@ static void OnMainFilterType(TChange const& c)
             c.Set(filter.Ver, 1);
         if (!c.IsLoading())
             c.Set(filter.On, true);
+        restResonance(c.m_Preset, filter.Res);
     }
-    RestResonance(c, filter.Res);
     OnMainFilterSwitch(c);
     c.m_Preset.updateHostParameterList();
 }
@@ -293,7 +296,7 @@ static void OnEffectSetting(TChange const& c)
     for (int p = 0; p < kQuasarSlotParams; ++p)
         if (const TFilterKnob knob = effectFilterKnobOf(iEffect, p);
             knob.m_eKnob == kResonanceKnob && knob.m_iTypePlace == place.m_iPlace)
-            RestResonance(c, c.m_Preset.effectParams[place.m_iRack][place.m_iSlot][p]);
+            restResonance(c.m_Preset, c.m_Preset.effectParams[place.m_iRack][place.m_iSlot][p]);
     if (iEffect == kEffectConvolution) {
         constexpr int kShapes[] = { kFxCRStart, kFxCREnd, kFxCRStrtch, kFxCRRevrse, kFxCREnvEn };
         QuasarAudioInterface* pEngine = c.m_Shell.getAudio();
