@@ -12,9 +12,7 @@ static float Finite(float f, float fOtherwise) { return std::isfinite(f) ? f : f
 
 void QuasarSaveManager::saveControlSignal(std::string_view sKey, ControlSignalCSD const& shared, bool bModulation)
 {
-    std::unique_lock lock(m_pPreset->m_Mutex); // in a bounce the song may be changing its slots
-    ControlSignalCSD signal = shared;
-    lock.unlock();
+    ControlSignalCSD signal = shared; // the song may be changing its slots; they are never freed, so nobody waits
     saveSignalLevel(sKey, signal, 0, bModulation);
 }
 
