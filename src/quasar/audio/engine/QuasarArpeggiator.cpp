@@ -41,7 +41,8 @@ void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool
     QuasarPresetInterface& preset = block.m_Preset;
     const Status old = m_Status;
     m_Status.m_iMode = bRuns ? choice(block, m_Renderers.m_Mode, preset.getArpMode(iArp), kArpChord) : int(kArpOff);
-    m_bJustSwitched = m_eEvent == kSwitched;
+    if (m_Status.m_iMode != old.m_iMode && m_Notes.empty())
+        m_Place = {}; // the next phrase begins where this mode does
     m_eEvent = kNothing;
     m_iGlideFrom = -1;
     m_fSinceKey += kQuasarBlock / block.m_fSampleRate;
@@ -82,7 +83,8 @@ void QuasarArpeggiator::takeAway(HeldNote* pNote)
     m_Notes.erase(pNote);
     if (m_Notes.empty())
         forgetPlace();
-    else if ((isByPitch() || m_Status.m_iMode == kArpAsPlayed) && iOrder <= m_Place.m_iPosition) {
+    else if (m_Place.m_iKey >= 0 && (isByPitch() || m_Status.m_iMode == kArpAsPlayed) &&
+             iOrder <= m_Place.m_iPosition) {
         const bool bItsTurn = iOrder == m_Place.m_iPosition;
         const bool bDown =
             m_Status.m_iMode == kArpDown || (m_Status.m_iMode != kArpUp && isByPitch() && m_Place.m_iDirection < 0);
@@ -97,7 +99,10 @@ void QuasarArpeggiator::takeAway(HeldNote* pNote)
 
 void QuasarArpeggiator::forgetPlace()
 {
-    m_Place.m_iPosition = 0;
+    if (m_Place.m_iKey >= 0 && m_Place.m_iSounding < 0) { // keys that came up one after another took no turns
+        m_Place.m_iOctave = m_Place.m_iNextOctave;
+        m_Place.m_iDirection = m_Place.m_iNextDirection;
+    }
     m_Place.m_iKey = m_Place.m_iSounding = -1;
     m_Place.m_bLetGo = false;
 }
@@ -318,10 +323,6 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
     m_fSinceKey = 0;
     const int iSounding = m_Place.m_iSounding;
     m_Place = {};
-    const auto isTaken = [&](const HeldNote& held) { return takes(held.m_iNote); };
-    if ((m_Status.m_iMode == kArpDown || m_Status.m_iMode == kArpDownUp) &&
-        (!m_Notes.empty() || voices.hasTransferredNote(isTaken)))
-        m_Place = { .m_iOctave = m_iOctaves - 1, .m_iDirection = -1, .m_iPosition = int(m_Notes.size()) - 1 };
     if (m_eEvent == kPatternWrapped)
         m_Place.m_iSounding = m_iGlideFrom = iSounding; // its last step may be tied to the first
 }
@@ -336,8 +337,6 @@ void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceM
         m_Place.m_iSounding = -1;
         return;
     }
-    if (m_bJustSwitched && m_Place.m_iDirection < 0) // the keys that were held have come
-        m_Place.m_iPosition = int(m_Notes.size()) - 1;
 
     // The gate opens or closes at one of the block's points
     const float* pGate = m_aLanes[kLaneGate];
@@ -364,6 +363,8 @@ void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceM
     if (m_Place.m_iSounding >= 0 && !bStaysOpen) {
         endNotes(offset(pLowest));
         goOn();
+        m_Place.m_iNextOctave = m_Place.m_iOctave;
+        m_Place.m_iNextDirection = m_Place.m_iDirection;
     }
 
     const int iSource = std::max(iArp - 1, 0);
@@ -388,7 +389,9 @@ const HeldNote& QuasarArpeggiator::nextNote(const EngineBlock& block) const
 void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources,
                                    float fGate, int iOffset)
 {
-    if (m_Place.m_bLetGo) // a tie leads to the next one
+    if (m_Place.m_iKey < 0)
+        beginOrder();
+    else if (m_Place.m_bLetGo) // a tie leads to the next one
         goOn();
     const int iTranspose = int(std::round(m_aLanes[kLaneTune][4] * 96 - 48)) + 12 * m_Place.m_iOctave;
     const float fOfKey = // notes are too far apart for a glide
@@ -441,9 +444,22 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
             pVoice->noteOff(block, iOffset);
 }
 
+// Before the first note of a phrase, or of a pattern that begins anew
+void QuasarArpeggiator::beginOrder()
+{
+    const bool bFromTop = m_Status.m_iMode == kArpDown || m_Status.m_iMode == kArpDownUp;
+    m_Place.m_iPosition = bFromTop ? int(m_Notes.size()) - 1 : 0;
+    if (m_Place.m_iOctave >= 0)
+        return; // it goes on there
+    m_Place.m_iOctave = bFromTop ? m_iOctaves - 1 : 0;
+    m_Place.m_iDirection = bFromTop ? -1 : 1;
+}
+
 // To the next key, after a note has ended
 void QuasarArpeggiator::goOn()
 {
+    if (m_Place.m_iKey < 0)
+        return; // the first one is still to come
     const int iCount = int(m_Notes.size());
     const int iTwice = !std::exchange(m_Place.m_bLetGo, false); // the outer keys aren't played twice
     int &iPosition = m_Place.m_iPosition, &iOctave = m_Place.m_iOctave;

@@ -66,6 +66,7 @@ private:
     void startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate,
                     int iOffset);
     const HeldNote& nextNote(const EngineBlock& block) const;
+    void beginOrder();
     void goOn();
 
     HeldNotes m_Notes; // in the order in which they came
@@ -75,9 +76,8 @@ private:
     };
     Status m_Status;
     int m_iPattern = 0;
-    Event m_eEvent = kNothing;    // since the last block
-    bool m_bJustSwitched = false; // with the last block
-    float m_fSinceKey = 0.0f;     // seconds
+    Event m_eEvent = kNothing; // since the last block
+    float m_fSinceKey = 0.0f;  // seconds
 
     // The pattern. All of them keep time
     StepSequencer m_aSequencers[kQuasarArpPatterns];
@@ -91,10 +91,11 @@ private:
     // Where it is among its keys
     struct Place
     {
-        int m_iOctave = 0, m_iDirection = 1;
-        int m_iPosition = 0;   // in order, of the key that sounds, or of the next one
-        int m_iKey = -1;       // the last one played; -1: none yet
-        int m_iSounding = -1;  // its pitch, of a chord the first one; -1: silence
+        int m_iOctave = -1, m_iDirection = 1;         // -1: where the mode begins
+        int m_iNextOctave = -1, m_iNextDirection = 1; // as the last note left them
+        int m_iPosition = 0;                          // in order, of the key that sounds, or of the next one
+        int m_iKey = -1;                              // the last one played; -1: none yet
+        int m_iSounding = -1;                         // its pitch, of a chord the first one; -1: silence
         bool m_bLetGo = false; // it sounds, but isn't held any more: the position is that of the one before it
     };
     Place m_Place;

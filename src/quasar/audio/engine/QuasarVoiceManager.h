@@ -106,10 +106,6 @@ public:
     const HeldNotes& heldNotes() const { return m_HeldNotes; }
     bool hasKeys() const;    // held for voices or arpeggiators
     bool holdsNotes() const; // keys, or what only the pedal still holds
-    template <class F> bool hasTransferredNote(F&& matches) const
-    {
-        return std::any_of(m_TransferredNotes.begin(), m_TransferredNotes.end(), matches);
-    }
     bool isSustainDown() const { return m_bSustain; }
 
 private:

@@ -1,5 +1,6 @@
 #include "quasar/audio/engine/EngineRig.h"
 #include <doctest/doctest.h>
+#include <array>
 #include <sstream>
 
 using namespace QuasarAudioLib2;
@@ -321,9 +322,8 @@ TEST_CASE("Quasar arpeggiator: every note of a chord ends, with other modes and 
     }
 }
 
-TEST_CASE("Quasar arpeggiator: down, from a key that comes later, as in a new instrument")
+TEST_CASE("Quasar arpeggiator: down, from a key that comes later, in a new instrument and in a used one")
 {
-    std::string aNotes[2];
     for (const bool bUsed : { false, true }) {
         ArpRig rig(bUsed ? 0 : kDown, 3);
         rig.m_Preset.m_eTrigger = kTriggerOff;
@@ -337,9 +337,29 @@ TEST_CASE("Quasar arpeggiator: down, from a key that comes later, as in a new in
         rig.RunTo(0.5f);
         for (int iKey : { 55, 59, 62 })
             rig.NoteOn(iKey);
-        aNotes[bUsed] = rig.Play(6);
+        CHECK(rig.Play(6) == "86 83 79 74 71 67");
     }
-    CHECK(aNotes[1] == aNotes[0]);
+}
+
+TEST_CASE("Quasar arpeggiator: the order in which keys come up is nothing to the next phrase")
+{
+    for (const bool bFromAbove : { false, true }) {
+        CAPTURE(bFromAbove);
+        ArpRig rig(kUp, 2);
+        rig.m_Preset.m_eTrigger = kTriggerOff;
+        rig.m_bRunning = true;
+        for (int iKey : { 57, 60, 64 })
+            rig.NoteOn(iKey);
+        CHECK(rig.Play(4) == "57 60 64 69");
+        for (int i = 0; i < 3; ++i) {
+            rig.NoteOff(std::array{ 57, 60, 64 }[size_t(bFromAbove ? 2 - i : i)]);
+            rig.Run(2);
+        }
+        rig.RunTo(0.625f);
+        for (int iKey : { 53, 57, 60 })
+            rig.NoteOn(iKey);
+        CHECK(rig.Play(4) == "65 69 72 53");
+    }
 }
 
 TEST_CASE("Quasar arpeggiator: what its lanes modulate stands still in a voice, or moves with the pattern")
