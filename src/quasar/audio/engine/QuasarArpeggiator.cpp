@@ -6,12 +6,12 @@
 #include "quasar/audio/signals/RateSync.h"
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
-#include <bitset>
 #include <cmath>
 
 namespace QuasarAudioLib2 {
 
-static constexpr float kSilence = 1e-5f; // a gate that is closed
+static constexpr float kSilence = 1e-5f;     // a gate that is closed
+static constexpr float kHandSeconds = 0.05f; // no hand strikes all keys at once
 
 void QuasarArpeggiator::reset()
 {
@@ -45,7 +45,8 @@ void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool
         m_Place = {}; // the next phrase begins where this mode does
     m_eEvent = kNothing;
     m_iGlideFrom = -1;
-    m_fSinceKey += kQuasarBlock / block.m_fSampleRate;
+    for (float* const p : { &m_fSinceKey, &m_fSinceHand })
+        *p += kQuasarBlock / block.m_fSampleRate;
 
     const bool bWasOn = old.m_iMode != kArpOff, bSwitched = isOn() != bWasOn;
     if (!isOn() && !bWasOn)
@@ -131,6 +132,8 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
         m_eEvent = kNewChord;
     }
     m_fSinceKey = 0;
+    if (m_Notes.empty())
+        m_fSinceHand = 0;
     const auto isSame = [&](const HeldNote& held) { return held.m_iNote == note.m_iNote; };
     if (HeldNote* const p = std::find_if(m_Notes.begin(), m_Notes.end(), isSame); p != m_Notes.end()) {
         if (isByPitch()) {
@@ -360,6 +363,8 @@ void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceM
     const bool bNow = m_eEvent == kPhraseStarts || std::max({ pGate[1], pGate[2], pGate[3] }) > kSilence;
     if (bNow && *pHighest > kSilence && (m_Place.m_iSounding < 0 || m_iGlideFrom >= 0))
         startNotes(iArp, block, voices, pSources, *pHighest, offset(pHighest));
+    else if (m_Status.m_iMode == kArpChord && m_Place.m_iSounding >= 0 && bStaysOpen && m_fSinceHand < kHandSeconds)
+        joinChord(iArp, block, voices, pSources, *pHighest);
     if (m_Place.m_iSounding >= 0 && !bStaysOpen) {
         endNotes(offset(pLowest));
         goOn();
@@ -386,6 +391,41 @@ const HeldNote& QuasarArpeggiator::nextNote(const EngineBlock& block) const
     return m_Notes[0];
 }
 
+int QuasarArpeggiator::pitchOf(const HeldNote& held) const
+{
+    const int iTranspose = int(std::round(m_aLanes[kLaneTune][4] * 96 - 48)) + 12 * m_Place.m_iOctave;
+    return std::clamp(held.m_iNote + iTranspose, 0, 127);
+}
+
+void QuasarArpeggiator::startNote(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources,
+                                  float fGate, int iOffset, const HeldNote& held)
+{
+    const float fOfKey = // notes are too far apart for a glide
+        ControlSignalRenderer().getEndValue(block.m_Mods, *block.m_Preset.getArpNoteVelocity(iArp), true);
+    const float fVelocity = fGate * 127 * (1 - fOfKey) + fOfKey * float(held.m_iVelocity);
+    VoiceNote note{ .m_iNote = pitchOf(held),
+                    .m_fPitchOffset = held.m_fPitchOffset,
+                    .m_iOriginalKey = held.m_iNote,
+                    .m_iVelocity = std::clamp(int(fVelocity + 0.5f), 0, 127),
+                    .m_iOffset = iOffset,
+                    .m_iContext = iArp + 1,
+                    .m_iChannel = held.m_iChannel,
+                    .m_fPanOffset = m_aLanes[kLanePan][4] - 0.5f };
+    for (int s = 0; s < kQuasarSources; ++s)
+        note.m_aSources[s] = pSources[s] && block.m_Preset.isSourceOn(s);
+    voices.noteOn(block, note);
+    m_Struck.set(size_t(held.m_iNote));
+}
+
+// The other keys of the hand that began it
+void QuasarArpeggiator::joinChord(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources,
+                                  float fGate)
+{
+    for (const HeldNote& held : m_Notes)
+        if (!m_Struck[size_t(held.m_iNote)])
+            startNote(iArp, block, voices, pSources, fGate, 0, held);
+}
+
 void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources,
                                    float fGate, int iOffset)
 {
@@ -393,38 +433,20 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
         beginOrder();
     else if (m_Place.m_bLetGo) // a tie leads to the next one
         goOn();
-    const int iTranspose = int(std::round(m_aLanes[kLaneTune][4] * 96 - 48)) + 12 * m_Place.m_iOctave;
-    const float fOfKey = // notes are too far apart for a glide
-        ControlSignalRenderer().getEndValue(block.m_Mods, *block.m_Preset.getArpNoteVelocity(iArp), true);
-    const auto pitch = [&](const HeldNote& held) { return std::clamp(held.m_iNote + iTranspose, 0, 127); };
-    const auto start = [&](const HeldNote& held) {
-        const float fVelocity = fGate * 127 * (1 - fOfKey) + fOfKey * float(held.m_iVelocity);
-        VoiceNote note{ .m_iNote = pitch(held),
-                        .m_fPitchOffset = held.m_fPitchOffset,
-                        .m_iOriginalKey = held.m_iNote,
-                        .m_iVelocity = std::clamp(int(fVelocity + 0.5f), 0, 127),
-                        .m_iOffset = iOffset,
-                        .m_iContext = iArp + 1,
-                        .m_iChannel = held.m_iChannel,
-                        .m_fPanOffset = m_aLanes[kLanePan][4] - 0.5f };
-        for (int s = 0; s < kQuasarSources; ++s)
-            note.m_aSources[s] = pSources[s] && block.m_Preset.isSourceOn(s);
-        voices.noteOn(block, note);
-    };
-
     const bool bChord = m_Status.m_iMode == kArpChord;
     const HeldNote& first = bChord ? m_Notes[0] : nextNote(block);
     const int iGlideFrom = m_iGlideFrom;
     m_Place.m_iKey = first.m_iNote;
-    m_Place.m_iSounding = pitch(first);
+    m_Place.m_iSounding = pitchOf(first);
     m_dSounding = 0;
     if (m_Place.m_iSounding == iGlideFrom)
         return; // it goes on
+    m_Struck.reset();
     std::bitset<128> started;
     for (const HeldNote& held : m_Notes)
         if (bChord || &held == &first) {
-            start(held);
-            started.set(size_t(pitch(held)));
+            startNote(iArp, block, voices, pSources, fGate, iOffset, held);
+            started.set(size_t(pitchOf(held)));
         }
     if (iGlideFrom < 0)
         return;

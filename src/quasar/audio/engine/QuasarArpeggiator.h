@@ -3,6 +3,7 @@
 #include "quasar/audio/engine/HeldNote.h"
 #include "quasar/audio/signals/ControlSignalRenderer.h"
 #include "quasar/audio/signals/StepSequencer.h"
+#include <bitset>
 
 namespace QuasarAudioLib2 {
 class QuasarVoiceManager;
@@ -65,6 +66,10 @@ private:
     void answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices);
     void startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate,
                     int iOffset);
+    void joinChord(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate);
+    void startNote(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate,
+                   int iOffset, const HeldNote& held);
+    int pitchOf(const HeldNote& held) const; // as this step plays it
     const HeldNote& nextNote(const EngineBlock& block) const;
     void beginOrder();
     void goOn();
@@ -77,7 +82,9 @@ private:
     Status m_Status;
     int m_iPattern = 0;
     Event m_eEvent = kNothing; // since the last block
-    float m_fSinceKey = 0.0f;  // seconds
+    // Seconds
+    float m_fSinceKey = 0.0f;
+    float m_fSinceHand = 0.0f; // since the first key of a hand: none was held before it
 
     // The pattern. All of them keep time
     StepSequencer m_aSequencers[kQuasarArpPatterns];
@@ -99,6 +106,7 @@ private:
         bool m_bLetGo = false; // it sounds, but isn't held any more: the position is that of the one before it
     };
     Place m_Place;
+    std::bitset<128> m_Struck; // keys that the last step has played
     int m_iOctaves = 1;
     double m_dSounding = 0.0; // beats since a note began
     double m_dNextBeat = 0.0; // where the song should be in the next block
