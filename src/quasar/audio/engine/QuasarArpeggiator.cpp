@@ -11,7 +11,7 @@
 namespace QuasarAudioLib2 {
 
 static constexpr float kSilence = 1e-5f;     // a gate that is closed
-static constexpr float kHandSeconds = 0.05f; // no hand strikes all keys at once
+static constexpr float kHandSeconds = 0.05f; // no hand strikes all keys at once, nor on the beat
 
 void QuasarArpeggiator::reset()
 {
@@ -24,7 +24,7 @@ void QuasarArpeggiator::clearState()
     m_Place = {};
     m_iStep = 0;
     m_iGlideFrom = -1;
-    m_fSinceKey = 0;
+    m_fSinceKey = m_fSinceWrap = 0;
     m_Status.m_iMode = kArpOff;
     m_Status.m_iLatch = kLatchOff;
 }
@@ -45,7 +45,7 @@ void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool
         m_Place = {}; // the next phrase begins where this mode does
     m_eEvent = kNothing;
     m_iGlideFrom = -1;
-    for (float* const p : { &m_fSinceKey, &m_fSinceHand })
+    for (float* const p : { &m_fSinceKey, &m_fSinceHand, &m_fSinceWrap })
         *p += kQuasarBlock / block.m_fSampleRate;
 
     const bool bWasOn = old.m_iMode != kArpOff, bSwitched = isOn() != bWasOn;
@@ -127,7 +127,9 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
     if (iArp > 0 && QuasarVoice::OnlySwitches(block, iArp - 1, note.m_iNote, note.m_fPitchOffset))
         return block.m_Audio.sendNoteOn(iArp - 1, note.m_iNote, note.m_iVelocity, false); // others may play it
 
-    if (m_Status.m_iLatch == kLatchHold && m_fSinceKey > 1) {
+    // The pattern's wrap counts as a key, but not for a hand that comes a little behind it
+    const float fSinceKey = m_fSinceWrap < kHandSeconds ? m_fSinceKey : std::min(m_fSinceKey, m_fSinceWrap);
+    if (m_Status.m_iLatch == kLatchHold && fSinceKey > 1) {
         m_Notes.clear();
         m_eEvent = kNewChord;
     }
@@ -323,7 +325,7 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
     if (m_eEvent == kSplitMoved)
         return;
 
-    m_fSinceKey = 0;
+    (m_eEvent == kPatternWrapped ? m_fSinceWrap : m_fSinceKey) = 0;
     const int iSounding = m_Place.m_iSounding;
     m_Place = {};
     if (m_eEvent == kPatternWrapped)

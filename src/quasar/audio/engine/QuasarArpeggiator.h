@@ -85,6 +85,7 @@ private:
     // Seconds
     float m_fSinceKey = 0.0f;
     float m_fSinceHand = 0.0f; // since the first key of a hand: none was held before it
+    float m_fSinceWrap = 0.0f; // of the pattern, which lets the order begin anew
 
     // The pattern. All of them keep time
     StepSequencer m_aSequencers[kQuasarArpPatterns];
