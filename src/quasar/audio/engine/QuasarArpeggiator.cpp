@@ -221,6 +221,7 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
             .m_fRelease = 0,
             .m_iStride = sizeof(ArpStep) / sizeof(float),
             .m_iTieStride = sizeof(ArpStep),
+            .m_bSynced = bSynced,
         };
     };
     const auto advance = [&](int k, const StepSequencer::Pattern& played) {

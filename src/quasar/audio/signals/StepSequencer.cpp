@@ -11,6 +11,7 @@ void StepSequencer::trigger(int iOffset, bool bSnap)
     m_dPhase = 0;
     m_iOffset = iOffset;
     m_bSnap = bSnap;
+    m_fLate = 0;
 }
 
 double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
@@ -21,8 +22,9 @@ double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
 
 // Where the pattern is at the block's start, as its trigger has it
 void StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition,
-                                ArpTriggerMode eTrigger, float fStepBeats, double dBeats)
+                                ArpTriggerMode eTrigger, const Pattern& pattern, double dBeats)
 {
+    const float fStepBeats = pattern.m_fStepBeats;
     const double dBeatsPerFrame = fTempo / 60.0 / fSampleRate;
     const float aGrid[] = { 0, 0, fStepBeats, 0.25f, 0.5f, 1, 2, 4 };
     if (eTrigger == kTriggerOff) {
@@ -32,8 +34,13 @@ void StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, 
     } else if (eTrigger <= kTriggerWhole && m_bSnap && bRunning) {
         const double dGrid = aGrid[eTrigger], dRest = std::fmod(dSongPosition, dGrid);
         const double dBehind = dRest < 0 ? dRest + dGrid : dRest; // a count-in lies before 0
-        if (dBehind > kQuasarBlock * dBeatsPerFrame)
-            m_dPhase -= (dGrid - dBehind) / dBeats;
+        // Nobody is on the beat: a key just behind a line is meant for it, and the second step is on time again.
+        // Straight notes between triplets, and triplets between sixteenths, lie a twelfth behind it on purpose
+        const bool bHasLines = pattern.m_bSynced || eTrigger != kTriggerRate;
+        const double dMeant = bHasLines ? std::min({ 0.08, 0.24 * dGrid, fStepBeats / 2.0 }) : 0.0;
+        const double dNear = std::max(dMeant, kQuasarBlock * dBeatsPerFrame);
+        m_dPhase += (dBehind > dNear ? dBehind - dGrid : dBehind) / dBeats;
+        m_fLate = dBehind > dNear ? 0.0f : float(dBehind) / fStepBeats;
     }
     m_iOffset = 0;
     m_bSnap = false;
@@ -83,8 +90,8 @@ struct StepPlace
 // What the first lane does in a step
 struct Pulse
 {
-    // fShortest: no pulse of an arpeggiator is shorter, or its note would be missed
-    Pulse(const Pattern& pattern, const StepPlace& place, float fShortest)
+    // fShortest: no pulse of an arpeggiator is shorter, or its note would be missed. fLate: where the first step began
+    Pulse(const Pattern& pattern, const StepPlace& place, float fShortest, float fLate)
         : m_Pattern(pattern), m_Place(place), m_fValue(pattern.Value(0, place.m_iStep))
     {
         const float fLength = pattern.Length(place.m_iStep);
@@ -94,6 +101,8 @@ struct Pulse
         m_fHold = pattern.m_fHold * fScale;
         if (pattern.m_iLanes != 1 && m_fAttack + m_fHold + m_fRelease < fShortest)
             m_fHold = fShortest - m_fAttack - m_fRelease;
+        if (fLate > 0 && place.m_iStep == 0)
+            m_fHold = std::max(m_fHold, fLate + m_fHold / 2);
         m_fReleaseStart = m_fAttack + m_fHold;
     }
     // It has the same value at both parts of the step, and in between. A step may also follow itself
@@ -129,13 +138,14 @@ struct Pulse
 };
 
 // Steps are long: mostly all points lie in one, where nothing moves. False: they don't
-static bool FillFlat(const Pattern& pattern, double dPhase, double dStep, float* const* ppPoints, int& iActive)
+static bool FillFlat(const Pattern& pattern, double dPhase, double dStep, float fLate, float* const* ppPoints,
+                     int& iActive)
 {
     if (dPhase < 0 || pattern.m_iSteps <= 0 || dPhase + 4 * dStep >= 1)
         return false;
     const StepPlace first(pattern, float(dPhase * pattern.m_iSteps));
     const StepPlace last(pattern, float((dPhase + 4 * dStep) * pattern.m_iSteps));
-    const Pulse pulse(pattern, first, float(dStep * pattern.m_iSteps * 10));
+    const Pulse pulse(pattern, first, float(dStep * pattern.m_iSteps * 10), fLate);
     if (first.m_iStep != last.m_iStep || !pulse.IsFlat(first.m_fPart, last.m_fPart))
         return false;
     iActive = first.m_iStep;
@@ -152,12 +162,12 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
     const double dBeats = double(iSteps) * pattern.m_fStepBeats;
     double dStep = 0; // a pattern without length stands still
     if (dBeats > 0) {
-        StartOnTime(fSampleRate, fTempo, bRunning, dSongPosition, eTrigger, pattern.m_fStepBeats, dBeats);
+        StartOnTime(fSampleRate, fTempo, bRunning, dSongPosition, eTrigger, pattern, dBeats);
         dStep = std::min(16 * fTempo / 60.0 / fSampleRate / dBeats, 1.0);
     }
 
     int iActive = -1;
-    if (pattern.m_iLanes > 0 && !FillFlat(pattern, m_dPhase, dStep, ppPoints, iActive)) {
+    if (pattern.m_iLanes > 0 && !FillFlat(pattern, m_dPhase, dStep, m_fLate, ppPoints, iActive)) {
         int aSteps[kQuasarBlockPoints]; // -1: before the first
         double dPhase = m_dPhase;
         for (int k = 0; k < kQuasarBlockPoints; ++k) {
@@ -169,7 +179,7 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
                 aSteps[k] = place.m_iStep;
                 if (k + 1 < kQuasarBlockPoints)
                     iActive = place.m_iStep;
-                ppPoints[0][k] = Pulse(pattern, place, float(dStep * iSteps * 10)).Value();
+                ppPoints[0][k] = Pulse(pattern, place, float(dStep * iSteps * 10), m_fLate).Value();
             }
             dPhase += dStep;
             if (dPhase >= 1)
@@ -180,8 +190,10 @@ int StepSequencer::advance(float fSampleRate, float fTempo, bool bRunning, doubl
                 ppPoints[iLane][k] = aSteps[k] < 0 ? pattern.m_pBefore[iLane] : pattern.Value(iLane, aSteps[k]);
     }
     m_dPhase += 4 * dStep;
-    if (m_dPhase >= 1)
+    if (m_dPhase >= 1) {
         m_dPhase -= std::floor(m_dPhase);
+        m_fLate = 0;
+    }
     return iActive;
 }
 }

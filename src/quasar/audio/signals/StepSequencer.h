@@ -28,6 +28,7 @@ public:
         float m_fAttack, m_fHold, m_fRelease; // of the pulses, as shares of their length
         // From one step to the next, in floats and in ties: 1 when they lie side by side
         int m_iStride = 1, m_iTieStride = 1;
+        bool m_bSynced = true; // steps are as long as notes are
 
         float Value(int iLane, int iStep) const { return m_ppValues[iLane][iStep * m_iStride]; }
         float Length(int iStep) const { return m_pLengths[iStep * m_iStride]; }
@@ -53,6 +54,7 @@ public:
         m_dPhase += dPassedBeats / dBeats;
         if (m_dPhase >= 1)
             m_dPhase -= double(int64_t(m_dPhase));
+        m_fLate = 0;
         return true;
     }
 
@@ -60,10 +62,11 @@ public:
 
 private:
     void StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition, ArpTriggerMode eTrigger,
-                     float fStepBeats, double dBeats);
+                     const Pattern& pattern, double dBeats);
 
     double m_dPhase = 0.0; // of the whole pattern; below 0: it hasn't begun
     int m_iOffset = 0;
     bool m_bSnap = false;
+    float m_fLate = 0.0f; // it began so much behind its place, as a share of the first step
 };
 }

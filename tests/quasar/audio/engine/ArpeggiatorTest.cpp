@@ -362,6 +362,36 @@ TEST_CASE("Quasar arpeggiator: the order in which keys come up is nothing to the
     }
 }
 
+TEST_CASE("Quasar arpeggiator: hands strike the keys of a chord one after another, a little beside the beat")
+{
+    for (const bool bLatched : { false, true })
+        for (const ArpTriggerMode eTrigger : { kTriggerOff, kTriggerOn, kTrigger4th })
+            for (const float fLate : { -0.015f, 0.004f, 0.02f }) {
+                CAPTURE(bLatched);
+                CAPTURE(int(eTrigger));
+                CAPTURE(fLate);
+                ArpRig rig(kChord);
+                rig.m_Preset.m_eTrigger = eTrigger;
+                rig.m_Preset.m_iArpSteps = 16; // two seconds
+                rig.m_Preset.m_bCycleReset = true;
+                rig.m_Preset.Set(kArpLatch, bLatched ? 0.5f : 0.0f);
+                rig.m_bRunning = true;
+                for (int iChord = 0; iChord < 3; ++iChord) {
+                    const float fBeat = 2.0f * float(iChord + 1);
+                    std::vector<int> vKeys = { 57 + iChord, 64 + iChord, 69 + iChord };
+                    for (size_t i = 0; i < vKeys.size(); ++i) {
+                        rig.RunTo(fBeat + fLate + 0.01f * float(i));
+                        rig.NoteOn(vKeys[i]);
+                    }
+                    rig.RunTo(fBeat + 0.044f);
+                    CHECK(rig.Notes() == vKeys);
+                    rig.RunTo(fBeat + 1.0f);
+                    for (int iKey : vKeys)
+                        rig.NoteOff(iKey);
+                }
+            }
+}
+
 TEST_CASE("Quasar arpeggiator: what its lanes modulate stands still in a voice, or moves with the pattern")
 {
     ArpRig rig(0); // its patterns go on while it is off, with the song
