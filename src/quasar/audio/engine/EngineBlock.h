@@ -59,6 +59,7 @@ struct EngineBlock
     float m_fTempo;         // beats a minute
     double m_dSongPosition; // beats, at the block's start
     bool m_bRunning;        // the host's transport
+    bool m_bSongStarts;     // it does, with this block
     bool m_bTempoTold;      // by the host
     int m_iHostFrames;      // length of the host's block that this one is cut from
     bool m_bSilent = false; // neither voices nor effects sound, nor will they in this block unless an arpeggiator plays

@@ -117,10 +117,7 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
     if (bFirstNote && block.m_Preset.getArpTrigger(iArp, 0) != kTriggerOff) {
         if (m_eEvent == kNothing)
             m_eEvent = kPhraseStarts;
-        for (StepSequencer& sequencer : m_aSequencers)
-            sequencer.trigger(iOffset, true);
-        m_dUnheardBeats = 0;
-        m_iUnheardBlocks = kUnheardBlocks; // they begin with this block
+        beginPatterns(iOffset);
     }
     if (!takes(note.m_iNote))
         return;
@@ -184,6 +181,19 @@ void QuasarArpeggiator::switchOffSustain(int iArp, const EngineBlock& block, Qua
 }
 
 // Patterns
+
+static bool IsWhole(double dBeats, double dUnit, double dTolerance)
+{
+    return std::abs(std::remainder(dBeats, dUnit)) <= dTolerance;
+}
+
+void QuasarArpeggiator::beginPatterns(int iOffset)
+{
+    for (StepSequencer& sequencer : m_aSequencers)
+        sequencer.trigger(iOffset, true);
+    m_dUnheardBeats = 0;
+    m_iUnheardBlocks = kUnheardBlocks; // they begin with this block
+}
 
 void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block, QuasarVoiceManager& voices)
 {
@@ -250,11 +260,10 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
         m_iUnheardBlocks = 0;
     };
     const double dBlockBeats = kQuasarBlock * block.m_fTempo / 60.0 / block.m_fSampleRate;
-    followSong(block, pattern, dBlockBeats);
-    m_bOutdated &= trigger == kTriggerOff;
     const int iHeard = std::exchange(m_iHeardPattern, m_iPattern);
     if (iHeard != m_iPattern && m_iUnheardBlocks < kUnheardBlocks)
         keepTime(iHeard);
+    followSong(iArp, block, pattern, trigger, dBlockBeats);
     const int iStep = advance(m_iPattern, pattern);
     m_dUnheardBeats += dBlockBeats;
     if (++m_iUnheardBlocks >= kUnheardBlocks)
@@ -276,18 +285,45 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
     CopyPoints(m_aLanes[kLaneGate], block.m_ppModValues[kModArpSequencer] + m_iPattern * kQuasarBlockPoints);
 }
 
-// The gate may be open where the song jumps to, and for a note that is still to come
-void QuasarArpeggiator::followSong(const EngineBlock& block, const StepSequencer::Pattern& pattern, double dBlockBeats)
+void QuasarArpeggiator::followSong(int iArp, const EngineBlock& block, const StepSequencer::Pattern& pattern,
+                                   ArpTriggerMode eTrigger, double dBlockBeats)
 {
     const double dSong = block.m_dSongPosition, dJump = dSong - std::exchange(m_dNextBeat, dSong + dBlockBeats);
     const float fOldTempo = std::exchange(m_aTempos[0], std::exchange(m_aTempos[1], block.m_fTempo));
     // The host's longer blocks hear of a new tempo late
     const double dLate = std::abs(block.m_fTempo - fOldTempo) / 60.0 * block.m_iHostFrames / block.m_fSampleRate;
-    const double dNear = 2 * dBlockBeats + dLate, dStep = pattern.m_fStepBeats;
+    const double dNear = 2 * dBlockBeats + dLate, dStep = pattern.m_fStepBeats, dBeats = pattern.m_iSteps * dStep;
     m_dSounding += dBlockBeats;
-    m_bOutdated = std::abs(dJump) > dNear &&
-                  std::abs(std::remainder(dJump, pattern.m_iSteps * dStep)) > dNear && // else it cycles
-                  m_dSounding > dSong - std::floor(dSong / dStep) * dStep + dNear;
+    m_bOutdated = false;
+    if (std::abs(dJump) <= dNear && !block.m_bSongStarts)
+        return;
+
+    const bool bFollows = eTrigger == kTriggerOff;
+    if (bFollows ? IsWhole(dJump, dBeats, dNear) : !movePatterns(iArp, block, dStep, dBeats, dJump, dNear))
+        return; // it goes on as if nothing had happened
+    // The gate may be open there, and for a note that is still to come
+    const double dPlace = bFollows ? dSong : m_aSequencers[m_iPattern].getPhase() * dBeats;
+    m_bOutdated = m_dSounding > dPlace - std::floor((dPlace + dNear) / dStep) * dStep + dNear;
+}
+
+// Patterns lie in the song: they go along where it jumps, and are on its lines from its start on. False: they stay
+bool QuasarArpeggiator::movePatterns(int iArp, const EngineBlock& block, double dStep, double dBeats, double dJump,
+                                     double dNear)
+{
+    const double dPlace = m_aSequencers[m_iPattern].getPhase() * dBeats;
+    if (dPlace < 0) { // they wait for a line of the old place
+        beginPatterns(0);
+        return false;
+    }
+    const double dExact = dNear / 8; // more would take a jump from anywhere for a cycle
+    const bool bCycles = !block.m_bSongStarts && (IsWhole(dJump, 0.5, dExact) || IsWhole(dJump, dStep, dExact));
+    const bool bJustBegun = dPlace <= dNear && m_fSinceHand < kHandSeconds;
+    if (bCycles || bJustBegun || !block.m_Preset.isArpSynced(iArp))
+        return false;
+    const double dMove = block.m_bSongStarts ? block.m_dSongPosition - dPlace : dJump;
+    for (int k = 0; k < kQuasarArpPatterns; ++k)
+        m_aSequencers[k].move(dMove, block.m_Preset.getArpNumSteps(iArp, k) * dStep);
+    return true;
 }
 
 // Notes

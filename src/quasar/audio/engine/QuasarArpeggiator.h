@@ -62,7 +62,10 @@ private:
             if (gone(m_Notes[i]))
                 takeAway(&m_Notes[i]);
     }
-    void followSong(const EngineBlock& block, const StepSequencer::Pattern& pattern, double dBlockBeats);
+    void beginPatterns(int iOffset);
+    void followSong(int iArp, const EngineBlock& block, const StepSequencer::Pattern& pattern, ArpTriggerMode eTrigger,
+                    double dBlockBeats);
+    bool movePatterns(int iArp, const EngineBlock& block, double dStep, double dBeats, double dJump, double dNear);
     void answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices);
     void startNotes(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate,
                     int iOffset);

@@ -174,6 +174,7 @@ private:
     bool m_bJustReset = true; // everything that glides starts at its target
     bool m_bBegins = true;    // so do controllers: their first events come one block later
     bool m_bInSong = false;   // the host runs, or did when the last notes began
+    bool m_bRan = false;      // the host, in the last block
     int m_iTailFrames = 0;    // of silence after the last voice; then the racks rest
     // Of each rack but the main one; then it works only if something is sent there
     int m_aiQuietFrames[kQuasarRacks] = {};

@@ -37,6 +37,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
         .m_fTempo = fBPM > 0.0f ? fBPM : kTempoUntilTold,
         .m_dSongPosition = dSongPosition,
         .m_bRunning = bRunning,
+        .m_bSongStarts = !std::exchange(m_bRan, bRunning) && bRunning,
         .m_bTempoTold = fBPM > 0.0f,
         .m_iHostFrames = iHostFrames,
         .m_bSilent = isSilent(),

@@ -58,6 +58,14 @@ public:
         return true;
     }
 
+    // To another place of the pattern, by so many of its dBeats
+    void move(double dBy, double dBeats)
+    {
+        if (dBeats > 0)
+            m_dPhase = computePhaseFromPpq(m_dPhase * dBeats + dBy, dBeats);
+        m_fLate = 0;
+    }
+
     float getPhase() const { return float(m_dPhase); }
 
 private:

@@ -392,6 +392,48 @@ TEST_CASE("Quasar arpeggiator: hands strike the keys of a chord one after anothe
             }
 }
 
+TEST_CASE("Quasar arpeggiator: steps are in time with the song, wherever it jumps, starts or cycles")
+{
+    constexpr float kSixteenth = 21.0f / 31, kDotted8th = 17.0f / 31;
+    const struct
+    {
+        char m_aWhat[40];
+        ArpTriggerMode m_eTrigger;
+        float m_fRate, m_fSwing;
+        bool m_bRuns;              // from the beginning
+        float m_fKey, m_fGo;       // seconds: a key, and when the song goes on elsewhere
+        double m_dFrom, m_dTo;     // beats; from: below 0 as it comes
+        std::vector<int> m_vSteps; // milliseconds from there on
+    } aCases[] = {
+        { "jump", kTriggerOn, kSixteenth, 0, true, 0.5f, 1.27f, -1, 16, { 0, 125, 250, 375 } },
+        { "jump, snapped", kTrigger16th, kSixteenth, 0, true, 0.5f, 1.27f, -1, 16, { 0, 125, 250, 375 } },
+        { "jump before its first step", kTrigger4th, kSixteenth, 0, true, 0.6f, 0.7f, -1, 15.5, { 250, 375 } },
+        { "start", kTriggerOn, kSixteenth, 0, false, 0.5f, 1.27f, -1, 0, { 0, 125, 250, 375 } },
+        { "start, with swing", kTriggerOn, kSixteenth, 0.5f, false, 0.1f, 0.4f, -1, 0, { 0, 188, 250, 438 } },
+        { "cycle that steps don't divide", kTriggerOn, kDotted8th, 0, true, 0.25f, 2.0f, 4, 0, { 125, 500, 875 } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        ArpRig rig(kUp);
+        rig.m_Preset.m_eTrigger = c.m_eTrigger;
+        rig.m_Preset.m_ArpRate.m_fValue = c.m_fRate;
+        rig.m_Preset.m_ArpSwing.m_fValue = c.m_fSwing;
+        rig.m_bRunning = c.m_bRuns;
+        rig.RunTo(c.m_fKey);
+        rig.NoteOn(60);
+        rig.RunTo(c.m_fGo);
+        rig.m_bRunning = true;
+        rig.m_dSong = c.m_dFrom < 0 ? c.m_dTo : rig.m_dSong - c.m_dFrom + c.m_dTo;
+        const float fGo = float(rig.m_vLeft.size()) / 48000;
+        for (int iStep : c.m_vSteps) {
+            rig.RunTo(fGo + float(iStep) / 1000 + 0.005f);
+            const QuasarVoice* const pVoice = rig.m_Audio.getVoices().getNewestVoice();
+            REQUIRE(pVoice);
+            CHECK(std::abs(float(rig.m_vLeft.size()) / 48000 - fGo - pVoice->getTime() - float(iStep) / 1000) < 0.002f);
+        }
+    }
+}
+
 TEST_CASE("Quasar arpeggiator: what its lanes modulate stands still in a voice, or moves with the pattern")
 {
     ArpRig rig(0); // its patterns go on while it is off, with the song
