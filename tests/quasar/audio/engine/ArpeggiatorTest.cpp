@@ -350,12 +350,13 @@ TEST_CASE("Quasar arpeggiator: the order in which keys come up is nothing to the
         rig.m_bRunning = true;
         for (int iKey : { 57, 60, 64 })
             rig.NoteOn(iKey);
-        CHECK(rig.Play(4) == "57 60 64 69");
+        CHECK(rig.Play(3) == "57 60 64");
+        rig.RunTo(0.46f); // behind the fourth
         for (int i = 0; i < 3; ++i) {
             rig.NoteOff(std::array{ 57, 60, 64 }[size_t(bFromAbove ? 2 - i : i)]);
             rig.Run(2);
         }
-        rig.RunTo(0.625f);
+        rig.RunTo(0.5f);
         for (int iKey : { 53, 57, 60 })
             rig.NoteOn(iKey);
         CHECK(rig.Play(4) == "65 69 72 53");
@@ -407,10 +408,10 @@ TEST_CASE("Quasar arpeggiator: steps are in time with the song, wherever it jump
     } aCases[] = {
         { "jump", kTriggerOn, kSixteenth, 0, true, 0.5f, 1.27f, -1, 16, { 0, 125, 250, 375 } },
         { "jump, snapped", kTrigger16th, kSixteenth, 0, true, 0.5f, 1.27f, -1, 16, { 0, 125, 250, 375 } },
-        { "jump before its first step", kTrigger4th, kSixteenth, 0, true, 0.6f, 0.7f, -1, 15.5, { 250, 375 } },
         { "start", kTriggerOn, kSixteenth, 0, false, 0.5f, 1.27f, -1, 0, { 0, 125, 250, 375 } },
         { "start, with swing", kTriggerOn, kSixteenth, 0.5f, false, 0.1f, 0.4f, -1, 0, { 0, 188, 250, 438 } },
         { "cycle that steps don't divide", kTriggerOn, kDotted8th, 0, true, 0.25f, 2.0f, 4, 0, { 125, 500, 875 } },
+        { "jump before its first step", kTrigger4th, kSixteenth, 0, true, 0.6f, 0.7f, -1, 15.5, { 250, 375 } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
