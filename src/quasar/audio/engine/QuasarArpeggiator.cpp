@@ -45,7 +45,7 @@ void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool
         m_Place = {}; // the next phrase begins where this mode does
     m_eEvent = kNothing;
     m_iGlideFrom = -1;
-    for (float* const p : { &m_fSinceKey, &m_fSinceHand, &m_fSinceWrap })
+    for (float* const p : { &m_fSinceKey, &m_fSinceHand, &m_fSinceWrap, &m_fSinceTrigger })
         *p += kQuasarBlock / block.m_fSampleRate;
 
     const bool bWasOn = old.m_iMode != kArpOff, bSwitched = isOn() != bWasOn;
@@ -191,6 +191,7 @@ void QuasarArpeggiator::beginPatterns(int iOffset)
 {
     for (StepSequencer& sequencer : m_aSequencers)
         sequencer.trigger(iOffset, true);
+    m_fSinceTrigger = 0;
     m_dUnheardBeats = 0;
     m_iUnheardBlocks = kUnheardBlocks; // they begin with this block
 }
@@ -285,6 +286,7 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
     CopyPoints(m_aLanes[kLaneGate], block.m_ppModValues[kModArpSequencer] + m_iPattern * kQuasarBlockPoints);
 }
 
+// Where the song doesn't go on, patterns may move, and what sounds is from elsewhere
 void QuasarArpeggiator::followSong(int iArp, const EngineBlock& block, const StepSequencer::Pattern& pattern,
                                    ArpTriggerMode eTrigger, double dBlockBeats)
 {
@@ -317,8 +319,8 @@ bool QuasarArpeggiator::movePatterns(int iArp, const EngineBlock& block, double 
     }
     const double dExact = dNear / 8; // more would take a jump from anywhere for a cycle
     const bool bCycles = !block.m_bSongStarts && (IsWhole(dJump, 0.5, dExact) || IsWhole(dJump, dStep, dExact));
-    const bool bJustBegun = dPlace <= dNear && m_fSinceHand < kHandSeconds;
-    if (bCycles || bJustBegun || !block.m_Preset.isArpSynced(iArp))
+    const bool bBeganHere = m_fSinceTrigger * block.m_fTempo / 60 <= dNear;
+    if (bCycles || bBeganHere || !block.m_Preset.isArpSynced(iArp))
         return false;
     const double dMove = block.m_bSongStarts ? block.m_dSongPosition - dPlace : dJump;
     for (int k = 0; k < kQuasarArpPatterns; ++k)
