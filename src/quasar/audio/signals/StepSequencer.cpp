@@ -36,8 +36,8 @@ void StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, 
         const double dBehind = dRest < 0 ? dRest + dGrid : dRest; // a count-in lies before 0
         // Nobody is on the beat: a key just behind a line is meant for it, and the second step is on time again.
         // Straight notes between triplets, and triplets between sixteenths, lie a twelfth behind it on purpose
-        const bool bHasLines = pattern.m_bSynced || eTrigger != kTriggerRate;
-        const double dMeant = bHasLines ? std::min({ 0.08, 0.24 * dGrid, fStepBeats / 2.0 }) : 0.0;
+        const double dMost = eTrigger != kTriggerRate ? 0.1 : pattern.m_bSynced ? 0.08 : 0.0;
+        const double dMeant = std::min({ dMost, 0.24 * dGrid, fStepBeats / 2.0 });
         const double dNear = std::max(dMeant, kQuasarBlock * dBeatsPerFrame);
         m_dPhase += (dBehind > dNear ? dBehind - dGrid : dBehind) / dBeats;
         m_fLate = dBehind > dNear ? 0.0f : float(dBehind) / fStepBeats;
