@@ -1,7 +1,9 @@
 // Records what passes, to be dragged into the song as a region
 #include "midi/HeldNotes.h"
 #include "midi/MidiPlugInShell.h"
+#include "platform/MusicalContext.h"
 #include <atomic>
+#include <cmath>
 
 namespace {
 enum EFreezerParam : int { kRecord = 1, kNumParams };
@@ -32,7 +34,7 @@ public:
     void OnReset() override
     {
         CMidiPlugInShell::OnReset();
-        EndHeld(m_lNextPosition); // their ends may be lost
+        EndHeld(m_dNextBeat); // their ends may be lost
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
@@ -59,26 +61,28 @@ public:
 private:
     enum EProperty : long { kAvailable = 1000, kRegion };
     static constexpr uint32_t kRoom = 8192;
+    // Times are in beats, so that what was played to the song still fits it at another tempo
     struct TRecorded
     {
-        long m_lTime, m_lLength; // from the first event on; frames
+        double m_dStart, m_dEnd; // from the first event on
         uint8_t m_auBytes[4];    // as the host has them: the last one is the articulation
     };
     struct TNote : THeldNote
     {
-        long m_lTime = 0;
+        double m_dStart = 0.0;
     };
 
     uint32_t First() const { return std::max(m_uTaken.load(), m_uFirst.load()); }
     bool HasRecording() const { return m_uMade.load(std::memory_order_acquire) != First(); }
-    void Add(TEvent const& event, long lTime, long lLength);
-    void End(TNote const& note, long lTime)
+    double ToldTempo() const { return m_fBPM > 0.0f ? double(m_fBPM) : 120.0; }
+    void Add(TEvent const& event, double dStart, double dEnd);
+    void End(TNote const& note, double dBeat)
     {
-        Add(note.Event(0, note.m_iKey, note.m_uVelocity), note.m_lTime, std::max(lTime - note.m_lTime, 1L));
+        Add(note.Event(0, note.m_iKey, note.m_uVelocity), note.m_dStart, dBeat);
     }
-    void EndHeld(long lTime)
+    void EndHeld(double dBeat)
     {
-        m_Held.TakeAll([](auto&) { return true; }, [=, this](TNote const& note) { End(note, lTime); });
+        m_Held.TakeAll([](auto&) { return true; }, [=, this](TNote const& note) { End(note, dBeat); });
     }
     void const* TakeRegion();
 
@@ -88,30 +92,31 @@ private:
     bool m_bTold = false;                                             // the main thread's
     // The audio thread's
     CHeldNotes<TNote, 256> m_Held;
-    long m_lStart = 0; // of the first event
+    double m_dNextBeat = 0.0; // of the next block; it goes on when the song jumps
+    double m_dStart = 0.0;    // of the first event
     bool m_bRecords = false, m_bBegun = false;
 };
 } // namespace
 
-void CMidiFreezerShell::Add(TEvent const& event, long lTime, long lLength)
+void CMidiFreezerShell::Add(TEvent const& event, double dStart, double dEnd)
 {
     const uint32_t u = m_uMade.load(std::memory_order_relaxed);
     if (u - First() >= kRoom)
         return;
-    m_vRecorded[u % kRoom] = { lTime - m_lStart,
-                               lLength,
+    m_vRecorded[u % kRoom] = { dStart - m_dStart,
+                               dEnd - m_dStart,
                                { uint8_t(event.Kind() | event.Channel()), uint8_t(event.GetData1()),
                                  uint8_t(event.Kind() == 0xC0 ? 0 : event.GetData2()), event.articulation } };
     m_uMade.store(u + 1, std::memory_order_release);
 }
 
-void CMidiFreezerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long)
+void CMidiFreezerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
 {
-    if (const long lJump = lPosition - m_lNextPosition) { // the recording goes on
-        m_lStart += lJump;
-        for (TNote& note : m_Held)
-            note.m_lTime += lJump;
-    }
+    const CMusicalContext song(lPosition, lFrames, GetSampleRate()); // which has a new tempo before the host tells it
+    const double dTempo = song.bPlaying && song.lTempo > 1 ? 0.001 * double(song.lTempo) : ToldTempo(),
+                 dFrame = dTempo / (60.0 * double(GetSampleRate())), dBlock = m_dNextBeat;
+    const auto beatOf = [&](TEvent const& event) { return dBlock + dFrame * double(event.m_lTime - lPosition); };
+    m_dNextBeat += dFrame * double(lFrames);
     const bool bRecords = CtrlValue(kRecord) != 0.0f;
     if (bRecords && !m_bRecords) {
         m_uFirst = m_uMade.load();
@@ -123,20 +128,20 @@ void CMidiFreezerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, l
         if (IsNoteOff(event)) { // also in the block in which the recording ends: often it is where the last chord does
             TEvent end = event; // it goes on as it is
             if (TNote note; m_Held.TakeEnded(end, note))
-                End(note, event.m_lTime);
+                End(note, beatOf(event));
             continue;
         }
         if (!bRecords)
             continue;
         if (!std::exchange(m_bBegun, true))
-            m_lStart = event.m_lTime;
+            m_dStart = beatOf(event);
         if (IsNoteOn(event))
-            m_Held.push_back(TNote{ THeldNote(event, event.GetData2()), event.m_lTime });
+            m_Held.push_back(TNote{ THeldNote(event, event.GetData2()), beatOf(event) });
         else
-            Add(event, event.m_lTime, 0);
+            Add(event, beatOf(event), beatOf(event));
     }
     if (!bRecords)
-        EndHeld(lPosition);
+        EndHeld(dBlock);
 }
 
 void const* CMidiFreezerShell::TakeRegion()
@@ -144,32 +149,36 @@ void const* CMidiFreezerShell::TakeRegion()
     const uint32_t uEnd = m_uMade.load(std::memory_order_acquire), uFirst = First();
     const bool bGoesOn = uFirst != m_uFirst; // a part of it was taken before, and isn't there as silence
     std::vector<TRecorded> vEvents;
-    long lEnd = 0;
-    for (uint32_t u = uFirst; u != uEnd; ++u) {
+    for (uint32_t u = uFirst; u != uEnd; ++u)
         vEvents.push_back(m_vRecorded[u % kRoom]);
-        lEnd = std::max(lEnd, vEvents.back().m_lTime + vEvents.back().m_lLength);
-    }
     if (vEvents.empty())
         return nullptr;
     std::stable_sort(vEvents.begin(), vEvents.end(),
-                     [](TRecorded const& a, TRecorded const& b) { return a.m_lTime < b.m_lTime; });
-    const long lStart = bGoesOn ? vEvents.front().m_lTime : 0;
+                     [](TRecorded const& a, TRecorded const& b) { return a.m_dStart < b.m_dStart; });
+    const double dStart = bGoesOn ? vEvents.front().m_dStart : 0.0, dTempo = ToldTempo();
+    const auto frameOf = [&](double dBeat) {
+        return std::lround((dBeat - dStart) * 60.0 * double(GetSampleRate()) / dTempo);
+    };
     m_uTaken = uEnd;
 
+    long lEnd = 0;
     const auto pEvents = KolxAdopt(__KolxArray::CreateMutable(long(vEvents.size())));
     for (TRecorded const& event : vEvents) {
         static constexpr char const* kBytes[] = { "MB0", "MB1", "MB2", "MB3" };
         const auto pEvent = KolxAdopt(__KolxDictionary::CreateMutable());
-        pEvent->Put("Pos", KolxNumberWithLong(event.m_lTime - lStart));
-        pEvent->Put("Length", KolxNumberWithLong(event.m_lLength));
+        const long lOn = frameOf(event.m_dStart), lShortest = (event.m_auBytes[0] & 0xF0) == 0x90,
+                   lOff = std::max(frameOf(event.m_dEnd), lOn + lShortest);
+        lEnd = std::max(lEnd, lOff);
+        pEvent->Put("Pos", KolxNumberWithLong(lOn));
+        pEvent->Put("Length", KolxNumberWithLong(lOff - lOn));
         for (int i = 0; i < 4; ++i)
             pEvent->Put(kBytes[i], KolxNumberWithLong(event.m_auBytes[i]));
         pEvents->Append(pEvent.Get());
     }
     const auto pRegion = KolxAdopt(__KolxDictionary::CreateMutable());
     pRegion->Put("Samplerate", KolxNumberWithFloat(GetSampleRate()));
-    pRegion->Put("Tempo", KolxNumberWithFloat(m_fBPM));
-    pRegion->Put("Regionlength", KolxNumberWithLong(lEnd - lStart));
+    pRegion->Put("Tempo", KolxNumberWithFloat(float(dTempo)));
+    pRegion->Put("Regionlength", KolxNumberWithLong(lEnd));
     pRegion->Set("Events", pEvents.Get());
     return VXPlugInUserDataCpp_Dictionary(pRegion.Get());
 }

@@ -769,6 +769,26 @@ TEST_CASE("Freezer: a recording goes on when the song goes elsewhere")
     }
 }
 
+TEST_CASE("Freezer: what was played to the song fits it at another tempo, too")
+{
+    constexpr int kRecord = 1;
+    for (std::vector<double> const& vTempos : { std::vector{ 90.0, 90.0, 90.0 }, { 90.0, 100.0, 150.0 } }) {
+        TMidiEffect freezer(NewInstanceCMidiFreezerShell());
+        freezer.Set(kRecord, 1.0f);
+        for (double dTempo : vTempos) { // a beat each
+            freezer.m_Transport.SetTempo(dTempo);
+            for (bool bDown : { true, false }) {
+                freezer.Key(60, bDown);
+                for (int i = 0; i < 40; ++i)
+                    freezer.Play(std::lround(36000.0 / dTempo));
+            }
+        }
+        freezer.m_Transport.SetTempo(120.0);
+        freezer.Play();
+        CHECK(TakeRegion(freezer) == "60 0 12000 60 24000 12000 60 48000 12000 ");
+    }
+}
+
 TEST_CASE("Monitor: keys whose ends a reset has lost are up")
 {
     constexpr long kKeyboard = 1000;
