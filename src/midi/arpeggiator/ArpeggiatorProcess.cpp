@@ -89,8 +89,10 @@ void CMidiArpeggiatorShell::TakeButtons()
 
 void CMidiArpeggiatorShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
 {
-    if (lPosition != m_lNextPosition)
-        m_pPlayer->Move(lPosition - m_lNextPosition);
+    if (const long lJump = lPosition - m_lNextPosition) {
+        m_pPlayer->Move(lJump);
+        m_lHand += lJump;
+    }
     const bool bWasRunning = std::exchange(m_bRunning, IsRunning()),
                bWasProcessing = std::exchange(m_bProcessing, IsProcessing());
     if (m_bRunning || m_bResumes)
@@ -146,6 +148,7 @@ void CMidiArpeggiatorShell::PlayNotes(long lPosition, long lFrames, CMidiEventQu
 
 void CMidiArpeggiatorShell::UpdateEngine(long lTime, CMidiEventQueue& out)
 {
+    constexpr float kHandSeconds = 0.05f; // no hand strikes all keys at once
     const TCollector::TChanges changes = m_Collector.UpdateLists();
     bool bNews = changes.m_bNotes || changes.m_bGroove || changes.m_bTranspose;
     if (std::exchange(m_bLockChanged, false)) {
@@ -168,6 +171,10 @@ void CMidiArpeggiatorShell::UpdateEngine(long lTime, CMidiEventQueue& out)
 
     const bool bWasPlaying = m_pPlayer->IsPlaying(), bPlay = IsActive() && m_Collector.IsGateOpen();
     m_pPlayer->Update(bPlay, changes.m_bRestart);
+    if (changes.m_bRestart)
+        m_lHand = lTime;
+    if (changes.m_bNotes && lTime - m_lHand <= long(kHandSeconds * GetSampleRate()))
+        m_pPlayer->JoinChord(lTime);
     if (bWasPlaying && !bPlay) {
         m_pPlayer->GetQueue().Stop(lTime, SendTo(out));
         ShowStep();

@@ -66,6 +66,8 @@ void CMidiArpNotePlayerBase::Update(bool bPlay, bool bRestart)
         Rewind();
     if (bRestart)
         m_fCrescendo = 0.0f;
+    if (bStarts || bRestart)
+        m_Struck = {};
 }
 
 void CMidiArpNotePlayerBase::MakeSteps()
@@ -259,17 +261,31 @@ void CMidiArpNotePlayerBase::PlayNotes(CArpStep const& step, bool bOdd, long lTi
                          (double(step.m_fLength) - dHeld),
                  dRandom = 1.0 + double(m_Settings.m_fNoteLengthRandom * Spread());
     const long lOn = lTime + (bOdd ? lSwing : 0L), lLength = std::max(frames(dRandom * (dHeld + dLast)), 1L);
-    if (step.m_eType == CArpStep::kChord) {
-        for (CArpMidiNote note : m_Chord) {
-            note.m_ucVelocity = step.m_ucVelocity;
-            Plan(note, step, lOn, lOn + lLength);
-        }
-    } else {
-        Plan(m_Notes[ChooseNote()], step, lOn, lOn + lLength);
-    }
+    m_Struck = { step, lOn, lOn + lLength, m_fCrescendo };
+    if (step.m_eType == CArpStep::kChord)
+        PlanChord(lOn);
+    else
+        Plan(m_Notes[ChooseNote()], lOn);
     constexpr long kShortest = 2000; // so that it can be seen
     m_iDisplayVelocity = step.m_ucVelocity;
     m_lDisplayEnd = lOn + std::max(lLength, kShortest);
+}
+
+void CMidiArpNotePlayerBase::PlanChord(long lOn)
+{
+    const int32_t i32Before = m_Struck.m_i32Newest;
+    for (CArpMidiNote note : m_Chord)
+        if (note.m_i32Arrival > i32Before) {
+            m_Struck.m_i32Newest = note.m_i32Arrival;
+            note.m_ucVelocity = m_Struck.m_Step.m_ucVelocity;
+            Plan(note, lOn);
+        }
+}
+
+void CMidiArpNotePlayerBase::JoinChord(long lTime)
+{
+    if (m_bPlaying && m_Struck.m_Step.m_eType == CArpStep::kChord && lTime < m_Struck.m_lOff)
+        PlanChord(std::max(lTime, m_Struck.m_lOn));
 }
 
 int CMidiArpNotePlayerBase::FindPitch(CArpMidiNote const& note) const
@@ -281,19 +297,19 @@ int CMidiArpNotePlayerBase::FindPitch(CArpMidiNote const& note) const
     return isKey(l) ? int(l) : -1;
 }
 
-void CMidiArpNotePlayerBase::Plan(CArpMidiNote note, CArpStep const& step, long lOn, long lOff)
+void CMidiArpNotePlayerBase::Plan(CArpMidiNote note, long lOn)
 {
     const int iPitch = FindPitch(note);
     if (iPitch < 0)
         return;
-    int iVelocity = m_bGrid ? step.m_ucVelocity : note.m_ucVelocity;
+    int iVelocity = m_bGrid ? m_Struck.m_Step.m_ucVelocity : note.m_ucVelocity;
     iVelocity =
         m_Settings.m_iVelocityBase + (iVelocity - m_Settings.m_iVelocityBase) * m_Settings.m_iVelocityRange / 100;
     if (!m_Settings.m_bCrescendo && m_Settings.m_iVelocityRandom != 0)
         iVelocity += int(float(m_Settings.m_iVelocityRandom) * 0.01f * Spread() * 126.0f);
-    note.m_ucVelocity = uint8_t(std::clamp(iVelocity + int(std::lround(m_fCrescendo)), 1, 127));
+    note.m_ucVelocity = uint8_t(std::clamp(iVelocity + int(std::lround(m_Struck.m_fCrescendo)), 1, 127));
     note.m_ucNote = uint8_t(iPitch);
-    m_Queue.Add(note, lOn, lOff);
+    m_Queue.Add(note, lOn, m_Struck.m_lOff, lOn != m_Struck.m_lOn);
 }
 
 CMidiArpNotePlayer::CMidiArpNotePlayer(float fFs) : m_fFs(fFs), m_Sync(fFs)

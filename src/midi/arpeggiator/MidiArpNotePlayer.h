@@ -35,12 +35,15 @@ public:
     // of their own in the order; otherwise they take that of a note.
     void SetNotes(std::span<CArpMidiNote const> notes, bool bChordsBetween);
     void SetChord(std::span<CArpMidiNote const> notes) { m_Chord = notes; }
+    void JoinChord(long lTime); // keys that have come since join the one that sounds, and end with it
 
     void Update(bool bPlay, bool bRestart);
     bool Play(long lPosition, long lFrames); // plans the notes that begin there; true: there is something new to show
     void Move(long lFrames) // the host's position has jumped: what has begun lasts as long as without that
     {
         m_Queue.Move(lFrames);
+        m_Struck.m_lOn += lFrames;
+        m_Struck.m_lOff += lFrames;
         m_lDisplayEnd += lFrames;
     }
     CMidiArpNoteQueue& GetQueue() { return m_Queue; }
@@ -60,6 +63,14 @@ protected:
     TSettings m_Settings;
 
 private:
+    struct TStruck // a step that has notes
+    {
+        CArpStep m_Step;
+        long m_lOn = 0, m_lOff = 0;
+        float m_fCrescendo = 0.0f;
+        int32_t m_i32Newest = 0; // key of the chord
+    };
+
     void Rewind();
     void MakeSteps();
     bool TakesNote(CArpStep const& step) const;
@@ -69,7 +80,8 @@ private:
     bool PlayStep(long lPosition, long lFrames);
     bool FindRhythmStep(bool bWrapped, bool& bNotesBegin); // false: the last one goes on
     void PlayNotes(CArpStep const& step, bool bOdd, long lTime);
-    void Plan(CArpMidiNote note, CArpStep const& step, long lOn, long lOff);
+    void PlanChord(long lOn);
+    void Plan(CArpMidiNote note, long lOn);
     size_t ChooseNote();
     float Random(); // -1 to 1
     float Uniform() { return Random() * 0.5f + 0.5f; }
@@ -79,6 +91,7 @@ private:
     std::span<CArpMidiNote const> m_Notes, m_Chord;
     TBoundedList<uint16_t, 8 * kMaxArpNotes + 8> m_Shuffled;
     CMidiArpNoteQueue m_Queue;
+    TStruck m_Struck; // the last one since the hand has begun
     CScaleHeavy m_Scale;
     uint32_t m_uRandom;
     int m_iTranspose = 0, m_iRhythmSteps = 0, m_iCycleSteps = 0;

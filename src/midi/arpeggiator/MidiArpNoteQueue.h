@@ -6,7 +6,11 @@
 class CMidiArpNoteQueue
 {
 public:
-    void Add(CArpMidiNote const& note, long lOn, long lOff) { m_Notes.push_back({ note, lOn, lOff, false }); }
+    // One that joins others doesn't strike again what sounds
+    void Add(CArpMidiNote const& note, long lOn, long lOff, bool bJoins)
+    {
+        m_Notes.push_back({ note, lOn, lOff, false, bJoins });
+    }
     void Move(long lFrames) // all notes, when the host's position has jumped
     {
         for (TNote& note : m_Notes) {
@@ -35,7 +39,7 @@ public:
             if (pSounding == m_Notes.end()) {
                 p->m_bBegun = true;
                 send(note.m_Note, note.m_lOn, true);
-            } else if (pSounding->m_lOn == note.m_lOn) { // two that became the same one
+            } else if (pSounding->m_lOn == note.m_lOn || note.m_bJoins) { // two that became the same one
                 pSounding->m_lOff = std::max(pSounding->m_lOff, note.m_lOff);
                 m_Notes.erase(p);
             } else { // it is struck again: its old end is forgotten
@@ -66,7 +70,7 @@ private:
     {
         CArpMidiNote m_Note;
         long m_lOn, m_lOff;
-        bool m_bBegun;
+        bool m_bBegun, m_bJoins;
         long Next() const { return m_bBegun ? m_lOff : m_lOn; }
     };
     static bool IsBefore(TNote const& a, TNote const& b) // ends come before beginnings

@@ -184,6 +184,7 @@ private:
     CMidiArpNoteSorter m_Sorter;
     std::unique_ptr<CMidiArpNotePlayer> m_pPlayer;
     CHeldNotes<TKey> m_Keys;
+    long m_lHand = 0; // its first key
     bool m_bPlayback = true, m_bRunning = true, m_bProcessing = true, m_bTransportWasPlaying = false;
     TShared<bool> m_bPlaybackByTransport{ false };
     bool m_bGrid = false, m_bRhythmChanged = true, m_bLockOrder = false, m_bLockChanged = false;

@@ -235,6 +235,63 @@ TEST_CASE("Chords end to end, each a hair behind the beat, have their first note
     CHECK(s == "60 61 62 63 ");
 }
 
+TEST_CASE("The keys of a hand join its first chord, those that follow while keys are held wait for the next one")
+{
+    const struct
+    {
+        std::string m_sWhat;
+        std::vector<std::pair<long, int>> m_vKeys; // frame and key; negative: it comes up
+        std::string m_sPlays;
+        std::vector<std::pair<int, float>> m_vValues = {};
+    } aCases[] = {
+        { "a hand", { { 0, 60 }, { 480, 64 }, { 1440, 67 } }, "60@0 64@480 67@1440 60@6000 64@6000 67@6000 " },
+        { "another key later", { { 0, 60 }, { 480, 64 }, { 2880, 67 } }, "60@0 64@480 60@6000 64@6000 67@6000 " },
+        { "a key that slips", { { 0, 60 }, { 480, 64 }, { 600, -64 }, { 900, 64 } }, "60@0 64@480 60@6000 64@6000 " },
+        { "two keys that are one in the scale", // C major
+          { { 0, 60 }, { 480, 64 }, { 960, 65 }, { 1440, 66 } },
+          "60@0 64@480 65@960 60@6000 64@6000 65@6000 ",
+          { { kScaleType, 1 } } },
+        { "another chord while keys are held",
+          { { 0, 60 }, { 0, 64 }, { 6400, -64 }, { 6500, 65 } },
+          "60@0 64@0 60@6000 64@6000 " },
+        { "another chord that replaces a latched one",
+          { { 0, 60 }, { 300, 64 }, { 900, -60 }, { 900, -64 }, { 5800, 62 }, { 6200, 65 } },
+          "60@0 64@300 62@6000 65@6200 ",
+          { { kLatch, 1 }, { kLatchMode, 0 } } },
+        { "another chord behind a latched one that sounds",
+          { { 0, 60 }, { 300, 64 }, { 900, -60 }, { 900, -64 }, { 6200, 62 }, { 6400, 65 } },
+          "60@0 64@300 60@6000 64@6000 ",
+          { { kLatch, 1 }, { kLatchMode, 0 } } },
+    };
+    const KolxReleaseScope scope;
+    for (auto const& test : aCases) {
+        CAPTURE(test.m_sWhat);
+        TArpeggiator arp({ { kGridControl, 1 }, { kVelocityAlteration, 1 }, { kCrescendo, 50 } });
+        TArpGroove chords(1);
+        chords[0].m_eType = CArpStep::kChord;
+        arp->SetProperty(MakePropertyID(CMidiArpeggiatorShell::kPropPattern), MakeGrooveDict(chords, 1).Get());
+        for (auto const& [i, fValue] : test.m_vValues)
+            arp->CtrlSetValue(i, fValue);
+        for (auto const& [lTime, iKey] : test.m_vKeys) {
+            arp.RunUntil(lTime);
+            arp.Note(lTime, std::abs(iKey), iKey > 0 ? 100 : 0);
+        }
+        arp.RunUntil(2 * kStep);
+        std::string s;
+        int iVelocity = 0; // of the last chord
+        for (auto const& event : arp.m_pEventSink->m_vEvents)
+            if (!IsNoteOn(event)) {
+                CHECK(event.m_lTime % kStep == 9 * kStep / 10); // together
+                iVelocity = 0;
+            } else {
+                s += std::to_string(event.GetData1()) + "@" + std::to_string(event.m_lTime) + " ";
+                CHECK((iVelocity == 0 || event.GetData2() == iVelocity));
+                iVelocity = event.GetData2();
+            }
+        CHECK(s == test.m_sPlays);
+    }
+}
+
 TEST_CASE("An automated pattern is in time for its bar, and stays in step with it")
 {
     constexpr float kCustom = 2.0f;
