@@ -246,8 +246,10 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
         pCtrl->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, eSource, false);
     else
         plugIn.CtrlSetFaderPosition(l, lPosition, eSource);
-    if (!pCtrl && eSource == kSourceAutomation && plugIn.GetParameterPositionValue(l) != lPosition)
-        hosted.Idle(); // some of it waits for that
+    // Some of it waits for an idle call, and the first one behind a block still leaves it to the next block
+    for (int i = 0; !pCtrl && eSource == kSourceAutomation && i < 2; ++i)
+        if (plugIn.GetParameterPositionValue(l) != lPosition)
+            hosted.Idle();
     hosted.Host().Check();
     if (plugIn.GetParameterPositionValue(l) == lPosition || ShownNow(plugIn, l) == sWanted ||
         (bFree && IsCommand(plugIn, p)) || hosted.Host().m_vFiles.size() < uFiles ||
