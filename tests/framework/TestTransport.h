@@ -2,6 +2,7 @@
 #include "platform/MusicalContext.h"
 #include "platform/VXDSPPlugIn.h"
 #include <cmath>
+#include <utility>
 
 // The song that a plug-in plays along with: it plays, stops, jumps and cycles, at song positions in quarter notes.
 // Plug-ins hear of it once a test has called one of the functions that change it.
@@ -26,6 +27,11 @@ public:
         m_dQuarters = dQuarters;
     }
     void SetTempo(double dQuartersPerMinute) { Change().lTempo = std::lround(1000.0 * dQuartersPerMinute); }
+    void GlideTo(double dQuartersPerMinute) // within the next block, which hears of the old tempo
+    {
+        Change();
+        m_lGoal = std::lround(1000.0 * dQuartersPerMinute);
+    }
     void SetMetre(long lNumerator, long lDenominator)
     {
         Change().lNumerator = lNumerator;
@@ -59,6 +65,10 @@ public:
     }
     void EndBlock(long lFrames)
     {
+        if (const long lGoal = std::exchange(m_lGoal, 0L)) {
+            m_dPerFrame *= 0.5 * (1.0 + double(lGoal) / double(m_State.lTempo));
+            m_State.lTempo = lGoal;
+        }
         if (!m_State.bPlaying)
             return;
         const double dBefore = m_dQuarters;
@@ -79,5 +89,6 @@ private:
     double m_dQuarters = 0.0, m_dCycleStart = 0.0, m_dCycleEnd = 0.0;
     double m_dJump = 0.0; // since the last block
     double m_dPerFrame = 0.0;
+    long m_lGoal = 0; // a tempo on its way
     bool m_bUsed = false;
 };

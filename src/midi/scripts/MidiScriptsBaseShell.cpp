@@ -79,6 +79,9 @@ static bool HoldsCycleEnd(CMusicalContext const& c)
     return c.bPlaying && c.bCycling && c.lCycleEnd > c.lCycleStart && dFromStart > dHair && dFromEnd <= dHair;
 }
 
+// A new tempo, which plug-ins hear of with the next block, doesn't take the song further
+static bool IsNear(double dSong) { return std::abs(dSong) < kSongUnitsPerQuarter / 50.0; }
+
 CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::BlockAt(long lPosition, long lFrames)
 {
     CMusicalContext context(lPosition, lFrames, GetSampleRate());
@@ -93,20 +96,24 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
     constexpr double kMostMissed = 0.1; // seconds: what is older is nobody's business any more
     TBlock block = BlockAt(lPosition, lFrames);
     CMusicalContext& context = block.m_Context;
-    // Where the cycle ends between two blocks, but for rounding, the song has gone back by now
-    if (m_bWraps && lPosition == m_lNextPosition &&
-        double(std::abs(context.lCycleEnd - context.lBlockStart)) <= kHair * UnitsPerFrame(context))
+    const long lCycle = context.lCycleEnd - context.lCycleStart;
+    // Where the cycle ends between two blocks, but for rounding or a new tempo, the song has gone back by now
+    if (const double dToEnd = double(context.lCycleEnd - context.lBlockStart);
+        m_bWraps && lPosition == m_lNextPosition && dToEnd >= -kHair * UnitsPerFrame(context) && IsNear(dToEnd))
         for (long* p : { &context.lBlockStart, &context.lBlockEnd, &block.m_lSong })
-            *p -= context.lCycleEnd - context.lCycleStart;
-    const bool bGoesOn =
-        context.bPlaying == m_bPlaying && lPosition == m_lNextPosition &&
-        (!m_bPlaying || double(std::abs(context.lBlockStart - m_lNextSong)) < 2.0 * UnitsPerFrame(context));
-    m_bJumped = m_bJumped || !bGoesOn;
-    m_bWrapped = m_bWrapped || (m_bWraps && m_lUnplayed < lPosition);
-    if (!bGoesOn || m_bWraps)
+            *p -= lCycle;
+    const double dStep = double(context.lBlockStart - m_lNextSong);
+    const bool bMoved = lPosition != m_lNextPosition;
+    const bool bEarly = // at the cycle's start: the last tempo wouldn't have led there yet
+        m_bPlaying && context.bCycling && !IsNear(dStep) && IsNear(dStep + double(lCycle));
+    const bool bWentBack = m_bWraps || bEarly;
+    const bool bGoesOn = context.bPlaying == m_bPlaying && (!m_bPlaying || IsNear(dStep) || bEarly);
+    m_bJumped = m_bJumped || !bGoesOn || (bMoved && !bWentBack);
+    m_bWrapped = m_bWrapped || bEarly || (m_bWraps && m_lUnplayed < m_lNextPosition);
+    if (!bGoesOn || bMoved || bWentBack)
         m_lUnplayed = lPosition;
     m_lUnplayed = std::max(m_lUnplayed, lPosition - long(kMostMissed * double(GetSampleRate())));
-    if (lPosition != m_lNextPosition)
+    if (bMoved)
         m_Missed.Move(lPosition - m_lNextPosition);
     m_lJump += lPosition - m_lNextPosition;
     m_bPlaying = context.bPlaying;
@@ -163,6 +170,8 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
         for (auto& notes : m_aPlayed)
             notes.reset();
     } else if (block.m_bJumped || block.m_bWrapped) {
+        if (!block.m_bJumped)
+            MoveToNextPass(block.m_Context);
         EndWaiting(block.m_lPosition, !block.m_bJumped);
     }
     if (p) {
@@ -361,10 +370,7 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
     const bool bPassed = pContext->bPlaying && pContext->bCycling && !bBehindJump &&
                          dSong < double(pContext->lBlockStart) - kHair * dFrame;
     const bool bNextPass = bBehindJump || bPassed;
-    // Where the song doesn't come to that beat by itself, time passes at its tempo all the same
-    const bool bBehindCycle = dAfterBeats != 0.0 && pContext->bCycling && pContext->lBlockStart < pContext->lCycleEnd &&
-                              dSong >= double(pContext->lCycleEnd);
-    if (!pContext->bPlaying || bBehindCycle || (shell.m_bHandlesEvent && dFramesLater < 1.0 && !bPassed))
+    if (!pContext->bPlaying || (shell.m_bHandlesEvent && dFramesLater < 1.0 && !bPassed))
         return shell.Emit(event, dFramesLater);
     if (shell.m_vWaiting.size() == shell.m_vWaiting.capacity())
         return shell.Flood();
@@ -383,7 +389,7 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
     auto it = shell.m_vWaiting.end();
     while (it != shell.m_vWaiting.begin() && isLater(it[-1]))
         --it;
-    shell.m_vWaiting.insert(it, { event, long(dSong), bNextPass, bEndsNote });
+    shell.m_vWaiting.insert(it, { event, long(dSong), bNextPass, bEndsNote, dAfterBeats != 0.0 });
 }
 
 // Where the cycle ends in the block, that goes on at the cycle's start, which is the same moment as the end. What waits
@@ -413,12 +419,10 @@ long CMidiScriptsBaseShell::DueTime(TWaiting const& waiting, TBlock const& block
     return bComes && (bJumpsBack || !waiting.m_bNextPass) ? lTime : CMidiEventQueue::kNever;
 }
 
-// Notes that begin with the cycle's end begin the next pass, and last as long there
-void CMidiScriptsBaseShell::MoveToNextPass(TBlock const& block)
+// What waits for time to pass goes on waiting behind the cycle's end. Notes that begin with it begin the next pass, and
+// last as long there.
+void CMidiScriptsBaseShell::MoveToNextPass(CMusicalContext const& c)
 {
-    CMusicalContext const& c = block.m_Context;
-    if (!HoldsCycleEnd(c))
-        return;
     const double dFrame = UnitsPerFrame(c);
     const auto move = [&](TWaiting& waiting) {
         waiting.m_lSong -= c.lCycleEnd - c.lCycleStart;
@@ -426,9 +430,12 @@ void CMidiScriptsBaseShell::MoveToNextPass(TBlock const& block)
     };
     for (auto it = m_vWaiting.begin(); it != m_vWaiting.end(); ++it) {
         const double dFromEnd = double(it->m_lSong - c.lCycleEnd);
-        if (it->m_bNextPass || it->m_Event.Kind() != 0x90 || dFromEnd <= -dFrame || dFromEnd >= 0.5 * dFrame)
+        const bool bStarts = it->m_Event.Kind() == 0x90, bGoesOn = it->m_bAfterBeats && dFromEnd > kHair * dFrame;
+        if (it->m_bNextPass || !(bGoesOn || (bStarts && dFromEnd > -dFrame && dFromEnd < 0.5 * dFrame)))
             continue;
         move(*it);
+        if (!bStarts)
+            continue;
         const auto itEnd = std::find_if(it + 1, m_vWaiting.end(), [&](TWaiting const& other) {
             return !other.m_bNextPass && other.m_Event.Kind() == 0x80 &&
                    other.m_Event.Channel() == it->m_Event.Channel() && other.m_Event.index == it->m_Event.index;
@@ -441,7 +448,8 @@ void CMidiScriptsBaseShell::MoveToNextPass(TBlock const& block)
 // A key that is struck again is let go first
 void CMidiScriptsBaseShell::SendEndsBeforeEvent(TBlock const& block)
 {
-    MoveToNextPass(block);
+    if (HoldsCycleEnd(block.m_Context))
+        MoveToNextPass(block.m_Context);
     std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
         const long lTime = waiting.m_bEndsNote ? DueTime(waiting, block) : CMidiEventQueue::kNever;
         // Where the cycle was moved behind it, its note may be due with it, and goes first
@@ -457,8 +465,9 @@ void CMidiScriptsBaseShell::SendEndsBeforeEvent(TBlock const& block)
 
 void CMidiScriptsBaseShell::SendWhatIsDue(TBlock const& block)
 {
-    MoveToNextPass(block);
     const bool bJumpsBack = HoldsCycleEnd(block.m_Context);
+    if (bJumpsBack)
+        MoveToNextPass(block.m_Context);
     std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
         const long lTime = DueTime(waiting, block);
         if (lTime != CMidiEventQueue::kNever) {

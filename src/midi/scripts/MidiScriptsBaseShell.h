@@ -117,8 +117,9 @@ private:
     {
         TEvent m_Event;
         long m_lSong;
-        bool m_bNextPass; // of the cycle
-        bool m_bEndsNote; // that has begun in an earlier frame
+        bool m_bNextPass;   // of the cycle
+        bool m_bEndsNote;   // that has begun in an earlier frame
+        bool m_bAfterBeats; // it waits for time to pass, wherever the cycle ends
     };
     static void MIDIOutCallback(void* pShell, CMidiProcessorEvent& event, double dAfterMs, double dAfterBeats,
                                 double dAtBeat);
@@ -135,7 +136,7 @@ private:
     void EndWaiting(long lTime, bool bWrapped);
     void EndNotes(long lTime, bool bAll);
     long DueTime(TWaiting const& waiting, TBlock const& block) const;
-    void MoveToNextPass(TBlock const& block);
+    void MoveToNextPass(CMusicalContext const& context);
     void SendEndsBeforeEvent(TBlock const& block);
     void SendWhatIsDue(TBlock const& block);
 

@@ -45,6 +45,11 @@ TEST_CASE("Scripts are in time on the beat itself, at any tempo and wherever blo
           0.0,
           { { 60, 0 }, { 62, 3 }, { 62, 4 } },
           "60@0+100 60@100+100 62@300+100 62@400+100 62@500+100 " },
+        { "an echo where the cycle ends, and the played note with it",
+          "e.send(); e.sendAfterBeats(1);",
+          2.0,
+          { { 60, 1 }, { 62, 4.5 } },
+          "60@100+100 60@200+100 62@450+100 62@550+100 " },
         { "quantised notes that are in time",
           "e.sendAtBeat(Math.ceil(e.beatPos - (on ? 0 : 0.5)) + (on ? 0 : 0.5));",
           0.0,
@@ -85,6 +90,36 @@ TEST_CASE("Scripts are in time on the beat itself, at any tempo and wherever blo
                 }
                 CHECK(Played(run, dBeat) == c.m_pPlayed);
             }
+}
+
+TEST_CASE("Notes that a script holds by beats last as long while the tempo changes")
+{
+    for (double dCycle : { 0.0, 3.0 })
+        for (double dPerBlock : { -0.32, 0.32 }) { // 15 a second
+            CAPTURE(dCycle);
+            CAPTURE(dPerBlock);
+            CScripted run("var NeedsTimingInfo = true;"
+                          "function HandleMIDI(e) { e.send(); new NoteOff(e).sendAfterBeats(0.9); }",
+                          1024);
+            run.m_Transport.SetCycle(0.0, dCycle);
+            run.m_Transport.Play();
+            double dTempo = 120.0, dBeat = 0.0, dStart = 0.0;
+            for (int i = 0; i < 200; ++i) {
+                const bool bStrikes = i % 50 == 0;
+                if (bStrikes) {
+                    run.Note(run.m_lPosition, 60, 100);
+                    dStart = dBeat;
+                }
+                run.m_Transport.GlideTo(dTempo + dPerBlock);
+                run.m_pEventSink->m_vEvents.clear();
+                run.Run(1024);
+                const double dBlock = 1024.0 / 48000.0 / 60.0 * (dTempo + 0.5 * dPerBlock);
+                dTempo += dPerBlock;
+                dBeat += dBlock;
+                const bool bEnds = dBeat > dStart + 0.9 && dBeat - dBlock <= dStart + 0.9;
+                CHECK(run.m_pEventSink->m_vEvents.size() == size_t(bStrikes + bEnds));
+            }
+        }
 }
 
 TEST_CASE("Steps between the ends of blocks are played once, with the chord that begins on them")

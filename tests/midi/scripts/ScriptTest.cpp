@@ -218,6 +218,19 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
     CHECK(play([](CScripted& run, int i) { i ? (void)0 : run.m_Transport.SetCycle(0.0, 0.5); }) ==
           "100:91,60,100 24100:81,60,100 ");
 
+    // An echo that waits behind the cycle's end doesn't begin in a song that has stopped before
+    CScripted echo("var NeedsTimingInfo = true; function HandleMIDI(e) { e.send(); e.sendAfterBeats(1); }");
+    echo.m_Transport.SetCycle(0.0, 2.0);
+    echo.m_Transport.Play();
+    while (echo.m_lPosition < 96000) {
+        if (echo.m_lPosition == 36000)
+            echo.Note(36000, 60, 100);
+        if (echo.m_lPosition == 54000)
+            echo.m_Transport.Stop();
+        echo.Run(500);
+    }
+    CHECK(echo.Sent() == "36000:91,60,100 ");
+
     // By milliseconds it takes them, wherever the song goes
     CScripted jumping("function HandleMIDI(e) { e.send(); new NoteOff(e).sendAfterMilliseconds(10); }");
     jumping.m_Transport.Play();
