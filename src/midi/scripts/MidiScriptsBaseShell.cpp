@@ -167,8 +167,9 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
     if (bReset) {
         m_vWaiting.clear();
         std::memset(m_aauSounding, 0, sizeof m_aauSounding);
-        for (auto& notes : m_aPlayed)
-            notes.reset();
+        for (auto* p : { &m_aPlayed, &m_aBegunByTime })
+            for (auto& notes : *p)
+                notes.reset();
     } else if (block.m_bJumped || block.m_bWrapped) {
         if (!block.m_bJumped)
             MoveToNextPass(block.m_Context);
@@ -370,6 +371,14 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
     const bool bPassed = pContext->bPlaying && pContext->bCycling && !bBehindJump &&
                          dSong < double(pContext->lBlockStart) - kHair * dFrame;
     const bool bNextPass = bBehindJump || bPassed;
+    // What begins in a song that stands comes after its time, wherever the song is by then, and so does its end
+    if (dAfterBeats != 0.0 && (event.Kind() == 0x90 || event.Kind() == 0x80)) {
+        auto bByTime = shell.m_aBegunByTime[event.Channel()][size_t(event.index & 127)];
+        const bool bEnds = event.Kind() == 0x80 && bByTime;
+        bByTime = event.Kind() == 0x90 && !pContext->bPlaying;
+        if (bEnds)
+            return shell.Emit(event, dFramesLater);
+    }
     if (!pContext->bPlaying || (shell.m_bHandlesEvent && dFramesLater < 1.0 && !bPassed))
         return shell.Emit(event, dFramesLater);
     if (shell.m_vWaiting.size() == shell.m_vWaiting.capacity())

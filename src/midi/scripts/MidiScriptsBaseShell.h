@@ -168,6 +168,7 @@ private:
     uint8_t m_aauSounding[16][128] = {}; // notes that were sent, without their end; each as often as it was
     uint8_t m_aauPort[16][128] = {};     // where each went last
     std::bitset<128> m_aPlayed[16];      // all notes that were ever sent
+    std::bitset<128> m_aBegunByTime[16]; // echoes from before the song has started, without their end
     CMidiEventQueue* m_pOut = nullptr;
     CMidiEventQueue m_Kept{ 256 }; // for a moment
     CMusicalContext const* m_pContext = nullptr;
