@@ -64,12 +64,12 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
         while (m_eMode == kLooperStopped && EndsSomething(m_Commands.Next())) // there is nothing to end
             ReceiveCommand();
         while (isStopped() && m_Commands.Next() == kClearCommand) // what follows may begin with this block
-            DoCommand(ReceiveCommand());
-        DoCommand(ReceiveCommand());
+            DoNextCommand();
+        DoNextCommand();
         while (isStopped() && EndsSomething(m_Commands.Next())) // called off before it has begun
-            DoCommand(ReceiveCommand());
+            DoNextCommand();
         while (m_bCountIn && m_lGroup != 0 && IsPlay(m_Commands.Next()) && !MustWait(m_Commands.Next()))
-            DoCommand(ReceiveCommand()); // in this block, too, as the others do that it counts in with
+            DoNextCommand(); // in this block, too, as the others do that it counts in with
     }
     FollowSong();
     FollowCountIn(lFrames);
@@ -101,7 +101,19 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
         std::copy_n(p + lFrames, m_lHistory, p);
     }
     Publish(lFrames);
+    m_bMayChange.store(false, std::memory_order_release);
     return lFrames;
+}
+
+// What may change the loop is told before it leaves the queue, so that HasNewerLoop doesn't miss it
+void CLoopRecorderFX::DoNextCommand()
+{
+    const eLooperCommand eCommand = m_Commands.Next();
+    if (eCommand == kNoCommand)
+        return;
+    if (std::find(kThatChangeLoop.begin(), kThatChangeLoop.end(), eCommand) != kThatChangeLoop.end())
+        m_bMayChange.store(true, std::memory_order_relaxed);
+    DoCommand(ReceiveCommand());
 }
 
 void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)

@@ -94,7 +94,8 @@ public:
     TRecordedLoop const& GetNewestLoop();       // complete to the last second; valid until the next call
     bool HasNewerLoop() const                   // than that, or will: ask before it
     {
-        return m_bChanged.load(std::memory_order_acquire) || m_Commands.Newest(kThatChangeLoop) != kNoCommand;
+        return m_Commands.Newest(kThatChangeLoop) != kNoCommand || m_bMayChange.load(std::memory_order_acquire) ||
+               m_bChanged.load(std::memory_order_acquire);
     }
     uint32_t GetImportedVersion() const { return m_Imported.m_uVersion; } // of the last file
     bool AllocateMoreBuffersIfNeccesary() { return m_Buffers.AllocateMoreBuffersIfNeccesary(m_lReserve); }
@@ -118,6 +119,7 @@ private:
 
     // LoopRecorderFX.cpp: the transport
     float MonitorGain() const;
+    void DoNextCommand();
     void DoCommand(eLooperCommand eCommand);
     void FollowSong();
     void FollowCountIn(long lFrames);
@@ -237,7 +239,8 @@ private:
     CAlignedBuffer<float> m_aMix[CLoopBuffers::kMaxChannels], m_aMoved[CLoopBuffers::kMaxChannels];
     CGlide m_Monitor;
 
-    std::atomic<bool> m_bChanged{ false }; // since the loop was published
+    std::atomic<bool> m_bMayChange{ false }; // in this block, by a command
+    std::atomic<bool> m_bChanged{ false };   // since the loop was published
     long m_lSincePublished = 0;
     TRecordedLoop m_Unfinished;       // as it is published while recording goes on
     THandOver<TRecordedLoop> m_Loops; // for the main thread

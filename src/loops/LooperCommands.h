@@ -101,7 +101,7 @@ private:
     void Remove()
     {
         const uint64_t u = m_uRead.load(std::memory_order_relaxed);
-        m_aSlots[u % kSlots].store(0, std::memory_order_relaxed);
+        m_aSlots[u % kSlots].store(0, std::memory_order_release);
         m_uRead.store(u + 1, std::memory_order_release);
     }
 
