@@ -115,6 +115,26 @@ static void MakeOverview(CFileRef const& file, CAudioFileIO& io, CAnalysisIndica
     WriteOverviewToAudioFile(file, out);
 }
 
+// Whoever records a voice or a pad leaves some silence before it
+static bool IsHeld(TLoopFile const& file)
+{
+    constexpr float kQuiet = 0.05f; // of the loudest
+    constexpr double kLeast = 1.0, kAttack = 0.01;
+    const auto peak = [&](double dFrom, double dTo) {
+        float f = 0.0f;
+        const long lTo = std::min(long(dTo / double(MDOverview::kFramesPerPair)), file.m_Overview.NumPairs());
+        for (long l = long(dFrom / double(MDOverview::kFramesPerPair)); l < lTo; ++l)
+            f = std::max({ f, file.m_Overview.Max(l), -file.m_Overview.Min(l) });
+        return f;
+    };
+    double dStart = 0.0, dEnd = double(file.m_vSlices[1]);
+    if (dEnd < file.m_dLoopEnd - 1.0 && peak(0.0, dEnd - kAttack * file.m_dFs) < kQuiet * peak(dEnd, file.m_dLoopEnd)) {
+        dStart = dEnd;
+        dEnd = double(file.m_vSlices[2]);
+    }
+    return dEnd > file.m_dLoopEnd - 1.0 && dEnd - dStart > kLeast * file.m_dFs;
+}
+
 void TLoopFile::FindPitch()
 {
     if (m_pPitch)
@@ -162,6 +182,7 @@ eLooperErrorCodes TLoopFile::Open(CFileRef const& file, bool bAnalyse, CLoopStre
         MakeSlices(*p, p->HasBeats() ? ReadSlicePoints(file, info) : std::vector<int64_t>());
         MakeOverview(file, p->m_IO, indicator, p->m_Overview);
         LookAtSeam(p->m_IO, std::lround(p->m_dLoopEnd), p->m_bSeamless, p->m_bQuietStart);
+        p->m_bHeld = IsHeld(*p);
         p->m_IO.Open(file, kForPlaying); // the analyses may have written it anew
     } else {
         MakeSlices(*p, {});

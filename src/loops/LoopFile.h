@@ -42,10 +42,6 @@ struct TLoopFile
     bool HasBeats() const { return m_dBeats > 0.0; }
     double FramesPerBeat() const { return 60.0 * m_dFs / m_dTempo; }
     bool IsHit(double dPosition) const; // one begins there
-    bool IsHeld() const                 // a longer sound without any
-    {
-        return Seconds() > 1.0 && double(m_vSlices[1]) > m_dLoopEnd - 1.0;
-    }
 
     CFileRef m_File;
     CAudioFileIO m_IO;
@@ -55,6 +51,7 @@ struct TLoopFile
     double m_dLoopEnd = 0.0;               // where the last beat ends: there lies the end for everybody who asks
     bool m_bSeamless = false;              // its end leads into its start
     bool m_bQuietStart = false;            // it can begin without a fade
+    bool m_bHeld = false;                  // one longer sound, after which no hit begins
     std::vector<int64_t> m_vSlices;        // from transient to transient, from 0 to the end
     MDOverview m_Overview;
     std::unique_ptr<CAudioDataProvider> m_pStream;

@@ -23,7 +23,7 @@ CPlaybackPlayer::CPlaybackPlayer(float fFs, long lChannels, bool bAllModes)
 }
 
 // They are transposed by their speed, which suits hits. A held sound would leave its place in the song.
-bool CPlaybackPlayer::LeavesSlices(double dTranspose) const { return dTranspose != 0.0 && m_pFile->IsHeld(); }
+bool CPlaybackPlayer::LeavesSlices(double dTranspose) const { return dTranspose != 0.0 && m_pFile->m_bHeld; }
 
 void CPlaybackPlayer::Start(TLoopFile const& file, TPlaybackStyle const& style, TPlaybackStart const& start, long lFade,
                             long lDelay)

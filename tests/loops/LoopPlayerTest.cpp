@@ -1323,10 +1323,13 @@ TEST_CASE("Transposed, a held sound stays where the song is")
     for (size_t i = 0; i < v.size(); ++i)
         v[i] *= 0.2f + 0.6f * float(i) / float(v.size());
     const TBeatFile file(v, 8);
-    for (int iMode : { int(kPliantSlicer), int(kPliantRhythmic) }) {
-        CAPTURE(iMode);
+    std::fill_n(v.begin(), 2400, 0.0f); // as recordings begin
+    const TBeatFile recording(v, 8);
+    for (int i = 0; i < 4; ++i) {
+        const int iMode = i % 2 ? kPliantRhythmic : kPliantSlicer;
+        CAPTURE(i);
         CPlayer player;
-        player.Load(file.m_Ref);
+        player.Load(i < 2 ? file.m_Ref : recording.m_Ref);
         player.Turn(kPlayerSync, 1.0f);
         player.Turn(kPlayerMode, float(iMode));
         player.Turn(kPlayerCycle, 1.0f);
@@ -1334,7 +1337,7 @@ TEST_CASE("Transposed, a held sound stays where the song is")
         player.Play(24000);
         for (float fPitch : { 0.0f, 3.0f, -1.0f, 0.0f, 7.0f }) {
             player.Turn(kPlayerPitchCoarse, fPitch);
-            for (int i = 1; i <= 3; ++i) {
+            for (int j = 0; j < 3; ++j) {
                 const float fPlace = std::fmod(float(player.m_lPosition + 48000) / 192000.0f, 1.0f);
                 CHECK(std::abs(Peak(player.Play(48000), 48000 - 480) - (0.2f + 0.6f * fPlace)) < 0.02f);
             }
