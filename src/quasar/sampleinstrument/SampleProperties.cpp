@@ -376,6 +376,7 @@ void SampleQuasarShell::Notify(long lCode, void const* pData)
         break;
     case kClear:
         if (pPreset) {
+            const SampleQuasarPreset::HistoryStep step(*pPreset);
             clearNotes();
             pPreset->clearToInitialState();
         }

@@ -159,7 +159,7 @@ public:
     void storeSynthModeValues(int iSource); // what its knobs stand for
     void setSynthModeValuesToPreviousOrDefault(int iSource);
     void setDefaultSynthParamsForSource(int iSource);
-    void setDefaultSynthParamsForCurrentSource() override { setDefaultSynthParamsForSource(getCurrentSource()); }
+    void setDefaultSynthParamsForCurrentSource() override;
     void storeSynthControlModulationData(int iSource, int iMode, bool bToClipboard);
     void forgetSynthControls(int iSource);
     void clearSynthControlModulationData(int iSource, int iMode);

@@ -316,6 +316,12 @@ void SampleQuasarPreset::setDefaultSynthParamsForSource(int iSource)
         notify(kQAS1SynthModeParam1 + (4 * k + iSource));
 }
 
+void SampleQuasarPreset::setDefaultSynthParamsForCurrentSource()
+{
+    const HistoryStep step(*this);
+    setDefaultSynthParamsForSource(getCurrentSource());
+}
+
 // So does their modulation: entries of the sources carry it over, the last is the clipboard
 
 void SampleQuasarPreset::storeSynthControlModulationData(int iSource, int iMode, bool bToClipboard)

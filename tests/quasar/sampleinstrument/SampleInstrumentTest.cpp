@@ -737,11 +737,20 @@ TEST_CASE("Sample instrument: one step of the history takes back all that a comm
     preset.copyCurrentSource();
     preset.set(kSCur, 1);
     const std::string sBefore = state();
-    for (const auto command : { &SampleQuasarPreset::copyCurrentSourceToAll, &SampleQuasarPreset::pasteCurrentSource,
-                                &SampleQuasarPreset::clearCurrentSource }) {
+    enum { kClear = 1001, kClearSources, kSourceCommand = 1007 };
+    constexpr int kPaste = 3, kCopyToAll = 4;
+    const std::pair<long, int> aCommands[] = { { kSourceCommand, kCopyToAll },
+                                               { kSourceCommand, kPaste },
+                                               { kSourceCommand, 0 }, // clears it
+                                               { kClearSources, 0 },
+                                               { kClear, 0 } };
+    for (auto const& [lCommand, iItem] : aCommands) {
+        CAPTURE(lCommand);
+        CAPTURE(iItem);
         host.m_vSteps.clear();
         host.m_pPlugIn = &instrument.m_Shell;
-        (preset.*command)();
+        const KolxReleaseScope scope;
+        instrument.m_Shell.Notify(lCommand, KolxLend(KolxNumberWithInt(iItem)));
         instrument.Finish();
         host.m_pPlugIn = nullptr;
         CHECK(state() != sBefore);
