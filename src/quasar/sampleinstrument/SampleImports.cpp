@@ -121,7 +121,7 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
         applyImport(*pImport);
     }
     if (!pImport->abandoned) {
-        endSynthModeChanges();
+        endSynthModeChanges(15);
         if (pImport->done)
             pImport->done(bCancelled);
     }
@@ -340,8 +340,10 @@ void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const
     pImport->path = getZoneSourceSampleFilename(0, 0);
     if (pImport->path.empty())
         m_uStaleSources = 0; // there is nothing to analyse
+    // The others don't wait for these: their old mode has no sound any more
+    endSynthModeChanges(~m_uStaleSources);
     if (!m_uStaleSources)
-        return endSynthModeChanges();
+        return;
     pImport->sources = m_uStaleSources;
     pImport->keepsRootKey = true;
     startImport(pImport);

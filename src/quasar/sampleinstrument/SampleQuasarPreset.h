@@ -427,7 +427,7 @@ private:
     void endImport(std::shared_ptr<SampleImport> const& pImport);
     std::shared_ptr<SampleImport> finishPendingImport();
     void analyseStaleSources(std::shared_ptr<SampleImport> const& pUnfinished);
-    void endSynthModeChanges();
+    void endSynthModeChanges(unsigned uSources); // a bit for each
     bool shareAnalysis(int iSource);
     bool isSoundPitched(int iSource) const;
     void abandonImport();

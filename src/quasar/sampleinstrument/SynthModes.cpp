@@ -110,10 +110,13 @@ void SampleQuasarPreset::changeSynthMode(QuickSynthMode eMode, int iEffect, int 
     analyseStaleSources(pUnfinished);
 }
 
-void SampleQuasarPreset::endSynthModeChanges()
+void SampleQuasarPreset::endSynthModeChanges(unsigned uSources)
 {
-    if (m_uChanged)
-        postChangeSynthMode(std::exchange(m_uChanged, 0), std::exchange(m_uModeChanged, 0), true);
+    const unsigned uChanged = m_uChanged & uSources, uModeChanged = m_uModeChanged & uSources;
+    m_uChanged &= ~uSources;
+    m_uModeChanged &= ~uSources;
+    if (uChanged)
+        postChangeSynthMode(uChanged, uModeChanged, true);
 }
 
 // Settings that were saved while a new mode or effect still waited for its analysis have the sound of the old one. They

@@ -521,6 +521,29 @@ TEST_CASE("Sample instrument: what was saved before a new mode's sound was there
     CHECK(restored.Listen(0.5).m_fLow > 0.02f);
 }
 
+TEST_CASE("Sample instrument: a source whose sound is there doesn't wait for others that are analysed")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    CSampleInstrument instrument, restored;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.Load(file);
+    preset.set(kBOn, 1);
+    preset.set(kSCur, 0);
+    for (int iMode : { kQuickAdditive, kQuickSpectral }) { // C and D follow A, B has grains
+        instrument.Finish();
+        preset.set(kQAS1SynthMode, iMode);
+    }
+    preset.clearCurrentSource();
+    CHECK(preset.sources[0].GrOn);
+    const std::vector<char> vSettings = SettingOf(instrument.m_Shell);
+    REQUIRE(restored.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+    restored.Finish();
+    restored.m_Preset.set(kBOn, 0);
+    restored.Note(restored.m_lPosition, 60, 100);
+    CHECK(restored.Listen(0.5).m_fLow > 0.02f);
+}
+
 TEST_CASE("Sample instrument: what is chosen while a new mode is analysed comes with it, also in the song")
 {
     const CTestHome home("x");
