@@ -105,6 +105,16 @@ void CLiveRemixer::FollowTransport()
     m_iTransportNews = m_bPlays ? kStarted : kStopped;
 }
 
+// What comes in behind its end without a rest still belongs to it
+void CLiveRemixer::ListenForSong()
+{
+    constexpr float kRest = 2.0f; // seconds
+    TRemixStage& stage = m_Stage;
+    if (stage.m_Song.IsPlaying() || (stage.m_bSongSounds && stage.IsHeard(m_vpSound)))
+        m_lSongHeard = stage.Now() + stage.Frames();
+    stage.m_bSongSounds = m_lSongHeard > 0 && float(stage.Now() - m_lSongHeard) < kRest * stage.m_fFs;
+}
+
 long CLiveRemixer::OnProcess(TProcessInfo* pInfo)
 {
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
@@ -116,6 +126,7 @@ long CLiveRemixer::OnProcess(TProcessInfo* pInfo)
             m_vpSound[c] = pInfo->m_ppOutputs[c] + lDone;
             Vec::Copy(pInfo->m_ppInputs[c] + lDone, m_vpSound[c], Vec::TLen(n));
         }
+        ListenForSong();
         RunEffects(m_vpSound.data(), n);
     }
     return pInfo->m_lFrames;

@@ -31,6 +31,7 @@ public:
 
 private:
     void FollowTransport();
+    void ListenForSong();
     long BringIn(long lFrames);
     void RunEffects(float* const* ppSound, long lFrames);
 
@@ -61,6 +62,7 @@ private:
     CLiveRemixerFX* const m_apHolding[4] = { &m_Scratcher, &m_FreezeReverb, &m_Reverse, &m_Repeater };
     std::vector<CLiveRemixerFX*> m_vpIn; // those that are heard, the first one first
     long m_lFirst = 0;                   // when it came in, or the song was started
+    long m_lSongHeard = 0;               // the song was heard until then
     bool m_bFresh = true, m_bPlays = false;
     float m_fNoiseLevel = 0.0f, m_fNoiseOn = 1.0f;
     TShared<int> m_iTransportNews{ kNoNews };

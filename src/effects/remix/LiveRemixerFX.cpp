@@ -16,6 +16,12 @@ TRemixStage::TRemixStage(float fFs, TAudioBusFormat eFormat)
     }
 }
 
+bool TRemixStage::IsHeard(std::vector<float*> const& vpSound) const
+{
+    return std::any_of(vpSound.begin(), vpSound.end(),
+                       [this](float const* p) { return Vec::MaxMagnitude(p, Vec::TLen(Frames())) > 1e-3f; });
+}
+
 void CLiveRemixerFX::Activate(bool bOn)
 {
     m_bOn = bOn;
@@ -32,7 +38,7 @@ bool CLiveRemixerFX::HasLeft()
 bool CLiveRemixerFX::ComesIn(bool bAtOnce, long& lFrames)
 {
     if (m_bOn && m_bIn && m_bLeaves) // it comes back
-        lFrames = std::min(lFrames, m_Share.Target() == 0.0f ? m_Share.FramesLeft() : m_lOut);
+        lFrames = std::min(lFrames, m_Share.Target() == 0.0f ? m_Share.FramesLeft() : OutFrames());
     if (!m_bOn || m_bIn)
         return false;
     if (const long lWaits = FXWaits(lFrames); lWaits > 0) {
@@ -40,7 +46,8 @@ bool CLiveRemixerFX::ComesIn(bool bAtOnce, long& lFrames)
         return false;
     }
     m_bIn = true;
-    m_bLeaves = m_bSounds = m_bHides = false;
+    m_bLeaves = m_bBeginsAnew = m_bSounds = m_bIsHeard = false;
+    m_bOfSong = m_Stage.m_bSongSounds;
     m_Share.JumpTo(bAtOnce ? 1.0f : 0.0f);
     FXStart();
     return true;
@@ -48,10 +55,10 @@ bool CLiveRemixerFX::ComesIn(bool bAtOnce, long& lFrames)
 
 void CLiveRemixerFX::BeginWithSong()
 {
-    if (!m_bIn || m_bSounds)
+    if (!m_bIn || (m_bSounds && !m_bOfSong))
         return;
-    m_bIn = m_bHides; // what it hides fades in
-    m_bLeaves = true;
+    m_bIn = m_bIsHeard; // then it fades out
+    m_bLeaves = m_bBeginsAnew = true;
 }
 
 // Behind the effects there is also what this one has made of it
@@ -65,26 +72,18 @@ long CLiveRemixerFX::KnowsFrom(CSoundMemory const& memory) const
     return m_Stage.m_pHeard == &m_Stage.m_Behind ? std::max(lKnown, memory.MissedUntil()) : lKnown;
 }
 
-static bool IsHeard(std::vector<float*> const& vpSound, long lFrames)
-{
-    constexpr float kNoise = 1e-3f; // what an open input may have
-    return std::any_of(vpSound.begin(), vpSound.end(),
-                       [=](float const* p) { return Vec::MaxMagnitude(p, Vec::TLen(lFrames)) > kNoise; });
-}
-
 void CLiveRemixerFX::Process(float* const* ppSound)
 {
-    m_Share.SetLength(m_bLeaves ? m_lOut : m_lIn);
+    m_Share.SetLength(m_bLeaves ? OutFrames() : m_lIn);
     const TRamp share = m_Share.To(m_bLeaves ? 0.0f : 1.0f, m_Stage.Frames());
     // The input fades too, so that no echo begins or ends with a click
     const TRamp input = m_bRemembers ? TRamp{ 1.0f, 0.0f, 1.0f, 0 } : share;
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         input.Scale(ppSound[c], m_Stage.In(c), m_Stage.Frames());
     FXProcess();
-    if (!m_bSounds) {
-        m_bSounds = IsHeard(m_Stage.m_vpOut, m_Stage.Frames());
-        m_bHides = !m_bSounds && IsHeard(m_Stage.m_vpIn, m_Stage.Frames());
-    }
+    const bool bSounds = m_Stage.IsHeard(m_Stage.m_vpOut);
+    m_bSounds = m_bSounds || bSounds;
+    m_bIsHeard = bSounds || m_Stage.IsHeard(m_Stage.m_vpIn);
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         share.Mix(ppSound[c], m_Stage.Out(c), ppSound[c], m_Stage.Frames());
 }

@@ -15,6 +15,7 @@ struct TRemixStage
     float* Out(long c) { return m_vpOut[c]; }
     long Now() const { return m_Song.Now(); }
     long Frames() const { return m_ProcData.m_lFrames; }
+    bool IsHeard(std::vector<float*> const& vpSound) const; // above the noise of an open input
 
     float m_fFs;
     TAudioBusFormat m_eFormat;
@@ -26,6 +27,7 @@ struct TRemixStage
     // In front of the effects, and behind them. An effect that comes in now has heard:
     CSoundMemory m_Before, m_Behind;
     CSoundMemory const* m_pHeard = &m_Before;
+    bool m_bSongSounds = false; // it plays, or its instruments and rooms still ring
 };
 
 // Base of the performance effects. Each fades in and out, and runs only as long as it is heard.
@@ -35,7 +37,7 @@ public:
     // bRemembers: what it plays began with the switch. Switched on again while it fades out, it first leaves.
     CLiveRemixerFX(TRemixStage& stage, bool bRemembers, float fInMs = 50.0f, float fOutMs = 50.0f)
         : m_Stage(stage), m_bRemembers(bRemembers), m_lIn(CGlide::Frames(fInMs, stage.m_fFs)),
-          m_lOut(CGlide::Frames(fOutMs, stage.m_fFs))
+          m_lOut(CGlide::Frames(fOutMs, stage.m_fFs)), m_lOutAtStart(CGlide::Frames(5.0f, stage.m_fFs))
     {}
     virtual ~CLiveRemixerFX() = default;
     CLiveRemixerFX(CLiveRemixerFX const&) = delete;
@@ -48,7 +50,7 @@ public:
     bool ComesIn(bool bAtOnce, long& lFrames);
     void Process(float* const* ppSound);
     void Leave() { m_bIn = false; }
-    void BeginWithSong(); // it starts: an effect that has only taken in silence so far begins anew
+    void BeginWithSong(); // it starts: an effect begins anew, unless it holds what was played while the song stood
     virtual void TickleMemory() {}
 
 protected:
@@ -64,9 +66,12 @@ protected:
     TRemixStage& m_Stage;
 
 private:
+    long OutFrames() const { return m_bBeginsAnew ? m_lOutAtStart : m_lOut; }
+
     const bool m_bRemembers;
-    const long m_lIn, m_lOut; // frames
-    bool m_bOn = false, m_bIn = false, m_bLeaves = false;
-    bool m_bSounds = false, m_bHides = false; // has made a sound since it came in; else, whether one comes in
+    const long m_lIn, m_lOut, m_lOutAtStart; // frames; the last one spares the song's first beat
+    bool m_bOn = false, m_bIn = false, m_bLeaves = false, m_bBeginsAnew = false;
+    bool m_bOfSong = false, m_bSounds = false; // came in with the song's sound; has made one since then
+    bool m_bIsHeard = false;                   // something goes in or comes out now
     CGlide m_Share;
 };

@@ -664,29 +664,34 @@ TEST_CASE("Tumble FX: an effect that comes back while another one is on plays th
             }
 }
 
-TEST_CASE("Tumble FX: an effect that was on before the song started plays the song, unless it holds a sound")
+TEST_CASE("Tumble FX: an effect that was on before the song started plays the song, unless it holds live input")
 {
-    const std::vector<float> vSound = Noise(96000, 0.3f), vSilence(96000);
+    const std::vector<float> vSound = Noise(96000, 0.3f), vSilence(96000), vRings = Noise(96000, 0.004f);
+    enum : int { kNothing, kLiveInput, kEndOfSong };
     for (int iEffect : { int(kRepeaterOn), int(kReverseOn), int(kScratcherOn), int(kFreezeReverbOn) })
         for (int iOther : { iEffect, int(kPhaserOn) })
-            for (bool bHolds : { false, true }) {
+            for (int iTakesIn : { kNothing, kLiveInput, kEndOfSong }) {
                 CAPTURE(iEffect);
                 CAPTURE(iOther);
-                CAPTURE(bHolds);
+                CAPTURE(iTakesIn);
                 TTumble plugIn;
+                if (iTakesIn == kEndOfSong)
+                    plugIn.Play(vSound, kEven);
                 plugIn.m_Transport.Stop();
+                plugIn->Reset();
                 plugIn.m_Transport.JumpTo(6.5);
                 plugIn.Set(kFreezeReverbMix, 1);
                 plugIn.Set(kFreezeReverbTime, 200);
                 plugIn.Set(kPhaserMix, 0.0f);
-                plugIn.Play(bHolds ? vSound : vSilence, kEven);
+                plugIn.Play(iTakesIn == kLiveInput ? vSound : iTakesIn == kEndOfSong ? vRings : vSilence, kEven);
                 plugIn.Set(iEffect, 1);
                 plugIn.Set(iOther, 1);
-                for (int i = 0; i < 10; ++i) // longer than any of them remembers
+                plugIn.Play(iTakesIn == kEndOfSong ? vRings : vSilence, kEven);
+                for (int i = 0; i < 9; ++i) // longer than any of them remembers
                     plugIn.Play(vSilence, kEven);
                 plugIn.m_Transport.Play();
-                plugIn.Play(bHolds ? vSilence : vSound, kEven);
-                CHECK(Peak(plugIn.Play(vSilence, kEven)) > 0.001f);
+                plugIn.Play(iTakesIn == kLiveInput ? vSilence : vSound, kEven);
+                CHECK(Peak(plugIn.Play(vSilence, kEven)) > 0.01f);
             }
 }
 
