@@ -157,7 +157,7 @@ void CMonolithBackplane::Reset()
         lfo.Reset();
     for (CModRecorder& recorder : m_aRecorders)
         recorder.Reset();
-    m_bPedalDown = false;
+    m_fPedal = 0.0f;
     m_bPolyPressure = false;
     m_Pressure.SetOutput(0, Line(kPressure));
     Vec::Clear(Line(kChannelPressure), Vec::TLen(m_pProcData.m_lNumControlBlocks));

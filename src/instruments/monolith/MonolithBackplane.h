@@ -294,6 +294,7 @@ private:
     void PublishMorphPosition();
     bool IsKeyHeld() const { return m_pSynth && m_pSynth->IsAnyNoteHeld(); }
     void OnPedal(long lEnv);
+    bool IsPedalDown() const { return m_fPedal >= 0.5f; } // some never come up to 0
     void FollowController(long lEnv, CSource& source, float fValue);
     void Moved(long lSlot, long lIndex, float fValue);
     void SetMorphPad(CSource& source, float f);
@@ -326,7 +327,8 @@ private:
     std::array<CModRecorder, 3> m_aRecorders; // of the morph pad, then of the control envelopes
     TShared<bool> m_abUseOriginal[3] = { true, true, true };
     long m_alTrigger[3] = {};
-    bool m_bPedalDown = false, m_abUnderPedal[3] = {}; // the latter: a key has begun the take, behind the pedal
+    float m_fPedal = 0.0f;       // while it doesn't hold notes
+    bool m_abUnderPedal[3] = {}; // a key has begun the take, behind the pedal
     TRandomSequence m_Random;
 
     // MIDI

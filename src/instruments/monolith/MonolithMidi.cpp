@@ -69,7 +69,7 @@ void CMonolithBackplane::OnSetControlChange(long lController, float fValue)
         Moved(i, m_bPointSet ? kFirstLevelParam + 3 * m_lMorphEnvPoint + i : kMorphXParam + i, fValue);
     }
     if (lController == kPedal) {
-        m_bPedalDown = fValue != 0.0f;
+        m_fPedal = fValue;
         for (long lEnv = -1; lEnv <= 1; ++lEnv)
             OnPedal(lEnv);
     }
@@ -142,7 +142,7 @@ void CMonolithBackplane::SetFreeEnvRecordTriggerMode(long lEnv, long lMode)
 
 bool CMonolithBackplane::PedalRecords() const
 {
-    if (m_bPedalDown)
+    if (IsPedalDown())
         return true;
     for (size_t i = 0; i < m_aRecorders.size(); ++i)
         if (m_alTrigger[i] == kByPedal && m_aRecorders[i].IsArmed())
@@ -156,7 +156,7 @@ void CMonolithBackplane::FirstVoiceOn(float, long)
         return; // it has waited for a voice, or is back behind another one
     for (size_t i = 0; i < m_aRecorders.size(); ++i) {
         const bool bRecording = m_aRecorders[i].IsRecording();
-        m_abUnderPedal[i] = !bRecording && m_alTrigger[i] == kByPedal && m_bPedalDown;
+        m_abUnderPedal[i] = !bRecording && m_alTrigger[i] == kByPedal && IsPedalDown();
         if (bRecording || m_abUnderPedal[i] || m_alTrigger[i] == kAtNoteOn)
             m_aRecorders[i].SetRecordTrigger(!bRecording);
     }
@@ -183,7 +183,7 @@ void CMonolithBackplane::OnPedal(long lEnv)
     if (m_alTrigger[lEnv + 1] != kByPedal)
         return;
     CModRecorder& recorder = *GetRecorder(lEnv);
-    if (m_bPedalDown) {
+    if (m_fPedal != 0.0f) {
         if (!recorder.IsRecording() && IsKeyHeld())
             recorder.SetRecordTrigger(true);
     } else if (std::exchange(m_abUnderPedal[lEnv + 1], false) && recorder.GetTakeSeconds() < kPedalChange) {
