@@ -261,6 +261,7 @@ long CDS1Seq::Init(long p, long lTime)
         if (!m_bToggled) {
             m_bToggled = true;
             m_eBegin = eBegin;
+            m_lKeyTime = lTime;
         } else if (p == m_lPlaying) {
             m_bToggled = false;
             Stop();
@@ -311,8 +312,10 @@ long CDS1Seq::Process(long lPosition, long lFrames)
     // While the song stands there is no beat to wait for
     const bool bAtOnce = std::exchange(m_bAtOnce, false) && !m_bHalted && !GetTransportState().bPlaying;
     // A key that comes a little late has meant the step that has just begun
-    const long lKeyTime = std::exchange(m_lKeyTime, kUnknown);
-    const bool bByKey = lKeyTime != kUnknown;
+    const bool bByKey = m_lKeyTime != kUnknown;
+    const long lKeyTime = lPosition < 0 ? lPosition : m_lKeyTime; // keys before the song's start are told as 0
+    if (lKeyTime < lPosition + lFrames)
+        m_lKeyTime = kUnknown;
     const double dBeat = 60000.0 * double(m_Clock.GetSampleRate()) / double(GetTransportState().lTempo),
                  dLate = dBeat * std::min(kMostLate, 2.0 / double(m_lClockSteps)); // half a step
     m_Clock.m_fLateWindow960 =
@@ -335,8 +338,9 @@ long CDS1Seq::Process(long lPosition, long lFrames)
     }
     if (m_bHalted)
         return lNews | kHalted;
-    if (lBegins < 0)
-        return lNews;
+    if (lBegins < 0 || (bByKey && bSong && double(lKeyTime - lPosition - lOffset) > dLate))
+        return lNews; // there is no step, or the key comes far behind it in a long block
+    m_lKeyTime = kUnknown;
 
     if (m_eBegin == kInStep && m_bWaitsForTop && bSong && lBegins % lLength != 0)
         return lNews;

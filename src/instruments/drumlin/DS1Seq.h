@@ -222,7 +222,7 @@ private:
     long m_lState = kStopped;
     bool m_bOn = false, m_bSwitchedOn = false, m_bHalted = true, m_bKeys = false, m_bToggled = false;
     bool m_bSongPlayed = false, m_bWaitsForTop = false, m_bAtOnce = false, m_bStaysStopped = false;
-    long m_lKeyTime = kUnknown;    // of one that has just begun a pattern at its top
+    long m_lKeyTime = kUnknown;    // of one that has started a pattern, until its first step
     long m_alDown[kPatterns] = {}; // how many notes hold its key
     EBegin m_eBegin = kFromTheTop;
     long m_lStart = 0;          // where the pattern's first step was on the clock; 0: in step with the song

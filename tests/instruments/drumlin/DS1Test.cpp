@@ -194,13 +194,14 @@ TEST_CASE("Drumlin: a pattern's key that comes a little late means the step that
     const struct
     {
         char m_aWhat[40];
-        long m_lResolution; // 2: sixteenths of 125 ms, 4: half as long
+        long m_lMode, m_lResolution; // 2: sixteenths of 125 ms, 4: half as long
         double m_dLate, m_dStart;
-    } aCases[] = { { "early", 2, -30.0, 0.0 },
-                   { "on time", 2, 0.0, 0.0 },
-                   { "a little late", 2, 30.0, 0.0 },
-                   { "between two steps", 2, 60.0, 125.0 },
-                   { "early for a short step", 4, 50.0, 62.5 } };
+    } aCases[] = { { "early", 1, 2, -30.0, 0.0 },
+                   { "on time", 1, 2, 0.0, 0.0 },
+                   { "a little late", 1, 2, 30.0, 0.0 },
+                   { "a little late to switch it on", 2, 2, 30.0, 0.0 },
+                   { "between two steps", 1, 2, 60.0, 125.0 },
+                   { "early for a short step", 1, 4, 50.0, 62.5 } };
     for (const auto& c : aCases)
         for (const long lBlock : { 512L, 64L }) {
             CAPTURE(c.m_aWhat);
@@ -208,11 +209,11 @@ TEST_CASE("Drumlin: a pattern's key that comes a little late means the step that
             TKit kit;
             CDS1Seq& seq = kit.m_Engine.Seq();
             kit.Set(0, Env(4, kDecay), 0.0002f);
-            for (const long s : { 0L, 4L })
+            for (const long s : { 0L, 4L, 8L })
                 kit.Trigger(5, 0, s);
             seq.SetResolution(5, c.m_lResolution);
             seq.SetPatternTrigger(true);
-            seq.SetPatternTriggerMode(1);
+            seq.SetPatternTriggerMode(c.m_lMode);
             kit.Play(120.0);
             const long lKey = std::lround(24000.0 + 48.0 * c.m_dLate);
             kit.Run(lKey / lBlock * lBlock, lBlock);
@@ -225,6 +226,28 @@ TEST_CASE("Drumlin: a pattern's key that comes a little late means the step that
             CHECK(vOnsets[0] <= std::max(lKey, lStart) + 2);
             CHECK(std::abs(vOnsets[1] - lStart - lNext) <= 2);
         }
+    // Nor does it matter how long the host's blocks are
+    for (long lKey = 26600; lKey < 27200; lKey += 50) { // a step begins right behind 26624
+        long alStart[2];
+        for (const long i : { 0L, 1L }) {
+            TKit kit;
+            CDS1Seq& seq = kit.m_Engine.Seq();
+            kit.Set(0, Env(4, kDecay), 0.0002f);
+            kit.Trigger(5, 0, 4);
+            seq.SetResolution(5, 4);
+            seq.SetPatternTrigger(true);
+            kit.Play(500.0); // steps of 720 samples
+            const long lBlock = i ? 512 : 32;
+            kit.Run(lKey / lBlock * lBlock, lBlock);
+            seq.Init(5, lKey);
+            kit.Run(6000, lBlock);
+            const std::vector<long> vOnsets = Onsets(kit.m_Out[0]);
+            REQUIRE(vOnsets.size() == 1);
+            alStart[i] = vOnsets[0];
+        }
+        CAPTURE(lKey);
+        CHECK(std::abs(alStart[1] - alStart[0]) <= 2);
+    }
     // Who changes patterns late doesn't hear the drums of both
     TKit kit;
     CDS1Seq& seq = kit.m_Engine.Seq();
