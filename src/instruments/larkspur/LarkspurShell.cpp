@@ -73,8 +73,7 @@ long CLarkspurShell::OnSetup()
     };
     // clang-format on
     AddControllers(aMonoMode);
-    for (int i : { kPolyphony, kUnison, kOscType, kAnalogWave1, kAnalogWave2, kSyncWave1, kSyncWave2, kFilterOn,
-                   kFilterType, kFXOn, kFXType })
+    for (int i : { kPolyphony, kUnison, kOscType, kFilterOn, kFilterType, kFXOn, kFXType })
         GetController(i)->m_bSoftMute = true;
     AddRules();
 
@@ -227,6 +226,16 @@ void CLarkspurShell::SetValueForKey(void const* pKey, void const* pValue)
         return;
     m_bBrightness = !KolxBoolIsTrue(pValue);
     ControllerChanged();
+}
+
+// Waveforms change in a fade, as other menus. Those that a song sets for another type aren't heard yet.
+void CLarkspurShell::RememberControlChange(long lIndex)
+{
+    CPlugInShell::RememberControlChange(lIndex);
+    const bool bAnalog = lIndex == kAnalogWave1 || lIndex == kAnalogWave2,
+               bSync = lIndex == kSyncWave1 || lIndex == kSyncWave2;
+    if ((bAnalog || bSync) && CtrlValue(kOscType) == float(bSync ? S::kSync : S::kAnalog))
+        SetMute();
 }
 
 void CLarkspurShell::ControlChange(long lIndex)

@@ -32,6 +32,7 @@ public:
     }
 
     long OnSetup() override;
+    void RememberControlChange(long lIndex) override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override { m_afValues[lIndex] = fValue; }
     void ControllerChange(CCTRLController*) override;

@@ -465,4 +465,17 @@ TEST_CASE("Larkspur: a song reaches what an oscillator has before its type comes
             CHECK(plugIn->GetController(int(i))->GetPosition() == l);
         }
     }
+    // What plays goes on meanwhile, without a fade
+    TSound aSounds[2];
+    for (size_t i : { 0, 1 }) {
+        SeedPlatformRandom32(1);
+        CTestPlugIn song(NewInstanceCLarkspurShell(), 6);
+        PlayNotes(song, {}, 0.1);
+        song.Note(song.m_lPosition, 48, 100);
+        PlayNotes(song, {}, 0.2);
+        if (i == 1)
+            song->CtrlSetFaderPosition(kSyncWave2, song->CtrlGetFaderPosition(kSyncWave2) ^ 1, kSourceAutomation);
+        aSounds[i] = PlayNotes(song, {}, 0.1);
+    }
+    CHECK(aSounds[0] == aSounds[1]);
 }
