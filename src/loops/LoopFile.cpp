@@ -115,11 +115,10 @@ static void MakeOverview(CFileRef const& file, CAudioFileIO& io, CAnalysisIndica
     WriteOverviewToAudioFile(file, out);
 }
 
-// Whoever records a voice or a pad leaves some silence before it
+// Still there after a second, which a hit isn't, and alone: before it there may be the silence of a recording
 static bool IsHeld(TLoopFile const& file)
 {
-    constexpr float kQuiet = 0.05f; // of the loudest
-    constexpr double kLeast = 1.0, kAttack = 0.01;
+    constexpr float kSilent = 0.05f, kHeld = 0.25f; // of the loudest
     const auto peak = [&](double dFrom, double dTo) {
         float f = 0.0f;
         const long lTo = std::min(long(dTo / double(MDOverview::kFramesPerPair)), file.m_Overview.NumPairs());
@@ -127,12 +126,13 @@ static bool IsHeld(TLoopFile const& file)
             f = std::max({ f, file.m_Overview.Max(l), -file.m_Overview.Min(l) });
         return f;
     };
-    double dStart = 0.0, dEnd = double(file.m_vSlices[1]);
-    if (dEnd < file.m_dLoopEnd - 1.0 && peak(0.0, dEnd - kAttack * file.m_dFs) < kQuiet * peak(dEnd, file.m_dLoopEnd)) {
-        dStart = dEnd;
-        dEnd = double(file.m_vSlices[2]);
-    }
-    return dEnd > file.m_dLoopEnd - 1.0 && dEnd - dStart > kLeast * file.m_dFs;
+    const double dEnd = file.m_dLoopEnd, dAttack = 0.01 * file.m_dFs;
+    const float fLoudest = peak(0.0, dEnd);
+    const auto isLast = [&](auto itSlice) { return double(itSlice[1]) > dEnd - 1.0; };
+    auto itSound = file.m_vSlices.begin();
+    if (!isLast(itSound) && peak(0.0, double(itSound[1]) - dAttack) < kSilent * fLoudest)
+        ++itSound;
+    return isLast(itSound) && peak(double(*itSound) + file.m_dFs, dEnd) > kHeld * fLoudest;
 }
 
 void TLoopFile::FindPitch()

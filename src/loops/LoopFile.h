@@ -51,7 +51,7 @@ struct TLoopFile
     double m_dLoopEnd = 0.0;               // where the last beat ends: there lies the end for everybody who asks
     bool m_bSeamless = false;              // its end leads into its start
     bool m_bQuietStart = false;            // it can begin without a fade
-    bool m_bHeld = false;                  // one longer sound, after which no hit begins
+    bool m_bHeld = false;                  // a voice or a pad, without any hits
     std::vector<int64_t> m_vSlices;        // from transient to transient, from 0 to the end
     MDOverview m_Overview;
     std::unique_ptr<CAudioDataProvider> m_pStream;
