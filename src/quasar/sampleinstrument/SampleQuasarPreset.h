@@ -364,6 +364,7 @@ private:
     void exportSample();
     void setCurrentSample(int iPosition);
     bool loadAllButRecording(int iSource, std::string const& sPath);
+    void shareRecording(int iSource);
     void setCurrentSource(int iSource);
     void setSlotOn(int iSlot, bool bOn);
     void setFilterGlobalMode(bool bGlobal);

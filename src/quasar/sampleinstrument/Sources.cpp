@@ -3,6 +3,7 @@
 #include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/sampleinstrument/QuickParams.h"
+#include "quasar/sampleinstrument/SampleImport.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
 
@@ -103,11 +104,12 @@ void SampleQuasarPreset::copyCurrentSource()
     copySynthControlValuesAndModulation(s, quick.SynthMode[s], true);
 }
 
+static constexpr QuasarParamID kElements[] = { kAGrOn, kAAdOn, kAAdMode, kASpOn, kAFmtAOn }; // what plays a recording
+
 // All sources have one recording. It stays as it is now, with its part, key and tempo, and so does what plays it: a new
 // synth mode has it analysed as usual
 bool SampleQuasarPreset::loadAllButRecording(int iSource, std::string const& sPath)
 {
-    constexpr QuasarParamID kElements[] = { kAGrOn, kAAdOn, kAAdMode, kASpOn, kAFmtAOn };
     int aElements[std::size(kElements)];
     for (size_t i = 0; i < std::size(kElements); ++i)
         aElements[i] = getParamInt(kElements[i] + iSource, true);
@@ -121,8 +123,10 @@ bool SampleQuasarPreset::loadAllButRecording(int iSource, std::string const& sPa
     if (!loadSource(iSource, sPath, true))
         return false;
     m_auSounds[iSource] = uSound; // a new recording that is on its way comes here, too
-    if (vZones.empty())
+    if (vZones.empty()) {
+        shareRecording(iSource);
         return true;
+    }
     {
         const FullLock lock(*this);
         if (QuasarZone const* const pZone = findZone(*this, iSource, 0))
@@ -133,6 +137,35 @@ bool SampleQuasarPreset::loadAllButRecording(int iSource, std::string const& sPa
     for (size_t i = 0; i < std::size(kElements); ++i)
         set(kElements[i] + iSource, aElements[i]);
     return true;
+}
+
+// Where there was none, the recording comes with the pasted source, and to the others
+void SampleQuasarPreset::shareRecording(int iSource)
+{
+    QuasarZone const* const pZone = findZone(*this, iSource, 0);
+    if (!pZone || getZoneAudioFilename(iSource, 0).empty())
+        return;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (!getZoneAudioFilename(s, 0).empty())
+            continue;
+        std::vector<std::shared_ptr<KAZone>> vZones = { std::make_shared<QuasarZone>(*pZone) };
+        {
+            const FullLock lock(*this);
+            QuasarZone const* const pOld = findZone(*this, s, 0);
+            vZones[0]->group = pOld ? pOld->group : nullptr;
+            replaceZones(s, vZones);
+            sources[s].SSTempo = sources[iSource].SSTempo.Get();
+        }
+        for (QuasarParamID id : kElements) // until it is analysed for the source's own mode
+            set(id + s, getParamInt(id + iSource, true));
+        m_uStaleSources |= 1u << s;
+        m_uChanged |= 1u << s;
+        m_uModeChanged |= 1u << s;
+    }
+    quick.RootKey = pZone->rootKey;
+    notify(kQARootKey);
+    readTransform();
+    enableSpeedSyncControl(sources[iSource].SSTempo != 0.0f);
 }
 
 void SampleQuasarPreset::pasteCurrentSource()
@@ -160,6 +193,8 @@ void SampleQuasarPreset::pasteCurrentSource()
     pasteSynthControlValuesAndModulation(s, eMode, kSynthClipboard);
     adoptHeights(s);
     mapQuasarFilterToQuickQuasar(kAF1Type + s, kQAS1FilterType + s);
+    if (m_uStaleSources && (!m_pImport || m_pImport->abandoned))
+        analyseStaleSources(nullptr);
     set(kQAPlayMode, quick.PlayMode); // what came along follows the handles of the source that was copied
     followMotionCurves();
     setAllQQValuesFromSynthParams();

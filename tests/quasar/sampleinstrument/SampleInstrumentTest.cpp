@@ -724,6 +724,33 @@ TEST_CASE("Sample instrument: pasting brings the own copy, and leaves recording,
     }
 }
 
+TEST_CASE("Sample instrument: pasted into an empty sound, a source brings its recording for all")
+{
+    const CTestHome home("Music");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    CSampleInstrument instrument, restored;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    instrument.Load(file);
+    preset.set(kQAS1SynthMode, kQuickAdditive);
+    instrument.Finish();
+    preset.set(kQARootKey, 67);
+    preset.copyCurrentSource();
+    preset.clearToInitialState();
+    preset.set(kBOn, 1);
+    preset.pasteCurrentSource();
+    const std::vector<char> vSettings = SettingOf(instrument.m_Shell); // while the others are analysed
+    REQUIRE(restored.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+    for (CSampleInstrument* p : { &instrument, &restored }) {
+        CAPTURE(p == &restored);
+        p->Finish();
+        CHECK(p->m_Preset.quick.RootKey == 67);
+        CHECK(p->m_Preset.sources[1].AdOn);
+        p->m_Preset.set(kBOn, 0);
+        p->Note(p->m_lPosition, 67, 100);
+        CHECK(p->Listen(0.5).m_fLow > 0.02f);
+    }
+}
+
 TEST_CASE("Sample instrument: one step of the history takes back all that a command does to sources")
 {
     const CTestHome home("Music");
