@@ -37,16 +37,17 @@ bool CNoteFinderMatch::IsLoudEnough(float fLevel, float fBelowMean)
 }
 
 // From the chord at hand to the middle between it and the one before (-1) or behind it (1): an onset belongs to one
-// only. Around each an eighth of a second always counts.
+// only. Around each an eighth of a second always counts, and what is nearer belongs to a chord that is spread.
 int64_t CNoteFinderMatch::HalfWayTo(int iDirection) const
 {
     VXDSPEvents const& references = References();
-    const int64_t llPosition = references[m_uLocalFirst].m_llPosition;
+    const auto distance = [&, llPosition = references[m_uLocalFirst].m_llPosition](size_t u) {
+        return std::abs(references[u].m_llPosition - llPosition);
+    };
     size_t u = m_uLocalFirst;
-    while (u < references.size() && references[u].m_llPosition == llPosition)
+    while (u < references.size() && distance(u) < m_llQuarterSecond / 2)
         u += size_t(iDirection);
-    return u < references.size() ? std::max(std::abs(references[u].m_llPosition - llPosition), m_llQuarterSecond) / 2
-                                 : INT64_MAX;
+    return u < references.size() ? std::max(distance(u), m_llQuarterSecond) / 2 : INT64_MAX;
 }
 
 // Looks for the onset of the chord at hand; false where the chord can't do without and there is none
@@ -61,8 +62,11 @@ bool CNoteFinderMatch::FindOnset()
         CTransient const* const p =
             FindTransient(first.m_llPosition, std::min(Window(first.m_llPreWindow), HalfWayTo(-1)),
                           std::min(Window(first.m_llPostWindow), HalfWayTo(1)), StrengthFor(first));
-        m_bOnset = p;
-        m_llOnset = p ? p->m_llPosition : first.m_llPosition;
+        if (!m_bOnset || (p && p->m_fStrength > 0.25f * m_fStrength)) { // weaker ones are how chords beat
+            m_bOnset = p;
+            m_llOnset = p ? p->m_llPosition : first.m_llPosition;
+            m_fStrength = p ? p->m_fStrength : 0.0f;
+        }
     }
     return m_bOnset || !(first.m_u32Flags & (VXDSPEvent::kNeedsOnset | VXDSPEvent::kUnchecked));
 }

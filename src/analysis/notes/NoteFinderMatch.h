@@ -30,5 +30,6 @@ private:
     size_t m_uLevel = 0;
     int64_t m_llGroup = -1, m_llOnset = -1; // the reference chord at hand, and where it was played
     bool m_bOnset = false;
+    float m_fStrength = 0.0f;                 // of that onset
     TEvents m_Candidates, m_Matched, m_Extra; // notes that may be extra ones; what was told
 };

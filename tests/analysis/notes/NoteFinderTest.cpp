@@ -318,6 +318,32 @@ TEST_CASE("Assessment: tells how early or late notes are played")
     }
 }
 
+TEST_CASE("Assessment: chords are told where they were played, also if the lesson spreads them")
+{
+    // The latter: from each note of the lesson to the next
+    for (auto const& [dLate, dSpread] : { std::pair(-0.04, 0.0), { 0.13, 0.015 } }) {
+        CAPTURE(dLate);
+        CAPTURE(dSpread);
+        CProcData data(256, kFs, 1L);
+        CNoteFinderMatch finder(data, 4, true);
+        finder.SetAnalysis(true);
+        std::vector<TPlayed> vLesson, vPlayed;
+        for (int i = 0; i < 6; ++i) {
+            const double dTime = 1.0 + i;
+            const int iNote = 48 + 2 * i % 7;
+            vPlayed.push_back({ dTime + dLate, 0.8, { iNote, iNote + 7 - i % 2, iNote + 16 } });
+            for (size_t k = 0; k < 3; ++k)
+                vLesson.push_back({ dTime + dSpread * double(k), 0.8, { vPlayed.back().m_vNotes[k] } });
+        }
+        finder.SetAprioriEvents(References(vLesson));
+        Listen(data, finder, Play(vPlayed, 7.0), [] {});
+        VXDSPEvents const& events = *finder.GetAllEventsPointer();
+        REQUIRE(events.size() == 18);
+        for (size_t i = 0; i < events.size(); ++i)
+            CHECK(std::abs(double(events[i].m_llPosition) / double(kFs) - vPlayed[i / 3].m_dTime) < 0.03);
+    }
+}
+
 TEST_CASE("Assessment: a repeated note that is left out isn't told as played")
 {
     CProcData data(256, kFs, 1L);
