@@ -8,6 +8,7 @@
 #include "params/ScaleControllers.h"
 #include "platform/MainLoop.h"
 #include <cmath>
+#include <optional>
 #include <thread>
 
 using C = CCTRLController;
@@ -20,11 +21,15 @@ CMidiScriptsBaseShell::CRebuild::CRebuild(CMidiScriptsBaseShell& shell) : m_Shel
         std::this_thread::yield();
 }
 
-// Automation of a parameter that is being replaced is lost, as that of one which is gone
+// Automation of a parameter that is being replaced is lost, as that of one which is gone. In a bounce the host hears of
+// it behind that: it may wait for the main thread, and that for us
 void CMidiScriptsBaseShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
 {
     if (IsMainThread())
         return CMidiPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, eSource);
+    std::optional<CHold> hold;
+    if (m_bOffline && !hold.emplace(this, true))
+        return; // somebody has been loading for long
     if (m_iTurning.fetch_add(1, std::memory_order_acq_rel) >= 0)
         CMidiPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, eSource);
     m_iTurning.fetch_sub(1, std::memory_order_acq_rel);
