@@ -67,9 +67,8 @@ private:
     static constexpr int kListVersion = 1;
 
     long IndexOf(long lInput, long lOutput) const { return 1 + lInput + NumInputChannels() * lOutput; }
-    int InputID(long l) const { return GetHost()->GetChannelID(GetInputBusFormat(0), l); }
-    int OutputID(long l) const { return GetHost()->GetChannelID(GetOutputBusFormat(0), l); }
 
+    std::vector<int> m_viInputIDs, m_viOutputIDs; // of their speakers, as the host has them
     std::vector<std::string> m_vsNames;
     std::unique_ptr<CMatrixMixerFX> m_pFX;
 };
@@ -92,6 +91,12 @@ long CMatrixMixerShell::OnSetup()
     const long lInputs = NumInputChannels(), lOutputs = NumOutputChannels();
     m_pFX = std::make_unique<CMatrixMixerFX>(GetSampleRate(), lInputs, lOutputs);
     const auto name = [](char const* pName, long l) { return pName ? std::string(pName) : std::to_string(l + 1); };
+    m_viInputIDs.clear();
+    m_viOutputIDs.clear();
+    for (long i = 0; i < lInputs; ++i)
+        m_viInputIDs.push_back(GetHost()->GetChannelID(GetInputBusFormat(0), i));
+    for (long o = 0; o < lOutputs; ++o)
+        m_viOutputIDs.push_back(GetHost()->GetChannelID(GetOutputBusFormat(0), o));
     m_vsNames.clear();
     m_vsNames.reserve(size_t(lInputs * lOutputs)); // controllers keep pointers to the texts
     for (long i = 0; i < lInputs; ++i)
@@ -112,7 +117,8 @@ long CMatrixMixerShell::OnGetSettings(void* pBuffer)
     archive << int32_t(lInputs * lOutputs);
     for (long i = 0; i < lInputs; ++i)
         for (long o = 0; o < lOutputs; ++o)
-            archive << int32_t(InputID(i)) << int32_t(OutputID(o)) << CtrlValue(IndexOf(i, o));
+            archive << int32_t(m_viInputIDs[size_t(i)]) << int32_t(m_viOutputIDs[size_t(o)])
+                    << CtrlValue(IndexOf(i, o));
     std::vector<char> vList;
     archive.CreateData(vList);
     const long lSize = kListAt + long(vList.size()) + 4;
@@ -178,9 +184,9 @@ bool CMatrixMixerShell::OnSetSettings(void const* pBlob, long lSize, long)
         TSwitch s;
         archive >> s.m_iInputID >> s.m_iOutputID >> s.m_fValue;
         long i = 0, o = 0;
-        while (i < NumInputChannels() && InputID(i) != s.m_iInputID)
+        while (i < NumInputChannels() && m_viInputIDs[size_t(i)] != s.m_iInputID)
             ++i;
-        while (o < NumOutputChannels() && OutputID(o) != s.m_iOutputID)
+        while (o < NumOutputChannels() && m_viOutputIDs[size_t(o)] != s.m_iOutputID)
             ++o;
         if (i < NumInputChannels() && o < NumOutputChannels())
             set(i, o, s.m_fValue);
