@@ -254,7 +254,10 @@ void CMinnowShell::LoadModule(bool bLastValues)
         for (long m = 0; m < kKnobs; ++m)
             values[m] = CtrlValue(Knob(m));
     }
-    m_alModules[m_lCategory] = long(CtrlValue(kModule));
+    if (const long l = long(CtrlValue(kModule)); !GetDrumModule(m_lCategory, l).empty())
+        m_alModules[m_lCategory] = l;
+    else // it was chosen while another thread went on to this category, which has fewer
+        Set(kModule, float(m_alModules[m_lCategory]), kQuietly);
     RememberControlChange(kModule); // the engine lets go of what sounds
     m_Faders.SetFadersFromSettingData(ModuleData(), 0, true);
     C* const pTracking = GetController(kKeyTracking);

@@ -112,7 +112,11 @@ private:
     bool CanTrackKeys() const { return !ControllerHidden(kKeyTracking); } // some modules don't
 
     // Modules and their knobs (MinnowModules.cpp)
-    std::span<float const> ModuleData() const { return GetDrumModule(m_lCategory, m_alModules[m_lCategory]); }
+    std::span<float const> ModuleData() const
+    {
+        const long c = m_lCategory; // another thread may be choosing
+        return GetDrumModule(c, m_alModules[c]);
+    }
     void Choose();                                // what the menus say
     bool IsOtherChosen() const;                   // than the one that plays
     bool SetModule(long lCategory, long lModule); // false, and nothing else, when there is none
