@@ -273,9 +273,11 @@ void CPlugInShell::Idle()
 CPlugInShell::CHold::CHold(CPlugInShell* pShell, bool bForBlock)
     : m_pShell(pShell), m_Lock(pShell->m_CatchingUp, std::try_to_lock)
 {
+    using TClock = std::chrono::steady_clock;
+    constexpr std::chrono::seconds kPatience(1);
     if (!m_Lock && !bForBlock)
         m_Lock.lock();
-    for (int i = pShell->m_bWaitedInVain ? 10000 : 0; !m_Lock && i < 10000; ++i) {
+    for (const auto start = TClock::now(); !m_Lock && !pShell->m_bWaitedInVain && TClock::now() - start < kPatience;) {
         std::this_thread::sleep_for(std::chrono::microseconds(100));
         (void)m_Lock.try_lock();
     }

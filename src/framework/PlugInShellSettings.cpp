@@ -184,6 +184,7 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
     OnSettingWillChange();
     long lStatus;
     try {
+        const CHold hold(this);
         lStatus = LoadSetting(pBlob, lSize, lFlags, pDictionary);
     } catch (...) {
         lStatus = 1;

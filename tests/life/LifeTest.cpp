@@ -22,6 +22,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cctype>
+#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -29,6 +30,7 @@
 #include <limits>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <random>
 #include <set>
 #include <string>
@@ -904,6 +906,62 @@ TEST_CASE("A bounce doesn't mind a main thread that idles, saves and asks for te
         bounce.join();
         CHECK(iTooLong == 0);
         CHECK(fPeak < 1e10f);
+    });
+}
+
+// Some hold one lock around blocks and what they hear of
+TEST_CASE("A bounce and a main thread that loads, turns knobs and idles don't wait for each other")
+{
+    struct CLockingHost : CTestHost
+    {
+        bool Enter() // false: never
+        {
+            for (int i = 0; i < 50000 && !m_bStuck; ++i) {
+                if (m_Lock.try_lock())
+                    return true;
+                std::this_thread::sleep_for(std::chrono::microseconds(100));
+            }
+            m_bStuck = true;
+            return false;
+        }
+        long NotifyAutomation(long, TAutoCallbackHint, long, EventSource) override
+        {
+            if (Enter())
+                m_Lock.unlock();
+            return 0;
+        }
+        std::recursive_mutex m_Lock;
+        std::atomic<bool> m_bStuck{ false };
+    };
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        CLockingHost host;
+        CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 48000.0f);
+        CPlugInShell& plugIn = *life.m_pPlugIn;
+        if (plugIn.GetNumControllers() < 2)
+            return;
+        plugIn.SetHost(&host);
+        const std::vector<char> vSetting = SettingOf(plugIn);
+        plugIn.SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+        std::atomic<bool> bDone{ false };
+        std::atomic<int> iLoads{ 0 };
+        std::thread bounce([&] {
+            std::mt19937 random(5);
+            for (int i = 0; (i < 50 || iLoads < 5) && host.Enter(); ++i) {
+                TurnOne(plugIn, random, kSourceAutomation);
+                life.Run(ESignal::Noise, 64);
+                host.m_Lock.unlock();
+            }
+            bDone = true;
+        });
+        std::mt19937 random(6);
+        for (; !bDone; ++iLoads) {
+            plugIn.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+            TurnOne(plugIn, random, kSourceUser);
+            plugIn.Idle();
+        }
+        bounce.join();
+        CHECK(!host.m_bStuck);
+        plugIn.SetHost(&life.m_Host);
     });
 }
 

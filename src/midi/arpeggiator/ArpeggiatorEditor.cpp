@@ -150,7 +150,7 @@ void const* CMidiArpeggiatorShell::OnGetProperty(void const* pID)
     const long lID = VXPropertyIDCpp(pID).GetMainID();
     if (lID < kPropPattern || lID > kPropKeyRanges)
         return CMidiPlugInShell::OnGetProperty(pID);
-    const std::lock_guard lock(m_PatternMutex);
+    const CHold hold(this);
     switch (lID) {
     case kPropPattern: return KolxLendRef(MakePatternDict());
     case kPropRemoteKeys: {
@@ -180,7 +180,7 @@ void CMidiArpeggiatorShell::SetProperty(void const* pID, void const* pValue)
 {
     if (!pValue || !IsSetUp())
         return;
-    const std::lock_guard lock(m_PatternMutex);
+    const CHold hold(this);
     switch (VXPropertyIDCpp(pID).GetMainID()) {
     case kPropPattern: return SetPattern(KolxCast<__KolxDictionary>(pValue));
     case kPropRemoteKeys: return SetRemoteKeys(KolxCast<__KolxArray>(pValue));
@@ -229,7 +229,7 @@ void CMidiArpeggiatorShell::UserIdle()
     if (!IsSetUp())
         return;
     const auto tell = [this](long lID) { BroadcastPropertyChange(MakePropertyID(lID), nullptr, false); };
-    const std::lock_guard lock(m_PatternMutex);
+    const CHold hold(this);
     const TState state = State();
     if (m_bStateChanged.Take()) {
         if (CtrlValue(kGridControl) == 0.0f)

@@ -201,10 +201,10 @@ void CMidiArpeggiatorShell::CtrlSetFaderPosition(long lIndex, long lPosition, Ev
 
 void CMidiArpeggiatorShell::DoTasks()
 {
-    const std::lock_guard lock(m_PatternMutex);
     const unsigned uTasks = m_uTasks.Exchange(0);
     if (uTasks & (kTaskCapture | kTaskChoose | kTaskRecall))
         TriggerFullSettingUndoStep();
+    const CHold hold(this);
     if (uTasks & kTaskChoose)
         ChoosePattern(uTasks);
     if (uTasks & kTaskCapture)
@@ -271,7 +271,7 @@ void CMidiArpeggiatorShell::AskForPatternName()
 
 void CMidiArpeggiatorShell::StoreUserPattern(std::string const& sName, __KolxDictionary const* pGroove)
 {
-    const std::lock_guard lock(m_PatternMutex);
+    const CHold hold(this);
     if (!pGroove)
         if (__KolxDictionary const* p = m_UserGrooves.Find(sName.c_str()))
             KeepGroove(KolxRef<__KolxDictionary const>(p)); // it goes on playing
@@ -317,7 +317,7 @@ long CMidiArpeggiatorShell::OnGetSettings(void* pBuffer)
 {
     if (pBuffer)
         return WriteSetting(pBuffer, m_vSettings, [this] { OnGetSettings(nullptr); });
-    const std::lock_guard lock(m_PatternMutex);
+    const CHold hold(this);
     DoTasks(); // the pattern belongs to the values
     m_vSettings.resize(size_t(CMidiPlugInShell::OnGetSettings(nullptr)));
     CMidiPlugInShell::OnGetSettings(m_vSettings.data());
@@ -354,7 +354,7 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
     const tSetHeader header = ReadSetHeader(pBlob);
     if (!CheckCompatibility(header))
         return false;
-    const std::lock_guard lock(m_PatternMutex);
+    const CHold hold(this);
     unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
     CChunkReader reader = ChunksOfSetting(pBlob);
     unsigned char const* pBody;

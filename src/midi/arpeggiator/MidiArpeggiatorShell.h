@@ -9,7 +9,6 @@
 #include "midi/arpeggiator/MidiArpNoteSorter.h"
 #include "params/DEPMIDICtrlLearn.h"
 #include "platform/HandOver.h"
-#include <mutex>
 
 class CDEPValueString;
 
@@ -155,8 +154,7 @@ private:
     CDEPLatchRemote* m_pLatchRemote = nullptr;
     CDEPValueString* m_pValueString = nullptr;
 
-    // The main thread's; in a bounce, the thread that renders does tasks, too
-    std::recursive_mutex m_PatternMutex;
+    // The main thread's; in a bounce, the thread that renders does tasks, too (CHold)
     CGrooveLibrary m_FactoryGrooves, m_UserGrooves;
     TArpGroove m_vUserGroove = TArpGroove(1);
     std::string m_sUserGrooveUUID, m_sSourceGrooveName, m_sNameToSave;

@@ -82,6 +82,7 @@ void SampleQuasarShell::OnCatchUp()
 
 void SampleQuasarShell::OnIdle()
 {
+    const CHold hold(this); // a bounce doesn't wait for a host that hears of something
     const auto change = Change();
     QuasarBaseShell::OnIdle();
     Preset()->tellWhatFollowed();
