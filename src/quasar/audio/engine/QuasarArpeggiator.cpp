@@ -124,8 +124,8 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
     if (iArp > 0 && QuasarVoice::OnlySwitches(block, iArp - 1, note.m_iNote, note.m_fPitchOffset))
         return block.m_Audio.sendNoteOn(iArp - 1, note.m_iNote, note.m_iVelocity, false); // others may play it
 
-    // The pattern's wrap counts as a key, but not for a hand that comes a little behind it
-    const float fSinceKey = m_fSinceWrap < kHandSeconds ? m_fSinceKey : std::min(m_fSinceKey, m_fSinceWrap);
+    // The pattern's wrap counts as a key. A hand that comes a little behind it does what it would on it
+    const float fSinceKey = std::min(m_fSinceKey, m_fSinceWrap < kHandSeconds ? m_fLastRound : m_fSinceWrap);
     if (m_Status.m_iLatch == kLatchHold && fSinceKey > 1) {
         m_Notes.clear();
         m_eEvent = kNewChord;
@@ -364,7 +364,10 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
     if (m_eEvent == kSplitMoved)
         return;
 
-    (m_eEvent == kPatternWrapped ? m_fSinceWrap : m_fSinceKey) = 0;
+    if (m_eEvent == kPatternWrapped)
+        m_fLastRound = std::exchange(m_fSinceWrap, 0.0f);
+    else
+        m_fSinceKey = 0;
     const int iSounding = m_Place.m_iSounding;
     m_Place = {};
     if (m_eEvent == kPatternWrapped)

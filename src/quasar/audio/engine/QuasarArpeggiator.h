@@ -89,6 +89,7 @@ private:
     float m_fSinceKey = 0.0f;
     float m_fSinceHand = 0.0f;    // since the first key of a hand: none was held before it
     float m_fSinceWrap = 0.0f;    // of the pattern, which lets the order begin anew
+    float m_fLastRound = 0.0f;    // from the wrap before it
     float m_fSinceTrigger = 0.0f; // of the patterns
 
     // The pattern. All of them keep time

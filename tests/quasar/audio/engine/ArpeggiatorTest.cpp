@@ -393,6 +393,24 @@ TEST_CASE("Quasar arpeggiator: hands strike the keys of a chord one after anothe
             }
 }
 
+TEST_CASE("Quasar arpeggiator: just behind the pattern's wrap, a key replaces latched ones only if it would on it")
+{
+    for (const int iSteps : { 4, 16 }) // half a second, in which no new chord begins, and two
+        for (const float fLate : { 0.0f, 0.02f }) {
+            CAPTURE(iSteps);
+            CAPTURE(fLate);
+            ArpRig rig(kChord);
+            rig.m_Preset.m_iArpSteps = iSteps;
+            rig.m_Preset.m_bCycleReset = true;
+            rig.m_Preset.Set(kArpLatch, 0.5f);
+            rig.NoteOn(60);
+            rig.RunTo(2.0f + fLate);
+            rig.NoteOn(67);
+            rig.RunTo(2.14f);
+            CHECK(rig.Notes() == (iSteps == 4 ? std::vector<int>{ 60, 67 } : std::vector<int>{ 67 }));
+        }
+}
+
 TEST_CASE("Quasar arpeggiator: steps are in time with the song, wherever it jumps, starts or cycles")
 {
     constexpr float kSixteenth = 21.0f / 31, kDotted8th = 17.0f / 31;
