@@ -167,9 +167,9 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
     if (bReset) {
         m_vWaiting.clear();
         std::memset(m_aauSounding, 0, sizeof m_aauSounding);
-        for (auto* p : { &m_aPlayed, &m_aBegunByTime })
-            for (auto& notes : *p)
-                notes.reset();
+        std::memset(m_aauBegunByTime, 0, sizeof m_aauBegunByTime);
+        for (auto& notes : m_aPlayed)
+            notes.reset();
     } else if (block.m_bJumped || block.m_bWrapped) {
         if (!block.m_bJumped)
             MoveToNextPass(block.m_Context);
@@ -373,32 +373,55 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
     const bool bNextPass = bBehindJump || bPassed;
     // What begins in a song that stands comes after its time, wherever the song is by then, and so does its end
     if (dAfterBeats != 0.0 && (event.Kind() == 0x90 || event.Kind() == 0x80)) {
-        auto bByTime = shell.m_aBegunByTime[event.Channel()][size_t(event.index & 127)];
-        const bool bEnds = event.Kind() == 0x80 && bByTime;
-        bByTime = event.Kind() == 0x90 && !pContext->bPlaying;
-        if (bEnds)
+        uint8_t& uByTime = shell.m_aauBegunByTime[event.Channel()][event.index & 127];
+        if (event.Kind() == 0x90) {
+            uByTime = pContext->bPlaying ? uint8_t(0) : uint8_t(std::min(uByTime + 1, 255));
+        } else if (uByTime > 0) {
+            --uByTime;
             return shell.Emit(event, dFramesLater);
+        }
     }
     if (!pContext->bPlaying || (shell.m_bHandlesEvent && dFramesLater < 1.0 && !bPassed))
         return shell.Emit(event, dFramesLater);
     if (shell.m_vWaiting.size() == shell.m_vWaiting.capacity())
         return shell.Flood();
-    shell.Remember(event);
-    // In the order of their beats, in which they leave after a jump; what belongs to one frame stays as it was sent
-    const auto isLater = [&](TWaiting const& other) {
-        return other.m_bNextPass == bNextPass ? double(other.m_lSong) - dSong > 0.5 * dFrame : other.m_bNextPass;
-    };
     const auto beginsHere = [&](TWaiting const& other) {
         return other.m_Event.Kind() == 0x90 && other.m_Event.Channel() == event.Channel() &&
                other.m_Event.index == event.index && other.m_bNextPass == bNextPass &&
                std::abs(double(other.m_lSong) - dSong) < dFrame;
     };
-    const bool bEndsNote =
-        event.Kind() == 0x80 && std::none_of(shell.m_vWaiting.begin(), shell.m_vWaiting.end(), beginsHere);
+    const auto itStart = std::find_if(shell.m_vWaiting.begin(), shell.m_vWaiting.end(), beginsHere);
+    const bool bEndsNote = event.Kind() == 0x80 &&
+                           (itStart == shell.m_vWaiting.end() || shell.SoundsUntil(event, dSong, bNextPass, dFrame));
+    shell.Remember(event);
+    // In the order of their beats, in which they leave after a jump; what belongs to one frame stays as it was sent
+    const auto isLater = [&](TWaiting const& other) {
+        return other.m_bNextPass == bNextPass ? double(other.m_lSong) - dSong > 0.5 * dFrame : other.m_bNextPass;
+    };
     auto it = shell.m_vWaiting.end();
     while (it != shell.m_vWaiting.begin() && isLater(it[-1]))
         --it;
+    if (bEndsNote) // an echo may be as long as the time to the next one
+        it = std::min(it, itStart);
     shell.m_vWaiting.insert(it, { event, long(dSong), bNextPass, bEndsNote, dAfterBeats != 0.0 });
+}
+
+// Whether a note of that key still sounds as the beat comes
+bool CMidiScriptsBaseShell::SoundsUntil(TEvent const& event, double dSong, bool bNextPass, double dFrame) const
+{
+    int iSounding = m_aauSounding[event.Channel()][event.index & 127]; // without what begins or ends from there on
+    for (TWaiting const& other : m_vWaiting) {
+        const double dBehind = double(other.m_lSong) - dSong;
+        const bool bHere = other.m_bNextPass == bNextPass && std::abs(dBehind) < dFrame,
+                   bLater = other.m_bNextPass == bNextPass ? dBehind >= dFrame : other.m_bNextPass;
+        if (other.m_Event.Channel() != event.Channel() || other.m_Event.index != event.index || !(bHere || bLater))
+            continue;
+        if (other.m_Event.Kind() == 0x90)
+            --iSounding;
+        else if (other.m_Event.Kind() == 0x80 && !(bHere && other.m_bEndsNote))
+            ++iSounding;
+    }
+    return iSounding > 0;
 }
 
 // Where the cycle ends in the block, that goes on at the cycle's start, which is the same moment as the end. What waits

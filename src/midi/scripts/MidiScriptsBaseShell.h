@@ -132,6 +132,7 @@ private:
     TEvent MakeEvent(CMidiProcessorEvent const& event) const;
     void Emit(TEvent& event, double dFramesLater);
     void Remember(TEvent const& event);
+    bool SoundsUntil(TEvent const& event, double dSong, bool bNextPass, double dFrame) const;
     void Flood();
     void EndWaiting(long lTime, bool bWrapped);
     void EndNotes(long lTime, bool bAll);
@@ -165,10 +166,10 @@ private:
 
     // Under the lock
     std::vector<TWaiting> m_vWaiting;
-    uint8_t m_aauSounding[16][128] = {}; // notes that were sent, without their end; each as often as it was
-    uint8_t m_aauPort[16][128] = {};     // where each went last
-    std::bitset<128> m_aPlayed[16];      // all notes that were ever sent
-    std::bitset<128> m_aBegunByTime[16]; // echoes from before the song has started, without their end
+    uint8_t m_aauSounding[16][128] = {};    // notes that were sent, without their end; each as often as it was
+    uint8_t m_aauPort[16][128] = {};        // where each went last
+    std::bitset<128> m_aPlayed[16];         // all notes that were ever sent
+    uint8_t m_aauBegunByTime[16][128] = {}; // echoes from before the song has started, without their end
     CMidiEventQueue* m_pOut = nullptr;
     CMidiEventQueue m_Kept{ 256 }; // for a moment
     CMusicalContext const* m_pContext = nullptr;

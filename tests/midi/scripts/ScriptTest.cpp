@@ -230,8 +230,9 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
         echo.Run(500);
     }
     CHECK(echo.Sent() == "36000:91,60,100 ");
-    // One that is on its way as the song starts ends, too
-    CScripted early("var NeedsTimingInfo = true; function HandleMIDI(e) { e.send(); e.sendAfterBeats(1); }");
+    // Those that are on their way as the song starts end, too
+    CScripted early("var NeedsTimingInfo = true;"
+                    "function HandleMIDI(e) { e.send(); e.sendAfterBeats(1); e.sendAfterBeats(2); }");
     early.m_Transport.Stop();
     early.Note(0, 60, 100);
     early.Run(500);
@@ -239,9 +240,9 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
     early.Note(500, 60, 0);
     early.Run(500);
     early.m_Transport.Stop();
-    while (early.m_lPosition < 30000)
+    while (early.m_lPosition < 60000)
         early.Run(500);
-    CHECK(early.Sent() == "0:91,60,100 500:81,60,0 24000:91,60,100 24500:81,60,0 ");
+    CHECK(early.Sent() == "0:91,60,100 500:81,60,0 24000:91,60,100 24500:81,60,0 48000:91,60,100 48500:81,60,0 ");
 
     // By milliseconds it takes them, wherever the song goes
     CScripted jumping("function HandleMIDI(e) { e.send(); new NoteOff(e).sendAfterMilliseconds(10); }");
