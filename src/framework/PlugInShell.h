@@ -76,7 +76,7 @@ enum : long {
 // How a bounce gets on with the main thread, which may idle, save and show things meanwhile: what idle calls do for the
 // sound (OnCatchUp), the blocks of a bounce do themselves, under a lock.
 // - Live blocks never take it. Idle calls leave the work to a bounce as long as its blocks come.
-// - Saving takes it, and so does whatever else on the main thread needs what OnCatchUp changes (CHold).
+// - Saving and loading take it, and so does whatever else on the main thread needs what OnCatchUp changes (CHold).
 // - Nobody is told anything under it. Hosts may hold a lock of their own around blocks and notices, or let notices wait
 //   for the main thread; so in a bounce news waits until the lock is free. Without a bounce it is told at once.
 // - A host may be asked something under it, as where the song lies. Should it wait for the block's end to answer, the
