@@ -364,13 +364,13 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
         return shell.Emit(event, double(from.m_lOriginTime - shell.m_lEventTime));
     const double dFrom = dAfterBeats != 0.0 && dAtBeat != 0.0 ? dAtBeat : shell.m_dBeat;
     const double dBeat = dAfterBeats != 0.0 ? dFrom + dAfterBeats : dAtBeat;
-    const double dSong = std::clamp((dBeat - 1.0) * UnitsPerBeat(*pContext), -0x1p60, 0x1p60);
+    double dSong = std::clamp((dBeat - 1.0) * UnitsPerBeat(*pContext), -0x1p60, 0x1p60);
     const double dFrame = UnitsPerFrame(*pContext);
     const double dFramesLater = (dBeat - shell.m_dBeat) * UnitsPerBeat(*pContext) / dFrame;
     const bool bBehindJump = shell.m_bHandlesEvent && shell.m_bBehindJump;
     const bool bPassed = pContext->bPlaying && pContext->bCycling && !bBehindJump &&
                          dSong < double(pContext->lBlockStart) - kHair * dFrame;
-    const bool bNextPass = bBehindJump || bPassed;
+    bool bNextPass = bBehindJump || bPassed;
     // What begins in a song that stands comes after its time, wherever the song is by then, and so does its end
     if (dAfterBeats != 0.0 && (event.Kind() == 0x90 || event.Kind() == 0x80)) {
         uint8_t& uByTime = shell.m_aauBegunByTime[event.Channel()][event.index & 127];
@@ -385,10 +385,22 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
         return shell.Emit(event, dFramesLater);
     if (shell.m_vWaiting.size() == shell.m_vWaiting.capacity())
         return shell.Flood();
-    const auto beginsHere = [&](TWaiting const& other) {
+    const auto begins = [&](TWaiting const& other) {
         return other.m_Event.Kind() == 0x90 && other.m_Event.Channel() == event.Channel() &&
-               other.m_Event.index == event.index && other.m_bNextPass == bNextPass &&
-               std::abs(double(other.m_lSong) - dSong) < dFrame;
+               other.m_Event.index == event.index;
+    };
+    // Where the cycle ends in the block, notes that begin there have gone to its start by now, and their ends follow
+    const double dCycle = double(pContext->lCycleEnd - pContext->lCycleStart);
+    const auto hasGone = [&](TWaiting const& other) {
+        return begins(other) && other.m_bNextPass && double(other.m_lSong) + dCycle - dSong < dFrame;
+    };
+    if (event.Kind() == 0x80 && !bNextPass && HoldsCycleEnd(*pContext) &&
+        std::any_of(shell.m_vWaiting.begin(), shell.m_vWaiting.end(), hasGone)) {
+        dSong -= dCycle;
+        bNextPass = true;
+    }
+    const auto beginsHere = [&](TWaiting const& other) {
+        return begins(other) && other.m_bNextPass == bNextPass && std::abs(double(other.m_lSong) - dSong) < dFrame;
     };
     const auto itStart = std::find_if(shell.m_vWaiting.begin(), shell.m_vWaiting.end(), beginsHere);
     const bool bEndsNote = event.Kind() == 0x80 &&

@@ -244,6 +244,16 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
         early.Run(500);
     CHECK(early.Sent() == "0:91,60,100 500:81,60,0 24000:91,60,100 24500:81,60,0 48000:91,60,100 48500:81,60,0 ");
 
+    // A short one that is moved to the cycle's end ends there, also when its key comes up in the block that jumps
+    CScripted quantised("var NeedsTimingInfo = true; function HandleMIDI(e) { e.sendAtBeat(Math.ceil(e.beatPos)); }");
+    quantised.m_Transport.SetCycle(0.0, 1.0);
+    quantised.m_Transport.Play();
+    quantised.Note(23400, 60, 100);
+    quantised.Note(23700, 60, 0);
+    while (quantised.m_lPosition < 48000)
+        quantised.Run(500);
+    CHECK(quantised.Sent() == "24000:91,60,100 24000:81,60,0 ");
+
     // By milliseconds it takes them, wherever the song goes
     CScripted jumping("function HandleMIDI(e) { e.send(); new NoteOff(e).sendAfterMilliseconds(10); }");
     jumping.m_Transport.Play();
