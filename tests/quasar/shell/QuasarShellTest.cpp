@@ -153,11 +153,11 @@ TEST_CASE("Quasar: an untouched resonance rests where a filter that is chosen by
     const CTestHome home("x");
     struct TStep
     {
-        int m_iType; // -1: turns the resonance
+        int m_iType; // below 0: turns the resonance, or clears it
         EventSource m_eSource;
         long m_lResonance; // from then on
     };
-    constexpr int kTurn = -1, kLowPass = 1, kFormant = kFilterFormant, kComb = kFilterCombPM;
+    constexpr int kTurn = -1, kClear = -2, kLowPass = 1, kFormant = kFilterFormant, kComb = kFilterCombPM;
     const std::vector<TStep> aCases[] = {
         { { kFormant, kSourceUser, 5000 }, { kComb, kSourceUser, 5000 }, { kLowPass, kSourceUser, 0 } },
         { { kTurn, kSourceUser, 5000 }, { kFormant, kSourceUser, 5000 }, { kLowPass, kSourceUser, 5000 } },
@@ -168,6 +168,7 @@ TEST_CASE("Quasar: an untouched resonance rests where a filter that is chosen by
         { { kFormant, kSourceAutomation, 0 }, { kComb, kSourceUser, 5000 }, { kLowPass, kSourceAutomation, 0 } },
         { { kFormant, kSourceUser, 5000 }, { kComb, kSourceAutomation, 0 } },
         { { kFormant, kSourceUser, 5000 }, { kTurn, kSourceAutomation, 5000 }, { kComb, kSourceAutomation, 5000 } },
+        { { kFormant, kSourceUser, 5000 }, { kClear, kSourceUser, 0 }, { kComb, kSourceUser, 5000 } },
     };
     const std::pair<QuasarParamID, QuasarParamID> aFilters[] = {
         { kF2Type, kF2Res },
@@ -186,10 +187,12 @@ TEST_CASE("Quasar: an untouched resonance rests where a filter that is chosen by
                 quasar.m_Host.TakeReports();
                 if (step.m_iType == kTurn)
                     quasar.m_Shell.CtrlSetFaderPosition(eResonance, step.m_lResonance, step.m_eSource);
+                else if (step.m_iType == kClear)
+                    quasar.m_Preset.setParamToDefault(eResonance);
                 else
                     quasar.m_Shell.CtrlSetFaderPosition(eType, step.m_iType, step.m_eSource);
                 CHECK(quasar.m_Shell.CtrlGetFaderPosition(eResonance) == step.m_lResonance);
-                if (step.m_iType != kTurn && step.m_eSource == kSourceUser) { // recordings need it
+                if (step.m_iType >= 0 && step.m_eSource == kSourceUser) { // recordings need it
                     const std::string sReport = " " + std::to_string(eResonance) + ":2 ";
                     const bool bTold = (" " + quasar.m_Host.TakeReports()).find(sReport) != std::string::npos;
                     CHECK(bTold == (lBefore != step.m_lResonance));

@@ -180,7 +180,9 @@ void restResonance(QuasarPreset& preset, ControlSignalCSD& resonance)
         return;
     bool bOn;
     const int iType = preset.getFilterTypeForParam(resonance.m_iParamID, bOn);
-    const bool bByHand = !CTellingLater::Here(), bMoved = resonance.m_bMovedByType,
+    // Unless it was cleared or varied since
+    const bool bMoved = resonance.m_bMovedByType && resonance.m_fValue == 0.5f;
+    const bool bByHand = !CTellingLater::Here(),
                bMove = bByHand && isResonanceTwoSided(iType) &&
                        (bMoved || (resonance.m_fValue == 0.0f && !resonance.m_uNumModulators));
     if (bMove == bMoved)
