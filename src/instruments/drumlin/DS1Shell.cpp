@@ -240,6 +240,8 @@ void CDS1Shell::OnExecute(TProcessInfo* pInfo)
     const long lOutputs = m_pEngine->GetNumOutputs();
     for (long c = 0; c < lOutputs; ++c)
         apOutputs[c] = pInfo->m_ppOutputs[c] ? pInfo->m_ppOutputs[c] : m_vUnheard.data();
+    if (m_bLetsKeysGo.Take())
+        ForgetPatternKeys();
     PressPatternKeys();
     TProcessInfo info(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppInputs, apOutputs, pInfo->m_pEventSink);
     m_pEngine->Process(&info);
@@ -247,8 +249,7 @@ void CDS1Shell::OnExecute(TProcessInfo* pInfo)
 
 void CDS1Shell::OnReset()
 {
-    PressPatternKeys(true); // nothing plays on whose key went up before
-    Seq().ForgetKeys();
+    ForgetPatternKeys();
     m_pEngine->Reset();
 }
 
@@ -331,9 +332,17 @@ long CDS1Shell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
 
 void CDS1Shell::TakePatternKey(TPatternKey key)
 {
+    if (m_bLetsKeysGo.Take())
+        ForgetPatternKeys();
     if (m_lPatternKeys == long(std::size(m_aPatternKeys)))
         PressPatternKeys();
     m_aPatternKeys[m_lPatternKeys++] = key;
+}
+
+void CDS1Shell::ForgetPatternKeys()
+{
+    PressPatternKeys(true); // nothing plays on whose key went up before
+    Seq().ForgetKeys();
 }
 
 void CDS1Shell::PressPatternKeys(bool bOnlyEnds)

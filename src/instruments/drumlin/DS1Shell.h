@@ -180,6 +180,7 @@ private:
     };
     void TakePatternKey(TPatternKey key);
     void PressPatternKeys(bool bOnlyEnds = false);
+    void ForgetPatternKeys();
 
     // What follows from changes (DS1ShellControls.cpp). Most of it belongs to the main thread, offline also to the one
     // that renders. On other threads it waits for OnCatchUp.
@@ -298,6 +299,7 @@ private:
     bool m_bAutomates = false;              // the host, on the main thread
     TPatternKey m_aPatternKeys[64];
     long m_lPatternKeys = 0;
+    TShared<bool> m_bLetsKeysGo{ false }; // a setting was loaded: those from before it count no more
     TShared<long> m_lPatternOfKey{ -1 }; // that the editor shows now, for the engine to know whose choice it was
     TShared<bool> m_bPlayPressed{ false }, m_bKeysLeft{ false }; // the latter: the button took patterns from the keys
     TShared<long> m_lPlayWanted{ -1 };                           // as "Seq Stop/Play" says; -1: it has been heard

@@ -144,7 +144,8 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
         EngineTakesParams();
     }
     ShowAll(ToInt64(setting.Word(B::kVoiceSelect)));
-    OnReset();
+    m_bLetsKeysGo = true;
+    m_pEngine->Reset();
     ForgetNews();
     BroadcastNotification(1000, nullptr, false);
     TellHostOfAll();
@@ -315,7 +316,8 @@ bool CDS1Shell::ReadCompact(void const* pBlob, long lSize)
     const float fPitch = vWords[kPitch] >= -48.0f && vWords[kPitch] <= 48.0f ? vWords[kPitch] : 0.0f;
     for (const long lPlace : { long(Place::kPitch1), long(Place::kPitch2) })
         Set(DrumParam(0, lPlace), CtrlValue(DrumParam(0, lPlace)) + fPitch);
-    OnReset();
+    m_bLetsKeysGo = true;
+    m_pEngine->Reset();
     TellProperty(kPropFirstGraph);
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     TellHostOfAll();
