@@ -168,6 +168,7 @@ void CMidiArpeggiatorShell::AddRules()
 
 void CMidiArpeggiatorShell::OnIdle()
 {
+    const CHold hold(this);
     if (m_pGrooveToSave && !m_sNameToSave.empty()) {
         const KolxRef<__KolxDictionary const> pGroove = std::exchange(m_pGrooveToSave, {});
         StoreUserPattern(std::exchange(m_sNameToSave, {}), pGroove.Get());
