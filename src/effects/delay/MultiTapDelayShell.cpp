@@ -159,7 +159,7 @@ void CMultiTapDelayShell::UpdateRegionGate()
 
 void CMultiTapDelayShell::OnIdle()
 {
-    if (m_iRecorded >= 0 && MainLoop::Now() - m_dRecordStart > kLongestRecording)
+    if (m_iRecorded >= 0 && SinceStart(m_bSongRecords) > kLongestRecording)
         EndRecording(false, true);
 }
 

@@ -63,6 +63,7 @@ private:
     void RecordButton(bool bLast, bool bSong);
     void RecordTap(double dSeconds);
     void StartClock();
+    double SinceStart(bool bSong) const;
     void EndRecording(bool bFull, bool bTimedOut);
     std::vector<long> CollectTaps(long lMask) const; // by time
     void CopyBetweenTaps(std::vector<long> const& vFrom, std::vector<long> const& vTo);
@@ -91,6 +92,7 @@ private:
     double m_dRecordStart, m_dPlayedStart = 0.0; // the latter: in what has been played
     bool m_bFull = false;                        // the last one got all its taps
     TShared<double> m_dPlayed{ 0.0 };
+    TShared<bool> m_bSongRecords{ false }; // it has begun the recording
     TShared<bool> m_bFeedbackSuspended{ false };
     std::vector<std::array<long, std::size(MultiTap::kSoundParams)>> m_vCopied;
 

@@ -34,11 +34,16 @@ void CMultiTapDelayShell::StartClock()
     m_dPlayedStart = m_dPlayed;
 }
 
-// The first touch starts the clock, each further one makes a tap, "last" the last one. What a song touches counts by
-// what has been played, so that it taps the same in a bounce.
+// What a song touches counts by what has been played, so that it taps the same in a bounce
+double CMultiTapDelayShell::SinceStart(bool bSong) const
+{
+    return bSong ? m_dPlayed - m_dPlayedStart : MainLoop::Now() - m_dRecordStart;
+}
+
+// The first touch starts the clock, each further one makes a tap, "last" the last one
 void CMultiTapDelayShell::RecordButton(bool bLast, bool bSong)
 {
-    const double dSeconds = bSong ? m_dPlayed - m_dPlayedStart : MainLoop::Now() - m_dRecordStart;
+    const double dSeconds = SinceStart(bSong);
     if (m_iRecorded >= 0 && dSeconds > kLongestRecording)
         EndRecording(false, true);
     if (m_iRecorded >= 0) {
@@ -50,6 +55,7 @@ void CMultiTapDelayShell::RecordButton(bool bLast, bool bSong)
     if (bLast || (m_bFull && dSeconds <= 2.0)) // who taps on behind the last one begins nothing
         return;
     StartClock();
+    m_bSongRecords = bSong;
     m_bFull = false;
     const bool bFeedback = Position(kFeedbackOn) > 0;
     SetPosition(kFeedbackOn, 0);

@@ -224,6 +224,18 @@ TEST_CASE("Taps can be recorded by touch")
         CHECK(delay.Value(Index(kTaps - 1, kUse)) == 1.0f);
         MainLoop::Advance(1.1);
     }
+
+    // What a song touches counts by what has been played, however long a bounce takes for that
+    CJigsaw bounce;
+    for (int i = 0; i < 3; ++i) {
+        bounce->CtrlSetFaderPosition(kTapRecord, 1, kSourceAutomation);
+        for (int k = 0; k < 50; ++k)
+            bounce.Run(480);
+        MainLoop::Advance(11.0);
+        bounce->Idle();
+    }
+    CHECK(bounce.TimeOf(0) == doctest::Approx(500.0f).epsilon(0.01));
+    CHECK(bounce.TimeOf(1) == doctest::Approx(1000.0f).epsilon(0.01));
 }
 
 TEST_CASE("Commands for several taps: what was copied is repeated, times are doubled and halved")
