@@ -317,7 +317,6 @@ long CMidiArpeggiatorShell::OnGetSettings(void* pBuffer)
 {
     if (pBuffer)
         return WriteSetting(pBuffer, m_vSettings, [this] { OnGetSettings(nullptr); });
-    const CHold hold(this);
     DoTasks(); // the pattern belongs to the values
     m_vSettings.resize(size_t(CMidiPlugInShell::OnGetSettings(nullptr)));
     CMidiPlugInShell::OnGetSettings(m_vSettings.data());
@@ -354,7 +353,6 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
     const tSetHeader header = ReadSetHeader(pBlob);
     if (!CheckCompatibility(header))
         return false;
-    const CHold hold(this);
     unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
     CChunkReader reader = ChunksOfSetting(pBlob);
     unsigned char const* pBody;

@@ -94,7 +94,6 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
             return false;
     }
 
-    const CHold hold(this);
     const bool bStays = !(GetController(kLength)->m_uRestrictionMask & GetRestrictionMask()); // as the host wants it
     if (pPatterns && !bStays)
         LoadPatterns(*pPatterns);
