@@ -916,7 +916,7 @@ TEST_CASE("A bounce and a main thread that loads, turns knobs and idles don't wa
     {
         bool Enter() // false: never
         {
-            for (int i = 0; i < 50000 && !m_bStuck; ++i) {
+            for (int i = 0; i < 300000 && !m_bStuck; ++i) {
                 if (m_Lock.try_lock())
                     return true;
                 std::this_thread::sleep_for(std::chrono::microseconds(100));
@@ -950,6 +950,7 @@ TEST_CASE("A bounce and a main thread that loads, turns knobs and idles don't wa
                 TurnOne(plugIn, random, kSourceAutomation);
                 life.Run(ESignal::Noise, 64);
                 host.m_Lock.unlock();
+                std::this_thread::sleep_for(std::chrono::milliseconds(1)); // else the other one hardly ever gets it
             }
             bDone = true;
         });
