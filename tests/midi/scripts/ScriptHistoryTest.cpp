@@ -1,5 +1,7 @@
 #include "midi/scripts/Scripted.h"
+#include "platform/Clocks.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <thread>
@@ -32,10 +34,14 @@ static std::string Values(CScripted& run)
 }
 static void Settle(CScripted& run)
 {
-    // A script that asks again waits for its turn, on a busy machine for long. Some never stop asking.
-    for (int i = 0; i < 6 || (i < 25 && run.Shell().Script()->m_bReconfigured); ++i) {
+    // A script that asks again waits for its turn, 20 times as long as the last one took. Some never stop asking.
+    const double dStart = RealMonotonicSeconds();
+    double dNow = dStart, dEnd = dStart + 0.5;
+    for (int i = 0; i < 6 || (run.Shell().Script()->m_bReconfigured && dNow < dEnd); ++i) {
         run.Run(64);
+        dNow = RealMonotonicSeconds();
         run.Idle();
+        dEnd = std::max(dEnd, dStart + 50 * (RealMonotonicSeconds() - dNow));
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
 }
