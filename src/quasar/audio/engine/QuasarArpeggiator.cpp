@@ -318,7 +318,7 @@ bool QuasarArpeggiator::movePatterns(int iArp, const EngineBlock& block, double 
         return false;
     }
     const double dExact = dNear / 8; // more would take a jump from anywhere for a cycle
-    const bool bCycles = !block.m_bSongStarts && (IsWhole(dJump, 0.5, dExact) || IsWhole(dJump, dStep, dExact));
+    const bool bCycles = !block.m_bSongStarts && (IsWhole(dJump, 0.25, dExact) || IsWhole(dJump, dStep, dExact));
     const bool bBeganHere = m_fSinceTrigger * block.m_fTempo / 60 <= dNear;
     if (bCycles || bBeganHere || !block.m_Preset.isArpSynced(iArp))
         return false;

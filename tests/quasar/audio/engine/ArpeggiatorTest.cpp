@@ -429,6 +429,7 @@ TEST_CASE("Quasar arpeggiator: steps are in time with the song, wherever it jump
         { "start", kTriggerOn, kSixteenth, 0, false, 0.5f, 1.27f, -1, 0, { 0, 125, 250, 375 } },
         { "start, with swing", kTriggerOn, kSixteenth, 0.5f, false, 0.1f, 0.4f, -1, 0, { 0, 188, 250, 438 } },
         { "cycle that steps don't divide", kTriggerOn, kDotted8th, 0, true, 0.25f, 2.0f, 4, 0, { 125, 500, 875 } },
+        { "cycle of seven sixteenths", kTriggerOn, kDotted8th, 0, true, 0.25f, 0.875f, 1.75, 0, { 125, 500, 875 } },
         { "jump before its first step", kTrigger4th, kSixteenth, 0, true, 0.6f, 0.7f, -1, 15.5, { 250, 375 } },
     };
     for (const auto& c : aCases) {
