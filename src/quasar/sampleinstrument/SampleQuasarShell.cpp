@@ -83,7 +83,9 @@ void SampleQuasarShell::OnCatchUp()
 void SampleQuasarShell::OnIdle()
 {
     const CHold hold(this); // a bounce doesn't wait for a host that hears of something
-    const auto change = Change();
+    const std::unique_lock change(Preset()->m_ChangeMutex, std::try_to_lock);
+    if (!change) // another thread is in the middle of a change, for which the host may save: next time
+        return;
     QuasarBaseShell::OnIdle();
     Preset()->tellWhatFollowed();
 }
