@@ -2,6 +2,7 @@
 #include "quasar/ParamIDs.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/signals/ControlSignalRenderer.h"
+#include <algorithm>
 
 using namespace QuasarAudioLib2;
 

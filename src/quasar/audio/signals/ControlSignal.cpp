@@ -1,6 +1,7 @@
 #include "quasar/audio/signals/ControlSignal.h"
 #include "quasar/audio/signals/RateSync.h"
 #include <algorithm>
+#include <memory>
 
 namespace QuasarAudioLib2 {
 
@@ -58,7 +59,7 @@ void ModSlot::SetSelector(int iType)
     SetID(m_uID); // types have different numbers of modulators
 }
 
-void ModSlot::SetID(int iID) { m_uID = uint8_t(std::clamp(iID, 0, getMaxModId(ModType(m_uSelector)))); }
+void ModSlot::SetID(int iID) { m_uID = uint8_t(std::clamp(iID, 0, getMaxModId(GetType()))); }
 
 // The last level
 
@@ -72,10 +73,9 @@ bool ControlSignalCSD0::scaleDepths(float fFactor)
 {
     if (!m_Slot.m_uActive)
         return true;
-    m_fDepth = 0.5f + (m_fDepth - 0.5f) * fFactor;
-    const bool bFits = m_fDepth <= 1; // below 0 it stays
-    m_fDepth = std::min(m_fDepth, 1.0f);
-    return bFits;
+    const float fDepth = 0.5f + (m_fDepth - 0.5f) * fFactor;
+    m_fDepth = std::min(fDepth, 1.0f); // below 0 it stays
+    return fDepth <= 1;
 }
 
 void ControlSignalCSD0::invertDepths()
@@ -87,15 +87,17 @@ void ControlSignalCSD0::invertDepths()
 // The levels above
 
 template <class Depth, int kSlots>
-SlottedSignal<Depth, kSlots>::SlottedSignal(const SlottedSignal& other)
-    : ControlSignal(other), m_pModData(other.m_pModData ? std::make_unique<ModData>(*other.m_pModData) : nullptr)
-{}
+SlottedSignal<Depth, kSlots>::SlottedSignal(const SlottedSignal& other) : ControlSignal(other)
+{
+    if (const ModData* const pData = other.modData())
+        m_pModData = new ModData(*pData);
+}
 
 template <class Depth, int kSlots>
 SlottedSignal<Depth, kSlots>& SlottedSignal<Depth, kSlots>::operator=(const SlottedSignal& other)
 {
-    if (other.m_pModData)
-        NeedModData() = *other.m_pModData;
+    if (const ModData* const pData = other.modData())
+        NeedModData() = *pData;
     else
         for (int n = 0; n < kSlots; ++n)
             clearSlot(n);
@@ -106,9 +108,11 @@ SlottedSignal<Depth, kSlots>& SlottedSignal<Depth, kSlots>::operator=(const Slot
 template <class Depth, int kSlots>
 typename SlottedSignal<Depth, kSlots>::ModData& SlottedSignal<Depth, kSlots>::NeedModData()
 {
-    if (!m_pModData)
-        m_pModData = std::make_unique<ModData>();
-    return *m_pModData;
+    ModData* pData = m_pModData;
+    if (!pData)
+        if (auto pNew = std::make_unique<ModData>(); m_pModData.compare_exchange_strong(pData, pNew.get()))
+            pData = pNew.release();
+    return *pData; // if another thread was first, its slots
 }
 
 template <class Depth, int kSlots> void SlottedSignal<Depth, kSlots>::Reset(float fValue)
@@ -124,17 +128,18 @@ template <class Depth, int kSlots> void SlottedSignal<Depth, kSlots>::Reset(floa
 
 template <class Depth, int kSlots> void SlottedSignal<Depth, kSlots>::clearSlot(int n)
 {
-    if (!m_pModData)
+    ModData* const pData = m_pModData;
+    if (!pData)
         return;
-    m_pModData->m_aSlots[n] = {};
-    m_pModData->m_aDepths[n].reset();
-    m_pModData->m_aDepths[n].m_fValue = 0.5f;
+    pData->m_aSlots[n] = {};
+    pData->m_aDepths[n].reset();
+    pData->m_aDepths[n].m_fValue = 0.5f;
 }
 
 template <class Depth, int kSlots> void SlottedSignal<Depth, kSlots>::resizeNumModulators()
 {
-    int n = m_pModData ? kSlots : 0;
-    while (n > 0 && !m_pModData->m_aSlots[n - 1].m_uActive)
+    int n = modData() ? kSlots : 0;
+    while (n > 0 && !isSlotActive(n - 1))
         --n;
     m_uNumModulators = uint8_t(n);
 }
@@ -149,15 +154,15 @@ template <class Depth, int kSlots> int SlottedSignal<Depth, kSlots>::getFirstFre
 
 template <class Depth, int kSlots> void SlottedSignal<Depth, kSlots>::setSlotActive(int n, bool bOn)
 {
-    if (bOn || m_pModData)
+    if (bOn || modData())
         NeedModData().m_aSlots[n].m_uActive = bOn;
     resizeNumModulators();
 }
 
 template <class Depth, int kSlots> void SlottedSignal<Depth, kSlots>::setSlotId(int n, int iID)
 {
-    if (m_pModData)
-        m_pModData->m_aSlots[n].SetID(iID);
+    if (modData())
+        NeedModData().m_aSlots[n].SetID(iID);
 }
 
 template <class Depth, int kSlots> bool SlottedSignal<Depth, kSlots>::scaleDepths(float fFactor)
@@ -166,7 +171,7 @@ template <class Depth, int kSlots> bool SlottedSignal<Depth, kSlots>::scaleDepth
     for (int n = 0; n < kSlots; ++n) {
         if (!isSlotActive(n))
             continue;
-        Depth& depth = m_pModData->m_aDepths[n];
+        Depth& depth = *getSlotSignal(n);
         depth.m_fValue = 0.5f + (depth.m_fValue - 0.5f) * fFactor;
         bFits &= LimitTo01(depth.m_fValue);
         bFits &= depth.scaleDepths(fFactor);
@@ -176,9 +181,9 @@ template <class Depth, int kSlots> bool SlottedSignal<Depth, kSlots>::scaleDepth
 
 template <class Depth, int kSlots> void SlottedSignal<Depth, kSlots>::invertDepths()
 {
-    for (int n = 0; m_pModData && n < kSlots; ++n)
-        if (m_pModData->m_aSlots[n].IsUsed())
-            m_pModData->m_aDepths[n].invert();
+    for (int n = 0; modData() && n < kSlots; ++n)
+        if (modData()->m_aSlots[n].IsUsed())
+            getSlotSignal(n)->invert();
 }
 
 template class SlottedSignal<ControlSignalCSD0, 5>;

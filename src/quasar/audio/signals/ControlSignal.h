@@ -1,14 +1,15 @@
 #pragma once
 #include "platform/Shared.h"
 #include "quasar/Types.h"
-#include <memory>
+#include <atomic>
 
 namespace QuasarAudioLib2 {
 
 // A modulatable value from 0 to 1, and what modulates it. Each parameter is a ControlSignalCSD with ten slots. The
 // depth of a slot is a signal itself, with five slots whose depths can be modulated once more. Depths are stored from 0
 // to 1, 0.5 being none. Presets hold thousands of them, few of which are modulated: slots take no memory before one of
-// them is written. No locks in here: whoever writes holds the preset's mutex. Slots' numbers aren't checked.
+// them is written. No locks in here: whoever writes holds the preset's mutex, and whoever saves may copy a signal
+// without it, as slots that are there once stay. Slots' numbers aren't checked.
 class ControlSignal
 {
 public:
@@ -41,10 +42,10 @@ public:
 
     TShared<float> m_fValue = 0.0f;
     TShared<float> m_fSmoothing = 0.0f; // 0: none; see ControlSignalRenderer
-    int m_iParamID = 0;
+    TShared<int> m_iParamID = 0;
     TShared<bool> m_bMovedByType = false; // the resonance of a filter, which nobody has turned since
     const uint8_t m_uMaxModulators;
-    uint8_t m_uNumModulators = 0; // the last slot that is on, plus one
+    TShared<uint8_t> m_uNumModulators = 0; // the last slot that is on, plus one
 
 protected:
     ControlSignal(int iSlots, float fValue) : m_fValue(fValue), m_uMaxModulators(uint8_t(iSlots)) {}
@@ -54,12 +55,13 @@ protected:
 
 struct ModSlot
 {
-    uint8_t m_uActive = 0;
-    uint8_t m_uSelector = kModNone;
-    uint8_t m_uID = 0;
-    uint8_t m_uOption = 0;
+    TShared<uint8_t> m_uActive = 0;
+    TShared<uint8_t> m_uSelector = kModNone;
+    TShared<uint8_t> m_uID = 0;
+    TShared<uint8_t> m_uOption = 0;
 
     bool IsUsed() const { return m_uActive && m_uSelector; }
+    ModType GetType() const { return ModType(m_uSelector.Get()); }
     void SetSelector(int iType);
     void SetID(int iID);
 };
@@ -89,7 +91,7 @@ public:
     void invertDepths() override;
 
     ModSlot m_Slot;
-    float m_fDepth = 0.5f;
+    TShared<float> m_fDepth = 0.5f;
 };
 
 template <class Depth, int kSlots> class SlottedSignal : public ControlSignal
@@ -102,26 +104,27 @@ public:
     };
 
     SlottedSignal(const SlottedSignal& other);
+    ~SlottedSignal() override { delete m_pModData; }
     SlottedSignal& operator=(const SlottedSignal& other); // keeps slots that it has, cleared, if the other has none
 
     void clearSlot(int n) override;
     void resizeNumModulators() override;
     int getFirstFreeSlot() const override;
-    bool isSlotActive(int n) const override { return m_pModData && m_pModData->m_aSlots[n].m_uActive; }
+    bool isSlotActive(int n) const override { return modData() && modData()->m_aSlots[n].m_uActive; }
     void setSlotActive(int n, bool bOn) override;
-    int getSlotSelector(int n) const override { return m_pModData ? m_pModData->m_aSlots[n].m_uSelector : 0; }
+    int getSlotSelector(int n) const override { return modData() ? modData()->m_aSlots[n].m_uSelector.Get() : 0; }
     void setSlotSelector(int n, int iType) override { NeedModData().m_aSlots[n].SetSelector(iType); }
-    int getSlotId(int n) const override { return m_pModData ? m_pModData->m_aSlots[n].m_uID : 0; }
+    int getSlotId(int n) const override { return modData() ? modData()->m_aSlots[n].m_uID.Get() : 0; }
     void setSlotId(int n, int iID) override;
-    int getSlotOption(int n) const override { return m_pModData ? m_pModData->m_aSlots[n].m_uOption : 0; }
+    int getSlotOption(int n) const override { return modData() ? modData()->m_aSlots[n].m_uOption.Get() : 0; }
     void setSlotOption(int n, int iOption) override { NeedModData().m_aSlots[n].m_uOption = uint8_t(iOption); }
-    float getSlotDepth(int n) const override { return m_pModData ? m_pModData->m_aDepths[n].m_fValue.Get() : 1.0f; }
+    float getSlotDepth(int n) const override { return modData() ? modData()->m_aDepths[n].m_fValue.Get() : 1.0f; }
     void setSlotDepth(int n, float fDepth) override { NeedModData().m_aDepths[n].m_fValue = fDepth; }
     Depth* getSlotSignal(int n) override { return &NeedModData().m_aDepths[n]; }
     bool scaleDepths(float fFactor) override;
     void invertDepths() override;
 
-    const ModData* modData() const { return m_pModData.get(); } // null: no slot was written yet
+    const ModData* modData() const { return m_pModData; } // null: no slot was written yet
 
 protected:
     explicit SlottedSignal(float fValue) : ControlSignal(kSlots, fValue) {}
@@ -130,7 +133,7 @@ protected:
 private:
     ModData& NeedModData();
 
-    std::unique_ptr<ModData> m_pModData;
+    std::atomic<ModData*> m_pModData{ nullptr }; // stays when it is there
 };
 
 class ControlSignalCSD1 final : public SlottedSignal<ControlSignalCSD0, 5>

@@ -78,9 +78,8 @@ struct SlotSource
         : m_pPoints(sources.m_ppValues[slot.m_uSelector] + slot.m_uID * kPoints),
           m_pMap(slot.m_uOption >= 1 && slot.m_uOption <= kQuasarModMaps ? sources.m_pMaps + slot.m_uOption - 1
                                                                          : nullptr),
-          m_fOffset(isModBiPolar(ModType(slot.m_uSelector), slot.m_uID, sources.m_pLfoBipolar, sources.m_aMidiBipolar)
-                        ? 0.5f
-                        : 0.0f)
+          m_fOffset(isModBiPolar(slot.GetType(), slot.m_uID, sources.m_pLfoBipolar, sources.m_aMidiBipolar) ? 0.5f
+                                                                                                            : 0.0f)
     {}
 
     float From0To1(int k) const
@@ -169,8 +168,7 @@ void ControlSignalRenderer::addModulatorValues(const ModSources& sources, const 
             fLast += fTwice * p[4];
             continue;
         }
-        const bool bBipolar =
-            isModBiPolar(ModType(slot.m_uSelector), slot.m_uID, sources.m_pLfoBipolar, sources.m_aMidiBipolar);
+        const bool bBipolar = isModBiPolar(slot.GetType(), slot.m_uID, sources.m_pLfoBipolar, sources.m_aMidiBipolar);
         const float fOffset = bBipolar ? 0.5f : 0.0f, fDepth = std::abs(fTwice), fRest = 1 - fDepth;
         const auto factor = [=](auto v) { return (fTwice > 0 ? v + fOffset : 1 - (v + fOffset)) * fDepth + fRest; };
         vFirst *= factor(Load4(p));

@@ -12,7 +12,7 @@ static float Finite(float f, float fOtherwise) { return std::isfinite(f) ? f : f
 
 void QuasarSaveManager::saveControlSignal(std::string_view sKey, ControlSignalCSD const& shared, bool bModulation)
 {
-    ControlSignalCSD signal = shared; // the song may be changing its slots; they are never freed, so nobody waits
+    ControlSignalCSD signal = shared; // the song may be changing its slots; nobody waits for the other
     saveSignalLevel(sKey, signal, 0, bModulation);
 }
 
@@ -23,7 +23,7 @@ void QuasarSaveManager::saveSignalLevel(std::string_view sKey, ControlSignal& si
     const bool bAllSlots = hasFlag(kSaveFlagSampleInstrument);
     // Whole presets also keep what is off for the moment; parts of them don't bring its modulators along
     const bool bOffToo = !bAllSlots && m_eMode >= kSaveModePresetFile;
-    const int iUsed = bOffToo ? signal.m_uMaxModulators : signal.m_uNumModulators;
+    const int iUsed = bOffToo ? signal.m_uMaxModulators : signal.m_uNumModulators.Get();
     const auto isKept = [&](int n) { return signal.isSlotActive(n) || (bOffToo && signal.getSlotSelector(n)); };
     int iActive = 0;
     for (int n = 0; bModulation && n < iUsed; ++n)
@@ -31,7 +31,7 @@ void QuasarSaveManager::saveSignalLevel(std::string_view sKey, ControlSignal& si
 
     m_sText.append(size_t(2 * iLevel), ' ');
     beginLine(sKey);
-    ParameterInfoRecord const* pRecord = getParameterInfoRecord(iLevel == 0 ? signal.m_iParamID : 0);
+    ParameterInfoRecord const* pRecord = getParameterInfoRecord(iLevel == 0 ? signal.m_iParamID.Get() : 0);
     number(Finite(signal.m_fValue, pRecord ? pRecord->defaultValue.m_f : 0.5f));
     const float fSmoothing = 2 * signal.m_fSmoothing * signal.m_fSmoothing;
     if (iActive || fSmoothing != 0) {
