@@ -247,10 +247,10 @@ long CLoopRecorderShell::WhenClockStarts() const
 // The length keeps its bars. A setting that is loaded brings its own.
 void CLoopRecorderShell::SetNumerator(long lNumerator)
 {
-    const long lOld = m_lNumerator.Exchange(lNumerator), lLength = m_pEngine->GetLoopLength();
-    if (lOld != lNumerator && !SettingOperation() && IsLengthEditable())
-        Set(kRecLength, float(lLength / lOld * lNumerator + std::min(lLength % lOld, lNumerator - 1)),
-            C::kModeHostText);
+    const long lOld = m_pEngine->BeatsPerBar(m_lNumerator.Exchange(lNumerator), m_lDenominator), lNew = Numerator(),
+               lLength = m_pEngine->GetLoopLength();
+    if (lOld != lNew && !SettingOperation() && IsLengthEditable())
+        Set(kRecLength, float(lLength / lOld * lNew + std::min(lLength % lOld, lNew - 1)), C::kModeHostText);
     Tell(kTimeSignatureChanged);
 }
 

@@ -83,6 +83,7 @@ public:
         return isPlaying() && m_lShownCycle > 0 ? double(m_lShownPosition) / double(m_lShownCycle) : 0.0;
     }
     double PlaybackPositionInBeats() const { return PlaybackPositionAsFraction() * double(looperLength()); }
+    long BeatsPerBar(long lNumerator, long lDenominator) const; // where that metre has been chosen
     // Pairs of largest and smallest sample, with room for a line where it is silent
     void GetWaveformArrayWithSeconds(float fStart, float fEnd, int iPoints, float* pPairs) const;
     void SuspendDrawing() { m_bDrawBlank = true; } // silence, until a clear that is on its way
@@ -149,7 +150,7 @@ private:
     // LoopRecorderTakes.cpp: lengths and takes
     double FramesPerBeat() const;
     eLooperQuantizeType SnapTo() const { return m_eSyncMode == kSyncOff ? kSnapOff : m_eQuantize.Get(); }
-    long BeatsPerBar() const;
+    long BeatsPerBar() const { return BeatsPerBar(m_lNumerator, m_lDenominator); }
     long TakeUnit() const { return SnapTo() == kSnapBeat ? 1 : BeatsPerBar(); } // beats: takes are multiples
     double Cycle() const;
     void StartPass();

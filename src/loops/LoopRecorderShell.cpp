@@ -313,7 +313,8 @@ void CLoopRecorderShell::OnIdle()
         if (engine.GetNewestLoop().m_uVersion != m_uSavedVersion)
             SetSettingDirty(true);
     }
-    if (m_bTimeSignatureChanged.Take())
+    const bool bOtherBars = std::exchange(m_lShownNumerator, Numerator()) != Numerator(); // also with the song
+    if (m_bTimeSignatureChanged.Take() || bOtherBars)
         Tell(kTimeSignatureChanged);
     if (m_bRefresh.Take()) {
         Show(kRecLength, float(engine.GetLoopLength()));

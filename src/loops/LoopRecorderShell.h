@@ -62,7 +62,10 @@ public:
     float GetDisplayLength() const override { return std::min(GetLength(), 32.0f); }
     void overviewData(float fStart, float fSpan, int iPoints, float* pPairs) const override;
     CLoopRecorderFX const& Engine() const { return *m_pEngine; }
-    long Numerator() const { return long(CtrlValue(kRecNumerator)); }
+    long Numerator() const // of the bars that takes consist of
+    {
+        return m_pEngine->BeatsPerBar(long(CtrlValue(kRecNumerator)), long(CtrlValue(kRecDenominator)));
+    }
     long GetMeasureNumberAtBeat(float fBeat) const { return long(fBeat) / std::max(Numerator(), 1L); }
 
 private:
@@ -106,6 +109,7 @@ private:
     TShared<long> m_lNumerator{ 4 }, m_lDenominator{ 4 }; // these and the next: as they were before a change
     TShared<bool> m_bSync{ false };
     double m_dShownTempo = 120.0;
+    long m_lShownNumerator = 4;
 
     // The file that holds the loop, or that a setting has named and nobody has found yet
     CFileRef m_TapeLoop;

@@ -17,10 +17,10 @@ double CLoopRecorderFX::TempoOf(long lBeats, double dFrames) const
 
 // Bars are the song's, as takes begin with these, unless somebody has chosen a metre other than 4/4. Where they have no
 // whole beats, several count as one.
-long CLoopRecorderFX::BeatsPerBar() const
+long CLoopRecorderFX::BeatsPerBar(long lNumerator, long lDenominator) const
 {
-    if (m_lNumerator != 4 || m_lDenominator != 4)
-        return m_lNumerator;
+    if (lNumerator != 4 || lDenominator != 4)
+        return lNumerator;
     const long lBar = 4 * m_lHostNumerator;
     return std::clamp(lBar / std::gcd(lBar, m_lHostDenominator.Get()), 1L, kMaxBeats);
 }

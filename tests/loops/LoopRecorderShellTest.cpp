@@ -599,6 +599,12 @@ TEST_CASE("Lengths and positions read as bars and beats")
     CHECK(text(kRecLength, 7) == "1.3");
     CHECK(text(kRecPosition, 1000000000) == "17.1");
     CHECK(text(kRecTime, 1000000000) == " 17.1");
+    recorder.m_Transport.SetMetre(6, 8); // bars of three quarters, in which takes are counted, too
+    recorder.Play(480);
+    CHECK(text(kRecLength, 7) == "2.1");
+    CHECK(text(kRecPosition, 1000000000) == "22.2");
+    recorder.m_Transport.SetMetre(4, 4);
+    recorder.Play(480);
     CRecorder stage;
     stage.Turn(kRecSync, 1.0f);
     stage.Turn(kRecLength, 8.0f);
