@@ -2,6 +2,7 @@
 #include "loops/LoopBaseFX.h"
 #include "loops/LoopFile.h"
 #include <algorithm>
+#include <cmath>
 
 static constexpr CElasticAudio::eElasticAudioType kTypes[kPliantModes] = {
     CElasticAudio::eSlice, CElasticAudio::eStretch, CElasticAudio::eResample, CElasticAudio::ePhaseVocoder,
@@ -22,8 +23,15 @@ CPlaybackPlayer::CPlaybackPlayer(float fFs, long lChannels, bool bAllModes)
         p = m_vBuffers.emplace_back(size_t(kMaxFrames)).data();
 }
 
-// They are transposed by their speed, which suits hits. A held sound would leave its place in the song.
-bool CPlaybackPlayer::LeavesSlices(double dTranspose) const { return dTranspose != 0.0 && m_pFile->m_bHeld; }
+// They are transposed by their speed, and keep it at another tempo, which suits hits. A held sound would leave its
+// place in the song.
+bool CPlaybackPlayer::LeavesSlices(double dTranspose, double dSpeed) const
+{
+    constexpr double kBeside = 0.05; // seconds, at its end
+    return m_pFile->m_bHeld &&
+           (dTranspose != 0.0 ||
+            std::abs(m_pFile->m_dLoopEnd * (1.0 / (dSpeed * m_dFs) - 1.0 / m_pFile->m_dFs)) > kBeside);
+}
 
 void CPlaybackPlayer::Start(TLoopFile const& file, TPlaybackStyle const& style, TPlaybackStart const& start, long lFade,
                             long lDelay)
@@ -32,7 +40,7 @@ void CPlaybackPlayer::Start(TLoopFile const& file, TPlaybackStyle const& style, 
     m_bSlices = style.m_eMode == kPliantSlicer || style.m_eMode == kPliantRhythmic;
     void* const pPitch = file.m_pPitch;
     const bool bPitchMissing = style.m_eMode == kPliantMonophonic && !pPitch,
-               bPolyphonic = bPitchMissing || (m_bSlices && LeavesSlices(style.m_dTranspose));
+               bPolyphonic = bPitchMissing || (m_bSlices && LeavesSlices(style.m_dTranspose, style.m_dSpeed));
     m_pElastic = m_apElastic[bPolyphonic ? kPliantPolyphonic : style.m_eMode].get();
     m_Map.Reset(file, start, style.m_dSpeed, style.m_eMode == kPliantSpeed ? style.m_dSpeed : file.m_dFs / m_dFs,
                 PlaysSlices());

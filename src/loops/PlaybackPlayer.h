@@ -47,7 +47,7 @@ public:
     // Slices keep the pitch with which they begin. Hits do so on purpose, but where there are none they may be long.
     bool WaitsForPitch(double dSource) const
     {
-        return (m_bSlices && PlaysSlices() == LeavesSlices(m_dTranspose)) ||
+        return (m_bSlices && PlaysSlices() == LeavesSlices(m_dTranspose, Speed())) ||
                (PlaysSlices() && m_dTranspose != m_dFirstTranspose && m_Map.SliceLength(dSource) > m_dFs);
     }
     double SliceStart(double dSource) const { return m_Map.SliceStart(dSource); }
@@ -60,7 +60,7 @@ private:
     {
         return m_pElastic == m_apElastic[kPliantSlicer].get() || m_pElastic == m_apElastic[kPliantRhythmic].get();
     }
-    bool LeavesSlices(double dTranspose) const;
+    bool LeavesSlices(double dTranspose, double dSpeed) const;
     void FadeTo(float fGain, long lFrames);
     float GainAt(long lFrame) const; // of the fade
 

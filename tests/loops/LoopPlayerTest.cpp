@@ -1317,7 +1317,7 @@ TEST_CASE("A recording without a tempo keeps its speed with \"Sync\", and can be
     }
 }
 
-TEST_CASE("Transposed, a held sound stays where the song is")
+TEST_CASE("Transposed or at another tempo, a held sound stays where the song is")
 {
     std::vector<float> v = Sine(4 * 48000, 480.0f, 1.0f); // its level tells the place
     for (size_t i = 0; i < v.size(); ++i)
@@ -1325,10 +1325,12 @@ TEST_CASE("Transposed, a held sound stays where the song is")
     const TBeatFile file(v, 8);
     std::fill_n(v.begin(), 2400, 0.0f); // as recordings begin
     const TBeatFile recording(v, 8);
-    for (int i = 0; i < 4; ++i) {
+    for (int i = 0; i < 8; ++i) {
         const int iMode = i % 2 ? kPliantRhythmic : kPliantSlicer;
+        const float fTempo = i < 4 ? 120.0f : i < 6 ? 100.0f : 140.0f; // its own is 120
         CAPTURE(i);
         CPlayer player;
+        player.m_Transport.SetTempo(double(fTempo));
         player.Load(i < 2 ? file.m_Ref : recording.m_Ref);
         player.Turn(kPlayerSync, 1.0f);
         player.Turn(kPlayerMode, float(iMode));
@@ -1338,7 +1340,7 @@ TEST_CASE("Transposed, a held sound stays where the song is")
         for (float fPitch : { 0.0f, 3.0f, -1.0f, 0.0f, 7.0f }) {
             player.Turn(kPlayerPitchCoarse, fPitch);
             for (int j = 0; j < 3; ++j) {
-                const float fPlace = std::fmod(float(player.m_lPosition + 48000) / 192000.0f, 1.0f);
+                const float fPlace = std::fmod(float(player.m_lPosition + 48000) * fTempo / 120.0f / 192000.0f, 1.0f);
                 CHECK(std::abs(Peak(player.Play(48000), 48000 - 480) - (0.2f + 0.6f * fPlace)) < 0.02f);
             }
         }
