@@ -9,6 +9,14 @@ CLiveRemixerFX_TapeStop::CLiveRemixerFX_TapeStop(TRemixStage& stage)
       m_Memory(stage.m_lChannels, long(0.55 * CLiveRemixerLFObank::kLongestNote * double(stage.m_fFs)))
 {}
 
+// What is switched shortly before a line of the song is meant for it
+long CLiveRemixerFX_TapeStop::FXWaits(long)
+{
+    CLiveRemixerLFObank const& song = m_Stage.m_Song;
+    const CLiveRemixerLFObank::TPass sixteenth = song.PassAt(song.TicksOf(CLiveRemixerLFObank::k16th), m_Stage.Now());
+    return song.IsPlaying() && song.IsForNext(sixteenth) ? sixteenth.m_lTo - m_Stage.Now() : 0;
+}
+
 void CLiveRemixerFX_TapeStop::FXStart()
 {
     const long lNow = m_Stage.Now();

@@ -11,6 +11,7 @@ public:
     void TickleMemory() override { m_Memory.TickleMemory(); }
 
 private:
+    long FXWaits(long lFrames) override;
     void FXStart() override;
     void FXProcess() override;
 

@@ -592,6 +592,8 @@ TEST_CASE("Tumble FX: a switch on a line of the song means that line in blocks o
         { kFreezeReverbOn, kRepeatRate,    4.0f,  96000 },
         { kRepeaterOn,     kRepeatRate,    4.0f,  114000 }, // the border between two notes
         { kRepeaterOn,     kRepeatRate,    16.0f, 99000 },
+        { kTapeStopOn,     kTapeStopRate,  1.0f,  96000 },
+        { kTapeStopOn,     kTapeStopRate,  16.0f, 114000 },
     };
     for (auto const& c : aCases) {
         CAPTURE(c.m_iSwitch);
