@@ -153,11 +153,11 @@ TEST_CASE("Quasar: an untouched resonance rests where a filter that is chosen by
     const CTestHome home("x");
     struct TStep
     {
-        int m_iType; // below 0: turns the resonance, or clears it
+        int m_iType; // below 0: turns the resonance, clears it, or saves and opens the song
         EventSource m_eSource;
         long m_lResonance; // from then on
     };
-    constexpr int kTurn = -1, kClear = -2, kLowPass = 1, kFormant = kFilterFormant, kComb = kFilterCombPM;
+    constexpr int kTurn = -1, kClear = -2, kSave = -3, kLowPass = 1, kFormant = kFilterFormant, kComb = kFilterCombPM;
     const std::vector<TStep> aCases[] = {
         { { kFormant, kSourceUser, 5000 }, { kComb, kSourceUser, 5000 }, { kLowPass, kSourceUser, 0 } },
         { { kTurn, kSourceUser, 5000 }, { kFormant, kSourceUser, 5000 }, { kLowPass, kSourceUser, 5000 } },
@@ -169,6 +169,11 @@ TEST_CASE("Quasar: an untouched resonance rests where a filter that is chosen by
         { { kFormant, kSourceUser, 5000 }, { kComb, kSourceAutomation, 0 } },
         { { kFormant, kSourceUser, 5000 }, { kTurn, kSourceAutomation, 5000 }, { kComb, kSourceAutomation, 5000 } },
         { { kFormant, kSourceUser, 5000 }, { kClear, kSourceUser, 0 }, { kComb, kSourceUser, 5000 } },
+        { { kFormant, kSourceUser, 5000 }, { kSave, kSourceUser, 5000 }, { kLowPass, kSourceUser, 0 } },
+        { { kTurn, kSourceUser, 5000 },
+          { kFormant, kSourceUser, 5000 },
+          { kSave, kSourceUser, 5000 },
+          { kLowPass, kSourceUser, 5000 } },
     };
     const std::pair<QuasarParamID, QuasarParamID> aFilters[] = {
         { kF2Type, kF2Res },
@@ -183,12 +188,14 @@ TEST_CASE("Quasar: an untouched resonance rests where a filter that is chosen by
             quasar.m_Preset.setEffectType(1, 0, kEffectDelay, false);
             for (const TStep& step : vSteps) {
                 const long lBefore = quasar.m_Shell.CtrlGetFaderPosition(eResonance);
-                SettingOf(quasar.m_Shell);
+                const std::vector<char> vSetting = SettingOf(quasar.m_Shell);
                 quasar.m_Host.TakeReports();
                 if (step.m_iType == kTurn)
                     quasar.m_Shell.CtrlSetFaderPosition(eResonance, step.m_lResonance, step.m_eSource);
                 else if (step.m_iType == kClear)
                     quasar.m_Preset.setParamToDefault(eResonance);
+                else if (step.m_iType == kSave)
+                    REQUIRE(quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
                 else
                     quasar.m_Shell.CtrlSetFaderPosition(eType, step.m_iType, step.m_eSource);
                 CHECK(quasar.m_Shell.CtrlGetFaderPosition(eResonance) == step.m_lResonance);

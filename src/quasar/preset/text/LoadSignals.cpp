@@ -62,15 +62,15 @@ namespace {
 struct TSignalLine
 {
     float m_fValue = 0, m_fSmoothing = 0;
-    int m_iSlots = 0;
+    int m_iSlots = 0, m_iMovedByType = 0;
 
     bool Parse(std::string_view sText)
     {
         if (!takeNumber(sText, m_fValue))
             return false;
         m_fValue = std::clamp(m_fValue, 0.0f, 1.0f);
-        if (takeNumber(sText, m_fSmoothing))
-            takeNumber(sText, m_iSlots);
+        if (takeNumber(sText, m_fSmoothing) && takeNumber(sText, m_iSlots))
+            takeNumber(sText, m_iMovedByType);
         return true;
     }
 };
@@ -87,6 +87,7 @@ void QuasarLoadManager::readControlSignalParam(ControlSignal& signal, QuasarPara
     std::string_view sValue;
     if (takeValue(id, sKey, sValue) && line.Parse(sValue)) {
         signal.m_fValue = line.m_fValue;
+        signal.m_bMovedByType = line.m_iMovedByType != 0;
         const QuasarParamID idMeant = id ? id : QuasarParamID(iParamID);
         const QuasarParameterInfo info =
             iEffectType < 0 ? parameterInfo(*m_pPreset, idMeant) : QuasarParameterInfo(idMeant, iEffectType);

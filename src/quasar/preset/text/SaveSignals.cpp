@@ -34,12 +34,15 @@ void QuasarSaveManager::saveSignalLevel(std::string_view sKey, ControlSignal& si
     ParameterInfoRecord const* pRecord = getParameterInfoRecord(iLevel == 0 ? signal.m_iParamID.Get() : 0);
     number(Finite(signal.m_fValue, pRecord ? pRecord->defaultValue.m_f : 0.5f));
     const float fSmoothing = 2 * signal.m_fSmoothing * signal.m_fSmoothing;
-    if (iActive || fSmoothing != 0) {
+    const bool bMoved = signal.m_bMovedByType && signal.m_fValue == 0.5f;
+    if (iActive || fSmoothing != 0 || bMoved) {
         m_sText += ' ';
         number(Finite(fSmoothing, 0));
     }
-    if (iActive)
-        (m_sText += ' ') += std::to_string(bAllSlots ? iUsed : iActive);
+    if (iActive || bMoved)
+        (m_sText += ' ') += std::to_string(iActive && bAllSlots ? iUsed : iActive);
+    if (bMoved)
+        m_sText += " 1"; // earlier versions leave it out
     endLine();
 
     const std::string sIndent(size_t(2 * iLevel + 2), ' ');
