@@ -124,7 +124,7 @@ bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const Vo
             continue; // whoever takes it over would be silent, too
         if (p->getNote() == note.m_iNote && note.m_iContext == 0)
             pSame = p;
-        if (!settings.MayTakeOver(p->getNote(), note.m_iNote))
+        if (!settings.MayTakeOver(*p, note.m_iNote))
             ++iStay;
         else if (!pHeld)
             pHeld = p;
@@ -183,7 +183,7 @@ QuasarVoice* QuasarVoiceManager::findLegatoVoice(const SourceSettings& settings,
         if (!pVoice->isPlaying() || !pVoice->isKeyDown() || pVoice->getContext() != note.m_iContext ||
             pVoice->getSource() != settings.m_iSource || !pVoice->hasLiveZone())
             continue;
-        if (!settings.MayTakeOver(pVoice->getNote(), note.m_iNote)) {
+        if (!settings.MayTakeOver(*pVoice, note.m_iNote)) {
             bBlocked = true;
             continue;
         }

@@ -485,6 +485,10 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
     m_dSounding = 0;
     if (m_Place.m_iSounding == iGlideFrom)
         return; // it goes on
+    if (iGlideFrom >= 0)
+        for (QuasarVoice* pVoice : voices.usedVoices())
+            if (pVoice->getContext() == iArp + 1)
+                pVoice->giveWay();
     m_Struck.reset();
     std::bitset<128> started;
     for (const HeldNote& held : m_Notes)

@@ -107,7 +107,7 @@ int QuasarVoiceManager::findVoiceToKill(VoicePriorityType ePriority, int iSource
         if (!voice.isPlaying() || voice.isKilled() || (iSource != -2 && voice.getSource() != iSource) ||
             (iContext != -1 && voice.getContext() != iContext) || (pGroup && !voice.hasActiveZoneWithinGroup(pGroup)))
             continue;
-        const bool bReleased = !voice.isKeyDown();
+        const bool bReleased = !voice.isKeyDown() || voice.givesWay();
         float f = voice.getTime();
         if (!bReleased)
             switch (ePriority) {

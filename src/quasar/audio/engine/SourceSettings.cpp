@@ -1,6 +1,7 @@
 #include "quasar/audio/engine/SourceSettings.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/audio/signals/ControlSignalRenderer.h"
+#include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
 #include <cmath>
 
@@ -19,10 +20,11 @@ QuasarVoiceManager::SourceSettings::SourceSettings(QuasarPresetInterface& preset
       m_bConstantTime(preset.getIntParamValue(kPortMode + (iSource + 1)) != 0)
 {}
 
-bool QuasarVoiceManager::SourceSettings::MayTakeOver(int iHeldNote, int iNote) const
+bool QuasarVoiceManager::SourceSettings::MayTakeOver(const QuasarVoice& held, int iNote) const
 {
-    if (iHeldNote == iNote)
-        return true; // struck again
+    const int iHeldNote = held.getNote();
+    if (held.givesWay() || iHeldNote == iNote) // or struck again
+        return true;
     switch (m_ePriority) {
     case kPriorityNewest: return true;
     case kPriorityOldest: return false;

@@ -8,7 +8,7 @@ struct QuasarVoiceManager::SourceSettings
     SourceSettings(QuasarPresetInterface& preset, int iSource); // -1: the whole instrument
 
     bool IsMono() const { return m_iLimit == 1; }
-    bool MayTakeOver(int iHeldNote, int iNote) const; // by priority
+    bool MayTakeOver(const QuasarVoice& held, int iNote) const; // by priority
     float GlideAmount(const EngineBlock& block) const;
     float GlideTime(float fFrom, float fTo) const; // seconds
 

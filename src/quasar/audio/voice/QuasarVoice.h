@@ -55,6 +55,8 @@ public:
     bool isGateOpen() const { return m_bGate; }   // no note-off yet
     bool isKeyDown() const { return m_bKeyDown; } // false with an open gate: the pedal holds it
     void setKeyDown(bool b) { m_bKeyDown = b; }
+    bool givesWay() const { return m_bGivesWay; } // to whatever begins: it is tied to that
+    void giveWay() { m_bGivesWay = true; }
     void setDisplayed(bool b) // the editor shows what this voice plays
     {
         if (b && !m_bDisplayed)
@@ -382,7 +384,7 @@ private:
 
     // The note
     bool m_bPlaying = false, m_bKilled = false, m_bGate = false, m_bKeyDown = false, m_bDisplayed = false;
-    bool m_bLegato = false;
+    bool m_bLegato = false, m_bGivesWay = false;
     bool m_aTriggered[kQuasarSources] = {}; // the sources that it is for
     int m_iSource = -1, m_iContext = 0, m_iChannel = 0;
     int m_iNote = 0, m_iOriginalKey = 0, m_iVelocity = 0;

@@ -30,7 +30,7 @@ void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const 
     takeSources(block, note);
     m_bKeyDown = note.m_bHeld;
     m_bGate = m_bPlaying = true;
-    m_bKilled = false;
+    m_bKilled = m_bGivesWay = false;
     m_dTime = m_fKeyBend = 0.0f;
     m_uSounds = m_uFiltered = 0;
     if (block.m_Preset.resetPolyPB(m_iNote))
@@ -226,6 +226,7 @@ bool QuasarVoice::setGlide(const EngineBlock& block, int iNote, float fPitchOffs
         for (auto& aRows : m_aControllers)
             aRows[iChannel + 1].Snap(aRows[iChannel + 1].m_fTarget);
     m_bGate = m_bKeyDown = true;
+    m_bGivesWay = false;
     const float fTo = float(iNote) + fPitchOffset;
     m_Pitch = fGlideTime > 0.0f ? Glide{ m_dTime, getPitch(), m_dTime + double(fGlideTime), fTo }
                                 : Glide{ 0.0, fTo, 0.0, fTo };

@@ -322,6 +322,25 @@ TEST_CASE("Quasar arpeggiator: every note of a chord ends, with other modes and 
     }
 }
 
+TEST_CASE("Quasar arpeggiator: a tied note has its turn, whichever notes have priority")
+{
+    for (const int iVoices : { 1, 8 })
+        for (const PlayMode eMode : { kPlayAlways, kPlayLegato })
+            for (const VoicePriorityType e : { kPriorityNewest, kPriorityOldest, kPriorityLowest, kPriorityHighest }) {
+                CAPTURE(iVoices);
+                CAPTURE(int(eMode));
+                CAPTURE(int(e));
+                ArpRig rig(kUp);
+                rig.m_Preset.Set(kNmVoices, iVoices);
+                rig.m_Preset.Set(kPlayMode, eMode);
+                rig.m_Preset.Set(kPriority, e);
+                rig.m_Preset.m_aArpSteps[0].Tie = rig.m_Preset.m_aArpSteps[1].Tie = true;
+                rig.m_Preset.m_aArpSteps[1].Tune = 0.5f + 1 / 24.0f; // 4 semitones
+                rig.NoteOn(60);
+                CHECK(rig.Play(4) == "60 64 60 60");
+            }
+}
+
 TEST_CASE("Quasar arpeggiator: down, from a key that comes later, in a new instrument and in a used one")
 {
     for (const bool bUsed : { false, true }) {
