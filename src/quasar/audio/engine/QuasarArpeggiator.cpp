@@ -318,7 +318,10 @@ bool QuasarArpeggiator::movePatterns(int iArp, const EngineBlock& block, double 
         return false;
     }
     const double dExact = dNear / 8; // more would take a jump from anywhere for a cycle
-    const bool bCycles = !block.m_bSongStarts && (IsWhole(dJump, 0.25, dExact) || IsWhole(dJump, dStep, dExact));
+    const int iTrigger = block.m_Preset.getArpTrigger(iArp, 0);
+    // Those that wait for eighths or longer notes stay on the song's eighths
+    const double dLine = iTrigger == kTriggerOn || iTrigger == kTrigger16th ? 0.25 : 0.5;
+    const bool bCycles = !block.m_bSongStarts && (IsWhole(dJump, dLine, dExact) || IsWhole(dJump, dStep, dExact));
     const bool bBeganHere = m_fSinceTrigger * block.m_fTempo / 60 <= dNear;
     if (bCycles || bBeganHere || !block.m_Preset.isArpSynced(iArp))
         return false;

@@ -432,7 +432,7 @@ TEST_CASE("Quasar arpeggiator: just behind the pattern's wrap, a key replaces la
 
 TEST_CASE("Quasar arpeggiator: steps are in time with the song, wherever it jumps, starts or cycles")
 {
-    constexpr float kSixteenth = 21.0f / 31, kDotted8th = 17.0f / 31;
+    constexpr float kSixteenth = 21.0f / 31, kEighth = 18.0f / 31, kDotted8th = 17.0f / 31;
     const struct
     {
         char m_aWhat[40];
@@ -449,6 +449,7 @@ TEST_CASE("Quasar arpeggiator: steps are in time with the song, wherever it jump
         { "start, with swing", kTriggerOn, kSixteenth, 0.5f, false, 0.1f, 0.4f, -1, 0, { 0, 188, 250, 438 } },
         { "cycle that steps don't divide", kTriggerOn, kDotted8th, 0, true, 0.25f, 2.0f, 4, 0, { 125, 500, 875 } },
         { "cycle of seven sixteenths", kTriggerOn, kDotted8th, 0, true, 0.25f, 0.875f, 1.75, 0, { 125, 500, 875 } },
+        { "the same, snapped", kTrigger8th, kEighth, 0, true, 0.25f, 1.0f, 2, 0.25, { 125, 375, 625 } },
         { "jump before its first step", kTrigger4th, kSixteenth, 0, true, 0.6f, 0.7f, -1, 15.5, { 250, 375 } },
     };
     for (const auto& c : aCases) {
