@@ -9,7 +9,7 @@ CModRecorder::CModRecorder(CProcData& procData, long lChannels, long lSegments, 
       m_lSegments(std::clamp(lSegments, 1L, kMaxSegments)), m_lDecimation(std::max(lDecimation, 1L)),
       m_lCapacity(
           std::max(long(procData.m_fFs * fMaxSeconds / float(procData.m_lControlBlockSize * m_lDecimation)), 1L)),
-      m_lBeforeKeyOff(m_lSegments - 1)
+      m_lBeforeKeyOff(m_lSegments - 1), m_fPointRate(OwnPointRate())
 {
     for (TPath* p : { &m_Take, &m_Path, &m_Played.m_Path, &m_New.m_Path })
         for (long c = 0; c < m_lChannels; ++c)
@@ -124,6 +124,7 @@ void CModRecorder::FetchTake()
         std::swap(m_Path, m_Take);
     }
     m_lLength = m_lWritten;
+    m_fPointRate = OwnPointRate();
     m_lKeyOff = std::min(m_lTakeKeyOff, m_lLength > 0 ? m_lLength.Get() : -1);
     for (TPoint& point : m_aPoints) // until they are defined
         point.m_lStart = std::min(point.m_lStart.Get(), std::max(m_lLength - 1, 0L));
@@ -234,8 +235,7 @@ bool CModRecorder::SetSegmentStart(long lPoint, long lPosition, bool bRecalculat
 
 bool CModRecorder::SetSegmentStart(long lPoint, float fSeconds, bool bRecalculate)
 {
-    const float fPoints = m_pProcData.m_fFs * fSeconds / float(m_pProcData.m_lControlBlockSize * m_lDecimation);
-    return SetSegmentStart(lPoint, long(std::clamp(fPoints, -1.0f, float(m_lCapacity))), bRecalculate);
+    return SetSegmentStart(lPoint, long(std::clamp(fSeconds * m_fPointRate, -1.0f, float(m_lCapacity))), bRecalculate);
 }
 
 long CModRecorder::GetSegmentStart(long lPoint)
@@ -247,8 +247,7 @@ bool CModRecorder::GetOrigSegTimeAndLevels(long lPoint, float& fSeconds, float* 
 {
     if (lPoint < 0 || lPoint > m_lSegments || GetLength() == 0)
         return false;
-    const long lPoints = lPoint > 0 ? m_aPoints[lPoint - 1].m_lLength.Get() : 0;
-    fSeconds = float(lPoints * m_lDecimation * long(m_pProcData.m_lControlBlockSize)) * m_pProcData.m_fInvFs;
+    fSeconds = lPoint > 0 ? float(m_aPoints[lPoint - 1].m_lLength) / m_fPointRate : 0.0f;
     std::copy_n(m_aPoints[lPoint].m_afLevel, m_lChannels, pLevels);
     return true;
 }
@@ -262,6 +261,7 @@ bool CModRecorder::SetOrigPath(long lLength, long lChannels, float** ppData, lon
     FetchTake();
     m_bFinished = false;
     m_lLength = ppData ? std::clamp(lLength, 0L, m_lCapacity) : 0;
+    m_fPointRate = OwnPointRate();
     m_lKeyOff = lKeyOff >= 1 && m_lLength > 0 ? std::min(lKeyOff, m_lLength.Get()) : -1;
     const std::lock_guard<std::mutex> lock(m_Paths);
     for (long c = 0; c < m_lChannels; ++c)

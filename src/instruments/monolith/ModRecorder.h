@@ -56,6 +56,9 @@ public:
     long GetSegmentStart(long lPoint);
     // How long the segment before the point lasts, and the point's level in each channel; false without a recording
     bool GetOrigSegTimeAndLevels(long lPoint, float& fSeconds, float* pLevels);
+    // Points per second. A recording that is put in place may have been made at another sample rate; 0: at this one.
+    float GetPointRate() const { return m_fPointRate; }
+    void SetPointRate(float f) { m_fPointRate = f > 1.0f && f < 1e5f ? f : OwnPointRate(); }
     // Another recording, or none: an array for each channel, or one channel behind the other. What is being recorded is
     // dropped. False for another number of channels.
     bool SetOrigPath(long lLength, long lChannels, float** ppData, long lKeyOff, bool bMarkUpdated);
@@ -76,6 +79,7 @@ private:
         std::array<long, kMaxSegments> m_alStart = {}, m_alLength = {};
     };
 
+    float OwnPointRate() const { return m_pProcData.m_fFs / float(m_pProcData.m_lControlBlockSize * m_lDecimation); }
     void Finish();
     void FetchTake();
     void ClearChangeMarks();
@@ -100,5 +104,6 @@ private:
 
     TPath m_Path; // the main thread's
     TShared<long> m_lLength{ 0 }, m_lKeyOff{ -1 }, m_lBeforeKeyOff;
+    TShared<float> m_fPointRate;
     std::array<TPoint, kMaxSegments + 1> m_aPoints;
 };

@@ -60,7 +60,8 @@ public:
     bool CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMode, long lRecordEnable);
     void SuspendEnvCheck(bool bOn) { m_lSuspended += bOn ? 1 : -1; } // while a setting or clipboard is put in place
     bool SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, float* pData, long lKeyOff, bool bRefresh);
-    // How long its segments last, in milliseconds; an empty list: as their faders say, as older sounds have it
+    // How long its segments last, in milliseconds, and behind them the recording's points per second. An empty list: as
+    // their faders say, as older sounds have it.
     std::vector<float> GetRecordedTimes(long lEnv);
     void SetRecordedTimes(long lEnv, std::vector<float> const& vTimes);
     void SetFreeEnvDataMode(long lEnv, long lRequest);

@@ -214,16 +214,23 @@ bool CMonolith::SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, fl
 std::vector<float> CMonolith::GetRecordedTimes(long lEnv)
 {
     TEnv const& env = m_aEnvs[lEnv + 1];
-    return env.m_bKeepsTime ? std::vector<float>(env.m_afTimes, env.m_afTimes + (lEnv == -1 ? 8 : 4))
-                            : std::vector<float>();
+    if (!env.m_bKeepsTime)
+        return {};
+    CModRecorder const& recorder = *Backplane().GetRecorder(lEnv);
+    std::vector<float> vTimes(env.m_afTimes, env.m_afTimes + recorder.GetNumSegments());
+    vTimes.push_back(recorder.GetPointRate());
+    return vTimes;
 }
 
 void CMonolith::SetRecordedTimes(long lEnv, std::vector<float> const& vTimes)
 {
     static constexpr float kLongest = 1e5f; // than any recording
     TEnv& env = m_aEnvs[lEnv + 1];
+    CModRecorder& recorder = *Backplane().GetRecorder(lEnv);
+    const size_t uSegments = size_t(recorder.GetNumSegments());
+    recorder.SetPointRate(vTimes.size() > uSegments ? vTimes[uSegments] : 0.0f);
     env.m_bKeepsTime = !vTimes.empty();
-    for (size_t k = 0; k < std::size(env.m_afTimes); ++k) {
+    for (size_t k = 0; k < uSegments; ++k) {
         const float f = k < vTimes.size() ? vTimes[k] : 0.0f;
         env.m_afTimes[k] = f > 0.0f && f < kLongest ? f : 0.0f;
     }

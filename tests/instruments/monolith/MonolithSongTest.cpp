@@ -13,7 +13,8 @@ struct TMonolithSong
 {
     using TValues = std::vector<std::pair<long, float>>;
 
-    explicit TMonolithSong(TValues const& vValues = {}) : m_PlugIn(NewInstanceCMonolithShell(), 0)
+    explicit TMonolithSong(TValues const& vValues = {}, float fFs = 48000.0f)
+        : m_fFs(fFs), m_PlugIn(NewInstanceCMonolithShell(), 0, fFs)
     {
         REQUIRE(m_PlugIn.m_lStatus == 0);
         Set(vValues);
@@ -33,7 +34,7 @@ struct TMonolithSong
     TSound Play(double dSeconds)
     {
         TSound sound(2);
-        for (long lLeft = std::lround(dSeconds * 48000.0), n; lLeft > 0; lLeft -= n) {
+        for (long lLeft = std::lround(dSeconds * m_fFs), n; lLeft > 0; lLeft -= n) {
             m_PlugIn.Run(n = std::min(lLeft, 512L));
             for (size_t c = 0; c < 2; ++c)
                 sound[c].insert(sound[c].end(), m_PlugIn.m_vOut[c].begin(), m_PlugIn.m_vOut[c].begin() + n);
@@ -46,6 +47,7 @@ struct TMonolithSong
         REQUIRE(m_PlugIn->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
     }
 
+    float m_fFs;
     CTestPlugIn m_PlugIn;
 };
 
@@ -179,7 +181,7 @@ TEST_CASE("Monolith: what was recorded to the beat keeps it, and older sounds go
         size_t u = 24000;
         while (u + 480 < sound[0].size() && Peak(sound[0], u, u + 480) > 0.5f * Peak(sound[1], u, u + 480))
             u += 48;
-        return double(u) / 48000.0;
+        return double(u) / double(song.m_fFs);
     };
     TMonolithSong song(vSound), loaded;
     song.Set({ { kEnv1RecordTrigger, 0 }, { kEnv1Record, 1 }, { kAmpRelease, 100 } });
@@ -192,6 +194,18 @@ TEST_CASE("Monolith: what was recorded to the beat keeps it, and older sounds go
     std::vector<unsigned char> vSetting = song.Setting();
     loaded.Load(vSetting);
     CHECK(std::abs(place(loaded, false) - dPlayed) < 0.01);
+
+    // Also at other rates, and as it was recorded behind an edit
+    for (float fFs : { 44100.0f, 96000.0f }) {
+        CAPTURE(fFs);
+        TMonolithSong other({}, fFs);
+        other.Load(vSetting);
+        CHECK(std::abs(place(other, false) - dPlayed) < 0.01);
+        other.Set({ { kEnv1Level4, 0.1f } });
+        other.Set({ { kEnv1DataMode, 3 } });
+        other.Play(1.0);
+        CHECK(std::abs(place(other, false) - dPlayed) < 0.01);
+    }
 
     // Those have no record of the times
     static constexpr char kTimes[] = "EMIT";

@@ -105,7 +105,7 @@ private:
     struct TRecording // one channel behind the other
     {
         long m_lLength = 0, m_lKeyOff = -1;
-        std::vector<float> m_vPath, m_vTimes; // the latter of its segments; older ones have none
+        std::vector<float> m_vPath, m_vTimes; // the latter as GetRecordedTimes has them
     };
     struct TEnvelope
     {
