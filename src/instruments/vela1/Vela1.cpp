@@ -54,7 +54,7 @@ void CVela1::ProcessAux(long lFrames, long lPosition)
     if (lPosition == m_lWholePosition)
         Backplane().BeginBlock();
     const long lSync = m_LfoSync.GetSyncPosition(lPosition, lFrames);
-    Backplane().SetLfoSync(m_LfoSync.m_fPhaseIncrement, m_LfoSync.m_bSyncInBlock ? lSync : -1);
+    Backplane().FollowSong(m_LfoSync, lSync, lFrames);
 }
 
 void CVela1::ProcessFX(TProcessInfo* pInfo)

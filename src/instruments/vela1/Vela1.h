@@ -1,5 +1,4 @@
 #pragma once
-#include "dsp/oscillators/modulation/TempoSync.h"
 #include "instruments/vela1/Vela1Backplane.h"
 #include "synth/Synth.h"
 

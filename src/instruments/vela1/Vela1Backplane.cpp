@@ -250,6 +250,7 @@ void CVela1Backplane::Reset()
     m_lNumVoicesInUse = 0;
     m_AmpByFilter.Jump();
     m_fLfoPhase = -1.0f;
+    m_dSongPhase = kNowhere;
     m_fLfoOut = m_fLfoHeld = m_fBrightness = 0.0f;
     if (std::exchange(m_bNewTargets, false))
         AimModulation();
@@ -425,6 +426,22 @@ void CVela1Backplane::OnSetControlChange(long lController, float fValue)
 }
 
 // Sound
+
+void CVela1Backplane::FollowSong(CLfoSync const& sync, long lSync, long lFrames)
+{
+    m_fSyncStep = sync.m_fPhaseIncrement;
+    m_lSyncFrame = sync.m_bSyncInBlock ? lSync : -1;
+    // Where the song begins or jumps, the next such frame may be many bars away
+    const double dStep = 0.5 * double(m_fSyncStep), dPhase = -dStep * sync.GetSyncDistance(),
+                 dAway = dPhase - m_dSongPhase;
+    const bool bRuns = sync.IsRunning() && m_Settings.m_fLfoRate < 0.0f,
+               bFollows = std::abs(dAway - std::round(dAway)) <= 2.0 * dStep;
+    if (bRuns && !bFollows && lSync > 0) {
+        const double dBefore = dPhase - dStep; // the first frame makes a step, too
+        m_fLfoPhase = float(2.0 * (dBefore - std::floor(dBefore)) - 1.0);
+    }
+    m_dSongPhase = bRuns ? dPhase + dStep * double(lFrames) : kNowhere;
+}
 
 // One LFO for all voices
 void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)

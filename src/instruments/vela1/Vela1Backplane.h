@@ -1,9 +1,11 @@
 #pragma once
 #include "dsp/glide/Glide.h"
+#include "dsp/oscillators/modulation/TempoSync.h"
 #include "platform/AlignedBuffer.h"
 #include "platform/Lanes.h"
 #include "synth/SynthBackplane.h"
 #include <array>
+#include <limits>
 
 // A complete sound. Where there are two values, the first belongs to the softest note (or the wheel down), the second
 // to the hardest one (or the wheel up).
@@ -62,12 +64,8 @@ public:
     CVela1Backplane(CProcData& procData, bool bRemote);
 
     void Set(TVela1Settings const& settings);
-    void SetLfoSync(float fStep, long lFrame) // the phase's step, and the block's frame at which a cycle starts, or -1
-    {
-        m_fSyncStep = fStep;
-        m_lSyncFrame = lFrame;
-    }
-    void BeginBlock(); // of the host
+    void FollowSong(CLfoSync const& sync, long lSync, long lFrames); // lSync: as the former has answered for the block
+    void BeginBlock();                                               // of the host
     bool m_bMidiRemote = false, m_bKeyVoices = false;
 
     void Setup() override;
@@ -168,6 +166,8 @@ private:
     bool m_bLfoHeard = false, m_bBends = false; // in the block at hand
     uint32_t m_uLfoSeed = 1;
     float m_fSyncStep = 0.0f;
-    long m_lSyncFrame = -1;
+    long m_lSyncFrame = -1; // of the block, at which a cycle starts; -1: none
+    static constexpr double kNowhere = std::numeric_limits<double>::quiet_NaN();
+    double m_dSongPhase = kNowhere; // in cycles, where the synced LFO will be as the next block begins
     float m_fWheel = 0.0f, m_fWheelTo = 0.0f, m_fBend = 0.0f, m_fBendTo = 0.0f, m_fBrightness = 0.0f;
 };

@@ -211,6 +211,59 @@ TEST_CASE("Vela1: another destination of the LFO leaves the envelope's swell alo
     }
 }
 
+TEST_CASE("Vela1: an LFO with a note value has its place in the song, wherever that begins or jumps to")
+{
+    enum EWay { kFromStart, kJumps, kCycles, kOtherRate, kStops };
+    // The level of a note in the second bar, while the LFO falls through two bars
+    const auto play = [](EWay eWay, long lBlock, float fFs) {
+        CTestPlugIn plugIn(NewInstanceCVela1Shell(), 1, fFs, lBlock);
+        for (auto [lParam, f] : { std::pair<long, float>(kLFODestination, 5.0f),
+                                  { kLFODestination + 1, 1.0f },
+                                  { kWheelMin, 50.0f },
+                                  { kWheelMin + 1, 50.0f },
+                                  { kRate, eWay == kOtherRate ? -25.0f : -23.0f } })
+            plugIn->CtrlSetValue(lParam, f);
+        const auto run = [&](double dSeconds) {
+            for (long lLeft = std::lround(dSeconds * double(fFs)); lLeft > 0; lLeft -= lBlock)
+                plugIn.Run(std::min(lLeft, lBlock));
+        };
+        CTestTransport& song = plugIn.m_Transport;
+        song.JumpTo(0.0);
+        song.Play();
+        if (eWay == kCycles)
+            song.SetCycle(4.0, 7.0);
+        if (eWay == kFromStart || eWay == kOtherRate)
+            run(2.5);
+        if (eWay == kStops) {
+            run(0.7);
+            song.Stop();
+            run(0.7);
+            song.Play();
+        }
+        if (eWay == kCycles)
+            run(4.0);
+        if (eWay == kJumps || eWay == kStops)
+            song.JumpTo(5.0);
+        if (eWay == kOtherRate)
+            plugIn->CtrlSetValue(kRate, -23.0f);
+        plugIn.Note(plugIn.m_lPosition, 57, 100);
+        std::vector<float> v;
+        for (long lLeft = std::lround(0.3 * double(fFs)); lLeft > 0; lLeft -= lBlock) {
+            plugIn.Run(lBlock);
+            v.insert(v.end(), plugIn.m_vOut[0].begin(), plugIn.m_vOut[0].end());
+        }
+        return Peak(v, v.size() / 2);
+    };
+    for (auto [lBlock, fFs] : { std::pair(512L, 48000.0f), { 64L, 44100.0f } }) {
+        const float fLevel = play(kFromStart, lBlock, fFs);
+        for (EWay eWay : { kJumps, kCycles, kOtherRate, kStops }) {
+            CAPTURE(int(eWay));
+            CAPTURE(lBlock);
+            CHECK(play(eWay, lBlock, fFs) == doctest::Approx(fLevel).epsilon(0.05));
+        }
+    }
+}
+
 TEST_CASE("Vela M, Vela P: nothing thumps when the overdrive is switched on or off")
 {
     for (auto [pFactory, lOverdrive] : { std::pair(&NewInstanceCVelaMShell, 11L), { &NewInstanceCVelaPShell, 19L } }) {
