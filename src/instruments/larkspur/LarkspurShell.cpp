@@ -238,10 +238,33 @@ void CLarkspurShell::RememberControlChange(long lIndex)
         SetMute();
 }
 
+// What a song sends for the effect's knobs together with another type is meant for that one, also if it comes first
+void CLarkspurShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
+{
+    const auto set = [=, this](long l, long lTo) { CPlugInShell::CtrlSetFaderPosition(l, lTo, eSource); };
+    if (eSource == kSourceAutomation && (lIndex == kFXIntensity || lIndex == kFXRate)) {
+        auto& knob = m_aSentKnobs[lIndex - kFXIntensity];
+        if (!knob.m_Sent.IsNow(*this))
+            knob.m_fBefore = CtrlValue(lIndex);
+        knob.m_lPosition = lPosition;
+        knob.m_Sent.Set(*this);
+    }
+    if (eSource != kSourceAutomation || lIndex != kFXType || lPosition == CtrlGetFaderPosition(kFXType))
+        return set(lIndex, lPosition);
+    for (long k : { 0, 1 })
+        if (m_aSentKnobs[k].m_Sent.IsNow(*this))
+            m_aafEffects[CtrlValue(kFXType) != 0.0f][k] = m_aSentKnobs[k].m_fBefore;
+    set(lIndex, lPosition);
+    for (long k : { 0, 1 })
+        if (auto& knob = m_aSentKnobs[k]; knob.m_Sent.IsNow(*this)) {
+            knob.m_fBefore = CtrlValue(kFXIntensity + k);
+            set(kFXIntensity + k, knob.m_lPosition);
+        }
+}
+
 void CLarkspurShell::ControlChange(long lIndex)
 {
     const float f = CtrlValue(lIndex);
-    const auto effect = [this]() -> auto& { return m_aEffects[CtrlValue(kFXType) != 0.0f]; };
     switch (lIndex) {
     case kOscType:
         ShowOscillator();
@@ -255,13 +278,12 @@ void CLarkspurShell::ControlChange(long lIndex)
         ShowAutobend();
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
         break;
-    case kFXType: {
-        SetQuietly(kFXIntensity, effect().m_fIntensity, C::kModeHost);
-        SetQuietly(kFXRate, effect().m_fRate, C::kModeHost);
+    case kFXType:
+        for (int k : { 0, 1 })
+            SetQuietly(kFXIntensity + k, m_aafEffects[f != 0.0f][k], C::kModeHost);
         break;
-    }
-    case kFXIntensity: effect().m_fIntensity = f; break;
-    case kFXRate: effect().m_fRate = f; break;
+    case kFXIntensity:
+    case kFXRate: m_aafEffects[CtrlValue(kFXType) != 0.0f][lIndex - kFXIntensity] = f; break;
     case kFilterType:
     case kControlX: KeepFilterFromBrightness(); break;
     case kAmpAttack: SetQuietly(kStartPhase, f <= 0.5f ? -2.0f : -1.0f, C::kSnap | C::kChange); break; // a hard start

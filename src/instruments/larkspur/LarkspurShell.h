@@ -5,6 +5,7 @@
 #include "instruments/larkspur/SpectraFinder.h"
 #include "instruments/larkspur/WavetableStore.h"
 #include "params/CTRLMenu.h"
+#include "params/SentMoment.h"
 #include "platform/Preparation.h"
 #include "platform/SyncValues.h"
 #include "platform/TaskQueue.h"
@@ -32,6 +33,8 @@ public:
     }
 
     long OnSetup() override;
+    using CPlugInShell::CtrlSetFaderPosition;
+    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
     void RememberControlChange(long lIndex) override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override { m_afValues[lIndex] = fValue; }
@@ -108,10 +111,14 @@ private:
     CDEPMIDICtrlLearn* m_pLearn = nullptr; // among the rules
     CSyncValues m_Meters{ this };
     char m_aShapeName[64] = "", m_aVariationName[64] = ""; // of what the targets stand for
+    // The effect's intensity and rate
+    TShared<float> m_aafEffects[2][2] = { { 0.75f, 0.2f }, { 0.75f, 0.2f } }; // each type's own
     struct
     {
-        TShared<float> m_fIntensity{ 0.75f }, m_fRate{ 0.2f };
-    } m_aEffects[2]; // each type's own
+        TShared<float> m_fBefore{ 0.0f };
+        TShared<long> m_lPosition{ 0 };
+        CSentMoment m_Sent;
+    } m_aSentKnobs[2]; // by a song
     TShared<bool> m_bBrightness{ true };
     TShared<bool> m_bLoaded{ false }; // a sound that the engine has yet to hear
     TShared<bool> m_abGraphChanged[2]{ false, false };

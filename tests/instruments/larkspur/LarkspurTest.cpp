@@ -452,6 +452,35 @@ TEST_CASE("Larkspur: lines in menus can't be chosen, and every target can, whate
     }
 }
 
+TEST_CASE("Larkspur: what a song sends together with the effect's type is that type's, in either order")
+{
+    for (bool bTypeFirst : { true, false }) {
+        CAPTURE(bTypeFirst);
+        CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
+        for (auto [i, f] : { std::pair(kFXOn, 1.0f), { kFXIntensity, 0.6f }, { kFXRate, 1.0f } })
+            plugIn->CtrlSetValue(i, f);
+        PlayNotes(plugIn, {}, 0.1);
+        const auto automate = [&](long i, long l) { plugIn->CtrlSetFaderPosition(i, l, kSourceAutomation); };
+        const float fRate = plugIn->CtrlValue(kFXRate);
+        if (bTypeFirst)
+            automate(kFXType, 1);
+        automate(kFXIntensity, 10);
+        automate(kFXIntensity, 20);
+        automate(kFXRate, 90);
+        if (!bTypeFirst)
+            automate(kFXType, 1);
+        PlayNotes(plugIn, {}, 0.1);
+        CHECK(plugIn->CtrlGetFaderPosition(kFXIntensity) == 20);
+        CHECK(plugIn->CtrlGetFaderPosition(kFXRate) == 90);
+        automate(kFXType, 0);
+        PlayNotes(plugIn, {}, 0.1);
+        CHECK(plugIn->CtrlValue(kFXIntensity) == doctest::Approx(0.6f));
+        CHECK(plugIn->CtrlValue(kFXRate) == fRate);
+        automate(kFXType, 1); // and back, by itself
+        CHECK(plugIn->CtrlGetFaderPosition(kFXIntensity) == 20);
+    }
+}
+
 TEST_CASE("Larkspur: a song reaches what an oscillator has before its type comes")
 {
     CTestPlugIn plugIn(NewInstanceCLarkspurShell(), 6);
