@@ -250,6 +250,7 @@ void CVela1Backplane::Reset()
     m_lNumVoicesInUse = 0;
     m_AmpByFilter.Jump();
     m_fLfoPhase = -1.0f;
+    m_fLfoSpeed = 1.0f;
     m_dSongPhase = kNowhere;
     m_fLfoOut = m_fLfoHeld = m_fBrightness = 0.0f;
     if (std::exchange(m_bNewTargets, false))
@@ -439,6 +440,7 @@ void CVela1Backplane::FollowSong(CLfoSync const& sync, long lSync, long lFrames)
     if (bRuns && !bFollows && lSync > 0) {
         const double dBefore = dPhase - dStep; // the first frame makes a step, too
         m_fLfoPhase = float(2.0 * (dBefore - std::floor(dBefore)) - 1.0);
+        m_fLfoSpeed = m_lNumVoicesInUse > 0 ? 0.0f : 1.0f;
     }
     m_dSongPhase = bRuns ? dPhase + dStep * double(lFrames) : kNowhere;
 }
@@ -451,7 +453,8 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
     const float fStep = bSynced ? m_fSyncStep : 2.0f * s.m_fLfoRate / m_pProcData.m_fFs;
     // In one period
     const float fWeight = s.m_iLfoWave == S::kLfoRandom && bSynced ? -std::expm1(-1.15f * fStep) : m_fLfoWeight;
-    float fPhase = m_fLfoPhase, fOut = m_fLfoOut;
+    const float fFaster = 100.0f / m_pProcData.m_fFs; // within 10 ms
+    float fPhase = m_fLfoPhase, fOut = m_fLfoOut, fSpeed = m_fLfoSpeed;
     for (long i = 0; i < lFrames; ++i) {
         bool bBegins = (fPhase += fStep) > 1.0f;
         if (bBegins)
@@ -477,11 +480,13 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
         if (s.m_iLfoWave == S::kLfoExternal)
             fOut = pInput ? pInput[i] : 0.0f;
         else
-            fOut += fWeight * (fTo - fOut);
+            fOut += fSpeed * fWeight * (fTo - fOut);
+        fSpeed = std::min(fSpeed + fFaster, 1.0f);
         m_Lfo[i] = fOut;
     }
     m_fLfoPhase = fPhase;
     m_fLfoOut = fOut;
+    m_fLfoSpeed = fSpeed;
 
     if (m_lNumVoicesInUse == 0) { // nothing to glide from: they are where the player has them
         m_fWheel = m_fWheelTo;

@@ -165,6 +165,7 @@ private:
     float m_fLfoPhase = -1.0f, m_fLfoOut = 0.0f, m_fLfoHeld = 0.0f, m_fLfoWeight = 0.2f;
     bool m_bLfoHeard = false, m_bBends = false; // in the block at hand
     uint32_t m_uLfoSeed = 1;
+    float m_fLfoSpeed = 1.0f; // of its output: slow where it has just leapt under a note
     float m_fSyncStep = 0.0f;
     long m_lSyncFrame = -1; // of the block, at which a cycle starts; -1: none
     static constexpr double kNowhere = std::numeric_limits<double>::quiet_NaN();
