@@ -66,13 +66,15 @@ void SampleQuasarShell::OnCatchUp()
 {
     QuasarBaseShell::OnCatchUp();
     // In a bounce the main thread may be in the middle of a change. One that takes long has a dialog: the song goes on,
-    // and waits for it only once
+    // and waits for it only once. Idle calls come again, so they don't wait
     std::unique_lock change(Preset()->m_ChangeMutex, std::try_to_lock);
-    for (int i = 0; i < 2000 && !change && !m_bChangeTakesLong; ++i) {
-        std::this_thread::sleep_for(std::chrono::microseconds(100));
-        (void)change.try_lock();
+    if (CRenderThread::IsOffline()) {
+        for (int i = 0; i < 2000 && !change && !m_bChangeTakesLong; ++i) {
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+            (void)change.try_lock();
+        }
+        m_bChangeTakesLong = !change;
     }
-    m_bChangeTakesLong = !change;
     if (!change)
         return;
     const CTellingLater later;

@@ -451,3 +451,23 @@ TEST_CASE("A bounce goes on while the sample instrument has a dialog open")
     }).join();
     CHECK(std::chrono::steady_clock::now() - start < std::chrono::seconds(8));
 }
+
+TEST_CASE("The sample instrument's idle calls don't wait for a change in another thread")
+{
+    CTestPlugIn plugIn(CreateSampleQuasarInstance(), 0);
+    auto& preset = *static_cast<SampleQuasarPreset*>(static_cast<QuasarBaseShell&>(*plugIn).getPreset());
+    std::atomic<bool> bChanges{ false }, bIdled{ false }, bWaited{ false };
+    std::thread other([&] {
+        const std::lock_guard change(preset.m_ChangeMutex);
+        bChanges = true;
+        for (int i = 0; i < 5000 && !bIdled; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        bWaited = !bIdled;
+    });
+    while (!bChanges)
+        std::this_thread::yield();
+    plugIn->Idle();
+    bIdled = true;
+    other.join();
+    CHECK_FALSE(bWaited);
+}
