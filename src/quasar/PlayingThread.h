@@ -19,7 +19,11 @@ public:
     // since nobody hears that, but whoever has the mutex may wait for the block in turn
     template <class Mutex> static bool TryForAMoment(std::unique_lock<Mutex>& lock)
     {
-        for (int i = 0; i < 50; ++i)
+        using TClock = std::chrono::steady_clock;
+        constexpr std::chrono::microseconds kMoment(2);
+        if (lock.try_lock())
+            return true;
+        for (const auto start = TClock::now(); TClock::now() - start < kMoment;)
             if (lock.try_lock())
                 return true;
         for (int i = 0; i < 200 && !CRenderThread::IsLive(); ++i) {
