@@ -182,6 +182,12 @@ private:
         int m_iCount = 0;
         int m_iFirst = -1; // its settings hold where there can be only one
     };
+    struct GroupFade // of some sources; a bit for each
+    {
+        ValuePair Of(int iSource, ValuePair level) const { return m_uSources >> iSource & 1 ? level * m_Level : level; }
+        unsigned m_uSources = 0;
+        ValuePair m_Level = { 1.0f, 1.0f };
+    };
     struct MorphPlace
     {
         ValuePair m_X, m_Y;
@@ -298,7 +304,9 @@ private:
     void processAlone(const Context& c, int iSource, ValuePair level);
     bool isAtRest(const Context& c, int iSource); // a plain source whose controls have arrived
     void processPlain(const Context& c, int iSource, float fLevel);
-    void processMorphed(const Context& c, const SourceSet& members);
+    void processMorphed(const Context& c, const SourceSet& members, ValuePair level);
+    GroupFade followMorph(const Context& c);
+    bool isMorphHeard(const Context& c, unsigned uMorphed) const;
     WeightPair morphWeights(const Context& c, const MorphPlace& place, bool bCurved) const;
     void processGroup(const Context& c, SourceGroup& group);
     bool prepareSources(const Context& c, SourceGroup& group); // false: they wait
@@ -457,6 +465,8 @@ private:
     // A bit for each source. One that comes back has to begin anew, and what is switched off fades out
     static void SetBit(unsigned& uBits, int i, bool b) { uBits = (uBits & ~(1u << i)) | unsigned(b) << i; }
     unsigned m_uSounds = 0, m_uSounded = 0; // in this block and in the last one
+    unsigned m_uMorphed = 0;                // in this block
+    unsigned m_uMorphReturns = 0;           // they fade in with the next one
     unsigned m_uFiltered = 0;               // when it last played
 };
 }

@@ -73,7 +73,7 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
 {
     const bool bOn = preset.isSourceOn(s), bWasOn = bNewPreset ? bOn : source.m_bGoesOn;
     source.m_bGoesOn = bOn;
-    source.m_bOn = bOn || (bWasOn && !source.m_bMorphed); // fades out, unless it was part of others
+    source.m_bOn = bOn || bWasOn; // fades out
     if (!source.m_bOn)
         return;
     source.m_Fade = { bWasOn ? 1.0f : 0.0f, bOn ? 1.0f : 0.0f };

@@ -39,15 +39,17 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
     computePitch(c);
     followModulators(c);
 
+    const unsigned uWereMorphed = m_uMorphed; // what is switched as a part of others isn't heard alone
+    const GroupFade fade = followMorph(c);
     bool aAlone[kQuasarSources] = {}, bAlone = false;
     SourceSet morphed;
     for (int s = 0; s < kQuasarSources; ++s) {
         const VoiceSound::Source& source = sound.m_aSources[s];
         if (m_iSource != -1 && m_iSource != s)
             continue;
-        if (source.m_bOn && source.m_bMorphed)
+        if (m_uMorphed >> s & 1)
             morphed.Add(s);
-        else
+        else if (source.m_Fade == ValuePair{ 1.0f, 1.0f } || !((uWereMorphed | m_uMorphReturns) >> s & 1))
             aAlone[s] = source.m_bOn && (m_aZones[0][s].IsOn() || m_aZones[1][s].IsOn());
         bAlone = bAlone || aAlone[s];
         if (!aAlone[s] && s != morphed.m_iFirst)
@@ -55,14 +57,14 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
     }
 
     if (morphed.m_iCount)
-        processMorphed(c, morphed);
+        processMorphed(c, morphed, fade.m_Level);
     if (!bAlone)
         return;
     if (morphed.m_iCount) {
         const float fLevel = LevelOutsideLine(block.m_bEqualPowerXFade);
         for (int s = 0; s < kQuasarSources; ++s)
             if (aAlone[s])
-                processAlone(c, s, { fLevel, fLevel });
+                processAlone(c, s, fade.Of(s, { fLevel, fLevel }));
         return;
     }
     const ValuePair x = render(c, kMorphAllX), y = render(c, kMorphAllY);
@@ -71,7 +73,51 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
     };
     for (int s = 0; s < kQuasarSources; ++s)
         if (aAlone[s])
-            processAlone(c, s, { Level(s, x.m_fStart, y.m_fStart), Level(s, x.m_fEnd, y.m_fEnd) });
+            processAlone(c, s, fade.Of(s, { Level(s, x.m_fStart, y.m_fStart), Level(s, x.m_fEnd, y.m_fEnd) }));
+}
+
+// When others are morphed than before, those fade out within a block, and these fade in with the next one
+QuasarVoice::GroupFade QuasarVoice::followMorph(const Context& c)
+{
+    unsigned uMorphed = 0;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        const VoiceSound::Source& source = c.m_Sound.m_aSources[s];
+        if (source.m_bOn && source.m_bMorphed && (m_iSource == -1 || m_iSource == s))
+            uMorphed |= 1u << s;
+    }
+    const unsigned uReturn = std::exchange(m_uMorphReturns, 0u);
+    if (uMorphed != m_uMorphed && m_dTime > 0.0 && !uReturn && isMorphHeard(c, uMorphed)) {
+        m_uMorphReturns = m_uMorphed | uMorphed;
+        return { m_uMorphReturns, kFadesOut };
+    }
+    m_uMorphed = uMorphed;
+    return m_dTime > 0.0 && uReturn ? GroupFade{ uReturn, kFadesIn } : GroupFade();
+}
+
+// Whether it is heard that others are morphed now: not if those that come or go have no zone or no share, and don't
+// lead
+bool QuasarVoice::isMorphHeard(const Context& c, unsigned uMorphed) const
+{
+    if (!uMorphed || !m_uMorphed)
+        return true;
+    const bool bOwnPlaces = c.m_Sound.m_eMorph >= kMorphElementsLine;
+    const int iEnd = bOwnPlaces ? kMainFilterCutoff : kMorphEnvelopeX;
+    MorphWeights most;
+    for (int i = bOwnPlaces ? kMorphEnvelopeX : kMorphAllX; i < iEnd; i += 2) {
+        const float fX = m_aRenderers[i].getLastValue(), fY = m_aRenderers[i + 1].getLastValue();
+        const MorphWeights weights = morphWeights(c, { { fX, fX }, { fY, fY } }, false).m_End;
+        for (int s = 0; s < kQuasarSources; ++s)
+            most[s] = std::max(most[s], weights[s]);
+    }
+    bool bLeads = true;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (!((uMorphed | m_uMorphed) >> s & 1) || !m_aZones[0][s].IsOn())
+            continue;
+        if (((uMorphed ^ m_uMorphed) >> s & 1) && (bLeads || most[s] > 0.0f))
+            return true;
+        bLeads = false;
+    }
+    return false;
 }
 
 // Controls have been where they are since the note began, so without a glide the right side begins as the left one
@@ -141,9 +187,10 @@ void QuasarVoice::processAlone(const Context& c, int iSource, ValuePair level)
 
 // All that are morphed are rendered as one source, whose settings lie between theirs. Elements may have places of their
 // own on the morph pad
-void QuasarVoice::processMorphed(const Context& c, const SourceSet& members)
+void QuasarVoice::processMorphed(const Context& c, const SourceSet& members, ValuePair level)
 {
     SourceGroup group;
+    group.m_Level = level;
     group.m_bMorphed = true;
     group.m_Members = members;
     const bool bOwnPlaces = c.m_Sound.m_eMorph >= kMorphElementsLine;
@@ -338,12 +385,11 @@ void QuasarVoice::finishSources(const Context& c, const SourceGroup& group)
     const bool bLegacy = c.m_Sound.m_bLegacyMorph;
     const float fBoost = group.m_Members.m_iCount > 1 && c.m_Block.m_bEqualPowerXFade ? kLevelOfMany : 1.0f;
     float aLevels[kPoints];
-    if (group.m_bMorphed && !bLegacy) // elements were mixed by their sources' levels
-        FillPoints(aLevels, fBoost);
-    else
-        for (int k = 0; k < kPoints; ++k)
-            aLevels[k] = fBoost * LevelGain(bLegacy ? 1.0f : m_aSourceLevels[group.m_Members.m_iFirst][k]) *
-                         (group.m_Level.m_fStart + 0.25f * float(k) * (group.m_Level.m_fEnd - group.m_Level.m_fStart));
+    const float* const pVolume = m_aSourceLevels[group.m_Members.m_iFirst];
+    const bool bMixed = group.m_bMorphed && !bLegacy; // elements were, by their sources' levels
+    for (int k = 0; k < kPoints; ++k)
+        aLevels[k] = fBoost * (bMixed ? 1.0f : LevelGain(bLegacy ? 1.0f : pVolume[k])) *
+                     (group.m_Level.m_fStart + 0.25f * float(k) * (group.m_Level.m_fEnd - group.m_Level.m_fStart));
     const SideGains gains(m_aSourcePan, aLevels, m_bMono, [](float f) { return f; });
     if (!m_bMono)
         MulPoints(group.m_bStereo ? Right(kBusSum) : Left(kBusSum), gains.m_aRight, Right(kBusSum));
