@@ -1232,9 +1232,14 @@ TEST_CASE("A mix or a wet level that comes up from 0 begins without an edge")
 // a burst into the speakers.
 TEST_CASE("However fast knobs are turned, no plug-in bursts out")
 {
-    ForEachPlugIn([](const TPlugInEntry& entry) {
+#if defined(__SANITIZE_THREAD__) // fifty times as long, with little to find where one thread turns and plays
+    const unsigned uRounds = 1;
+#else
+    const unsigned uRounds = Rounds(24);
+#endif
+    ForEachPlugIn([=](const TPlugInEntry& entry) {
         const long lLayout = std::min(1L, NumLayouts(entry) - 1);
-        for (unsigned uRound = 0; uRound < Rounds(24); ++uRound) {
+        for (unsigned uRound = 0; uRound < uRounds; ++uRound) {
             CAPTURE(uRound);
             CLife life(entry, lLayout, 48000.0f);
             CPlugInShell& plugIn = *life.m_pPlugIn;
