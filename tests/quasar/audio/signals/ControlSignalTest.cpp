@@ -1,5 +1,6 @@
 #include "quasar/audio/signals/ControlSignal.h"
 #include <doctest/doctest.h>
+#include <initializer_list>
 
 using namespace QuasarAudioLib2;
 using doctest::Approx;
