@@ -354,8 +354,8 @@ long CDS1Seq::Process(long lPosition, long lFrames)
         m_lStart = lBegins - m_lStep - 1;
     m_lStep = ((lBegins - m_lStart) % lLength + lLength) % lLength;
     const long lSince = lPosition + lOffset - std::exchange(m_lStepTime, lPosition + lOffset);
-    if (!bByKey || bAtOnce || lSince < 0 ||
-        double(lSince) > dLate) // else drums of the pattern before aren't struck again
+    // Else drums of the pattern before aren't struck again
+    if (!bByKey || bAtOnce || lSince < 0 || double(lSince) > dLate)
         m_lStruck = 0;
     m_lPending = kUnknown;
     if (eBegin == kFromTheTop || eBegin == kInStep)
