@@ -63,9 +63,11 @@ bool CMarkerCacheAudioProvider::read(float** ppTo, unsigned uChannels, unsigned 
         return true;
     }
     TWindows const* const pWindows = bAhead ? nullptr : m_HandOver.TakeNew();
-    const unsigned uLength = pStream->numFrames(), uOwn = std::min({ uChannels, pStream->numChannels(), kMaxChannels });
-    const bool bLoop = m_bLoop;
-    float* apTo[kMaxChannels];
+    // A mono track hears both sides, each at half its level
+    const bool bMix = uChannels == 1 && pStream->numChannels() > 1, bLoop = m_bLoop;
+    const unsigned uLength = pStream->numFrames(),
+                   uOwn = bMix ? 2 : std::min({ uChannels, pStream->numChannels(), kMaxChannels });
+    float *apTo[kMaxChannels], aRight[1024] = {};
     for (unsigned uDone = 0, n; uDone < uFrames; uDone += n) {
         const uint64_t uPosition = uint64_t(uStart) + uDone;
         if (uLength == 0 || uOwn == 0 || (!bLoop && uPosition >= uLength)) {
@@ -75,9 +77,13 @@ bool CMarkerCacheAudioProvider::read(float** ppTo, unsigned uChannels, unsigned 
         }
         const unsigned uFrom = unsigned(uPosition % uLength);
         n = std::min(uFrames - uDone, uLength - uFrom);
+        if (bMix)
+            n = std::min(n, unsigned(std::size(aRight)));
         for (unsigned c = 0; c < uOwn; ++c)
-            apTo[c] = ppTo[c] + uDone;
+            apTo[c] = c < uChannels ? ppTo[c] + uDone : aRight;
         ReadPiece(*pStream, pWindows, apTo, uOwn, uFrom, n, bReverse, bAhead);
+        for (unsigned i = 0; i < n && bMix; ++i)
+            apTo[0][i] = 0.5f * (apTo[0][i] + aRight[i]);
         for (unsigned c = uOwn; c < uChannels; ++c) // a mono file is heard on both sides
             Vec::Copy(apTo[uOwn - 1], ppTo[c] + uDone, n);
     }

@@ -6,7 +6,7 @@
 #include <string>
 
 namespace {
-// A ramp from disk, which notes who reads it
+// A ramp from disk, on the right three times as steep, which notes who reads it
 class CTestStream : public CAudioDataProvider
 {
 public:
@@ -19,7 +19,7 @@ public:
         m_sLog += (ppTo ? "" : "~") + std::to_string(uStart) + "+" + std::to_string(uFrames) + " ";
         for (unsigned c = 0; ppTo && c < uChannels; ++c)
             for (unsigned i = 0; i < uFrames; ++i)
-                ppTo[c][i] = float(uStart + i);
+                ppTo[c][i] = float((1 + 2 * c) * (uStart + i));
         return true;
     }
     std::string TakeLog() { return std::exchange(m_sLog, ""); }
@@ -79,6 +79,26 @@ TEST_CASE("What lies around a marker comes from memory, everything else from dis
     cache.ClearCache();
     cache.read(apTo, 1, 0, 512);
     CHECK(stream.TakeLog() == "0+512 ");
+}
+
+TEST_CASE("A mono track hears half of both sides, from memory and from disk")
+{
+    std::vector<float> vBoth, v(3000);
+    for (float f : Ramp(100000))
+        vBoth.insert(vBoth.end(), { f, 3.0f * f });
+    const TTempSoundFile file(vBoth, 48000, 2);
+    CTestStream stream(100000, 2);
+    CMarkerCacheAudioProvider cache;
+    cache.setDiscStream(&stream);
+    cache.commitDiscStream();
+    cache.UpdateCache(file.m_Ref, { 50000 });
+    for (const unsigned uStart : { 10000u, 49000u, 98000u }) {
+        CAPTURE(uStart);
+        float* p = v.data();
+        CHECK(cache.read(&p, 1, uStart, 3000));
+        for (unsigned i = 0; i < 3000; ++i)
+            REQUIRE(v[i] == float(2 * ((uStart + i) % 100000)));
+    }
 }
 
 TEST_CASE("A tank reads ahead into the window that isn't played")
