@@ -207,8 +207,6 @@ void CDS1Shell::EngineChange(long lIndex, float fValue)
 {
     if (lIndex < B::kFirstGlobal || lIndex >= B::kEndGlobal)
         return; // drums have theirs
-    if (lIndex == B::kPattern && m_lPatternOfKey.Exchange(-1) == long(fValue))
-        return; // it plays, or one that was chosen since
     Drums().SetDS1GlobalParam(lIndex, fValue);
     if (lIndex == kPatternTrigger)
         Seq().SetPatternTrigger(fValue != 0.0f);
@@ -290,8 +288,8 @@ void CDS1Shell::ShowNews()
     if (m_bKeysLeft.Take())
         Set(kPatternTrigger, 0.0f, kForHost);
     if (const long p = news.m_lNewPattern.Exchange(-1); p >= 0 && p != long(CtrlValue(B::kPattern))) {
-        m_lPatternOfKey = p;
-        Set(B::kPattern, float(p));
+        Set(B::kPattern, float(p), kFully & ~C::kChange); // nobody has chosen it, and the engine is there already
+        ShowPattern(p);
     }
     if (const long lState = news.m_lState;
         m_lPlayWanted < 0 && (lState != m_lShownState || long(CtrlValue(kSeqStates)) != lState ||
@@ -308,7 +306,7 @@ void CDS1Shell::ForgetNews()
 {
     TDS1News& news = Drums().m_News;
     news.m_uMutes = m_uUnmuted = 0;
-    news.m_lPlayedDrum = news.m_lNewPattern = m_lPatternOfKey = m_lPlayWanted = -1;
+    news.m_lPlayedDrum = news.m_lNewPattern = m_lPlayWanted = -1;
     m_bKeysLeft = false;
 }
 

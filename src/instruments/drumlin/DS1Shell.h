@@ -204,6 +204,7 @@ private:
     void RowChange(long lIndex, float fValue);
     void StepMenu(long lIndex, long lItem);
     void StepOffsetChange(long lIndex);
+    void ShowPattern(long lPattern);
     void SelectPattern(long lPattern);
     void SetEditMode(bool bOn);
     void SetRowFlag(long lBit, bool bOn);
@@ -300,7 +301,6 @@ private:
     TPatternKey m_aPatternKeys[64];
     long m_lPatternKeys = 0;
     TShared<bool> m_bLetsKeysGo{ false }; // a setting was loaded: those from before it count no more
-    TShared<long> m_lPatternOfKey{ -1 }; // that the editor shows now, for the engine to know whose choice it was
     TShared<bool> m_bPlayPressed{ false }, m_bKeysLeft{ false }; // the latter: the button took patterns from the keys
     TShared<long> m_lPlayWanted{ -1 };                           // as "Seq Stop/Play" says; -1: it has been heard
     TShared<long> m_lDrum{ 0 };                                  // that the editor shows

@@ -86,17 +86,25 @@ void CDS1Shell::PatternParamChange(long lIndex, float f)
     }
 }
 
-void CDS1Shell::SelectPattern(long p)
+void CDS1Shell::ShowPattern(long p)
 {
     Seq().SelectPattern(p);
     SelectDS1SeqStep(false);
     SetAllDS1SeqFaders(true);
     ShowStepOffsets();
     RowsChanged();
-    if (IsOn(kGlobalModifier))
+}
+
+// By people, not by keys: only they copy, and what they choose to play is part of the song
+void CDS1Shell::SelectPattern(long p)
+{
+    Drums().m_News.m_lNewPattern = -1; // whatever keys did before
+    ShowPattern(p);
+    if (IsOn(kGlobalModifier)) {
+        Seq().SelectPattern(p); // a key may have gone elsewhere meanwhile
         Set(kPatternMenu, 1.0f, kIfMoved);
-    if (m_lPatternOfKey != p) // what plays is part of the song, unless keys choose it
-        SetSettingDirty(true);
+    }
+    SetSettingDirty(true);
 }
 
 void CDS1Shell::SetEditMode(bool bOn)

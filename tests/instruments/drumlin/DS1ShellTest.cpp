@@ -785,6 +785,41 @@ TEST_CASE("Drumlin: hits are heard with what comes on their beat, live and in a 
         }
 }
 
+TEST_CASE("Drumlin: patterns are copied to where people go, not to those that the song plays by key")
+{
+    for (const bool bBounce : { false, true }) {
+        CAPTURE(bBounce);
+        TSong song;
+        const auto stepsOf = [&](long lPattern) {
+            song.Set(B::kPattern, float(lPattern));
+            std::string s;
+            for (long i = 0; i < 4; ++i)
+                s += song[kGrid + 32 * 5 + i] != 0.0f ? 'x' : '-';
+            return s;
+        };
+        for (long p = 3; p >= 0; --p) {
+            song.Set(B::kPattern, float(p));
+            song.Set(kGrid + 32 * 5 + p, 1);
+        }
+        song.Set(B::kSequencer, 1);
+        song.Set(kPatternTrigger, 1);
+        song.Set(kGlobalModifier, 1); // "Copy Pattern to"
+        const auto key = [](double dBeat, int iPattern) {
+            return std::pair(dBeat, [=](TSong& song) { song.Note(dBeat, 12 + iPattern); });
+        };
+        song.Play(3.0, { key(1, 1), key(2, 2) }, bBounce);
+        CHECK(song[B::kPattern] == 2.0f);
+        song.Set(B::kPattern, 7);
+        song.Play(2.0, { key(4, 3) }, bBounce);
+        CHECK(song[B::kPattern] == 3.0f);
+        song.Set(kGlobalModifier, 0);
+        CHECK(stepsOf(7) == "x---");
+        CHECK(stepsOf(1) == "-x--");
+        CHECK(stepsOf(2) == "--x-");
+        CHECK(stepsOf(3) == "---x");
+    }
+}
+
 TEST_CASE("Drumlin: the first hit behind a change begins as the next ones do")
 {
     const struct
