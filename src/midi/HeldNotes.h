@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/BoundedList.h"
+#include "platform/MidiControllers.h"
 #include "platform/MidiEvent.h"
 
 // A note that an effect has sent on, and as which one
@@ -31,7 +32,7 @@ struct THeldNote
 
     uint8_t m_uStatus = 0, m_uArticulation = 0, m_uVelocity = 0, m_uPort = 0;
     bool m_bRealtime = false;
-    bool m_bBeforeReset = false; // which may have lost its end: the key may have been struck again since
+    bool m_bBeforeReset = false; // or a panic: its end may be lost, and the key have been struck again since
     int m_iKey = 0, m_iSent = 0; // as it came, and as it went
 };
 
@@ -73,6 +74,19 @@ public:
         for (T& n : *this)
             n.m_bBeforeReset = true;
     }
+    // After a panic all keys of its channel count as let go. They stay, since their own ends may still come.
+    template <class F> void LetGo(CMidiEvent<ZeroExtension> const& panic, F&& use)
+    {
+        for (T& n : *this)
+            if ((n.m_uStatus & 0x0F) == panic.Channel()) {
+                use(n);
+                n.m_bBeforeReset = true;
+            }
+    }
+    void ForgetLost(CMidiEvent<ZeroExtension> const& on) // whose key is struck again without them
+    {
+        this->erase_if([&](T const& n) { return n.m_bBeforeReset && n.IsSameKey(on) && n.DifferenceFrom(on) < 2; });
+    }
     template <class F> void TakeAll(F&& isWanted, auto&& use)
     {
         for (T note; Take(isWanted, note);)
@@ -85,6 +99,14 @@ inline bool IsNoteOn(CMidiEvent<ZeroExtension> const& event) { return event.Kind
 inline bool IsNoteOff(CMidiEvent<ZeroExtension> const& event)
 {
     return event.Kind() == 0x80 || (event.Kind() == 0x90 && event.GetData2() == 0);
+}
+inline bool IsAllSoundOff(CMidiEvent<ZeroExtension> const& event)
+{
+    return event.Kind() == 0xB0 && event.GetData1() == kCCAllSoundOff;
+}
+inline bool IsPanic(CMidiEvent<ZeroExtension> const& event)
+{
+    return IsAllSoundOff(event) || (event.Kind() == 0xB0 && event.GetData1() == kCCAllNotesOff);
 }
 // Both ends belong to it; with the ends swapped, what lies between them doesn't
 inline bool IsInRange(int i, int iFirst, int iLast)

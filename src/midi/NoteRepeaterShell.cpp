@@ -73,8 +73,9 @@ private:
     CMidiEventQueue m_Repeats{ 256 };
     CHeldNotes<TNote> m_Played, m_Echoes; // echoes: as which note they went, from which one
     long m_lNotes = 0;
-    double m_dClock = 0.0; // at the block's start
-    long m_lLast = 0;      // the newest time in the queue
+    long m_alSilenced[16] = {}; // by channel: the newest note whose echoes "All Sound Off" has ended
+    double m_dClock = 0.0;      // at the block's start
+    long m_lLast = 0;           // the newest time in the queue
     bool m_bThrough = true, m_bPlaying = false;
     bool m_bEndEchoes = false; // those that sounded at a reset
 };
@@ -112,7 +113,7 @@ void CMidiNoteRepeaterShell::TakeInput(TEvent event, CMidiEventQueue& out, long 
         for (TNote& n : m_Played) // struck again before its end
             if (isSame(n))
                 endEchoes(n, n.Event(event.m_lTime, n.m_iKey, 0));
-        m_Played.erase_if([&](TNote const& n) { return n.m_bBeforeReset && isSame(n); });
+        m_Played.ForgetLost(event);
 
         TNote note{ THeldNote(event, event.GetData1()), 0, timeAt(event.m_lTime) };
         if (bOurs && CtrlValue(kRepeats) > 0.0f)
@@ -129,6 +130,16 @@ void CMidiNoteRepeaterShell::TakeInput(TEvent event, CMidiEventQueue& out, long 
         endEchoes(note, event);    // also while it is bypassed: echoes may come when it no longer is
         if (note.m_uVelocity == 0) // its end would be that of an echo
             return;
+    } else if (IsPanic(event)) {
+        m_Played.LetGo(event, [&](TNote& n) { endEchoes(n, n.Event(event.m_lTime, n.m_iKey, 0)); });
+        if (IsAllSoundOff(event)) {
+            m_alSilenced[event.Channel()] = m_lNotes;
+            m_Echoes.TakeAll([&](TNote const& n) { return (n.m_uStatus & 0x0F) == event.Channel(); },
+                             [&](TNote const& n) {
+                                 if (n.m_uVelocity > 0)
+                                     out.In(n.Event(event.m_lTime, n.m_iSent, 0), false);
+                             });
+        }
     }
     out.In(event, false);
 }
@@ -139,7 +150,8 @@ bool CMidiNoteRepeaterShell::MakeEcho(TEvent& event, bool& bSounds)
 {
     bSounds = true;
     if (IsNoteOn(event)) {
-        if (!IsProcessing() || event.m_lLength >= long(CtrlValue(kRepeats)))
+        if (!IsProcessing() || event.m_lLength >= long(CtrlValue(kRepeats)) ||
+            event.m_lTag <= m_alSilenced[event.Channel()])
             return false;
         const int iNote = std::clamp(event.GetData1() + int(CtrlValue(kTranspose)), 0, 127),
                   iVelocity = std::clamp(event.GetData2() * int(CtrlValue(kVelocityRamp)) / 100, 1, 127);

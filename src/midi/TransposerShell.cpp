@@ -186,12 +186,13 @@ void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
         Choose(choice);
         bStrikeAgain = CtrlValue(kRetrigger) != 0.0f;
         for (TNote& note : m_Held)
-            note.m_bOld = bStrikeAgain;
+            note.m_bOld = bStrikeAgain && !note.m_bBeforeReset;
     }
 
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
         bool bOld = false;
         if (bActive && IsNoteOn(event)) {
+            m_Held.ForgetLost(event);
             const int iSent = Move(event.GetData1());
             if (!m_Held.push_back({ THeldNote(event, iSent), event.m_lTime }) || !IsNote(iSent))
                 continue;
@@ -203,6 +204,8 @@ void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
             }
             if (!IsNote(event.GetData1()))
                 continue;
+        } else if (IsPanic(event)) { // what it silences isn't struck again
+            m_Held.LetGo(event, [](auto&) {});
         }
         if (bOld)
             m_OldEnds.In(event, false);

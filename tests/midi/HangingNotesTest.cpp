@@ -197,3 +197,85 @@ TEST_CASE("MIDI effects: whatever the host does while keys are held, no note out
             CHECK(sounding.m_bAllInRange);
         }
 }
+
+TEST_CASE("MIDI effects: after a panic nothing plays on for keys whose ends were lost, and those that come end nothing")
+{
+    namespace A = Arpeggiator;
+    const struct
+    {
+        std::string m_sName;
+        CPlugInShell* (*m_Create)();
+        std::vector<std::pair<int, float>> m_vValues;
+        int m_iKnob;               // is turned behind it
+        int m_iController;         // "All Sound Off" or "All Notes Off"
+        bool m_bGoesOn, m_bPasses; // the latter: its keys' own ends go through
+    } aCases[] = {
+        { "arpeggiator",
+          NewInstanceCMidiArpeggiatorShell,
+          { { A::kSwing, 75.0f } },
+          A::kVelocityBase,
+          123,
+          false,
+          false },
+        { "latched", NewInstanceCMidiArpeggiatorShell, { { A::kLatch, 1.0f } }, A::kVelocityBase, 123, true, false },
+        { "latched", NewInstanceCMidiArpeggiatorShell, { { A::kLatch, 1.0f } }, A::kVelocityBase, 120, false, false },
+        { "repeater", NewInstanceCMidiNoteRepeaterShell, { { 1, 0.0f }, { 4, 99.0f } }, 5, 120, false, false },
+        { "transposer", NewInstanceCMidiTransposerShell, { { 18, 1.0f } }, 1, 123, false, true },
+    };
+    for (auto const& c : aCases)
+        for (const bool bLost : { true, false }) {
+            CAPTURE(c.m_sName);
+            CAPTURE(c.m_iController);
+            CAPTURE(bLost);
+            CTestPlugIn plugIn(c.m_Create(), 0, 48000.0f, 4800);
+            for (auto const& [i, fValue] : c.m_vValues)
+                plugIn->CtrlSetValue(i, fValue);
+            int aiSounding[128] = {}, iBegun = 0, iEndNothing = 0;
+            const auto run = [&] { // a second, with the knob turned
+                plugIn->CtrlSetValue(c.m_iKnob, plugIn->CtrlValue(c.m_iKnob) + 1.0f);
+                for (int i = 0; i < 10; ++i)
+                    plugIn.Run(4800);
+                iBegun = iEndNothing = 0;
+                for (auto const& event : std::exchange(plugIn.m_pEventSink->m_vEvents, {})) {
+                    int& iSounding = aiSounding[event.GetData1()];
+                    if (event.status == 0xB0) { // the instrument is silent
+                        std::fill_n(aiSounding, 128, 0);
+                        iBegun = 0;
+                    } else if (event.Kind() == 0x90) {
+                        ++iSounding;
+                        ++iBegun;
+                    } else if (event.Kind() == 0x80) {
+                        iSounding > 0 ? --iSounding : ++iEndNothing;
+                    }
+                }
+                plugIn.m_pEventSink->m_vEvents.reserve(4096);
+            };
+            const auto panic = [&](int iChannel) {
+                CMidiEvent<ZeroExtension> event(plugIn.m_lPosition, uint8_t(0xB0 | iChannel), c.m_iController, 0);
+                plugIn->MidiEvent(&event);
+                run();
+            };
+            for (int i : { 48, 52 })
+                plugIn.Note(0, i, 100);
+            run();
+            panic(1);
+            CHECK(iBegun > 0); // another channel's
+            panic(0);
+            CHECK((iBegun > 0) == c.m_bGoesOn);
+            for (int i : { 48, 52 })
+                if (!bLost)
+                    plugIn.Note(plugIn.m_lPosition, i, 0);
+            run();
+            CHECK((iBegun > 0) == c.m_bGoesOn);
+            CHECK(iEndNothing == (c.m_bPasses && !bLost ? 2 : 0));
+
+            plugIn.Note(plugIn.m_lPosition, 48, 100); // a new one ends with its key
+            run();
+            CHECK(iBegun > 0);
+            plugIn.Note(plugIn.m_lPosition, 48, 0);
+            panic(1);
+            plugIn->SetBypass();
+            run();
+            CHECK(std::accumulate(aiSounding, aiSounding + 128, 0) == 0);
+        }
+}

@@ -116,8 +116,11 @@ void CMidiArpeggiatorShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& ou
             HandleNoteOn(event, out);
         else if (IsNoteOff(event))
             HandleNoteOff(event, out);
-        else if (!m_bRunning || !HandleController(event))
+        else if (!m_bRunning || !HandleController(event)) {
+            if (IsPanic(event))
+                HandlePanic(event, out);
             out.In(event, false);
+        }
     }
 }
 
@@ -192,6 +195,7 @@ int CMidiArpeggiatorShell::FindRemoteKey(int iKey) const
 
 void CMidiArpeggiatorShell::HandleNoteOn(TEvent const& event, CMidiEventQueue& out)
 {
+    m_Keys.ForgetLost(event);
     if (m_Keys.full()) // nobody would end it
         return;
     const int iKey = event.GetData1(), iRemote = m_bRunning ? FindRemoteKey(iKey) : -1;
@@ -216,12 +220,32 @@ void CMidiArpeggiatorShell::HandleNoteOff(TEvent event, CMidiEventQueue& out)
     TKey key;
     if (!m_Keys.TakeEnded(event, key))
         key.m_bSent = true; // begun before our time
-    if (key.m_bCollected)
-        m_Collector.HandleNoteOff(event);
-    else if (key.m_iRemote != kNoFunction)
-        HandleRemoteKey(key, false);
+    LetGo(key, event);
     if (key.m_bSent)
         out.In(event, false);
+}
+
+void CMidiArpeggiatorShell::LetGo(TKey const& key, TEvent const& end)
+{
+    if (key.m_bCollected)
+        m_Collector.HandleNoteOff(end);
+    else if (key.m_iRemote != kNoFunction)
+        HandleRemoteKey(key, false);
+}
+
+// What has to end does so before the instrument hears of it
+void CMidiArpeggiatorShell::HandlePanic(TEvent const& event, CMidiEventQueue& out)
+{
+    m_Keys.LetGo(event, [&](TKey& key) {
+        LetGo(key, key.Event(event.m_lTime, key.m_iKey, 0));
+        key.m_bCollected = false;
+        key.m_iRemote = kNoFunction;
+    });
+    if (IsAllSoundOff(event)) {
+        m_Collector.RemoveReleasedNotes(event.Channel());
+        m_pPlayer->GetQueue().Stop(event.m_lTime, SendTo(out), event.Channel());
+    }
+    UpdateEngine(event.m_lTime, out);
 }
 
 void CMidiArpeggiatorShell::HandleRemoteKey(TKey const& key, bool bOn)

@@ -45,11 +45,12 @@ void CMidiArpNoteCollector::SetLatchAllowed(bool bAllowed)
         RemoveReleasedNotes();
 }
 
-void CMidiArpNoteCollector::RemoveReleasedNotes()
+void CMidiArpNoteCollector::RemoveReleasedNotes(int iChannel)
 {
     if (m_Collected.empty())
         return;
-    m_Collected.erase_if([](CArpMidiNote const& note) { return note.m_bReleased; });
+    m_Collected.erase_if(
+        [=](CArpMidiNote const& note) { return note.m_bReleased && (iChannel < 0 || note.m_ucChannel == iChannel); });
     Changed();
 }
 

@@ -23,9 +23,9 @@ public:
     void HandleNoteOff(TEvent const& event);
     // Behind what is there, whatever the latch makes of keys
     void AddStep(CArpMidiNote::EMarker eStep, int iVelocity);
-    void DeleteLast(); // of those that only the latch holds
-    void RemoveReleasedNotes();
-    TChanges UpdateLists(); // before the lists are read
+    void DeleteLast();                           // of those that only the latch holds
+    void RemoveReleasedNotes(int iChannel = -1); // -1: of all
+    TChanges UpdateLists();                      // before the lists are read
 
     TArpNotes const& GetCollected() const { return m_Collected; }
     TArpNotes const& GetNotes() const { return m_Notes; }

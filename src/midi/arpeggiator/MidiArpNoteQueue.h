@@ -56,13 +56,15 @@ public:
             take(note.m_Note, note.m_lOn, note.m_lOff);
         m_Notes.clear();
     }
-    // Ends what sounds; what has not begun never will
-    template <class F> void Stop(long lTime, F&& send)
+    // Ends what sounds; what has not begun never will. -1: on all channels
+    template <class F> void Stop(long lTime, F&& send, int iChannel = -1)
     {
-        for (TNote const& note : m_Notes)
-            if (note.m_bBegun)
+        m_Notes.erase_if([&](TNote const& note) {
+            const bool bStops = iChannel < 0 || note.m_Note.m_ucChannel == iChannel;
+            if (bStops && note.m_bBegun)
                 send(note.m_Note, lTime, false);
-        m_Notes.clear();
+            return bStops;
+        });
     }
 
 private:

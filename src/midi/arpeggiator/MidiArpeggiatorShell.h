@@ -141,6 +141,8 @@ private:
     void ShowStep();
     void HandleNoteOn(TEvent const& event, CMidiEventQueue& out);
     void HandleNoteOff(TEvent event, CMidiEventQueue& out);
+    void HandlePanic(TEvent const& event, CMidiEventQueue& out);
+    void LetGo(TKey const& key, TEvent const& end);
     bool HandleController(TEvent const& event); // true: it was meant for the arpeggiator
     int FindRemoteKey(int iKey) const;          // its place in the remote range, or -1
     void HandleRemoteKey(TKey const& key, bool bOn);
