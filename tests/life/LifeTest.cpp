@@ -756,8 +756,7 @@ TEST_CASE("Every plug-in that lets a sound through is as late as it reports, and
         ForEachPlugIn([uRound](const TPlugInEntry& entry) {
             CAPTURE(uRound);
             CLife life(entry, std::min(1L, NumLayouts(entry) - 1), 44100.0f);
-            if (life.m_vIn.empty() || life.m_vOut.empty() ||
-                (life.m_pPlugIn->GetPeculiarities() & (CPlugInShell::kEarlyMonitor | CPlugInShell::kIsDelay)))
+            if (life.m_vIn.empty() || life.m_vOut.empty())
                 return;
             struct TTold
             {
@@ -773,6 +772,11 @@ TEST_CASE("Every plug-in that lets a sound through is as late as it reports, and
                 &told);
             if (uRound > 0) // first as it comes
                 TurnAll(life, uRound);
+            if (life.m_pPlugIn->GetPeculiarities() & (CPlugInShell::kEarlyMonitor | CPlugInShell::kIsDelay)) {
+                life.CTestPlugIn::Run(kMaxFrames);
+                CHECK(told.m_lDelay == life.m_pPlugIn->GetProcessDelay());
+                return; // what comes out is late on purpose, or early
+            }
             const long lReported = life.m_pPlugIn->GetProcessDelay(), lLongest = std::max(10000L, 2 * lReported),
                        lFrames = lLongest + 12000, lPart = 1024;
             const std::vector<float> vIn = Noise(size_t(lFrames), 0.1f);

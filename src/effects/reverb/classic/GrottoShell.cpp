@@ -63,8 +63,10 @@ public:
             m_bEnvelopeChanged = true;
         if (lIndex == kDryDelay) {
             const long lDelay = long(CtrlValue(kDryDelay) * 0.001f * m_fSampleRate);
-            if (m_lDelay.Exchange(lDelay) != lDelay)
+            if (m_lDelay.Exchange(lDelay) != lDelay) {
+                SetProcessDelayChanged();
                 AutomationCallback(-1, kHintProcessDelay, -1, kSourceLibrary);
+            }
         }
         SetRegionGate(CGrotto::RegionGate(Settings(), m_fSampleRate));
     }
