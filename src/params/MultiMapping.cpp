@@ -260,9 +260,9 @@ void CDEPMultiMapping::UpdateRequest(long lIndex, long lPosition, long lMode, Ev
                                      lIndex, eSource, false);
     } else if (IsWatched(kC, lIndex)) {
         const float x = lPosition != 0 && Watched(kB) ? Amount(Watched(kB), WatchedPosition(kB)) : 0.0f;
-        m_Mapping.SetPositions(x, lMode, this, lIndex, eSource);
-        if (lPosition != 0 && x == 0.0f)
+        if (lPosition != 0 && x == 0.0f) // nothing is held; what the targets do then isn't its business
             return;
+        m_Mapping.SetPositions(x, lMode, this, lIndex, eSource);
     } else {
         return;
     }

@@ -160,6 +160,12 @@ TEST_CASE("A control, its amount and its targets")
     plugIn->CtrlSetFaderPosition(P::kPlay, 0, C::kModeHost, kSourceUser);
     CHECK((Pos(P::kTarget) == 0 && Pos(P::kAmount) == 4));
     CHECK(static_cast<CPadShell&>(*plugIn).m_sTold == "1000+ 1000+ 1000- ");
+    plugIn->CtrlSetFaderPosition(P::kPad, 0, C::kModeHost, kSourceUser); // then somebody else may use the targets
+    plugIn->CtrlSetFaderPosition(P::kTarget, 30, C::kModeHost, kSourceUser);
+    for (const long lPlays : { 1, 0 }) {
+        plugIn->CtrlSetFaderPosition(P::kPlay, lPlays, C::kModeHost, kSourceUser);
+        CHECK(Pos(P::kTarget) == (lPlays ? 30 : 0));
+    }
     plugIn.m_Host.TakeReports();
     plugIn->GetController(P::kPad)->ChangeMouseState(true, nullptr, -1);
     CHECK(plugIn.m_Host.TakeReports() == "3:0 ");
