@@ -31,6 +31,8 @@ CDEPDelaySyncTime::CDEPDelaySyncTime(CPlugInShell* pShell, long lSync, long lNot
 
 long CDEPDelaySyncTime::FilterRequest(long lIndex, long lPosition, long lMode)
 {
+    if ((IsWatched(kNote, lIndex) || IsWatched(kDeviation, lIndex)) && IsInCharge(lIndex))
+        m_lFreeTime = kNone; // somebody chooses it, be it the one that stands there
     if (IsWatched(kSync, lIndex) || IsInCharge(lIndex) || lMode == C::kModeReset)
         return lPosition;
     for (int i : { kNote, kDeviation, kTime })
@@ -45,8 +47,13 @@ void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, E
 {
     if (IsWatched(kSync, lIndex)) {
         const bool bSynced = lPosition == 1;
-        if (!(lMode & C::kPresetFallback)) { // else a setting is loaded, where all of them fit
-            if (!bSynced)
+        if (lMode & C::kPresetFallback) { // a setting is loaded, where all of them fit
+            m_lFreeTime = kNone;
+        } else {
+            const long lFree = m_lFreeTime;
+            if (C* const pTime = Watched(kTime); !bSynced && lFree != kNone && pTime)    // links don't follow rules:
+                pTime->SetFaderPosition(lFree, lMode, this, lIndex, kSourceRule, false); // each side has its own
+            else if (!bSynced)
                 UpdateTime(lMode, lIndex, eSource);
             UpdateNote(lMode, lIndex, eSource); // the nearest one
         }
@@ -105,7 +112,9 @@ void CDEPDelaySyncTime::UpdateNote(long lMode, long lCause, EventSource eSource)
     float fReached = 0.0f;
     pDeviation->MapValueToFaderPos(fDeviation, lReached);
     pDeviation->MapFaderPosToValue(lReached, fReached);
-    pDeviation->SetValue(std::abs(fDeviation - fReached) < kRounding ? fDeviation : 0.0f, lMode, this, lCause, eSource);
+    const bool bNear = std::abs(fDeviation - fReached) < kRounding;
+    m_lFreeTime = bNear ? kNone : pTime->GetPosition();
+    pDeviation->SetValue(bNear ? fDeviation : 0.0f, lMode, this, lCause, eSource);
 }
 
 CDEPDelayPseudoTime::CDEPDelayPseudoTime(CPlugInShell* pShell, long lSync, long lNote, long lDeviation, long lLength)

@@ -6,8 +6,9 @@
 // the divisor of a whole one (1/8 dotted is 5.333), a deviation from it in %, and the resulting time.
 
 // Keeps the time in ms with the note, whichever the switch puts in charge: neither the switch nor a new setting of the
-// other side makes the delay jump. What automation sends together with the switch is meant for the side that it puts in
-// charge. When the tempo changes, the note stays in time and the free delay as long as it is.
+// other side makes the delay jump. A free time that no note comes near is there again when the switch goes off. What
+// automation sends together with the switch is meant for the side that it puts in charge. When the tempo changes, the
+// note stays in time and the free delay as long as it is.
 class CDEPDelaySyncTime final : public CDEPDependency
 {
 public:
@@ -26,7 +27,10 @@ private:
     void UpdateTime(long lMode, long lCause, EventSource eSource);
     void UpdateNote(long lMode, long lCause, EventSource eSource);
 
+    static constexpr long kNone = -1;
+
     TShared<float> m_fBPM;
+    TShared<long> m_lFreeTime{ kNone }; // the position that no note comes near, until a note or deviation is chosen
     struct TRefused
     {
         TShared<long> m_lPosition{ 0 };

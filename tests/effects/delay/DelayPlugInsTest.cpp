@@ -115,6 +115,59 @@ TEST_CASE("Delays show the song's tempo, whatever it was when they were made or 
     CRuntimeFeatures::m_bMusicalContextIsProvided = bOld;
 }
 
+TEST_CASE("Delays: a free time that no note comes near is there again when the song's switch was only tried")
+{
+    enum { kLink = 27 };
+    const struct
+    {
+        CPlugInShell* (*m_pFactory)();
+        int m_iSync, m_iTime, m_iTimeR, m_iNote;
+    } aCases[] = { { NewInstanceCTapeDelayShell, 7, kTapeTime, 0, kTapeNote },
+                   { NewInstanceCStereoDelayShell, kStereoSync, kStereoTimeL, kStereoTimeR, kStereoNoteL },
+                   { NewInstanceCBBDDelayShell, 2, 3, 9, 4 },
+                   { NewInstanceCMultiHeadTapeDelayShell, 6, 3, 0, 4 } };
+    const bool bOld = std::exchange(CRuntimeFeatures::m_bMusicalContextIsProvided, true);
+    for (const auto& c : aCases)
+        for (const EventSource eSource : { kSourceUser, kSourceAutomation }) {
+            CAPTURE(c.m_iTime);
+            CTestPlugIn delay(c.m_pFactory());
+            const auto tempo = [&](float fBPM) {
+                delay->SetBPM(fBPM);
+                delay->Idle();
+            };
+            const auto check = [&](float fLeft, float fRight) {
+                CHECK(delay->CtrlValue(c.m_iTime) == doctest::Approx(fLeft).epsilon(0.001));
+                if (c.m_iTimeR)
+                    CHECK(delay->CtrlValue(c.m_iTimeR) == doctest::Approx(fRight).epsilon(0.001));
+            };
+            tempo(90.0f);
+            Turn(delay, c.m_iSync, 0.0f);
+            Turn(delay, c.m_iTime, 60.0f);
+            if (c.m_iTimeR)
+                Turn(delay, c.m_iTimeR, 50.0f);
+            if (c.m_iSync == kStereoSync)
+                delay->GetController(kLink)->SetValue(1.0f, CCTRLController::kModeHost, nullptr, -1, kSourceUser);
+            for (const float fBPM : { 90.0f, 77.0f }) { // the tempo may change meanwhile
+                Turn(delay, c.m_iSync, 1.0f, eSource);
+                tempo(fBPM);
+                Turn(delay, c.m_iSync, 0.0f, eSource);
+                check(60.0f, 50.0f);
+            }
+            tempo(120.0f);
+            const std::vector<char> vSynced = [&] {
+                CTestPlugIn other(c.m_pFactory());
+                Turn(other, c.m_iSync, 1.0f);
+                Turn(other, c.m_iNote, 8.0f);
+                return SettingOf(*other);
+            }();
+            Turn(delay, c.m_iSync, 1.0f, eSource);
+            CHECK(delay->SetSettings(vSynced.data(), long(vSynced.size()), 0, nullptr) == 0);
+            Turn(delay, c.m_iSync, 0.0f, eSource);
+            CHECK(delay->CtrlValue(c.m_iTime) == doctest::Approx(250.0f).epsilon(0.001)); // the other song's
+        }
+    CRuntimeFeatures::m_bMusicalContextIsProvided = bOld;
+}
+
 TEST_CASE("Stereo delay: linked sides move together by hand, automation moves each alone")
 {
     enum { kMixL = 1, kMixR, kLink = 27 };
