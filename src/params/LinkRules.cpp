@@ -49,15 +49,15 @@ CDEPDoubleSlider::CDEPDoubleSlider(CPlugInShell* pShell, long lLow, long lHigh, 
 {
     C *pLow = Need(lLow), *pHigh = Need(lHigh);
     m_lMax = pLow->GetMaxPosition();
-    const long lRules = (bPush ? C::kUpdateRules + 0L : 0) | (!bPush || lGap ? C::kFilterRules + 0L : 0);
     for (C* p : { pLow, pHigh })
-        Watch(p, lRules, bPush ? C::kFlagLeads | C::kFlagLed : 0);
+        Watch(p, C::kFilterRules | (bPush ? C::kUpdateRules + 0L : 0), bPush ? C::kFlagLeads | C::kFlagLed : 0);
 }
 
 long CDEPDoubleSlider::FilterRequest(long lIndex, long lPosition, long lMode)
 {
     if (lMode & C::kPresetFallback) // a setting is loaded: both handles come as they were
         return lPosition;
+    m_alHome[IsWatched(kLow, lIndex) ? kLow : kHigh] = kNotPushed; // somebody wants it here, be it here already
     if (IsWatched(kLow, lIndex))
         return std::min(lPosition, m_bPush ? m_lMax - m_lGap : std::max(WatchedPosition(kHigh) - m_lGap, 0L));
     if (IsWatched(kHigh, lIndex))
@@ -67,12 +67,19 @@ long CDEPDoubleSlider::FilterRequest(long lIndex, long lPosition, long lMode)
 
 void CDEPDoubleSlider::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
+    const int iMoved = IsWatched(kLow, lIndex) ? kLow : kHigh, iOther = iMoved == kLow ? kHigh : kLow;
     if (lMode >= C::kModeLoad)
+        m_alHome[iMoved] = kNotPushed; // no filter was asked
+    if (lMode >= C::kModeLoad || !Watched(iOther))
         return;
-    if (IsWatched(kLow, lIndex) && Watched(kHigh) && WatchedPosition(kHigh) < lPosition + m_lGap)
-        Watched(kHigh)->SetFaderPosition(lPosition + m_lGap, lMode, this, lIndex, eSource, true);
-    else if (IsWatched(kHigh, lIndex) && Watched(kLow) && WatchedPosition(kLow) > lPosition - m_lGap)
-        Watched(kLow)->SetFaderPosition(lPosition - m_lGap, lMode, this, lIndex, eSource, true);
+    const bool bSong = eSource == kSourceAutomation;
+    const long lNow = WatchedPosition(iOther), lPushedFrom = m_alHome[iOther],
+               lHome = bSong && lPushedFrom != kNotPushed ? lPushedFrom : lNow,
+               lTo = iMoved == kLow ? std::max(lHome, lPosition + m_lGap) : std::min(lHome, lPosition - m_lGap);
+    if (bSong || lTo != lNow) // a hand pushes for good
+        m_alHome[iOther] = bSong && lTo != lHome ? lHome : kNotPushed;
+    if (lTo != lNow) // silently with automation, or hosts would write it into a lane that is being recorded
+        Watched(iOther)->SetFaderPosition(lTo, bSong ? lMode & ~long(C::kReport) : lMode, this, lIndex, eSource, true);
 }
 
 CDEPLinkByValue::CDEPLinkByValue(CPlugInShell* pShell, long lA, long lB, bool bOneWay, bool bSyncNow)

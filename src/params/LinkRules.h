@@ -21,7 +21,8 @@ private:
     bool m_bPending = false, m_bWaitForRelease;
 };
 
-// Two handles of one range, at least lGap positions apart: one stops at the other, or pushes it along
+// Two handles of one range, at least lGap positions apart: one stops at the other, or pushes it along. What automation
+// pushes comes back with it, unless somebody has moved it meanwhile.
 class CDEPDoubleSlider : public CDEPDependency
 {
 public:
@@ -31,8 +32,11 @@ public:
 
 private:
     enum { kLow, kHigh };
+    static constexpr long kNotPushed = -1;
+
     bool m_bPush;
     long m_lGap, m_lMax;
+    TShared<long> m_alHome[2]{ kNotPushed, kNotPushed }; // where automation found the handle that it pushes
 };
 
 // B takes A's value, and unless one-way A takes B's

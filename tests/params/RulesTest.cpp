@@ -91,6 +91,43 @@ TEST_CASE("Two handles keep their distance")
     }
 }
 
+TEST_CASE("A handle that a lane pushes comes back with the lane, unless somebody has set it meanwhile")
+{
+    enum EWho : int { kHand = kSourceUser, kLane = kSourceAutomation, kSetting = -1 };
+    struct TStep
+    {
+        int m_iWho, m_iWhat;
+        long m_lTo, m_lLow, m_lHigh;
+    };
+    const struct { char m_aWhat[40]; std::vector<TStep> m_vSteps; } aCases[] = { // they begin at 10 and 80, 5 apart
+        { "up and down", { { kLane, R::kA, 90, 90, 95 }, { kLane, R::kA, 80, 80, 85 }, { kLane, R::kA, 20, 20, 80 } } },
+        { "down and up", { { kLane, R::kB, 5, 0, 5 }, { kLane, R::kB, 12, 7, 12 }, { kLane, R::kB, 50, 10, 50 } } },
+        { "a hand pushes for good", { { kHand, R::kA, 90, 90, 95 }, { kHand, R::kA, 20, 20, 95 }, { kLane, R::kA, 10, 10, 95 } } },
+        { "also what a lane has pushed", { { kLane, R::kA, 85, 85, 90 }, { kHand, R::kA, 90, 90, 95 }, { kLane, R::kA, 20, 20, 95 } } },
+        { "a hand beside the lane", { { kLane, R::kA, 90, 90, 95 }, { kHand, R::kA, 70, 70, 95 }, { kLane, R::kA, 72, 72, 80 } } },
+        { "moved meanwhile", { { kLane, R::kA, 90, 90, 95 }, { kHand, R::kB, 97, 90, 97 }, { kLane, R::kA, 20, 20, 97 } } },
+        { "set to where it stands", { { kLane, R::kA, 90, 90, 95 }, { kLane, R::kB, 95, 90, 95 }, { kLane, R::kA, 20, 20, 95 } } },
+        { "a setting is loaded", { { kLane, R::kA, 90, 90, 95 }, { kSetting, R::kB, 95, 90, 95 }, { kLane, R::kA, 20, 20, 95 } } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        TRules t;
+        t.Add<CDEPDoubleSlider>(long(R::kA), long(R::kB), true, 5L);
+        for (const TStep& s : c.m_vSteps) {
+            CAPTURE(s.m_lTo);
+            t.m_Host.TakeReports();
+            if (s.m_iWho == kSetting)
+                t.Set(s.m_iWhat, s.m_lTo, C::kModeLoad);
+            else
+                t.Ctrl(s.m_iWhat).SetFaderPosition(s.m_lTo, C::kModeHost, nullptr, -1, EventSource(s.m_iWho), false);
+            CHECK(t.Pos(R::kA) == s.m_lLow);
+            CHECK(t.Pos(R::kB) == s.m_lHigh);
+            if (s.m_iWho == kLane && s.m_iWhat == R::kA) // the other one is not to be recorded
+                CHECK(t.m_Host.TakeReports().find("2:2 ") == std::string::npos);
+        }
+    }
+}
+
 TEST_CASE("Links, mirrors and switches")
 {
     TRules t;
