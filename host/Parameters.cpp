@@ -232,8 +232,11 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
     if (lPosition < 0)
         return p.m_sName + " can't be '" + sValue + "'; it takes " + p.m_sRange;
     C* const pCtrl = plugIn.GetController(int(l));
-    if (pCtrl && pCtrl->GetPosition() == lPosition)
+    if (pCtrl && pCtrl->GetPosition() == lPosition) {
+        if (eSource == kSourceAutomation && pCtrl->GetFaderPosEnabled(lPosition)) // rules hear where lanes want it
+            pCtrl->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, eSource, false);
         return "";
+    }
     const bool bFree = !pCtrl || pCtrl->GetFaderPosEnabled(lPosition); // else it becomes another one
     if (!bFree && p.m_lFlags & (C::kFlagCommand | C::kFlagMomentary | C::kFlagNotSaved)) {
         std::fprintf(stderr, "vxhost: '%s' has nothing to do\n", sValue.c_str());
