@@ -24,6 +24,18 @@ static void ReadAmps(ZoneSpectralData const& data, uint8_t const* pRecord, float
     }
 }
 
+// Halfway to the next peak, by their real frequencies. Chords and low notes have tones three bins apart, and the bins
+// beside each are half as loud: one that moved with its neighbour would be a false tone
+void AnalysedFrame::FindEnds()
+{
+    for (int i = 0; i + 1 < m_iPeaks; ++i) {
+        const int iHalfway = int(std::ceil(0.5f * (m_aPeakPlaces[i] + m_aPeakPlaces[i + 1])));
+        m_aEnds[i] = std::min(std::max(iHalfway, m_pPeaks[i] + 1), int(m_pPeaks[i + 1]));
+    }
+    if (m_iPeaks > 0)
+        m_aEnds[m_iPeaks - 1] = kSpectralBins + 1;
+}
+
 void AnalysedFrame::ReadTones(ZoneSpectralData const& data, int iFrame, int iChannel, float fBetween, float fGain)
 {
     uint8_t const* const pRecord = data.record(iFrame, iChannel);
@@ -43,7 +55,7 @@ void AnalysedFrame::ReadTones(ZoneSpectralData const& data, int iFrame, int iCha
         m_aPeakPlaces[i] = float(m_pPeaks[i]) + fCode * (4.0f / 255.0f) - 2.0f;
     }
     if (fBetween <= 0.0f)
-        return;
+        return FindEnds();
 
     // Half-way between two frames: levels lie between theirs, phases on the way forward from one to the other. How fast
     // that goes also tells the frequency.
@@ -59,10 +71,11 @@ void AnalysedFrame::ReadTones(ZoneSpectralData const& data, int iFrame, int iCha
         const float fPlace = float(u) + 4.0f * float(int32_t(uWay)) * 0x1p-32f;
         m_aPeakPlaces[i] += fBetween * (fPlace - m_aPeakPlaces[i]);
     }
+    FindEnds();
     // Around a peak all go the same way, but for a little
     const auto iBetween = int32_t(fBetween * 256.0f);
     for (int i = 0, iFrom = 0; i < m_iPeaks; ++i) {
-        const int u = m_pPeaks[i], iTo = i + 1 < m_iPeaks ? (u + m_pPeaks[i + 1]) / 2 : kSpectralBins + 1;
+        const int u = m_pPeaks[i], iTo = m_aEnds[i];
         const uint32_t uWay = PhaseOf(pNextPhases[u]) - PhaseOf(pPhases[u]), uPart = (uWay >> 8) * uint32_t(iBetween);
         for (int k = iFrom; k < iTo; ++k) {
             const auto iOff = int32_t(PhaseOf(pNextPhases[k]) - PhaseOf(pPhases[k]) - uWay);
@@ -116,9 +129,8 @@ void AddTones(AnalysedFrame const& frame, float fRatio, int iHighest, TonePhases
         const uint32_t uTurn =
             bStarts ? 0
                     : phases.m_aPhases[u] + Turns(0.25 * double(fRatio * frame.m_aPeakPlaces[i])) - frame.m_aPhases[u];
-        const int iFrom = std::max(i > 0 ? (frame.m_pPeaks[i - 1] + u) / 2 : 0, -iMove);
-        const int iUntil = i + 1 < frame.m_iPeaks ? (frame.m_pPeaks[i + 1] + u) / 2 : kBins + 1;
-        const int iTo = std::max(std::min({ iUntil, kBins - iMove, iHighest + 1 - iMove }), u + 1);
+        const int iFrom = std::max(i > 0 ? frame.m_aEnds[i - 1] : 0, -iMove);
+        const int iTo = std::max(std::min({ frame.m_aEnds[i], kBins - iMove, iHighest + 1 - iMove }), u + 1);
         float *const pRe = out.m_aRe + iMove, *const pIm = out.m_aIm + iMove;
         const uint32_t uHalf = uint32_t(iMove) << 31; // from bin to bin, the phase in a frame's middle turns by a half
         for (int k = iFrom; k < iTo; ++k) {

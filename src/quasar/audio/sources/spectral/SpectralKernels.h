@@ -20,6 +20,10 @@ struct AnalysedFrame
     int m_iPeaks = 0;
     uint16_t const* m_pPeaks = nullptr;              // their bins
     float m_aPeakPlaces[Spectrum::kMaxBins / 2 + 8]; // where their frequencies really are, in bins
+    int m_aEnds[Spectrum::kMaxBins / 2 + 8];         // of the bins that move with each
+
+private:
+    void FindEnds();
 };
 
 // What goes on from frame to frame: the phases that have been played, and the levels

@@ -2,6 +2,7 @@
 #include "Recording.h"
 #include "quasar/audio/sources/formant/FormantFilters.h"
 #include "quasar/audio/sources/spectral/LegacySpectralVoice.h"
+#include <algorithm>
 #include <utility>
 
 using namespace QuasarAudioLib2;
@@ -41,6 +42,42 @@ TEST_CASE("Spectral voice: a recording comes back at any pitch, speed and rate")
         const auto v = rig.Run(0.8f, c.m_fSpeed);
         CHECK(ToneError(v, c.m_fRate, kMiddleC * c.m_fRatio, 0.25f * kFramesGain) < 0.09f);
         CHECK(Rms(v) == doctest::Approx(0.1).epsilon(0.05)); // and nothing else
+    }
+}
+
+TEST_CASE("Spectral voice: no false tones sound between those of chords and low notes on other keys")
+{
+    const struct
+    {
+        char m_aWhat[24];
+        float m_aHz[6];
+    } aCases[] = {
+        { "C E G", { 261.6f, 329.6f, 392.0f } },
+        { "a low C", { 65.4f, 130.8f, 196.2f, 261.6f, 327.0f, 392.4f } }, // three bins from one to the next
+    };
+    for (const auto& c : aCases) {
+        std::vector<float> vSound(3 * 44100);
+        for (const float fHz : c.m_aHz)
+            for (size_t n = 0; n < vSound.size(); ++n)
+                vSound[n] += 0.1f * float(std::sin(2.0 * M_PI * double(fHz) * double(n) / 44100.0 + double(fHz)));
+        const auto pData = Analyse(vSound);
+        for (const float fKeys : { -7.0f, -2.0f, 5.0f, 9.0f })
+            for (const float fSpeed : { 1.0f, 0.3f }) {
+                CAPTURE(c.m_aWhat);
+                CAPTURE(fKeys);
+                CAPTURE(fSpeed);
+                const float fRatio = std::exp2(fKeys / 12.0f);
+                SpectralRig rig(pData);
+                rig.m_Settings.m_aSources[0].m_fHz *= fRatio;
+                rig.Run(0.2f, fSpeed);
+                const auto v = rig.Run(1.0f, fSpeed);
+                float fFalse = 0.0f;
+                for (float fHz = 20.0f; fHz < 800.0f; fHz += 2.0f)
+                    if (std::none_of(std::begin(c.m_aHz), std::end(c.m_aHz),
+                                     [&](float f) { return f > 0.0f && std::abs(f * fRatio - fHz) < 8.0f; }))
+                        fFalse = std::max(fFalse, LevelAt(v, 48000.0f, fHz));
+                CHECK(fFalse < 0.03f * 0.1f * kFramesGain);
+            }
     }
 }
 
