@@ -209,6 +209,7 @@ void SampleQuasarPreset::copyCurrentSourceToAll()
     copySynthControlValuesAndModulation(c, iMode, false);
     const auto copy = [this](int idFrom, int idTo) {
         setFloat(idTo, getParamFloat(idFrom, true));
+        signalOf(idTo)->m_bMovedByType = signalOf(idFrom)->m_bMovedByType; // it goes back as that of the first one does
         copyModulation(signalOf(idFrom), signalOf(idTo), true, true);
     };
     storePlayModeControlModulation();

@@ -827,6 +827,26 @@ TEST_CASE("Sample instrument: a source that is copied to all brings the modulato
     }
 }
 
+TEST_CASE("Sample instrument: a resonance that its filter's type has moved goes back in all sources that got a copy")
+{
+    const CTestHome home("x");
+    CSampleInstrument instrument;
+    SampleQuasarPreset& preset = instrument.m_Preset;
+    constexpr int kLowPass = 0, kCombPM = 16;
+    for (const float fTurned : { -1.0f, 0.5f }) { // by hand it stays
+        CAPTURE(fTurned);
+        instrument.Choose(kQAS1FilterType, kCombPM);
+        REQUIRE(preset.getParamFloat(kAF1Res, true) == 0.5f);
+        if (fTurned >= 0.0f)
+            preset.setFloat(kAF1Res, fTurned);
+        preset.copyCurrentSourceToAll();
+        for (int s = 0; s < kQuasarSources; ++s) {
+            instrument.Choose(kQAS1FilterType + s, kLowPass);
+            CHECK(preset.getParamFloat(kAF1Res + s, true) == std::max(fTurned, 0.0f));
+        }
+    }
+}
+
 TEST_CASE(
     "Sample instrument: a knob's modulator waits for an effect that has the knob, and goes when sources are cleared")
 {
