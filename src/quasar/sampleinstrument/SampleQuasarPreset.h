@@ -429,6 +429,7 @@ private:
     std::shared_ptr<SampleImport> finishPendingImport();
     void analyseStaleSources(std::shared_ptr<SampleImport> const& pUnfinished);
     void endSynthModeChanges(unsigned uSources); // a bit for each
+    bool lacksSoundOfMode(int iSource);          // though the recording is there
     bool shareAnalysis(int iSource);
     bool isSoundPitched(int iSource) const;
     void abandonImport();

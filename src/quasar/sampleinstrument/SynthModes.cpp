@@ -1,4 +1,6 @@
+#include "platform/FileRef.h"
 #include "quasar/ShellInterface.h"
+#include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/sampleinstrument/SampleImport.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
@@ -119,20 +121,40 @@ void SampleQuasarPreset::endSynthModeChanges(unsigned uSources)
         postChangeSynthMode(uChanged, uModeChanged, true);
 }
 
-// Settings that were saved while a new mode or effect still waited for its analysis have the sound of the old one. They
-// get the rest here, as it was to come there
+// A mode that was chosen while the recording was missing has no sound, or that of the mode before
+bool SampleQuasarPreset::lacksSoundOfMode(int iSource)
+{
+    QuasarZone const* const pZone = findZone(*this, iSource, 0);
+    if (!pZone || !pZone->audioAsset)
+        return false;
+    constexpr int kPartialsOfSpectra = 1; // a quiet one comes with them. Silence has none, and needs none
+    QuasarAudioLib2::QsaFile const* const pQsa = pZone->getQsa();
+    const int iMode = quick.SynthMode[iSource];
+    const bool bThere = iMode == kQuickGranular   ? !pQsa
+                        : iMode == kQuickAdditive ? pQsa && pQsa->additiveData->numPartials != kPartialsOfSpectra
+                                                  : pQsa && pQsa->spectralData->getNumFrames() > 0;
+    return !bThere && CFileRef(getZoneSourceSampleFilename(iSource, 0).c_str()).IsFile();
+}
+
+// Settings that were saved while a new mode or effect still waited for its analysis, or for the recording, have the
+// sound of the old one, or none. They get the rest here, as it was to come there
 void SampleQuasarPreset::completeSynthModes()
 {
     for (int s = 0; s < kQuasarSources; ++s) {
         SourceSettings const& source = sources[s];
         const bool aOn[] = { source.GrOn, source.AdOn, source.SpOn }; // by mode
         const int iMode = quick.SynthMode[s];
-        if (iMode < kQuickGranular || iMode > kQuickSpectral || !(aOn[0] || aOn[1] || aOn[2]))
+        if (iMode < kQuickGranular || iMode > kQuickSpectral)
             continue;
-        const int iSounds = aOn[iMode] ? iMode : int(std::find(aOn, aOn + 3, true) - aOn);
+        // Partials that weren't there have been switched off. Sounds of the synthesizer may have more than one on
+        const auto iOn = std::count(aOn, aOn + 3, true);
+        const bool bLacks = (iOn ? iOn == 1 && aOn[iMode] : iMode == kQuickAdditive) && lacksSoundOfMode(s);
+        if (!iOn && !bLacks)
+            continue;
+        const int iSounds = aOn[iMode] || bLacks ? iMode : int(std::find(aOn, aOn + 3, true) - aOn);
         bool bFormants;
         analysisTypeForSource(s, bFormants);
-        if (iSounds == iMode && (iMode == kQuickGranular || bFormants == source.FmtAOn))
+        if (iSounds == iMode && !bLacks && (iMode == kQuickGranular || bFormants == source.FmtAOn))
             continue;
         const SynthTargets targets = getQuickQuasarSynthIDs(s);
         const bool bOwn = std::any_of(std::begin(targets.ids), std::end(targets.ids),
@@ -140,7 +162,7 @@ void SampleQuasarPreset::completeSynthModes()
         storeSynthControlModulationData(s, bOwn ? iMode : iSounds, false); // earlier versions only had the old mode's
         recallSynthControlModulationData(s, iMode, -1);
         m_uChanged |= 1u << s;
-        m_uModeChanged |= unsigned(iSounds != iMode) << s;
+        m_uModeChanged |= unsigned(!aOn[iMode]) << s;
     }
     m_uStaleSources |= m_uChanged;
     if (m_uChanged)

@@ -4,6 +4,7 @@
 #include "quasar/preset/zones/QuasarZone.h"
 #include "quasar/sampleinstrument/SampleInstrument.h"
 #include <chrono>
+#include <filesystem>
 #include <thread>
 
 TEST_CASE("Sample instrument: each play mode moves through the recording in its own way")
@@ -519,6 +520,61 @@ TEST_CASE("Sample instrument: what was saved before a new mode's sound was there
     CHECK_FALSE(restored.m_Preset.sources[0].GrOn);
     restored.Note(restored.m_lPosition, 60, 100);
     CHECK(restored.Listen(0.5).m_fLow > 0.02f);
+}
+
+TEST_CASE("Sample instrument: a mode that was chosen while the recording was missing sounds once it is back")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    const struct
+    {
+        int m_iSaved, m_iChosen, m_iEffect; // modes
+    } aCases[] = {
+        { kQuickGranular, kQuickAdditive, kQuickHarmonic },
+        { kQuickGranular, kQuickSpectral, kQuickLowHighCut },
+        { kQuickAdditive, kQuickGranular, -1 },
+        { kQuickSpectral, kQuickAdditive, kQuickAddFormant }, // both have formants
+        { kQuickAdditive, kQuickAdditive, -1 },               // as it was: nothing to do
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_iSaved);
+        CAPTURE(c.m_iChosen);
+        const std::string sElsewhere = home.Path() + "/" + std::to_string(&c - aCases) + ".wav"; // in nobody's memory
+        CSampleInstrument saved, away, back;
+        saved.Load(file);
+        saved.m_Preset.set(kQAS1SynthMode, c.m_iSaved);
+        saved.Finish();
+        std::vector<char> vSettings = SettingOf(saved.m_Shell);
+        if (c.m_iSaved == kQuickGranular) {
+            std::string sText(vSettings.begin(), vSettings.end());
+            for (size_t u; (u = sText.find(file.m_sPath)) != sText.npos;)
+                sText.replace(u, file.m_sPath.size(), sElsewhere);
+            vSettings.assign(sText.begin(), sText.end());
+        }
+        std::filesystem::rename(file.m_sPath, sElsewhere + "~");
+        REQUIRE(away.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+        away.m_Preset.set(kQAS1SynthMode, c.m_iChosen);
+        if (c.m_iEffect >= 0)
+            away.m_Preset.set(c.m_iChosen == kQuickAdditive ? kQAS1SynthModeAdd : kQAS1SynthModeSpec, c.m_iEffect);
+        away.Finish();
+        for (int i = 0; i < 2; ++i) { // opened and saved again meanwhile
+            vSettings = SettingOf(away.m_Shell);
+            REQUIRE(away.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+            away.Finish();
+        }
+        std::filesystem::rename(sElsewhere + "~", file.m_sPath);
+        std::filesystem::copy_file(file.m_sPath, sElsewhere);
+        for (int i = 0; i < 2; ++i) { // and it is analysed once
+            REQUIRE(back.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+            CHECK((back.m_Shell.GetPendingTaskProgress() < 100.0f) == (i == 0 && c.m_iSaved != c.m_iChosen));
+            back.Finish();
+            back.Note(back.m_lPosition, 60, 100);
+            CHECK(back.Listen(0.5).m_fLow > 0.1f);
+            back.Note(back.m_lPosition, 60, 0);
+            back.Listen(0.5);
+            vSettings = SettingOf(back.m_Shell);
+        }
+    }
 }
 
 TEST_CASE("Sample instrument: a source whose sound is there doesn't wait for others that are analysed")
