@@ -66,7 +66,7 @@ long CLoopBaseFX::FramesMissed(double dQuarters, double dOrigin) const
     if (m_lLate == 0 || !m_bHostPlaying)
         return 0;
     const long l = dQuarters > 0.0 ? FramesSinceLastPoint(dQuarters, dOrigin) : m_lBlockStart - m_lSongStart;
-    return l <= m_lLate ? l : 0;
+    return l >= 0 && l <= m_lLate ? l : 0; // the song may have been moved back since
 }
 
 void CLoopBaseFX::StartWithCountIn()

@@ -23,6 +23,7 @@ public:
         m_sNews += "tempo " + std::to_string(int(a)) + " " + std::to_string(int(b)) + " ";
     }
     using CLoopBaseFX::AntiClickPlaybackFadeIn;
+    using CLoopBaseFX::FramesMissed;
     using CLoopBaseFX::MayTakeCommands;
     using CLoopBaseFX::RenderAntiClickStartingFadeIn;
     using CLoopTimeHelpers::FrameOfNextPoint;
@@ -190,6 +191,9 @@ TEST_CASE("Engines of a group take their commands in the same block")
     g_playerAndLooperTimeToAllowCommands = kCommandsFromNextBlock;
     CHECK(!may(a, 7)); // a host whose position stands still
     CHECK(may(a, 7));
+    g_playerAndLooperTimeToAllowCommands = 7; // named when this engine had its block already
+    CHECK(may(a, 71));
+    CHECK(a.FramesMissed(0.0, 0.0) == 0); // the song began later: it was moved back
     g_playerAndLooperTimeToAllowCommands = kCommandsAnyTime;
 }
 
