@@ -55,6 +55,9 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     const long lFrames = pInfo->m_lFrames;
     TimeRefresh(pInfo->m_lPosition, lFrames);
     TakeImport();
+    // Who is a little early begins with the bar that comes
+    if (m_eMode != kLooperRecording || double(m_lPosition) < 0.5 * FramesPerBeat())
+        m_lTakeBar = BeatsPerBar();
     const auto [dDistance, dOrigin] = PointsOf(SnapTo());
     m_lMissed = 0;
     const bool bPoint = !m_bCountIn && !WillChange() && HasPoint(dDistance, lFrames, dOrigin);

@@ -151,7 +151,7 @@ private:
     double FramesPerBeat() const;
     eLooperQuantizeType SnapTo() const { return m_eSyncMode == kSyncOff ? kSnapOff : m_eQuantize.Get(); }
     long BeatsPerBar() const { return BeatsPerBar(m_lNumerator, m_lDenominator); }
-    long TakeUnit() const { return SnapTo() == kSnapBeat ? 1 : BeatsPerBar(); } // beats: takes are multiples
+    long TakeUnit() const { return SnapTo() == kSnapBeat ? 1L : m_lTakeBar.Get(); } // beats: takes are multiples
     double Cycle() const;
     void StartPass();
     void EndPass();
@@ -220,7 +220,8 @@ private:
     // jump.
     long m_lPosition = 0, m_lPassFrames = 1, m_lSinceStart = 0;
     double m_dCarry = 0.0;
-    double m_dTempo = 120.0; // of its own, quarter notes a minute
+    double m_dTempo = 120.0;       // of its own, quarter notes a minute
+    TShared<long> m_lTakeBar{ 4 }; // beats of the bar in which a take has begun
     // While it plays: how it waits to begin anew, if it does
     eLooperTransportMode m_eAnew = kLooperStopped;
     bool m_bSongStopped = false; // and the loop has not followed yet

@@ -186,6 +186,25 @@ TEST_CASE("Until somebody chooses a metre, a take has bars of the song")
         }
 }
 
+TEST_CASE("A first take has the bars that it was begun in, whatever comes behind it")
+{
+    for (const auto& [dStart, lNumerator, lBeats] : { std::tuple(4.0, 3L, 8L), { 4.0, 5, 8 }, { 11.7, 3, 6 } }) {
+        CAPTURE(dStart);
+        CAPTURE(lNumerator);
+        CRig rig;
+        rig->SetSyncMode(kSyncToHost);
+        rig.m_Song.bPlaying = true;
+        rig.m_Input = [](long) { return 0.1f; };
+        rig.Run(long(24000.0 * dStart), 480);
+        rig->RecordOnCommand();
+        rig.Run(12 * 24000 - rig.m_lPosition, 480);
+        rig.m_Song.lNumerator = lNumerator;
+        rig.Run(dStart < 8.0 ? 2400 : 6 * 24000, 480);
+        rig.Tell({ kEstablishLengthCommand, kRecordOffCommand });
+        CHECK(rig->GetLoopLength() == lBeats);
+    }
+}
+
 TEST_CASE("A loop keeps time with its song for an hour")
 {
     for (double dNotTold : { 0.0, 0.4 }) {
