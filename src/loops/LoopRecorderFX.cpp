@@ -61,6 +61,8 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     const auto [dDistance, dOrigin] = PointsOf(SnapTo());
     m_lMissed = 0;
     const bool bPoint = !m_bCountIn && !WillChange() && HasPoint(dDistance, lFrames, dOrigin);
+    if (m_Commands.Next() != kNoCommand && MustWait(m_Commands.Next())) // but not until a loop is full
+        m_PunchOut.Fade();
     if (MayTakeCommands(bPoint) && !MustWait(m_Commands.Next())) {
         if (!m_bCountIn && !m_Commands.IsEmpty())
             m_lMissed = FramesMissed(dDistance, dOrigin);
@@ -222,6 +224,7 @@ void CLoopRecorderFX::Stop(eLooperTransportMode eMode)
     if (m_eMode == kLooperRecording && !EndRecording())
         FullClear();
     TakeTail();
+    m_PunchOut.Fade();
     m_bClickStop = true;
     m_bSongStopped = false;
     m_eMode = eMode;
@@ -240,7 +243,7 @@ void CLoopRecorderFX::Stop(eLooperTransportMode eMode)
 void CLoopRecorderFX::CloseTake()
 {
     const bool bFirst = m_lLength == 0;
-    if (!EndRecording())
+    if (!EndRecording(true))
         return;
     m_eMode = kLooperPlaying;
     if (bFirst && m_bLive && m_bConcertTempo) // the host starts its song with this tempo, and the loop with it

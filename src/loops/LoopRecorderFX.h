@@ -111,6 +111,9 @@ private:
         bool m_bReversed = false;
         bool m_bSeam = false;  // the loop fades in meanwhile: here its end meets its start
         float m_fLevel = 1.0f; // lower when recording had only just begun
+
+        bool FillsUp() const { return m_lLeft > m_lLength; } // as loud as before, and fades out then
+        void Fade() { m_lLeft = std::min(m_lLeft, m_lLength); }
     };
     static constexpr long kTakes = 4, kMostLeftOut = 8;
     static constexpr std::initializer_list<eLooperCommand> kThatChangeLoop = {
@@ -159,7 +162,7 @@ private:
     double TempoOf(long lBeats, double dFrames) const;
     bool EstablishLoopLength(bool bEnds);
     void FoldOverhang(long lFrames, bool bSeam);
-    bool EndRecording();
+    bool EndRecording(bool bFillsUp = false);
     bool IsTakeEnding() const
     {
         return m_PunchOut.m_lLeft > 0 && m_lTake >= 0 && m_PunchOut.m_pSound == &m_aTakes[m_lTake % kTakes];
@@ -222,6 +225,7 @@ private:
     double m_dCarry = 0.0;
     double m_dTempo = 120.0;       // of its own, quarter notes a minute
     TShared<long> m_lTakeBar{ 4 }; // beats of the bar in which a take has begun
+    long m_lHole = 0;              // frames of the loop to which its first recording has not come yet
     // While it plays: how it waits to begin anew, if it does
     eLooperTransportMode m_eAnew = kLooperStopped;
     bool m_bSongStopped = false; // and the loop has not followed yet

@@ -108,6 +108,9 @@ void CLoopRecorderFX::Record(float* const* ppIn, long lFrames)
 {
     const TChannels apMix{ m_aMix[0].data(), m_aMix[1].data() };
     const long lOut = LeftOut(m_Loop), lWritten = lFrames + (m_lPosition + lFrames == m_lPassFrames ? lOut : 0);
+    if (m_Loop.m_Sound.IsEmpty())
+        m_lHole = m_lPassFrames;
+    m_lHole = std::max(m_lHole - lFrames, 0L);
     ReadLoop(m_Loop, m_lPosition, apMix.data(), lWritten, m_lChannels);
     const long lFade = std::min(m_lRecordFadeLeft, lFrames);
     const auto level = [this](long i) {
@@ -154,7 +157,7 @@ void CLoopRecorderFX::RenderPunchOut(float* const* ppIn, long lFrames)
         Read(*p.m_pSound, m_Loop.m_lFrames, p.m_bReversed, p.m_lPosition, apMix.data(), n, m_lChannels);
         for (size_t c = 0; c < size_t(m_lChannels); ++c)
             for (long i = 0; i < n; ++i) {
-                const float g = ShortFade(float(p.m_lLeft - i) / float(p.m_lLength));
+                const float g = ShortFade(std::min(float(p.m_lLeft - i) / float(p.m_lLength), 1.0f));
                 apMix[c][i] = (p.m_bSeam ? 1.0f - g : 1.0f) * apMix[c][i] + g * p.m_fLevel * ppIn[c][lDone + i];
             }
         Write(*p.m_pSound, m_Loop.m_lFrames, p.m_bReversed, p.m_lPosition, apMix.data(), n, m_lChannels);
@@ -205,7 +208,8 @@ void CLoopRecorderFX::RenderTail(float* const* ppOut, long lFrames)
 // What is being recorded into a copy of the loop fades out where it stands
 void CLoopRecorderFX::EndHere(TRecordedLoop& loop)
 {
-    const long n = std::min(m_lShort, m_lPosition), lFrom = m_lPosition - n;
+    const long lEnd = m_PunchOut.FillsUp() ? m_PunchOut.m_lPosition : m_lPosition, n = std::min(m_lShort, lEnd),
+               lFrom = lEnd - n;
     const TChannels apMix{ m_aMix[0].data(), m_aMix[1].data() }, apBefore{ m_aMoved[0].data(), m_aMoved[1].data() };
     ReadLoop(loop, lFrom, apMix.data(), n, m_lChannels);
     if (m_lTake >= 0)
@@ -232,8 +236,8 @@ void CLoopRecorderFX::Publish(long lFrames)
     m_dShownTempo = bLoop ? TempoOf(m_lLength, Cycle()) : m_eSyncMode == kSyncOff ? m_dTempo : HostTempo();
     m_lCountInLeft = std::max(m_lCountInLeft - lFrames, 0L);
     m_lSincePublished += lFrames;
-    const bool bRecords = m_eMode == kLooperRecording;
-    if (!m_bChanged.load(std::memory_order_relaxed) || m_PunchOut.m_lLeft > 0 ||
+    const bool bFillsUp = m_PunchOut.FillsUp(), bRecords = m_eMode == kLooperRecording || bFillsUp;
+    if (!m_bChanged.load(std::memory_order_relaxed) || (m_PunchOut.m_lLeft > 0 && !bFillsUp) ||
         (bRecords && double(m_lSincePublished) < double(m_fFs)))
         return;
     m_lSincePublished = 0;

@@ -102,6 +102,7 @@ bool CLoopRecorderFX::EstablishLoopLength(bool bEnds)
     m_lPassFrames = m_Loop.m_lFrames;
     m_dCarry = Cycle() - double(m_lPassFrames);
     const long lOver = m_lPosition - m_lPassFrames;
+    m_lHole = std::max(-lOver, 0L);
     const bool bSeam = bEnds && lOver >= 0 && lOver < m_lSeam;
     if (lOver > 0 && double(lOver) < 2.0 * double(m_fFs))
         FoldOverhang(lOver, bSeam);
@@ -134,8 +135,9 @@ void CLoopRecorderFX::FoldOverhang(long lFrames, bool bSeam)
     }
 }
 
-// False for a first take that is too short to be a loop
-bool CLoopRecorderFX::EndRecording()
+// False for a first take that is too short to be a loop. bFillsUp: who ends the first recording of a loop a little
+// early has meant its end, and what is missing is still recorded.
+bool CLoopRecorderFX::EndRecording(bool bFillsUp)
 {
     ReopenTake();
     m_PunchOut.m_lLeft = 0;
@@ -143,6 +145,14 @@ bool CLoopRecorderFX::EndRecording()
         return false;
     if (m_PunchOut.m_lLeft == 0)
         PunchOut(m_Loop.m_Sound, m_lShort, false);
+    const long lHole = std::exchange(m_lHole, 0);
+    const double dBeat = FramesPerBeat(),
+                 dBar = 4.0 * double(m_lHostNumerator) / double(m_lHostDenominator) * m_dSamplesPerBeat;
+    const double dMost = SnapTo() == kSnapOff ? dBeat : SnapTo() == kSnapBeat ? 0.75 * dBeat : dBar - 0.5 * dBeat;
+    if (bFillsUp && lHole > 1 && double(lHole) <= dMost) { // a single frame is rounded
+        m_PunchOut.m_lLeft += lHole;
+        m_lSincePublished = long(m_fFs); // what there is already can be stored at once
+    }
     return true;
 }
 

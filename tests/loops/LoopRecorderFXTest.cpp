@@ -205,6 +205,60 @@ TEST_CASE("A first take has the bars that it was begun in, whatever comes behind
     }
 }
 
+TEST_CASE("Who ends a first recording a little early gets a loop without a hole")
+{
+    struct TCase
+    {
+        eLooperQuantizeType m_eSnap;
+        long m_lLength;  // chosen before
+        double m_dEarly; // beats
+        eLooperCommand m_eThen;
+        bool m_bFull;
+    };
+    for (const TCase& c : { TCase{ kSnapOff, 0, 0.07, kNoCommand, true },
+                            { kSnapOff, 0, 1.5, kNoCommand, false }, // that was meant
+                            { kSnapBar, 0, 1.5, kNoCommand, true },
+                            { kSnapOff, 8, 0.07, kNoCommand, true },
+                            { kSnapBar, 8, 1.5, kNoCommand, true },
+                            { kSnapBar, 8, 3.95, kNoCommand, false },
+                            { kSnapBar, 0, 1.5, kStopCommand, false },
+                            { kSnapBar, 0, 1.5, kUndoCommand, false } })
+        for (bool bFromSong : { false, true }) {
+            CAPTURE(c.m_eSnap);
+            CAPTURE(c.m_lLength);
+            CAPTURE(c.m_dEarly);
+            CRig rig;
+            rig->SetSyncMode(kSyncToHost);
+            rig->SetQuantizeMode(c.m_eSnap);
+            rig->SetPlayFromMode(bFromSong);
+            rig->SetLength(c.m_lLength);
+            rig.m_Song.bPlaying = true;
+            rig.m_Input = [](long) { return 0.1f; };
+            rig.Run(4 * 24000, 480);
+            rig->RecordOnCommand();
+            rig.Run(long(24000.0 * (8.0 - c.m_dEarly)), 480);
+            rig.Tell({ kEstablishLengthCommand, kRecordOffCommand });
+            rig.Run(480, 480);
+            const float fSaved = 0.1f * float(8.0 - c.m_dEarly) * 24000.0f; // all but the rest is there at once
+            float fSum = 0.0f;
+            std::vector<float> v(8 * 24000);
+            float* const apTo[] = { v.data() };
+            rig->GetNewestLoop().m_Sound.Read(0, apTo, long(v.size()));
+            for (float f : v)
+                fSum += f;
+            CHECK(fSum == doctest::Approx(fSaved).epsilon(0.01));
+            if (c.m_eThen != kNoCommand)
+                rig.Tell({ c.m_eThen, kPlayCommand });
+            rig.Run(8 * 24000);
+            rig.m_Input = nullptr;
+            rig.Run(2 * 8 * 24000);
+            std::vector<float> const& vOut = rig.m_vOut[0];
+            const auto [itLeast, itMost] = std::minmax_element(vOut.end() - 8 * 24000, vOut.end());
+            CHECK(*itLeast == doctest::Approx(c.m_bFull ? 0.1f : 0.0f).epsilon(0.01));
+            CHECK(*itMost == doctest::Approx(0.1f).epsilon(0.01));
+        }
+}
+
 TEST_CASE("A loop keeps time with its song for an hour")
 {
     for (double dNotTold : { 0.0, 0.4 }) {
