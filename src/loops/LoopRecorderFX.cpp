@@ -5,18 +5,20 @@
 #include <cmath>
 
 static constexpr long kBlocksPerBatch = 32;
+static constexpr double kHandMisses = 60.0;     // ms; who is further from a beat has meant that
 static constexpr double kReserveSeconds = 16.0; // a second needs up to two seconds' blocks, see Publish
 
 CLoopRecorderFX::CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost)
     : CLoopBaseFX(fFs, lChannels, lMaxFrames, bLive, pHost), m_Buffers(lChannels, kBlocksPerBatch),
       m_lReserve(long(kReserveSeconds * double(fFs))), m_lShort(std::max(Milliseconds(5.0), 1L)),
-      m_lSeam(std::max(Milliseconds(20.0), 1L)), m_lHistory(lMaxFrames + kMostLeftOut), m_Monitor(m_lShort, 1.0f)
+      m_lSeam(std::max(Milliseconds(20.0), 1L)), m_lHistory(Milliseconds(kHandMisses) + lMaxFrames + kMostLeftOut),
+      m_Monitor(m_lShort, 1.0f)
 {
     for (TRecordedLoop* p : { &m_Loop, &m_Fading, &m_Unfinished, &m_Import, &m_Imported })
         p->m_Sound = CLoopStream(m_Buffers);
     for (long c = 0; c < lChannels; ++c) {
         m_aIn[c].Allocate(size_t(m_lHistory + lMaxFrames));
-        m_aMix[c].Allocate(size_t(std::max(lMaxFrames, m_lShort) + kMostLeftOut));
+        m_aMix[c].Allocate(size_t(m_lHistory));
         m_aMoved[c].Allocate(size_t(m_lShort));
         m_aTail[c].Allocate(size_t(2 * m_lShort)); // and room to make the next one
     }
@@ -39,6 +41,8 @@ static bool EndsSomething(eLooperCommand e)
     return e == kStopCommand || e == kRecordOffCommand || e == kPatchStoppingCommand;
 }
 
+static bool IsRecord(eLooperCommand e) { return e == kRecordOnCommand || e == kDeferredRecordCommand; }
+
 static bool IsPlay(eLooperCommand e) { return e == kPlayCommand || e == kDeferredPlayCommand; }
 
 // For some milliseconds, while the end of a recording is being written that the command would cut off
@@ -54,6 +58,7 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
     TimeRefresh(pInfo->m_lPosition, lFrames);
+    m_lHand = Milliseconds(kHandMisses) + lFrames;
     TakeImport();
     // Who is a little early begins with the bar that comes
     if (m_eMode != kLooperRecording || double(m_lPosition) < 0.5 * FramesPerBeat())
@@ -71,6 +76,8 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
         while (isStopped() && m_Commands.Next() == kClearCommand) // what follows may begin with this block
             DoNextCommand();
         DoNextCommand();
+        if (IsCleared() && IsRecord(m_Commands.Next()))
+            DoNextCommand();
         while (isStopped() && EndsSomething(m_Commands.Next())) // called off before it has begun
             DoNextCommand();
         while (m_bCountIn && m_lGroup != 0 && IsPlay(m_Commands.Next()) && !MustWait(m_Commands.Next()))
@@ -134,6 +141,10 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
         break;
     case kRecordOnCommand:
     case kDeferredRecordCommand:
+        if (IsCleared()) { // a new loop begins, with a length of its own
+            Stop();
+            m_lMissed = FramesJustMissed();
+        }
         if (isStopped() || (m_lLength == 0 && m_eMode != kLooperRecording)) { // or there is nothing that plays
             m_dTempo = eCommand == kRecordOnCommand ? m_dTempo : HostTempo();
             Arm(eCommand == kRecordOnCommand ? kLooperWaitingToRecord : kLooperArmedToRecord);
@@ -200,6 +211,21 @@ void CLoopRecorderFX::Arm(eLooperTransportMode eMode)
     m_lCountInLeft = 0;
     m_bCountInArmed =
         m_bCountIn && !m_bSetsConcertTempo && (eMode == kLooperWaitingToPlay || eMode == kLooperWaitingToRecord);
+}
+
+// All that is left of a loop that runs is its length, which is to go, too. A group keeps the one that it has.
+bool CLoopRecorderFX::IsCleared() const
+{
+    return m_bLengthGoes && m_lGroup == 0 && isPlaying() && m_eMode != kLooperRecording && m_lNewest == 0 &&
+           !m_bHeard && m_lFadeOutLeft <= Milliseconds(100.0);
+}
+
+// Since the point of the song that a hand has missed, or 0
+long CLoopRecorderFX::FramesJustMissed() const
+{
+    const auto [dDistance, dOrigin] = PointsOf(SnapTo());
+    const long l = m_bHostPlaying && dDistance > 0.0 ? FramesSinceLastPoint(dDistance, dOrigin) : 0;
+    return l <= m_lHand ? l : 0;
 }
 
 // The loop sounds on until then. What is being recorded becomes a take first, and what fades out goes on doing so.

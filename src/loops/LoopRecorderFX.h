@@ -148,6 +148,8 @@ private:
     void Reverse();
     void TurnRound();
     bool MustWait(eLooperCommand eCommand) const;
+    bool IsCleared() const;
+    long FramesJustMissed() const;
     bool IsTaking() const { return m_eMode == kLooperRecording && !m_bTurnsRound; } // the input goes into the loop
 
     // LoopRecorderTakes.cpp: lengths and takes
@@ -231,7 +233,7 @@ private:
     bool m_bSongStopped = false; // and the loop has not followed yet
     long m_lCountInLeft = 0;     // frames, where no song plays to count by
     long m_lAfterCountIn = -1;   // the frame of this block on which a count-in ends
-    long m_lMissed = 0;          // frames since the point at which the rest of the group has begun
+    long m_lMissed = 0;          // frames since the point at which it should have begun, as the rest of its group has
     bool m_bLengthGoes = false;  // the loop was cleared while it ran
     bool m_bTurnsRound = false;  // as soon as what was recorded has its end
 
@@ -240,7 +242,8 @@ private:
     TPunchOut m_PunchOut;
     CAlignedBuffer<float> m_aTail[CLoopBuffers::kMaxChannels]; // what sounded before a change
     long m_lTailLeft = 0;
-    const long m_lHistory; // frames of the block before, in front of the input
+    long m_lHand = 0;      // frames by which a hand may miss a beat; what it presses waits for a block, too
+    const long m_lHistory; // frames before this block, in front of the input
     CAlignedBuffer<float> m_aIn[CLoopBuffers::kMaxChannels];
     CAlignedBuffer<float> m_aMix[CLoopBuffers::kMaxChannels], m_aMoved[CLoopBuffers::kMaxChannels];
     CGlide m_Monitor;

@@ -133,7 +133,7 @@ void CLoopRecorderFX::Record(float* const* ppIn, long lFrames)
     Changed();
 }
 
-// What came in since the point at which the rest of the group has begun
+// What came in since the point at which it should have begun
 void CLoopRecorderFX::RecordMissed(float* const* ppIn)
 {
     const long n = std::min(m_lMissed, m_lPosition);

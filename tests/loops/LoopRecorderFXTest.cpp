@@ -690,6 +690,50 @@ TEST_CASE("What is done shortly before or after the loop's end leaves no edge in
     }
 }
 
+TEST_CASE("Behind a clear the next recording makes a loop of its own, from the bar that was meant")
+{
+    struct TCase
+    {
+        eLooperQuantizeType m_eSnap;
+        double m_dLate; // beats behind the bar line
+        bool m_bClearToZero;
+        long m_lGroup, m_lBeats;
+    };
+    for (const TCase& c : { TCase{ kSnapOff, 0.0, true, 0, 8 },
+                            { kSnapBar, 0.06, true, 0, 8 },
+                            { kSnapBar, 0.5, true, 0, 4 },
+                            { kSnapBar, 0.0, false, 0, 4 },
+                            { kSnapBar, 0.0, true, 1, 4 } })
+        for (long lBlock : { 48L, 480L }) {
+            CAPTURE(c.m_eSnap);
+            CAPTURE(c.m_dLate);
+            CRig rig;
+            rig->SetSyncMode(kSyncToHost);
+            rig->SetQuantizeMode(c.m_eSnap);
+            rig->SetGroup(c.m_lGroup);
+            rig.m_Song.bPlaying = true;
+            rig.m_Input = [](long i) { return i < 12 * 24000 ? 0.1f : 0.2f; };
+            rig->RecordOnCommand();
+            rig.Run(4 * 24000, lBlock);
+            rig.Tell({ kEstablishLengthCommand, kRecordOffCommand });
+            rig.Run(8 * 24000 - rig.m_lPosition, lBlock);
+            rig->SetClearToZero(c.m_bClearToZero);
+            rig->ClearCommand();
+            rig.Run(long((12.0 + c.m_dLate) * 24000.0) - rig.m_lPosition, lBlock);
+            rig->RecordOnCommand();
+            rig.Run(20 * 24000 - rig.m_lPosition, lBlock);
+            rig->EstablishLoopLengthCommand();
+            rig->RecordOffCommand();
+            rig.Run(24000, lBlock);
+            CHECK(rig->GetLoopLength() == c.m_lBeats);
+            if (c.m_lBeats == 8) { // from its first beat on
+                rig.m_Input = nullptr;
+                rig.Run(8 * 24000);
+                CHECK(*std::min_element(rig.m_vOut[0].end() - 8 * 24000, rig.m_vOut[0].end()) > 0.19f);
+            }
+        }
+}
+
 TEST_CASE("A new first take has nothing to do with what was cleared before")
 {
     CRig rig;
