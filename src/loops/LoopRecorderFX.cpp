@@ -293,6 +293,8 @@ void CLoopRecorderFX::TurnRound()
     TakeTail();
     AntiClickPlaybackFadeIn();
     m_Loop.m_bReversed = !m_Loop.m_bReversed;
+    m_lPosition = Wrap(m_lPosition + 2 * m_Loop.m_lLate, m_lPassFrames); // its beats stay on those of the song
+    m_Loop.m_lLate = -m_Loop.m_lLate;
     Changed();
 }
 
@@ -415,11 +417,27 @@ void CLoopRecorderFX::ChangeAt(long lFrame)
     }
 }
 
-// Where the loop would stand, so many frames into the block, had it run since the song's start
+// The place in the song of an empty loop that begins with this frame of the block. Who is further from the beat than a
+// hand can miss it has meant that. Without a song the loop is laid from the song's start on.
+void CLoopRecorderFX::KeepPlace(long lFrame)
+{
+    if (!m_bHostPlaying || m_eSyncMode == kSyncOff)
+        return;
+    const double dQuarter = m_dBlockBeat + double(lFrame) / m_dSamplesPerBeat, dBeat = 4.0 / double(m_lHostDenominator),
+                 dBeside = std::remainder(dQuarter - m_dBarBeat, dBeat),
+                 dLate = std::abs(dBeside) < std::min(double(m_lHand) / m_dSamplesPerBeat, dBeat / 3.0) ? dBeside : 0.0;
+    m_Loop.m_dStart = dQuarter - dLate;
+    m_Loop.m_lLate = long(dLate * m_dSamplesPerBeat); // a part of a frame is none
+}
+
+// Where the loop would stand, so many frames into the block, had it run on since it was recorded. A group is laid from
+// the song's start on, as its players are.
 double CLoopRecorderFX::SongPosition(long lFrame) const
 {
-    const double dLoops =
-        (m_dBlockBeat + double(lFrame) / m_dSamplesPerBeat) * 0.25 * double(m_lDenominator) / double(m_lLength);
+    const double dQuarters =
+                     m_dBlockBeat - (m_lGroup == 0 ? m_Loop.m_dStart : 0.0) + double(lFrame) / m_dSamplesPerBeat,
+                 dLoops =
+                     dQuarters * 0.25 * double(m_lDenominator) / double(m_lLength) - double(m_Loop.m_lLate) / Cycle();
     return (dLoops - std::floor(dLoops)) * Cycle();
 }
 
@@ -433,14 +451,19 @@ void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
     m_dCarry = 0.0;
     StartPass();
     m_lSinceStart = m_lPosition = std::min(m_lMissed, m_lPassFrames - 1);
-    if (m_bPlayFromSong && m_lLength != 0) {
-        const double dPosition = std::fmod(SongPosition(lFrame - m_lMissed) + double(m_lMissed), Cycle()),
-                     dLeft = Cycle() - dPosition;
+    const bool bNew = m_Loop.m_Sound.IsEmpty() && m_lNewest < 1; // nothing comes back by "Redo" either
+    if (bNew)
+        m_Loop.m_dStart = m_Loop.m_lLate = 0;
+    if (m_lLength != 0 && (m_bPlayFromSong || m_Loop.m_lLate != 0)) { // where the song is, or on its first beat
+        const double dFrom = m_bPlayFromSong ? SongPosition(lFrame - m_lMissed) : Cycle() - double(m_Loop.m_lLate),
+                     dPosition = std::fmod(dFrom + double(m_lMissed), Cycle()), dLeft = Cycle() - dPosition;
         if (const long lLeft = std::lround(dLeft); lLeft > 0) {
             m_lPosition = std::min(std::lround(dPosition), m_Loop.m_lFrames - lLeft);
             m_lPassFrames = m_lPosition + lLeft;
             m_dCarry = dLeft - double(lLeft);
         }
+    } else if (bNew && (m_lGroup == 0 || m_bPlayFromSong)) { // else it goes with what its group begins with
+        KeepPlace(lFrame - m_lMissed);
     }
     AntiClickPlaybackFadeIn();
 }

@@ -6,12 +6,17 @@
 
 class CFileRef;
 
+// Where in a round of so many frames a position lies that may be outside
+inline long Wrap(long lPosition, long lFrames) { return (lPosition % lFrames + lFrames) % lFrames; }
+
 // A loop with what belongs to it
 struct TRecordedLoop
 {
     CLoopStream m_Sound;
     TShared<long> m_lFrames{ 0 }, m_lBeats{ 0 }; // no beats: a first take that still goes on
     TShared<bool> m_bReversed{ false };          // plays its sound backwards
+    double m_dStart = 0.0;                       // the song's quarter on which it was meant to begin
+    long m_lLate = 0;                            // frames behind that on which its sound begins, as a hand misses some
     TShared<uint32_t> m_uVersion{ 0 };           // another one for every change
     uint32_t m_uImport = 0;                      // the last file that it knows of
 };
@@ -90,7 +95,8 @@ public:
 
     // Files: the main thread
     enum eImportResult : int { kImported = 0, kNoFile = 2, kUnusable = 3, kNoTempo = 4, kTooLong = 6 };
-    int ImportFile(CFileRef const& file);       // takes the loop's place; a file that is refused changes nothing
+    // Takes the loop's place; a file that is refused changes nothing. A setting's plays where it was recorded.
+    int ImportFile(CFileRef const& file, bool bOfSetting = false);
     short ExportTapeLoop(CFileRef const& file); // 0, or what went wrong; then there is no new file
     TRecordedLoop const& GetNewestLoop();       // complete to the last second; valid until the next call
     bool HasNewerLoop() const                   // than that, or will: ask before it
@@ -150,6 +156,7 @@ private:
     bool MustWait(eLooperCommand eCommand) const;
     bool IsCleared() const;
     long FramesJustMissed() const;
+    void KeepPlace(long lFrame);
     bool IsTaking() const { return m_eMode == kLooperRecording && !m_bTurnsRound; } // the input goes into the loop
 
     // LoopRecorderTakes.cpp: lengths and takes

@@ -14,8 +14,24 @@
 #include <thread>
 
 static constexpr long kPiece = 16384;
-// A chunk with a text: how much louder than its file the loop is, in thousandths
-static constexpr uint32_t kLoudness = FourCC("LOUD");
+// Chunks with a text: how much louder than its file the loop is, in thousandths, and on which of the song's quarters it
+// begins, in millionths
+static constexpr uint32_t kLoudness = FourCC("LOUD"), kStart = FourCC("STRT");
+
+static void AddNumber(CAudioFileIO& io, uint32_t uChunk, long l)
+{
+    const std::string s = std::to_string(l);
+    io.AddChunk(uChunk, s.data(), long(s.size()), true);
+}
+
+static long FindNumber(CAudioFileIO const& io, uint32_t uChunk) // 0: there is none
+{
+    CChunkData chunk;
+    if (!io.FindChunk(uChunk, chunk))
+        return 0;
+    const std::unique_ptr<unsigned char[]> pBody(chunk.data);
+    return std::strtol(std::string(chunk.data, chunk.data + chunk.size).c_str(), nullptr, 10);
+}
 
 TRecordedLoop const& CLoopRecorderFX::GetNewestLoop()
 {
@@ -56,8 +72,9 @@ short CLoopRecorderFX::ExportTapeLoop(CFileRef const& file)
     std::vector<float> vPlanar(uChannels * kPiece), vInterleaved(uChannels * kPiece);
     float* const apPlanar[] = { vPlanar.data(), vPlanar.data() + (uChannels - 1) * kPiece };
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
-        n = std::min(lFrames - lDone, kPiece);
-        ReadLoop(loop, lDone, apPlanar, n, m_lChannels);
+        const long lFrom = Wrap(lDone - loop.m_lLate, lFrames); // files begin on the beat
+        n = std::min({ lFrames - lDone, lFrames - lFrom, kPiece });
+        ReadLoop(loop, lFrom, apPlanar, n, m_lChannels);
         for (size_t c = 0; c < uChannels; ++c)
             for (size_t i = 0; i < size_t(n); ++i)
                 vInterleaved[i * uChannels + c] = apPlanar[c][i] / fLoudness;
@@ -77,10 +94,10 @@ short CLoopRecorderFX::ExportTapeLoop(CFileRef const& file)
     static_assert(sizeof tags == 84);
     tagging::SwapBasicTaggingChunkToBig(&tags);
     io.AddChunk(FourCC("basc"), &tags, sizeof tags, true);
-    if (lLoudness > 1000) {
-        const std::string sLoudness = std::to_string(lLoudness);
-        io.AddChunk(kLoudness, sLoudness.data(), long(sLoudness.size()), true);
-    }
+    if (lLoudness > 1000)
+        AddNumber(io, kLoudness, lLoudness);
+    if (const long lStart = std::lround(1e6 * loop.m_dStart))
+        AddNumber(io, kStart, lStart);
     return io.Close();
 }
 
@@ -93,22 +110,12 @@ static std::vector<float> ConvertLoop(std::vector<float> const& v, long lFrom, l
     const long lAround = lPeriods * lFrom / lDivisor, lAroundOut = lPeriods * lTo / lDivisor;
     std::vector<float> vLong(size_t(lFrames + 2 * lAround));
     for (long i = 0; i < long(vLong.size()); ++i)
-        vLong[i] = v[((i - lAround) % lFrames + lFrames) % lFrames];
+        vLong[i] = v[Wrap(i - lAround, lFrames)];
     const long lOut = long(std::ceil(double(lFrames) * double(lTo) / double(lFrom) - 0.001));
     std::vector<float> vOut(size_t(lOut + 2 * lAroundOut));
     ConvertRate(vLong.data(), long(vLong.size()), double(lFrom), vOut.data(), long(vOut.size()), double(lTo),
                 kConverterComplexityBest);
     return std::vector<float>(vOut.begin() + lAroundOut, vOut.begin() + lAroundOut + lOut);
-}
-
-static float LoudnessOf(CAudioFileIO const& io)
-{
-    CChunkData chunk;
-    if (!io.FindChunk(kLoudness, chunk))
-        return 1.0f;
-    const std::unique_ptr<unsigned char[]> pBody(chunk.data);
-    const long l = std::strtol(std::string(chunk.data, chunk.data + chunk.size).c_str(), nullptr, 10);
-    return 0.001f * float(std::clamp(l, 1000L, 1000000L));
 }
 
 static int Refuse(char const* pWhy, int iResult)
@@ -117,7 +124,7 @@ static int Refuse(char const* pWhy, int iResult)
     return iResult;
 }
 
-int CLoopRecorderFX::ImportFile(CFileRef const& file)
+int CLoopRecorderFX::ImportFile(CFileRef const& file, bool bOfSetting)
 {
     if (!file.IsFile())
         return kNoFile;
@@ -149,7 +156,7 @@ int CLoopRecorderFX::ImportFile(CFileRef const& file)
     const size_t uFrames = size_t(info.m_llFrames), uIn = info.m_uChannels;
     std::vector<float> avChannels[CLoopBuffers::kMaxChannels];
     {
-        const float fLoudness = LoudnessOf(io);
+        const float fLoudness = 0.001f * float(std::clamp(FindNumber(io, kLoudness), 1000L, 1000000L));
         std::vector<float> vInterleaved(uFrames * uIn);
         if (io.Read(vInterleaved.data(), 0, long(uFrames)) != 0)
             return kUnusable;
@@ -171,6 +178,7 @@ int CLoopRecorderFX::ImportFile(CFileRef const& file)
     m_Imported.m_Sound = sound;
     m_Imported.m_lFrames = lFrames;
     m_Imported.m_lBeats = dBeats > 0.0 ? std::max(long(dBeats), 1L) : GuessLengthFromFrames(lFrames);
+    m_Imported.m_dStart = bOfSetting ? double(FindNumber(io, kStart)) / 1e6 : 0.0;
     m_Imported.m_uVersion = ++m_uVersions;
     ++m_Imported.m_uImport;
     m_pNewest = &m_Imported;
@@ -201,6 +209,8 @@ void CLoopRecorderFX::TakeImport()
     FullClear();
     m_Loop.m_Sound.Exchange(m_Import.m_Sound);
     m_Loop.m_lFrames = m_Import.m_lFrames;
+    m_Loop.m_dStart = m_Import.m_dStart;
+    m_Loop.m_lLate = 0;
     m_Loop.m_lBeats = m_lLength = lBeats;
     m_Loop.m_uVersion = m_Import.m_uVersion;
     m_Loop.m_uImport = m_Import.m_uImport;

@@ -84,7 +84,7 @@ long CLoopRecorderShell::OnGetSettings(void* pBuffer)
 int CLoopRecorderShell::ImportTapeLoop(CFileRef const& file)
 {
     const uint32_t uBefore = m_pEngine->GetNewestLoop().m_uVersion;
-    const int iResult = m_pEngine->ImportFile(file);
+    const int iResult = m_pEngine->ImportFile(file, true);
     m_TapeLoop = file;
     m_bNamed = true;
     m_bFileMissing = iResult != CLoopRecorderFX::kImported; // what is saved goes on naming it

@@ -259,6 +259,57 @@ TEST_CASE("Who ends a first recording a little early gets a loop without a hole"
         }
 }
 
+TEST_CASE("A loop comes back where it was recorded in the song")
+{
+    const CFileRef file(
+        (std::filesystem::temp_directory_path() / ("place-" + std::to_string(getpid()) + ".aif")).c_str());
+    const std::vector<float> vIn = Noise(40 * 24000, 0.3f);
+    enum { kSong, kPlay, kReverseTwice, kFile };
+    for (double dStart : { 4.0, 4.06, 3.94, 7.5 }) // the second bar, by hand, and an upbeat
+        for (int iWay : { kSong, kPlay, kReverseTwice, kFile }) {
+            CAPTURE(dStart);
+            CAPTURE(iWay);
+            CRig rig, other;
+            for (CRig* p : { &rig, &other }) {
+                (*p)->SetSyncMode(kSyncToHost);
+                (*p)->SetPlayFromMode(1);
+                p->m_Song.bPlaying = true;
+            }
+            rig.m_Input = [&](long i) { return vIn[size_t(i)]; };
+            rig.Run(long(24000.0 * dStart), 480);
+            rig->RecordOnCommand();
+            rig.Run(8 * 24000, 480);
+            rig->EstablishLoopLengthCommand();
+            rig->RecordOffCommand();
+            rig.Run(17 * 24000 - rig.m_lPosition);
+            rig.m_Input = nullptr;
+            if (iWay == kReverseTwice) {
+                rig.Tell({ kPlayReverseCommand });
+                rig.Run(30000);
+                rig.Tell({ kPlayReverseCommand });
+            } else if (iWay == kSong) {
+                rig.m_Song.bPlaying = false;
+                rig.Run(9600);
+                rig.m_Song.bPlaying = true;
+                rig->PlayCommand();
+            } else if (iWay == kPlay) {
+                rig.Tell({ kStopCommand, kPlayCommand });
+            } else {
+                REQUIRE(rig->ExportTapeLoop(file) == 0);
+                CHECK(other->ImportFile(file, true) == CLoopRecorderFX::kImported);
+                other->PlayCommand();
+                other.m_dQuarters = 17.0;
+            }
+            CRig& player = iWay == kFile ? other : rig;
+            player.Run(4800);
+            const size_t uNow = player.m_vOut[0].size(),
+                         uSung = size_t(std::lround((player.m_dQuarters - 8.0) * 24000.0));
+            player.Run(24000);
+            CHECK(Largest(0, 24000, [&](size_t i) { return player.m_vOut[0][uNow + i] - vIn[uSung + i]; }) < 1e-4f);
+        }
+    std::filesystem::remove(file.ExpandedPath());
+}
+
 TEST_CASE("A loop keeps time with its song for an hour")
 {
     for (double dNotTold : { 0.0, 0.4 }) {
