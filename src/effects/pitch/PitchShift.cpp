@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr double kAtRest = 10.0;      // frames of delay without a shift
+static constexpr double kAtRest = 0.0;       // frames of delay without a shift: the dry sound stands beside it
 static constexpr double kHomeFade = 0.01;    // seconds
+static constexpr double kFirstFade = 0.005;  // seconds, away from there: the taps drift apart meanwhile
 static constexpr double kNearest = 3.0;      // the taps read between so many samples on either side
+static constexpr double kNearestDown = 10.0; // frames, when a tap takes over
 static constexpr float kLongestWave = 0.05f; // seconds
 
 static double Ratio(float fSemitones) { return std::exp2(double(fSemitones) / 12.0); }
@@ -33,7 +35,7 @@ long CPitchShift::Set(const TSettings& settings)
     m_dGrain = 0.001 * double(clamp(settings.m_fGrain, 4.5f, 200.0f) * m_fFs);
     m_Settings.m_fCrossfade = clamp(settings.m_fCrossfade, 0.0f, 100.0f);
     m_dFade = 0.01 * double(m_Settings.m_fCrossfade);
-    m_dNearestUp = m_dGrain + kAtRest + m_dGrain * m_dFade * (Ratio(settings.m_fReserve) - 1.0);
+    m_dNearestUp = m_dGrain + kNearestDown + m_dGrain * m_dFade * (Ratio(settings.m_fReserve) - 1.0);
     return clamp.Status();
 }
 
@@ -42,9 +44,9 @@ long CPitchShift::Latency(const TSettings& settings, float fFs)
 {
     const double dGrain = 0.001 * double(std::clamp(settings.m_fGrain, 4.5f, 200.0f) * fFs),
                  dRoom = 0.01 * double(settings.m_fCrossfade) * (Ratio(settings.m_fReserve) - 1.0);
-    return long(kAtRest + dGrain * (settings.m_fSemitones > 0.0f   ? 1.85 + dRoom
-                                    : settings.m_fSemitones < 0.0f ? 0.7
-                                                                   : 0.0));
+    return settings.m_fSemitones > 0.0f   ? long(kNearestDown + dGrain * (1.85 + dRoom))
+           : settings.m_fSemitones < 0.0f ? long(kNearestDown + dGrain * 0.7)
+                                          : long(kAtRest);
 }
 
 void CPitchShift::Reset()
@@ -66,9 +68,11 @@ void CPitchShift::StartAfresh()
     m_bFresh = false;
     m_Mix.Jump();
     m_dRatio = m_dRatioTo;
-    for (size_t c = 0; c < m_vChannels.size(); ++c)
+    for (size_t c = 0; c < m_vChannels.size(); ++c) {
+        const double dSpeed = SpeedFor(c);
         for (TTap& tap : m_vChannels[c].m_aTaps)
-            tap.m_dDelay = tap.m_dStart = SpeedFor(c) > 0.0 ? m_dNearestUp : kAtRest;
+            tap.m_dDelay = tap.m_dStart = dSpeed > 0.0 ? m_dNearestUp : dSpeed < 0.0 ? kNearestDown : kAtRest;
+    }
 }
 
 double CPitchShift::SpeedFor(size_t uChannel) const
@@ -155,9 +159,9 @@ void CPitchShift::TChannel::TakeOver(double dDelay)
 double CPitchShift::NextDelay(double dFrom, double dSpeed) const
 {
     const double dPeriod = m_dPeriod;
-    double dTo = dSpeed > 0.0 ? m_dNearestUp : m_dGrain + kAtRest;
+    double dTo = dSpeed > 0.0 ? m_dNearestUp : m_dGrain + kNearestDown;
     if (dPeriod > 0.0) {
-        const double dMost = dSpeed > 0.0 ? m_dNearestUp + 2.0 * dPeriod : kAtRest + dPeriod;
+        const double dMost = dSpeed > 0.0 ? m_dNearestUp + 2.0 * dPeriod : kNearestDown + dPeriod;
         dTo = dFrom + dPeriod * std::floor((dMost - dFrom) / dPeriod);
     }
     return std::clamp(dTo, kNearest, m_dLongest);
@@ -170,20 +174,20 @@ void CPitchShift::ReadTap(TChannel& channel, TTap& tap, double dSpeed, long lFro
     if (dSpeed == 0.0 && fRest == 0.0f)
         return channel.m_Line.ReadAtPosition(m_lWrite + lFrom - lDelay, pOut, lFrames);
     // Never ahead of the sound
-    const auto fSpeed = float(std::min(dSpeed, (tap.m_dDelay - kNearest) / double(lFrames)));
-    alignas(64) float aShifts[kPiece];
+    const auto fSpeed = float(std::min(dSpeed, std::max(tap.m_dDelay - kNearest, 0.0) / double(lFrames)));
+    alignas(64) float aDelays[kPiece];
     for (long i = 0; i < lFrames; ++i)
-        aShifts[i] = fSpeed * float(i + 1) - fRest;
-    channel.m_Line.ReadMoving(m_lWrite + lFrom - lDelay, aShifts, 1.0f, pOut, lFrames);
+        aDelays[i] = fRest - fSpeed * float(i + 1);
+    if (tap.m_dDelay < kNearest) // a shift begins
+        channel.m_Line.ReadDelayed(m_lWrite + lFrom - lDelay, lDelay, aDelays, pOut, lFrames);
+    else
+        channel.m_Line.ReadMoving(m_lWrite + lFrom - lDelay, aDelays, -1.0f, pOut, lFrames);
     tap.m_dDelay -= double(fSpeed) * double(lFrames);
 }
 
 void CPitchShift::Render(TChannel& channel, double dSpeed, long lFrom, float* pOut, long lFrames) const
 {
-    const double dPeriod = m_dPeriod > 0.0 ? m_dPeriod : m_dGrain,
-                 dFade = dSpeed == 0.0 ? kHomeFade * double(m_fFs)
-                                       : m_dFade * (m_Settings.m_bEachPeriod ? dPeriod : m_dGrain);
-    const auto fFadeStep = float((1.0 + std::max(dSpeed, 0.0)) / std::max(dFade, 1.0));
+    const double dPeriod = m_dPeriod > 0.0 ? m_dPeriod : m_dGrain;
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
         n = lFrames - lDone;
         const auto framesFor = [](double dWay, double dStep) { return std::max(long(std::ceil(dWay / dStep)), 1L); };
@@ -207,10 +211,15 @@ void CPitchShift::Render(TChannel& channel, double dSpeed, long lFrom, float* pO
             ReadTap(channel, active, dSpeed, lFrom + lDone, p, n);
             continue;
         }
+        TTap& other = channel.m_aTaps[channel.m_iActive ^ 1];
+        const double dFade = dSpeed == 0.0               ? kHomeFade * double(m_fFs)
+                             : other.m_dDelay == kAtRest ? kFirstFade * double(m_fFs)
+                                                         : m_dFade * (m_Settings.m_bEachPeriod ? dPeriod : m_dGrain);
+        const auto fFadeStep = float((1.0 + std::max(dSpeed, 0.0)) / std::max(dFade, 1.0));
         n = std::min(n, framesFor(double(std::abs(fTo - channel.m_fFade)), double(fFadeStep)));
         alignas(64) float aOther[kPiece];
         ReadTap(channel, active, dSpeed, lFrom + lDone, p, n);
-        ReadTap(channel, channel.m_aTaps[channel.m_iActive ^ 1], dSpeed, lFrom + lDone, aOther, n);
+        ReadTap(channel, other, dSpeed, lFrom + lDone, aOther, n);
         const float fLeft = std::abs(fTo - channel.m_fFade); // of the other one
         for (long i = 0; i < n; ++i)
             p[i] += std::max(fLeft - fFadeStep * float(i + 1), 0.0f) * (aOther[i] - p[i]);

@@ -63,6 +63,32 @@ TEST_CASE("Pitch shifter: back at no shift the sound is in time again, without a
     CHECK(LargestBend(out[0]) < 2.0f * LargestBend(in[0]));
 }
 
+TEST_CASE("Pitch shifter: without a shift it changes nothing, and a held tone keeps its level when one begins")
+{
+    CTestPlugIn plugIn(NewInstanceCPitchShiftShell());
+    plugIn->CtrlSetValue(kCompensation, 1.0f);
+    CHECK(plugIn->GetProcessDelay() == 0);
+    const auto vNoise = Noise(512, 0.5f);
+    for (auto& v : plugIn.m_vIn)
+        std::copy(vNoise.begin(), vNoise.end(), v.begin());
+    for (int i = 0; i < 10; ++i)
+        plugIn.Run(512);
+    CHECK(Difference(plugIn.m_vOut, plugIn.m_vIn) < 1e-6f); // half of it is the dry sound
+
+    for (float fSemitones : { -7.0f, -0.1f, 0.1f, 7.0f }) {
+        CAPTURE(fSemitones);
+        CPitchShift fx(48000.0f, 1);
+        fx.Set({ .m_fCrossfade = 1.0f });
+        fx.Reset();
+        const TSound out = Play(fx, { Sine(48000, 300.0f, 0.5f) }, 500, [&](size_t i) {
+            if (i == 24000)
+                fx.Set({ .m_fSemitones = fSemitones, .m_fCrossfade = 1.0f });
+        });
+        for (size_t i = 23000; i < 30000; i += 80) // half waves
+            CHECK(Peak(out[0], i, i + 160) > 0.48f);
+    }
+}
+
 TEST_CASE("Pitch shifter: operating mode and preset of older settings become one mode")
 {
     for (const auto& [fMode, fPreset, fNew] :
