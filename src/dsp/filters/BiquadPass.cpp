@@ -23,13 +23,16 @@ template <class T, class V, int G, int R> static void RunLanes(TBiquadPass<T>& p
     constexpr long kDelay = G * kGroup - 1; // frames from the first section's lane to the last one's
     constexpr int kUsed = R >= P::kGainMoves ? P::kNumCoeffs : P::kGain;
 
-    V aTo[kUsed][G], aStep[kUsed][G], aZ1[G], aSum[G], aY[G];
+    constexpr bool kSmallMoves = R == P::kCoeffsMove || R == P::kGainMoves;
+    V aTo[kUsed][G], aStep[kUsed][G], aKeep[G], aZ1[G], aSum[G], aY[G];
     for (int g = 0; g < G; ++g) {
         for (int i = 0; i < kUsed; ++i) {
             aTo[i][g] = reinterpret_cast<const V*>(pass.m_aTo[i])[g];
             if constexpr (R != P::kSettled)
                 aStep[i][g] = reinterpret_cast<const V*>(pass.m_aStep[i])[g];
         }
+        if constexpr (kSmallMoves)
+            aKeep[g] = reinterpret_cast<const V*>(pass.m_aKeep)[g];
         aZ1[g] = reinterpret_cast<const V*>(pass.m_aZ1)[g];
         aSum[g] = reinterpret_cast<const V*>(pass.m_aSum)[g];
         aY[g] = V{};
@@ -53,6 +56,8 @@ template <class T, class V, int G, int R> static void RunLanes(TBiquadPass<T>& p
             const V vHere = vLeft + T(g * kGroup);
             const auto Coeff = [&](int i) { return R == P::kSettled ? aTo[i][g] : aTo[i][g] + vHere * aStep[i][g]; };
             V vSum = aSum[g];
+            if constexpr (kSmallMoves)
+                vSum *= aKeep[g];
             if constexpr (R == P::kFarMoves) {
                 constexpr T kTiny = T(1e-20);
                 const V vNow = Coeff(P::kBackSum), vRatio = (vNow + kTiny) / (vNow + aStep[P::kBackSum][g] + kTiny);

@@ -24,7 +24,8 @@ template <class T> struct alignas(64) TBiquadPass
 
     // At a lower frequency the same motion swings further: what sounds when a filter is turned down would ring up. So
     // the sum shrinks with the frequency, the root of backSum, but for what a first-order section, which can't swing,
-    // has there. Run does it in far moves; in small ones the caller, once a block.
+    // has there. Run does it in far moves. In small ones its share is the same in each frame, and comes with the
+    // coefficients.
     template <class V> static V SumAt(V vSum, V vZ1, V vBack1, V vBackSum, V vRoot)
     {
         const V vRest = (vBack1 - vBackSum) * vZ1;
@@ -40,5 +41,6 @@ template <class T> struct alignas(64) TBiquadPass
     float* m_apOut[2]; // may be the inputs
     // Values reach m_aTo at the last frame, m_aStep is their way back by one frame. Lanes without a section pass on.
     T m_aTo[kNumCoeffs][2 * kMaxSections], m_aStep[kNumCoeffs][2 * kMaxSections];
+    T m_aKeep[2 * kMaxSections]; // what a frame of a small move leaves of the sum
     T m_aZ1[2 * kMaxSections], m_aSum[2 * kMaxSections];
 };

@@ -10,6 +10,7 @@
 using T = TTineTone;
 
 static constexpr float kDriveFade = 5.0f;       // ms
+static constexpr float kToneGlide = 30.0f;      // ms: short blocks alone would not smooth a knob's steps
 static constexpr float kMeasuredHarp = 1500.0f; // Hz: where those lose their highs
 
 void CEPianoBackplane::Reset()
@@ -125,6 +126,8 @@ CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)
     m_Tubes.CalcResetValues(1);
     for (CGlide* p : { &m_OverdriveShare, &m_TubeShare })
         p->SetLength(CGlide::Frames(kDriveFade, fFs));
+    for (int b = 0; b < m_Equalizer.NumBands(); ++b)
+        m_Equalizer.SetGlideTime(-1, b, kToneGlide);
     SetBassBoost(100.0f);
     for (int b = 0; b < 5; ++b)
         m_Equalizer.SetActive(-1, b, false, true); // until somebody sets it

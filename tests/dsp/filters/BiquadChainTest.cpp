@@ -185,6 +185,25 @@ TEST_CASE("Biquad chain: nothing clicks when a setting changes")
         }
 }
 
+TEST_CASE("Biquad chain: a moving filter sounds the same in blocks of any length")
+{
+    for (const bool bDouble : { false, true }) {
+        CAPTURE(bDouble);
+        const auto Sweep = [=](long lBlock) {
+            TRig rig(1, 1, true, false);
+            rig.m_Chain.SetDoublePrecision(bDouble);
+            rig.m_Chain.SetGlideTime(-1, 0, 100.0f);
+            rig.m_Chain.SetQ(-1, 0, 3.0f, -3.0f, true);
+            std::vector<std::vector<float>> vStart{ Sine(9600, 500.0f, 1.0f) }, v = vStart;
+            rig.Run(vStart, lBlock);
+            rig.m_Chain.SetFrequency(-1, 0, 1050.0f, true); // 0.5 % in 480 frames
+            rig.Run(v, lBlock);
+            return v;
+        };
+        CHECK(Difference(Sweep(480), Sweep(1)) < 1e-4f);
+    }
+}
+
 TEST_CASE("Biquad chain: useless settings neither explode nor stay as NaN")
 {
     for (long lType = -1; lType <= 18; ++lType)
