@@ -78,8 +78,8 @@ void CDEPDoubleSlider::UpdateRequest(long lIndex, long lPosition, long lMode, Ev
                lTo = iMoved == kLow ? std::max(lHome, lPosition + m_lGap) : std::min(lHome, lPosition - m_lGap);
     if (bSong || lTo != lNow) // a hand pushes for good
         m_alHome[iOther] = bSong && lTo != lHome ? lHome : kNotPushed;
-    if (lTo != lNow) // silently with automation, or hosts would write it into a lane that is being recorded
-        Watched(iOther)->SetFaderPosition(lTo, bSong ? lMode & ~long(C::kReport) : lMode, this, lIndex, eSource, true);
+    if (lTo != lNow) // hosts that record this handle hear of it, or both lanes would push each other afterwards
+        Watched(iOther)->SetFaderPosition(lTo, lMode, this, lIndex, eSource, true);
 }
 
 CDEPLinkByValue::CDEPLinkByValue(CPlugInShell* pShell, long lA, long lB, bool bOneWay, bool bSyncNow)

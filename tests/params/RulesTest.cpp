@@ -116,14 +116,15 @@ TEST_CASE("A handle that a lane pushes comes back with the lane, unless somebody
         for (const TStep& s : c.m_vSteps) {
             CAPTURE(s.m_lTo);
             t.m_Host.TakeReports();
+            const long lBefore = t.Pos(R::kB);
             if (s.m_iWho == kSetting)
                 t.Set(s.m_iWhat, s.m_lTo, C::kModeLoad);
             else
                 t.Ctrl(s.m_iWhat).SetFaderPosition(s.m_lTo, C::kModeHost, nullptr, -1, EventSource(s.m_iWho), false);
             CHECK(t.Pos(R::kA) == s.m_lLow);
             CHECK(t.Pos(R::kB) == s.m_lHigh);
-            if (s.m_iWho == kLane && s.m_iWhat == R::kA) // the other one is not to be recorded
-                CHECK(t.m_Host.TakeReports().find("2:2 ") == std::string::npos);
+            if (s.m_iWho == kLane && s.m_iWhat == R::kA) // a host that records the other one gets what was heard
+                CHECK((t.m_Host.TakeReports().find("2:2 ") != std::string::npos) == (t.Pos(R::kB) != lBefore));
         }
     }
 }
