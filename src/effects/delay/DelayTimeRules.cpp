@@ -31,8 +31,6 @@ CDEPDelaySyncTime::CDEPDelaySyncTime(CPlugInShell* pShell, long lSync, long lNot
 
 long CDEPDelaySyncTime::FilterRequest(long lIndex, long lPosition, long lMode)
 {
-    if ((IsWatched(kNote, lIndex) || IsWatched(kDeviation, lIndex)) && IsInCharge(lIndex))
-        m_lFreeTime = kNone; // somebody chooses it, be it the one that stands there
     if (IsWatched(kSync, lIndex) || IsInCharge(lIndex) || lMode == C::kModeReset)
         return lPosition;
     for (int i : { kNote, kDeviation, kTime })
@@ -66,10 +64,12 @@ void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, E
                                              m_aRefused[i].m_Sent.IsNow(*m_pShell))
                 pCtrl->SetFaderPosition(m_aRefused[i].m_lPosition, lMode, nullptr, lIndex, eSource, false);
     } else if (lMode < C::kModeLoad && IsInCharge(lIndex)) {
-        if (IsWatched(kTime, lIndex))
+        if (IsWatched(kTime, lIndex)) {
             UpdateNote(lMode, lIndex, eSource);
-        else
+        } else {
+            m_lFreeTime = kNone;
             UpdateTime(lMode, lIndex, eSource);
+        }
     }
 }
 

@@ -30,7 +30,7 @@ private:
     static constexpr long kNone = -1;
 
     TShared<float> m_fBPM;
-    TShared<long> m_lFreeTime{ kNone }; // the position that no note comes near, until a note or deviation is chosen
+    TShared<long> m_lFreeTime{ kNone }; // the position that no note comes near, until note or deviation move
     struct TRefused
     {
         TShared<long> m_lPosition{ 0 };

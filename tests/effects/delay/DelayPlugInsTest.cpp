@@ -150,6 +150,7 @@ TEST_CASE("Delays: a free time that no note comes near is there again when the s
             for (const float fBPM : { 90.0f, 77.0f }) { // the tempo may change meanwhile
                 Turn(delay, c.m_iSync, 1.0f, eSource);
                 tempo(fBPM);
+                Turn(delay, c.m_iNote, delay->CtrlValue(c.m_iNote), eSource); // a lane may tell what stands there
                 Turn(delay, c.m_iSync, 0.0f, eSource);
                 check(60.0f, 50.0f);
             }
