@@ -400,7 +400,7 @@ void CSynth::HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char u
     if (m_HeldNotes.size() >= kMaxHeld)
         m_HeldNotes.erase(m_HeldNotes.begin());
     m_HeldNotes.push_back({ uKey, uChannel, uVelocity });
-    m_aNote[uKey] = { 0, m_aNote[uKey].m_lHeld + 1, uVelocity };
+    m_aNote[uKey] = { 0, m_aNote[uKey].m_lHeld + 1, uVelocity, std::max(lTime, Now()) };
     AllocateVoice(event, uChannel, uKey, uVelocity, fDetune, lTime, -1);
     m_aNote[uKey].m_uPressed = ++m_uPressed;
 }

@@ -135,6 +135,7 @@ protected:
         uint64_t m_uPressed = 0;
         long m_lHeld = 0;
         uint8_t m_uVelocity = 0;
+        long m_lStart = 0; // of the last one, by the host's position
     };
     struct THeldNote
     {

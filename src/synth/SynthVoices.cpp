@@ -466,12 +466,25 @@ long CSynth::DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned cha
                 if (m_aVoice[v].m_bActive && Plays(v))
                     Release(v);
         } else {
-            long lOldest = -1;
-            for (long v = 0; v < lEnd; ++v)
-                if (m_aVoice[v].m_bActive && Plays(v) && !(m_bSustain && m_aVoice[v].m_lAge >= kPedal) &&
-                    (lOldest < 0 || m_aVoice[v].m_lAge > m_aVoice[lOldest].m_lAge))
+            long lOldest = -1, lPlaying = 0; // the latter with those that still wait for their voice
+            for (long v = 0; v < lEnd; ++v) {
+                lPlaying += m_abVoicePending[v] && m_aWaiting[v].m_uKey == uKey;
+                if (!m_aVoice[v].m_bActive || !Plays(v) || (m_bSustain && m_aVoice[v].m_lAge >= kPedal))
+                    continue;
+                ++lPlaying;
+                if (lOldest < 0 || m_aVoice[v].m_lAge > m_aVoice[lOldest].m_lAge)
                     lOldest = v;
-            if (lOldest >= 0)
+            }
+            // An end doesn't say which note of its key it belongs to, and drawn notes often reach a little into the
+            // next one. If the first has lost its voice to another note meanwhile, its end mustn't cut off the second.
+            // A later end does, as the first one's may never come: a note that is cut is better than one that hangs.
+            constexpr float kOverlap = 0.05f; // seconds
+            // A synth that decides for another one runs no blocks, but its events have their time. Below 0: the host
+            // has jumped.
+            const long lSince = std::max(lTime, Now()) - m_aNote[uKey].m_lStart;
+            const bool bOfLostNote =
+                lPlaying == 1 && IsHeldOn(uKey, uChannel) && lSince >= 0 && lSince < long(kOverlap * m_fFs);
+            if (lOldest >= 0 && !bOfLostNote)
                 Release(lOldest);
         }
         if (m_bSustain)

@@ -177,6 +177,29 @@ TEST_CASE("Keyboard modes: who plays, who is robbed, who comes back")
     }
 }
 
+TEST_CASE("A note whose end reaches into the next one of its key doesn't cut it off when its voice is gone")
+{
+    for (bool bLost : { false, true })         // its end: then the next one is that of the second note
+        for (bool bBlocks : { true, false }) { // a synth that decides for another one has none
+            CAPTURE(bLost);
+            CAPTURE(bBlocks);
+            CTestSynth synth(CSynth::kPoly, 1);
+            synth.Log().m_bFades = false;
+            const auto Play = [&](long lTime, int iStatus) {
+                synth.Send(lTime - synth.m_lPlayed, iStatus, 60, 100);
+                if (bBlocks)
+                    return synth.Run(lTime + 16 - synth.m_lPlayed);
+                synth.MidiAction();
+                return synth.Log().Take();
+            };
+            CHECK(Play(1000, 0x90) == "0+60 ");
+            CHECK(Play(9000, 0x90) == "0+60 ");
+            if (!bLost)
+                CHECK(Play(9480, 0x80) == "");
+            CHECK(Play(17000, 0x80) == "0- ");
+        }
+}
+
 TEST_CASE("A key that is held through a million notes still sounds until it is let go")
 {
     for (CSynth::TKybdMode eMode : { CSynth::kKeyVoices, CSynth::kPoly }) {
