@@ -270,6 +270,8 @@ void CMidiModifierShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, 
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
         if (bLearns)
             m_pLearn->HandleMidiEvent(event);
+        if (IsPanic(event)) // what has lost its end then ends with the key's next one
+            m_Held.LetGo(event, [](auto&) {});
         if (IsNoteOn(event))
             NoteOn(event, out);
         else if (IsNoteOff(event))

@@ -217,6 +217,10 @@ void CMidiRandomizerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone; out.In(event, false)) {
         if (iType == S::kLearnMIDI)
             m_pLearn->HandleMidiEvent(event);
+        if (IsNoteOn(event))
+            m_Held.ForgetLost(event);
+        else if (IsPanic(event))
+            m_Held.LetGo(event, [](auto&) {});
         if (int iValue; Matches(event, iValue) && IsChosen(iValue))
             Randomize(event, iValue);
         if (IsNoteOff(event))

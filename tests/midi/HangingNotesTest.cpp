@@ -279,3 +279,42 @@ TEST_CASE("MIDI effects: after a panic nothing plays on for keys whose ends were
             CHECK(std::accumulate(aiSounding, aiSounding + 128, 0) == 0);
         }
 }
+
+TEST_CASE("MIDI effects: a key whose end was lost has its own ends again after a panic, whatever note it becomes")
+{
+    const struct
+    {
+        std::string m_sName;
+        CPlugInShell* (*m_Create)();
+        std::vector<std::pair<int, float>> m_vValues;
+        int m_iKnob; // moves notes
+    } aCases[] = {
+        { "transposer", NewInstanceCMidiTransposerShell, {}, 1 },
+        { "randomizer", NewInstanceCMidiRandomizerShell, { { 1, 128.0f } }, 7 },
+        { "modifier", NewInstanceCMidiModifierShell, { { 1, 128.0f }, { 2, 128.0f } }, 4 },
+    };
+    for (auto const& c : aCases)
+        for (const int iController : { 120, 123 }) {
+            CAPTURE(c.m_sName);
+            CAPTURE(iController);
+            CTestPlugIn plugIn(c.m_Create(), 0);
+            for (auto const& [i, fValue] : c.m_vValues)
+                plugIn->CtrlSetValue(i, fValue);
+            plugIn.Note(0, 60, 100);
+            plugIn.Run(512);
+            CMidiEvent<ZeroExtension> panic(plugIn.m_lPosition, 0xB0, iController, 0);
+            plugIn->MidiEvent(&panic);
+            plugIn.Run(512);
+            plugIn.m_pEventSink->m_vEvents.clear();
+            plugIn->CtrlSetValue(c.m_iKnob, 7.0f);
+            plugIn.Note(plugIn.m_lPosition, 60, 100);
+            plugIn.Note(plugIn.m_lPosition + 100, 60, 0);
+            plugIn.Run(512);
+            auto const& vEvents = plugIn.m_pEventSink->m_vEvents;
+            REQUIRE(vEvents.size() >= 2);
+            CHECK(vEvents.front().GetData1() != 60);
+            CHECK(std::any_of(vEvents.begin(), vEvents.end(), [&](auto const& event) {
+                return event.Kind() == 0x80 && event.GetData1() == vEvents.front().GetData1();
+            }));
+        }
+}
