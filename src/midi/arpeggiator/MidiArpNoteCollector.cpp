@@ -163,6 +163,8 @@ void CMidiArpNoteCollector::AddStep(CArpMidiNote::EMarker eStep, int iVelocity)
     step.m_ucNote = eStep;
     step.m_ucVelocity = uint8_t(iVelocity);
     step.m_bReleased = true;
+    if (!m_Collected.empty()) // goes with what it stands behind
+        step.m_ucChannel = m_Collected.back().m_ucChannel;
     Collect(step);
     m_bRestart = m_bRestart || m_Held.empty();
 }

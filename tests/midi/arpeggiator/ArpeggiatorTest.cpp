@@ -189,6 +189,22 @@ TEST_CASE("Steps that are entered without a note take none of the others' places
     }
 }
 
+TEST_CASE("\"All Sound Off\" on the keyboard's channel also clears the steps that were entered behind its notes")
+{
+    TArpeggiator arp({ { kLatch, 1.0f }, { kLatchMode, 1.0f } });
+    arp.Note(0, 60, 100, 2);
+    arp.Run(480);
+    arp.Note(480, 60, 0, 2);
+    arp.Press(kAddRest);
+    arp.RunUntil(kStep);
+    CHECK(arp.Steps(4) == ". 60 . 60");
+    CMidiEvent<ZeroExtension> panic(arp.m_lPosition, 0xB2, 120, 0);
+    arp->MidiEvent(&panic);
+    CHECK(arp.Steps(2) == ". .");
+    arp.Note(arp.m_lPosition, 64, 100, 2);
+    CHECK(arp.Steps(4) == "64 64 64 64");
+}
+
 TEST_CASE("A key that transposed what the latch held plays when the latch goes off")
 {
     TArpeggiator arp({ { kLatch, 1.0f } });
