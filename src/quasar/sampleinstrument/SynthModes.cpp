@@ -127,12 +127,13 @@ bool SampleQuasarPreset::lacksSoundOfMode(int iSource)
     QuasarZone const* const pZone = findZone(*this, iSource, 0);
     if (!pZone || !pZone->audioAsset)
         return false;
-    constexpr int kPartialsOfSpectra = 1; // a quiet one comes with them. Silence has none, and needs none
     QuasarAudioLib2::QsaFile const* const pQsa = pZone->getQsa();
     const int iMode = quick.SynthMode[iSource];
+    // Spectra come with a quiet partial. A pure tone has no more of them itself, but no spectra either
+    const bool bSpectra = pQsa && pQsa->spectralData->getNumFrames() > 0;
     const bool bThere = iMode == kQuickGranular   ? !pQsa
-                        : iMode == kQuickAdditive ? pQsa && pQsa->additiveData->numPartials != kPartialsOfSpectra
-                                                  : pQsa && pQsa->spectralData->getNumFrames() > 0;
+                        : iMode == kQuickAdditive ? pQsa && (!bSpectra || pQsa->additiveData->numPartials > 1)
+                                                  : bSpectra;
     return !bThere && CFileRef(getZoneSourceSampleFilename(iSource, 0).c_str()).IsFile();
 }
 

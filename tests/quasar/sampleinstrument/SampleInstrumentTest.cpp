@@ -577,6 +577,25 @@ TEST_CASE("Sample instrument: a mode that was chosen while the recording was mis
     }
 }
 
+TEST_CASE("Sample instrument: a soft pure tone has one partial, and isn't analysed anew whenever it is opened")
+{
+    const CTestHome home("x");
+    std::vector<float> vTone = Tones(261.6, 261.6);
+    for (size_t i = 0; i < vTone.size(); ++i) { // without clicks, or there would be more
+        const float f = 10.0f / kFs * float(std::min({ i, vTone.size() - i, size_t(kFs) / 10 }));
+        vTone[i] *= 0.02f * f * f * (3.0f - 2.0f * f);
+    }
+    const TTempSoundFile file(vTone);
+    CSampleInstrument saved, opened;
+    saved.Load(file);
+    saved.m_Preset.set(kQAS1SynthMode, kQuickAdditive);
+    saved.Finish();
+    REQUIRE(findZone(saved.m_Preset, 0, 0)->getQsa()->additiveData->numPartials == 1);
+    const std::vector<char> vSettings = SettingOf(saved.m_Shell);
+    REQUIRE(opened.m_Shell.SetSettings(vSettings.data(), long(vSettings.size()), 0, nullptr) == 0);
+    CHECK(opened.m_Shell.GetPendingTaskProgress() == 100.0f);
+}
+
 TEST_CASE("Sample instrument: a source whose sound is there doesn't wait for others that are analysed")
 {
     const CTestHome home("x");
