@@ -121,7 +121,11 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
         applyImport(*pImport);
     }
     if (!pImport->abandoned) {
-        endSynthModeChanges(15);
+        // Recordings can't be turned round in each song. The modes that had waited for it get their sound all the same
+        if (pImport->error == kImportFailed && !pImport->keepsRootKey && m_uStaleSources)
+            analyseStaleSources(nullptr);
+        else
+            endSynthModeChanges(15);
         if (pImport->done)
             pImport->done(bCancelled);
     }

@@ -678,6 +678,24 @@ TEST_CASE("Sample instrument: a reversed recording changes its mode in a song wi
     }
 }
 
+TEST_CASE("Sample instrument: a new mode gets its sound, though the recording can't be turned round at the same time")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 261.6));
+    for (const bool bModeFirst : { true, false }) {
+        CAPTURE(bModeFirst);
+        CSampleInstrument instrument; // whose song was never saved
+        instrument.Load(file);
+        for (const int id :
+             { bModeFirst ? kQAS1SynthMode : kQASampleReverse, bModeFirst ? kQASampleReverse : kQAS1SynthMode })
+            instrument.m_Preset.set(id, 1);
+        instrument.Finish();
+        CHECK(!instrument.m_Preset.quick.SampleReverse);
+        instrument.Note(instrument.m_lPosition, 60, 100);
+        CHECK(instrument.Listen(0.5).m_fLow > 0.1f);
+    }
+}
+
 TEST_CASE("Sample instrument: a song saved right after a recording was chosen has it")
 {
     const CTestHome home("x");
