@@ -1,6 +1,7 @@
 // The recorder's transport: commands, the song, count-ins, and the beats and bars at which it starts and stops
 #include "loops/LoopRecorderFX.h"
 #include "dsp/FiniteSound.h"
+#include "platform/MusicalContext.h"
 #include <algorithm>
 #include <cmath>
 
@@ -428,6 +429,12 @@ void CLoopRecorderFX::KeepPlace(long lFrame)
                  dLate = std::abs(dBeside) < std::min(double(m_lHand) / m_dSamplesPerBeat, dBeat / 3.0) ? dBeside : 0.0;
     m_Loop.m_dStart = dQuarter - dLate;
     m_Loop.m_lLate = long(dLate * m_dSamplesPerBeat); // a part of a frame is none
+    // Where the song cycles, the end is its start
+    const CMusicalContext song(m_lBlockStart, 0, m_fFs);
+    const double dCycleStart = double(song.lCycleStart) / kSongUnitsPerQuarter,
+                 dCycleEnd = double(song.lCycleEnd) / kSongUnitsPerQuarter;
+    if (song.bCycling && dCycleStart < dCycleEnd && m_dBlockBeat < dCycleEnd && m_Loop.m_dStart > dCycleEnd - 1e-6)
+        m_Loop.m_dStart -= dCycleEnd - dCycleStart;
 }
 
 // Where the loop would stand, so many frames into the block, had it run on since it was recorded. A group is laid from

@@ -310,6 +310,37 @@ TEST_CASE("A loop comes back where it was recorded in the song")
     std::filesystem::remove(file.ExpandedPath());
 }
 
+TEST_CASE("A loop that begins as the song's cycle does has its place there, not behind the cycle")
+{
+    for (const auto& [eSnap, lBefore] : { std::pair(kSnapOff, 1440L), { kSnapBar, 100 } }) { // frames
+        CAPTURE(eSnap);
+        CRig rig;
+        rig->SetSyncMode(kSyncToHost);
+        rig->SetQuantizeMode(eSnap);
+        rig->SetPlayFromMode(1);
+        rig.m_Song.bPlaying = rig.m_Song.bCycling = true;
+        rig.m_Song.lCycleEnd = std::llround(12.0 * kSongUnitsPerQuarter);
+        rig.m_Input = [&](long) { return rig.m_dQuarters < 4.0 ? 0.1f : 0.2f; };
+        rig.Run(12 * 24000 - lBefore, 480);
+        rig->RecordOnCommand();
+        rig.Run(1440, 480); // some hosts jump with the next block
+        rig.m_dQuarters -= 12.0;
+        rig.Run(8 * 24000 - 1440, 480);
+        rig->EstablishLoopLengthCommand();
+        rig->RecordOffCommand();
+        rig.Run(24000, 480);
+        rig.m_Song.bPlaying = false;
+        rig.Run(9600);
+        rig.m_Input = nullptr;
+        rig.m_Song.bPlaying = true;
+        rig.m_dQuarters = 0.0;
+        rig->PlayCommand();
+        rig.Run(7 * 24000);
+        CHECK(rig.Out(long(rig.m_vOut[0].size()) - 6 * 24000) == doctest::Approx(0.1f));
+        CHECK(rig.Out(long(rig.m_vOut[0].size()) - 1 * 24000) == doctest::Approx(0.2f));
+    }
+}
+
 TEST_CASE("A loop keeps time with its song for an hour")
 {
     for (double dNotTold : { 0.0, 0.4 }) {
