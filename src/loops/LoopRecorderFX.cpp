@@ -425,10 +425,11 @@ void CLoopRecorderFX::KeepPlace(long lFrame)
     if (!m_bHostPlaying || m_eSyncMode == kSyncOff)
         return;
     const double dQuarter = m_dBlockBeat + double(lFrame) / m_dSamplesPerBeat, dBeat = 4.0 / double(m_lHostDenominator),
-                 dBeside = std::remainder(dQuarter - m_dBarBeat, dBeat),
-                 dLate = std::abs(dBeside) < std::min(double(m_lHand) / m_dSamplesPerBeat, dBeat / 3.0) ? dBeside : 0.0;
-    m_Loop.m_dStart = dQuarter - dLate;
-    m_Loop.m_lLate = long(dLate * m_dSamplesPerBeat); // a part of a frame is none
+                 dBeside = std::remainder(dQuarter - m_dBarBeat, dBeat) * m_dSamplesPerBeat,
+                 dHand = double(dBeside < 0.0 ? Milliseconds(kHandMisses) : m_lHand) + 0.5,
+                 dLate = std::abs(dBeside) < std::min(dHand, dBeat / 3.0 * m_dSamplesPerBeat) ? dBeside : 0.0;
+    m_Loop.m_dStart = dQuarter - dLate / m_dSamplesPerBeat;
+    m_Loop.m_lLate = std::lround(dLate - std::copysign(0.001, dLate)); // half a frame is none
     // Where the song cycles, the end is its start
     const CMusicalContext song(m_lBlockStart, 0, m_fFs);
     const double dCycleStart = double(song.lCycleStart) / kSongUnitsPerQuarter,

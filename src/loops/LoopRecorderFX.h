@@ -249,7 +249,7 @@ private:
     TPunchOut m_PunchOut;
     CAlignedBuffer<float> m_aTail[CLoopBuffers::kMaxChannels]; // what sounded before a change
     long m_lTailLeft = 0;
-    long m_lHand = 0;      // frames by which a hand may miss a beat; what it presses waits for a block, too
+    long m_lHand = 0;      // frames by which a hand may be late: what it presses waits for a block, too
     const long m_lHistory; // frames before this block, in front of the input
     CAlignedBuffer<float> m_aIn[CLoopBuffers::kMaxChannels];
     CAlignedBuffer<float> m_aMix[CLoopBuffers::kMaxChannels], m_aMoved[CLoopBuffers::kMaxChannels];
