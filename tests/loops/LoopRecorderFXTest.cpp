@@ -265,7 +265,7 @@ TEST_CASE("A loop comes back where it was recorded in the song")
         (std::filesystem::temp_directory_path() / ("place-" + std::to_string(getpid()) + ".aif")).c_str());
     const std::vector<float> vIn = Noise(40 * 24000, 0.3f);
     enum { kSong, kPlay, kReverseTwice, kFile };
-    for (double dStart : { 4.0, 4.06, 3.94, 7.5 }) // the second bar, by hand, and an upbeat
+    for (double dStart : { 4.0, 4.04, 3.94, 7.5 }) // the second bar, by hand, and an upbeat
         for (int iWay : { kSong, kPlay, kReverseTwice, kFile }) {
             CAPTURE(dStart);
             CAPTURE(iWay);
