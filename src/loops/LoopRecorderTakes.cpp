@@ -179,7 +179,7 @@ void CLoopRecorderFX::ReopenTake()
 void CLoopRecorderFX::Commit()
 {
     ReopenTake();
-    m_lTaken = 0;
+    const long lTaken = std::exchange(m_lTaken, 0);
     if (!std::exchange(m_bHeard, false))
         return;
     for (long t = m_lTake + 1; t <= m_lNewest; ++t)
@@ -192,8 +192,9 @@ void CLoopRecorderFX::Commit()
     m_bGoesOn = IsTaking();
     if (!m_bGoesOn)
         return;
-    // Recording goes on: in the take it ends here
-    const bool bSeam = m_lTake == 0 && m_lPosition == 0;
+    // Recording goes on: in the take it ends here. What came before the loop's start goes on there, so that nothing may
+    // fade in.
+    const bool bSeam = m_lTake == 0 && m_lPosition == 0 && lTaken <= m_Loop.m_lFrames;
     PunchOut(take, bSeam ? m_lSeam : m_lShort, bSeam);
 }
 

@@ -772,6 +772,25 @@ TEST_CASE("What is done shortly before or after the loop's end leaves no edge in
     }
 }
 
+TEST_CASE("Who begins a little before the start of a loop with a set length hears no edge there behind an undo")
+{
+    CRig rig(false);
+    rig.m_Input = [](long i) { return 0.25f * float(std::cos(2.0 * M_PI * 110.0 * double(i) / 48000.0)); };
+    rig->SetSyncMode(kSyncToHost);
+    rig->SetPlayFromMode(1);
+    rig->SetLength(4);
+    rig.m_Song.bPlaying = true;
+    rig.m_dQuarters = 3.93;
+    rig->RecordOnCommand();
+    rig.Run(194400); // two rounds
+    rig->RecordOffCommand();
+    rig.Run(4096);
+    rig->UndoCommand();
+    rig.Run(200000);
+    CHECK(Peak(rig.m_vOut[0], 300000) > 0.2f);
+    CHECK(LargestBend(rig.m_vOut[0]) < 2e-3f);
+}
+
 TEST_CASE("Behind a clear the next recording makes a loop of its own, from the bar that was meant")
 {
     struct TCase
