@@ -195,7 +195,8 @@ void CPitchShift::Render(TChannel& channel, double dSpeed, long lFrom, float* pO
         const TTap& tap = channel.m_aTaps[channel.m_iActive];
         const bool bAlone = channel.m_fFade == float(channel.m_iActive);
         if (bAlone && dSpeed != 0.0) {
-            double dRoom = dPeriod - std::abs(tap.m_dDelay - tap.m_dStart);
+            // Away from rest it goes as far as those that come later, or it would never come back as near
+            double dRoom = dPeriod - std::abs(tap.m_dDelay - std::max(tap.m_dStart, kNearestDown));
             if (dSpeed > 0.0)
                 dRoom = std::min(dRoom, tap.m_dDelay - kNearest);
             if (dRoom > 0.0)

@@ -89,6 +89,25 @@ TEST_CASE("Pitch shifter: without a shift it changes nothing, and a held tone ke
     }
 }
 
+TEST_CASE("Pitch shifter: a shift downwards that begins under a held tone is no later than it reports")
+{
+    const CPitchShift::TSettings settings = { .m_fSemitones = -5.0f, .m_fGrain = 60.0f, .m_fCrossfade = 1.0f };
+    double dLate = 0.0; // frames that the tone goes on behind its end, wherever the taps stand then
+    for (size_t uEnd = 60000; uEnd < 71520; uEnd += 1440) {
+        CPitchShift fx(48000.0f, 1);
+        fx.Reset();
+        std::vector<float> vTone = Sine(84000, 300.0f, 0.5f);
+        std::fill(vTone.begin() + long(uEnd), vTone.end(), 0.0f);
+        const TSound out = Play(fx, { vTone }, 500, [&](size_t i) {
+            if (i == 24000)
+                fx.Set(settings);
+        });
+        for (size_t i = uEnd; i < vTone.size(); ++i)
+            dLate += double(out[0][i]) * double(out[0][i]) / (0.125 * 8.0);
+    }
+    CHECK(dLate < double(CPitchShift::Latency(settings, 48000.0f)));
+}
+
 TEST_CASE("Pitch shifter: operating mode and preset of older settings become one mode")
 {
     for (const auto& [fMode, fPreset, fNew] :
