@@ -181,13 +181,13 @@ void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels
     }
     if (pass.m_eRamp == P::kSettled || pass.m_eRamp == P::kFarMoves)
         return;
-    fill(pass.m_aKeep, T(1));
+    fill(pass.m_aMore, T(0));
     for (long c = 0; c < lChannels; ++c)
         for (long s = 0; s < lCount; ++s)
             if (const TBand* pBand = Running(lChannel + c, lFirst + s)) { // P::SumAt, a little in each frame
                 const long l = P::Lane(lChannels, c, s);
                 const double dTurned = turned(*pBand), dMore = dPerFrame * (dTurned - 1.0) / (dTurned + 1.0);
-                pass.m_aKeep[l] = T(1.0 + dMore);
+                pass.m_aMore[l] = T(dMore);
                 for (auto& a : { pass.m_aTo, pass.m_aStep }) {
                     const T rest = T(dMore) * (a[P::kBack1][l] - a[P::kBackSum][l]);
                     a[P::kBack1][l] += rest;

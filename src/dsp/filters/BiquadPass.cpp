@@ -24,7 +24,7 @@ template <class T, class V, int G, int R> static void RunLanes(TBiquadPass<T>& p
     constexpr int kUsed = R >= P::kGainMoves ? P::kNumCoeffs : P::kGain;
 
     constexpr bool kSmallMoves = R == P::kCoeffsMove || R == P::kGainMoves;
-    V aTo[kUsed][G], aStep[kUsed][G], aKeep[G], aZ1[G], aSum[G], aY[G];
+    V aTo[kUsed][G], aStep[kUsed][G], aMore[G], aZ1[G], aSum[G], aY[G];
     for (int g = 0; g < G; ++g) {
         for (int i = 0; i < kUsed; ++i) {
             aTo[i][g] = reinterpret_cast<const V*>(pass.m_aTo[i])[g];
@@ -32,7 +32,7 @@ template <class T, class V, int G, int R> static void RunLanes(TBiquadPass<T>& p
                 aStep[i][g] = reinterpret_cast<const V*>(pass.m_aStep[i])[g];
         }
         if constexpr (kSmallMoves)
-            aKeep[g] = reinterpret_cast<const V*>(pass.m_aKeep)[g];
+            aMore[g] = reinterpret_cast<const V*>(pass.m_aMore)[g];
         aZ1[g] = reinterpret_cast<const V*>(pass.m_aZ1)[g];
         aSum[g] = reinterpret_cast<const V*>(pass.m_aSum)[g];
         aY[g] = V{};
@@ -56,8 +56,6 @@ template <class T, class V, int G, int R> static void RunLanes(TBiquadPass<T>& p
             const V vHere = vLeft + T(g * kGroup);
             const auto Coeff = [&](int i) { return R == P::kSettled ? aTo[i][g] : aTo[i][g] + vHere * aStep[i][g]; };
             V vSum = aSum[g];
-            if constexpr (kSmallMoves)
-                vSum *= aKeep[g];
             if constexpr (R == P::kFarMoves) {
                 constexpr T kTiny = T(1e-20);
                 const V vNow = Coeff(P::kBackSum), vRatio = (vNow + kTiny) / (vNow + aStep[P::kBackSum][g] + kTiny);
@@ -70,8 +68,14 @@ template <class T, class V, int G, int R> static void RunLanes(TBiquadPass<T>& p
             if constexpr (R >= P::kGainMoves)
                 vZ1 *= Coeff(P::kGain);
             aY[g] = Coeff(P::kThrough) * vX + vZ1;
-            V vNew1 = aZ1[g] + ((Coeff(P::kIn1) * vX + vSum) - Coeff(P::kBack1) * aZ1[g]);
-            V vNewSum = (Coeff(P::kInSum) * vX + vSum) - Coeff(P::kBackSum) * aZ1[g];
+            V vNew1, vNewSum;
+            if constexpr (kSmallMoves) { // with the input: the sum keeps its digits, and nothing waits
+                vNew1 = aZ1[g] + ((aMore[g] * vSum + Coeff(P::kIn1) * vX) + (vSum - Coeff(P::kBack1) * aZ1[g]));
+                vNewSum = (aMore[g] * vSum + Coeff(P::kInSum) * vX) + (vSum - Coeff(P::kBackSum) * aZ1[g]);
+            } else {
+                vNew1 = aZ1[g] + ((Coeff(P::kIn1) * vX + vSum) - Coeff(P::kBack1) * aZ1[g]);
+                vNewSum = (Coeff(P::kInSum) * vX + vSum) - Coeff(P::kBackSum) * aZ1[g];
+            }
             if constexpr (kEdge) { // lanes that have not begun or are through keep their state
                 const auto vBusy = (vHere >= T(0)) & (vHere < T(lFrames));
                 vNew1 = vBusy ? vNew1 : aZ1[g];

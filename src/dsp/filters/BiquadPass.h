@@ -41,6 +41,6 @@ template <class T> struct alignas(64) TBiquadPass
     float* m_apOut[2]; // may be the inputs
     // Values reach m_aTo at the last frame, m_aStep is their way back by one frame. Lanes without a section pass on.
     T m_aTo[kNumCoeffs][2 * kMaxSections], m_aStep[kNumCoeffs][2 * kMaxSections];
-    T m_aKeep[2 * kMaxSections]; // what a frame of a small move leaves of the sum
+    T m_aMore[2 * kMaxSections]; // share of the sum that each frame of a small move adds to it
     T m_aZ1[2 * kMaxSections], m_aSum[2 * kMaxSections];
 };

@@ -234,15 +234,20 @@ TEST_CASE("Biquad chain: useless settings neither explode nor stay as NaN")
 
 TEST_CASE("Biquad chain: single precision is exact enough for the lowest bands at the highest rates")
 {
-    for (const float fFreq : { 2.0f, 40.0f, 20000.0f }) {
+    for (const auto& [fFreq, fTo] : { std::pair(2.0f, 2.0f), { 40.0f, 40.0f }, { 40.0f, 50.0f }, { 2e4f, 2e4f } }) {
         CAPTURE(fFreq);
+        CAPTURE(fTo);
         std::vector<std::vector<float>> aOut[2];
         for (const bool bDouble : { false, true }) {
             TRig rig(1, 1, true, false, 192000.0f);
             rig.m_Chain.SetDoublePrecision(bDouble);
             rig.m_Chain.SetType(-1, 0, eBQPeak, false);
             rig.m_Chain.SetGaindB(-1, 0, 6.0f, false);
+            rig.m_Chain.SetGlideTime(-1, 0, 1000.0f);
             rig.m_Chain.SetFrequency(-1, 0, fFreq, true);
+            rig.m_Chain.Reset();
+            rig.Impulse(1);
+            rig.m_Chain.SetFrequency(-1, 0, fTo, true);
             auto& v = aOut[bDouble];
             v.assign(1, std::vector<float>(200000));
             for (size_t i = 0; i < v[0].size(); ++i)
