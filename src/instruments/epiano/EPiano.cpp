@@ -126,8 +126,6 @@ CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)
     m_Tubes.CalcResetValues(1);
     for (CGlide* p : { &m_OverdriveShare, &m_TubeShare })
         p->SetLength(CGlide::Frames(kDriveFade, fFs));
-    for (int b = 0; b < m_Equalizer.NumBands(); ++b)
-        m_Equalizer.SetGlideTime(-1, b, kToneGlide);
     SetBassBoost(100.0f);
     for (int b = 0; b < 5; ++b)
         m_Equalizer.SetActive(-1, b, false, true); // until somebody sets it
@@ -264,6 +262,8 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
         m_Tubes.SetInput(c, pp[c]);
         m_Tubes.SetOutput(c, pp[c]);
     }
+    for (int b = 0; b < m_Equalizer.NumBands(); ++b) // a first note has the attack that was set together with it
+        m_Equalizer.SetGlideTime(-1, b, bSounded ? kToneGlide : 0.0f);
     m_Equalizer.Process();
     // Held notes glide into it, but so fast that new ones keep their attack
     const auto drive = [&](CGlide& glide, auto& fx, auto&& process) {

@@ -247,6 +247,19 @@ TEST_CASE("Electric piano: a drive that comes on leaves held notes without a cra
     }
 }
 
+TEST_CASE("Electric piano: a first note has its attack when \"Treble\" is turned up together with it")
+{
+    enum : long { kTreble = 12 };
+    const auto attack = [](double dAhead) {
+        CTestPlugIn plugIn(NewInstanceCMarlinShell());
+        PlayNotes(plugIn, {}, 0.3 - dAhead);
+        plugIn->CtrlSetValue(kTreble, 12.0f);
+        PlayNotes(plugIn, {}, dAhead);
+        return LargestBend(PlayNotes(plugIn, { { 0.0, 9.0, 60 } }, 0.02)[0], 256, 960); // behind the first block
+    };
+    CHECK(attack(0.0) > 0.9f * attack(0.1));
+}
+
 TEST_CASE("Electric piano: a ringing key goes on until a late hammer arrives, also when two come one after the other")
 {
     enum : long { kHardDelay = 29 };
