@@ -67,7 +67,7 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     const auto [dDistance, dOrigin] = PointsOf(SnapTo());
     m_lMissed = 0;
     const bool bPoint = !m_bCountIn && !WillChange() && HasPoint(dDistance, lFrames, dOrigin);
-    if (m_Commands.Next() != kNoCommand && MustWait(m_Commands.Next())) // but not until a loop is full
+    if (m_Commands.Next() != kNoCommand && MustWait(m_Commands.Next())) // for a fade, not until a loop has filled up
         m_PunchOut.Fade();
     if (MayTakeCommands(bPoint) && !MustWait(m_Commands.Next())) {
         if (!m_bCountIn && !m_Commands.IsEmpty())
