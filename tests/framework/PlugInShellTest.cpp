@@ -212,8 +212,10 @@ TEST_CASE("A bounce and the main thread, which idles and saves, don't stop each 
     {
         long NotifyAutomation(long, TAutoCallbackHint, long, EventSource) override
         {
-            if (m_bOneLock)
-                return std::lock_guard(m_Lock), 0;
+            if (m_bOneLock) {
+                const std::lock_guard lock(m_Lock);
+                return 0;
+            }
             if (!IsMainThread()) // which has to come by
                 for (const int iFrom = m_iRounds; m_iRounds - iFrom < 2 && Seconds() < kStopped;)
                     std::this_thread::yield();
