@@ -48,9 +48,10 @@ void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, E
         if (lMode & C::kPresetFallback) { // a setting is loaded, where all of them fit
             m_lFreeTime = kNone;
         } else {
+            // As a rule's own change: linked sides don't follow that, and each has a free time of its own
             const long lFree = m_lFreeTime;
-            if (C* const pTime = Watched(kTime); !bSynced && lFree != kNone && pTime)    // links don't follow rules:
-                pTime->SetFaderPosition(lFree, lMode, this, lIndex, kSourceRule, false); // each side has its own
+            if (C* const pTime = Watched(kTime); !bSynced && lFree != kNone && pTime)
+                pTime->SetFaderPosition(lFree, lMode, this, lIndex, kSourceRule, false);
             else if (!bSynced)
                 UpdateTime(lMode, lIndex, eSource);
             UpdateNote(lMode, lIndex, eSource); // the nearest one

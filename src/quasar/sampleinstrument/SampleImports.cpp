@@ -121,7 +121,8 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
         applyImport(*pImport);
     }
     if (!pImport->abandoned) {
-        // Recordings can't be turned round in each song. The modes that had waited for it get their sound all the same
+        // Reversed recordings and those at one pitch need a song that has been saved. Modes that waited for such a one
+        // get their sound all the same
         if (pImport->error == kImportFailed && !pImport->keepsRootKey && m_uStaleSources)
             analyseStaleSources(nullptr);
         else
