@@ -100,8 +100,8 @@ bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& outerBlock, QuasarV
 {
     const auto HasVoice = [&](int iNote) {
         return std::any_of(m_vUsedVoices.begin(), m_vUsedVoices.end(), [&](const QuasarVoice* p) {
-            return p != &voice && p->isPlaying() && p->isKeyDown() && p->getContext() == 0 &&
-                   p->getSource() == settings.m_iSource && p->getNote() == iNote;
+            return p != &voice && p->isKeyDown() && p->getContext() == 0 && p->getSource() == settings.m_iSource &&
+                   p->getNote() == iNote;
         });
     };
     const float fPitch = voice.getPitch();

@@ -117,7 +117,7 @@ bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const Vo
     int iStay = 0;                // others don't give way
     bool bLegato = false;
     for (QuasarVoice* p : m_vUsedVoices) {
-        if (!p->isPlaying() || !p->isKeyDown() || p->getContext() != note.m_iContext || p->getSource() != iSource)
+        if (!p->isKeyDown() || p->getContext() != note.m_iContext || p->getSource() != iSource)
             continue;
         bLegato = true;
         if (!p->hasLiveZone())
@@ -180,7 +180,7 @@ QuasarVoice* QuasarVoiceManager::findLegatoVoice(const SourceSettings& settings,
     QuasarVoice* pNearest = nullptr;
     int iNearest = 1000;
     for (QuasarVoice* pVoice : m_vUsedVoices) {
-        if (!pVoice->isPlaying() || !pVoice->isKeyDown() || pVoice->getContext() != note.m_iContext ||
+        if (!pVoice->isKeyDown() || pVoice->getContext() != note.m_iContext ||
             pVoice->getSource() != settings.m_iSource || !pVoice->hasLiveZone())
             continue;
         if (!settings.MayTakeOver(*pVoice, note.m_iNote)) {
@@ -269,7 +269,7 @@ void QuasarVoiceManager::limitVoices(const SourceSettings& settings, int iContex
         if (i == -1)
             break;
         QuasarVoice* const pVoice = m_vUsedVoices[size_t(i)];
-        (pVoice->isKeyDown() && pFirst && !pFirst->isKilled() ? pFirst : pVoice)->kill();
+        (pVoice->isKeyDown() && pFirst && pFirst->isKeyDown() ? pFirst : pVoice)->kill();
     }
 }
 

@@ -507,9 +507,8 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
     const auto isReplaced = [&](const QuasarVoice& voice) {
         return !started[size_t(voice.getNote())] ||
                std::any_of(voices.usedVoices().begin(), voices.usedVoices().end(), [&](const QuasarVoice* p) {
-                   return p->isPlaying() && p->isGateOpen() && p->getContext() == iArp + 1 &&
-                          p->getNote() == voice.getNote() && p->getSource() == voice.getSource() &&
-                          p->getTime() < voice.getTime();
+                   return p->isGateOpen() && p->getContext() == iArp + 1 && p->getNote() == voice.getNote() &&
+                          p->getSource() == voice.getSource() && p->getTime() < voice.getTime();
                });
     };
     for (QuasarVoice* pVoice : voices.usedVoices())

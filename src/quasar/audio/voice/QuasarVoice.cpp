@@ -29,7 +29,7 @@ void QuasarVoice::reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInte
     m_pAudio = pAudio;
     m_fSampleRate = fSampleRate;
     stopPlaying();
-    m_bKilled = m_bGate = m_bKeyDown = m_bDisplayed = m_bLegato = m_bGivesWay = false;
+    m_bDisplayed = m_bLegato = m_bGivesWay = false;
     m_iSource = -1;
     m_iContext = m_iChannel = m_iNote = m_iOriginalKey = m_iMasterAdditiveSource = 0;
     m_fPitchOffset = m_fKeyBend = 0.0f;
@@ -57,7 +57,7 @@ void QuasarVoice::reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInte
 
 void QuasarVoice::stopPlaying()
 {
-    m_bPlaying = false;
+    m_eStage = kIdle;
     stopSpectral();
     for (auto& aLayer : m_aZones)
         for (ActiveZone& zone : aLayer)

@@ -50,12 +50,12 @@ public:
     static void processMainFilters(const EngineBlock& block, QuasarVoice* const* ppVoices, int iVoices);
     void processOutput(const EngineBlock& block); // adds to the block's buses; a voice that has faded ends here
 
-    bool isPlaying() const { return m_bPlaying; }
-    bool isKilled() const { return m_bKilled; }
-    bool isGateOpen() const { return m_bGate; }   // no note-off yet
-    bool isKeyDown() const { return m_bKeyDown; } // false with an open gate: the pedal holds it
-    void setKeyDown(bool b) { m_bKeyDown = b; }
-    bool givesWay() const { return m_bGivesWay; } // to whatever begins: it is tied to that
+    bool isPlaying() const { return m_eStage != kIdle; }
+    bool isKilled() const { return m_eStage == kKilled; }
+    bool isGateOpen() const { return m_eStage >= kPedal; } // no note-off yet
+    bool isKeyDown() const { return m_eStage == kKeyDown; }
+    void setKeyDown(bool b) { m_eStage = b ? kKeyDown : kPedal; } // of an open gate
+    bool givesWay() const { return m_bGivesWay; }                 // to whatever begins: it is tied to that
     void giveWay() { m_bGivesWay = true; }
     void setDisplayed(bool b) // the editor shows what this voice plays
     {
@@ -391,8 +391,9 @@ private:
     float m_fSampleRate;
 
     // The note
-    bool m_bPlaying = false, m_bKilled = false, m_bGate = false, m_bKeyDown = false, m_bDisplayed = false;
-    bool m_bLegato = false, m_bGivesWay = false;
+    enum Stage { kIdle, kKilled, kReleased, kPedal, kKeyDown }; // killed: it fades; pedal: that alone holds it
+    Stage m_eStage = kIdle;
+    bool m_bDisplayed = false, m_bLegato = false, m_bGivesWay = false;
     bool m_aTriggered[kQuasarSources] = {}; // the sources that it is for
     int m_iSource = -1, m_iContext = 0, m_iChannel = 0;
     int m_iNote = 0, m_iOriginalKey = 0, m_iVelocity = 0;

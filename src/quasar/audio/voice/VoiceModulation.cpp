@@ -97,7 +97,7 @@ void QuasarVoice::computePitch(const Context& c)
 
     // Bends of single keys follow slowly
     const float fFrom = m_fKeyBend, fMost = 5.0f * 16.0f / (0.05f * m_fSampleRate);
-    if (m_bKeyDown)
+    if (isKeyDown())
         m_fKeyBend = std::clamp(24.0f * (preset.getPolyPitchBend(m_iNote) - 0.5f), fFrom - fMost, fFrom + fMost);
     const int iSlot = m_iSource + 1; // 0: all sources
     const float fUp = 2.0f * float(c.m_Sound.m_aBendsUp[iSlot]);

@@ -28,9 +28,8 @@ void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const 
     m_iContext = note.m_iContext;
     m_iChannel = note.m_iChannel;
     takeSources(block, note);
-    m_bKeyDown = note.m_bHeld;
-    m_bGate = m_bPlaying = true;
-    m_bKilled = m_bGivesWay = false;
+    setKeyDown(note.m_bHeld);
+    m_bGivesWay = false;
     m_dTime = m_fKeyBend = 0.0f;
     m_uSounds = m_uFiltered = 0;
     if (block.m_Preset.resetPolyPB(m_iNote))
@@ -57,7 +56,7 @@ void QuasarVoice::takeSources(const EngineBlock& block, const VoiceNote& note)
 {
     std::copy_n(note.m_aSources, kQuasarSources, m_aTriggered);
     m_fPanOffset = note.m_fPanOffset;
-    if (m_bPlaying && m_bMono && m_fPanOffset != 0.0f && !block.m_Preset.isMobixMonoVoices())
+    if (isPlaying() && m_bMono && m_fPanOffset != 0.0f && !block.m_Preset.isMobixMonoVoices())
         leaveCentre();
 
     // Of the sources that play partials, a recording leads
@@ -178,9 +177,9 @@ bool QuasarVoice::needsStereo(QuasarPresetInterface& preset) const
 
 void QuasarVoice::noteOff(const EngineBlock& block, int iOffset)
 {
-    if (!m_bGate || !m_bPlaying)
+    if (!isGateOpen())
         return;
-    m_bGate = m_bKeyDown = false;
+    m_eStage = kReleased;
     if (m_pAudio)
         m_pAudio->sendNoteOff(m_iSource, m_iNote);
     activateZones(block, true);
@@ -196,12 +195,11 @@ void QuasarVoice::noteOff(const EngineBlock& block, int iOffset)
 
 void QuasarVoice::kill()
 {
-    if (m_bGate && m_bPlaying && m_pAudio)
+    if (isGateOpen() && m_pAudio)
         m_pAudio->sendNoteOff(m_iSource, m_iNote);
-    if (m_bKilled)
+    if (!isPlaying() || isKilled())
         return;
-    m_bKilled = true;
-    m_bGate = m_bKeyDown = false;
+    m_eStage = kKilled;
     m_Fade = { m_dTime, 1.0f, m_dTime + kKillSeconds, 0.0f };
     if (m_dTime == 0.0)
         stopPlaying(); // nothing of it was heard yet
@@ -225,7 +223,7 @@ bool QuasarVoice::setGlide(const EngineBlock& block, int iNote, float fPitchOffs
     if (std::exchange(m_iChannel, iChannel) != iChannel) // what moved there for other notes isn't heard
         for (auto& aRows : m_aControllers)
             aRows[iChannel + 1].Snap(aRows[iChannel + 1].m_fTarget);
-    m_bGate = m_bKeyDown = true;
+    m_eStage = kKeyDown;
     m_bGivesWay = false;
     const float fTo = float(iNote) + fPitchOffset;
     m_Pitch = fGlideTime > 0.0f ? Glide{ m_dTime, getPitch(), m_dTime + double(fGlideTime), fTo }

@@ -113,7 +113,7 @@ void QuasarVoice::processOutput(const EngineBlock& block)
     float aVolume[kPoints], aPan[kPoints];
     render(c, kVoiceVolume, aVolume, true);
     render(c, kVoicePan, aPan);
-    if (m_bKilled)
+    if (isKilled())
         for (int k = 0; k < kPoints; ++k)
             aVolume[k] *= m_Fade.At(m_dTime + double(16.0f * float(k) / m_fSampleRate));
     if (m_fPanOffset != 0.0f)
@@ -123,7 +123,7 @@ void QuasarVoice::processOutput(const EngineBlock& block)
     addOutput(block, gains.m_aLeft, gains.m_aRight);
 
     m_dTime += double(kQuasarBlock) / double(m_fSampleRate);
-    if (aVolume[0] < kSilence && aVolume[4] < kSilence && !m_bGate && !m_bKeyDown)
+    if (aVolume[0] < kSilence && aVolume[4] < kSilence && !isGateOpen())
         stopPlaying();
 }
 

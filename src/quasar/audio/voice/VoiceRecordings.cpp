@@ -74,7 +74,7 @@ void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, 
     motion.m_iLoopStart = preset.getZoneLoopStartMarker(iLoops, pZones[iLoops].m_iZone);
     motion.m_iLoopEnd = preset.getZoneLoopEndMarker(iLoops, pZones[iLoops].m_iZone);
     motion.m_eLoop = LoopMode(pZones[iLoops].m_pZone->getLoopMode());
-    if (motion.m_eLoop == kLoopSustain && !m_bGate)
+    if (motion.m_eLoop == kLoopSustain && !isGateOpen())
         motion.m_eLoop = kLoopNone;
 
     float aStart[kQuasarSources], aEnd[kQuasarSources];
