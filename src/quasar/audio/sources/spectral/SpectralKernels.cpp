@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 namespace QuasarAudioLib2 {
 
@@ -115,15 +116,22 @@ void AddTones(AnalysedFrame const& frame, float fRatio, int iHighest, TonePhases
 {
     constexpr int kBins = kSpectralBins;
     float const* const pLut = s_Lut.getLut();
-    if (phases.m_bFirst) // bins that no peak reaches may have one later
+    if (phases.m_bFirst) { // bins that no peak reaches may have one later
         std::copy_n(frame.m_aPhases, kBins + 1, phases.m_aPhases);
+        std::fill_n(phases.m_aMoves, kBins + 1, std::numeric_limits<int16_t>::min()); // none yet
+    }
     for (int i = 0; i < frame.m_iPeaks; ++i) {
         // The way to the new frequency, in whole bins. Counted from the bin instead, high ratios would miss it by more
-        // than one, and frames that overlap would cancel each other out
+        // than one, and frames that overlap would cancel each other out. Half-way between two it stays with the one
+        // before: a steady tone would flutter
         const int u = frame.m_pPeaks[i];
-        const int iMove = std::max(int(std::lround(frame.m_aPeakPlaces[i] * (fRatio - 1.0f))), -u);
+        const float fMove = frame.m_aPeakPlaces[i] * (fRatio - 1.0f);
+        int iMove = phases.m_aMoves[u];
+        if (std::abs(fMove - float(iMove)) > 0.55f)
+            iMove = std::max(int(std::lround(fMove)), -u);
         if (u + iMove >= iHighest)
             break;
+        phases.m_aMoves[u] = int16_t(iMove);
         const float fLast = phases.m_bFirst ? 0.0f : phases.m_aAmps[u];
         const bool bStarts = fLast == 0.0f || frame.m_aAmps[u] >= 2.0f * fLast;
         const uint32_t uTurn =

@@ -26,12 +26,13 @@ private:
     void FindEnds();
 };
 
-// What goes on from frame to frame: the phases that have been played, and the levels
+// What goes on from frame to frame: the phases that have been played, the levels, the ways of the peaks
 struct TonePhases
 {
     bool m_bFirst; // the rest may hold anything
     uint32_t m_aPhases[Spectrum::kSize];
     float m_aAmps[Spectrum::kSize];
+    int16_t m_aMoves[Spectrum::kSize]; // how many bins the last peak there went up
 };
 
 // Adds the peaks, each with its surroundings, where they belong at another pitch. Phases go on from frame to frame, but

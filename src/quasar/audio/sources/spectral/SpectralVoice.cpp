@@ -183,6 +183,7 @@ void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame con
             phases.m_bFirst = source.m_aPhases[0].m_bFirst;
             std::copy_n(source.m_aPhases[0].m_aPhases, iBins + 1, phases.m_aPhases);
             std::copy_n(analysed.m_aAmps, iBins + 1, phases.m_aAmps);
+            std::copy_n(source.m_aPhases[0].m_aMoves, iBins + 1, phases.m_aMoves);
             work.m_Source.clear(iBins + 1);
             Synthesize(iBins * 5000 / 22050, phases, work.m_Source);
             AddTo(work.m_Reference);

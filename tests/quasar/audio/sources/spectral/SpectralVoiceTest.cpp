@@ -54,6 +54,7 @@ TEST_CASE("Spectral voice: no false tones sound between those of chords and low 
     } aCases[] = {
         { "C E G", { 261.6f, 329.6f, 392.0f } },
         { "a low C", { 65.4f, 130.8f, 196.2f, 261.6f, 327.0f, 392.4f } }, // three bins from one to the next
+        { "half-way between bins", { 226.45f } },                         // where a fifth lower lies
     };
     for (const auto& c : aCases) {
         std::vector<float> vSound(3 * 44100);
