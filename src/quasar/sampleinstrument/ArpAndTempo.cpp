@@ -99,7 +99,7 @@ void SampleQuasarPreset::setSampleTransform(PitchLockImportMode eMode, bool bRev
     const std::string sPath = getRecording();
     if (sPath.empty() || !QuasarSystemFeatures::doesPathExist(sPath, true))
         return shell.showAlert("Cannot locate original sample file to import.", false);
-    if (m_pImport && m_pImport->fresh && shell.projectDirectory(kProjectFolder19).empty()) // it would be lost with this
+    if (m_pImport && m_pImport->isNew() && shell.projectDirectory(kProjectFolder19).empty()) // it would be lost
         return shell.showAlert("Samples can be reversed or brought to one pitch once they are imported, in a project "
                                "that has been saved.",
                                false);
@@ -107,8 +107,10 @@ void SampleQuasarPreset::setSampleTransform(PitchLockImportMode eMode, bool bRev
     const std::shared_ptr<SampleImport> pUnfinished = finishPendingImport();
     quick.PitchLock = eMode != kPitchLockOff;
     quick.SampleReverse = bReverse;
-    const bool bFresh = pUnfinished && pUnfinished->fresh;
-    importToAllSources(sPath, bFresh, bFresh ? pUnfinished->start : -1, bFresh ? pUnfinished->end : -1);
+    if (pUnfinished && pUnfinished->isNew())
+        startImport(std::make_shared<SampleImport>(pUnfinished->order));
+    else
+        importToAllSources(sPath, false, -1, -1);
 }
 
 } // namespace QuasarSharedLib2

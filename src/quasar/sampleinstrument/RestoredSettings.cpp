@@ -59,11 +59,10 @@ void SampleQuasarPreset::postSetSettings(std::string const& sReplacementFile)
         return completeSynthModes();
     }
     finishPendingImport();
-    const auto pImport = std::make_shared<SampleImport>();
-    pImport->path = m_sImportPath = sReplacementFile;
-    pImport->sources = 15;
-    pImport->fresh = true;
-    pImport->done = [this](bool) {
+    m_sImportPath = sReplacementFile;
+    const auto pImport =
+        std::make_shared<SampleImport>(SampleImport::Order{ sReplacementFile, SampleImport::kNewRecording });
+    pImport->done = [this] {
         postImportNewFile(true, false, true);
         completeSynthModes();
     };

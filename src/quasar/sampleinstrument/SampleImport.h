@@ -7,12 +7,23 @@ namespace QuasarSharedLib2 {
 // A recording on its way into the sources. The import thread analyses it; everything else is done on the main thread
 struct SampleImport
 {
-    std::string path;
-    unsigned sources = 0;      // a bit for each
-    bool fresh = false;        // else markers stay
-    bool keepsRootKey = false; // and the root key, when only the analysis is new
-    long start = -1, end = -1; // frames that play; -1: all
-    std::function<void(bool bCancelled)> done;
+    enum Kind {
+        kNewRecording,
+        kTransformed, // turned round or brought to one pitch: its markers stay
+        kForMode      // only the analysis is new: its root key stays, too
+    };
+    struct Order // a job that was ended early can begin again with it
+    {
+        std::string path;
+        Kind kind;
+        long start = -1, end = -1; // frames that play; -1: all
+    };
+    explicit SampleImport(Order const& o, unsigned uSources = 15) : order(o), sources(uSources) {}
+    bool isNew() const { return order.kind == kNewRecording; }
+    bool isForMode() const { return order.kind == kForMode; }
+    const Order order;
+    const unsigned sources;     // a bit for each
+    std::function<void()> done; // in place of the usual, also when it was cancelled
 
     std::unique_ptr<QuasarProgressBar> bar;
     std::unique_ptr<QuasarImportManager> importer; // goes first

@@ -33,12 +33,12 @@ bool SampleQuasarPreset::isSoundPitched(int iSource) const
 // In seconds of the file: what plays may lie anywhere in a long recording
 float SampleQuasarPreset::getEndOfPart(SampleImport const& import)
 {
-    if (import.fresh) {
+    if (import.isNew()) {
         AudioFileInfo info;
-        const bool bRate = import.end > 0 &&
-                           GetAudioFileInfo(CFileRef(import.path.c_str()), 0, &info, nullptr, 0, kGetInfo) == 0 &&
+        const bool bRate = import.order.end > 0 &&
+                           GetAudioFileInfo(CFileRef(import.order.path.c_str()), 0, &info, nullptr, 0, kGetInfo) == 0 &&
                            info.m_uSampleRate != 0;
-        return bRate ? float(double(import.end) / double(info.m_uSampleRate)) : 0.0f;
+        return bRate ? float(double(import.order.end) / double(info.m_uSampleRate)) : 0.0f;
     }
     const std::lock_guard edit(m_EditMutex);
     QuasarZone const* const pZone = findZone(*this, 0, 0);
@@ -60,12 +60,12 @@ void SampleQuasarPreset::startImport(std::shared_ptr<SampleImport> const& pImpor
         pImport->bar = std::make_unique<QuasarProgressBar>(*p, nullptr, p->newProgressIndicator(sTitle, 0.1f, 1));
     }
     QuasarImportManager::Settings settings;
-    settings.files = { pImport->path };
+    settings.files = { pImport->order.path };
     QuasarImportManager::initImportModesForSources(*this, uint16_t(pImport->sources), settings);
     settings.pitchLock = quick.PitchLock ? kPitchLockAll : kPitchLockOff;
     settings.maxLength = std::max(60.0f, std::ceil(getEndOfPart(*pImport)));
-    settings.flags =
-        (pImport->fresh ? 0u : unsigned(kImportKeepsMarkers)) | (quick.SampleReverse ? unsigned(kImportReverses) : 0u);
+    settings.flags = (pImport->isNew() ? 0u : unsigned(kImportKeepsMarkers)) |
+                     (quick.SampleReverse ? unsigned(kImportReverses) : 0u);
     pImport->importer = std::make_unique<QuasarAudioFileImporter>(*this, QuasarJob{ pThread, pImport->bar.get() },
                                                                   settings, kMapByPitch);
     m_pImport = pImport;
@@ -109,7 +109,6 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
         return; // somebody couldn't wait
     m_pImport.reset();
     QuasarShellInterface& shell = *getShellInterface();
-    const bool bCancelled = pImport->error == kImportCancelled;
     for (int s = 0; s < kQuasarSources && !pImport->abandoned; ++s) // the new sound may bring effects without any
         storeSynthControlModulationData(s, quick.SynthMode[s], false);
     if (pImport->abandoned || !pImport->ended) {
@@ -117,18 +116,20 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
         pImport->bar.reset();
     } else {
         if (pImport->error == kImportFailed && !pImport->importer->hasIssues()) // else the reason is known
-            pImport->importer->addIssue("The sound of " + pImport->path + " cannot be read");
+            pImport->importer->addIssue("The sound of " + pImport->order.path + " cannot be read");
         applyImport(*pImport);
     }
     if (!pImport->abandoned) {
         // Reversed recordings and those at one pitch need a song that has been saved. Modes that waited for such a one
         // get their sound all the same
-        if (pImport->error == kImportFailed && !pImport->keepsRootKey && m_uStaleSources)
+        if (pImport->error == kImportFailed && !pImport->isForMode() && m_uStaleSources)
             analyseStaleSources(nullptr);
         else
             endSynthModeChanges(15);
         if (pImport->done)
-            pImport->done(bCancelled);
+            pImport->done();
+        else if (pImport->error != kImportCancelled && !pImport->isForMode())
+            postImportNewFile(true, pImport->isNew(), false);
     }
     shell.pendingTaskFinished(false);
 }
@@ -151,7 +152,7 @@ std::shared_ptr<SampleImport> SampleQuasarPreset::finishPendingImport()
     endImport(pImport);
     m_uChanged |= uChanged;
     m_uModeChanged |= uModeChanged;
-    if (pImport->keepsRootKey || pImport->abandoned || pImport->error != kImportCancelled)
+    if (pImport->isForMode() || pImport->abandoned || pImport->error != kImportCancelled)
         return nullptr;
     quick.PitchLock = bLock; // as they were asked for, not as it still sounds
     quick.SampleReverse = bReverse;
@@ -162,7 +163,7 @@ std::shared_ptr<SampleImport> SampleQuasarPreset::finishPendingImport()
 void SampleQuasarPreset::awaitNewRecording()
 {
     const std::shared_ptr<SampleImport> pImport = m_pImport;
-    if (!pImport || pImport->keepsRootKey || pImport->abandoned)
+    if (!pImport || pImport->isForMode() || pImport->abandoned)
         return;
     if (VXWorkerThread* const pThread = getShellInterface()->getImportThread())
         pThread->joinThread(false, false);
@@ -172,7 +173,8 @@ void SampleQuasarPreset::awaitNewRecording()
 
 std::string SampleQuasarPreset::getRecording()
 {
-    return m_pImport && m_pImport->fresh && !m_pImport->abandoned ? m_pImport->path : getZoneSourceSampleFilename(0, 0);
+    const bool bNew = m_pImport && m_pImport->isNew() && !m_pImport->abandoned;
+    return bNew ? m_pImport->order.path : getZoneSourceSampleFilename(0, 0);
 }
 
 void SampleQuasarPreset::awaitImport()
@@ -213,7 +215,7 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
     const bool bWasReversed = pFirst && pFirst->reverse,
                bSameDirection = !pFirst || bWasReversed == quick.SampleReverse;
     const double dLengthBefore = getLengthOfRecording();
-    const bool bSameTuning = !import.fresh && pFirst && (pFirst->pitchLockMode != kPitchLockOff) == quick.PitchLock;
+    const bool bSameTuning = !import.isNew() && pFirst && (pFirst->pitchLockMode != kPitchLockOff) == quick.PitchLock;
     WarpPoints aMarkers[kQuasarSources];
     int aLoopModes[kQuasarSources];
     float aVariations[kQuasarSources], aTempos[kQuasarSources], aFineTunes[kQuasarSources];
@@ -239,13 +241,13 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
 
     for (int s = 0; s < kQuasarSources; ++s) {
         if (isIn(s)) {
-            if (!import.fresh && !aMarkers[s].empty()) {
+            if (!import.isNew() && !aMarkers[s].empty()) {
                 if (bSameDirection)
                     setZoneWarpMarkers(s, 0, aMarkers[s]);
                 else
                     reverseZoneWarpMarkers(s, 0, aMarkers[s], bWasReversed ? dLengthBefore : getLengthOfRecording());
             }
-            if (!import.fresh)
+            if (!import.isNew())
                 setFloat(kASSTempo + s, aTempos[s]);
             if (QuasarZone* const pZone = findZone(*this, s, 0); pZone && bSameTuning) {
                 const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
@@ -258,7 +260,7 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
         sources[s].AdPVar.m_fValue = aVariations[s];
     }
     QuasarZone const* const pZone = findZone(*this, 0, 0);
-    if (import.keepsRootKey || bSameTuning)
+    if (import.isForMode() || bSameTuning)
         set(kQARootKey, iRootKey);
     else if (pZone) { // by octaves, into the middle of the keyboard
         int iKey = pZone->rootKey;
@@ -270,8 +272,8 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
         set(kQASamplePreviewRootKey, iKey);
     }
     readTransform();
-    if (isPartOfSample(import.start, import.end)) {
-        long lStart = import.start, lEnd = import.end, lOldStart, lOldEnd, lFrames;
+    if (isPartOfSample(import.order.start, import.order.end)) {
+        long lStart = import.order.start, lEnd = import.order.end, lOldStart, lOldEnd, lFrames;
         if (pZone && pZone->reverse && getZoneSamplePositions(0, 0, lOldStart, lOldEnd, lFrames))
             std::tie(lStart, lEnd) = std::pair(lFrames - lEnd, lFrames - lStart);
         for (int s = 0; s < kQuasarSources; ++s)
@@ -279,9 +281,9 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
     }
     const bool bTempo = sources[0].SSTempo != 0.0f;
     constexpr int kAuto = 0, kBeat = 3;
-    if (!import.keepsRootKey && quick.HorizontalSnap == kBeat && !bTempo)
+    if (!import.isForMode() && quick.HorizontalSnap == kBeat && !bTempo)
         setAndNotify(kQAHorizontalSnap, kAuto);
-    for (int s = 0; s < kQuasarSources && import.fresh && !bTempo; ++s) // nobody could switch it off any more
+    for (int s = 0; s < kQuasarSources && import.isNew() && !bTempo; ++s) // nobody could switch it off any more
         setAndNotify(kQAS1SpeedSync + s, 0);
     enableSpeedSyncControl(bTempo);
     shell.reset(true);
@@ -303,37 +305,17 @@ void SampleQuasarPreset::readTransform()
 void SampleQuasarPreset::importToAllSources(std::string const& sPath, bool bFresh, long lStart, long lEnd)
 {
     finishPendingImport();
-    const auto pImport = std::make_shared<SampleImport>();
-    pImport->start = lStart;
-    pImport->end = lEnd;
-    pImport->path = m_sImportPath = sPath;
-    pImport->sources = 15;
-    pImport->fresh = bFresh;
-    pImport->done = [this, bFresh](bool bCancelled) {
-        if (!bCancelled)
-            postImportNewFile(true, bFresh, false);
-    };
-    startImport(pImport);
+    m_sImportPath = sPath;
+    const auto eKind = bFresh ? SampleImport::kNewRecording : SampleImport::kTransformed;
+    startImport(std::make_shared<SampleImport>(SampleImport::Order{ sPath, eKind, lStart, lEnd }));
 }
 
 // Sources whose mode needs another analysis. pUnfinished: a recording that hadn't arrived yet, or not as it was asked
 // for; it comes all the same
 void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const& pUnfinished)
 {
-    const auto pImport = std::make_shared<SampleImport>();
-    if (pUnfinished) {
-        pImport->path = pUnfinished->path;
-        pImport->sources = 15;
-        pImport->fresh = pUnfinished->fresh;
-        pImport->start = pUnfinished->start;
-        pImport->end = pUnfinished->end;
-        pImport->done = [this, bFresh = pUnfinished->fresh](bool bCancelled) {
-            if (!bCancelled)
-                postImportNewFile(true, bFresh, false);
-        };
-        startImport(pImport);
-        return;
-    }
+    if (pUnfinished)
+        return startImport(std::make_shared<SampleImport>(pUnfinished->order));
     bool bShared = false;
     for (int s = 0; s < kQuasarSources; ++s)
         if (m_uStaleSources >> s & 1 && shareAnalysis(s)) {
@@ -342,16 +324,14 @@ void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const
         }
     if (bShared)
         getShellInterface()->reset(true);
-    pImport->path = getZoneSourceSampleFilename(0, 0);
-    if (pImport->path.empty())
+    const std::string sPath = getZoneSourceSampleFilename(0, 0);
+    if (sPath.empty())
         m_uStaleSources = 0; // there is nothing to analyse
     // The others don't wait for these: their old mode has no sound any more
     endSynthModeChanges(~m_uStaleSources);
-    if (!m_uStaleSources)
-        return;
-    pImport->sources = m_uStaleSources;
-    pImport->keepsRootKey = true;
-    startImport(pImport);
+    if (m_uStaleSources)
+        startImport(
+            std::make_shared<SampleImport>(SampleImport::Order{ sPath, SampleImport::kForMode }, m_uStaleSources));
 }
 
 // Another source may have the same analysis already
