@@ -126,9 +126,9 @@ void AddTones(AnalysedFrame const& frame, float fRatio, int iHighest, TonePhases
         // before: a steady tone would flutter
         const int u = frame.m_pPeaks[i];
         const float fMove = frame.m_aPeakPlaces[i] * (fRatio - 1.0f);
-        int iMove = phases.m_aMoves[u];
-        if (std::abs(fMove - float(iMove)) > 0.55f)
-            iMove = std::max(int(std::lround(fMove)), -u);
+        const int iNear = std::max(int(std::lround(fMove)), -u), iLast = phases.m_aMoves[u];
+        const bool bStays = std::abs(fMove - float(iLast)) < 0.55f;
+        const int iMove = bStays * iLast + !bStays * iNear; // a branch would be taken at random where there is noise
         if (u + iMove >= iHighest)
             break;
         phases.m_aMoves[u] = int16_t(iMove);
