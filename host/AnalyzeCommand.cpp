@@ -57,14 +57,20 @@ template <class F> static auto WithIndicator(F&& analyse)
     });
 }
 
+// The detector knows one octave of tempi; which of two a listener taps it can't tell
 static void AnalyzeTempo(const TSoundFile& file, bool bJson)
 {
+    static constexpr float kFastest = 200.005f; // 200.00 as it is written
     const float fBPM = WithIndicator([&](unsigned long uProgress) {
         float fConfidence = 0.0f;
         return VXDSPBPMCounterService(file.m_Ref, 1024, uProgress).GetMostConfidentBPM(fConfidence);
     });
+    const float fDouble = 2.0f * fBPM < kFastest ? 2.0f * fBPM : 0.0f;
+    const auto Json = [](float f) { return f > 0.0f ? NumberText(f) : "null"; };
     if (bJson)
-        std::printf("{\"tempo\":%s}\n", fBPM > 0.0f ? NumberText(fBPM).c_str() : "null");
+        std::printf("{\"tempo\":%s,\"double\":%s}\n", Json(fBPM).c_str(), Json(fDouble).c_str());
+    else if (fDouble > 0.0f)
+        std::printf("%.2f beats per minute, or %.2f\n", double(fBPM), double(fDouble));
     else if (fBPM > 0.0f)
         std::printf("%.2f beats per minute\n", double(fBPM));
     else

@@ -279,9 +279,10 @@ TEST_CASE("vxhost analyses recordings")
         CHECK(folder.Run("analyze " + sWords) == 0);
         CHECK(folder.Read("out.txt").find(sText) != std::string::npos);
     };
-    Says("tempo drums.wav", "90.00");
+    Says("tempo drums.wav", " beats per minute, or 180.0");
     Says("tempo drums.wav --json", "{\"tempo\":90.0");
-    Says("tempo silence.wav --json", "{\"tempo\":null}");
+    Says("tempo drums.wav --json", ",\"double\":180.0");
+    Says("tempo silence.wav --json", "{\"tempo\":null,\"double\":null}");
     Says("transients drums.wav --json", "[{\"time\":0.1");
     Says("transients silence.wav --json", "[]");
     Says("pitch voice.wav", "220.0");
