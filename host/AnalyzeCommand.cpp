@@ -58,8 +58,9 @@ template <class F> static auto WithIndicator(F&& analyse)
 }
 
 // The detector knows one octave of tempi; which of two a listener taps it can't tell
-static void AnalyzeTempo(const TSoundFile& file, bool bJson)
+static void AnalyzeTempo(const TSoundFile& recording, bool bJson)
 {
+    const TSoundFile file(recording, 1.0f);
     static constexpr float kFastest = 200.005f; // 200.00 as it is written
     const float fBPM = WithIndicator([&](unsigned long uProgress) {
         float fConfidence = 0.0f;
@@ -87,8 +88,10 @@ static CTransients GetVisibleTransients(const TSoundFile& file)
     return transients;
 }
 
-static void AnalyzeTransients(const TSoundFile& file, bool bJson)
+static void AnalyzeTransients(const TSoundFile& recording, bool bJson)
 {
+    const bool bKnown = CAudioFileIO(recording.m_Ref, 0).Info().m_iTransientMarks > 0; // as loops keep theirs
+    const TSoundFile loud(recording, 1.0f), &file = bKnown ? recording : loud;
     CReport report(bJson, { "time", "strength" });
     for (const CTransient& transient : GetVisibleTransients(file))
         report.Add({ double(transient.m_llPosition) / file.m_dFs, double(transient.m_fStrength) });
@@ -182,9 +185,10 @@ static void KeepNewNotes(const TSoundFile& file, CTransients& transients)
     transients = std::move(notes);
 }
 
+static constexpr double kSoftest = -70.0; // dB; for both finders a velocity of 0
+
 static std::vector<TNote> FindNotesOfOneVoice(const TSoundFile& file)
 {
-    static constexpr double kSilence = -70.0; // dB
     CTransients onsets = GetVisibleTransients(file);
     KeepNewNotes(file, onsets);
     const auto pEvents = FindPitch(file, &onsets);
@@ -195,7 +199,7 @@ static std::vector<TNote> FindNotesOfOneVoice(const TSoundFile& file)
             continue;
         p->FloatValueForKey(kKey_PN_Energy, fLevel);
         vNotes.push_back(
-            { p->Position(), p->Length(), int(std::lround(p->Value())), 127.0 * (1.0 - double(fLevel) / kSilence) });
+            { p->Position(), p->Length(), int(std::lround(p->Value())), 127.0 * (1.0 - double(fLevel) / kSoftest) });
     }
     return vNotes;
 }
@@ -211,16 +215,18 @@ static std::vector<TNote> FindNotesOfChords(const TSoundFile& file)
     return vNotes;
 }
 
-static void AnalyzeNotes(const TSoundFile& file, bool bJson)
+static void AnalyzeNotes(const TSoundFile& recording, bool bJson)
 {
+    const TSoundFile file(recording, 1.0f);
     std::vector<TNote> vNotes = IsOneVoice(file) ? FindNotesOfOneVoice(file) : FindNotesOfChords(file);
     std::sort(vNotes.begin(), vNotes.end(), [](TNote const& a, TNote const& b) {
         return std::pair(a.m_llPosition, a.m_iNote) < std::pair(b.m_llPosition, b.m_iNote);
     });
     CReport report(bJson, { "start", "length", "note", "velocity" });
+    const double dLouder = -127.0 * file.m_dGain / kSoftest;
     for (TNote const& note : vNotes)
         report.Add({ double(note.m_llPosition) / file.m_dFs, double(note.m_llLength) / file.m_dFs, double(note.m_iNote),
-                     std::clamp(std::round(note.m_dVelocity), 1.0, 127.0) });
+                     std::clamp(std::round(note.m_dVelocity - dLouder), 1.0, 127.0) });
     report.Print();
 }
 

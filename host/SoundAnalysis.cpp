@@ -3,6 +3,7 @@
 #include "SoundFile.h"
 #include "analysis/pitch/AKFAnalysisService.h"
 #include "platform/AudioFileIO.h"
+#include "platform/VectorDSP.h"
 #include <sys/mman.h>
 #include <unistd.h>
 #include <algorithm>
@@ -14,23 +15,45 @@
 #include <fstream>
 #include <utility>
 
+static int MakeCopy() { return memfd_create("sound", MFD_CLOEXEC); }
+static std::string PathOf(int iCopy) { return "/proc/self/fd/" + std::to_string(iCopy); }
+
 TSoundFile::TSoundFile(const std::string& sPath) : m_Ref(InputPath(sPath).c_str())
 {
     CheckReadable(m_Ref.GetPath());
     if (std::error_code error; std::filesystem::is_fifo(m_Ref.GetPath(), error)) {
-        m_iCopy = memfd_create("sound", MFD_CLOEXEC);
+        m_iCopy = MakeCopy();
         std::ifstream pipe(m_Ref.GetPath(), std::ios::binary);
         std::vector<char> vPiece(size_t(1) << 20);
         while (pipe.read(vPiece.data(), std::streamsize(vPiece.size())), pipe.gcount() > 0)
             if (write(m_iCopy, vPiece.data(), size_t(pipe.gcount())) != pipe.gcount())
                 throw TFailure("can't keep what '" + sPath + "' brings: " + std::strerror(errno));
-        m_Ref.Set(("/proc/self/fd/" + std::to_string(m_iCopy)).c_str());
+        m_Ref.Set(PathOf(m_iCopy).c_str());
     }
     const CAudioFileIO io(m_Ref, 0);
     if (!io.IsOpen() || io.GetNumFrames() < 1)
         throw TFailure("can't read any sound from '" + sPath + "'");
     m_dFs = double(io.GetSampleRate());
     CheckSound(m_Ref.GetPath(), sPath);
+}
+
+TSoundFile::TSoundFile(const TSoundFile& other, float fPeak)
+    : m_iCopy(MakeCopy()), m_Ref(PathOf(m_iCopy).c_str()), m_dFs(other.m_dFs)
+{
+    static constexpr float kBackground = 0.001f; // -60 dB: the hum of a room
+    long long llFrames = 0;
+    const std::unique_ptr<float[]> pSound(CAudioFileIO(other.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
+    if (!pSound)
+        throw TFailure("the sound is too long for the memory");
+    if (const float fNow = Vec::MaxMagnitude(pSound.get(), Vec::TLen(llFrames)); fNow > kBackground) {
+        Vec::Scale(pSound.get(), fPeak / fNow, pSound.get(), Vec::TLen(llFrames));
+        m_dGain = 20.0 * std::log10(double(fPeak / fNow));
+    }
+    std::ofstream copy(m_Ref.GetPath(), std::ios::binary);
+    copy << MakeAudioHeader(kAudioFileTypeWave, { std::lround(m_dFs), 1, 32, true }, llFrames, 0);
+    copy.write(reinterpret_cast<char const*>(pSound.get()), std::streamsize(sizeof(float)) * llFrames);
+    if (!copy.flush())
+        throw TFailure(std::string("can't keep a copy of the sound: ") + std::strerror(errno));
 }
 
 TSoundFile::~TSoundFile()

@@ -21,11 +21,13 @@ template <class F> auto WithProgress(F&& analyse)
 struct TSoundFile
 {
     explicit TSoundFile(const std::string& sPath); // throws TFailure for a file without sound
+    // The mean of its channels, brought to this peak: detectors go by absolute levels. Background noise stays soft.
+    TSoundFile(const TSoundFile& other, float fPeak);
     ~TSoundFile();
     TSoundFile(const TSoundFile&) = delete;
-    int m_iCopy = -1; // of what a pipe brought: the analyses read a file several times
+    int m_iCopy = -1; // in memory, also of what a pipe brought: the analyses read a file several times
     CFileRef m_Ref;
-    double m_dFs;
+    double m_dFs, m_dGain = 0.0; // dB above the other one
 };
 
 std::unique_ptr<VXDSPTransientService> FindTransients(const TSoundFile& file);

@@ -31,6 +31,9 @@ TEST_CASE("vxhost tells what is in a sound file")
     for (int i = 0; i < 8; ++i)
         AddNote(vRepeats, 0.5 + 0.2 * i, 0.4, 57, 48000.0f, i % 4 ? 0.15f : 0.2f);
     CHECK(NumNotes(vRepeats) == 8);
+    for (float& f : vRepeats) // a soft recording
+        f *= 0.01f;
+    CHECK(NumNotes(vRepeats) == 8);
     // A note whose higher overtones come later, as on a trombone
     std::vector<float> vUnfolds(size_t(96000));
     AddNote(vUnfolds, 0.5, 1.0, 57, 48000.0f, 0.2f, 3);
