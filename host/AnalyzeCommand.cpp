@@ -254,6 +254,7 @@ static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
     }
 
     static constexpr float kSilence = -70.0f;
+    const auto LastsFor = [&](double dSeconds) { return lDone >= std::lround(dSeconds * file.m_dFs); };
     const struct
     {
         char const *m_pKey, *m_pName, *m_pUnit;
@@ -261,8 +262,8 @@ static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
     } aValues[] = {
         { "integrated", "integrated", "LUFS", meter.GetIntegrated(), kSilence },
         { "range", "range", "LU", meter.GetRange(), -1.0f },
-        { "maxMomentary", "loudest 0.4 s", "LUFS", meter.GetMaxMomentary(), kSilence },
-        { "maxShortTerm", "loudest 3 s", "LUFS", meter.GetMaxShortTerm(), kSilence },
+        { "maxMomentary", "loudest 0.4 s", "LUFS", LastsFor(0.4) ? meter.GetMaxMomentary() : kSilence, kSilence },
+        { "maxShortTerm", "loudest 3 s", "LUFS", LastsFor(3.0) ? meter.GetMaxShortTerm() : kSilence, kSilence },
         { "truePeak", "true peak", "dBTP", meter.GetMaxTruePeakValueOfAllChannels(), VXDSPMeteringService::kNoPeak },
     };
     std::string sJson;

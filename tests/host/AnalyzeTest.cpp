@@ -68,6 +68,7 @@ TEST_CASE("vxhost tells what is in a sound file")
     folder.WriteWav("tone.wav", 48000, std::vector<float>(Sine(96000, 997.0f, 0.1f))); // stereo, an octave above
     CHECK(folder.Run("analyze loudness tone.wav") == 0);
     CHECK(folder.Read("out.txt").find("true peak       -20.0") != std::string::npos);
+    CHECK(folder.Read("out.txt").find("loudest 3 s          - \n") != std::string::npos); // it lasts for one
     CHECK(folder.Run("analyze notes missing.wav") == 1);
     CHECK(folder.Run("analyze nothing note.wav") == 2);
 }
