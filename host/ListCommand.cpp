@@ -38,7 +38,7 @@ static void List(const std::vector<std::string>& vWords)
                  ",\"sub\":" + std::to_string(entry.m_lSubID) + ",\"name\":" + JsonText(entry.m_sName);
             if (entry.m_bBuilt)
                 s += ",\"category\":" + JsonText(entry.m_sCategory) + ",\"type\":\"" + entry.m_sType + "\"";
-            s += std::string(",\"built\":") + (entry.m_bBuilt ? "true}" : "false}");
+            s += entry.m_bBuilt ? ",\"built\":true}" : ",\"type\":null,\"built\":false}";
         }
         std::printf("%s]\n", s.c_str());
         return;

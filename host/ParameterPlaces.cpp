@@ -112,12 +112,13 @@ void DescribeScale(CPlugInShell& plugIn, TParameter& p)
             ((d < dFirst) == (dFirst <= dLast) ? first : last) = shown;
     p.m_sRange = (first.m_sUnit == last.m_sUnit ? first.m_sText : first.All()) + " to " + last.All();
 
-    // Numbers as they are shown, or else the values behind all three
-    if (double dNow; ReadShown(first.All(), p.m_sUnit, dFirst) && ReadShown(last.All(), p.m_sUnit, dLast) &&
-                     ReadShown(p.m_sDefaultText, p.m_sUnit, dNow)) {
+    // Numbers as they are shown, or else the values behind all four
+    if (double dNow, dDefault; ReadShown(first.All(), p.m_sUnit, dFirst) && ReadShown(last.All(), p.m_sUnit, dLast) &&
+                               ReadShown(p.m_sText, p.m_sUnit, dNow) && ReadShown(p.m_sDefault, p.m_sUnit, dDefault)) {
         p.m_fMin = float(dFirst);
         p.m_fMax = float(dLast);
         p.m_fValue = float(dNow);
+        p.m_fDefault = float(dDefault);
         return;
     }
     p.m_fMin = first.m_fValue;
@@ -208,8 +209,7 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
     constexpr double kFar = 0.01, kExact = 1e-6;
     double dWanted;
     std::string sUnit = p.m_sUnit;
-    const bool bSemitones = PlainText(sUnit) == "s" && p.m_fMin < 0.0f; // old instruments write "s" for them
-    if (!ReadQuantity(sText, sUnit, dWanted) && !(bSemitones && ReadQuantity(sText, "semi", dWanted))) {
+    if (!ReadQuantity(sText, sUnit, dWanted) && !(p.IsInSemitones() && ReadQuantity(sText, "semi", dWanted))) {
         sUnit = UnitBehind(sText);
         if (sUnit.empty() || !ReadQuantity(sText, sUnit, dWanted))
             return {};

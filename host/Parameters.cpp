@@ -97,7 +97,7 @@ static std::vector<TParameter::TEntry> Entries(CPlugInShell& plugIn, long l, lon
     return vEntries;
 }
 
-static TParameter Describe(CPlugInShell& plugIn, long l)
+static TParameter Describe(CPlugInShell& plugIn, long l, long lDefault)
 {
     C const* const pCtrl = plugIn.GetController(int(l));
     TParameter p = {};
@@ -108,9 +108,12 @@ static TParameter Describe(CPlugInShell& plugIn, long l)
     p.m_lPositions = pCtrl ? pCtrl->GetMaxPosition() : plugIn.CtrlGetRange(l);
     p.m_lFlags = Flags(plugIn, l);
     p.m_sKind = Kind(pCtrl, p.m_lFlags);
-    const TShown now = ShownAt(plugIn, l, plugIn.GetParameterPositionValue(l));
-    p.m_sDefaultText = now.All();
+    const TShown now = ShownAt(plugIn, l, plugIn.GetParameterPositionValue(l)),
+                 byDefault = ShownAt(plugIn, l, lDefault);
+    p.m_sText = now.All();
     p.m_fValue = now.m_fValue;
+    p.m_sDefault = byDefault.All();
+    p.m_fDefault = byDefault.m_fValue;
     if (p.m_lFlags & C::kFlagMenu)
         p.m_vEntries = Entries(plugIn, l, p.m_lPositions);
     if (p.m_vEntries.empty()) {
@@ -126,6 +129,11 @@ static TParameter Describe(CPlugInShell& plugIn, long l)
     return p;
 }
 
+static TParameter Describe(CPlugInShell& plugIn, long l)
+{
+    return Describe(plugIn, l, plugIn.GetParameterPositionValue(l));
+}
+
 // Other fixed ones follow from something that can change, and menus that others lead can still be set, unless the
 // plug-in itself calls them read-outs
 bool TParameter::IsReadOut() const
@@ -135,12 +143,33 @@ bool TParameter::IsReadOut() const
     return m_lFlags & C::kFlagReadout || ((m_lFlags & kShows) == kShows && !bCanBeSet);
 }
 
-std::vector<TParameter> ListParameters(CPlugInShell& plugIn)
+bool TParameter::IsInSemitones() const { return PlainText(m_sUnit) == "s" && m_fMin < 0.0f; }
+
+TPositions PositionsOf(CPlugInShell& plugIn)
+{
+    TPositions positions;
+    for (long i = 0; i < plugIn.GetNumControllers(); ++i)
+        if (IsListed(plugIn, i))
+            positions[{ i, Name(plugIn, i) }] = plugIn.GetParameterPositionValue(i);
+    return positions;
+}
+
+static long DefaultOf(CPlugInShell& plugIn, long l, const TPositions& defaults)
+{
+    if (const auto it = defaults.find({ l, Name(plugIn, l) }); it != defaults.end())
+        return it->second;
+    const KolxReleaseScope scope;
+    const VXPlugInUserDataCpp_ParameterInfo info(plugIn.GetParameterInfo(l));
+    return info.IsValid() ? info.GetDefaultPosition() : 0;
+}
+
+std::vector<TParameter> ListParameters(CPlugInShell& plugIn, TPositions const* pDefaults)
 {
     std::vector<TParameter> vParameters;
     for (long i = 0; i < plugIn.GetNumControllers(); ++i)
         if (IsListed(plugIn, i))
-            vParameters.push_back(Describe(plugIn, i));
+            vParameters.push_back(pDefaults ? Describe(plugIn, i, DefaultOf(plugIn, i, *pDefaults))
+                                            : Describe(plugIn, i));
     return vParameters;
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform/PlugInTypes.h"
+#include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 class CHostedPlugIn;
@@ -17,17 +19,23 @@ struct TParameter
     };
     long m_lIndex;
     std::string m_sName, m_sShortName, m_sGroup, m_sKind;
-    std::string m_sUnit;            // that a number alone is read in
-    std::string m_sDefaultText;     // as it stands
-    std::string m_sRange;           // both ends as the parameter shows them
-    float m_fMin, m_fMax, m_fValue; // to be printed: the ends, the first one first, and as it stands
-    bool m_bInUnit = true;          // they are
-    long m_lPositions;              // the last one
+    std::string m_sUnit;             // that a number alone is read in
+    std::string m_sText, m_sDefault; // as it stands, and by default
+    std::string m_sRange;            // both ends as the parameter shows them
+    float m_fMin, m_fMax;            // to be printed: the ends, the first one first
+    float m_fValue, m_fDefault;      // the same, as it stands and by default
+    bool m_bInUnit = true;           // all four are
+    long m_lPositions;               // the last one
     long m_lFlags;
     std::vector<TEntry> m_vEntries; // of a menu
     bool IsReadOut() const;         // only shows something
+    bool IsInSemitones() const;     // although its unit is "s", as old instruments write
 };
-std::vector<TParameter> ListParameters(CPlugInShell& plugIn);
+// Where parameters stand, by index and name: a choice may bring another one to the same index
+using TPositions = std::map<std::pair<long, std::string>, long>;
+TPositions PositionsOf(CPlugInShell& plugIn);
+// Without defaults, they are where they stand; those that came later have the plug-in's own
+std::vector<TParameter> ListParameters(CPlugInShell& plugIn, TPositions const* pDefaults = nullptr);
 
 // By index or name (Group/Name where names repeat), without regard to case. Of several with one name, the one that can
 // have the value is meant. Throws TUsageError.

@@ -23,7 +23,7 @@ static std::string Formats(CPlugInShell& plugIn, long lLayout, bool bInputs)
     return s;
 }
 
-static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted)
+static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted, const TPositions& defaults)
 {
     CPlugInShell& plugIn = hosted.PlugIn();
     std::string s = "{\"id\":" + std::to_string(entry.m_lID) + ",\"sub\":" + std::to_string(entry.m_lSubID) +
@@ -36,16 +36,19 @@ static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted)
              ",\"inputs\":[" + Formats(plugIn, i, true) + "],\"outputs\":[" + Formats(plugIn, i, false) + "]}";
     s += "],\n \"parameters\":[";
     bool bFirst = true;
-    for (const TParameter& p : ListParameters(plugIn)) {
+    for (const TParameter& p : ListParameters(plugIn, &defaults)) {
         s += bFirst ? "\n  " : ",\n  ";
         bFirst = false;
         s += "{\"index\":" + std::to_string(p.m_lIndex) + ",\"name\":" + JsonText(p.m_sName) +
-             ",\"short_name\":" + JsonText(p.m_sShortName) + ",\"group\":" + JsonText(p.m_sGroup) +
-             ",\"unit\":" + JsonText(p.m_bInUnit ? p.m_sUnit : "") + ",\"kind\":" + JsonText(p.m_sKind) +
-             ",\"min\":" + NumberText(p.m_fMin) + ",\"max\":" + NumberText(p.m_fMax) +
-             ",\"positions\":" + std::to_string(p.m_lPositions) + ",\"default\":" + NumberText(p.m_fValue) +
-             ",\"default_text\":" + JsonText(p.m_sDefaultText) + ",\"flags\":" + std::to_string(p.m_lFlags) +
-             ",\"entries\":[";
+             ",\"short_name\":" + JsonText(p.m_sShortName) + ",\"group\":" + JsonText(p.m_sGroup) + ",\"unit\":" +
+             JsonText(!p.m_bInUnit        ? ""
+                      : p.IsInSemitones() ? "st"
+                                          : PitchUnit(p.m_sUnit)) +
+             ",\"kind\":" + JsonText(p.m_sKind) + ",\"min\":" + NumberText(p.m_fMin) +
+             ",\"max\":" + NumberText(p.m_fMax) + ",\"positions\":" + std::to_string(p.m_lPositions) +
+             ",\"default\":" + NumberText(p.m_fDefault) + ",\"default_text\":" + JsonText(p.m_sDefault) +
+             ",\"value\":" + NumberText(p.m_fValue) + ",\"value_text\":" + JsonText(p.m_sText) +
+             ",\"flags\":" + std::to_string(p.m_lFlags) + ",\"entries\":[";
         for (const TParameter::TEntry& e : p.m_vEntries)
             s += std::string(s.back() == '[' ? "" : ",") + "{\"position\":" + std::to_string(e.m_lPosition) +
                  ",\"text\":" + JsonText(e.m_sText) + ",\"value\":" + NumberText(e.m_fValue) + "}";
@@ -68,6 +71,7 @@ static void Show(const std::vector<std::string>& vWords)
         throw TUsageError("show takes one plug-in, by identifier or name");
     const TPlugInEntry entry = FindPlugIn(arguments.Plain()[0]);
     CHostedPlugIn hosted(entry, {});
+    const TPositions defaults = PositionsOf(hosted.PlugIn());
     if (arguments.Has("set") || arguments.Has("settings") || arguments.Has("file")) {
         CheckTimes(arguments, 0.0);
         ApplySettings(arguments, hosted, {});
@@ -76,7 +80,7 @@ static void Show(const std::vector<std::string>& vWords)
         hosted.Host().CheckAnswers();
     }
     if (arguments.Has("json")) {
-        PrintJson(entry, hosted);
+        PrintJson(entry, hosted, defaults);
         return;
     }
     std::printf("%s (%ld%s)%s, latency %ld frames\n", entry.m_sName.c_str(), entry.m_lID,
@@ -97,7 +101,7 @@ static void Show(const std::vector<std::string>& vWords)
         if (p.IsReadOut())
             sRange = "(shows) " + sRange;
         const std::string sName = (p.m_sGroup.empty() ? "" : p.m_sGroup + "/") + p.m_sName;
-        std::printf("%4ld  %s %s %s\n", p.m_lIndex, Column(sName, 32).c_str(), Column(p.m_sDefaultText, 16).c_str(),
+        std::printf("%4ld  %s %s %s\n", p.m_lIndex, Column(sName, 32).c_str(), Column(p.m_sText, 16).c_str(),
                     sRange.c_str());
     }
 }

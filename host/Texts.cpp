@@ -141,6 +141,12 @@ bool ReadQuantity(const std::string& sText, const std::string& sUnit, double& dV
     return true;
 }
 
+std::string PitchUnit(const std::string& sUnit)
+{
+    auto const* const p = FindUnit(UnitName(sUnit));
+    return !p || p->m_eKind != EKind::Pitch || p->m_dFactor > 1.0 ? sUnit : p->m_dFactor < 1.0 ? "ct" : "st";
+}
+
 std::string UnitBehind(const std::string& sText)
 {
     double d;

@@ -104,7 +104,7 @@ TEST_CASE("Values are read as people write them")
         CHECK_NOTHROW(SetParameter(hosted, lIndex, c.m_aValue, kSourceUser));
         for (const TParameter& p : ListParameters(hosted.PlugIn()))
             if (p.m_lIndex == lIndex)
-                CHECK(p.m_sDefaultText == c.m_aShown);
+                CHECK(p.m_sText == c.m_aShown);
     }
 }
 

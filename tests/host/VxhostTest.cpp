@@ -50,7 +50,11 @@ TEST_CASE("vxhost sets parameters to what they show")
     Says("out.txt", "250.0 ms");
     // An edited pattern stays what it is
     CHECK(folder.Run("show Chopshop --set 'Number of Slices=4' --set Patterns=Custom --json") == 0);
-    Says("out.txt", "\"default_text\":\"4\"");
+    Says("out.txt", "\"value_text\":\"4\"");
+    CHECK(folder.Run("show Compressor --set Threshold=-30 --json") == 0);
+    Says("out.txt", "\"default\":-20,\"default_text\":\"-20.0 dB\",\"value\":-30,\"value_text\":\"-30.0 dB\"");
+    CHECK(folder.Run("show Quasar --json") == 0);
+    Says("out.txt", "\"short_name\":\"Tune Coarse A\",\"group\":\"Source A:Basic\",\"unit\":\"st\"");
     // What a choice brings
     CHECK(folder.Run("show Quasar --set 'Master Effect 1 Type=Delay'") == 0);
     Says("out.txt", "FX M01 Delay L Feedback");
