@@ -292,6 +292,8 @@ static void Analyze(const std::vector<std::string>& vWords)
         { "notes", AnalyzeNotes }, { "loudness", AnalyzeLoudness },
     };
     const CArguments arguments(vWords, { "json" });
+    if (arguments.Plain().size() > 2)
+        throw TUsageError("analyze takes one sound file at a time");
     if (arguments.Plain().size() != 2)
         throw TUsageError("analyze needs what to look for and a sound file: vxhost analyze tempo FILE.wav");
     std::string sKnown;

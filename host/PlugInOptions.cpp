@@ -54,7 +54,8 @@ std::unique_ptr<CSoundReader> OpenSideChain(const CArguments& arguments, CHosted
     auto pSideChain = std::make_unique<CSoundReader>(arguments.Text("side-chain"));
     if (pSideChain->Rate() != setup.m_dRate)
         throw TFailure("the side chain's sample rate is " + NumberText(pSideChain->Rate()) + " Hz instead of " +
-                       NumberText(setup.m_dRate));
+                       NumberText(setup.m_dRate) +
+                       (setup.m_lChannels ? "" : "; --rate " + NumberText(pSideChain->Rate()) + " plays at that"));
     setup.m_lSideChains = pSideChain->Channels();
     return pSideChain;
 }

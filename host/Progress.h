@@ -20,7 +20,7 @@ public:
             return;
         m_tNext = tNow + std::chrono::milliseconds(200);
         m_bShown = true;
-        std::fprintf(stderr, "\r%3d %%", int(100.0 * std::min(dDone, 1.0)));
+        std::fprintf(stderr, "%3d %%\r", int(100.0 * std::min(dDone, 1.0))); // what is said meanwhile covers it
     }
 
 private:

@@ -298,6 +298,8 @@ TEST_CASE("vxhost analyses recordings")
     Says("notes silence.wav --json", "[]");
     CHECK(folder.Run("analyze colour voice.wav") == 2);
     CHECK(folder.Run("analyze tempo missing.wav") == 1);
+    CHECK(folder.Run("analyze loudness voice.wav bass.wav") == 2);
+    CHECK(folder.Read("err.txt") == "vxhost: analyze takes one sound file at a time\n");
 }
 
 // As files have it, with a tone in one channel
