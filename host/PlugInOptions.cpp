@@ -27,7 +27,8 @@ char const kPlayingHelp[] =
     "--block FRAMES             the longest block, 512\n"
     "--tempo BPM                of the song, 120 or what the MIDI file says\n"
     "--quality 0|1              1 costs less where a plug-in has two qualities\n"
-    "--time                     tells how long the plug-in itself took\n";
+    "--time                     tells how long the plug-in itself took\n"
+    "OUT.wav holds 32-bit floats, which some programs can't read.\n";
 
 std::vector<std::string> PlayingOptions(std::vector<std::string> vOwn)
 {

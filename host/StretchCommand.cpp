@@ -107,4 +107,5 @@ const TCommand kStretchCommand = { "stretch",
                                    "                           5 for all music (otherwise this), 6 one voice, "
                                    "7 loops, 8 notes of one voice,\n"
                                    "                           9 the same by phase vocoder\n"
-                                   "--time                     tells how long the engine itself took\n" };
+                                   "--time                     tells how long the engine itself took\n"
+                                   "OUT.wav holds 32-bit floats, which some programs can't read.\n" };
