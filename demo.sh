@@ -6,8 +6,7 @@ cd "$(dirname "$0")"
 scripts/install-packages
 options=()
 if [ ! -e build ]; then
-  options=(-DVXDSP_GROUPS=ON)
-  echo "Compiling files in groups, which is quicker from nothing; before you change them: cmake -DVXDSP_GROUPS=OFF build"
+  options=(-DVXDSP_GROUPS=ON) # quicker from nothing
 fi
 cmake -S . -B build -G Ninja "${options[@]}"
 scripts/build build vxhost
