@@ -12,6 +12,10 @@ static std::optional<PlatformConfig> s_Config;
 
 static std::string HomeFolder()
 {
+    if (char const* pHome = std::getenv("HOME"); pHome && *pHome) {
+        std::error_code error;
+        return std::filesystem::absolute(pHome, error).string();
+    }
     passwd const* pUser = getpwuid(getuid());
     return pUser && pUser->pw_dir ? pUser->pw_dir : "/tmp";
 }

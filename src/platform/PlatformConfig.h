@@ -4,7 +4,7 @@
 // Where everything lies and who the host is. Set once before first use; empty fields take their defaults.
 struct PlatformConfig
 {
-    std::string home;                    // the user's home folder
+    std::string home;                    // the user's home folder; default: HOME, or else the account's
     std::string sharedContent;           // factory content, read only; default: "Content" beside the bundle
     std::string bundleRoot;              // the library's bundle; default: found from where the library lies
     std::string hostName = "VXDSP Host"; // names the host's folder of user data
