@@ -7,11 +7,6 @@
 #include <cstdio>
 #include <tuple>
 
-static std::string Label(const TPlugInEntry& entry)
-{
-    return std::to_string(entry.m_lID) + (entry.m_lSubID ? ":" + std::to_string(entry.m_lSubID) : "");
-}
-
 static void List(const std::vector<std::string>& vWords)
 {
     const CArguments arguments(vWords, { "host=", "json", "all" });
@@ -26,8 +21,8 @@ static void List(const std::vector<std::string>& vWords)
                              : throw TUsageError("no host '" + sHost + "'; there are main, live, desktop and mobile");
     const bool bAll = arguments.Has("all");
     std::vector<TPlugInEntry> vEntries = ListPlugIns(bAll && !arguments.Has("host") ? EHostKind::All : eHost);
-    if (bAll)
-        for (TPlugInEntry& entry : ListUnlistedPlugIns())
+    if (bAll || eHost == EHostKind::Main)
+        for (TPlugInEntry& entry : bAll ? ListUnlistedPlugIns() : ListInstruments())
             vEntries.push_back(std::move(entry));
 
     if (arguments.Has("json")) {
@@ -35,7 +30,8 @@ static void List(const std::vector<std::string>& vWords)
         for (const TPlugInEntry& entry : vEntries) {
             s += s.size() > 1 ? ",\n " : "";
             s += "{\"index\":" + std::to_string(entry.m_lIndex) + ",\"id\":" + std::to_string(entry.m_lID) +
-                 ",\"sub\":" + std::to_string(entry.m_lSubID) + ",\"name\":" + JsonText(entry.m_sName);
+                 ",\"sub\":" + std::to_string(entry.m_lSubID) + ",\"name\":" + JsonText(entry.m_sName) +
+                 ",\"what\":" + JsonText(entry.m_sWhat);
             if (entry.m_bBuilt)
                 s += ",\"category\":" + JsonText(entry.m_sCategory) + ",\"type\":\"" + entry.m_sType + "\"";
             s += entry.m_bBuilt ? ",\"built\":true}" : ",\"type\":null,\"built\":false}";
@@ -55,7 +51,8 @@ static void List(const std::vector<std::string>& vWords)
         const TPlugInEntry& entry = vEntries[i];
         if (i == 0 || Group(entry) != Group(vEntries[i - 1]))
             std::printf("%s%s\n", i ? "\n" : "", std::get<2>(Group(entry)).c_str());
-        std::printf("  %-8s %-34s %s\n", Label(entry).c_str(), entry.m_sName.c_str(), entry.m_sType.c_str());
+        std::printf("  %-8s %-34s %s\n", entry.Number().c_str(), entry.m_sName.c_str(),
+                    (entry.m_sWhat.empty() ? entry.m_sType : entry.m_sWhat).c_str());
     }
     if (!bAll && eHost == EHostKind::Main)
         std::printf("\n--host live lists loop player and recorder too, --all everything there is.\n");

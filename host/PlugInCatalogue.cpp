@@ -19,6 +19,11 @@ std::unique_ptr<CPlugInShell> TPlugInEntry::Create() const
     return std::unique_ptr<CPlugInShell>(m_pFactory ? m_pFactory() : nullptr);
 }
 
+std::string TPlugInEntry::Number() const
+{
+    return std::to_string(m_lID) + (m_lSubID ? ":" + std::to_string(m_lSubID) : "");
+}
+
 // Makes it, and asks it
 static void Describe(TPlugInEntry& entry)
 {
@@ -29,6 +34,7 @@ static void Describe(TPlugInEntry& entry)
         const char* pCategory = pPlugIn->GetCategoryPath();
         entry.m_sCategory = pCategory ? pCategory : "";
         entry.m_sType = kTypes[pPlugIn->GetPlugInType()];
+        entry.m_sWhat = pPlugIn->GetWhat() ? pPlugIn->GetWhat() : "";
         if (entry.m_lIndex < 0) {
             entry.m_lID = long(pPlugIn->GetPlugInID());
             entry.m_lSubID = pPlugIn->GetPlugInSubID();
@@ -111,8 +117,7 @@ static std::map<std::string, CPlugInShell* (*)()> ExportedFactories()
     return factories;
 }
 
-// Instruments that hosts make by functions of their own
-static std::vector<TPlugInEntry> ListInstruments()
+std::vector<TPlugInEntry> ListInstruments()
 {
     std::vector<TPlugInEntry> vEntries = { { -1, 313, 0, "Quasar", "", "", false, CreateQ2Instance },
                                            { -1, 313, 366, "Sample Quasar", "", "", false,
@@ -139,11 +144,7 @@ std::vector<TPlugInEntry> ListUnlistedPlugIns()
     return vEntries;
 }
 
-static std::string Label(const TPlugInEntry& entry)
-{
-    return std::to_string(entry.m_lID) + (entry.m_lSubID ? ":" + std::to_string(entry.m_lSubID) : "") + " " +
-           entry.m_sName;
-}
+static std::string Label(const TPlugInEntry& entry) { return entry.Number() + " " + entry.m_sName; }
 
 // Those that fit. What the table has comes first: then no other plug-in is made.
 static std::vector<TPlugInEntry> FindAll(const std::string& sText, std::vector<TPlugInEntry>& vOthers)

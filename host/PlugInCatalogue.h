@@ -14,16 +14,19 @@ struct TPlugInEntry
     std::string m_sType;              // "effect", "instrument" or "midi"
     bool m_bBuilt = false;
     CPlugInShell* (*m_pFactory)() = nullptr;
+    std::string m_sWhat = {}; // what it does, in a few words; may be empty
 
     std::unique_ptr<CPlugInShell> Create() const; // null when it is not built
+    std::string Number() const;                   // "154" or, with a sub-identifier, "213:20"
 };
 
 enum class EHostKind : int { Main = 1, Live = 8, Desktop = 32, Mobile = 64, All = 0x69 };
 
 // Initialises the library for a kind of host and lists what it offers, in list order
 std::vector<TPlugInEntry> ListPlugIns(EHostKind eHost);
-// Plug-ins with an exported factory but no row in the table: instruments that hosts know by name, templates and
-// development plug-ins
+// Instruments that hosts make by functions of their own: Quasar and Sample Quasar
+std::vector<TPlugInEntry> ListInstruments();
+// Those, and plug-ins with an exported factory but no row in the table: templates and development plug-ins
 std::vector<TPlugInEntry> ListUnlistedPlugIns();
 
 // By identifier ("154"), identifier and sub-identifier ("213:20") or name without regard to case. Looks through every

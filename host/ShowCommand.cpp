@@ -27,7 +27,7 @@ static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted, const TP
 {
     CPlugInShell& plugIn = hosted.PlugIn();
     std::string s = "{\"id\":" + std::to_string(entry.m_lID) + ",\"sub\":" + std::to_string(entry.m_lSubID) +
-                    ",\"name\":" + JsonText(entry.m_sName) +
+                    ",\"name\":" + JsonText(entry.m_sName) + ",\"what\":" + JsonText(entry.m_sWhat) +
                     ",\"short_name\":" + JsonText(plugIn.GetShortNameText() ? plugIn.GetShortNameText() : "") +
                     ",\"category\":" + JsonText(entry.m_sCategory) + ",\"type\":\"" + entry.m_sType +
                     "\",\"latency\":" + std::to_string(long(hosted.Latency())) + ",\n \"io\":[";
@@ -83,9 +83,10 @@ static void Show(const std::vector<std::string>& vWords)
         PrintJson(entry, hosted, defaults);
         return;
     }
-    std::printf("%s (%ld%s)%s, latency %ld frames\n", entry.m_sName.c_str(), entry.m_lID,
-                entry.m_lSubID ? (":" + std::to_string(entry.m_lSubID)).c_str() : "",
+    std::printf("%s (%s)%s, latency %ld frames\n", entry.m_sName.c_str(), entry.Number().c_str(),
                 entry.m_sCategory.empty() ? "" : (", " + entry.m_sCategory).c_str(), long(hosted.Latency()));
+    if (!entry.m_sWhat.empty())
+        std::printf("%s\n", entry.m_sWhat.c_str());
     for (long i = 0; i < hosted.PlugIn().GetNumIOConfigurations(); ++i)
         std::printf("%s--io %-3ld %s\n", i ? "" : "\n", hosted.PlugIn().GetIOConfigList()[i]->id,
                     DescribeLayout(hosted.PlugIn(), i).c_str());

@@ -253,6 +253,7 @@ public:
     void GetMenuName(char* pBuffer, unsigned long uSize) const override;
     char const* GetNameText() override { return m_pName; }
     char const* GetShortNameText() override { return m_pShortName; }
+    char const* GetWhat() const { return m_pWhat; }
     char const* GetMenuNameText() override { return m_pMenuName ? m_pMenuName : m_pName; }
     char const* GetCategoryPath() override { return m_pCategoryPath; }
     char const* GetLegacyCategoryPath() override { return m_pLegacyCategoryPath; }
@@ -558,6 +559,9 @@ protected:
     bool Rests() const { return m_lQuietFrames >= FramesOfRest(); }
 
     char const *m_pName, *m_pShortName, *m_pMenuName;
+    // What people hear, in the words in which they look for it: "pitch shifter", "tunes a voice to a scale"; up to 45
+    // characters. Without it lists show the kind of plug-in.
+    char const* m_pWhat = nullptr;
     long m_lPlugInSubID;
     EPlugInID m_ePlugInID = EPlugInID(-1);
     long m_lInfoFlags = 0;

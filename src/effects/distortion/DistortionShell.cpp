@@ -22,17 +22,17 @@ namespace {
 // What makes them two plug-ins
 struct TDistortionModel
 {
-    char const *m_pName, *m_pShortName;
+    char const *m_pName, *m_pShortName, *m_pWhat;
     long m_lID;
     CDistortion::ECurve m_eCurve;
     TParamRow m_aParams[2];
 };
 } // namespace
-static constexpr TDistortionModel kDistortion = { "Distortion", "Dist", 164, CDistortion::kHard, {
+static constexpr TDistortionModel kDistortion = { "Distortion", "Dist", "harsh distortion", 164, CDistortion::kHard, {
     { kDrive,            EParamKind::Linear, "Drive",                   "Drive",   "dB", 0, 50, 100, 6, "%f", { .plus = true } },
     { kCompensationMode, EParamKind::Menu,   "Level Compensation Mode", "LC Mode", "",   0, 0,  0,   0, "%f", kMode },
 } };
-static constexpr TDistortionModel kOverdrive = { "Overdrive", "Overdrv", 165, CDistortion::kSoft, {
+static constexpr TDistortionModel kOverdrive = { "Overdrive", "Overdrv", "warm distortion", 165, CDistortion::kSoft, {
     { kDrive,            EParamKind::Linear, "Drive",                   "Drive",   "dB", 0, 24, 96,  6, "%f", { .plus = true } },
     { kCompensationMode, EParamKind::Menu,   "Level Compensation Mode", "LC Mode", "",   0, 0,  0,   1, "%f", kMode },
 } };
@@ -45,6 +45,7 @@ public:
         : CPlugInShell(model.m_pName, model.m_pShortName, nullptr, 0), m_Model(model)
     {
         SetPluginInfo(EPlugInID(model.m_lID), kHasEditor, s_pDistortionPath, nullptr);
+        m_pWhat = model.m_pWhat;
     }
 
     long GetNumControllers() const override { return kNumParams; }
