@@ -24,6 +24,9 @@ static void List(const std::vector<std::string>& vWords)
     if (bAll || eHost == EHostKind::Main)
         for (TPlugInEntry& entry : bAll ? ListUnlistedPlugIns() : ListInstruments())
             vEntries.push_back(std::move(entry));
+    if (bAll)
+        for (const std::string& sShared : SharedIdentifiers(vEntries))
+            std::fprintf(stderr, "vxhost: %s\n", sShared.c_str());
 
     if (arguments.Has("json")) {
         std::string s = "[";

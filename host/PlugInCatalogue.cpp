@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <set>
 
 std::unique_ptr<CPlugInShell> TPlugInEntry::Create() const
 {
@@ -144,9 +145,26 @@ std::vector<TPlugInEntry> ListUnlistedPlugIns()
     return vEntries;
 }
 
+std::vector<std::string> SharedIdentifiers(const std::vector<TPlugInEntry>& vEntries)
+{
+    std::map<std::string, std::set<std::string>> namesOf; // one plug-in may have several factories
+    for (const TPlugInEntry& entry : vEntries)
+        if (entry.m_bBuilt)
+            namesOf[entry.Number()].insert(entry.m_sName);
+    std::vector<std::string> vLines;
+    for (const auto& [sNumber, names] : namesOf) {
+        std::string sNames;
+        for (const std::string& sName : names)
+            sNames += (sNames.empty() ? "" : ", ") + sName;
+        if (names.size() > 1)
+            vLines.push_back("several plug-ins have the identifier " + sNumber + ": " + sNames);
+    }
+    return vLines;
+}
+
 static std::string Label(const TPlugInEntry& entry) { return entry.Number() + " " + entry.m_sName; }
 
-// Those that fit. What the table has comes first: then no other plug-in is made.
+// Those that fit, what the table has first
 static std::vector<TPlugInEntry> FindAll(const std::string& sText, std::vector<TPlugInEntry>& vOthers)
 {
     double dID = 0.0, dSubID = 0.0;
@@ -167,9 +185,10 @@ static std::vector<TPlugInEntry> FindAll(const std::string& sText, std::vector<T
         else if (entry.m_bBuilt)
             vOthers.push_back(std::move(entry));
     }
-    if (vFound.empty())
+    if (bByID || vFound.empty()) // a new plug-in may have the identifier of an old one
         for (TPlugInEntry& entry : ListUnlistedPlugIns())
-            (Fits(entry) ? vFound : vOthers).push_back(std::move(entry));
+            if (std::none_of(vFound.begin(), vFound.end(), [&](auto& found) { return Label(found) == Label(entry); }))
+                (Fits(entry) ? vFound : vOthers).push_back(std::move(entry)); // else another factory of the same one
     return vFound;
 }
 

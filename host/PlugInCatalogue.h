@@ -28,6 +28,8 @@ std::vector<TPlugInEntry> ListPlugIns(EHostKind eHost);
 std::vector<TPlugInEntry> ListInstruments();
 // Those, and plug-ins with an exported factory but no row in the table: templates and development plug-ins
 std::vector<TPlugInEntry> ListUnlistedPlugIns();
+// A line for each identifier that plug-ins of several names have: settings of one would load in the others
+std::vector<std::string> SharedIdentifiers(const std::vector<TPlugInEntry>& vEntries);
 
 // By identifier ("154"), identifier and sub-identifier ("213:20") or name without regard to case. Looks through every
 // host's list, then through the unlisted ones. Throws TUsageError when nothing or more than one thing fits.
