@@ -84,6 +84,7 @@ private:
     {
         TNotes m_Notes;
         bool m_bPassed = false;
+        bool m_bSilenced = false; // by a panic: its own end may be lost
     };
 
     // The main thread
@@ -374,6 +375,14 @@ void CMidiChordTriggerShell::Learn(CMidiEventQueue& out, TEvent const& event, L:
 
 void CMidiChordTriggerShell::NoteOn(CMidiEventQueue& out, TEvent const& event, L::ESource eSource)
 {
+    const auto isLost = [&](TTrigger const& t) { // it would take the end of this one
+        return t.m_bSilenced && t.IsSameKey(event) && t.DifferenceFrom(event) < 2;
+    };
+    m_Triggers.TakeAll(isLost, [this](TTrigger const& lost) {
+        Count(m_aInputKeys, lost.Event(0, lost.m_iKey, 0), m_bInputChanged);
+        for (int i : lost.m_Notes)
+            Count(lost.m_bPassed ? m_aPassedKeys : m_aChordKeys, lost.Event(0, i, 0), m_bOutputChanged);
+    });
     const int k = event.GetData1();
     TShared<int> const(&aRange)[2] = m_aRange[m_bMulti];
     TTrigger trigger{ THeldNote(event, k), {}, true };
@@ -415,6 +424,8 @@ void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
         const bool bOn = IsNoteOn(event);
         if (!bOn && !IsNoteOff(event)) {
+            for (TTrigger& trigger : m_Triggers)
+                trigger.m_bSilenced |= IsPanic(event) && event.Channel() == (trigger.m_uStatus & 0x0F);
             out.In(event, false);
             continue;
         }

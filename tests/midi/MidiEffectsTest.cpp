@@ -162,23 +162,31 @@ TEST_CASE("Chords are learnt from keys that are struck again, and after a clear"
         }
         CHECK(s == "40 -40 ");
     }
-    SUBCASE("A chord whose end a reset has lost ends with the next one of its key")
+    SUBCASE("A chord whose end was lost doesn't outlive the next one of its key")
     {
         constexpr int kTranspose = 9;
-        TMidiEffect trigger(NewInstanceCMidiChordTriggerShell());
-        trigger.Set(kLearn, 1.0f);
-        learn(trigger, { 60, 63 });
-        trigger.Play();
-        trigger.Key(40);
-        CHECK(trigger.Play() == "40 43 ");
-        trigger.Key(40, false);
-        trigger->Reset();
-        trigger.Set(kTranspose, 12.0f);
-        trigger.Play();
-        trigger.Key(40);
-        CHECK(trigger.Play() == "52 55 ");
-        trigger.Key(40, false);
-        CHECK(trigger.Play() == "-40 -43 -52 -55 ");
+        for (const bool bPanic : { false, true }) { // which has silenced it
+            CAPTURE(bPanic);
+            TMidiEffect trigger(NewInstanceCMidiChordTriggerShell());
+            trigger.Set(kLearn, 1.0f);
+            learn(trigger, { 60, 63 });
+            trigger.Play();
+            trigger.Key(40);
+            CHECK(trigger.Play() == "40 43 ");
+            if (bPanic) {
+                CMidiEvent<ZeroExtension> panic(trigger.m_lPosition, 0xB0, kCCAllNotesOff, 0);
+                trigger->MidiEvent(&panic);
+            } else {
+                trigger.Key(40, false);
+                trigger->Reset();
+            }
+            trigger.Set(kTranspose, 12.0f);
+            trigger.Play();
+            trigger.Key(40);
+            CHECK(trigger.Play() == "52 55 ");
+            trigger.Key(40, false);
+            CHECK(trigger.Play() == (bPanic ? "-52 -55 " : "-40 -43 -52 -55 "));
+        }
     }
     SUBCASE("A key ends its chord whatever has become of its articulation and channel")
     {
