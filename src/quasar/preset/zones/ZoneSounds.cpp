@@ -240,15 +240,17 @@ bool QuasarPreset::setZoneSamplePositions(int iSource, int iZone, long lStart, l
 }
 
 // Counted tempi are folded into one octave, so a loop of 150 counts as 75, and would play twice as fast in a song of
-// 150. What comes near the song's own tempo in another octave has that one
+// 150. What comes near the song's own tempo in another octave has that one, and so has what would run more than half as
+// fast again, or at less than two thirds
 float QuasarPreset::unfoldTempo(float fCounted)
 {
-    constexpr float kNear = 0.125f; // octaves
+    constexpr float kNear = 0.125f, kFar = 0.6f; // octaves
     const float fSong = getShellInterface()->getBPM();
     if (!(fCounted > 0.0f && fSong > 0.0f))
         return fCounted;
     const float fWay = std::log2(fSong / fCounted), fOctaves = std::round(fWay);
-    return std::abs(fWay - fOctaves) <= kNear ? std::ldexp(fCounted, int(fOctaves)) : fCounted;
+    const bool bMeant = std::abs(fWay - fOctaves) <= kNear || std::abs(fWay) > kFar;
+    return bMeant ? std::ldexp(fCounted, int(fOctaves)) : fCounted;
 }
 
 // Beats per minute. Without any hint the first zone has a power of two of beats

@@ -140,8 +140,9 @@ TEST_CASE("Quasar import: loops have the song's tempo or their own, and hits hav
         float m_fLoop, m_fSong, m_fTempo;
         bool m_bTold, m_bOneShot = false; // by the file
     } aCases[] = {
-        { 160, 160, 160, false }, { 60, 60, 60, false }, { 160, 156, 160, false },   { 85, 128, 85, false },
-        { 128, 90, 128, false },  { 80, 160, 80, true }, { 120, 90, 0, true, true }, { 120, 90, 0, false, true },
+        { 160, 160, 160, false }, { 60, 60, 60, false },      { 160, 156, 160, false },
+        { 85, 128, 85, false },   { 128, 90, 128, false },    { 140, 120, 140, false },
+        { 80, 160, 80, true },    { 120, 90, 0, true, true }, { 120, 90, 0, false, true },
     };
     ImportRig rig;
     for (auto const& c : aCases) {
