@@ -1,5 +1,6 @@
 #include "quasar/audio/samples/AudioAnalyser.h"
 #include "analysis/notes/NoteManipulator.h"
+#include "analysis/pitch/FrameTransform.h"
 #include "analysis/pitch/PitchCorrection.h"
 #include "analysis/pitch/PitchServices.h"
 #include "analysis/transients/BPMCounterService.h"
@@ -183,6 +184,73 @@ bool AudioAnalyser::analysePitch(bool& bPitched, int& iRootKey, float& fCents)
     for (size_t i = 0; i * kPitchStep < m_vLeft.size() && advance((long long)(i)*kPitchStep); ++i)
         m_vPitchCurve.push_back(pitches[u]->Value());
     return true;
+}
+
+// How far a bin lies from the nearest partial of a pitch, as a share of it. Both are in bins
+static float FromPartial(long lBin, float fPitch)
+{
+    const float f = float(lBin) / fPitch;
+    return std::abs(f - std::max(std::round(f), 1.0f));
+}
+
+// Of all bins, added up over the time. Whether it was the note of this pitch that was heard, whenever it was loud
+static std::vector<float> AddPowers(std::vector<float> const& v, CFrameTransform& frame, float fPitch, bool& bOneNote)
+{
+    constexpr float kQuiet = 0.03f, kMost = 0.8f;
+    std::vector<float> vPowers(size_t(frame.Half())), vWindowed(size_t(frame.Size()));
+    std::vector<std::pair<float, float>> vFrames; // power; that of the note
+    const long lSize = long(v.size()), lFrame = std::min(frame.Size(), lSize);
+    for (long l = 0; l == 0 || l + frame.Half() < lSize; l += frame.Half()) {
+        float const* const p = v.data() + std::min(l, lSize - lFrame);
+        for (long i = 0; i < lFrame; ++i)
+            vWindowed[size_t(i)] = p[i] * (1.0f - std::cos(6.2831853f * (float(i) + 0.5f) / float(lFrame)));
+        frame.Forward(vWindowed.data(), lFrame);
+        frame.MakePowers();
+        auto& [fAll, fNote] = vFrames.emplace_back();
+        for (long k = 2; k < frame.Half(); ++k) {
+            const float f = frame.m_Bins.re[k];
+            vPowers[size_t(k)] += f;
+            fAll += f;
+            fNote += FromPartial(k, fPitch) < 0.25f ? f : 0.0f;
+        }
+    }
+    const float fQuiet = kQuiet * std::max_element(vFrames.begin(), vFrames.end())->first;
+    bOneNote = std::all_of(vFrames.begin(), vFrames.end(),
+                           [=](auto const& f) { return f.first <= fQuiet || f.second >= kMost * f.first; });
+    return vPowers;
+}
+
+int AudioAnalyser::findRootKey(int iNote, float fCents, bool bLoop)
+{
+    constexpr int kMiddleC = 60, kHighest = 84; // chords seem to be lower
+    CFrameTransform frame;
+    frame.SetOrder(m_fRate > 64000.0f ? 15 : 14); // long enough to tell the partials of the lowest notes apart
+    const float fHzPerBin = m_fRate / float(frame.Size()),
+                fPitch = 440.0f * std::exp2((float(iNote - 69) + 0.01f * fCents) / 12.0f) / fHzPerBin;
+    bool bOneNote;
+    const std::vector<float> vPowers = AddPowers(side(), frame, fPitch, bOneNote);
+    if (bLoop && !bOneNote)
+        return kMiddleC;
+
+    // A chord seems to have the pitch of a note whose partials its tones could be: in tune they are its multiples by 2,
+    // 3, 5 and sometimes 7. Other partials tell a real note, however weak its fundamental is
+    constexpr unsigned kOnlyNotes = 1u << 1 | 1u << 11 | 1u << 13, kHardlyChords = 1u << 7 | 1u << 9;
+    const float fThere = 0.001f * *std::max_element(vPowers.begin(), vPowers.end());
+    unsigned uPartials = 0;
+    float fLowest = 0.0f; // Hz
+    for (long k = 3; k + 1 < frame.Half(); ++k) {
+        float const* const p = &vPowers[size_t(k)];
+        if (p[0] < fThere || p[0] <= p[-1] || p[0] < p[1])
+            continue;
+        const long lPartial = std::lround(float(k) / fPitch);
+        if (lPartial < 16 && FromPartial(k, fPitch) < 0.1f)
+            uPartials |= 1u << lPartial;
+        if (fLowest == 0.0f && float(k) > 1.9f * fPitch)
+            fLowest = (float(k) + ParabolaTop(p[-1], p[0], p[1])) * fHzPerBin;
+    }
+    const bool bNote = uPartials & kOnlyNotes || (uPartials & kHardlyChords) == kHardlyChords;
+    return bNote || iNote > kHighest || fLowest == 0.0f ? iNote
+                                                        : int(std::lround(69.0f + 12.0f * std::log2(fLowest / 440.0f)));
 }
 
 bool AudioAnalyser::analyseSpectral(ZoneSpectralData& data, Envelope const& pitch, float fTranspose, bool bNoiseOnly)

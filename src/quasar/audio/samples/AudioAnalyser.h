@@ -35,6 +35,9 @@ public:
     int getOnsetsLists(std::vector<float>& vPositions, std::vector<int64_t>& vStarts); // starts: where to cut best
     float getTempo(float& fBeats); // beats per minute, 0: none; beats: above 0.9 it is rhythmic
     bool analysePitch(bool& bPitched, int& iRootKey, float& fCents);
+    // Where a recording of that pitch is to be played as it is: on its note, if it is one note for sure, on the lowest
+    // of a chord, and on middle C if it is a loop in which more is heard than one note again and again
+    int findRootKey(int iNote, float fCents, bool bLoop);
     std::vector<float> const& getPitchCurve() const { return m_vPitchCurve; } // notes, one for every 441 samples
 
     // With partials taken out, if they are another source's: then the pitch says where noise begins

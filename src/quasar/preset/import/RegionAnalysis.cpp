@@ -196,16 +196,23 @@ bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<Audi
         qsa.originalPitchOffset = qsa.pitchOffset;
         qsa.pitchAnalysed = true;
     }
-    r.fineTune = std::clamp((known().analysisPitchCents + 100.0f) / -200.0f + 1.0f, 0.0f, 1.0f);
     r.pitched = known().soundIsPitched;
+    const int iNote = known().additiveAnalysisPitch;
+    // Several recordings share the keyboard by their pitches
+    const bool bInTime = known().tempo > 0.0f && known().onsetCount > 1 && files.size() == 1;
+    const int iKey = r.pitched && r.pitchLock == kPitchLockOff
+                         ? pAnalyser->findRootKey(iNote, known().analysisPitchCents, bInTime)
+                         : iNote;
+    const float fCents = iKey == iNote ? known().analysisPitchCents : 0.0f;
+    r.fineTune = std::clamp((fCents + 100.0f) / -200.0f + 1.0f, 0.0f, 1.0f);
     if (r.pitchLock != kPitchLockOff)
-        r.rootKey = known().additiveAnalysisPitch; // names and files tell the pitch that the recording had
+        r.rootKey = iKey; // names and files tell the pitch that the recording had
     if (r.rootKey == -1 && audio.getBeatCount() >= 1.0f)
         r.rootKey = audio.getRootKey();
     if (int iVelocity, iTrailing; r.rootKey == -1)
         r.rootKey = getMidiNoteFromFilename(r.path, iVelocity, iTrailing);
     if (r.rootKey == -1)
-        r.rootKey = known().additiveAnalysisPitch;
+        r.rootKey = iKey;
     r.rootKey = std::clamp(r.rootKey, 0, 127);
     if (!job.step())
         return false;

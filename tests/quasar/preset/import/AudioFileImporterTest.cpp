@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <sys/stat.h>
 
 TEST_CASE("Quasar import: ten files with notes in their names map themselves")
@@ -170,6 +171,49 @@ TEST_CASE("Quasar import: loops have the song's tempo or their own, and hits hav
         rig.m_Shell.m_fBPM = c.m_fSong;
         REQUIRE(rig.import(rig.settings({ sPath }, kImportGranular)) == kImportOK);
         CHECK(1000.0f * rig->getParamFloat(kASSTempo, true) == doctest::Approx(c.m_fTempo).epsilon(0.01));
+    }
+}
+
+TEST_CASE("Quasar import: loops and chords are played as they were recorded, and single notes are tuned")
+{
+    constexpr double kTurn = 2.0 * 3.141592653589793;
+    const auto tone = [](int iFirstPartial, double dNote, double t) {
+        double d = 0.0;
+        for (int h = iFirstPartial; h < 20; ++h)
+            d += std::sin(kTurn * h * t * 440.0 * std::exp2((dNote - 69.0) / 12.0)) / h;
+        return d * std::exp(-3.0 * t) * std::min(500.0 * t, 1.0);
+    };
+    VXRandomnessSource random("test", 1, true);
+    const struct
+    {
+        std::function<double(double)> m_Sound;
+        int m_iRoot;
+        float m_fTune;
+    } aCases[] = {
+        { [&](double t) { // a tuned bass drum on each beat of 128, noise between them
+             const double dBeat = std::fmod(t * 128.0 / 60.0, 1.0), dHalf = std::fmod(dBeat + 0.5, 1.0);
+             return std::sin(kTurn * (24.0 * dBeat - 2.0 * std::exp(-20.0 * dBeat))) * std::exp(-4.0 * dBeat) +
+                    0.3 * std::exp(-15.0 * dHalf) * double(int32_t(random.Next())) * 0x1p-31;
+         },
+          60, 0.5f },
+        { [&](double t) { return tone(1, 60, t) + tone(1, 64, t) + tone(1, 67, t); }, 60, 0.5f },
+        { [&](double t) { return tone(1, 40.2, std::fmod(t, 0.25)); }, 40, 0.4f }, // one note again and again
+        { [&](double t) { return tone(4, 33.2, t); }, 33, 0.4f },                  // from a small loudspeaker
+    };
+    ImportRig rig;
+    for (auto const& c : aCases) {
+        CAPTURE(&c - aCases);
+        std::vector<short> v;
+        for (int i = 0; i < 4 * 44100; ++i)
+            v.push_back(short(8000.0 * c.m_Sound(i / 44100.0)));
+        short const* p = v.data();
+        AudioFile file;
+        file.assign(&p, 1, int(v.size()), 44100.0f, 0.0f, false);
+        const std::string sPath = rig.m_sFolder + "/Sound" + std::string(1, char('A' + (&c - aCases))) + ".wav";
+        REQUIRE(file.saveAsFormat(sPath, kAudioFileTypeWave, 0, 0) == 0);
+        REQUIRE(rig.import(rig.settings({ sPath }, kImportSampler)) == kImportOK);
+        CHECK(rig.zone(0, 0).rootKey == c.m_iRoot);
+        CHECK(rig.zone(0, 0).fineTune == doctest::Approx(c.m_fTune).epsilon(0.05));
     }
 }
 
