@@ -342,6 +342,13 @@ void CPlugInShell::ClearOutputs(TProcessInfo* pInfo) const
 
 void CPlugInShell::PlayBlock(TProcessInfo* pInfo)
 {
+    // Without an array nothing is connected: engines get one without channels
+    static float* s_apNothing[std::size(tIOConfig().inputs) * kNumSpeakers];
+    TProcessInfo unconnected(pInfo->m_lPosition, pInfo->m_lFrames, s_apNothing, pInfo->m_ppOutputs,
+                             pInfo->m_pEventSink);
+    if (!pInfo->m_ppInputs)
+        pInfo = &unconnected;
+
     const long lExpected = m_lLastBlockPosition + m_lLastBlockFrames;
     m_lLastBlockPosition = pInfo->m_lPosition;
     m_lLastBlockFrames = pInfo->m_lFrames;

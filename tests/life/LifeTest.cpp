@@ -704,6 +704,7 @@ TEST_CASE("Every plug-in may write over its inputs and does without any channel"
                         (uMissing < uInputs ? life.m_vpIn[uMissing] : life.m_vpOut[uMissing - uInputs]) = nullptr;
                     }))));
                 }
+                CHECK(std::isfinite(Peak(play([](CLife& life) { std::vector<float*>().swap(life.m_vpIn); }))));
             }
         });
 }
