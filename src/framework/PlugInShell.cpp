@@ -3,6 +3,7 @@
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
 #include "platform/RenderThread.h"
+#include "platform/SystemServices.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <bit>
@@ -191,10 +192,13 @@ long CPlugInShell::TrySetup()
             OnSetBypass();
         Restart();
         return 0;
+    } catch (const std::exception& e) {
+        SystemLog(1, "%s can't be set up: %s", m_pName, e.what());
     } catch (...) {
-        m_bSetUp = false;
-        return 1;
+        SystemLog(1, "%s can't be set up", m_pName);
     }
+    m_bSetUp = false;
+    return 1;
 }
 
 void CPlugInShell::SetIsOnBus(bool bOnBus)

@@ -13,8 +13,10 @@ void CPlugInShell::AddController(int iIndex, float fPreset, std::unique_ptr<CCTR
 {
     if (!pController)
         throw std::logic_error("CPlugInShell: controller needs to be non-null");
-    if (iIndex < 0 || size_t(iIndex) >= m_vControllers.size() || m_vControllers[iIndex].Get())
-        return;
+    const bool bBeyond = iIndex < 0 || size_t(iIndex) >= m_vControllers.size();
+    if (bBeyond || m_vControllers[iIndex].Get())
+        throw std::logic_error("parameter " + std::to_string(iIndex) + " (" + pController->m_pName + ") " +
+                               (bBeyond ? "isn't below GetNumControllers()" : "has the index of another one"));
     pController->SetIndex(iIndex);
     pController->SetPresetValue(fPreset);
     m_vControllers[iIndex].Exchange(std::move(pController));

@@ -2,6 +2,7 @@
 #include "params/CTRLMenu.h"
 #include "params/ScaleControllers.h"
 #include "platform/MainLoop.h"
+#include "platform/SystemServices.h"
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <atomic>
@@ -149,6 +150,15 @@ TEST_CASE("A plug-in is set up once, and again only after a try that failed")
     shell.m_fnSetup = []() -> long { throw std::runtime_error("no"); };
     CHECK(Setup() == 1);
     CHECK_FALSE(shell.IsSetUp());
+    for (int iIndex : { int(kLevel), int(kCount) }) { // taken, and one that the shell doesn't count
+        shell.m_fnSetup = [&] {
+            shell.AddController(iIndex, 0.0f, new CCTRLController("Forgotten", &shell));
+            return 0L;
+        };
+        TakeLog();
+        CHECK(Setup() == 1);
+        CHECK(TakeLog().at(0).starts_with("Test Shell can't be set up: parameter " + std::to_string(iIndex)));
+    }
     shell.m_fnSetup = nullptr;
     CHECK(Setup() == 0);
     CHECK(shell.GetNumDependencies() == 1); // nothing of the failed tries is left
