@@ -1,2 +1,4 @@
-#define DOCTEST_CONFIG_IMPLEMENT_WITH_MAIN
-#include "SameChance.h"
+#define DOCTEST_CONFIG_IMPLEMENT
+#include "TestRun.h"
+
+int main(int iCount, char** ppWords) { return RunTests(iCount, ppWords); }

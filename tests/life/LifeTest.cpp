@@ -4,7 +4,7 @@
 //   test-life --long          with more random settings, and chance that differs each time
 //   test-life --shard=2/8     every eighth, from the second on
 #define DOCTEST_CONFIG_IMPLEMENT
-#include "SameChance.h"
+#include "TestRun.h"
 #include "Sound.h"
 #include "TestHome.h"
 #include "AllocationCount.h"
@@ -1312,8 +1312,7 @@ int main(int iCount, char** ppWords)
     PlatformConfig config = GetPlatformConfig();
     config.home = home.m_Path.string();
     SetPlatformConfig(config);
-    doctest::Context context(iCount, ppWords);
-    const int iResult = context.run();
+    const int iResult = RunTests(iCount, ppWords);
     std::printf("%zu plug-ins\n", s_vPlugIns.size());
     return iResult;
 }
