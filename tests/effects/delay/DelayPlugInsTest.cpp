@@ -81,6 +81,35 @@ TEST_CASE("Delay times: note, deviation and time agree whichever was turned, and
     check(4.0f, 0.0f, 500.0f);
 }
 
+TEST_CASE("Delays: the echo comes on its frame at every sample rate")
+{
+    const struct
+    {
+        CPlugInShell* (*m_pFactory)();
+        int m_iSync, m_iTime;
+        float m_fTimes, m_fLate; // of the nearest head, and ms that its filters take
+    } aCases[] = { { NewInstanceCTapeDelayShell, 7, kTapeTime, 1.0f, 0.0f },
+                   { NewInstanceCStereoDelayShell, kStereoSync, kStereoTimeL, 1.0f, 0.0f },
+                   { NewInstanceCBBDDelayShell, 2, 3, 1.0f, 0.45f },
+                   { NewInstanceCMultiHeadTapeDelayShell, 6, 3, 4.0f, 0.0f } };
+    for (const auto& c : aCases)
+        for (const float fFs : { 44100.0f, 48000.0f, 96000.0f }) {
+            CAPTURE(c.m_iTime);
+            CAPTURE(fFs);
+            CTestPlugIn delay(c.m_pFactory(), 1, fFs, 48000);
+            delay->CtrlSetValue(c.m_iSync, 0.0f);
+            delay->CtrlSetValue(c.m_iTime, 100.0f);
+            delay->Reset();
+            for (auto& v : delay.m_vIn)
+                v[0] = 0.5f;
+            delay.Run(48000);
+            const auto& v = delay.m_vOut[0];
+            const auto itEcho = std::find_if(v.begin() + 1000, v.end(), [](float f) { return std::abs(f) > 1e-4f; });
+            const float fExpected = 0.001f * fFs * (c.m_fTimes * delay->CtrlValue(c.m_iTime) + c.m_fLate);
+            CHECK(std::abs(float(itEcho - v.begin()) - fExpected) <= (c.m_fLate > 0.0f ? 10.0f : 1.0f));
+        }
+}
+
 TEST_CASE("Delays show the song's tempo, whatever it was when they were made or their setting was saved")
 {
     const struct

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
+#include <numeric>
 #include <random>
 #include <set>
 #include <thread>
@@ -41,7 +42,7 @@ template <class F> static void ForEffects(const TNames& leftOut, F&& test)
 class CEffect : public CTestPlugIn
 {
 public:
-    explicit CEffect(CPlugInShell* pPlugIn) : CTestPlugIn(pPlugIn)
+    explicit CEffect(CPlugInShell* pPlugIn, float fFs = 48000.0f) : CTestPlugIn(pPlugIn, 1, fFs)
     {
         m_pPlugIn->SetValueForKey(KolxAdopt(KolxStringCreate("OfflineRendering")).Get(), kKolxTrue);
     }
@@ -209,6 +210,43 @@ TEST_CASE("After the time that a host is told, an effect has died away")
             if (fRest > fLimit) // unless it hums by itself
                 CHECK(fRest < fLimit + 2.0f * rest(false));
         });
+}
+
+TEST_CASE("What rings behind a burst comes at the same time at every sample rate")
+{
+    const TNames leftOut = {
+        "Dude", "Grotto", // count in frames
+        "Space Jigsaw",   // makes its room by chance
+    };
+    constexpr size_t kBurst = 20, kEnd = 2000; // ms
+    const std::vector<float> vPoints = Noise(4 * kBurst + 2);
+    ForEffects(leftOut, [&](auto* pFactory) {
+        const auto quarters = [&](float fFs) { // when a quarter of its energy has come, the half, and three quarters
+            CEffect plugIn(pFactory(), fFs);
+            const auto ms = [=](long lFrame) { return size_t(1000.0 * double(std::max(lFrame, 0L)) / double(fFs)); };
+            const TSound sound = Play(plugIn, 2.0 * double(fFs) / 48000.0, [&](long l) {
+                const float fPoint = 4000.0f * float(l) / fFs, fShare = fPoint - std::floor(fPoint);
+                float const* const p = vPoints.data() + long(fPoint);
+                return ms(l) < kBurst ? p[0] + fShare * (p[1] - p[0]) : 0.0f;
+            });
+            std::vector<double> vEnergy(kEnd);
+            for (const auto& v : sound)
+                for (size_t i = 0; i < v.size(); ++i)
+                    if (const size_t u = ms(long(i) - plugIn->GetProcessDelay()); u > kBurst + 10 && u < kEnd)
+                        vEnergy[u] += double(v[i] * v[i]) / double(fFs);
+            const double dAll = std::accumulate(vEnergy.begin(), vEnergy.end(), 0.0);
+            std::array<double, 3> aTimes{};
+            double dSum = 0.0;
+            for (size_t u = 0, n = 0; dAll > 1e-5 && n < 3; dSum += vEnergy[u++])
+                for (; n < 3 && dSum + vEnergy[u] >= 0.25 * double(n + 1) * dAll; ++n)
+                    aTimes[n] = double(u) + (0.25 * double(n + 1) * dAll - dSum) / vEnergy[u];
+            return aTimes;
+        };
+        const auto a48 = quarters(48000.0f);
+        for (const float fFs : { 44100.0f, 96000.0f })
+            CHECK(std::abs(quarters(fFs)[1] - a48[1]) <
+                  0.5 + 0.05 * (a48[2] - a48[0])); // echoes are sharp, rooms aren't
+    });
 }
 
 TEST_CASE("An empty block changes nothing, be it the first one or amid the sound")
