@@ -102,10 +102,10 @@ static auto const* FindUnit(const std::string& sName)
     return p == std::end(kUnits) ? nullptr : p;
 }
 
-// Some parameters have spaces before their unit, or dots behind it
+// Some parameters have spaces before their unit, or dots or a remark behind it, as "50 % (-6 dB)"
 static std::string UnitName(const std::string& s)
 {
-    const std::string sName = WithoutSpaces(s);
+    const std::string sAll = WithoutSpaces(s), sName = sAll.substr(0, sAll.find('(', 1));
     return sName.substr(0, sName.find_last_not_of('.') + 1);
 }
 
@@ -154,7 +154,7 @@ std::string UnitBehind(const std::string& sText)
     if (uEnd == std::string::npos || !ReadQuantity(sText.substr(0, uEnd), "", d) || sText[uEnd] == '/' ||
         sText[uEnd] == '|' || sText.find(':', uEnd + 1) != std::string::npos)
         return "";
-    return sText.substr(uEnd);
+    return sText.substr(uEnd, sText.find(" (", uEnd) - uEnd);
 }
 
 std::vector<std::string> SameNoteValue(const std::string& sText)

@@ -17,6 +17,13 @@ static void Move(CPlugInShell& plugIn, long lIndex, long lPosition)
         plugIn.CtrlSetFaderPosition(lIndex, lPosition, kSourceUser);
 }
 
+// The first word behind a number, as "%" of "50 % (-6 dB)"; none behind "30 | 70"
+static std::string FirstUnit(const std::string& sShown)
+{
+    const size_t u = std::min(sShown.find_first_not_of("+-.0123456789"), sShown.size());
+    return u > 0 && sShown[u] == ' ' && sShown[u + 1] != '|' ? sShown.substr(u, sShown.find(' ', u + 1) - u) : "";
+}
+
 TEST_CASE("What a parameter shows can be set, wherever it stands")
 {
     constexpr long kPlaces = 10;
@@ -49,6 +56,14 @@ TEST_CASE("What a parameter shows can be set, wherever it stands")
                 CAPTURE(sShown);
                 Move(plugIn, l, lAway);
                 CHECK_NOTHROW(SetParameter(hosted, l, sShown, kSourceUser));
+                CHECK(Shown(l) == sShown);
+
+                const std::string sUnit = FirstUnit(sShown);
+                if (sUnit.empty() || !p.m_vEntries.empty() || sUnit != FirstUnit(ShownAt(plugIn, l, 0).All()) ||
+                    sUnit != FirstUnit(ShownAt(plugIn, l, lLast).All()))
+                    continue;
+                Move(plugIn, l, lAway); // where the whole scale has one unit, the number alone does, too
+                CHECK_NOTHROW(SetParameter(hosted, l, sShown.substr(0, sShown.find(' ')), kSourceUser));
                 CHECK(Shown(l) == sShown);
             }
         }
