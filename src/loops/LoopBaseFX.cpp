@@ -74,7 +74,6 @@ void CLoopBaseFX::StartWithCountIn()
     if (!m_bCountIn)
         return;
     m_bCountingIn = true;
-    m_bCountInFinished = false;
     m_dLeftToCount = 4.0 / double(m_lHostDenominator) * (double(m_lHostNumerator) - 0.5);
 }
 
@@ -107,7 +106,7 @@ long CLoopBaseFX::FrameAfterCountIn(long lFrames)
     m_dLeftToCount -= m_dBlockEndBeat - m_dBlockBeat;
     if (dBefore >= 0.0 && m_dLeftToCount > -0.5 * dBeat)
         return -1;
-    m_bCountInFinished = m_bClickStop = true;
+    m_bClickStop = true;
     const bool bNoBar = m_dLeftToCount < -dBar - dBeat; // a short cycle may have none: then a beat will do
     const long lFrame = FrameOfNextPoint(bNoBar ? dBeat : dBar, lFrames, m_dBarBeat);
     m_bCountingIn = lFrame < 0;

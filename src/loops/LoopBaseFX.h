@@ -76,7 +76,7 @@ protected:
     void StartWithCountIn(); // from here to half a beat before the same place in the next bar
     void StartClick();
     long FrameAfterCountIn(long lFrames); // follows it: once a block
-    void ResetCountIn() { m_bCountInArmed = m_bCountingIn = m_bCountInFinished = false; }
+    void ResetCountIn() { m_bCountInArmed = m_bCountingIn = false; }
     void AntiClickPlaybackFadeIn(); // from silence, over 5 ms of what the next function gets
     void RenderAntiClickStartingFadeIn(float* const* ppBuffers, long lFrames, long lOffset);
     void RenderSilence(float* const* ppBuffers, long lFrames) const;
@@ -97,8 +97,8 @@ protected:
     TShared<eLooperQuantizeType> m_eQuantize{ kSnapOff };
     TShared<long> m_lFadeOutLength{ 0 }, m_lFadeOutLeft{ 0 }; // of a fade that the user asked for
 
-    // Armed until the last beat of a bar, counts through the next one, and is finished half a beat before the bar line
-    bool m_bCountInArmed = false, m_bCountingIn = false, m_bCountInFinished = false;
+    // Armed until the last beat of a bar, counts through the next one; the click ends half a beat before the bar line
+    bool m_bCountInArmed = false, m_bCountingIn = false;
     double m_dLeftToCount = 0.0; // quarters, however the song cycles or is moved meanwhile
     TShared<bool> m_bClickStart{ false }, m_bClickStop{ false };
     CLooperCommandRing m_Commands;

@@ -85,7 +85,6 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
             DoNextCommand(); // in this block, too, as the others do that it counts in with
     }
     FollowSong();
-    FollowCountIn(lFrames);
 
     // The outputs may be the inputs
     float *apIn[CLoopBuffers::kMaxChannels], *apOut[CLoopBuffers::kMaxChannels];
@@ -138,7 +137,7 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
         if (isStopped())
             Arm(eCommand == kPlayCommand ? kLooperWaitingToPlay : kLooperArmedToPlay);
         else
-            BeginAnew(eCommand == kPlayCommand ? kLooperWaitingToPlay : kLooperArmedToPlay);
+            BeginAnew(eCommand == kPlayCommand ? kLooperBeginsAnew : kLooperArmedAnew);
         break;
     case kRecordOnCommand:
     case kDeferredRecordCommand:
@@ -150,9 +149,9 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
             m_dTempo = eCommand == kRecordOnCommand ? m_dTempo : HostTempo();
             Arm(eCommand == kRecordOnCommand ? kLooperWaitingToRecord : kLooperArmedToRecord);
         } else if (m_eMode != kLooperRecording) {
+            GoOn();
             m_lRecordFadeLeft = m_lShort;
             m_eMode = kLooperRecording;
-            m_eAnew = kLooperStopped;
         }
         break;
     case kRecordOffCommand:
@@ -180,18 +179,16 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
     case kPatchStoppingCommand:
         if (m_eMode == kLooperRecording)
             CloseTake();
-        if (m_eMode == kLooperPlaying) {
+        GoOn();
+        if (m_eMode == kLooperPlaying)
             m_eMode = kLooperStopping;
-            if (std::exchange(m_eAnew, kLooperStopped) != kLooperStopped)
-                ResetCountIn();
-        } else if (m_eMode != kLooperStopping)
+        else if (m_eMode != kLooperStopping)
             Stop();
         break;
     case kClearCommand:
     case kFadeOutCommand:
         if (isPlaying() && m_lLength != 0) {
-            m_eAnew = kLooperStopped; // it would end the fade at once
-            m_bCountInArmed = false;
+            GoOn(); // to begin anew would end the fade at once
             FadeAway(eCommand == kClearCommand ? 0.1 : double(m_fFadeTime));
         } else {
             FullClear();
@@ -236,13 +233,23 @@ void CLoopRecorderFX::BeginAnew(eLooperTransportMode eMode)
         CloseTake();
     if (m_eMode == kLooperStopping)
         m_eMode = kLooperPlaying;
-    if (m_eMode != kLooperPlaying || isFadingOut())
+    if (isStopped() || m_eMode == kLooperRecording || isFadingOut())
         return;
     ResetCountIn();
-    m_eAnew = eMode;
+    m_eMode = eMode;
     m_lCountInLeft = 0;
-    m_bCountInArmed = m_bCountIn && m_bCountInAnew && !m_bSetsConcertTempo && eMode == kLooperWaitingToPlay;
+    m_bCountInArmed = m_bCountIn && m_bCountInAnew && !m_bSetsConcertTempo && eMode == kLooperBeginsAnew;
     m_bClickStop = m_bClickStop || !m_bCountInArmed; // what it counted in with may have gone
+}
+
+// It sounds on, and doesn't begin anew
+void CLoopRecorderFX::GoOn()
+{
+    if (m_eMode < kLooperBeginsAnew)
+        return;
+    m_eMode = kLooperPlaying;
+    ResetCountIn();
+    m_bClickStop = true;
 }
 
 // What was recorded stays, whatever the song does meanwhile. A first take that is too short to be a loop goes.
@@ -255,7 +262,6 @@ void CLoopRecorderFX::Stop(eLooperTransportMode eMode)
     m_bClickStop = true;
     m_bSongStopped = false;
     m_eMode = eMode;
-    m_eAnew = kLooperStopped;
     ResetFadeOut();
     // Silence that was recorded since is no loop either
     if (std::exchange(m_bLengthGoes, false) && (m_Loop.m_Sound.IsEmpty() || (m_lNewest == 0 && !m_bHeard))) {
@@ -315,9 +321,9 @@ void CLoopRecorderFX::FollowSong()
         }
         // A group that has only just begun without the song begins anew with it
         const double dBar = 4.0 * double(m_lHostNumerator) / double(m_lHostDenominator);
-        if (!m_bHostWasPlaying && !bGoesOn && m_eMode == kLooperPlaying && m_eAnew == kLooperStopped && m_lGroup != 0 &&
-            m_bCountIn && m_bCountInAnew && !m_bSetsConcertTempo && double(m_lSinceStart) < dBar * m_dSamplesPerBeat)
-            BeginAnew(kLooperWaitingToPlay);
+        if (!m_bHostWasPlaying && !bGoesOn && m_eMode == kLooperPlaying && m_lGroup != 0 && m_bCountIn &&
+            m_bCountInAnew && !m_bSetsConcertTempo && double(m_lSinceStart) < dBar * m_dSamplesPerBeat)
+            BeginAnew(kLooperBeginsAnew);
         return;
     }
     if (m_bHostWasPlaying && isStopped() && m_eMode != kLooperArmedToRecord)
@@ -329,12 +335,10 @@ void CLoopRecorderFX::FollowSong()
 }
 
 // A recorder alone waits for the last beat of a bar, so that the click starts with the next one; a long block may be
-// the last that begins in time. While the song stands, it counts a bar from here on.
-void CLoopRecorderFX::FollowCountIn(long lFrames)
+// the last that begins in time. While the song stands, it counts a bar from here on. Answers the frame on which it
+// ends, or -1.
+long CLoopRecorderFX::CountIn(long lFrames)
 {
-    m_lAfterCountIn = -1;
-    if (!m_bCountInArmed && !m_bCountingIn)
-        return;
     const double dBeat = 4.0 / double(m_lHostDenominator);
     if (!m_bHostPlaying) {
         const double dFrames = dBeat * m_dSamplesPerBeat;
@@ -342,16 +346,17 @@ void CLoopRecorderFX::FollowCountIn(long lFrames)
             m_lCountInLeft = std::lround(dFrames * double(m_lHostNumerator));
             StartClick();
         }
-        m_bCountingIn = m_lCountInLeft >= lFrames;
-        if (double(m_lCountInLeft) < 0.5 * dFrames && !std::exchange(m_bCountInFinished, true))
+        const long lEnd = std::exchange(m_lCountInLeft, std::max(m_lCountInLeft - lFrames, 0L));
+        if (double(lEnd) < 0.5 * dFrames)
             m_bClickStop = true;
-        return;
+        m_bCountingIn = lEnd >= lFrames;
+        return m_bCountingIn || m_eSyncMode != kSyncOff ? -1 : lEnd;
     }
     const double dNextBar = m_dBarBeat + dBeat * double(m_lHostNumerator), dToBar = dNextBar - m_dBlockBeat;
     const bool bTooEarly = dToBar > 0.75 * dBeat && dNextBar - m_dBlockEndBeat >= 0.15 * dBeat;
     if (m_bCountInArmed && m_lGroup == 0 && (bTooEarly || dToBar < 0.15 * dBeat))
-        return;
-    m_lAfterCountIn = FrameAfterCountIn(lFrames);
+        return -1;
+    return FrameAfterCountIn(lFrames);
 }
 
 CLoopRecorderFX::TPoints CLoopRecorderFX::PointsOf(eLooperQuantizeType eSnap) const
@@ -365,36 +370,37 @@ CLoopRecorderFX::TPoints CLoopRecorderFX::PointsOf(eLooperQuantizeType eSnap) co
 }
 
 // The frame of the next beat, bar or loop of the song, or -1
-long CLoopRecorderFX::PointInBlock(long lFrames) const
+long CLoopRecorderFX::PointInBlock(long lFrames)
 {
-    if (m_bCountInArmed || m_bCountingIn || m_lAfterCountIn >= 0)
-        return m_lAfterCountIn;
+    if (m_bCountInArmed || m_bCountingIn)
+        return CountIn(lFrames);
     // A group that begins anew without a count-in waits for "Snap To" alone, as its players do
-    const bool bAsPlayers = m_eMode == kLooperPlaying && m_lGroup != 0 && !m_bCountInFinished;
+    const bool bAsPlayers = m_eMode >= kLooperBeginsAnew && m_lGroup != 0;
     const eLooperQuantizeType eSnap = !m_bCountIn ? SnapTo() : bAsPlayers ? m_eQuantize.Get() : kSnapBar;
     if (!m_bHostPlaying)
-        return eSnap == kSnapOff || m_eSyncMode == kSyncOff ? m_lCountInLeft : -1;
+        return eSnap == kSnapOff || m_eSyncMode == kSyncOff ? 0 : -1;
     if (eSnap == kSnapOff || m_lMissed > 0)
         return 0;
     const TPoints points = PointsOf(eSnap);
     return FrameOfNextPoint(points.m_dDistance, lFrames, points.m_dOrigin);
 }
 
-long CLoopRecorderFX::FrameOfChange(long lFrames) const
+long CLoopRecorderFX::FrameOfChange(long lFrames)
 {
     if (m_bTurnsRound)
         return m_PunchOut.m_lLeft < lFrames ? m_PunchOut.m_lLeft : -1;
     switch (m_eMode) {
     case kLooperStopping: return m_bHostPlaying ? PointInBlock(lFrames) : 0;
+    case kLooperArmedAnew: return m_bHostPlaying ? PointInBlock(lFrames) : -1;
+    case kLooperBeginsAnew: return PointInBlock(lFrames);
     case kLooperWaitingToRecord:
         if (m_bPatchActive && m_eSyncMode == kSyncOff && m_bSetsConcertTempo)
             return 0;
         [[fallthrough]];
-    case kLooperWaitingToPlay: return m_bPatchActive ? PointInBlock(lFrames) : -1;
-    case kLooperPlaying:
-        return m_eAnew == kLooperWaitingToPlay || (m_eAnew == kLooperArmedToPlay && m_bHostPlaying)
-                   ? PointInBlock(lFrames)
-                   : -1;
+    case kLooperWaitingToPlay: {
+        const long lPoint = PointInBlock(lFrames); // it counts in without the patch, too
+        return m_bPatchActive ? lPoint : -1;
+    }
     default: return -1;
     }
 }
@@ -405,7 +411,7 @@ void CLoopRecorderFX::ChangeAt(long lFrame)
         TurnRound();
     } else if (m_eMode == kLooperStopping) {
         Stop();
-    } else if (m_eMode == kLooperWaitingToPlay || m_eMode == kLooperPlaying) {
+    } else if (m_eMode != kLooperWaitingToRecord) {
         TakeTail();
         Start(kLooperPlaying, lFrame);
     } else {
@@ -454,7 +460,6 @@ void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
     ResetFadeOut();
     m_bClickStop = true; // a long block may end the count-in unseen
     m_eMode = eMode;
-    m_eAnew = kLooperStopped;
     m_bPlayRetained = false;
     m_dCarry = 0.0;
     StartPass();

@@ -132,7 +132,6 @@ private:
     void DoNextCommand();
     void DoCommand(eLooperCommand eCommand);
     void FollowSong();
-    void FollowCountIn(long lFrames);
     struct TPoints // of the song, that commands wait for: in quarters; 0: they don't wait
     {
         double m_dDistance, m_dOrigin;
@@ -140,13 +139,15 @@ private:
     TPoints PointsOf(eLooperQuantizeType eSnap) const;
     bool WillChange() const // at the next point; a recording ends there, too
     {
-        return (m_eMode != kLooperStopped && m_eMode != kLooperPlaying) || m_eAnew != kLooperStopped;
+        return m_eMode != kLooperStopped && m_eMode != kLooperPlaying;
     }
-    long PointInBlock(long lFrames) const;
-    long FrameOfChange(long lFrames) const;
+    long CountIn(long lFrames);
+    long PointInBlock(long lFrames);
+    long FrameOfChange(long lFrames); // follows the count-in: once a block
     void ChangeAt(long lFrame);
     void Arm(eLooperTransportMode eMode);
     void BeginAnew(eLooperTransportMode eMode);
+    void GoOn();
     double SongPosition(long lFrame) const;
     void Start(eLooperTransportMode eMode, long lFrame);
     void Stop(eLooperTransportMode eMode = kLooperStopped);
@@ -235,14 +236,11 @@ private:
     double m_dTempo = 120.0;       // of its own, quarter notes a minute
     TShared<long> m_lTakeBar{ 4 }; // beats of the bar in which a take has begun
     long m_lHole = 0;              // frames of the loop to which its first recording has not come yet
-    // While it plays: how it waits to begin anew, if it does
-    eLooperTransportMode m_eAnew = kLooperStopped;
-    bool m_bSongStopped = false; // and the loop has not followed yet
-    long m_lCountInLeft = 0;     // frames, where no song plays to count by
-    long m_lAfterCountIn = -1;   // the frame of this block on which a count-in ends
-    long m_lMissed = 0;          // frames since the point at which it should have begun, as the rest of its group has
-    bool m_bLengthGoes = false;  // the loop was cleared while it ran
-    bool m_bTurnsRound = false;  // as soon as what was recorded has its end
+    bool m_bSongStopped = false;   // and the loop has not followed yet
+    long m_lCountInLeft = 0;       // frames, where no song plays to count by
+    long m_lMissed = 0;            // frames since the point at which it should have begun, as the rest of its group has
+    bool m_bLengthGoes = false;    // the loop was cleared while it ran
+    bool m_bTurnsRound = false;    // as soon as what was recorded has its end
 
     const long m_lShort, m_lSeam; // 5 and 20 ms in frames, of fades against clicks
     long m_lRecordFadeLeft = 0;

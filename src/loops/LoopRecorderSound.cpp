@@ -234,7 +234,6 @@ void CLoopRecorderFX::Publish(long lFrames)
                      std::abs(std::remainder(double(m_lPosition) - SongPosition(lFrames), Cycle())) < double(m_lShort);
     m_lShownCycle = bLoop ? m_Loop.m_lFrames.Get() : std::lround(FramesPerBeat() * double(looperLength()));
     m_dShownTempo = bLoop ? TempoOf(m_lLength, Cycle()) : m_eSyncMode == kSyncOff ? m_dTempo : HostTempo();
-    m_lCountInLeft = std::max(m_lCountInLeft - lFrames, 0L);
     m_lSincePublished += lFrames;
     const bool bFillsUp = m_PunchOut.FillsUp(), bRecords = m_eMode == kLooperRecording || bFillsUp;
     if (!m_bChanged.load(std::memory_order_relaxed) || (m_PunchOut.m_lLeft > 0 && !bFillsUp) ||

@@ -36,7 +36,9 @@ enum eLooperTransportMode : int32_t {
     kLooperRecording = 6,
     kLooperStopping = 7,  // at the next beat or bar
     kLooperFadingOut = 8, // this and the next: the player
-    kLooperFadingIn = 9
+    kLooperFadingIn = 9,
+    kLooperBeginsAnew = 10, // this and the next: the recorder plays, and begins anew at the next beat or bar
+    kLooperArmedAnew = 11   // of the song, once that runs
 };
 
 enum eLooperQuantizeType : int32_t { kSnapOff = 0, kSnapBeat = 1, kSnapBar = 2, kSnapMarker = 3 };

@@ -552,6 +552,28 @@ TEST_CASE("Asked to play while it runs, a loop sounds on until its point and beg
     }
 }
 
+TEST_CASE("The click of a loop that was to begin anew ends when that is called off")
+{
+    for (eLooperCommand eCommand : { kRecordOnCommand, kFadeOutCommand, kPatchStoppingCommand }) {
+        CAPTURE(int(eCommand));
+        CRig rig;
+        rig->SetSyncMode(kSyncToHost);
+        rig.m_Song.bPlaying = true;
+        rig.m_Input = [](long) { return 0.1f; };
+        rig->RecordOnCommand();
+        rig.Run(4 * 24000);
+        rig.Tell({ kEstablishLengthCommand, kRecordOffCommand });
+        rig->SetCountIn(true);
+        rig->SetCountInAnew(true);
+        rig->PlayCommand();
+        rig.Run(5 * 24000); // it counts the bar that begins with beat 8
+        CHECK(rig->TakeCountInStart());
+        rig->TakeCountInEnd();
+        rig.Tell({ eCommand });
+        CHECK(rig->TakeCountInEnd());
+    }
+}
+
 // Layers of constant value are told apart by their sum
 TEST_CASE("Every pass that adds something can be undone and redone, quiet ones too")
 {
