@@ -11,6 +11,7 @@
 void Play(const TPlugInEntry& entry, const CArguments& arguments)
 {
     const std::string& sOut = arguments.Plain()[1];
+    CheckResults(arguments);
     CHostedPlugIn::TSetup setup = SetupOf(arguments);
     setup.m_dRate = arguments.Number("rate", 48000.0, 8000.0, 384000.0);
     const std::unique_ptr<CSoundReader> pSideChain = OpenSideChain(arguments, setup);

@@ -48,6 +48,25 @@ CHostedPlugIn::TSetup SetupOf(const CArguments& arguments)
     return setup;
 }
 
+// What is read before there is a plug-in, which may write to a --file
+static std::vector<std::string> FilesRead(const CArguments& arguments)
+{
+    return { arguments.Plain()[0], arguments.Text("notes"), arguments.Text("side-chain") };
+}
+
+void CheckResults(const CArguments& arguments)
+{
+    const std::string sLoaded = arguments.Text("settings"), sSaved = arguments.Text("save-settings");
+    std::vector<std::string> vUsed = FilesRead(arguments);
+    for (const std::string& s : arguments.All("file"))
+        vUsed.push_back(s);
+    CheckApart(sSaved, vUsed);
+    if (sSaved != sLoaded)
+        CheckIsSetting(sSaved);
+    vUsed.insert(vUsed.end(), { sLoaded, sSaved });
+    CheckApart(arguments.Plain()[1], vUsed);
+}
+
 std::unique_ptr<CSoundReader> OpenSideChain(const CArguments& arguments, CHostedPlugIn::TSetup& setup)
 {
     if (!arguments.Has("side-chain"))
@@ -150,6 +169,7 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHo
     }
     if (arguments.Has("save-settings"))
         CheckWritable(arguments.Text("save-settings")); // or the sound would be replaced without it
+    hosted.Host().m_vRead = FilesRead(arguments);
     for (const std::string& sFile : arguments.All("file"))
         hosted.Host().m_vFiles.push_back(sFile);
     if (arguments.Has("settings"))
@@ -159,6 +179,10 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHo
         hosted.Prepare(song); // what it finds by itself would replace them
     for (const std::string& sSetting : arguments.All("set"))
         Set(sSetting, hosted, song);
+    if (arguments.Plain().size() > 1) { // there is a result; a setting may have named that file
+        const std::set<std::string> files = FilesOf(hosted.PlugIn());
+        CheckApart(arguments.Plain()[1], { files.begin(), files.end() });
+    }
     hosted.PlugIn().Reset(); // the sound starts with these values
 }
 

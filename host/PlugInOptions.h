@@ -10,6 +10,8 @@ class CSoundReader;
 extern char const kPlayingHelp[];
 std::vector<std::string> PlayingOptions(std::vector<std::string> vOwn); // with those of this page
 CHostedPlugIn::TSetup SetupOf(const CArguments& arguments);             // --block, --tempo, --quality, --io
+// Refuses results that would replace what the command reads, or each other
+void CheckResults(const CArguments& arguments);
 // --side-chain, or null; fits the set-up to it
 std::unique_ptr<CSoundReader> OpenSideChain(const CArguments& arguments, CHostedPlugIn::TSetup& setup);
 // --file, --settings, then each --set, now or at its time

@@ -1,5 +1,6 @@
 #include "ProgramHost.h"
 #include "Errors.h"
+#include "ResultFile.h"
 #include "loops/RAMPlayer.h"
 #include "platform/MainLoop.h"
 #include <filesystem>
@@ -17,8 +18,9 @@ long CProgramHost::NotifyAutomation(long lID, TAutoCallbackHint eHint, long, Eve
 
 bool CProgramHost::OpenFileDialog(long, long, char const* pTitle, TPreviewCallback, void*, CFileRef* pInOut)
 {
-    if (!SaveFileDialog(0, pTitle, pInOut))
+    if (!TakeAnswer(pInOut))
         return false;
+    m_vRead.push_back(pInOut->GetPath());
     const bool bThere = pInOut->Exists();
     if (!bThere || pInOut->IsFolder())
         m_sProblem =
@@ -27,6 +29,15 @@ bool CProgramHost::OpenFileDialog(long, long, char const* pTitle, TPreviewCallba
 }
 
 bool CProgramHost::SaveFileDialog(long, char const*, CFileRef* pInOut)
+{
+    if (!TakeAnswer(pInOut))
+        return false;
+    if (IsAmong(pInOut->GetPath(), m_vRead))
+        m_sProblem = std::string("can't write ") + pInOut->GetPath() + ": this command reads that file";
+    return m_sProblem.empty();
+}
+
+bool CProgramHost::TakeAnswer(CFileRef* pInOut)
 {
     m_bCancelled = m_bCancelled || m_vFiles.empty();
     if (m_vFiles.empty() || !pInOut)

@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <vector>
 
 // What the program offers its plug-in
 class CProgramHost : public CSpeakerHost
@@ -25,6 +26,7 @@ public:
     void CheckAnswers() const; // and for files that nothing asked for
 
     std::deque<std::string> m_vFiles; // the answers to file dialogs, in order; without one, they are cancelled
+    std::vector<std::string> m_vRead; // what the command reads: no plug-in may write there
     std::string m_sProject;           // the folder for what belongs to the song; none at first
     std::function<void(long lParameter)> m_onChange;    // a parameter has a new position
     std::function<void()> m_onSongWanted;               // the plug-in wants to hear the whole song before this returns
@@ -32,6 +34,7 @@ public:
     inline static std::atomic<bool> m_bWarned{ false }; // a plug-in has told its user that something went wrong
 
 private:
+    bool TakeAnswer(CFileRef* pInOut); // to a dialog
     void FileIsMissing(const std::string& sPath);
     std::string FindInProject(const std::string& sPath); // by the last parts of where it was; empty: not there
 

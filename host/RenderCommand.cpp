@@ -14,6 +14,7 @@ static void Render(const std::vector<std::string>& vWords)
         throw TUsageError("render takes IN.wav OUT.wav --plugin PLUGIN");
     const std::string &sIn = arguments.Plain()[0], &sOut = arguments.Plain()[1];
     CheckSoundName(sOut);
+    CheckResults(arguments);
     const double dTail = arguments.Number("tail", 0.0, 0.0, 3600.0);
     const long lRepeat = arguments.Whole("repeat", 1, 1, 10000);
     CHostedPlugIn::TSetup setup = SetupOf(arguments);

@@ -2,6 +2,7 @@
 #include "Errors.h"
 #include <signal.h>
 #include <unistd.h>
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstring>
@@ -90,6 +91,28 @@ void CheckWritable(const std::string& sPath)
 {
     if (CFileReplacement(sPath).IsBeside()) // a pipe's reader would take this for all
         CResultFile file(sPath);
+}
+
+bool IsAmong(const std::string& sPath, const std::vector<std::string>& vOthers)
+{
+    namespace fs = std::filesystem;
+    std::error_code error;
+    const bool bThere = fs::exists(sPath, error);
+    if (sPath == "-" || (bThere && !fs::is_regular_file(sPath, error)))
+        return false;
+    const auto Folder = [&](const std::string& s) { return fs::absolute(s, error).parent_path(); };
+    return std::any_of(vOthers.begin(), vOthers.end(), [&](const std::string& s) {
+        return bThere ? fs::equivalent(sPath, InputPath(s), error)
+                      : fs::path(s).filename() == fs::path(sPath).filename() &&
+                            fs::equivalent(Folder(s), Folder(sPath), error);
+    });
+}
+
+void CheckApart(const std::string& sResult, const std::vector<std::string>& vUsed)
+{
+    if (IsAmong(sResult, vUsed))
+        throw TUsageError("can't write " + sResult +
+                          ": this command uses that file already; the result needs a name of its own");
 }
 
 std::string ReadWholeFile(const std::string& sPath)

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 // A file that the program makes. It appears whole or not at all, whatever ends the program: an error, Ctrl-C or another
 // signal. Throws TFailure with the reason.
@@ -39,5 +40,9 @@ private:
 std::string InputPath(const std::string& sPath); // "-" is standard input
 void CheckReadable(const std::string& sPath);    // throws TFailure with the reason
 void CheckWritable(const std::string& sPath);    // the same before there is something to write
+// Whether a file is one of others, by whatever name; what is no file isn't
+bool IsAmong(const std::string& sPath, const std::vector<std::string>& vOthers);
+// Throws TUsageError when the result would replace a file that the same command uses
+void CheckApart(const std::string& sResult, const std::vector<std::string>& vUsed);
 std::string ReadWholeFile(const std::string& sPath);
 void WriteWholeFile(const std::string& sPath, const std::string& sContent);

@@ -2,6 +2,7 @@
 #include "Commands.h"
 #include "Errors.h"
 #include "Progress.h"
+#include "ResultFile.h"
 #include "SoundAnalysis.h"
 #include "analysis/ml/SourceSeparation.h"
 #include "platform/AudioFileIO.h"
@@ -48,6 +49,8 @@ static void Separate(const std::vector<std::string>& vWords)
     const CAudioFileIO io(file.m_Ref, 0);
 
     const std::filesystem::path folder(arguments.Plain()[1]);
+    for (char const* pName : kNames)
+        CheckApart((folder / pName).string(), { arguments.Plain()[0] });
     std::error_code error;
     const bool bNewFolder = std::filesystem::create_directories(folder, error);
     if (!std::filesystem::is_directory(folder))

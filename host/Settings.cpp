@@ -4,6 +4,7 @@
 #include "framework/PlugInShell.h"
 #include "platform/FileRef.h"
 #include "platform/PropertyLists.h"
+#include "quasar/preset/text/QuasarSettingsLoader.h"
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -25,7 +26,26 @@ void LoadSettings(CPlugInShell& plugIn, const std::string& sPath)
         throw TFailure(sPath + " is no setting of this plug-in (status " + std::to_string(lStatus) + ")");
 }
 
-static std::set<std::string> FilesOf(CPlugInShell& plugIn)
+// Of any plug-in
+static bool IsSetting(const std::string& s)
+{
+    using namespace QuasarSharedLib2;
+    const auto pList = ReadPList(s.data(), long(s.size()));
+    __KolxDictionary const* const pFile = KolxCast<__KolxDictionary>(pList.Get());
+    const QVR_SECTION_ID eText = QuasarSettingsLoader(s.data(), s.size()).getHeader();
+    return (pFile && pFile->Get("blob")) || eText == kSectionQuasarPreset || eText == kSectionQuickQuasarPreset ||
+           (s.size() >= sizeof(tSetHeader) && CPlugInShell::GetPlugInIDFromSetting(s.data()) != ~0u);
+}
+
+void CheckIsSetting(const std::string& sPath)
+{
+    std::error_code error;
+    if (std::filesystem::is_regular_file(sPath, error) && !std::filesystem::is_empty(sPath, error) &&
+        !IsSetting(ReadWholeFile(sPath)))
+        throw TUsageError("can't write " + sPath + ": that file is no setting, and would be lost");
+}
+
+std::set<std::string> FilesOf(CPlugInShell& plugIn)
 {
     std::vector<CFileRef> vFiles;
     plugIn.GetUsedFiles(vFiles);

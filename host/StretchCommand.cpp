@@ -46,6 +46,7 @@ static void Stretch(const std::vector<std::string>& vWords)
     if (arguments.Plain().size() != 2 || !(arguments.Has("ratio") || arguments.Has("transpose")))
         throw TUsageError("stretch takes IN.wav OUT.wav and --ratio R or --transpose SEMITONES");
     CheckSoundName(arguments.Plain()[1]);
+    CheckApart(arguments.Plain()[1], { arguments.Plain()[0] });
     const double dRatio = arguments.Number("ratio", 1.0, 0.05, 20.0);
     const auto eType = CElasticAudio::eElasticAudioType(arguments.Whole("type", CElasticAudio::ePhaseVocoder, 1, 9));
     const double dTranspose = arguments.Number("transpose", 0.0, -36.0, 36.0);

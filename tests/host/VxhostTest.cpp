@@ -126,6 +126,50 @@ TEST_CASE("vxhost refuses what it can't use with one line, and leaves the output
     CHECK(fs::is_fifo(folder.m_Path / "pipe"));
 }
 
+TEST_CASE("vxhost writes over results and settings, never over what it reads or over another kind of file")
+{
+    const TFolder folder;
+    folder.WriteWav("take.wav", 48000, std::vector<float>(2000, 0.5f));
+    folder.WriteWav("key.wav", 48000, std::vector<float>(2000, 0.5f));
+    std::ofstream(folder.m_Path / "song.mid") << "no notes yet";
+    fs::create_symlink("take.wav", folder.m_Path / "link.wav");
+    fs::create_hard_link(folder.m_Path / "take.wav", folder.m_Path / "second.wav");
+    fs::create_directory(folder.m_Path / "stems");
+    fs::create_symlink("../take.wav", folder.m_Path / "stems/bass.wav");
+    const std::string sGain = " --plugin Gain", sPath = (folder.m_Path / "take.wav").string();
+    REQUIRE(folder.Run("render take.wav old.wav --save-settings setting --plugin Compressor") == 0);
+    REQUIRE(folder.Run("play C3:0:0.1:90 old.wav --save-settings text --plugin Quasar") == 0);
+    const auto Content = [&] { // of what may not change
+        return folder.Read("take.wav") + folder.Read("key.wav") + folder.Read("song.mid") + folder.Read("setting");
+    };
+    const std::string sBefore = Content();
+    for (const std::string& s : std::vector<std::string>{
+             "render take.wav take.wav" + sGain, "render take.wav " + sPath + sGain, "render take.wav link.wav" + sGain,
+             "render take.wav second.wav" + sGain, "render - take.wav <take.wav" + sGain,
+             "render take.wav key.wav --side-chain key.wav --plugin Compressor",
+             "render take.wav key.wav --file key.wav --plugin 'Space Jigsaw' --set 'Load IR=Load IR...'",
+             "render take.wav new.wav --save-settings take.wav" + sGain,
+             "render key.wav new.wav --save-settings take.wav" + sGain,
+             "render take.wav new.wav --save-settings ./new.wav" + sGain,
+             "render take.wav setting --settings setting --plugin Compressor",
+             "play song.mid song.mid --plugin Transposer", "stretch take.wav link.wav --ratio 2",
+             "separate take.wav stems" }) {
+        CAPTURE(s);
+        CHECK(folder.Run(s) == 2);
+        const std::string sError = folder.Read("err.txt");
+        CHECK(sError.find('\n') + 1 == sError.size());
+        CHECK(Content() == sBefore);
+        CHECK_FALSE(fs::exists(folder.m_Path / "new.wav"));
+    }
+    for (const std::string& s : std::vector<std::string>{
+             "render take.wav old.wav --settings setting --save-settings setting --plugin Compressor",
+             "render take.wav old.wav --save-settings text" + sGain,
+             "render take.wav /dev/null --save-settings /dev/null" + sGain }) {
+        CAPTURE(s);
+        CHECK(folder.Run(s) == 0);
+    }
+}
+
 TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't given one")
 {
     const TFolder folder;
