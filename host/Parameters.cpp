@@ -75,6 +75,11 @@ static std::string Kind(C const* pCtrl, long lFlags)
     return s;
 }
 
+static std::string ShownNow(CPlugInShell& plugIn, long l)
+{
+    return ShownAt(plugIn, l, plugIn.GetParameterPositionValue(l)).All();
+}
+
 static std::vector<TParameter::TEntry> Entries(CPlugInShell& plugIn, long l, long lLast)
 {
     std::vector<TParameter::TEntry> vEntries;
@@ -150,14 +155,16 @@ TPositions PositionsOf(CPlugInShell& plugIn)
     TPositions positions;
     for (long i = 0; i < plugIn.GetNumControllers(); ++i)
         if (IsListed(plugIn, i))
-            positions[{ i, Name(plugIn, i) }] = plugIn.GetParameterPositionValue(i);
+            positions[i] = { Name(plugIn, i), ShownNow(plugIn, i), plugIn.GetParameterPositionValue(i) };
     return positions;
 }
 
 static long DefaultOf(CPlugInShell& plugIn, long l, const TPositions& defaults)
 {
-    if (const auto it = defaults.find({ l, Name(plugIn, l) }); it != defaults.end())
-        return it->second;
+    if (const auto it = defaults.find(l); it != defaults.end())
+        if (const auto& [sName, sShown, lPosition] = it->second;
+            sName == Name(plugIn, l) && sShown == ShownAt(plugIn, l, lPosition).All())
+            return lPosition;
     const KolxReleaseScope scope;
     const VXPlugInUserDataCpp_ParameterInfo info(plugIn.GetParameterInfo(l));
     return info.IsValid() ? info.GetDefaultPosition() : 0;
@@ -211,11 +218,6 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::str
     if (vFound.empty() && vKept.empty())
         throw TUsageError("no parameter '" + sKey + "'; 'vxhost show' lists them" + DidYouMean(sKey, vNames));
     return vFound.empty() ? vKept[0] : vFound[0];
-}
-
-static std::string ShownNow(CPlugInShell& plugIn, long l)
-{
-    return ShownAt(plugIn, l, plugIn.GetParameterPositionValue(l)).All();
 }
 
 // Some menu entries do something at once and fall back, mostly to one that says nothing. So does what only hosts tell a

@@ -2,7 +2,6 @@
 #include "platform/PlugInTypes.h"
 #include <map>
 #include <string>
-#include <utility>
 #include <vector>
 
 class CHostedPlugIn;
@@ -31,10 +30,15 @@ struct TParameter
     bool IsReadOut() const;         // only shows something
     bool IsInSemitones() const;     // although its unit is "s", as old instruments write
 };
-// Where parameters stand, by index and name: a choice may bring another one to the same index
-using TPositions = std::map<std::pair<long, std::string>, long>;
+// Where parameters stand, by index. A choice may bring another one, or another scale.
+struct TPosition
+{
+    std::string m_sName, m_sShown;
+    long m_lPosition;
+};
+using TPositions = std::map<long, TPosition>;
 TPositions PositionsOf(CPlugInShell& plugIn);
-// Without defaults, they are where they stand; those that came later have the plug-in's own
+// Without defaults, they are where they stand; what came later has the plug-in's own
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn, TPositions const* pDefaults = nullptr);
 
 // By index or name (Group/Name where names repeat), without regard to case. Of several with one name, the one that can
