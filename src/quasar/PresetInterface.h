@@ -168,6 +168,7 @@ public:
     // Granular element and sampler
     virtual bool isGranularOn(int iSource) = 0;
     virtual int getGranularMode(int iSource) = 0;
+    virtual bool doGrainsFollowWave(int iSource) = 0;
     virtual float* getGranularParams(int iSource) = 0;
     virtual QuasarAudioLib2::AudioFile* getGranularData(int iSource, int iZone) = 0; // null: none
     virtual bool isSamplerOn(int iSource) = 0;

@@ -116,6 +116,7 @@ public:
     QuasarAudioLib2::ControlSignal* getDezodArirectionSpeed(int) override { return {}; }
     bool isGranularOn(int) override { return {}; }
     int getGranularMode(int) override { return {}; }
+    bool doGrainsFollowWave(int) override { return {}; }
     float* getGranularParams(int) override { return {}; }
     QuasarAudioLib2::AudioFile* getGranularData(int, int) override { return {}; }
     bool isSamplerOn(int) override { return {}; }

@@ -114,6 +114,7 @@ bool SampleQuasarPreset::loadAllButRecording(int iSource, std::string const& sPa
     for (size_t i = 0; i < std::size(kElements); ++i)
         aElements[i] = getParamInt(kElements[i] + iSource, true);
     const float fTempo = sources[iSource].SSTempo;
+    const bool bFollowWave = sources[iSource].grainsFollowWave;
     const unsigned uSound = m_auSounds[iSource];
     std::vector<std::shared_ptr<KAZone>> vZones;
     if (!getZoneAudioFilename(iSource, 0).empty()) {
@@ -133,6 +134,7 @@ bool SampleQuasarPreset::loadAllButRecording(int iSource, std::string const& sPa
             vZones[0]->group = pZone->group;
         replaceZones(iSource, vZones);
         sources[iSource].SSTempo = fTempo;
+        sources[iSource].grainsFollowWave = bFollowWave;
     }
     for (size_t i = 0; i < std::size(kElements); ++i)
         set(kElements[i] + iSource, aElements[i]);
@@ -155,6 +157,7 @@ void SampleQuasarPreset::shareRecording(int iSource)
             vZones[0]->group = pOld ? pOld->group : nullptr;
             replaceZones(s, vZones);
             sources[s].SSTempo = sources[iSource].SSTempo.Get();
+            sources[s].grainsFollowWave = sources[iSource].grainsFollowWave.Get();
         }
         for (QuasarParamID id : kElements) // until it is analysed for the source's own mode
             set(id + s, getParamInt(id + iSource, true));

@@ -786,6 +786,7 @@ TEST_CASE("Sample instrument: pasting brings the own copy, and leaves recording,
         p->m_Preset.set(kQAS1SynthMode, p == &other ? kQuickAdditive : kQuickSpectral);
         p->m_Preset.setFloat(kAPan, p == &other ? 0.8f : 0.2f);
         p->Finish();
+        p->m_Preset.sources[0].grainsFollowWave = false; // an old recording
         p->m_Preset.copyCurrentSource();
     }
     SampleQuasarPreset& preset = instrument.m_Preset;
@@ -809,6 +810,7 @@ TEST_CASE("Sample instrument: pasting brings the own copy, and leaves recording,
             CHECK(p->m_Preset.sources[s].SpOn);
             CHECK(p->m_Preset.getParamFloat(kAPan + s, true) == 0.2f);
             CHECK(p->m_Preset.sources[s].SSTempo == 0.12f);
+            CHECK(p->m_Preset.sources[s].grainsFollowWave);
             CHECK(findZone(p->m_Preset, s, 0)->rootKey == 84);
             CHECK(p->m_Preset.getZoneSourceSampleFilename(s, 0) == now.m_sPath);
         }

@@ -110,6 +110,7 @@ void QuasarPreviewVoice::playSample(const Sound& sound)
     GrainCloud::Settings settings;
     set(settings);
     settings.m_pWindow = preset.getGranularParams(s);
+    settings.m_bFollowWave = preset.doGrainsFollowWave(s);
     settings.m_fStart = sound.m_fStart;
     settings.m_fEnd = sound.m_fEnd;
     settings.m_iDensity = 5;

@@ -20,12 +20,39 @@ AudioFileTemplate<T>::AudioFileTemplate(int iChannels, int iFrames, float fRate,
     m_Samples.Allocate(size_t(iChannels) * Stride());
 }
 
-template <class T> void AudioFileTemplate<T>::SetGuards(bool bWrap)
+template <class T> void AudioFileTemplate<T>::Complete(bool bWrap)
 {
     for (int c = 0; c < m_iChannels; ++c) {
         T* p = getSamples(c);
         p[m_iSamples - 1] = p[bWrap ? 0 : m_iSamples - 2];
     }
+    if constexpr (std::is_same_v<T, short>) // what zones play
+        FindHits();
+}
+
+// Where the treble is twice as loud as in the 35 ms before, in which the lowest notes have a whole cycle. Before the
+// first frame comes the last one, so that what sounds on in a loop begins nowhere
+template <class T> void AudioFileTemplate<T>::FindHits()
+{
+    constexpr int kBefore = 12;
+    const int iPiece = getHitLength(), iPieces = int(numFrames()) / iPiece;
+    std::vector<float> vLevels(size_t(iPieces + kBefore));
+    float* const pLevels = vLevels.data() + kBefore;
+    for (int c = 0; c < std::min(m_iChannels, 2); ++c)
+        for (int i = 0; i < iPieces; ++i) {
+            T const* p = getSamples(c) + i * iPiece;
+            int iSum = 0;
+            for (int k = 0; k < iPiece; ++k)
+                iSum += std::abs(int(p[k + 1]) - int(p[k]));
+            pLevels[i] += float(iSum);
+        }
+    if (iPieces >= kBefore)
+        std::copy_n(pLevels + iPieces - kBefore, kBefore, vLevels.data());
+    const float fQuiet = *std::max_element(vLevels.begin(), vLevels.end()) / 60.0f;
+    m_vHits.clear();
+    for (int i = 0; i < iPieces; ++i)
+        if (pLevels[i] > 2.0f * std::max(*std::max_element(pLevels + i - kBefore, pLevels + i), fQuiet))
+            m_vHits.push_back(i * iPiece);
 }
 
 template <class T> bool AudioFileTemplate<T>::isSupportedFileType(unsigned uType)
@@ -92,7 +119,7 @@ bool AudioFileTemplate<T>::load(std::string const& sPath, float fMaxSeconds, int
         vPlanes.push_back(file.getSamples(c));
     if (!ReadPlanes(io, iStartFrame, int(llFrames), vPlanes))
         return false;
-    file.SetGuards(bWrap);
+    file.Complete(bWrap);
     file.m_bTruncated = bLimited;
     file.m_iOrigStart = iStartFrame;
     file.m_iRootKey = info.m_uRootKey ? int(int8_t(info.m_uRootKey)) : -1;

@@ -2,6 +2,7 @@
 #include "analysis/stretch/AudioDataProvider.h"
 #include "platform/AlignedBuffer.h"
 #include "quasar/Types.h"
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -83,12 +84,16 @@ public:
     void setLoopStartSample(int i) { m_iLoopStart = i; }
     void setLoopEndSample(int i) { m_iLoopEnd = i; }
     bool isTruncated() const { return m_bTruncated; } // the source was longer
+    // Frames at which something is struck, or begins as suddenly; so many frames later it has
+    std::vector<int> const& getHits() const { return m_vHits; }
+    int getHitLength() const { return std::max(int(m_fRate / 345.0f), 1); }
 
 private:
     // Silence of that size; markers and the rest are as new
     AudioFileTemplate(int iChannels, int iFrames, float fRate, float fTailSeconds);
     size_t Stride() const { return size_t(m_iSamples) + size_t(getNumTailSamples()); }
-    void SetGuards(bool bWrap);
+    void Complete(bool bWrap); // what follows from the frames
+    void FindHits();
 
     CAlignedBuffer<T> m_Samples;
     int m_iSamples = 0, m_iChannels = 1;
@@ -97,6 +102,7 @@ private:
     float m_fBeats = 0.0f, m_fTempo = 0.0f;
     int m_iOrigStart = 0, m_iRegionStart = 0, m_iRegionEnd = 0, m_iLoopStart = 0, m_iLoopEnd = 0;
     bool m_bTruncated = false, m_bOneShot = false;
+    std::vector<int> m_vHits;
 };
 
 // What zones play

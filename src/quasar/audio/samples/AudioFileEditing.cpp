@@ -26,7 +26,7 @@ bool AudioFileTemplate<T>::assign(T const* const* ppChannels, int iChannels, int
     AudioFileTemplate file(iChannels, iFrames, fRate, fTailSeconds);
     for (int c = 0; c < iChannels; ++c)
         std::copy_n(ppChannels[c], iFrames, file.getSamples(c));
-    file.SetGuards(bWrap);
+    file.Complete(bWrap);
     *this = std::move(file);
     return true;
 }
@@ -147,7 +147,7 @@ template <class T> void AudioFileTemplate<T>::reverse(bool bWrap, bool bReverseM
     const int n = m_iSamples - 1;
     for (int c = 0; c < m_iChannels; ++c)
         std::reverse(getSamples(c), getSamples(c) + n);
-    SetGuards(bWrap);
+    Complete(bWrap);
     const auto turn = [n](int& iStart, int& iEnd) {
         const int iOldStart = iStart;
         iStart = iEnd < 1 ? 0 : n - iEnd;
@@ -173,7 +173,7 @@ template <class T> bool AudioFileTemplate<T>::flattenPitch(float fPitch, bool bW
     for (int c = 0; c < m_iChannels && c < int(vSound.size()); ++c)
         for (int i = 0; i < m_iSamples - 1 && i < int(vSound[size_t(c)].size()); ++i)
             getSamples(c)[i] = Store<T>(vSound[size_t(c)][size_t(i)] * kFullScale);
-    SetGuards(bWrap);
+    Complete(bWrap);
     return true;
 }
 

@@ -108,6 +108,7 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
             }
             grains.m_pFile = pFile;
             grains.m_pWindow = sound.m_aSources[s].m_pGrainWindow;
+            grains.m_bFollowWave = sound.m_aSources[s].m_bGrainsFollowWave;
             float aHz[kPoints];
             recordingHz(iLayer, zone, aHz);
             grains.m_pHz = aHz;

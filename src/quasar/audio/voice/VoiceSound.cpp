@@ -151,8 +151,10 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
     }
     if (source.m_bNoise)
         source.m_Noise = VoiceSound::ReadNoise(preset, s);
-    if (source.m_bGranular)
+    if (source.m_bGranular) {
         source.m_pGrainWindow = preset.getGranularParams(s);
+        source.m_bGrainsFollowWave = preset.doGrainsFollowWave(s);
+    }
 }
 
 void VoiceSound::ReadPlain(Source& source)

@@ -158,6 +158,7 @@ struct VoiceSound
         bool m_bCentred; // with a single oscillator both sides are the same
         NoiseTable m_Noise;
         const float* m_pGrainWindow;
+        bool m_bGrainsFollowWave;
         SourceFilters::TSettings m_Filters;
         struct Spectral
         {

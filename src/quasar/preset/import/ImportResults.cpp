@@ -106,6 +106,8 @@ bool QuasarImportManager::applyToPreset()
             if (!addsToSound[s]) {
                 const float fTempo = results[s].size() == 1 ? results[s][0].tempo : 0.0f;
                 preset.setParamFloat(kASSTempo + s, fTempo / 1000.0f, true, kSourceLibrary);
+                if (!hasFlag(kImportKeepsMarkers) && !hasFlag(kImportReanalyses)) // a new recording
+                    preset.sources[s].grainsFollowWave = true;
             }
             if (formantAnalysis[s] && bFirstFormants) // morphed formants alone may be far too loud
                 preset.setParamInt(kMorAutoGain, 1, true, kSourceLibrary);

@@ -70,6 +70,7 @@ struct SourceSettings
     // Granular element; in mode 1 it is the sampler
     TShared<bool> GrOn, GrSRev;
     TShared<int> GrMode;
+    TShared<bool> grainsFollowWave = false; // not with recordings from before there was this
     std::string GrWind;
     ControlSignalCSD GrVol, GrSize, GrDens, GrRTim, GrRPan, GrTaps, GrSpac, GrStOf, SampVl;
 
@@ -239,6 +240,7 @@ public:
     int getGranularMode(int iSource) override { return sources[iSource].GrMode; }
     bool isSamplerOn(int iSource) override { return isGranularOn(iSource) && getGranularMode(iSource) == 1; }
     bool isSamplerReversed(int iSource) override { return isSamplerOn(iSource) && sources[iSource].GrSRev; }
+    bool doGrainsFollowWave(int iSource) final { return sources[iSource].grainsFollowWave; }
     bool isVAOn(int iSource) final { return sources[iSource].VAOn; }
     bool isNoiseOn(int iSource) final { return sources[iSource].NsOn; }
     int getLfoTrigger(int iLfo) final { return lfos[iLfo].Trig; }

@@ -109,19 +109,23 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
     return true;
 }
 
-// How presets of earlier versions sound, as far as no other section tells. Without it, they would change with the
-// second time that a song is opened
+// How presets of earlier versions sound, as far as no other section tells, and which sources have a newer sound.
+// Without it, they would change with the second time that a song is opened
 void oldSoundSection(SectionLines& text, QuasarPreset& preset)
 {
     const bool bToFile = text.saver() && text.saver()->getMode() == kSaveModePresetFile;
     TShared<bool> bOff = false, &bWheel = bToFile ? bOff : preset.LegModWl; // it belongs to the instance
-    if (text.saver() && !preset.LegComp && !preset.LegAdOpt && !bWheel)
+    const bool bNewGrains = std::any_of(std::begin(preset.sources), std::end(preset.sources),
+                                        [](SourceSettings const& source) { return bool(source.grainsFollowWave); });
+    if (text.saver() && !preset.LegComp && !preset.LegAdOpt && !bWheel && !bNewGrains)
         return;
     if (!text.section(kSectionOldSound))
         return;
     text.line(kLegComp, preset.LegComp);
     text.line(kLegAdOpt, preset.LegAdOpt);
     text.line(kLegModWl, bWheel);
+    for (int s = 0; s < kQuasarSources; ++s)
+        text.flag(std::string(1, char('A' + s)) + "-GrainsFollowWave", preset.sources[s].grainsFollowWave);
 }
 
 static void BeWithoutExtensions(PresetLoad const& load)

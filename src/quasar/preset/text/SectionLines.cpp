@@ -16,6 +16,17 @@ void SectionLines::capability(QVR_CAPABILITY_KEY eKey, bool b)
     m_pSaver ? m_pSaver->saveSummaryFlag(eKey, b) : (void)m_pLoader->readAndVerifySummaryFlag(eKey);
 }
 
+void SectionLines::flag(std::string_view sKey, TShared<bool>& shared)
+{
+    bool b = false;
+    if (m_pLoader) {
+        if (!m_pLoader->getText().isEmptyLine()) // a text may end without it
+            m_pLoader->readBoolValue(b, sKey);
+        shared = b;
+    } else if (shared)
+        m_pSaver->saveBoolValue(sKey, true);
+}
+
 bool SectionLines::lineIfThere(QuasarParamID id, bool& b)
 {
     if (m_pLoader)

@@ -44,8 +44,9 @@ public:
     void line(QuasarParamID id, ControlSignalCSD& signal);
     void path(QuasarParamID id, std::string& sPath); // found again when it is loaded
     bool curve(std::string_view sKey, Envelope& curve);
-    void steps(SequencerSettings& seq);               // as many as it has
-    void capability(QVR_CAPABILITY_KEY eKey, bool b); // while loading, the summary has told already
+    void steps(SequencerSettings& seq);                 // as many as it has
+    void flag(std::string_view sKey, TShared<bool>& b); // of no parameter. Only there when it is set
+    void capability(QVR_CAPABILITY_KEY eKey, bool b);   // while loading, the summary has told already
 
     // False, and the value as it was, when the line is missing
     bool lineIfThere(QuasarParamID id, bool& b);

@@ -292,6 +292,7 @@ static void ExtensionLines(SectionLines& text, SourceSettings& source)
     text.line(kASSTempo, source.SSTempo, 8);
     text.line(kAVAWideUnison, source.VAWideUnison);
     text.line(kSAEfxRot, source.EfxRot);
+    text.flag("GrainsFollowWave", source.grainsFollowWave);
 }
 
 bool QuasarPreset::saveSource(int iSource, QuasarSaveManager& saver, bool bModulation)

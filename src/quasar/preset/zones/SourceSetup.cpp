@@ -34,6 +34,7 @@ void QuasarPreset::clearSource(int iSource, bool bWholePreset, bool bDefaultGrou
             kASpE1On, kASpE2On, kASpAmpS, kAGrOn,   kAGrMode,       kAGrWind, kAGrSRev,  kAFiPar,
             kAF1On,   kAF2On,   kAF3On,   kAF1Type, kAF2Type,       kAF3Type, kAF1Ver,   kAF2Ver,
             kAF3Ver,  kAF1Fat,  kAF2Fat,  kAF3Fat,  kAPCorMd,       kAPCorOn, kSAEfxRot, kS1LegacySpectralNoiseGain });
+    sources[iSource].grainsFollowWave = false;
     findGivenEffects(iSource, false);
 
     if (bClearGroups)

@@ -106,10 +106,13 @@ TEST_CASE("Quasar import: what comes to a sound leaves it as it is")
             REQUIRE(rig.import(rig.settings({ sLoop }, eType)) == kImportOK);
             for (const auto& [id, f] : aSetting)
                 rig->setParamFloat(id, f, true, kSourceUser);
+            CHECK(rig->sources[0].grainsFollowWave);
+            rig->sources[0].grainsFollowWave = false; // an old sound
             auto s = rig.settings(vAdded, eType);
             s.flags |= kImportAppends;
             REQUIRE(rig.import(s) == kImportOK);
             CHECK(rig->getNumZones(0) == 1 + int(vAdded.size()));
+            CHECK_FALSE(rig->sources[0].grainsFollowWave);
             for (const auto& [id, f] : aSetting) {
                 CAPTURE(int(id));
                 CHECK(rig->getParamFloat(id, true) == doctest::Approx(f).epsilon(0.01));

@@ -206,6 +206,12 @@ TEST_CASE("Module files: all comes back in another preset, and files that break 
     CHECK(copy->sources[1].SSTempo == 0.097f); // its loop keeps time with other songs, too
     CHECK(copy->sources[1].End.m_fValue == doctest::Approx(preset->sources[1].End.m_fValue));
     CHECK(untouched->EfNum == 1);
+    for (const bool bFollow : { true, false }) { // a line that only new recordings have
+        preset->sources[1].grainsFollowWave = bFollow;
+        REQUIRE(preset->saveSource(1, sPath, true));
+        CHECK(copy->loadSource(1, sPath, false));
+        CHECK(copy->sources[1].grainsFollowWave == bFollow);
+    }
 }
 
 TEST_CASE("Module files: copies, and what stays because a file is refused, are modulated as before")

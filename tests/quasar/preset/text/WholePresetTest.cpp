@@ -73,7 +73,8 @@ void changeEverything(QuasarPreset& preset)
     preset.computePerCurFromXY(false, -1); // follows the pad
     for (SourceSettings& source : preset.sources)
         source.FmtAOn = false; // goes off when there are no formants
-    preset.LegV1Arp = false;   // ends with a load
+    preset.sources[2].grainsFollowWave = true;
+    preset.LegV1Arp = false; // ends with a load
 }
 }
 
@@ -87,6 +88,8 @@ TEST_CASE("Whole presets: what was saved comes back")
     CHECK(difference(saved(second), sText) == "");
     for (const auto pFlag : { &QuasarPreset::LegComp, &QuasarPreset::LegAdOpt, &QuasarPreset::LegModWl })
         CHECK((*second.m_p).*pFlag == (*first.m_p).*pFlag); // of old presets, which go on sounding like these
+    for (int s = 0; s < kQuasarSources; ++s)
+        CHECK(second->sources[s].grainsFollowWave == first->sources[s].grainsFollowWave);
 }
 
 TEST_CASE("Whole presets: files that break off anywhere change nothing and say why")

@@ -1,7 +1,7 @@
 #include "platform/Random.h"
 #include "quasar/audio/samples/AudioFile.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
-#include "quasar/audio/sources/granular/SampleReader.h"
+#include "quasar/audio/sources/granular/SameWave.h"
 #include <cmath>
 #include <utility>
 
@@ -25,6 +25,7 @@ struct GrainCloud::Event
     int m_iLength;   // frames
     double m_dAhead; // frames by which one channel is ahead
     bool m_bLeftAhead;
+    bool m_bFirst; // of the cloud
 };
 
 // A tap whose grains are all busy leaves one out
@@ -49,6 +50,51 @@ void GrainCloud::Add(const Event& event, int iTap, double dSeconds, float fPan, 
     grain.m_iTap = iTap;
 }
 
+// Where a grain goes on with the wave of the newest one before it. A tap that begins joins the others. In seconds
+double GrainCloud::FollowWave(const Event& event, const SampleSeam& loop, int iTap, double dSeconds, float fSpray,
+                              float fRandomTime) const
+{
+    const auto left = [&](const Grain& grain) {
+        return grain.m_iLength - grain.m_iElapsed - (event.m_iFrame - grain.m_iFirst);
+    };
+    const auto rank = [&](const Grain& grain) { return std::pair(grain.m_iTap == iTap, left(grain)); };
+    const Grain* pBefore = nullptr;
+    for (int i = 0; i < m_iGrains; ++i)
+        if (left(m_aGrains[i]) > 0 && (!pBefore || rank(m_aGrains[i]) > rank(*pBefore)))
+            pBefore = &m_aGrains[i];
+    if (!pBefore)
+        return dSeconds;
+    const double dRate = event.m_File.samplerate();
+    const bool bLeftAhead = event.m_bLeftAhead && event.m_dAhead > 0.0;
+    const double dHeard =
+        pBefore->m_aPlaces[bLeftAhead] + double(pBefore->m_fStep) * double(event.m_iFrame - pBefore->m_iFirst);
+    if (event.m_bFirst && pBefore->m_iTap == iTap)
+        return dHeard / dRate;
+    const double dPlace = dSeconds * dRate, dMiddle = 0.5 * double(left(*pBefore));
+    const std::optional<double> same =
+        FindSameWave({ event.m_File, loop, dHeard + dMiddle * double(pBefore->m_fStep), dPlace,
+                       dMiddle * double(event.m_fStep), double(event.m_fStep) * double(event.m_iLength) });
+    if (same == dPlace)
+        return dSeconds;
+    // Random time moves grains by whole cycles, and from 10 % on a share of it comes on top. Noise would be louder near
+    // its own key if they began together there
+    const float fBeside = same ? 0.05f * fRandomTime * std::max(fRandomTime - 0.1f, 0.0f) : 0.02f;
+    return std::max((same ? *same / dRate : dSeconds) + double(fSpray * fBeside), 0.0);
+}
+
+static SampleSeam LoopOf(const SampleSettings& settings)
+{
+    const AudioFile& file = *settings.m_pFile;
+    const int iFrames = int(file.numFrames());
+    if (settings.m_eLoop == kLoopNone)
+        return {};
+    if (settings.m_eLoop == kLoopAll || file.getLoopEndSample() == 0)
+        return { 0, iFrames };
+    const int iStart = std::clamp(file.getLoopStartSample(), 0, iFrames);
+    const int iEnd = std::clamp(file.getLoopEndSample(), 0, iFrames);
+    return iEnd > iStart ? SampleSeam{ iStart, iEnd } : SampleSeam{}; // of a damaged file
+}
+
 void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight,
                          VXRandomnessSource& random)
 {
@@ -68,6 +114,8 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
     const double dTapStep = dDuration / double(iTaps) * double(settings.m_fTapSpacing);
     const double dRootHz = 440.0 * std::exp2(double(settings.m_iRootKey - 69) / 12.0);
 
+    const SampleSeam loop = LoopOf(settings);
+
     int iFrame = m_iCountdown;
     for (; iFrame < kFrames; iFrame += iSpacing) {
         const bool bFirst = !std::exchange(m_bBegun, true);
@@ -83,7 +131,8 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
                               settings.m_fLevel * fVolume * fVolume * fVolume / float(iDensity),
                               int(fSize * fSampleRate + 0.5f),
                               pRight ? std::abs(double(settings.m_fStereoOffset) * double(fSize) * dRate) : 0.0,
-                              settings.m_fStereoOffset < 0.0f };
+                              settings.m_fStereoOffset < 0.0f,
+                              bFirst };
         if (!(event.m_fAmplitude > 0.0f))
             continue;
 
@@ -105,13 +154,18 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
                         continue;
                     d = dDuration - 1e-6;
                 }
+                if (settings.m_bFollowWave)
+                    d = FollowWave(event, loop, iTap, d, fSpray, settings.m_fRandomTime);
                 Add(event, iTap, d, fGrainPan, iElapsed);
             }
         };
-        if (bFirst) // a cloud begins as if it had been there before
+        if (bFirst) { // a cloud begins as if it had been there before
+            // Notes of a chord don't look for their waves in the same block
+            const int iBefore = settings.m_bFollowWave ? int(random.Uniform() * float(iSpacing)) : 0;
             for (int i = 0; i < iDensity; ++i)
-                start(random.Uniform() - 0.5f, 0.5f, i * iSpacing);
-        else
+                start(random.Uniform() - 0.5f, 0.5f, i * iSpacing + iBefore);
+            iFrame -= iBefore;
+        } else
             start(fTime, 0.5f + settings.m_fRandomPan * fPan, 0);
     }
     m_iCountdown = iFrame - kFrames;
@@ -153,16 +207,7 @@ void GrainCloud::Render(const Settings& settings, float* pLeft, float* pRight)
 {
     const AudioFile& file = *settings.m_pFile;
     const bool bStereo = pRight && file.getNumChannels() > 1;
-    int iLoopStart = 0, iLoopEnd = 0; // none
-    if (settings.m_eLoop != kLoopNone) {
-        const int iFrames = int(file.numFrames());
-        const bool bWhole = settings.m_eLoop == kLoopAll || file.getLoopEndSample() == 0;
-        iLoopStart = bWhole ? 0 : std::clamp(file.getLoopStartSample(), 0, iFrames);
-        iLoopEnd = bWhole ? iFrames : std::clamp(file.getLoopEndSample(), 0, iFrames);
-        if (iLoopEnd <= iLoopStart) // of a damaged file
-            iLoopEnd = 0;
-    }
-
+    const auto [iLoopStart, iLoopEnd] = LoopOf(settings);
     const float* const pWindow = settings.m_pWindow;
     for (int i = 0; i < m_iGrains;) {
         Grain& grain = m_aGrains[i];

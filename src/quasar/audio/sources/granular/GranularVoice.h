@@ -5,6 +5,7 @@ class VXRandomnessSource;
 
 namespace QuasarAudioLib2 {
 class AudioFile;
+struct SampleSeam;
 
 // What both ways of playing a sample need to know in a block. Arrays hold the block's five points
 struct SampleSettings
@@ -65,8 +66,9 @@ public:
         float m_fSize = 0.1f;                 // seconds
         float m_fStereoOffset = 0.0f;         // -1 to 1 sizes; below 0: left reads ahead
         float m_fRandomTime = 0.0f, m_fRandomPan = 0.0f;
-        bool m_bLegacy = false; // grains may pass the end of a loop that turns
-        bool m_bOver = false;   // nothing new begins; what was played fades out
+        bool m_bFollowWave = false; // grains go on with the wave of those before them
+        bool m_bLegacy = false;     // they may pass the end of a loop that turns
+        bool m_bOver = false;       // nothing new begins; what was played fades out
     };
 
     void reset();
@@ -86,6 +88,8 @@ private:
     static constexpr int kSpare = 8; // those that end in a block are there until it is done
 
     void Add(const Event& event, int iTap, double dSeconds, float fPan, int iElapsed);
+    double FollowWave(const Event& event, const SampleSeam& loop, int iTap, double dSeconds, float fSpray,
+                      float fRandomTime) const;
     void Render(const Settings& settings, float* pLeft, float* pRight);
 
     const AudioFile* m_pFile = nullptr; // whose grains these are

@@ -260,6 +260,7 @@ TEST_CASE("Quasar grains: no loop of a file holds them up")
                 file.setLoopStartSample(iStart);
                 file.setLoopEndSample(iEnd);
                 CloudRig rig(file);
+                rig.m_Settings.m_bFollowWave = iStart != 999;
                 std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), 100000.0f);
                 rig.m_Settings.m_eLoop = eMode;
                 rig.m_Settings.m_iDensity = 10;
@@ -269,4 +270,79 @@ TEST_CASE("Quasar grains: no loop of a file holds them up")
                 for (float f : rig.m_avOut[1])
                     REQUIRE(std::abs(f) <= 0.51f);
             }
+}
+
+// How loud a tone is in half a second; one that wanders or lies beside it is less so
+static double ToneLevel(std::vector<float> const& v, size_t uFrom, double dHz)
+{
+    constexpr size_t kLength = 24000;
+    double dSin = 0.0, dCos = 0.0;
+    for (size_t i = 0; i < kLength; ++i) {
+        const double d = 2.0 * 3.141592653589793 * double(i), dWindow = 1.0 - std::cos(d / double(kLength));
+        dSin += dWindow * double(v[uFrom + i]) * std::sin(d * dHz / double(kRate));
+        dCos += dWindow * double(v[uFrom + i]) * std::cos(d * dHz / double(kRate));
+    }
+    return 20.0 * std::log10(std::hypot(dSin, dCos) / double(kLength));
+}
+
+TEST_CASE("Quasar grains: a plucked string is in tune and as loud on each key")
+{
+    constexpr double kHz = 110.0;
+    const auto pluck = [](int i) {
+        double d = 0.0;
+        for (int h = 1; h < 12; ++h)
+            d += std::sin(2.0 * 3.141592653589793 * kHz * h * std::sqrt(1.0 + 0.0001 * h * h) * i / double(kRate)) / h *
+                 std::exp(-(0.5 + 0.2 * h) * i / double(kRate));
+        return 0.5 * d;
+    };
+    const AudioFile file = Sample(144000, { pluck });
+    const struct { char m_aWhat[40]; int m_iTaps; float m_fSpacing, m_fSpeed, m_fRandomTime, m_fSteady; } aCases[] = {
+        { "as it comes", 1, 1.0f, 1.0f, 0.03f, 1.5f },
+        { "at half speed", 1, 1.0f, 0.5f, 0.03f, 1.5f },
+        { "held", 1, 1.0f, 0.0f, 0.03f, 1.5f },
+        { "by whole cycles", 1, 1.0f, 1.0f, 0.1f, 1.5f },
+        { "at three places", 3, 0.1f, 1.0f, 0.03f, 3.0f },
+    };
+    for (const auto& c : aCases) {
+        double dFirst = 0.0;
+        for (int iKey : { 0, -24, -11, -1, 2, 13, 24 }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(iKey);
+            const double dRatio = std::exp2(iKey / 12.0);
+            CloudRig rig(file);
+            std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), float(440.0 * dRatio));
+            rig.m_Settings.m_bFollowWave = true;
+            rig.m_Settings.m_iDensity = 5;
+            rig.m_Settings.m_fSize = 0.116f;
+            rig.m_Settings.m_iTaps = c.m_iTaps;
+            rig.m_Settings.m_fTapSpacing = c.m_fSpacing;
+            rig.m_Settings.m_fRandomTime = c.m_fRandomTime;
+            rig.m_fSpeed = c.m_fSpeed;
+            rig.Play(600);
+            const double dLevel = ToneLevel(rig.m_avOut[0], 9600, kHz * dRatio);
+            if (iKey == 0)
+                dFirst = dLevel;
+            CHECK(std::abs(dLevel - dFirst) < double(c.m_fSteady));
+        }
+    }
+}
+
+TEST_CASE("Quasar grains: a hit in a tone stays where it is")
+{
+    const auto struck = [](int i) { return i >= 48000 && i < 48048 ? (i % 2 ? 0.8 : -0.8) : 0.0; };
+    const AudioFile file = Sample(96000, { [&](int i) { return 0.5 * std::sin(0.006 * i) + struck(i); } });
+    for (double dRatio : { 0.97, 1.0, 1.03 }) {
+        CAPTURE(dRatio);
+        CloudRig rig(file);
+        std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), float(440.0 * dRatio));
+        rig.m_Settings.m_bFollowWave = true;
+        rig.m_Settings.m_iDensity = 5;
+        rig.m_Settings.m_fSize = 0.116f;
+        rig.Play(1200);
+        std::vector<float> const& v = rig.m_avOut[0];
+        const int iLatest = 200 + int(std::abs(1.0 - 1.0 / dRatio) * 0.116 * double(kRate)); // grains go at their speed
+        for (int i = 1; i < int(v.size()); ++i)
+            if (std::abs(v[size_t(i)] - v[size_t(i - 1)]) > 0.03f)
+                REQUIRE(std::abs(i - 48000) < iLatest);
+    }
 }

@@ -1,0 +1,23 @@
+#pragma once
+#include "quasar/audio/sources/granular/SampleReader.h"
+#include <optional>
+
+namespace QuasarAudioLib2 {
+class AudioFile;
+
+// Where a grain is to begin, while another one sounds. In frames of the sample
+struct WavePlaces
+{
+    const AudioFile& m_File;
+    const SampleSeam& m_Loop;
+    double m_dHeard; // where the other one is in the middle of the time that both sound
+    double m_dPlace; // where the new one would begin
+    double m_dAhead; // how far it has come in that middle
+    double m_dLength;
+};
+
+// Where it should begin to go on with the wave that is heard. Else the two weaken each other, on each key in another
+// way, and the ear takes their beats for the pitch. A grain that plays a hit stays in its place, or the hit would come
+// twice. None: there is no wave, as in noise
+std::optional<double> FindSameWave(const WavePlaces& places);
+}
