@@ -13,6 +13,7 @@ void GrainCloud::reset()
 {
     m_bBegun = false;
     m_iCountdown = 0;
+    m_iSinceLook = 0;
     m_iGrains = 0;
 }
 
@@ -25,7 +26,7 @@ struct GrainCloud::Event
     int m_iLength;   // frames
     double m_dAhead; // frames by which one channel is ahead
     bool m_bLeftAhead;
-    bool m_bFirst; // of the cloud
+    bool m_bGoesOn; // where the newest grain is, without a look at the wave
 };
 
 // A tap whose grains are all busy leaves one out
@@ -68,7 +69,7 @@ double GrainCloud::FollowWave(const Event& event, const SampleSeam& loop, int iT
     const bool bLeftAhead = event.m_bLeftAhead && event.m_dAhead > 0.0;
     const double dHeard =
         pBefore->m_aPlaces[bLeftAhead] + double(pBefore->m_fStep) * double(event.m_iFrame - pBefore->m_iFirst);
-    if (event.m_bFirst && pBefore->m_iTap == iTap)
+    if (event.m_bGoesOn && pBefore->m_iTap == iTap)
         return dHeard / dRate;
     const double dPlace = dSeconds * dRate, dMiddle = 0.5 * double(left(*pBefore));
     const std::optional<double> same =
@@ -119,6 +120,9 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
     int iFrame = m_iCountdown;
     for (; iFrame < kFrames; iFrame += iSpacing) {
         const bool bFirst = !std::exchange(m_bBegun, true);
+        constexpr int kSoon = 4 * kFrames; // looking for waves more often would cost more than short grains do
+        const bool bGoesOn = m_iSinceLook < kSoon;
+        m_iSinceLook = (bGoesOn ? m_iSinceLook : 0) + iSpacing;
         if (settings.m_bOver || double(settings.m_fStart) >= dDuration)
             continue;
         const int iPoint = iFrame / (kFrames / (kQuasarBlockPoints - 1));
@@ -132,7 +136,7 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
                               int(fSize * fSampleRate + 0.5f),
                               pRight ? std::abs(double(settings.m_fStereoOffset) * double(fSize) * dRate) : 0.0,
                               settings.m_fStereoOffset < 0.0f,
-                              bFirst };
+                              bGoesOn };
         if (!(event.m_fAmplitude > 0.0f))
             continue;
 

@@ -95,6 +95,7 @@ private:
     const AudioFile* m_pFile = nullptr; // whose grains these are
     bool m_bBegun = false;
     int m_iCountdown = 0; // frames until the next grains
+    int m_iSinceLook = 0; // frames from when some last looked for their wave to the next ones
     int m_iGrains = 0;
     Grain m_aGrains[(kMaxDensity + kSpare) * kMaxTaps];
 };
