@@ -224,7 +224,8 @@ int AudioAnalyser::findRootKey(int iNote, float fCents, bool bLoop)
 {
     constexpr int kMiddleC = 60, kHighest = 84; // chords seem to be lower
     CFrameTransform frame;
-    frame.SetOrder(m_fRate > 64000.0f ? 15 : 14); // long enough to tell the partials of the lowest notes apart
+    // A third of a second and more tells the partials of the lowest notes apart
+    frame.SetOrder(std::clamp(int(std::lround(std::log2(0.37f * m_fRate))), 10, 17));
     const float fHzPerBin = m_fRate / float(frame.Size()),
                 fPitch = 440.0f * std::exp2((float(iNote - 69) + 0.01f * fCents) / 12.0f) / fHzPerBin;
     bool bOneNote;

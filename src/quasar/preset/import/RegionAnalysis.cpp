@@ -198,8 +198,8 @@ bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<Audi
     }
     r.pitched = known().soundIsPitched;
     const int iNote = known().additiveAnalysisPitch;
-    // Several recordings share the keyboard by their pitches
-    const bool bInTime = known().tempo > 0.0f && known().onsetCount > 1 && files.size() == 1;
+    const bool bTempo = r.tempo > 0.0f || (known().tempo > 0.0f && iNote < 40); // an unsure one with a bass drum
+    const bool bInTime = bTempo && known().onsetCount > 1 && files.size() == 1; // several need keys of their own
     const int iKey = r.pitched && r.pitchLock == kPitchLockOff
                          ? pAnalyser->findRootKey(iNote, known().analysisPitchCents, bInTime)
                          : iNote;
