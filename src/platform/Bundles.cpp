@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 
 __KolxURL* __KolxURL::CreateFromPath(char const* pPath, bool bIsFolder)
 {
-    if (!pPath || !*pPath || !IsValidUTF8(pPath))
+    if (!pPath || !*pPath)
         return nullptr;
     std::string sPath = pPath;
     while (sPath.size() > 1 && sPath.back() == '/')

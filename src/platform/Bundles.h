@@ -4,7 +4,7 @@
 class __KolxURL final : public KolxObject
 {
 public:
-    static __KolxURL* CreateFromPath(char const* pPath, bool bIsFolder); // null for an empty path and for invalid UTF-8
+    static __KolxURL* CreateFromPath(char const* pPath, bool bIsFolder); // null for an empty path
     static __KolxURL* CreateFromText(char const* pText);                 // "file://..." with percent escapes
     KolxType Type() const override { return KolxType::URL; }
     bool Equals(const KolxObject& other) const override;

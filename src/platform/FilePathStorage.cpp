@@ -42,11 +42,10 @@ bool CFilePathStorage::SetFromPList(void const* p)
 {
     __KolxDictionary const* const pList = KolxCast<__KolxDictionary>(p);
     __KolxString const* const pText = pList ? KolxCast<__KolxString>(pList->Get("text")) : nullptr;
-    if (!pText)
-        return false;
+    __KolxData const* const pFile = pList ? KolxCast<__KolxData>(pList->Get("file")) : nullptr;
     CFileRef file;
-    if (__KolxData const* const pFile = KolxCast<__KolxData>(pList->Get("file")))
-        file.SetFromBinaryPList(pFile, false);
-    *this = CFilePathStorage(file, pText->Text().c_str());
+    if (!file.SetFromBinaryPList(pFile, false) && !pText)
+        return false;
+    *this = CFilePathStorage(file, pText ? pText->Text().c_str() : file.GetPath()); // names may be no text
     return true;
 }

@@ -19,7 +19,7 @@ bool CFileRef::operator==(CFileRef const& other) const
 
 bool CFileRef::Set(char const* pPath, bool)
 {
-    if (!pPath || !*pPath || !IsValidUTF8(pPath)) {
+    if (!pPath || !*pPath) {
         m_sPath.clear();
         return false;
     }
@@ -37,7 +37,7 @@ bool CFileRef::SetFromURLString(std::string const& sText)
 
 bool CFileRef::AddToPath(char const* pName, bool)
 {
-    if (!IsValid() || !pName || !*pName || !IsValidUTF8(pName))
+    if (!IsValid() || !pName || !*pName)
         return false;
     m_sPath += (m_sPath.ends_with("/") ? "" : "/") + std::string(pName);
     return true;
@@ -68,17 +68,21 @@ __KolxString* CFileRef::CopyFileSystemPath(tPathStyle) const
 {
     return IsValid() ? KolxStringCreate(ExpandedPath()) : nullptr;
 }
+
+// For people: names are bytes, and those that aren't UTF-8 are read as Latin-1, which old archives have
+static std::string Readable(fs::path const& name) { return UTF8FromUTF16(UTF16FromUTF8(name.native())); }
+
 bool CFileRef::GetFileName(char* pBuffer, long lSize) const
 {
     if (!IsValid() || !pBuffer || lSize <= 0)
         return false;
-    utf8_strlcpy(pBuffer, fs::path(m_sPath).filename().c_str(), size_t(lSize));
+    utf8_strlcpy(pBuffer, Readable(fs::path(m_sPath).filename()).c_str(), size_t(lSize));
     return true;
 }
-__KolxString* CFileRef::CopyFileName() const { return KolxStringCreate(fs::path(m_sPath).filename().string()); }
+__KolxString* CFileRef::CopyFileName() const { return KolxStringCreate(Readable(fs::path(m_sPath).filename())); }
 __KolxString* CFileRef::CopyFileNameWithoutExtension() const
 {
-    return KolxStringCreate(fs::path(m_sPath).stem().string());
+    return KolxStringCreate(Readable(fs::path(m_sPath).stem()));
 }
 bool CFileRef::ReplaceExtensionBy(char const* pExtension)
 {
@@ -91,15 +95,30 @@ std::string CFileRef::Extension() const { return FileExtension(m_sPath); }
 CFileRef CFileRef::Parent() const { return CFileRef(fs::path(m_sPath).parent_path().c_str()); }
 __KolxURL* CFileRef::CreateURL() const { return __KolxURL::CreateFromPath(ExpandedPath().c_str(), IsFolder()); }
 
+// Bytes in a property list, as a text where they are one
+static KolxObject* MakeStored(std::string const& s)
+{
+    if (KolxObject* const p = KolxStringCreate(s))
+        return p;
+    return __KolxData::Create(s.data(), long(s.size()));
+}
+static std::string ReadStored(void const* p)
+{
+    if (__KolxData const* const pData = KolxCast<__KolxData>(p))
+        return { static_cast<char const*>(pData->Bytes()), size_t(pData->Length()) };
+    __KolxString const* const pText = KolxCast<__KolxString>(p);
+    return pText ? pText->Text() : "";
+}
+
 __KolxData* CFileRef::CreateBinaryPList(tCFileRefPListCreationType) const
 {
     if (!IsValid())
         return nullptr;
     const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
     const std::string sPath = ExpandedPath(), sHome = GetPlatformConfig().home + "/";
-    pDictionary->Put("path", KolxStringCreate(sPath));
+    pDictionary->Put("path", MakeStored(sPath));
     if (sPath.starts_with(sHome))
-        pDictionary->Put("home", KolxStringCreate(sPath.substr(sHome.size())));
+        pDictionary->Put("home", MakeStored(sPath.substr(sHome.size())));
     return KolxPListCreateData(pDictionary.Get(), kPListBinary);
 }
 
@@ -107,12 +126,11 @@ bool CFileRef::SetFromBinaryPList(__KolxData const* pData, bool)
 {
     const auto pList = pData ? ReadPList(pData->Bytes(), pData->Length()) : nullptr;
     __KolxDictionary const* pDictionary = KolxCast<__KolxDictionary>(pList.Get());
-    __KolxString const* pPath = pDictionary ? KolxCast<__KolxString>(pDictionary->Get("path")) : nullptr;
-    if (!pPath)
+    if (!pDictionary || !pDictionary->Get("path"))
         return false;
-    const CFileRef stored(pPath->Text().c_str());
-    if (__KolxString const* pHome = KolxCast<__KolxString>(pDictionary->Get("home")); pHome && !stored.Exists()) {
-        const CFileRef moved((GetPlatformConfig().home + "/" + pHome->Text()).c_str());
+    const CFileRef stored(ReadStored(pDictionary->Get("path")).c_str());
+    if (const std::string sInHome = ReadStored(pDictionary->Get("home")); !sInHome.empty() && !stored.Exists()) {
+        const CFileRef moved((GetPlatformConfig().home + "/" + sInHome).c_str());
         if (moved.Exists())
             return Set(moved);
     }

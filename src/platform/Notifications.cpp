@@ -79,8 +79,8 @@ static std::function<int(AlertRecord const&)> s_AlertHandler;
 
 int ShowAlert(AlertLevel eLevel, char const* pHeader, char const* pMessage, char const* pButton, double dTimeoutSeconds)
 {
-    const AlertRecord record = { eLevel, pHeader ? pHeader : "", pMessage ? pMessage : "", pButton ? pButton : "",
-                                 dTimeoutSeconds };
+    const auto Text = [](char const* p) { return UTF8FromUTF16(UTF16FromUTF8(p ? p : "")); }; // file names may be none
+    const AlertRecord record = { eLevel, Text(pHeader), Text(pMessage), Text(pButton), dTimeoutSeconds };
     std::unique_lock<std::mutex> lock(s_AlertMutex);
     s_vAlerts.push_back(record);
     if (const auto handler = s_AlertHandler) {

@@ -170,6 +170,31 @@ TEST_CASE("vxhost writes over results and settings, never over what it reads or 
     }
 }
 
+TEST_CASE("File names are bytes")
+{
+    const TFolder folder;
+    std::vector<float> vSound(20000, 0.1f);
+    vSound[0] = 0.9f;
+    folder.WriteWav("a.wav", 48000, vSound);
+    folder.WriteWav("\xFC.wav", 48000, vSound); // as old archives have them
+    const std::string sPlay = "play C3:0:1:90 out.wav --plugin ";
+    for (const std::string& s : std::vector<std::string>{
+             "analyze loudness $F", "stretch $F out.wav --ratio 2", "separate $F stems",
+             "render $F out.wav --plugin Gain",
+             "render a.wav out.wav --plugin 'Space Jigsaw' --set 'Load IR=Load IR...' --file $F",
+             sPlay + "Quasar --project . --set 'Source A File=Import Audio' --file $F",
+             sPlay + "Drumlin --set 'Load Sample=Load Sample' --save-settings setting --file $F" }) {
+        CAPTURE(s);
+        CHECK(folder.Run(s, "F=a.wav;") == 0);
+        const std::string sOut = folder.Read("out.wav") + folder.Read("out.txt");
+        CHECK(folder.Run(s, "F=\xFC.wav;") == 0);
+        CHECK(folder.Read("out.wav") + folder.Read("out.txt") == sOut);
+    }
+    const std::string sOut = folder.Read("out.wav");
+    CHECK(folder.Run(sPlay + "Drumlin --settings setting") == 0);
+    CHECK(folder.Read("out.wav") == sOut);
+}
+
 TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't given one")
 {
     const TFolder folder;

@@ -14,7 +14,7 @@ using F = QuasarSystemFeatures;
 
 void QuasarBaseShell::showAlert(char const* pMessage, bool bForce) const
 {
-    if (m_bMustSuppressDialogs || (!bForce && isTestHost()) || !pMessage || !IsValidUTF8(pMessage))
+    if (m_bMustSuppressDialogs || (!bForce && isTestHost()) || !pMessage)
         return;
     const auto show = [pName = m_pName, sMessage = std::string(pMessage)] {
         ShowAlert(AlertLevel::Caution, pName, sMessage.c_str(), "OK", 10.0);
