@@ -8,6 +8,8 @@
 #include "platform/AudioFileIO.h"
 #include <signal.h>
 #include <atomic>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 
 static std::atomic<int> s_iSignal{ 0 };
@@ -47,6 +49,10 @@ static void Separate(const std::vector<std::string>& vWords)
         throw TUsageError("separate takes a sound file and a folder for its stems: vxhost separate IN.wav FOLDER");
     const TSoundFile file(arguments.Plain()[0]);
     const CAudioFileIO io(file.m_Ref, 0);
+    if (io.GetNumChannels() > 2)
+        throw TFailure("can't separate '" + arguments.Plain()[0] + "': it has " + std::to_string(io.GetNumChannels()) +
+                       " channels instead of one or two; 'vxhost show \"Down Mixer\"' tells which --io makes two of "
+                       "them");
 
     const std::filesystem::path folder(arguments.Plain()[1]);
     for (char const* pName : kNames)
@@ -61,6 +67,7 @@ static void Separate(const std::vector<std::string>& vWords)
         vStems.emplace_back((folder / pName).c_str());
 
     bool bDone;
+    int iError;
     {
         const CSignalsNoted signals;
         CProgress progress;
@@ -70,11 +77,13 @@ static void Separate(const std::vector<std::string>& vWords)
                                       progress.Show(double(f));
                                       return s_iSignal == 0;
                                   });
+        iError = errno;
         if (!bDone && bNewFolder)
             std::filesystem::remove(folder, error); // it is empty
     }
     if (!bDone)
-        throw TFailure("can't separate '" + arguments.Plain()[0] + "' into '" + folder.string() + "'");
+        throw TFailure("can't separate '" + arguments.Plain()[0] + "' into '" + folder.string() + "'" +
+                       (iError ? std::string(": ") + std::strerror(iError) : ""));
 }
 
 const TCommand kSeparateCommand = { "separate",

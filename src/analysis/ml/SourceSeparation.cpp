@@ -8,6 +8,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <chrono>
 #include <cmath>
 
@@ -43,15 +44,23 @@ public:
     bool Open(CFileRef const& file, unsigned uType, long lChannels, int iBits, unsigned uRate)
     {
         m_lChannels = lChannels;
-        return m_File.CreateAndOpenChannels(file, lChannels, iBits, long(uRate), uType) == 0;
+        return IsGood(m_File.CreateAndOpenChannels(file, lChannels, iBits, long(uRate), uType));
     }
     bool Write(std::array<std::vector<float>, 2>& aChunk, long lPosition, long lNext);
-    bool Finish() { return m_File.Close() == 0; }
+    bool Finish() { return IsGood(m_File.Close()); }
     void Discard() { m_File.Discard(); }
+    int Error() const { return m_iError; } // as errno
 
 private:
+    bool IsGood(short sStatus)
+    {
+        m_iError = sStatus ? errno : 0;
+        return !sStatus;
+    }
+
     CAudioFileIO m_File;
     long m_lChannels = 0;
+    int m_iError = 0;
     std::array<std::vector<float>, 2> m_aTail; // of the chunk before, behind what was written
     std::vector<float> m_vInterleaved;
 };
@@ -68,7 +77,7 @@ bool CStemWriter::Write(std::array<std::vector<float>, 2>& aChunk, long lPositio
             m_vInterleaved[i * size_t(m_lChannels) + c] = chunk[i];
         tail.assign(chunk.begin() + long(uFrames), chunk.end());
     }
-    return m_File.Write(m_vInterleaved.data(), lPosition, long(uFrames)) == 0;
+    return IsGood(m_File.Write(m_vInterleaved.data(), lPosition, long(uFrames)));
 }
 
 // The sound of one plane of the model's spectra
@@ -150,6 +159,9 @@ bool AudioSourceSeparationServiceBSR::Process(CFileRef const& input, unsigned uF
     }
     if (bGood)
         fnProgress(1.0f, 0);
+    errno = 0;
+    for (CStemWriter const& writer : writers)
+        errno = writer.Error() ? writer.Error() : errno;
     return bGood;
 }
 

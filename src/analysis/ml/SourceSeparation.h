@@ -20,7 +20,7 @@ public:
 
     virtual ~AudioSourceSeparationService() = default;
     // The frames from iFirst to before iEnd; stems have the input's channels, two at most, and its bits. All files
-    // appear or, when it is cancelled or fails, none.
+    // appear or, when it is cancelled or fails, none; errno is what a file's fault was, else 0.
     virtual bool Process(CFileRef const& input, unsigned uFileType, unsigned uOutputRate, int iFirst, int iEnd,
                          std::vector<CFileRef> const& stems, TProgress const& fnProgress) = 0;
     virtual int GetNumStems() const { return 0; }
