@@ -206,7 +206,7 @@ static long FindValue(CPlugInShell& plugIn, const TParameter& p, const std::stri
 static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
 {
     constexpr long kLooks = 200;
-    constexpr double kFar = 0.01, kExact = 1e-6;
+    constexpr double kExact = 1e-6;
     double dWanted;
     std::string sUnit = p.m_sUnit;
     if (!ReadQuantity(sText, sUnit, dWanted) && !(p.IsInSemitones() && ReadQuantity(sText, "semi", dWanted))) {
@@ -257,8 +257,10 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
         lFrom = std::max(best.m_lPosition - lStep, 0L);
         lTo = std::min(best.m_lPosition + lStep, p.m_lPositions);
     }
-    if (best.m_lPosition < 0)
-        return { FindValue(plugIn, p, sText) };
+    if (best.m_lPosition < 0) {
+        const long l = FindValue(plugIn, p, sText);
+        return { l, std::abs(double(ShownAt(plugIn, p.m_lIndex, l).m_fValue) - dWanted) > dExact };
+    }
     // Words at the ends may reach further, as "Mute" for -96 dB or "-inf dB"
     const bool bEndless = p.m_sRange.starts_with("-inf") || p.m_sRange.starts_with("-∞");
     double dLow = lowest.m_dNumber, dHigh = highest.m_dNumber;
@@ -270,14 +272,18 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
     if ((dWanted < dLow - Rounding(lowest.m_sShown, sUnit) - dExact && !bEndless) ||
         dWanted > dHigh + Rounding(highest.m_sShown, sUnit) + dExact)
         return {};
-    const auto IsFar = [&](double d) { return std::abs(d - dWanted) > kFar * std::abs(dWanted) + dExact; };
-    const auto Reads = [&](long l) { return ShownAt(plugIn, p.m_lIndex, l).All(); };
-    // What is shown may be rounded; then places beside it read the same
+    // What is shown may be rounded or cut off, and the value behind it far nearer. One in another unit tells nothing,
+    // but places beside it may read the same then.
     const long l = best.m_lPosition;
-    const bool bRounded =
-        (l > 0 && Reads(l - 1) == best.m_sShown) || (l < p.m_lPositions && Reads(l + 1) == best.m_sShown);
-    return { l, IsFar(best.m_dNumber) && IsFar(double(ShownAt(plugIn, p.m_lIndex, l).m_fValue)) &&
-                    !(bRounded && dBest <= Rounding(best.m_sShown, sUnit) + dExact) };
+    const double dBehind = double(ShownAt(plugIn, p.m_lIndex, l).m_fValue), dOff = std::abs(dBehind - dWanted),
+                 dRounding = Rounding(best.m_sShown, sUnit) + dExact;
+    const auto ReadsSame = [&](long i) {
+        return i >= 0 && i <= p.m_lPositions && ShownAt(plugIn, p.m_lIndex, i).All() == best.m_sShown;
+    };
+    const bool bSame = dOff <= dExact || (std::abs(dBehind - best.m_dNumber) <= 2.0 * dRounding
+                                              ? dOff <= 0.1 * dBest
+                                              : dBest <= dRounding && (ReadsSame(l - 1) || ReadsSame(l + 1)));
+    return { l, dBest > dExact && !bSame };
 }
 
 TPlace FindPlace(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)

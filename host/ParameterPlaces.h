@@ -22,6 +22,6 @@ void DescribeScale(CPlugInShell& plugIn, TParameter& p);
 struct TPlace
 {
     long m_lPosition = -1; // none shows that
-    bool m_bFar = false;   // the nearest number is more than 1 % away
+    bool m_bOther = false; // it is the nearest number, but another one
 };
 TPlace FindPlace(CPlugInShell& plugIn, const TParameter& p, const std::string& sText);

@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
+#include <set>
 #include <typeinfo>
 
 using C = CCTRLController;
@@ -245,9 +246,9 @@ static bool IsReplaced(CPlugInShell& plugIn, const TParameter& p)
     return false;
 }
 
-// Answers why it can't be, or nothing, and then whether the nearest value is far away
+// Answers why it can't be, or nothing, and then whether it is another number, the nearest one
 static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std::string& sValue, EventSource eSource,
-                          bool& bFar)
+                          bool& bOther)
 {
     CPlugInShell& plugIn = hosted.PlugIn();
     const long l = p.m_lIndex;
@@ -259,7 +260,7 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
         return p.m_sName + " isn't in use with the other settings";
     const TPlace place = FindPlace(plugIn, p, sValue);
     const long lPosition = place.m_lPosition;
-    bFar = place.m_bFar;
+    bOther = place.m_bOther;
     if (lPosition < 0)
         return p.m_sName + " can't be '" + sValue + "'; it takes " + p.m_sRange;
     C* const pCtrl = plugIn.GetController(int(l));
@@ -317,8 +318,8 @@ static std::string FindObstacle(CHostedPlugIn& hosted, long lIndex, const std::s
             if (l == lBefore)
                 continue;
             Set(l);
-            if (bool bFar;
-                Exists(plugIn, lIndex) && TrySet(hosted, Describe(plugIn, lIndex), sValue, eSource, bFar).empty())
+            if (bool bOther;
+                Exists(plugIn, lIndex) && TrySet(hosted, Describe(plugIn, lIndex), sValue, eSource, bOther).empty())
                 return "; --set \"" + Name(plugIn, i) + "=" + ShownNow(plugIn, i) + "\" before it allows that";
         }
         Set(lBefore);
@@ -326,16 +327,24 @@ static std::string FindObstacle(CHostedPlugIn& hosted, long lIndex, const std::s
     return "";
 }
 
+// Once, however often lanes and repeated songs bring that value
+static void TellNearest(const std::string& sName, const std::string& sShown, const std::string& sWanted)
+{
+    static std::set<std::string> s_Told;
+    const std::string s = "vxhost: " + sName + " is " + sShown + ", the nearest to " + sWanted + "\n";
+    if (s_Told.insert(s).second)
+        std::fputs(s.c_str(), stderr);
+}
+
 void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
 {
     CPlugInShell& plugIn = hosted.PlugIn();
     const TParameter p = Describe(plugIn, lIndex);
-    bool bFar = false;
-    std::string sWhyNot = TrySet(hosted, p, sValue, eSource, bFar);
+    bool bOther = false;
+    std::string sWhyNot = TrySet(hosted, p, sValue, eSource, bOther);
     if (sWhyNot.empty()) {
-        if (bFar)
-            std::fprintf(stderr, "vxhost: %s is %s, the nearest to %s\n", p.m_sName.c_str(),
-                         ShownNow(plugIn, lIndex).c_str(), sValue.c_str());
+        if (bOther)
+            TellNearest(p.m_sName, ShownNow(plugIn, lIndex), sValue);
         return;
     }
     try {

@@ -55,6 +55,7 @@ TEST_CASE("What a parameter shows can be set, wherever it stands")
                     continue;
                 CAPTURE(sShown);
                 Move(plugIn, l, lAway);
+                CHECK_FALSE(FindPlace(plugIn, p, sShown).m_bOther);
                 CHECK_NOTHROW(SetParameter(hosted, l, sShown, kSourceUser));
                 CHECK(Shown(l) == sShown);
 
