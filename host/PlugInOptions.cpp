@@ -212,9 +212,26 @@ void CheckEnd(CHostedPlugIn& hosted, const std::string& sResult, char const* pOp
                      pOption, std::ceil(dSeconds + d));
 }
 
+// Why there may be silence, or a bass that drums along
+static void TellChannels(const TNotes& notes, const std::string& sFile, bool bSounds)
+{
+    std::set<int> channels;
+    for (const TTimedEvent& event : notes.m_vEvents)
+        if ((event.m_aBytes[0] & 0xF0) == 0x90 && event.m_aBytes[2])
+            channels.insert(1 + (event.m_aBytes[0] & 0x0F));
+    std::string s;
+    for (const int i : channels)
+        s += (s.empty() ? "" : i == *channels.rbegin() ? " and " : ", ") + std::to_string(i);
+    if (channels.empty())
+        std::fprintf(stderr, "vxhost: %s has no notes\n", sFile.c_str());
+    else if (bSounds && channels.size() > 1)
+        std::fprintf(stderr, "vxhost: %s has notes on channels %s; all are played\n", sFile.c_str(), s.c_str());
+}
+
 TNotes PlayNotes(const CArguments& arguments, const std::string& sNotes, CHostedPlugIn& hosted)
 {
     TNotes notes = ReadNotes(sNotes, arguments.Has("tempo") ? hosted.Tempi()[0].m_dTempo : 0.0);
+    TellChannels(notes, sNotes, hosted.PlugIn().GetPlugInType() != kPlugInMidiEffect);
     if (!notes.m_vTempi.empty())
         hosted.SetTempi(notes.m_vTempi);
     for (const TTimedEvent& event : notes.m_vEvents)
