@@ -77,6 +77,16 @@ static std::string ListLayouts(CPlugInShell& plugIn)
     return s;
 }
 
+long LayoutFromMonoToStereo(CPlugInShell& plugIn)
+{
+    for (long i = 0; i < plugIn.GetNumIOConfigurations(); ++i)
+        if (tIOConfig const& layout = *plugIn.GetIOConfigList()[i];
+            ChannelsOf(layout.inputs, layout.numInputs, 0) == 1 &&
+            ChannelsOf(layout.outputs, layout.numOutputs, 0) == 2)
+            return layout.id;
+    return -1;
+}
+
 void SelectLayout(CPlugInShell& plugIn, long lID, long lChannels, long lSideChains,
                   const std::vector<unsigned>& vSpeakers)
 {

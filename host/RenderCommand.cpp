@@ -1,11 +1,13 @@
 #include "Arguments.h"
 #include "Commands.h"
 #include "Errors.h"
+#include "Layouts.h"
 #include "PlugInCatalogue.h"
 #include "PlugInOptions.h"
 #include "SoundFile.h"
 #include "framework/PlugInShell.h"
 #include <cmath>
+#include <cstdio>
 
 static void Render(const std::vector<std::string>& vWords)
 {
@@ -49,6 +51,9 @@ static void Render(const std::vector<std::string>& vWords)
     }
     output.Finish();
     FinishPlaying(arguments, hosted, input.Rate());
+    if (const long l = LayoutFromMonoToStereo(hosted.PlugIn());
+        l >= 0 && hosted.NumOutputs() == 1 && !arguments.Has("io"))
+        std::fprintf(stderr, "vxhost: the result has one channel; --io %ld gives two\n", l);
     if (dTail > 0.0 || !arguments.Has("tail"))
         CheckEnd(hosted, sOut, "--tail", dTail);
 }
