@@ -40,6 +40,7 @@ public:
     CEffectTemplateShell() : CPlugInShell("Dummy Effect", "Dummy", "Dummy Effect", 0)
     {
         SetPluginInfo(EPlugInID(350), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "for trying hosts: the sound passes unchanged";
     }
 
     long OnSetup() override

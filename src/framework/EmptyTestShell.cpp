@@ -11,6 +11,7 @@ public:
     CEmptyTestShell() : CPlugInShell("Empty", "Empty", nullptr, 0), m_u32Instance(s_u32InstanceIDCounter++)
     {
         SetPluginInfo(EPlugInID(32765), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "for testing hosts: it does nothing";
         ++s_u32InstanceCounter;
     }
     ~CEmptyTestShell() override { --s_u32InstanceCounter; }

@@ -75,6 +75,7 @@ public:
     CParameterTestShell() : CPlugInShell("Parameter Test", "ParTest", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(32764), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "for testing hosts: parameters of every kind";
     }
 
     long OnSetup() override

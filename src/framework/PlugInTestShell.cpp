@@ -72,6 +72,7 @@ public:
     CPlugInTestShell() : CPlugInShell("PlugInTest", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(32766), kHasEditor, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "for testing hosts: menus and parameters";
     }
 
     long OnSetup() override

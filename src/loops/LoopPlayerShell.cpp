@@ -70,6 +70,7 @@ static const TParamRow kParams[] = {
 
 CLoopPlayerShell::CLoopPlayerShell() : CLooperShell("Dudidava", EPlugInID(0x114), CLooperSettings(4356))
 {
+    m_pWhat = "plays loops in time with the song";
     bool bExists;
     PrefsSynchronize();
     if (const long lMs = PrefsGetInt("PlaybackDoubleClick", bExists); bExists)

@@ -40,6 +40,7 @@ public:
     CMidiChordTriggerShell() : CMidiPlugInShell("Chord Trigger", "ChordTrig", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(308), kHasEditor | kMidiEffect, "", nullptr);
+        m_pWhat = "plays a chord for each key";
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kTranspose }; }

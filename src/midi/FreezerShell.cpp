@@ -21,6 +21,7 @@ public:
     CMidiFreezerShell() : CMidiPlugInShell("Diduduz", "Diduduz", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(344), kHasEditor | kMidiEffect, "", nullptr);
+        m_pWhat = "records the notes that pass";
     }
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }

@@ -22,6 +22,7 @@ public:
     CMidiMetronomeShell() : CMidiPlugInShell("Metronome", "Metronome", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(354), kMidiEffect, "", nullptr);
+        m_pWhat = "metronome that plays notes on an instrument";
     }
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }

@@ -31,6 +31,7 @@ public:
     CMidiModifierShell() : CMidiPlugInShell("Modifier", "Modifier", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(305), kHasEditor | kMidiEffect, "", nullptr);
+        m_pWhat = "turns one MIDI controller into another";
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kScale }; }

@@ -136,6 +136,7 @@ public:
     CMidiModulationShell() : CMidiPlugInShell("Modulator", "Modulator", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(309), kHasEditor | kMidiEffect, "", nullptr);
+        m_pWhat = "LFO and envelope that move MIDI controllers";
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kShape, kRate }; }

@@ -31,6 +31,7 @@ public:
     CMidiMonitorShell() : CMidiPlugInShell("Monitor", "Monitor", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(331), kHasEditor | kMidiEffect, "", nullptr);
+        m_pWhat = "shows notes and controllers that pass";
     }
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }

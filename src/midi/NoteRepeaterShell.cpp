@@ -35,6 +35,7 @@ public:
     CMidiNoteRepeaterShell() : CMidiPlugInShell("Note Repeater", "Note Rep", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(303), kHasEditor | kMidiEffect, "", nullptr);
+        m_pWhat = "echoes of notes, at other pitches too";
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kDelay }; }

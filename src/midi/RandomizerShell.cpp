@@ -65,6 +65,7 @@ public:
     CMidiRandomizerShell() : CMidiPlugInShell("Randomizer", "Random", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(304), kHasEditor | kMidiEffect, "", nullptr);
+        m_pWhat = "random pitches, velocities and controllers";
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kAmount }; }
@@ -117,8 +118,8 @@ private:
     CDeviation m_Deviation;
     TRandomSequence m_Chance;
     float m_afTuning[128] = {};
-    int m_iType = S::kOff; // in use
-    CHeldNotes<> m_Held;   // notes that became others
+    int m_iType = S::kOff;   // in use
+    CHeldNotes<> m_Held;     // notes that became others
     bool m_bEndHeld = false; // a reset may have lost their ends
 };
 } // namespace

@@ -37,6 +37,7 @@ public:
     CMidiTransposerShell() : CMidiPlugInShell("Transposer", "Transp", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(290), kHasEditor | kMidiEffect, "", nullptr);
+        m_pWhat = "transposes notes, also into a scale";
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kTranspose }; }

@@ -43,6 +43,7 @@ public:
     CMidiVelocityDynamicShell() : CMidiPlugInShell("Velocity Processor", "Velocity", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(307), kHasEditor | kMidiEffect, "", nullptr);
+        m_pWhat = "makes notes softer, harder or more even";
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override

@@ -254,6 +254,19 @@ TEST_CASE("Every plug-in takes an empty block and any longer one, whatever its m
     });
 }
 
+TEST_CASE("Every plug-in says what it does, and has an identifier of its own")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        CHECK_FALSE(entry.m_sWhat.empty());
+        CHECK(entry.m_sWhat.size() <= 45); // its column in lists
+    });
+    std::vector<TPlugInEntry> vAll = ListUnlistedPlugIns();
+    for (TPlugInEntry& entry : ListPlugIns(EHostKind::All))
+        vAll.push_back(std::move(entry));
+    for (const std::string& sShared : SharedIdentifiers(vAll))
+        FAIL_CHECK(sShared);
+}
+
 TEST_CASE("An identifier means the same layout in every plug-in")
 {
     std::map<long, std::vector<int>> formats; // songs store the identifier

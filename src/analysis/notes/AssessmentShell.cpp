@@ -5,7 +5,10 @@ namespace {
 class CTUTAssessmentShell final : public TNoteFinderShell<CNoteFinderMatch>
 {
 public:
-    CTUTAssessmentShell() : TNoteFinderShell("TUT Assessment", "TUT1", "Tutelage - Assessment", EPlugInID(277)) {}
+    CTUTAssessmentShell() : TNoteFinderShell("TUT Assessment", "TUT1", "Tutelage - Assessment", EPlugInID(277))
+    {
+        m_pWhat = "hears whether you play a lesson right";
+    }
     long GetNumControllers() const override { return 2; }
 };
 } // namespace

@@ -6,7 +6,10 @@ namespace {
 class CChordTrainerShell final : public TNoteFinderShell<CNoteFinderBlind>
 {
 public:
-    CChordTrainerShell() : TNoteFinderShell("Chord Trainer", "CT1", "Tutelage - Chord Trainer", EPlugInID(278)) {}
+    CChordTrainerShell() : TNoteFinderShell("Chord Trainer", "CT1", "Tutelage - Chord Trainer", EPlugInID(278))
+    {
+        m_pWhat = "hears whether you play the right chord";
+    }
     long GetNumControllers() const override { return 3; }
 
     void ControlChange(long lIndex) override

@@ -24,6 +24,7 @@ public:
     CVoiceToMidiShell() : CPlugInShell("D 2 I", "D2I", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(260), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "shows which notes a voice sings";
     }
 
     long GetNumControllers() const override { return kNumParams; }

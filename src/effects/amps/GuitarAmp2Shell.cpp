@@ -83,6 +83,7 @@ public:
     CGuitarAmp2Shell() : CPlugInShell(m_bSimplifyPlugInsForSXMobix ? "Amps" : "Amp Jigsaw", "Amp", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(274), kHasEditor | kHasSimpleEditor, s_pAmpModelingPath, nullptr);
+        m_pWhat = "guitar amps, cabinets and microphones";
     }
 
     long GetNumControllers() const override { return kNumParams; }

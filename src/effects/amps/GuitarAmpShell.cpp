@@ -68,6 +68,7 @@ public:
     CGuitarAmpShell() : CPlugInShell("Vozuva Rev Ozo", "VuvEzeViv", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(245), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
+        m_pWhat = "a few guitar amps and cabinets";
     }
 
     long GetNumControllers() const override { return kNumParams; }

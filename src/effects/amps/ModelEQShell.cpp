@@ -28,6 +28,7 @@ public:
     CModelEQShell() : CPlugInShell("Model EQ", "ModelEQ", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(335), kHasEditor, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "tone controls of guitar amps";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

@@ -79,6 +79,7 @@ public:
     CPickupModelingShell() : CPlugInShell("Vevoze Veradodi", "PickupModeling", "Vevoze Veradodi", 0)
     {
         SetPluginInfo(EPlugInID(368), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "gives a guitar with six outputs other pickups";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

@@ -93,7 +93,10 @@ namespace {
 class CBBDDelayShell final : public CDelayBaseShell
 {
 public:
-    CBBDDelayShell() : CDelayBaseShell("Bucket Brigade Delay", "BBD Dly", EPlugInID(361), s_pUnderDevelopmentPath) {}
+    CBBDDelayShell() : CDelayBaseShell("Bucket Brigade Delay", "BBD Dly", EPlugInID(361), s_pUnderDevelopmentPath)
+    {
+        m_pWhat = "warm analog echo";
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return {}; }

@@ -38,6 +38,7 @@ public:
     CMultiHeadTapeDelayShell() : CDelayBaseShell("The Reveru Delay", "TOD", EPlugInID(292), s_pUnderDevelopmentPath)
     {
         SetPluginInfo(EPlugInID(292), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "tape echo with four heads";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -33,6 +33,7 @@ CMultiTapDelayShell::CMultiTapDelayShell()
     : CPlugInShell("Delay Jigsaw", "Delay J", nullptr, 0), m_dRecordStart(MainLoop::Now())
 {
     SetPluginInfo(EPlugInID(0xF8), kHasEditor, s_pDelayPath, nullptr);
+    m_pWhat = "up to 26 echoes, each with filter and pitch";
 }
 
 void CMultiTapDelayShell::Set(int iIndex, float fValue, long lMode)

@@ -56,6 +56,7 @@ public:
     CSampleDelayShell() : CPlugInShell("Sample Delay", "SmpleDly", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(0x103), kHasEditor, s_pDelayPath, nullptr);
+        m_pWhat = "delays single channels to line them up";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -102,7 +102,10 @@ namespace {
 class CStereoDelayShell final : public CDelayBaseShell
 {
 public:
-    CStereoDelayShell() : CDelayBaseShell("Stereo Delay", "St-Delay", EPlugInID(0x94), s_pDelayPath) {}
+    CStereoDelayShell() : CDelayBaseShell("Stereo Delay", "St-Delay", EPlugInID(0x94), s_pDelayPath)
+    {
+        m_pWhat = "echoes left and right, also ping-pong";
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     long GetNumSavedControllers() const override { return kNumSaved; }

@@ -22,7 +22,10 @@ namespace {
 class CBitcrusherShell : public CPlugInShell
 {
 public:
-    CBitcrusherShell() : CBitcrusherShell("Bitcrusher", 163, false, kParams) {}
+    CBitcrusherShell() : CBitcrusherShell("Bitcrusher", 163, false, kParams)
+    {
+        m_pWhat = "lo-fi: fewer bits, lower sample rate";
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kResolution, kDrive, kDownsampling }; }
@@ -129,7 +132,10 @@ namespace {
 class CBitcrusher2Shell final : public CBitcrusherShell
 {
 public:
-    CBitcrusher2Shell() : CBitcrusherShell("Bitcrusher II", 282, true, kFineParams) {}
+    CBitcrusher2Shell() : CBitcrusherShell("Bitcrusher II", 282, true, kFineParams)
+    {
+        m_pWhat = "lo-fi in finer steps: bits and sample rate";
+    }
 
     std::vector<int> GetMostImportantParameterIDs() override { return {}; }
     long SetControlsForBusUsage() override { return 0; } // keeps its mix

@@ -45,6 +45,7 @@ public:
     CDistortion2Shell() : CPlugInShell("Distortion II", "Dist II", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(228), kHasEditor, s_pDistortionPath, nullptr);
+        m_pWhat = "distortion from growl to tube amp";
     }
 
     long GetNumControllers() const override { return kNumParams; }

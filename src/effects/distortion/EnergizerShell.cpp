@@ -20,6 +20,7 @@ public:
     CEnergizerShell() : CPlugInShell("Energizer", "Energizer", "Energizer", 0)
     {
         SetPluginInfo(EPlugInID(363), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "makes a sound louder without clipping";
     }
 
     long GetNumControllers() const override { return P::kRelease + 1; }

@@ -23,6 +23,7 @@ public:
     CExciterShell() : CPlugInShell("Exciter", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(197), kHasEditor, s_pSpecialPath, nullptr);
+        m_pWhat = "adds brilliance to dull sounds";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -23,6 +23,7 @@ public:
     CFloatCrusherShell() : CPlugInShell("Float Crusher", "FloatCrush", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(186), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "lo-fi noise that follows the sound";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -54,6 +54,7 @@ public:
     CMBWaveShaperShell() : CPlugInShell("MB WaveShaper", "MB WS", "Multi band Waveshaper", 0)
     {
         SetPluginInfo(EPlugInID(296), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "distortion in three separate bands";
     }
 
     long GetNumControllers() const override { return P::kBands * P::kPerBand + P::kCrossoverGain + 1; }

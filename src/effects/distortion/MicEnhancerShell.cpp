@@ -70,6 +70,7 @@ public:
     CMicEnhancerShell() : CPlugInShell("Speech Enhancer", "Speech En", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(264), kLegacy, s_pLegacyPath, nullptr);
+        m_pWhat = "cleans up speech: noise, tone and level";
     }
 
     long GetNumControllers() const override { return kNumParams; }

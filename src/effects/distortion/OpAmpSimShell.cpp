@@ -23,6 +23,7 @@ public:
     COpAmpSimShell() : CPlugInShell("OpAmp-Sim", "OPS", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(256), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "distortion of an overloaded circuit";
     }
 
     long GetNumControllers() const override { return P::kOutputGain + 2; }

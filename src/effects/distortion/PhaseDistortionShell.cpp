@@ -25,6 +25,7 @@ public:
     CPhaseDistortionShell() : CPlugInShell("Phase Distortion", "PhaseDist", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(196), kHasEditor | kFlag17, s_pDistortionPath, nullptr);
+        m_pWhat = "bends a sound by itself, up to harsh";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -22,6 +22,7 @@ public:
     CProconRatShell() : CPlugInShell(">>Proco Rat<<", "Proco Rat", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(330), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "gritty distortion pedal";
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kDrive, kTone }; }

@@ -37,6 +37,7 @@ public:
     CSpeakerEnhancerShell() : CPlugInShell("Speaker Enhancer", "Speaker Enhancer", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(272), kNotOffered | kHasEditor, s_pSpecialPath, nullptr);
+        m_pWhat = "better sound from small speakers";
     }
 
     long GetNumControllers() const override { return 2; } // both places are empty

@@ -27,6 +27,7 @@ public:
     CSubBassShell() : CPlugInShell("SubBass", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(187), kHasEditor, s_pSpecialPath, nullptr);
+        m_pWhat = "adds deep bass below a sound";
     }
 
     long GetNumControllers() const override { return kNumParams; }

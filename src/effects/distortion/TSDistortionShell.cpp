@@ -30,6 +30,7 @@ public:
     CTSDistortionShell() : CPlugInShell("Clip Distortion", "ClipDist", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(191), kHasEditor, s_pDistortionPath, nullptr);
+        m_pWhat = "overdrive with filters to shape its tone";
     }
 
     long GetNumControllers() const override { return kNumParams; }

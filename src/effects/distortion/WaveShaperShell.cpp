@@ -33,6 +33,7 @@ public:
     CWaveShaperShell() : CPlugInShell("WaveShaper", "WaveShaper", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(336), kHasEditor, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "distortion by one of 18 curves";
     }
 
     tIOConfig const* const* GetIOConfigList() const override { return kLayouts; }

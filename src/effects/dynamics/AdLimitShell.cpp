@@ -46,6 +46,7 @@ public:
     CAdLimitShell() : CPlugInShell("Adaptive Limiter", "AdLimit", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(193), kHasEditor, s_pDynamicPath, nullptr);
+        m_pWhat = "makes a mix louder by rounding its peaks";
     }
     ~CAdLimitShell() override { UnregisterFromTimedIdle(); }
 

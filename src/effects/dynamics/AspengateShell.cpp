@@ -21,6 +21,7 @@ public:
     CAspengateShell() : CGateBaseShell("Vovor Gate", "AspGate", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(180), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
+        m_pWhat = "simple noise gate";
     }
 
     long GetNumControllers() const override { return kNumParams; }

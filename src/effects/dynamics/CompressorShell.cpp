@@ -91,6 +91,7 @@ public:
         static TSideChainTexts const texts("Compressor");
         SetPluginInfo(EPlugInID(154), kHasEditor, s_pDynamicPath, nullptr, texts.m_sMenu.c_str(),
                       texts.m_sItem.c_str());
+        m_pWhat = "evens out loud and soft, gently or with punch";
     }
     ~CCompressorShell() override { UnregisterFromTimedIdle(); }
 

@@ -29,6 +29,7 @@ public:
         const bool bSimple = m_bSimplifyPlugInsForSXdeskoOS;
         SetPluginInfo(EPlugInID(160), bSimple ? long(kHasEditor) : kHasEditor | kLegacy,
                       bSimple ? s_pDynamicPath : s_pLegacyPath, nullptr);
+        m_pWhat = "simple de-esser for sharp s sounds";
     }
 
     long GetNumControllers() const override { return kNumParams; }

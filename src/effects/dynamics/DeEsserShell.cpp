@@ -30,6 +30,7 @@ public:
     CDeEsserShell() : CPlugInShell("DeEsser 2", "DeEss2", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(291), kHasEditor, s_pDynamicPath, nullptr);
+        m_pWhat = "softens sharp s sounds of a voice";
     }
 
     long GetNumControllers() const override { return kNumParams; }

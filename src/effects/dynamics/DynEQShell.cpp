@@ -6,7 +6,10 @@ namespace {
 class CDynEQShell final : public CDynEQBaseShell
 {
 public:
-    CDynEQShell() : CDynEQBaseShell("Dynamic EQ", "Dyn EQ", EPlugInID(364), 42.0f) {}
+    CDynEQShell() : CDynEQBaseShell("Dynamic EQ", "Dyn EQ", EPlugInID(364), 42.0f)
+    {
+        m_pWhat = "equalizer band that follows the level";
+    }
 
     long OnSetup() override
     {

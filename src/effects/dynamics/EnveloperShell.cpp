@@ -25,6 +25,7 @@ public:
     CEnveloperShell() : CPlugInShell("Enveloper", "Envelop", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(157), kHasEditor, s_pDynamicPath, nullptr);
+        m_pWhat = "transient shaper: more or less attack";
     }
 
     long GetNumControllers() const override { return kNumParams; }

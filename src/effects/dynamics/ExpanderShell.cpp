@@ -31,6 +31,7 @@ public:
     CExpanderShell() : CPlugInShell("Expander", "Expand", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(156), kHasEditor, s_pDynamicPath, nullptr);
+        m_pWhat = "makes loud moments louder: more dynamics";
     }
 
     tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }

@@ -42,6 +42,7 @@ public:
     CLimiterShell() : CPlugInShell("Limiter", "Limit", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(199), kHasEditor, s_pDynamicPath, nullptr);
+        m_pWhat = "keeps peaks from clipping";
     }
     ~CLimiterShell() override { UnregisterFromTimedIdle(); }
 

@@ -101,6 +101,7 @@ public:
     CMBCompressorShell() : CPlugInShell("Quadrant", "Quadrnt", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(194), kHasEditor | kFlag17, s_pDynamicPath, nullptr);
+        m_pWhat = "multiband compressor";
     }
     ~CMBCompressorShell() override { UnregisterFromTimedIdle(); }
 

@@ -8,7 +8,10 @@ namespace {
 class CMBDynEQShell final : public CDynEQBaseShell
 {
 public:
-    CMBDynEQShell() : CDynEQBaseShell("MB DynEQ", "MB DynEQ", EPlugInID(367), 24.0f) {}
+    CMBDynEQShell() : CDynEQBaseShell("MB DynEQ", "MB DynEQ", EPlugInID(367), 24.0f)
+    {
+        m_pWhat = "many equalizer bands that follow the level";
+    }
 
     long OnSetup() override
     {

@@ -38,6 +38,7 @@ public:
     CNoisegateShell() : CGateBaseShell("Noise Gate", "Gate", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(179), kHasEditor, s_pDynamicPath, nullptr);
+        m_pWhat = "mutes the noise between sounds";
     }
 
     long GetNumControllers() const override { return kNumParams; }

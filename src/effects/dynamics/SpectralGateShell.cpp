@@ -35,6 +35,7 @@ public:
     CSpectralGateShell() : CPlugInShell("Spectral Gate", "SpecGate", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(168), kHasEditor | kFlag17, s_pFilterPath, nullptr);
+        m_pWhat = "mutes soft frequencies, for strange textures";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -93,6 +93,7 @@ public:
     CSurroundCompressorShell() : CPlugInShell("Surround Compressor", "S-Comp", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(266), kHasEditor, s_pDynamicPath, nullptr);
+        m_pWhat = "compressor for surround sound";
     }
 
     tIOConfig const* const* GetIOConfigList() const override { return kConfigs; }

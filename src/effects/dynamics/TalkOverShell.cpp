@@ -27,6 +27,7 @@ public:
     CTalkOverShell() : CGateBaseShell("Ducker", "Ducker", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(263), kLegacy, s_pDynamicPath, nullptr);
+        m_pWhat = "lowers the music while somebody speaks";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -22,6 +22,7 @@ public:
     CVovorCompressorShell() : CPlugInShell("Vovor Compressor", "AspComp", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(176), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
+        m_pWhat = "simple compressor";
     }
 
     tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }

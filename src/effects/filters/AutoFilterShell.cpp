@@ -115,6 +115,7 @@ public:
     CAutoFilterShell() : CPlugInShell("AutoFilter", "AutoFlt", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(162), kHasEditor, s_pFilterPath, nullptr);
+        m_pWhat = "filter sweeps and auto-wah, also in rhythm";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

@@ -85,6 +85,7 @@ public:
     CFIRFilterShell() : CPlugInShell("FIR Filter", "FIR", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(217), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "one of two fixed filters";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

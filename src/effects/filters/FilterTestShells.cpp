@@ -75,7 +75,10 @@ namespace {
 class CBiquadShell final : public CFilterTestShell
 {
 public:
-    CBiquadShell() : CFilterTestShell("Universal 2nd Order Filter", "UniFilter", 149, kBiquadParams) {}
+    CBiquadShell() : CFilterTestShell("Universal 2nd Order Filter", "UniFilter", 149, kBiquadParams)
+    {
+        m_pWhat = "low pass, high pass, band pass and more";
+    }
 
     void ControllerChange(CCTRLController*) override
     {
@@ -108,7 +111,10 @@ namespace {
 class CStateVarShell final : public CFilterTestShell
 {
 public:
-    CStateVarShell() : CFilterTestShell("State Variable Filter", "StateVar", 153, kStateVarParams) {}
+    CStateVarShell() : CFilterTestShell("State Variable Filter", "StateVar", 153, kStateVarParams)
+    {
+        m_pWhat = "low pass, high pass, notch and more, resonant";
+    }
     unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // cutoffs near half the rate ring less
 
     void ControllerChange(CCTRLController*) override

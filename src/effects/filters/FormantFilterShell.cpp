@@ -23,6 +23,7 @@ public:
     CFormantFilterShell() : CPlugInShell("Formant Filter", "FormantFilt", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(342), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "makes a sound say vowels";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -67,6 +67,7 @@ public:
     CSynthFilterShell() : CPlugInShell("Synth Filter", "SynFilter", "Synth Filter", 0)
     {
         SetPluginInfo(EPlugInID(362), kHasEditor, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "filters of synthesizers, for any track";
     }
 
     long OnSetup() override

@@ -95,6 +95,7 @@ public:
     CWahShell() : CPlugInShell("Fuzz-Wah", "FuzzWah", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(155), kHasEditor, s_pFilterPath, nullptr);
+        m_pWhat = "wah-wah with compressor and fuzz";
     }
 
     tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }

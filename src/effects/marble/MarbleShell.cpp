@@ -33,6 +33,7 @@ public:
     MarbleShell() : CPlugInShell("Marble", "Marble", "Marble", 0)
     {
         SetPluginInfo(EPlugInID(322), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "still to come: the sound passes unchanged";
     }
 
     long OnSetup() override

@@ -39,6 +39,7 @@ public:
     CAutoGainShell() : CPlugInShell("Auto Gain Control", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(0x10f), kNotOffered, s_pUtilityPath, nullptr);
+        m_pWhat = "moves a fader so that the level stays even";
     }
     long GetNumControllers() const override { return kNumParams; }
 

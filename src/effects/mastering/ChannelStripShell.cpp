@@ -23,6 +23,7 @@ public:
     CChannelStripUADShell() : CPlugInShell("ChannelStrip UAD LA610", "UAD610", "UAD610", 0)
     {
         SetPluginInfo(EPlugInID(371), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "equalizer with bass and treble";
     }
     tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }
     long GetNumControllers() const override { return kNumParams; }

@@ -72,6 +72,7 @@ static constexpr TParamRow kParams[] = {
 CDaroVazudoShell::CDaroVazudoShell() : CPlugInShell("Finisher", "Mastering", nullptr, 0)
 {
     SetPluginInfo(EPlugInID(320), kHasEditor, "", nullptr);
+    m_pWhat = "automatic mastering of a whole song";
 }
 CDaroVazudoShell::~CDaroVazudoShell() { VXReleaseProgressIndicator(m_uProgress); }
 

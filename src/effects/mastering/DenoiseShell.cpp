@@ -24,6 +24,7 @@ public:
     CDenoiseShell() : CPlugInShell("Denoiser", "Dnoise", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(195), kHasEditor, s_pLegacyPath, nullptr);
+        m_pWhat = "removes hiss, hum and other steady noise";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -24,6 +24,7 @@ public:
     CDitherShell() : CPlugInShell("Dither", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(184), 0, s_pSpecialPath, nullptr);
+        m_pWhat = "dither: fewer bits without harshness";
     }
     tIOConfig const* const* GetIOConfigList() const override
     {

@@ -93,6 +93,7 @@ public:
     CMLSaturationShell() : CPlugInShell("VelvetZora", "Zora", "VelvetZora", 0)
     {
         SetPluginInfo(EPlugInID(0x141), 0, s_pDistortionPath, nullptr);
+        m_pWhat = "warm saturation of tubes, tape and preamps";
     }
     long GetNumControllers() const override { return kNumParams; }
     unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // where resonances run into the guard

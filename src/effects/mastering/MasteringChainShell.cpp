@@ -25,6 +25,7 @@ public:
     CAnalogModelingMasteringChainShell() : CPlugInShell("MasteringChain", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(0x171), 0, s_pDynamicPath, nullptr);
+        m_pWhat = "mastering chain with analog warmth";
     }
     long GetNumControllers() const override { return kNumParams; }
 

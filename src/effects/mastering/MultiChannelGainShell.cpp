@@ -19,6 +19,7 @@ public:
     CMultiChannelGainShell() : CMultiChannelGainShell("Multichannel Gain", "Gain")
     {
         SetPluginInfo(EPlugInID(0x109), kHasEditor, s_pUtilityPath, nullptr);
+        m_pWhat = "level, phase invert and mute of each channel";
     }
     ~CMultiChannelGainShell() override { UnregisterFromTimedIdle(); }
     tIOConfig const* const* GetIOConfigList() const override
@@ -147,6 +148,7 @@ public:
     CAutoMixerShell() : CMultiChannelGainShell("Automatic Mixer", "AMix")
     {
         SetPluginInfo(EPlugInID(0x151), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "level and mute of each channel, also stereo";
     }
     ~CAutoMixerShell() override { UnregisterFromTimedIdle(); }
     tIOConfig const* const* GetIOConfigList() const override

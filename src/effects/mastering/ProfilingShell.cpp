@@ -114,6 +114,7 @@ public:
     CAnalogModelingProfilingShell() : CPlugInShell("AnalogModelingProfiling", "Profiling", "AnalogModeling", 0)
     {
         SetPluginInfo(EPlugInID(0x172), 0, s_pDistortionPath, nullptr);
+        m_pWhat = "guitar pedals and amps, as measured";
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kModel }; }

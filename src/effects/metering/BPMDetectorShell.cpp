@@ -30,6 +30,7 @@ public:
     CBPMDetectorShell() : CPlugInShell("BPM Counter", "BPM", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(242), kHasEditor, s_pMeteringPath, nullptr);
+        m_pWhat = "shows the tempo of a recording";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -25,6 +25,7 @@ public:
     CCorrelationMeterShell() : CMeterShell("Correlation Meter", "Correlation", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(241), kHasEditor, s_pMeteringPath, nullptr);
+        m_pWhat = "shows phase trouble between left and right";
     }
     ~CCorrelationMeterShell() override { UnregisterFromTimedIdle(); }
 

@@ -31,6 +31,7 @@ public:
     CInterSamplePeakDetectorShell() : CPlugInShell("ISP Meter", "ISP Mtr", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(339), 0, s_pUtilityPath, nullptr);
+        m_pWhat = "finds peaks between samples (true peaks)";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -37,6 +37,7 @@ public:
     CPeakRMSMeterShell() : CMeterShell("Level Meter", "Level Mtr", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(255), kHasEditor, s_pMeteringPath, nullptr);
+        m_pWhat = "peak and RMS level of each channel";
     }
     ~CPeakRMSMeterShell() override { UnregisterFromTimedIdle(); }
 

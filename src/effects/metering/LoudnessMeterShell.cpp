@@ -29,6 +29,7 @@ public:
     CLoudnessMeterShell() : CMeterShell("Loudness Meter", "Loudness", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(315), kHasEditor, s_pMeteringPath, nullptr);
+        m_pWhat = "loudness in LUFS, now and overall";
     }
     ~CLoudnessMeterShell() override { UnregisterFromTimedIdle(); }
 

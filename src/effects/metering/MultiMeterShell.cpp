@@ -106,6 +106,7 @@ public:
     CMultiMeterShell() : CMeterShell("DivazOzade", "MultiMtr", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(240), kHasEditor, s_pMeteringPath, nullptr);
+        m_pWhat = "spectrum, level, loudness and phase meters";
     }
     ~CMultiMeterShell() override { UnregisterFromTimedIdle(); }
 

@@ -59,6 +59,7 @@ public:
     CTransientDetectShell() : CPlugInShell("TransientDetector", "TrDetect", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(233), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "finds where notes and drum hits begin";
     }
 
     long GetNumControllers() const override { return kNumParams; }

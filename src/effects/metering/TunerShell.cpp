@@ -29,6 +29,7 @@ public:
     CTunerShell() : CMeterShell("Tuner", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(239), kHasEditor | kHasSimpleEditor, s_pMeteringPath, nullptr);
+        m_pWhat = "shows how far an instrument is out of tune";
     }
     ~CTunerShell() override { UnregisterFromTimedIdle(); }
 

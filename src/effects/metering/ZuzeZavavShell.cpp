@@ -59,6 +59,7 @@ public:
     CZuzeZavavShell() : CMeterShell("ZuzeZavav", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(329), kHasEditor, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "guitar tuner for all six strings at once";
     }
     ~CZuzeZavavShell() override { UnregisterFromTimedIdle(); }
     tIOConfig const* const* GetIOConfigList() const override

@@ -29,7 +29,10 @@ namespace {
 class CDirectionMixerShell : public CPlugInShell
 {
 public:
-    CDirectionMixerShell() : CDirectionMixerShell(182, kHasEditor) {}
+    CDirectionMixerShell() : CDirectionMixerShell(182, kHasEditor)
+    {
+        m_pWhat = "turns and widens stereo, the lows separately";
+    }
 
     tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo; }
     long GetNumControllers() const override { return kNumParams; }
@@ -90,7 +93,7 @@ private:
 class CDirectionMixerPanShell final : public CDirectionMixerShell
 {
 public:
-    CDirectionMixerPanShell() : CDirectionMixerShell(294, kFlag18) {}
+    CDirectionMixerPanShell() : CDirectionMixerShell(294, kFlag18) { m_pWhat = "turns and widens stereo"; }
 
     long GetNumControllers() const override { return kNumPanParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kPanSpread, kPanDirection }; }

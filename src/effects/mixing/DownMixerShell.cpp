@@ -36,6 +36,7 @@ public:
     CDownMixerShell() : CPlugInShell("Down Mixer", "Down Mix", "Down Mixer", 0)
     {
         SetPluginInfo(EPlugInID(268), kHasEditor, s_pUtilityPath, nullptr);
+        m_pWhat = "turns surround into stereo or fewer channels";
     }
 
     tIOConfig const* const* GetIOConfigList() const override;

@@ -40,6 +40,7 @@ public:
     CMatrixMixerShell() : CPlugInShell("Matrix Mixer", "MM", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(293), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "routes any input to any output";
     }
 
     tIOConfig const* const* GetIOConfigList() const override;

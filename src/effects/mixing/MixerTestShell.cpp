@@ -41,6 +41,7 @@ public:
     CMixerTestShell() : CPlugInShell("Mixer Test", "Mixer Test", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(325), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "for testing: level and place of each channel";
     }
 
     long OnSetup() override;

@@ -39,6 +39,7 @@ public:
     CPartialTrackerTestShell() : CPlugInShell("Partial Tracker Test", "PartialTT", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(326), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "for testing: the sound passes unchanged";
     }
     tIOConfig const* const* GetIOConfigList() const override
     {

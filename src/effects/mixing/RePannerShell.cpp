@@ -19,6 +19,7 @@ public:
     CRePannerShell() : CPlugInShell("Stereo Pan", "St Pan", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(295), kFlag18, s_pImagingPath, nullptr);
+        m_pWhat = "pans the left and right side separately";
     }
 
     tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo + 1; }

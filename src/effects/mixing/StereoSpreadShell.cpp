@@ -38,6 +38,7 @@ public:
     CStereoSpreadShell() : CPlugInShell("Stereo Spread", "Spread", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(198), kHasEditor | kFlag17, s_pImagingPath, nullptr);
+        m_pWhat = "makes a sound wider in stereo";
     }
 
     tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo; }

@@ -107,6 +107,7 @@ public:
     CVolumeShell() : CPlugInShell("Gain", "Gain", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(183), kHasEditor | kHasSimpleEditor, s_pUtilityPath, nullptr);
+        m_pWhat = "volume, balance, phase invert, mono";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

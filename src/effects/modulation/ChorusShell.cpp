@@ -23,7 +23,10 @@ namespace {
 class CChorusShell final : public CModulationBaseShell
 {
 public:
-    CChorusShell() : CModulationBaseShell("Chorus", nullptr, EPlugInID(145), kMix) {}
+    CChorusShell() : CModulationBaseShell("Chorus", nullptr, EPlugInID(145), kMix)
+    {
+        m_pWhat = "makes one sound seem like several";
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kRate, kIntensity }; }

@@ -33,6 +33,7 @@ public:
     CDovuvoduzPhaserShell() : CPlugInShell("Dovuvoduz Phaser", "Dovuvoduz", "Dovuvoduz Phaser", 0)
     {
         SetPluginInfo(EPlugInID(366), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "deep phaser with resonance";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -44,7 +44,10 @@ namespace {
 class CEnsembleShell final : public CModulationBaseShell
 {
 public:
-    CEnsembleShell() : CModulationBaseShell("Ensemble", nullptr, EPlugInID(161), kMix) {}
+    CEnsembleShell() : CModulationBaseShell("Ensemble", nullptr, EPlugInID(161), kMix)
+    {
+        m_pWhat = "thick chorus of up to eight voices";
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     tIOConfig const* const* GetIOConfigList() const override { return kEnsembleLayouts; }

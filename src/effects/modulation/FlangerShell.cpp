@@ -22,7 +22,10 @@ namespace {
 class CFlangerShell final : public CModulationBaseShell
 {
 public:
-    CFlangerShell() : CModulationBaseShell("Flanger", nullptr, EPlugInID(146), kMix) {}
+    CFlangerShell() : CModulationBaseShell("Flanger", nullptr, EPlugInID(146), kMix)
+    {
+        m_pWhat = "jet-like sweeps with a metallic ring";
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kRate, kIntensity, kMix }; }

@@ -128,7 +128,10 @@ private:
 class CFrequencyShifterShell final : public CModulationBaseShell
 {
 public:
-    CFrequencyShifterShell() : CModulationBaseShell("Swiveler", "Swivel", EPlugInID(252), kMix) {}
+    CFrequencyShifterShell() : CModulationBaseShell("Swiveler", "Swivel", EPlugInID(252), kMix)
+    {
+        m_pWhat = "frequency shifter and ring modulator";
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     tIOConfig const* const* GetIOConfigList() const override

@@ -59,7 +59,10 @@ namespace {
 class CModulationDelayShell final : public CModulationBaseShell
 {
 public:
-    CModulationDelayShell() : CModulationBaseShell("Modulation Delay", "ModDel", EPlugInID(181), kMix) {}
+    CModulationDelayShell() : CModulationBaseShell("Modulation Delay", "ModDel", EPlugInID(181), kMix)
+    {
+        m_pWhat = "from flanger to chorus, with two LFOs";
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     unsigned GetPeculiarities() const override { return kIsDelay; }

@@ -87,6 +87,7 @@ public:
     CModulationModelerShell() : CPlugInShell("Modulation Modeler", "ModModeler", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(324), kHasEditor, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "chorus, flanger, vibrato: every setting open";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -69,7 +69,9 @@ public:
     explicit CPhaserShell(long lSubID)
         : CModulationBaseShell(lSubID ? "Mothwing" : "Phaser", lSubID ? "MthWing" : nullptr, EPlugInID(152), kMix,
                                lSubID)
-    {}
+    {
+        m_pWhat = lSubID ? "simple phaser" : "swirling sweeps through the sound";
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     tIOConfig const* const* GetIOConfigList() const override { return kPhaserLayouts; }

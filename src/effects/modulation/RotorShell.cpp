@@ -49,6 +49,7 @@ public:
     CRotorShell() : CPlugInShell("Rotor Cabinet", "Rotor", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(230), kHasEditor, s_pModulationPath, nullptr);
+        m_pWhat = "rotary speaker of an organ";
     }
 
     long GetNumControllers() const override { return kNumParams; }

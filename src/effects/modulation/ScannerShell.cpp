@@ -23,7 +23,10 @@ namespace {
 class CScannerShell final : public CModulationBaseShell
 {
 public:
-    CScannerShell() : CModulationBaseShell("Scanner Vibrato", "ScanVib", EPlugInID(229), 0) {}
+    CScannerShell() : CModulationBaseShell("Scanner Vibrato", "ScanVib", EPlugInID(229), 0)
+    {
+        m_pWhat = "vibrato and chorus of a tonewheel organ";
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     tIOConfig const* const* GetIOConfigList() const override { return kMonoOrStereo; }

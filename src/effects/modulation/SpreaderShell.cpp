@@ -15,7 +15,10 @@ namespace {
 class CSpreaderShell final : public CModulationBaseShell
 {
 public:
-    CSpreaderShell() : CModulationBaseShell("Spreader", "Spreader", EPlugInID(258), CSpreader::kMix) {}
+    CSpreaderShell() : CModulationBaseShell("Spreader", "Spreader", EPlugInID(258), CSpreader::kMix)
+    {
+        m_pWhat = "wider stereo, with a touch of chorus";
+    }
 
     long GetNumControllers() const override { return kNumParams; }
     tIOConfig const* const* GetIOConfigList() const override { return kMonoOrStereo; }

@@ -140,13 +140,13 @@ private:
 class CTremoloShell final : public CTremoloBaseShell
 {
 public:
-    CTremoloShell() : CTremoloBaseShell("Tremolo", EPlugInID(185)) {}
+    CTremoloShell() : CTremoloBaseShell("Tremolo", EPlugInID(185)) { m_pWhat = "makes the volume pulse"; }
 };
 
 class CAutoPanShell final : public CTremoloBaseShell
 {
 public:
-    CAutoPanShell() : CTremoloBaseShell("Auto-Pan", EPlugInID(254)) {}
+    CAutoPanShell() : CTremoloBaseShell("Auto-Pan", EPlugInID(254)) { m_pWhat = "moves a sound from side to side"; }
     tIOConfig const* const* GetIOConfigList() const override { return kMonoToStereoOnly; }
 };
 } // namespace

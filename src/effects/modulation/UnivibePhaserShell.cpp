@@ -26,6 +26,7 @@ public:
     CUnivibePhaserShell() : CPlugInShell("Univibe Phaser", "Univibe", "Univibe Phaser", 0)
     {
         SetPluginInfo(EPlugInID(356), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "throbbing phaser of the sixties";
     }
 
     long GetNumControllers() const override { return kNumParams; }

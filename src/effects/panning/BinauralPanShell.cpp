@@ -51,6 +51,7 @@ public:
     CBinauralPanShell() : CPlugInShell("Binaural Panner", "Binaural", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(261), kHasEditor | kFlag18, s_pImagingPath, nullptr);
+        m_pWhat = "places a sound around you, for headphones";
     }
 
     tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo; }

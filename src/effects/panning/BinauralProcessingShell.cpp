@@ -30,6 +30,7 @@ public:
     CBinauralProcessingShell() : CPlugInShell("Binaural Post-Processing", "Binaural", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(269), kHasEditor, s_pImagingPath, nullptr);
+        m_pWhat = "binaural sound for headphones or speakers";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

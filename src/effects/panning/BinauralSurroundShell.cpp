@@ -24,6 +24,7 @@ public:
     CBinauralSurroundShell() : CPlugInShell("Headphone Surround", "SurrPhones", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(267), 0, s_pImagingPath, nullptr);
+        m_pWhat = "plays surround sound on headphones";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

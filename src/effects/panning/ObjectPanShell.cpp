@@ -27,7 +27,7 @@ static constexpr TParamRow kCartesianParams[] = {
 namespace {
 struct TObjectPanModel
 {
-    char const *m_pName, *m_pShortName, *m_pMenuName;
+    char const *m_pName, *m_pShortName, *m_pMenuName, *m_pWhat;
     long m_lID, m_lInfoFlags;
     std::span<TParamRow const> m_Params;
     int m_iNumParams;                       // the last one is the spread
@@ -35,12 +35,13 @@ struct TObjectPanModel
 };
 } // namespace
 static constexpr TObjectPanModel kPolar = {
-    "Object Panner", "Object Pan", "Object Panner", 317, CPlugInShell::kFlag18, kPolarParams, kNumPolarParams,
+    "Object Panner", "Object Pan", "Object Panner", "3D panner for objects, by angle and distance", 317, CPlugInShell::kFlag18, kPolarParams, kNumPolarParams,
     { kAzimuth, kElevation, kDistance, -1, -1, -1, kPolarSpread, -1 }
 };
 static constexpr TObjectPanModel kCartesian = { "Object Panner Cartesian",
                                                 "Object Pan XYZ",
                                                 "Object Panner Cartesian (XYZ)",
+                                                "3D panner for objects, by x, y and z",
                                                 318,
                                                 CPlugInShell::kFlag18 | CPlugInShell::kHasEditor,
                                                 kCartesianParams,
@@ -56,6 +57,7 @@ public:
         : CPlugInShell(model.m_pName, model.m_pShortName, model.m_pMenuName, 0), m_Model(model)
     {
         SetPluginInfo(EPlugInID(model.m_lID), model.m_lInfoFlags, s_pImagingPath, nullptr);
+        m_pWhat = model.m_pWhat;
     }
 
     long GetNumControllers() const override { return m_Model.m_iNumParams; }

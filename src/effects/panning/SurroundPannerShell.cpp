@@ -87,6 +87,7 @@ public:
     CSurroundPanShell() : CPlugInShell(" Surround Panner ", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(262), kHasEditor | kFlag18, s_pImagingPath, nullptr);
+        m_pWhat = "places a sound among surround speakers";
     }
 
     tIOConfig const* const* GetIOConfigList() const override;

@@ -28,6 +28,7 @@ CStompBoxBaseShell::CStompBoxBaseShell(ESBBaseStompBoxType eType, bool bStandAlo
                   bStandAlone ? CStompBoxFactory::GetPlugInPathForStompBoxType(eType)
                               : CStompBoxFactory::s_pStompBoxUtilityPath,
                   nullptr);
+    m_pWhat = CStompBoxFactory::GetPedal(eType).m_pWhat;
 }
 
 CStompBoxBaseShell::~CStompBoxBaseShell() { ClearDependencies(); }

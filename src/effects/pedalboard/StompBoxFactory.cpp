@@ -18,13 +18,16 @@ static char const kMissing[] = "#entry missing#";
 CStompBoxFactory::TPedal const& CStompBoxFactory::GetPedal(ESBBaseStompBoxType eType)
 {
     static const TPedal kPedals[] = {
-#define PEDAL(iType, Name, Class, pName, pShortName, lControllers, eMade, pSimpleName, lCategory, pDescription) \
-    { eSBBaseType##Name, pName, pShortName, lControllers, eMade, pSimpleName, lCategory, pDescription, New##Class },
+#define PEDAL(iType, Name, Class, pName, pShortName, lControllers, eMade, pSimpleName, lCategory, pWhat, pDescription) \
+    {                                                                                                                  \
+        eSBBaseType##Name, pName,     pShortName, lControllers, eMade,                                                 \
+        pSimpleName,       lCategory, pWhat,      pDescription, New##Class                                             \
+    },
 #include "effects/pedalboard/PedalTable.inc"
 #undef PEDAL
     };
     static const TPedal kNone = {
-        eSBBaseTypePhaserSecondary, kMissing, kMissing, 0, kNever, kMissing, -2, kMissing, nullptr
+        eSBBaseTypePhaserSecondary, kMissing, kMissing, 0, kNever, kMissing, -2, nullptr, kMissing, nullptr
     };
     const auto* const p =
         std::find_if(std::begin(kPedals), std::end(kPedals), [eType](const TPedal& t) { return t.m_eType == eType; });

@@ -16,7 +16,7 @@ public:
         EMade m_eMade;
         char const* m_pSimpleName;
         long m_lCategory;
-        char const* m_pDescription;
+        char const *m_pWhat, *m_pDescription;
         CStompBoxBaseShell* (*m_pfnNew)(bool bStandAlone); // null until the pedal is built
     };
 

@@ -110,6 +110,7 @@ public:
         : CPlugInShell(IsFull() ? "Rizoz Eridaredev" : "Zozudav Izero", IsFull() ? "DezodAri" : "RidAdi", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(0xeb), kHasEditor, s_pPitchPath, nullptr);
+        m_pWhat = "pitch correction: tunes a voice to a scale";
     }
     static bool IsFull() { return !m_bSimplifyPlugInsForSXMobix; }
 

@@ -59,6 +59,7 @@ public:
     CPitchShiftShell() : CPlugInShell("Dozav Eziduvi", "PShft", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(0x9f), kHasEditor, s_pPitchPath, nullptr);
+        m_pWhat = "pitch shifter";
     }
 
     long GetNumControllers() const override { return kNumParams; }

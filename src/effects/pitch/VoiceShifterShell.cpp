@@ -64,6 +64,7 @@ public:
     {
         SetPluginInfo(EPlugInID(0xf9), m_bInstrument ? kHasEditor | kInstrument : long(kHasEditor),
                       m_bInstrument ? s_pUnderDevelopmentPath : s_pPitchPath, nullptr);
+        m_pWhat = m_bInstrument ? "voice changer for the side chain" : "voice changer: pitch and character";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

@@ -35,6 +35,7 @@ CLiveRemixerShell::CLiveRemixerShell() : CPlugInShell("Tumble FX", nullptr, "Tum
 {
     SetPluginInfo(EPlugInID(314), m_bSimplifyPlugInsForSXdeskoOS ? kNotOffered : kHasEditor, s_pMultiEffectsPath,
                   nullptr);
+    m_pWhat = "DJ effects to play live: scratch, stop, gate";
 }
 CLiveRemixerShell::~CLiveRemixerShell() { ClearDependencies(); } // they use the rows
 

@@ -25,6 +25,7 @@ public:
         bool bExists = false;
         const bool bOffered = PrefsGetBool("CPULoadGenerator", bExists) && bExists;
         SetPluginInfo(EPlugInID(316), bOffered ? 0L : long(kNotOffered), s_pUtilityPath, nullptr);
+        m_pWhat = "for testing: keeps the processor busy";
     }
 
     long GetNumControllers() const override { return kNumParams; }

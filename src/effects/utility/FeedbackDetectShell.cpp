@@ -24,6 +24,7 @@ public:
     CFeedbackDetectShell() : CMeterShell("Feedback Detector", "FbDetect", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(270), kNotOffered, s_pUtilityPath, nullptr);
+        m_pWhat = "mutes a microphone that howls";
     }
     ~CFeedbackDetectShell() override { UnregisterFromTimedIdle(); }
 

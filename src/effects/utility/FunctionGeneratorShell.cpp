@@ -55,6 +55,7 @@ public:
     CFunctionGeneratorShell() : CPlugInShell("Oscillator", "Osc", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(144), kNotOffered, s_pUtilityPath, nullptr);
+        m_pWhat = "test tones and noise";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

@@ -246,6 +246,7 @@ public:
     CPipeShell() : CPlugInShell("Pipe", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(218), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "strings that ring along with a sound";
     }
     tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo; }
     long GetNumControllers() const override { return kNumParams; }

@@ -113,6 +113,7 @@ public:
     CPulseDetectorShell() : CMeterShell("Pulse Counter", "Pulse", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(340), kHasEditor, s_pMeteringPath, nullptr);
+        m_pWhat = "counts the pulses of a video frame clock";
     }
     ~CPulseDetectorShell() override { UnregisterFromTimedIdle(); }
 

@@ -19,6 +19,7 @@ public:
     CRoomJigsawShell() : CPlugInShell("Room Jigsaw", "RmJgsw", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(237), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "still to come: the sound passes unchanged";
     }
     long GetNumControllers() const override { return kNumParams; }
     long OnSetup() override

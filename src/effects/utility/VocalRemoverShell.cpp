@@ -25,6 +25,7 @@ public:
     CVocalRemoverShell() : CPlugInShell("Vocal Remover", "VocalRemove", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(348), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "takes the vocals out of a song, for karaoke";
     }
 
     // One side has no centre

@@ -68,6 +68,7 @@ public:
                             m_bSimplifyPlugInsForSXdeskoOS ? "Filterbank" : "Murmur FB", nullptr, kSettingPlaces)
     {
         SetPluginInfo(EPlugInID(221), kHasEditor | kFlag17, s_pFilterPath, nullptr);
+        m_pWhat = "filter bank: the level of each band by hand";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -151,6 +151,7 @@ public:
     CMurmurShell() : CMurmurShellBasis("Murmur 20 TrackOscillator", "Murmur TO", nullptr, kSettingPlaces)
     {
         SetPluginInfo(EPlugInID(188), kHasEditor | kFlag17, s_pFilterPath, nullptr);
+        m_pWhat = "vocoder: robot voices, talking instruments";
     }
 
     long GetNumControllers() const override { return kNumParams; }

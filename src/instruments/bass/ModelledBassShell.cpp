@@ -72,6 +72,7 @@ public:
     CModelledBassShell() : CPlugInShell("Modelled Bass", "VOriv", "Modelled Bass", 0)
     {
         SetPluginInfo(EPlugInID(347), kInstrument, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "bass guitar by physical modeling";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

@@ -29,6 +29,7 @@ public:
     CUnisonChoirShell() : CPlugInShell("DeravAzari", "RuvUva", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(250), kInstrument, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "turns one singer into a choir";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -164,6 +164,7 @@ public:
             SetPluginInfo(EPlugInID(223), kInstrument | kLegacy, s_pLegacyPath, nullptr);
         else
             SetPluginInfo(EPlugInID(223), kHasEditor | kInstrument, s_pVintageInstPath, "");
+        m_pWhat = bSimple ? "simple electric clavichord" : "electric clavichord for funk";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

@@ -20,6 +20,7 @@ static constexpr long kBassPreset = 9;
 CDS1Shell::CDS1Shell() : CPlugInShell("Drumlin", "Drumln", "Drumlin (Drum Machine)", 0)
 {
     SetPluginInfo(EPlugInID(DS1Setting::kDrumlin), kHasEditor | kInstrument, s_pDrumInstPath, s_pDrumInstLegacyPath);
+    m_pWhat = "drum machine with its own sequencer";
 }
 CDS1Shell::~CDS1Shell() { ClearDependencies(); }
 

@@ -84,6 +84,7 @@ public:
     CRhodesShell() : CPlugInShell("EP-modeler", "EPmod", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(200), kInstrument, nullptr, nullptr);
+        m_pWhat = "for sound makers: electric piano, key by key";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

@@ -193,6 +193,7 @@ public:
     CMarlinShell() : CEPianoShellBase("Heirloom Electric Piano", "E-Piano", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(213), kHasEditor | kInstrument, s_pVintageInstPath, "");
+        m_pWhat = "electric pianos with tines or reeds";
     }
     std::vector<int> GetMostImportantParameterIDs() override { return { kBass, kVolume }; }
     long OnSetBypass() override { return long(0.2f * GetSampleRate()); }
@@ -259,6 +260,7 @@ public:
     CDfPianoShell() : CEPianoShellBase("Electric Piano", "EPiano", nullptr, 20)
     {
         SetPluginInfo(EPlugInID(213), kInstrument | kLegacy, s_pLegacyPath, nullptr);
+        m_pWhat = "simple electric piano";
     }
     long OnSetup() override
     {

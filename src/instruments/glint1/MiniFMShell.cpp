@@ -82,6 +82,7 @@ public:
     CMiniFMShell() : CPlugInShell("Glint1", nullptr, "Glint1 (FM Synth)", 0)
     {
         SetPluginInfo(EPlugInID(219), kInstrument | kHasEditor, s_pSynthesizerPath, s_pSynthesizerLegacyPath);
+        m_pWhat = "small FM synth: bells, basses, clangs";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

@@ -16,7 +16,7 @@ public:
 class CHazelShell final : public CSynthTemplateShell
 {
 public:
-    CHazelShell() : CSynthTemplateShell("Hazel", EPlugInID(359)) {}
+    CHazelShell() : CSynthTemplateShell("Hazel", EPlugInID(359)) { m_pWhat = "synth of plain sine tones"; }
 
 private:
     std::unique_ptr<CSynthTemplate> MakeSynth() override

@@ -24,6 +24,7 @@ static constexpr int kFilterHeadings = 38; // values of the filter menu from the
 CLarkspurShell::CLarkspurShell() : CPlugInShell("Larkspur", "Larkspr", "Larkspur", 0)
 {
     SetPluginInfo(EPlugInID(279), kInstrument | kHasEditor, s_pSynthesizerPath, s_pSynthesizerLegacyPath);
+    m_pWhat = "synth: analog, sync, FM and wavetables";
 }
 
 tIOConfig const* const* CLarkspurShell::GetIOConfigList() const

@@ -42,6 +42,7 @@ public:
     CKnockShell() : CPlugInShell("Tocsin", "Tocsin", nullptr, 0), m_Activity(this)
     {
         SetPluginInfo(EPlugInID(158), kInstrument | kHasEditor, s_pUtilityPath, nullptr);
+        m_pWhat = "metronome click";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

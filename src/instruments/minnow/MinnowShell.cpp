@@ -16,6 +16,7 @@ using TWords = std::array<float, kDrumModuleWords>;
 CMinnowShell::CMinnowShell() : CPlugInShell("Drum Synth", "DrumSynth", "Drum Synth", 0)
 {
     SetPluginInfo(EPlugInID(DS1Setting::kCompact), kHasEditor | kInstrument, s_pDrumInstPath, s_pDrumInstLegacyPath);
+    m_pWhat = "drum sounds that follow the keys";
 }
 
 tIOConfig const* const* CMinnowShell::GetIOConfigList() const

@@ -47,6 +47,7 @@ CNoteFinderSynthShell::CNoteFinderSynthShell()
       m_vEngine(kNumParams)
 {
     SetPluginInfo(EPlugInID(323), kInstrument | kHasEditor, s_pUnderDevelopmentPath, nullptr);
+    m_pWhat = "plays the notes that it hears";
 }
 
 tIOConfig const* const* CNoteFinderSynthShell::GetIOConfigList() const

@@ -48,6 +48,7 @@ public:
     COrganShell() : COrganShellBase("Heirloom B3", "B3", "Heirloom B3 Organ", 0)
     {
         SetPluginInfo(EPlugInID(216), 0x20101, "Heirloom Keys", "");
+        m_pWhat = "tonewheel organ with rotary speaker";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

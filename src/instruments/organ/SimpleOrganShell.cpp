@@ -148,6 +148,7 @@ public:
     CSimpleOrganShell() : COrganShellBase("Tonewheel Organ", "Organ", nullptr, 25)
     {
         SetPluginInfo(EPlugInID(216), 0x20180, s_pLegacyPath, nullptr);
+        m_pWhat = "simple tonewheel organ";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

@@ -180,6 +180,7 @@ CSamplerShell::CSamplerShell(CSamplerViewCallbacks* pCallbacks, long lVariant, l
       m_pCallbacks(pCallbacks), m_lVariant(lVariant)
 {
     SetPluginInfo(EPlugInID(234), kInstrument | kHasEditor, "", nullptr);
+    m_pWhat = "sampled sounds, which the host plays";
 }
 
 long CSamplerShell::OnSetup()

@@ -63,7 +63,9 @@ public:
     CVela1Shell()
         : CVelaShell({ "Vela1", "Vela1 (Synthesizer 1)", 189, CVela1::kVela1, kPBRangeUp, kPBRangeDown },
                      Texts().m_sMenu.c_str(), Texts().m_sItem.c_str())
-    {}
+    {
+        m_pWhat = "analog synth for basses, leads and pads";
+    }
 
     tIOConfig const* const* GetIOConfigList() const override // the side chain is an oscillator, and an LFO
     {

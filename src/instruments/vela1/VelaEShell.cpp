@@ -34,7 +34,10 @@ namespace {
 class CVelaEShell final : public CVelaShell
 {
 public:
-    CVelaEShell() : CVelaShell({ "Vela E", "Vela E (Ensemble Synth)", 203, CVela1::kVelaE, kBendUp, kBendDown }) {}
+    CVelaEShell() : CVelaShell({ "Vela E", "Vela E (Ensemble Synth)", 203, CVela1::kVelaE, kBendUp, kBendDown })
+    {
+        m_pWhat = "analog synth with ensemble: strings and pads";
+    }
 
     tIOConfig const* const* GetIOConfigList() const override
     {

@@ -40,7 +40,9 @@ class CVelaMShell final : public CVelaShell
 public:
     CVelaMShell()
         : CVelaShell({ "Vela M", "Vela M (Monophonic Synth)", 201, CVela1::kVelaM, kPitchBendUp, kPitchBendDown })
-    {}
+    {
+        m_pWhat = "mono analog synth for basses and leads";
+    }
 
     tIOConfig const* const* GetIOConfigList() const override
     {

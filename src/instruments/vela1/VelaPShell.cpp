@@ -44,7 +44,10 @@ namespace {
 class CVelaPShell final : public CVelaShell
 {
 public:
-    CVelaPShell() : CVelaShell({ "Vela P", "Vela P (Polyphonic Synth)", 202, CVela1::kVelaP, kBendUp, kBendDown }) {}
+    CVelaPShell() : CVelaShell({ "Vela P", "Vela P (Polyphonic Synth)", 202, CVela1::kVelaP, kBendUp, kBendDown })
+    {
+        m_pWhat = "polyphonic analog synth for chords";
+    }
 
     tIOConfig const* const* GetIOConfigList() const override
     {

@@ -96,6 +96,7 @@ public:
     {
         SetPluginInfo(EPlugInID(220), 0x20101, s_pSynthesizerPath, "", Texts().m_sMenu.c_str(),
                       Texts().m_sItem.c_str());
+        m_pWhat = "vocoder synth: your voice makes chords speak";
         for (size_t i = 0; i < m_apRatio.size(); ++i) {
             m_apRatio[i] = MakeController(kRatio[i], this);
             m_apRatio[i]->SetIndex(kRatio[i].m_iIndex);

@@ -89,7 +89,7 @@ namespace {
 // What makes one of the two plug-ins
 struct TAttributeSynth
 {
-    char const *m_pName, *m_pShortName, *m_pMenuName;
+    char const *m_pName, *m_pShortName, *m_pMenuName, *m_pWhat;
     int m_iID;
     char const* m_pFile; // of its attributes
     std::vector<TVoiceParameter> (*m_pParameters)();
@@ -103,6 +103,7 @@ public:
         : CPlugInShell(kind.m_pName, kind.m_pShortName, kind.m_pMenuName, 0), m_Kind(kind)
     {
         SetPluginInfo(EPlugInID(kind.m_iID), kInstrument, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = kind.m_pWhat;
     }
 
     tIOConfig const* const* GetIOConfigList() const override
@@ -385,14 +386,17 @@ bool CZadivavavOvezaShell::OnSetSettings(void const* pBlob, long lSize, long lFl
     return true;
 }
 
-static const TAttributeSynth kFFM = {
-    "ZadivavavOvezaFFM", "ZUziru F",  "ZadivavavOveza FFM", 327, "~/Desktop/ZadivavavOvezaFFM.plist",
-    FFMParameters,       MakeVoiceFFM
-};
-static const TAttributeSynth kAnalog = {
-    "ZadivavavOvezaAnalog", "ZUziru A",     "ZadivavavOveza Analog", 328, "~/Desktop/ZadivavavOvezaAnalog.plist",
-    AnalogParameters,       MakeVoiceAnalog
-};
+static const TAttributeSynth kFFM = { "ZadivavavOvezaFFM", "ZUziru F",  "ZadivavavOveza FFM",
+                                      "FM synth",          327,         "~/Desktop/ZadivavavOvezaFFM.plist",
+                                      FFMParameters,       MakeVoiceFFM };
+static const TAttributeSynth kAnalog = { "ZadivavavOvezaAnalog",
+                                         "ZUziru A",
+                                         "ZadivavavOveza Analog",
+                                         "analog synth",
+                                         328,
+                                         "~/Desktop/ZadivavavOvezaAnalog.plist",
+                                         AnalogParameters,
+                                         MakeVoiceAnalog };
 
 CPlugInShell* NewInstanceCZadivavavOvezaShellFFM() { return new CZadivavavOvezaShell(kFFM); }
 CPlugInShell* NewInstanceCZadivavavOvezaShellAnalog() { return new CZadivavavOvezaShell(kAnalog); }

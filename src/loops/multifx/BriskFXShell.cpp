@@ -16,6 +16,7 @@ CBriskFXShell::CBriskFXShell()
 {
     SetPluginInfo(EPlugInID(289), m_bSimplifyPlugInsForSXdeskoOS ? kHasEditor | kNotOffered : kHasEditor,
                   s_pMultiEffectsPath, nullptr);
+    m_pWhat = "filter, gate and more, in rhythmic steps";
 }
 CBriskFXShell::~CBriskFXShell() { ClearDependencies(); } // they write into texts of ours
 

@@ -191,6 +191,7 @@ CZestFXShell::CZestFXShell() : CZestBriskFXBaseShell("Zest FX", "Zest FX", "Zest
 {
     SetPluginInfo(EPlugInID(288), kHasEditor | (m_bSimplifyPlugInsForSXdeskoOS ? long(kNotOffered) : 0L),
                   s_pMultiEffectsPath, nullptr);
+    m_pWhat = "filter, distortion and more, moved by LFOs";
 }
 
 tIOConfig const* const* CZestFXShell::GetIOConfigList() const

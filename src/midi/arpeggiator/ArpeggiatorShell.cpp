@@ -91,6 +91,7 @@ static constexpr int kDestinations[] = { kNoteLength,     kNoteLengthRandom, kVe
 CMidiArpeggiatorShell::CMidiArpeggiatorShell() : CMidiPlugInShell("Arpeggiator", "Arp", nullptr, 0)
 {
     SetPluginInfo(EPlugInID(300), kHasEditor | kMidiEffect, "", nullptr);
+    m_pWhat = "plays chords note by note";
     static constexpr int kFirst[] = { kRemoteRest,  kRemoteDeleteLast, kRemoteTie,   kRemoteClear,
                                       kRemoteChord, kRemotePlay,       kRemoteLatch, kRemoteStop };
     m_GridGroove.push_back({});

@@ -15,6 +15,7 @@ using CShell = CMidiGenericScriptedInstrumentShell;
 CShell::CMidiGenericScriptedInstrumentShell() : CMidiScriptsBaseShell("Duruvidi Vorizizuzu Zadazidudi", "Zez. Azed", 0)
 {
     SetPluginInfo(EPlugInID(319), kMidiEffect, "", nullptr);
+    m_pWhat = "changes the sound by how you play";
     const CRebuild rebuild(*this);
     SetProcessor(std::make_unique<CMidiProcessorGenericScriptedInstrument>());
 }

@@ -20,6 +20,7 @@ public:
         : CMidiScriptsBaseShell(NameOf(lSubID, "Scripted Instruments"), NameOf(lSubID, "ScriptInst"), lSubID)
     {
         SetPluginInfo(EPlugInID(312), kMidiEffect | kNotOffered | (IsFixed() ? kHasEditor : 0L), "", nullptr);
+        m_pWhat = "note effect: transposed, harder or softer";
     }
     ~CMidiTranslatedScriptsShell() override { ClearDependencies(); }
 

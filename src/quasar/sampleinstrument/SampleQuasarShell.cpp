@@ -12,7 +12,9 @@ extern "C" CPlugInShell* CreateSampleQuasarInstance() { return new SampleQuasarS
 
 SampleQuasarShell::SampleQuasarShell()
     : QuasarBaseShell("Sample Quasar", "S-Quasar", "Sample Quasar", "Sampler", "", 366)
-{}
+{
+    m_pWhat = "turns one recording into an instrument";
+}
 
 SampleQuasarShell::~SampleQuasarShell() { ReleaseEngine(); }
 

@@ -27,6 +27,7 @@ Quasar2Shell::Quasar2Shell()
     : QuasarBaseShell("Quasar", nullptr, "Quasar", s_pSynthesizerPath, "", 0),
       m_Framework(m_SystemFeatures.m_editorBundle.Get())
 {
+    m_pWhat = "large synth: samples, grains, analog waves";
     if (getInstanceCount() != 1 || !hasPresetBrowser())
         return;
     if (m_Framework.m_pInitPresetDB)

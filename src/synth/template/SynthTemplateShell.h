@@ -9,6 +9,7 @@ public:
     CSynthTemplateShell(char const* pName, EPlugInID eID) : CPlugInShell(pName, nullptr, pName, 0)
     {
         SetPluginInfo(eID, kInstrument, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "plain synth, to build others from";
     }
 
     long OnSetup() override;

@@ -53,6 +53,7 @@ public:
     CZaziVedShell() : CPlugInShell("ZaziVed", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(372), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "automatic equalizer and compressor for vocals";
     }
 
     long GetNumControllers() const override { return kNumParams; }

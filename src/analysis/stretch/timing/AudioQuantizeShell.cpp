@@ -27,6 +27,7 @@ public:
     CAudioQuantizeShell() : CPlugInShell("Zerevid Edorud", "Zerevid Edorud", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(247), kNotOffered, s_pSpecialPath, nullptr);
+        m_pWhat = "quantizes a recording: tightens its timing";
     }
     long GetNumControllers() const override { return kNumParams; }
     long GetProcessDelay() override { return long(GetSampleRate()); }

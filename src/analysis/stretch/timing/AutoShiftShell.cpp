@@ -60,6 +60,7 @@ public:
     CAutoShiftShell() : CPlugInShell("Devurir Iruvi Vivodaz", "ZUR", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(212), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "pitch correction or pitch shifter for voices";
     }
     long GetNumControllers() const override { return kNumParams; }
     long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }

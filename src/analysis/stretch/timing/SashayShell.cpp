@@ -26,6 +26,7 @@ public:
     CSashayShell() : CPlugInShell("Sashay", "Ravuze", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(251), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
+        m_pWhat = "gives straight playing a swing";
     }
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }

@@ -40,6 +40,7 @@ template <long N> void CBassAmp2Shell::TDeviceValues<N>::Take(auto& device)
 CBassAmp2Shell::CBassAmp2Shell() : CPlugInShell("Bass Amp Jigsaw", "Bass Amp", nullptr, 0)
 {
     SetPluginInfo(EPlugInID(297), kHasEditor | kHasSimpleEditor, s_pAmpModelingPath, nullptr);
+    m_pWhat = "bass amps, cabinets, microphones, direct box";
 }
 long CBassAmp2Shell::GetNumControllers() const { return kNumParams; }
 std::vector<int> CBassAmp2Shell::GetMostImportantParameterIDs() { return { kModel, kGain, kOutput }; }

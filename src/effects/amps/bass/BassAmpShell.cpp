@@ -105,6 +105,7 @@ public:
     CBassAmpShell() : CPlugInShell("Bass Amp", "BassAmp", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(257), kLegacy, s_pLegacyPath, nullptr);
+        m_pWhat = "a few bass amps and preamps";
     }
 
     long GetNumControllers() const override { return kNumParams; }

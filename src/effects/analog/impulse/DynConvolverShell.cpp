@@ -71,6 +71,7 @@ public:
     CDynConvolverShell() : CPlugInShell("IR Leslie", "IRL", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(232), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "rotary speaker, as recorded";
     }
 
     tIOConfig const* const* GetIOConfigList() const override

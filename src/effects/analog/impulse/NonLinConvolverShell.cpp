@@ -51,6 +51,7 @@ public:
     CNonLinConvolverShell() : CPlugInShell("Nonlinear Convolver ", "NLIRL", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(353), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "plays a device as measured, with distortion";
     }
 
     long OnSetup() override

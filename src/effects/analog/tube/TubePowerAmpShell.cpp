@@ -32,6 +32,7 @@ public:
     CTubePowerAmpShell() : CPlugInShell("Tube Power Amp", "Tube Power Amp", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(332), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "distortion of a tube power amp";
     }
 
     long OnSetup() override;

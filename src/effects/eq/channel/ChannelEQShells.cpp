@@ -30,15 +30,26 @@ static constexpr CPlugInShell::EFaderRestrictions kTrack = { std::size(kThreeBan
 using enum CPlugInShell::EInfoFlags;
 static constexpr long kEditors = kHasEditor | kHasSimpleEditor;
 static constexpr TVariEQModel kChannelEQ = {
-    "Channel EQ", "Chan EQ", 236, kFlag17 | kEditors, TVariEQModel::kDesk, true, 480, 20, 20000
+    "Channel EQ", "Chan EQ", "equalizer with eight bands", 236, kFlag17 | kEditors, TVariEQModel::kDesk, true, 480,
+    20,           20000
 };
 static constexpr TVariEQModel kMobileEQ = {
-    "Channel EQ", "Chan EQ", 236, kFlag17 | kEditors, TVariEQModel::kMobile, false, 480, 20, 20000
+    "Channel EQ", "Chan EQ", "equalizer with eight bands", 236, kFlag17 | kEditors, TVariEQModel::kMobile, false, 480,
+    20,           20000
 };
-static constexpr TVariEQModel kLinearEQ = {
-    "Linear Phase EQ", "Linear EQ", 243, kFlag17 | kHasEditor, TVariEQModel::kLinear, true, 528, 10, 40000
+static constexpr TVariEQModel kLinearEQ = { "Linear Phase EQ",
+                                            "Linear EQ",
+                                            "equalizer for mastering, keeps the phase",
+                                            243,
+                                            kFlag17 | kHasEditor,
+                                            TVariEQModel::kLinear,
+                                            true,
+                                            528,
+                                            10,
+                                            40000 };
+static constexpr TVariEQModel kTrackEQ = {
+    "Track EQ", "Track EQ", "equalizer: bass, middle, treble", 283, 0, TVariEQModel::kTrack, true, 480, 20, 20000
 };
-static constexpr TVariEQModel kTrackEQ = { "Track EQ", "Track EQ", 283, 0, TVariEQModel::kTrack, true, 480, 20, 20000 };
 
 namespace {
 struct TPreset

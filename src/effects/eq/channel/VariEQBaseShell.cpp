@@ -16,6 +16,7 @@ CVariEQBaseShell::CVariEQBaseShell(TVariEQModel const& model)
     : CPlugInShell(model.m_pName, model.m_pShortName, nullptr, 0), m_Model(model)
 {
     SetPluginInfo(EPlugInID(model.m_lID), model.m_lInfoFlags, s_pEQPath, nullptr);
+    m_pWhat = model.m_pWhat;
 }
 
 CVariEQBaseShell::~CVariEQBaseShell() = default;

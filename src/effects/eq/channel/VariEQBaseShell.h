@@ -8,7 +8,7 @@ struct TVariEQModel
 {
     enum EVariant : long { kDesk, kMobile, kLinear, kTrack };
 
-    char const *m_pName, *m_pShortName;
+    char const *m_pName, *m_pShortName, *m_pWhat;
     long m_lID, m_lInfoFlags;
     EVariant m_eVariant;
     bool m_bHasAnalyzer;

@@ -69,6 +69,7 @@ struct CMatchEQShell::TClipboard
 CMatchEQShell::CMatchEQShell() : CPlugInShell("Match EQ", "MatchEQ", nullptr, 0), m_pClipboard(TClipboard::Share())
 {
     SetPluginInfo(EPlugInID(246), kHasEditor, s_pEQPath, nullptr);
+    m_pWhat = "equalizer that copies the tone of a sound";
 }
 
 CMatchEQShell::~CMatchEQShell() = default;

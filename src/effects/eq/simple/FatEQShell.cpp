@@ -67,6 +67,7 @@ public:
     CFatEQShell() : CPlugInShell("Fat EQ", "FatEQ", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(173), kHasEditor | kLegacy, s_pLegacyEQPath, nullptr);
+        m_pWhat = "equalizer with five bands";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -29,6 +29,7 @@ public:
     CInputEQShell() : CPlugInShell("Input EQ", "Input EQ", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(280), kNotOffered, s_pEQPath, nullptr);
+        m_pWhat = "evens out the microphone of a mobile device";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -8,7 +8,7 @@ enum EPassParam : int { kFrequency = 1, kOrder, kSmoothing };
 
 struct TPass
 {
-    char const *m_pName, *m_pShortName;
+    char const *m_pName, *m_pShortName, *m_pWhat;
     long m_lID;
     bool m_bHighPass;
     std::span<TParamRow const> m_Params;
@@ -21,6 +21,7 @@ public:
     explicit CPassShell(TPass const& pass) : CPlugInShell(pass.m_pName, pass.m_pShortName, nullptr, 0), m_Pass(pass)
     {
         SetPluginInfo(EPlugInID(pass.m_lID), kLegacy, s_pLegacyEQPath, nullptr);
+        m_pWhat = pass.m_pWhat;
     }
 
     long GetNumControllers() const override { return long(m_Pass.m_Params.size()) + 1; }
@@ -83,12 +84,30 @@ static constexpr TParamRow kLowPassParams[] = {
     { kSmoothing, EParamKind::Log,    "Smoothing", "Smooth", "ms", 10, 5000,  119, 20,   "%f", { .digits = -2 } },
 };
 
-static constexpr TPass kLowCut = { "Low Cut", "LowCut", 172, true, kLowCutParams, kCutFrequency, 0, 0 };
-static constexpr TPass kHighCut = { "High Cut", "HighCut", 171, false, kHighCutParams, kCutFrequency, 0, 0 };
-static constexpr TPass kHighPass = { "High Pass Filter", "HiPass",   141,    true,
-                                     kHighPassParams,    kFrequency, kOrder, kSmoothing };
-static constexpr TPass kLowPass = { "Low Pass Filter", "LoPass",   140,    false,
-                                    kLowPassParams,    kFrequency, kOrder, kSmoothing };
+static constexpr TPass kLowCut = { "Low Cut",     "LowCut", "takes out rumble and bass",
+                                   172,           true,     kLowCutParams,
+                                   kCutFrequency, 0,        0 };
+static constexpr TPass kHighCut = { "High Cut",    "HighCut", "takes out hiss and treble",
+                                    171,           false,     kHighCutParams,
+                                    kCutFrequency, 0,         0 };
+static constexpr TPass kHighPass = { "High Pass Filter",
+                                     "HiPass",
+                                     "takes out the lows, gently or steeply",
+                                     141,
+                                     true,
+                                     kHighPassParams,
+                                     kFrequency,
+                                     kOrder,
+                                     kSmoothing };
+static constexpr TPass kLowPass = { "Low Pass Filter",
+                                    "LoPass",
+                                    "takes out the highs, gently or steeply",
+                                    140,
+                                    false,
+                                    kLowPassParams,
+                                    kFrequency,
+                                    kOrder,
+                                    kSmoothing };
 
 CPlugInShell* NewInstanceCHiPassEQShell() { return new CPassShell(kLowCut); }
 CPlugInShell* NewInstanceCLoPassEQShell() { return new CPassShell(kHighCut); }

@@ -23,7 +23,7 @@ struct TSimpleBand
 };
 struct TSimpleEQ
 {
-    char const *m_pName, *m_pShortName;
+    char const *m_pName, *m_pShortName, *m_pWhat;
     long m_lID;
     std::span<TParamRow const> m_Params;
     std::span<TSimpleBand const> m_Bands;
@@ -35,6 +35,7 @@ public:
     explicit CSimpleEQShell(TSimpleEQ const& eq) : CPlugInShell(eq.m_pName, eq.m_pShortName, nullptr, 0), m_EQ(eq)
     {
         SetPluginInfo(EPlugInID(eq.m_lID), kLegacy, s_pLegacyEQPath, nullptr);
+        m_pWhat = eq.m_pWhat;
     }
 
     long GetNumControllers() const override { return long(m_EQ.m_Params.size()) + 1; }
@@ -113,11 +114,15 @@ static constexpr TSimpleBand kDJBands[] = { { eBQHighShelf1, kDJHigh, 0, 0, 1500
                                             { eBQPeak, kDJMid, kDJMidFreq, kDJMidQ },
                                             { eBQLowShelf1, kDJLow, 0, 0, 50 } };
 
-static constexpr TSimpleEQ kHighShelf = { "High Shelving EQ", "HiShlv", 143, kHighShelfParams, kHighShelfBand };
-static constexpr TSimpleEQ kLowShelf = { "Low Shelving EQ", "LoShlv", 142, kLowShelfParams, kLowShelfBand };
-static constexpr TSimpleEQ kParametric = { "Parametric EQ", "ParEQ", 139, kParametricParams, kPeakBand };
-static constexpr TSimpleEQ kVovor = { "Vovor EQ", "AspEQ", 174, kVovorParams, kVovorBands };
-static constexpr TSimpleEQ kDJ = { "DJ EQ", nullptr, 167, kDJParams, kDJBands };
+static constexpr TSimpleEQ kHighShelf = { "High Shelving EQ", "HiShlv",      "more or less treble", 143,
+                                          kHighShelfParams,   kHighShelfBand };
+static constexpr TSimpleEQ kLowShelf = { "Low Shelving EQ", "LoShlv",     "more or less bass", 142,
+                                         kLowShelfParams,   kLowShelfBand };
+static constexpr TSimpleEQ kParametric = { "Parametric EQ",   "ParEQ",  "equalizer with one band", 139,
+                                           kParametricParams, kPeakBand };
+static constexpr TSimpleEQ kVovor = { "Vovor EQ", "AspEQ",      "equalizer: bass, middle, treble",
+                                      174,        kVovorParams, kVovorBands };
+static constexpr TSimpleEQ kDJ = { "DJ EQ", nullptr, "takes out bass, middle or treble", 167, kDJParams, kDJBands };
 
 CPlugInShell* NewInstanceCHiShelfShell() { return new CSimpleEQShell(kHighShelf); }
 CPlugInShell* NewInstanceCLoShelfShell() { return new CSimpleEQShell(kLowShelf); }

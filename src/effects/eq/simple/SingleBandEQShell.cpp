@@ -24,6 +24,7 @@ public:
     CSingleBandEQShell() : CPlugInShell("Single Band EQ", "Single EQ", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(311), kHasEditor, s_pEQPath, nullptr);
+        m_pWhat = "equalizer with one band: cut, shelf or peak";
     }
 
     bool SupportsEditorViewControllers() override { return true; }

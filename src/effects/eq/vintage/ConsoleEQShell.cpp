@@ -57,7 +57,7 @@ static constexpr TCircuitParam kControls[] = {
 };
 
 static const TVintageEQ kVintageConsoleEQ = {
-    "Vintage Console EQ", "Cnsl EQ", 286, kConsoleEQ, kParams, kControls, kNumParams,
+    "Vintage Console EQ", "Cnsl EQ", "equalizer of a mixing desk, with drive", 286, kConsoleEQ, kParams, kControls, kNumParams,
     kPhase, kOutputMode, kDrive, kVolume, kOn, 0
 };
 

@@ -36,7 +36,7 @@ static constexpr TCircuitParam kControls[] = {
 };
 
 static const TVintageEQ kVintageGraphicEQ = {
-    "Vintage Graphic EQ", "Graph EQ", 285, kGraphicEQ, kOutput, kControls, kNumParams,
+    "Vintage Graphic EQ", "Graph EQ", "equalizer with ten faders, and drive", 285, kGraphicEQ, kOutput, kControls, kNumParams,
     kPhase, kOutputMode, kDrive, kVolume, kIn, kDetune
 };
 

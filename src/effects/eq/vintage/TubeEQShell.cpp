@@ -86,7 +86,7 @@ static constexpr TCircuitParam kControls[] = {
 };
 
 static const TVintageEQ kVintageTubeEQ = {
-    "Vintage Tube EQ", "Tube EQ", 284, kTubeEQ, kParams, kControls, kNumParams,
+    "Vintage Tube EQ", "Tube EQ", "equalizer with tubes: warm bass, soft highs", 284, kTubeEQ, kParams, kControls, kNumParams,
     kPhase, kOutputMode, kDrive, kVolume, 0, 0
 };
 

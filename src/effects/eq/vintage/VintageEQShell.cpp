@@ -4,6 +4,7 @@ CVintageEQShell::CVintageEQShell(TVintageEQ const& eq) : CPlugInShell(eq.m_pName
 {
     SetPluginInfo(EPlugInID(eq.m_lID), m_bSimplifyPlugInsForSXdeskoOS ? kHasEditor | kNotOffered : long(kHasEditor),
                   s_pVintageEQPath, nullptr);
+    m_pWhat = eq.m_pWhat;
 }
 
 long CVintageEQShell::GetProcessDelay()

@@ -13,7 +13,7 @@ struct TCircuitParam
 // What makes a vintage equaliser out of the common shell
 struct TVintageEQ
 {
-    char const *m_pName, *m_pShortName;
+    char const *m_pName, *m_pShortName, *m_pWhat;
     long m_lID;
     TPassiveModel const& m_Circuit;
     std::span<TParamRow const> m_Params;

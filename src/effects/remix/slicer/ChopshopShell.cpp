@@ -14,6 +14,7 @@ enum EPlayheads : unsigned { kPlayhead = 0, kInputPlayhead = 16 };
 ChopshopShell::ChopshopShell() : CPlugInShell("Chopshop", "Chopshp", "Chopshop", 0)
 {
     SetPluginInfo(EPlugInID(301), kHasEditor, s_pMultiEffectsPath, nullptr);
+    m_pWhat = "beat slicer: cuts and rearranges in time";
 }
 ChopshopShell::~ChopshopShell() { ClearDependencies(); } // they write into texts of ours
 

@@ -34,6 +34,7 @@ public:
     CGrottoShell() : CReverbBaseShell("Grotto", nullptr, "Grotto", 0)
     {
         SetPluginInfo(EPlugInID(166), kHasEditor, s_pReverbPath, nullptr);
+        m_pWhat = "reverb with a shaped tail: gated, swelling";
     }
 
     long GetNumControllers() const override { return kNumParams; }

@@ -66,6 +66,7 @@ public:
         const bool bSimple = m_bSimplifyPlugInsForSXdeskoOS;
         SetPluginInfo(EPlugInID(151), bSimple ? kHasEditor : kHasEditor | kLegacy,
                       bSimple ? s_pReverbPath : s_pLegacyPath, nullptr);
+        m_pWhat = "room reverb with early reflections";
     }
 
     long GetNumControllers() const override { return kNumParams; }
@@ -160,6 +161,7 @@ public:
     CCedarVerbShell() : CJuniperBaseShell("CedarVerb", nullptr, kParams)
     {
         SetPluginInfo(EPlugInID(178), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
+        m_pWhat = "room reverb with fewer controls";
     }
 
     long GetNumControllers() const override { return kNumParams; }

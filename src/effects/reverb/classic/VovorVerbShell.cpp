@@ -45,6 +45,7 @@ public:
     CVovorVerbShell() : CVovorBaseShell("VovorVerb", nullptr, "AspVerb", 0)
     {
         SetPluginInfo(EPlugInID(150), kHasEditor, s_pReverbPath, nullptr);
+        m_pWhat = "simple reverb";
     }
 
     long GetNumControllers() const override { return kNumParams; }
@@ -112,6 +113,7 @@ public:
     CCloisterShell() : CVovorBaseShell("Cloister", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(192), kHasEditor | kLegacy, s_pLegacyPath, nullptr);
+        m_pWhat = "simple reverb with few controls";
     }
 
     long GetNumControllers() const override { return kNumParams; }

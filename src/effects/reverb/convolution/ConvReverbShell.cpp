@@ -44,6 +44,7 @@ tIOConfig const* const* CConvReverbShell::GetIOConfigList() const { return kLayo
 CConvReverbShell::CConvReverbShell() : CPlugInShell("Space Jigsaw", "Space J", nullptr, 0)
 {
     SetPluginInfo(EPlugInID(231), kHasEditor, s_pReverbPath, nullptr);
+    m_pWhat = "convolution reverb: real rooms, or made ones";
 }
 
 CConvReverbShell::~CConvReverbShell()

@@ -18,6 +18,7 @@ RoomSimulatorShell::RoomSimulatorShell()
     : CReverbBaseShell("Quantec Room Simulator", "QRS", "Quantec Room Simulator", 0)
 {
     SetPluginInfo(EPlugInID(299), kHasEditor, s_pReverbPath, s_pUnderDevelopmentPath);
+    m_pWhat = "dense, natural room reverb, also in surround";
 }
 
 RoomSimulatorShell::~RoomSimulatorShell() = default;

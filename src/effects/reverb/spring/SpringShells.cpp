@@ -35,7 +35,10 @@ class CSchroederPhaseShell final : public TSpringTestShell<CSchroederPhaseFX>
     static constexpr TParamRow kParams[] = { { kSkew, EParamKind::Linear, "C", "C", "", -1, 1, 200, 0 } };
 
 public:
-    CSchroederPhaseShell() : TSpringTestShell("Zazede-Rez", "PS", 298) {}
+    CSchroederPhaseShell() : TSpringTestShell("Zazede-Rez", "PS", 298)
+    {
+        m_pWhat = "the twang of a spring, without the reverb";
+    }
     long GetNumControllers() const override { return kNumParams; }
     long OnSetup() override
     {
@@ -66,7 +69,10 @@ class CSpringReverbShell final : public TSpringTestShell<CSpringReverbFX>
     };
 
 public:
-    CSpringReverbShell() : TSpringTestShell("Spring Reverb", "Spring Reverb", 357) {}
+    CSpringReverbShell() : TSpringTestShell("Spring Reverb", "Spring Reverb", 357)
+    {
+        m_pWhat = "spring reverb, as in guitar amps";
+    }
     long GetNumControllers() const override { return kNumParams; }
     long OnSetup() override
     {

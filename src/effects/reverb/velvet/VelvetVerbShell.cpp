@@ -21,6 +21,7 @@ public:
     {
         SetPluginInfo(EPlugInID(287), m_bSimplifyPlugInsForSXdeskoOS ? kHasEditor | kNotOffered : kHasEditor,
                       s_pReverbPath, nullptr);
+        m_pWhat = "reverb: rooms, halls, chambers and others";
     }
 
     long GetNumControllers() const override { return kNumParams; }

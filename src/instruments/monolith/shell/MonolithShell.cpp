@@ -23,6 +23,7 @@ CMonolithShell::CMonolithShell() : CPlugInShell("Monolith", "Monolt", "Monolith 
 {
     ++m_i32Instances;
     SetPluginInfo(EPlugInID(222), kInstrument | kHasEditor | kFlag17, s_pSynthesizerPath, s_pSynthesizerLegacyPath);
+    m_pWhat = "physical modeling synth: strings and more";
 }
 
 CMonolithShell::~CMonolithShell()

@@ -76,6 +76,7 @@ public:
     CLeslieShell() : CPlugInShell("Leslie", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(227), 0, s_pUnderDevelopmentPath, nullptr);
+        m_pWhat = "rotary speaker with all its settings";
     }
 
     long GetNumControllers() const override { return kNumParams; }

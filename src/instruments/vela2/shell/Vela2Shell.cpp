@@ -21,6 +21,7 @@ CVela2Shell::CVela2Shell(long lSubID)
         SetPluginInfo(EPlugInID(214), kInstrument | kHasEditor | kFlag17, s_pSynthesizerPath, s_pSynthesizerLegacyPath);
     else
         SetPluginInfo(EPlugInID(214), kInstrument | kLegacy | kFlag17, s_pLegacyPath, nullptr);
+    m_pWhat = Vela2VariantOf(lSubID).m_pWhat;
 }
 
 CVela2Shell::~CVela2Shell()

@@ -11,7 +11,7 @@ static constexpr float kDigital = 0, kPulse1 = 3, kFM = 5, kSyncedSaw = 2, kSaw 
 // clang-format off
 static constexpr V kVariants[] = {
     // The synthesizer itself: three saws; an envelope and the keys open the filter, the wheel has a vibrato
-    { "Vela2", "Vela2", 0, 8, {},
+    { "Vela2", "Vela2", "large analog synth, also with wavetables", 0, 8, {},
       { { 1, V::kLfo2, V::kPitch, V::kByWheel, 0, 0.2f },
         { 6, V::kEnv2, V::kCutoffs, V::kNone, 0.5f, 0.5f },
         { 7, V::kKeys, V::kCutoffs, V::kNone, 0.25f, 0.25f } },
@@ -19,7 +19,7 @@ static constexpr V kVariants[] = {
         { kSustain, 0.5f } } },
 
     // A polysynth for everything: two saws drift against each other, hard notes open the filter
-    { "Analog Basic", "AnBasic", -5, 20, { 48, 67 },
+    { "Analog Basic", "AnBasic", "analog synth for everything", -5, 20, { 48, 67 },
       { { 1, V::kLfo2, V::kPitch, V::kByWheel, 0, 0.2f },
         { 2, V::kVelocity, V::kCutoffs, V::kNone, 0.2f, 1 },
         { 3, V::kMax, V::kCutoffs, V::kNone, 0.25f, 1 },
@@ -33,7 +33,7 @@ static constexpr V kVariants[] = {
         { kFatness, 1 }, { kVelocity + kEnv3, 0.7f }, { kModRate, 0.5f }, { kModIntensity, 25 } } },
 
     // Three voices in one: basses and leads that slide
-    { "Analog Mono", "AnMono", -2, 3, { 48, 62 },
+    { "Analog Mono", "AnMono", "analog basses and leads that slide", -2, 3, { 48, 62 },
       { { 1, V::kEnv2, V::kCutoff2, V::kByVelocity, 0.3f, 0 },
         { 2, V::kLfo2, V::kPitch, V::kByWheel, 0, 0.2f },
         { 3, V::kKeys, V::kCutoff2, V::kNone, 0.35f, 1 },
@@ -45,7 +45,7 @@ static constexpr V kVariants[] = {
         { kFilter2Mode, 2 }, { kFatness, 1 }, { kDrive, 0.3f }, { kSustain + kEnv3, 0.8f } } },
 
     // Wide chords that breathe
-    { "Analog Pad", "AnPad", -5, 20, { 72 },
+    { "Analog Pad", "AnPad", "analog pads: wide, soft chords", -5, 20, { 72 },
       { { 1, V::kEnv2, V::kCutoffs, V::kByVelocity, 0, 0 },
         { 2, V::kMax, V::kAmp, V::kNone, 0, 1 },                        // what the chorus takes
         { 3, V::kLfo1, V::kPitch, V::kByWheel, 0, 0.15f },
@@ -61,7 +61,7 @@ static constexpr V kVariants[] = {
         { kLfo2Rate, 0.2f }, { kModRate, 0.4f } } },
 
     // Strings through a phaser, going round
-    { "Analog Swirl", "AnSwirl", -9, 20, { 48 },
+    { "Analog Swirl", "AnSwirl", "analog strings through a phaser", -9, 20, { 48 },
       { { 1, V::kEnv2, V::kCutoff2, V::kNone, 0.4f, 1 },
         { 2, V::kLfo1, V::kPan, V::kNone, 0.3f, 1 },
         { 3, V::kLfo2, V::kPitch, V::kByWheel, 0, 0.15f },
@@ -74,7 +74,7 @@ static constexpr V kVariants[] = {
         { kCutoff1, 0.252f }, { kModType, 2 }, { kModRate, 0.3f }, { kModIntensity, 60 } } },
 
     // The tearing lead: two oscillators begin again with the first one
-    { "Analog Sync", "AnSync", -12, 20, { 43 },
+    { "Analog Sync", "AnSync", "analog lead that tears (oscillator sync)", -12, 20, { 43 },
       { { 1, V::kEnv2, V::kCutoff2, V::kNone, 0.5f, 1 },
         { 2, V::kEnv2, V::kPitch2, V::kByVelocity, 0, 0 },
         { 3, V::kLfo2, V::kPitch2, V::kNone, 0, 1 },
@@ -89,7 +89,7 @@ static constexpr V kVariants[] = {
         { kFilterBlend, 1 }, { kCutoff1, 1 }, { kFilter2Mode, 1 }, { kDrive, 0.2f }, { kLfo1Rate, 5.5f } } },
 
     // Struck keys from a wavetable, an octave of body below them
-    { "Digital Basic", "DgBasic", -14, 20, { 83 },
+    { "Digital Basic", "DgBasic", "digital keys with a struck sound", -14, 20, { 83 },
       { { 1, V::kLfo2, V::kPan, V::kByWheel, 0, 0.4f },
         { 2, V::kVelocity, V::kCutoff1, V::kNone, 0.25f, 1 },
         { 3, V::kKeys, V::kCutoff1, V::kNone, 0.3f, 1 },
@@ -101,7 +101,7 @@ static constexpr V kVariants[] = {
         { kVelocity + kEnv3, 0.8f }, { kVectorMode, 0 } } },
 
     // One line of phase modulation, from plucks to growls
-    { "Digital Mono", "DgMono", -9, 2, { 82 },
+    { "Digital Mono", "DgMono", "digital plucks and growls, one at a time", -9, 2, { 82 },
       { { 1, V::kLfo2, V::kPitch, V::kByWheel, 0, 0.2f },
         { 2, V::kEnv2, V::kWave1, V::kByVelocity, 0, 0 },
         { 3, V::kKeys, V::kCutoff1, V::kNone, 0.3f, 1 },
@@ -115,7 +115,7 @@ static constexpr V kVariants[] = {
         { kModRate, 0.4f }, { kModIntensity, 20 } } },
 
     // Steps in time with the song
-    { "Digital Stepper", "DgStepr", -5, 20, { 42, 67 },
+    { "Digital Stepper", "DgStepr", "digital sounds that step in time", -5, 20, { 42, 67 },
       { { 1, V::kWheel, V::kCutoff2, V::kNone, 0.2f, 1 },
         { 2, V::kLfo2, V::kCutoff2, V::kNone, 0, 1 },
         { 3, V::kLfo2, V::kWave1, V::kNone, 0, 1 },

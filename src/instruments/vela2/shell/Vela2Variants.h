@@ -38,7 +38,7 @@ struct TVela2Variant
         short m_iParam;
         float m_fValue;
     };
-    char const *m_pName, *m_pShortName;
+    char const *m_pName, *m_pShortName, *m_pWhat;
     float m_fVolume, m_fVoices;             // dB; to begin with
     std::initializer_list<long> m_Tolerant; // may have another value in a setting that fits
     std::initializer_list<TRoute> m_Routes;

@@ -25,6 +25,7 @@ CMidiJavaScriptShell::CMidiJavaScriptShell()
     : CMidiScriptsBaseShell("Inkwell", "Inkwell", 0), m_Block{ 0, 0, CMusicalContext(0, 0, 0.0f), 0, false, false }
 {
     SetPluginInfo(EPlugInID(302), kMidiEffect, "", nullptr);
+    m_pWhat = "note effects that you write in JavaScript";
 }
 
 CMidiJavaScriptShell::~CMidiJavaScriptShell()
