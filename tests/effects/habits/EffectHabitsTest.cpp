@@ -218,7 +218,7 @@ TEST_CASE("What rings behind a burst comes at the same time at every sample rate
         "Dude", "Grotto", // count in frames
         "Space Jigsaw",   // makes its room by chance
     };
-    constexpr size_t kBurst = 20, kEnd = 2000; // ms
+    constexpr size_t kBurst = 5, kEnd = 2000; // ms
     const std::vector<float> vPoints = Noise(4 * kBurst + 2);
     ForEffects(leftOut, [&](auto* pFactory) {
         const auto quarters = [&](float fFs) { // when a quarter of its energy has come, the half, and three quarters
