@@ -13,7 +13,7 @@ public:
     virtual void SetMinRepresentationValue(float) {}
 };
 
-// The texts of a value and of its unit
+// The text of a value and the unit that people see behind it. The unit is empty where the text has it, as "4.0:1".
 class CCTRLValueStringFormatter
 {
 public:
@@ -21,6 +21,7 @@ public:
     virtual bool UnitString(char* pBuffer, unsigned long uSize) = 0;
     virtual char const* UnitString() = 0;
     virtual void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) = 0;
-    // The number that a typed text stands for. A formatter that shows prefixes ("1.50 kHz") also reads them.
+    // What a typed text stands for: the number that it begins with. A formatter that shows prefixes ("1.50 kHz") reads
+    // them, too.
     virtual bool ReadValue(char const* pText, float& fValue);
 };

@@ -7,6 +7,7 @@ inline std::vector<char> Setting(CPlugInShell& plugIn, const std::vector<float>&
 {
     std::vector<char> v = SettingOf(plugIn);
     tSetHeader header = ReadSetHeader(v.data());
+    header.version = 1; // as songs have it, whatever today's is
     header.count = uint32_t(vValues.size());
     header.size = uint32_t(sizeof header + 4 * vValues.size());
     header.subType = uint8_t(lSubType);
