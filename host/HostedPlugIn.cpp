@@ -43,6 +43,7 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup) : m
     SetTempi({ { 0.0, 0.0, setup.m_dTempo } });
     if (constexpr long kHostTells = 1, kPatchStarts = 1; dynamic_cast<CLooperShell*>(m_pPlugIn.get()))
         m_pPlugIn->CtrlSetValue(kHostTells, kPatchStarts); // loopers are silent without a patch
+    // Not for hosts that play live: blocks now wait for what is made aside
     const KolxReleaseScope scope;
     m_pPlugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
 }
