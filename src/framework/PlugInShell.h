@@ -450,8 +450,8 @@ public:
     void ParameterValueChanged(long l, void const* p, bool b) override { BroadcastParameterValueChange(l, p, b); }
 
     // Parameters and rules, for the plug-in's set-up
-    void AddController(int iIndex, float fPreset,
-                       std::unique_ptr<CCTRLController> pController);            // a taken or unknown index refuses it
+    // Throws std::logic_error for an index that is taken or not below GetNumControllers()
+    void AddController(int iIndex, float fPreset, std::unique_ptr<CCTRLController> pController);
     void AddController(int iIndex, float fPreset, CCTRLController* pController); // takes it over
     // A table that repeats, for bands or voices, is added once for each, with its first index and a prefix for its
     // names

@@ -9,7 +9,7 @@ struct TProcessInfo
 {
     int64_t m_lPosition = 0; // sample position of the first frame
     int64_t m_lFrames = 0;
-    float** m_ppInputs = nullptr; // a null entry is a missing channel
+    float** m_ppInputs = nullptr; // a null entry is a missing channel; null: nothing is connected
     float** m_ppOutputs = nullptr;
     IMidiEventSink* m_pEventSink = nullptr; // MIDI plug-ins emit their events here
     uint64_t m_lNumInputs = 0;

@@ -58,7 +58,7 @@ public:
         kFlagAccessible = 0x4000000, // for the host, although hidden and taken over
         kFlagCommand = 0x8000000,    // does something once; for hosts
         kFlagVolume = 0x10000000,
-        kFlagsInternal = kFlagHidden | kFlagTakenOver // hosts can't reach it
+        kFlagsInternal = kFlagHidden | kFlagTakenOver // both together: hosts can't reach it
     };
     // What a change does
     enum EMode : long {

@@ -75,7 +75,7 @@ public:
     virtual float GetTuningReference() { return 0.0f; }                  // cents above 440 Hz
     virtual float GetNoteTuning(long lNote, long lTime) { return 0.0f; } // cents from equal temperament
     virtual int ReservedQueryA() { return 1; }
-    // On any thread
+    // On any thread. The value isn't where the parameter stands: CtrlGetFaderPosition tells that.
     virtual long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource) { return 0; }
     virtual void Notice(int iCode) {}
     virtual float GetChannelAngle(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; } // degrees, left negative

@@ -38,7 +38,7 @@ namespace MainLoop {
 double Now();
 double CoarseNow();            // in steps of some milliseconds, for next to no time
 void Run(double dSeconds);     // pumps in real time
-void RunOnce();                // whatever is due
+void RunOnce();                // whatever is due; for hosts, some times a second
 void Advance(double dSeconds); // tests: moves the loop's clock and runs what is due on the way, without sleeping
 void Claim();                  // makes the calling thread the main thread
 }

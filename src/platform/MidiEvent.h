@@ -124,7 +124,7 @@ public:
         }
     }
 
-    long m_lTime = 0;     // sample position on the host's timeline
+    long m_lTime = 0;     // sample position, counted as TProcessInfo::m_lPosition: no offset into the block
     long m_lTag = 0;      // where a note comes from, for who made it; 0: played
     int8_t m_iDetune = 0; // cents
     uint8_t m_uPort = 0;

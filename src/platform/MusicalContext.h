@@ -7,9 +7,9 @@ constexpr int kSongUnitsToTicks = 28; // shift
 // What the host publishes before each block, for the sample position of the block's first frame
 struct TransportState
 {
-    long lPosition = 0;     // samples
+    long lPosition = 0;     // samples, the block's
     long lSongPosition = 0; // units
-    long lTempo = 120000;   // quarter notes a minute, times 1000
+    long lTempo = 120000;   // quarter notes a minute, times 1000; SetBPM tells it each plug-in, too
     long lNumerator = 4, lDenominator = 4;
     long lBarStart = 0, lCycleStart = 0, lCycleEnd = 0; // units
     bool bPlaying = false, bCycling = false;
@@ -19,7 +19,7 @@ struct TransportState
 
 // Each thread that publishes has a transport of its own, so that tests can render side by side; other threads see the
 // one published last
-void SetTransportState(TransportState const& state); // the audio thread, never waits
+void SetTransportState(TransportState const& state); // the audio thread, before each block; never waits
 TransportState GetTransportState();
 void ResetTransportState(); // tests
 

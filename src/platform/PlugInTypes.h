@@ -11,7 +11,7 @@ enum EventSource : int32_t {
     kSourceMirror = 0,                                  // mirrored from outside
     kSourceRule = 3,
     kSourceUser = 5,                                    // this and the next two mark the setting changed
-    kSourceAutomation = 7,                              // this and the next are reported for recording
+    kSourceAutomation = 7,                              // the host plays it
     kSourceLibrary = 8
 };
 
@@ -19,8 +19,8 @@ enum EventSource : int32_t {
 enum TAutoCallbackHint : int32_t {
     kHintTouchBegins = 0,
     kHintTouchEnds = 1,
-    kHintChanged = 2, // by the user: record it
-    kHintChangedSilently = 3,
+    kHintChanged = 2, // record it, unless the source is kSourceAutomation
+    kHintChangedSilently = 3, // as by CtrlSetFaderPosition with kSourceUser: a host records its own knobs itself
     kHintLatency = 4,    // *
     kHintRegionGate = 5, // *
     kHintTakeOver = 6,

@@ -14,7 +14,8 @@ class __KolxDictionary;
 class __KolxString;
 struct TProcessInfo;
 
-// What a host drives a plug-in through. The order is the interface's: add at the end only.
+// What a host drives a plug-in through; ../framework/README.md tells what it calls when, and on which thread. The order
+// is the interface's: add at the end only.
 class VXDSPPlugIn
 {
 public:
@@ -49,6 +50,7 @@ public:
     virtual long ReservedA() { return 0; }
     virtual void ReservedB() {}
     virtual void SetHost(CHost* pHost) = 0;
+    // Counts once: later calls answer 0 and change nothing. Another rate or longer blocks take a new plug-in.
     virtual long Setup(float fFs, long lMaxFrames, long lMode, renderQuality eQuality) = 0;
     virtual void SetIsOnBus(bool bOnBus) = 0;
     virtual renderQuality GetRenderQuality() = 0;
@@ -83,7 +85,7 @@ public:
     virtual int GetRootKey() const { return 0; }
     virtual int GetIconId() const { return -1; }
     virtual long GetSpecialControl(TSpecialControl eControl) const { return -1; } // a parameter's index
-    virtual long GetProcessDelay() { return 0; }                                  // frames
+    virtual long GetProcessDelay() { return 0; } // frames; when it changes, SetHostNotificationCallback's is told
     virtual long GetMaxNumUsedVoices(bool bReset) { return -1; }
     virtual long GetNumUsedVoices() { return -1; }
     virtual DrvPlugInType GetPlugInType() const = 0;
@@ -95,6 +97,7 @@ public:
     virtual bool GetInfoFlagBit7() = 0;
     virtual bool GetInfoFlagBit21() = 0;
     virtual bool UsesNonPSTSettings() = 0;
+    // Is told what to ask again: 527 for GetProcessDelay, the others are in CPlugInShell::EHostNews
     virtual void SetHostNotificationCallback(void (*pCallback)(void*, long), void* pContext) = 0;
     virtual bool GetNeedPermanentProcess() = 0;
     virtual bool GetNeedsContinueProcess() = 0;
@@ -103,12 +106,12 @@ public:
     virtual bool SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary) { return false; }
     virtual __KolxDictionary const* GetFaderEventDict(int iSlot) { return nullptr; }
     virtual long ReservedD() { return 0; }
-    virtual void SetBPM(float fBPM) = 0;
+    virtual void SetBPM(float fBPM) = 0; // each plug-in, new ones too; the same tempo as in SetTransportState
     virtual void Reset() = 0;
     virtual long Execute(TProcessInfo* pInfo) = 0; // 0, or the status of the set-up that failed or never came
     virtual long NotifyTuningChanged(long lTime) = 0;
-    virtual long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) { return 0; }
-    virtual void Idle() {}
+    virtual long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) { return 0; } // on the thread that calls Execute
+    virtual void Idle() {} // the main thread, beside MainLoop::RunOnce(), which moves meters and timers
     virtual void TickleMemory() {}
     virtual long GetRegionGate() = 0;
     virtual float GetSampleRate() = 0;
@@ -116,11 +119,11 @@ public:
     virtual void ClrBypass() = 0;
     virtual void SetHostTag(long long llTag) = 0;
     virtual long GetNumControllers() const = 0;
-    virtual long CtrlGetRange(long lIndex) = 0;
-    virtual long CtrlGetFlags(long lIndex) = 0;
+    virtual long CtrlGetRange(long lIndex) = 0; // the highest position
+    virtual long CtrlGetFlags(long lIndex) = 0; // CCTRLController::EFlags
     virtual bool CtrlSetUIHighlightFlag(long lIndex) = 0;
     virtual bool CtrlClrUIHighlightFlag(long lIndex) = 0;
-    virtual void CtrlGetName(long lIndex, char* pBuffer, unsigned long uSize) = 0;
+    virtual void CtrlGetName(long lIndex, char* pBuffer, unsigned long uSize) = 0; // an internal one has none
     virtual void CtrlGetNameNoAccessCheck(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual void CtrlGetShortName(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual void CtrlGetPath(long lIndex, char* pBuffer, unsigned long uSize) = 0;
@@ -130,7 +133,7 @@ public:
     virtual bool CtrlGetValue(long lIndex, float& fValue) = 0;
     virtual long CtrlGetFaderPosition(long lIndex) = 0;
     virtual void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) = 0;
-    virtual float CtrlGetPresetValue(long lIndex) = 0;
+    virtual float CtrlGetPresetValue(long lIndex) = 0; // the default
     virtual bool CtrlGetFaderPosEnabled(long lIndex, long lPosition) = 0;
     virtual bool CtrlMapFaderPosToValue(long lIndex, long lPosition, float& fValue) = 0;
     virtual bool CtrlMapValueToFaderPos(long lIndex, float fValue, long& lPosition) = 0;
@@ -165,7 +168,7 @@ public:
     virtual long ReservedH() { return 0; }
     virtual long GetXYPath(long lIndex, long& lPoints, float** ppX, float** ppY) { return 0; }
     virtual std::vector<int> GetMostImportantParameterIDs() = 0;
-    virtual void SetValueForKey(void const* pKey, void const* pValue) {}
+    virtual void SetValueForKey(void const* pKey, void const* pValue) {} // "OfflineRendering": nobody listens
     virtual void const* GetValueForKey(void const* pKey); // kKolxNull for unknown keys
     virtual void SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface* pInterface) {}
     virtual long ReservedI() { return 0; }
