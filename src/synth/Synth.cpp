@@ -46,6 +46,10 @@ void CSynth::TickleMemory()
 }
 
 long CSynth::GetNumVoicesInUse() const { return m_pBackplane->m_lNumVoicesInUse; }
+long CSynth::GetNumActiveVoices()
+{
+    return std::count_if(m_aVoice, m_aVoice + kMaxVoices, [](TVoice const& v) { return v.m_bActive; });
+}
 long CSynth::GetMaxNumVoicesInUse(bool bReset)
 {
     return bReset ? m_lMaxVoicesInUse.Exchange(-1) : m_lMaxVoicesInUse.Get();
@@ -152,7 +156,7 @@ void CSynth::ResetVoices()
     ClearDeferred();
     m_pBackplane->Reset();
     m_fLastPitch = kNoPitch;
-    m_lLastVoice = m_lRobCounter = m_lNumActiveVoices = 0;
+    m_lLastVoice = m_lRobCounter = 0;
 }
 
 void CSynth::ResetControllers()
@@ -204,10 +208,8 @@ void CSynth::RestartNewNotes()
         if (--m_aNote[note.m_uKey].m_lHeld <= 0)
             m_aNote[note.m_uKey] = TNote();
         for (long v = 0; v < m_lNumVoices; ++v)
-            if (m_aVoice[v].m_bActive && m_aVoice[v].m_lKey == note.m_uKey) {
+            if (m_aVoice[v].m_bActive && m_aVoice[v].m_lKey == note.m_uKey)
                 StopFastSpecificVoice(v);
-                m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
-            }
         StartAgain(TEvent(0, uint8_t(0x90 | (note.m_uChannel & 15)), note.m_uKey, note.m_uVelocity), fGlideStart);
     }
 }
@@ -494,7 +496,7 @@ void CSynth::HandleControlChange(unsigned char uChannel, unsigned char uControll
 void CSynth::HandleCCAllSoundOff(long)
 {
     ShutdownAllVoices();
-    m_lRobCounter = m_lNumActiveVoices = 0;
+    m_lRobCounter = 0;
     ClearDeferred();
     std::fill_n(m_aNote, 128, TNote());
     std::fill_n(m_aVoice, kMaxVoices, TVoice());
@@ -552,7 +554,6 @@ void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long 
             StopSpecificVoice(v, 0.0f);
         else
             MarkStopped(v); // it has died away meanwhile
-        m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
         bAnyOff = true;
     }
     if (bAnyOff && std::none_of(m_aVoice, m_aVoice + m_lNumVoices, [](TVoice const& v) { return v.m_bActive; }))
@@ -625,7 +626,7 @@ void CSynth::HandleKillVoices(long lAmount)
                lWanted = lAmount < 64 ? std::min(lInUse, lAmount) : lInUse - (lAmount - 64);
     bool abDone[kMaxVoices] = {};
     for (long lKilled = 0; lKilled < lWanted;) {
-        const long lVictim = FindVoiceRobbingCandidate(true, abDone, -1);
+        const long lVictim = FindVoiceRobbingCandidate(abDone);
         if (lVictim < 0)
             break;
         ForStack(lVictim, [&](long v, int) {

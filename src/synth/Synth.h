@@ -55,7 +55,7 @@ public:
     void RestartNewNotes(); // the same, but what rang before goes on
     long OnProcess(TProcessInfo* pInfo) override;
     long NotifyTuningChanged(long lTime) override;
-    virtual long GetNumActiveVoices() { return m_lNumActiveVoices; }
+    virtual long GetNumActiveVoices();
     virtual void ResetFX() {}
     virtual void ProcessFX(TProcessInfo*) {}                 // in place, on the whole block
     virtual void ProcessAux(long lFrames, long lPosition) {} // before the first voice
@@ -79,11 +79,12 @@ public:
                        float fDetune, long lTime, long lTag);
     long DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime,
                          bool bForced);
-    long FindVoiceRobbingCandidate(bool bReleased, bool* pExcluded, long lKey) const;
-    long FindVoiceRobbingCandidateFullyPolyphonic(bool bReleased, bool* pExcluded) const;
-    long FindVoiceRobbingCandidatePolyphonicPreflight(bool, bool* pExcluded, long lKey, long lChannel) const;
-    long FindVoiceRobbingCandidatePolyphonic(bool bReleased, bool* pExcluded, long lKey, long) const;
-    long FindVoiceRobbingCandidateMonophonic(bool, bool* pExcluded) const;
+    // Which voice has to go, or -1; of those that pExcluded doesn't mark
+    long FindVoiceRobbingCandidate(bool const* pExcluded) const;
+    long FindVoiceRobbingCandidateFullyPolyphonic(bool bReleased, bool const* pExcluded) const;
+    long FindVoiceRobbingCandidatePolyphonicPreflight(long lKey, long lChannel) const; // for a note of this key
+    long FindVoiceRobbingCandidatePolyphonic(long lKey, bool const* pExcluded) const;
+    long FindVoiceRobbingCandidateMonophonic(bool const* pExcluded) const;
     bool StopSpecificVoice(long lVoice, float fRelease);
     bool StopFastSpecificVoice(long lVoice);
     int UnisonStackVoice(int iVoice, int iIndex) const; // -1: none
@@ -157,7 +158,6 @@ protected:
     float m_fGlideStart = kNoPitch;           // of a note that starts again
     bool m_abVoicePending[kMaxVoices] = {};   // a note waits for them to fade
     TWaitingNote m_aWaiting[kMaxVoices] = {}; // which one, in the polyphonic modes
-    bool m_abVoiceExcluded[kMaxVoices] = {};  // never robbed
     // What each channel holds, also while it has no notes of its own
     float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {};
     std::array<std::array<uint8_t, kVoiceControllers>, 16> m_aaChannelControls{};
@@ -168,7 +168,7 @@ protected:
     uint8_t m_uSustainChannel = 0;   // whose pedal it was
     // Who moved what all notes share; 255: nobody
     uint8_t m_uBendChannel = 255, m_uPressureChannel = 255, m_uWheelChannel = 255;
-    long m_lRobCounter = 0, m_lNumActiveVoices = 0, m_lLastVoice = 0;
+    long m_lRobCounter = 0, m_lLastVoice = 0;
     TShared<long> m_lMaxVoicesInUse{ 0 };
     CMidiEventQueue m_MidiQueue, m_DeferredQueue; // the latter: notes that wait for a robbed voice
 

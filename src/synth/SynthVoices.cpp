@@ -98,11 +98,8 @@ template <class F> long CSynth::Oldest(long lVoices, bool const* pExcluded, F&& 
     return lBest;
 }
 
-long CSynth::FindVoiceRobbingCandidateFullyPolyphonic(bool bReleased, bool* pExcluded) const
+long CSynth::FindVoiceRobbingCandidateFullyPolyphonic(bool bReleased, bool const* p) const
 {
-    if (m_eKybdMode != kKeyVoices)
-        return -1;
-    const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
     long v = bReleased ? Oldest(m_lNumVoices, p,
                                 [this](long i) { return !m_aVoice[i].m_bActive && !IsHeld(m_aVoice[i].m_lKey); })
                        : -1;
@@ -111,23 +108,18 @@ long CSynth::FindVoiceRobbingCandidateFullyPolyphonic(bool bReleased, bool* pExc
     return v >= 0 ? v : Oldest(m_lNumVoices, p, [this](long i) { return m_aVoice[i].m_bActive; });
 }
 
-long CSynth::FindVoiceRobbingCandidatePolyphonicPreflight(bool, bool* pExcluded, long lKey, long lChannel) const
+long CSynth::FindVoiceRobbingCandidatePolyphonicPreflight(long lKey, long lChannel) const
 {
-    if (!IsPoly())
-        return -1;
-    const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
     const long lVoices = PolyRange();
     if (IsMemberChannel(lChannel)) { // one note per channel: the newest, as others may still ring from before that
         long lNewest = -1;
         const auto age = [this](long v) { return m_abVoicePending[v] ? 0 : m_aVoice[v].m_lAge; };
         for (long v = 0; v < lVoices; ++v)
-            if (InUse(v) && !p[v] && ChannelOf(v) == lChannel && (lNewest < 0 || age(v) < age(lNewest)))
+            if (InUse(v) && ChannelOf(v) == lChannel && (lNewest < 0 || age(v) < age(lNewest)))
                 lNewest = v;
         if (lNewest >= 0)
             return lNewest;
     }
-    if (lKey < 0)
-        return -1;
     if (m_eKybdMode != kPoly) {
         // Two strings may hold the same key
         const auto isOthers = [=, this](long v) {
@@ -135,30 +127,27 @@ long CSynth::FindVoiceRobbingCandidatePolyphonicPreflight(bool, bool* pExcluded,
                    (m_abVoicePending[v] || m_aVoice[v].m_bActive);
         };
         for (long v = 0; v < lVoices; ++v)
-            if (KeyOf(v) == lKey && !p[v] && !isOthers(v))
+            if (KeyOf(v) == lKey && !isOthers(v))
                 return v;
         return -1;
     }
-    const auto RobAbove = [&](long lMost, const bool* pNot, auto&& counts) {
+    const auto RobAbove = [&](long lMost, auto&& counts) {
         if (lMost < 1)
             return -1L;
+        const auto plays = [&](long v) { return !m_abVoicePending[v] && counts(v); };
         long lCount = 0;
         for (long v = 0; v < lVoices; ++v)
-            lCount += InUse(v) && !m_abVoicePending[v] && !(pNot && pNot[v]) && counts(v);
-        return lCount >= lMost ? Oldest(lVoices, pNot, [&](long v) { return !m_abVoicePending[v] && counts(v); }) : -1;
+            lCount += InUse(v) && plays(v);
+        return lCount >= lMost ? Oldest(lVoices, nullptr, plays) : -1;
     };
-    const long v = RobAbove(m_lMaxVoicesPerNote, p, [&](long i) { return m_aVoice[i].m_lKey == lKey; });
-    return v >= 0 ? v : RobAbove(m_lMaxReleasingVoices, nullptr, [&](long i) { return !m_aVoice[i].m_bActive; });
+    const long v = RobAbove(m_lMaxVoicesPerNote, [&](long i) { return m_aVoice[i].m_lKey == lKey; });
+    return v >= 0 ? v : RobAbove(m_lMaxReleasingVoices, [&](long i) { return !m_aVoice[i].m_bActive; });
 }
 
-long CSynth::FindVoiceRobbingCandidatePolyphonic(bool bReleased, bool* pExcluded, long lKey, long) const
+long CSynth::FindVoiceRobbingCandidatePolyphonic(long lKey, bool const* p) const
 {
-    if (!IsPoly())
-        return -1;
-    const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
     const long lVoices = PolyRange();
-    long v =
-        bReleased ? Oldest(lVoices, p, [this](long i) { return !m_aVoice[i].m_bActive && !m_abVoicePending[i]; }) : -1;
+    long v = Oldest(lVoices, p, [this](long i) { return !m_aVoice[i].m_bActive && !m_abVoicePending[i]; });
     if (v < 0 && m_bSustain)
         v = Oldest(lVoices, p, [=, this](long i) {
             return !m_abVoicePending[i] && (m_aVoice[i].m_lKey == lKey || !IsHeld(m_aVoice[i].m_lKey));
@@ -168,11 +157,8 @@ long CSynth::FindVoiceRobbingCandidatePolyphonic(bool bReleased, bool* pExcluded
     return v;
 }
 
-long CSynth::FindVoiceRobbingCandidateMonophonic(bool, bool* pExcluded) const
+long CSynth::FindVoiceRobbingCandidateMonophonic(bool const* p) const
 {
-    if (!IsMono() || m_lUnison < 3)
-        return -1;
-    const bool* const p = pExcluded ? pExcluded : m_abVoiceExcluded;
     long lCount = 0, lSecond = -1;
     for (long v = 0; v < UnisonSize(); ++v)
         if (InUse(v) && !p[v] && ++lCount == 2)
@@ -180,14 +166,12 @@ long CSynth::FindVoiceRobbingCandidateMonophonic(bool, bool* pExcluded) const
     return lCount > 2 ? lSecond : -1;
 }
 
-long CSynth::FindVoiceRobbingCandidate(bool bReleased, bool* pExcluded, long lKey) const
+long CSynth::FindVoiceRobbingCandidate(bool const* pExcluded) const
 {
     if (m_eKybdMode == kKeyVoices)
-        return FindVoiceRobbingCandidateFullyPolyphonic(bReleased, pExcluded);
-    if (IsMono())
-        return FindVoiceRobbingCandidateMonophonic(bReleased, pExcluded);
-    const long v = FindVoiceRobbingCandidatePolyphonicPreflight(bReleased, pExcluded, lKey, 255);
-    return v >= 0 ? v : FindVoiceRobbingCandidatePolyphonic(bReleased, pExcluded, lKey, 255);
+        return FindVoiceRobbingCandidateFullyPolyphonic(true, pExcluded);
+    return IsPoly() ? FindVoiceRobbingCandidatePolyphonic(-1, pExcluded)
+                    : FindVoiceRobbingCandidateMonophonic(pExcluded);
 }
 
 void CSynth::MarkStopped(long v)
@@ -328,11 +312,8 @@ long CSynth::AllocateKeyVoice(TEvent& event, uint8_t uChannel, long lKey, uint8_
     for (long i = 0; i < m_lNumVoices; ++i)
         lSounding += Sounds(i);
     if (!Sounds(v) && lSounding >= m_lPolyphony)
-        if (const long lVictim = FindVoiceRobbingCandidateFullyPolyphonic(false, nullptr); lVictim >= 0) {
+        if (const long lVictim = FindVoiceRobbingCandidateFullyPolyphonic(false, nullptr); lVictim >= 0)
             StopFastSpecificVoice(lVictim);
-            --m_lNumActiveVoices;
-        }
-    m_lNumActiveVoices += !bActive;
     m_pBackplane->Start(event, v, fTuning, fOffset, float(uVelocity) / 127.0f, bActive ? kStartAgain : kStartAttack);
     m_aVoice[v] = { lKey, uChannel, 1, true };
     GrowOlder(m_lNumVoices);
@@ -347,7 +328,7 @@ void CSynth::AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uV
     bool bRob = false;
     if (lTag >= 0) {
         m_abVoicePending[v] = false;
-    } else if ((v = FindVoiceRobbingCandidatePolyphonicPreflight(false, nullptr, lKey, uChannel)) >= 0) {
+    } else if ((v = FindVoiceRobbingCandidatePolyphonicPreflight(lKey, uChannel)) >= 0) {
         lMode = m_eKybdMode == kPolyRestart ? kStartRestart : kStartAttack;
         bRob = m_abVoicePending[v] || (lMode == kStartAttack && InUse(v));
     } else {
@@ -358,7 +339,7 @@ void CSynth::AllocatePoly(TEvent& event, uint8_t uChannel, long lKey, uint8_t uV
         }
         if (v < 0) {
             bRob = true;
-            v = FindVoiceRobbingCandidatePolyphonic(true, nullptr, lKey, uChannel);
+            v = FindVoiceRobbingCandidatePolyphonic(lKey, nullptr);
         }
         if (v < 0) { // all of them wait for other notes already
             v = m_lRobCounter < lRange ? m_lRobCounter : 0;
@@ -458,7 +439,6 @@ long CSynth::DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned cha
                 return 0;
             }
             StopSpecificVoice(v, fRelease);
-            m_lNumActiveVoices = std::max(m_lNumActiveVoices - 1, 0L);
         }
     } else if (m_eKybdMode == kPoly) {
         if (bForced) {

@@ -177,6 +177,16 @@ TEST_CASE("Keyboard modes: who plays, who is robbed, who comes back")
     }
 }
 
+TEST_CASE("Key voices: a key that another channel has let go isn't counted for good")
+{
+    CTestSynth synth(CSynth::kKeyVoices);
+    for (int iStatus : { 0x90, 0x81, 0x90, 0x80 }) {
+        synth.Send(0, iStatus, 22, 100);
+        synth.Run(512);
+    }
+    CHECK(synth.GetNumActiveVoices() == 0);
+}
+
 TEST_CASE("A note whose end reaches into the next one of its key doesn't cut it off when its voice is gone")
 {
     for (bool bLost : { false, true })         // its end: then the next one is that of the second note

@@ -89,8 +89,6 @@ COrganManual::COrganManual(COrgan& organ, EManual eManual, float fFs, long lMaxF
     ResetMIDIHandlingVoiceAllocationAndBackplane();
 }
 
-long COrganManual::GetNumActiveVoices() { return m_bMono ? m_aVoice[0].m_bActive : CSynth::GetNumActiveVoices(); }
-
 void COrganManual::SetRange(long lLowestKey, long lKeys)
 {
     m_lLowestKey = lLowestKey;

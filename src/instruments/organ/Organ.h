@@ -19,7 +19,6 @@ public:
     void ReleaseAll();
     bool ExchangeSustain(bool b) { return std::exchange(m_bSustain, b); } // without letting go
     bool IsMono() const { return m_bMono; }
-    long GetNumActiveVoices() override;
     void ShutdownAllVoices() override;
     void OutOfRangeNoteOn(unsigned char uKey, unsigned char) override;
     void OutOfRangeNoteOff(unsigned char uKey, unsigned char) override;
