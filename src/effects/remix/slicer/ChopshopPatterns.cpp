@@ -134,7 +134,7 @@ std::unique_ptr<CCTRLMenu> ChopshopShell::MakeLibraryMenu()
 
 void ChopshopShell::RefreshLibraryMenu(std::string const& sSelected, long lMode)
 {
-    CatchUp(m_ToEngine.Count()); // what the song has chosen is in the old one
+    FollowSong(m_ToEngine.Count()); // what the song has chosen is in the old one
     {
         const CSettingOperation operation(this); // the audio thread leaves parameters alone
         ReplaceControllerAtID(kLibrary, kCustom, MakeLibraryMenu());
@@ -289,7 +289,7 @@ void ChopshopShell::ChooseFromLibrary()
 void ChopshopShell::PutPattern(Pattern pattern)
 {
     const int iSlot = m_iSlot;
-    CatchUp(m_ToEngine.Count()); // so that it replaces what the song has turned until now; it may be elsewhere then
+    FollowSong(m_ToEngine.Count()); // so that it replaces what the song has turned until now; it may be elsewhere then
     if (iSlot == 0)
         return;
     StorePattern(iSlot, std::move(pattern));

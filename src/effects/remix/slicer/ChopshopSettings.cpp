@@ -19,7 +19,7 @@ long ChopshopShell::OnGetSettings(void* pBuffer)
     if (pBuffer)
         return WriteSetting(pBuffer, m_vSettings, [this] { OnGetSettings(nullptr); });
     if (m_pFX)
-        CatchUp(m_ToEngine.Count());
+        FollowSong(m_ToEngine.Count());
     m_vSettings.resize(size_t(CPlugInShell::OnGetSettings(nullptr)));
     CPlugInShell::OnGetSettings(m_vSettings.data());
     constexpr float kMissing = std::numeric_limits<float>::quiet_NaN();
@@ -222,7 +222,7 @@ void ChopshopShell::Notify(long lCode, void const* pData)
             return;
         TriggerFullSettingUndoStep();
         const CHold hold(this);
-        CatchUp(m_ToEngine.Count());
+        FollowSong(m_ToEngine.Count());
         if (lCode == kSplit ? Slices().SplitSlice(double(values.GetFloat("SliceValue")))
                             : Slices().MergeSlice(int(values.GetLong("SliceIndex")))) {
             ForgetLibraryPattern();

@@ -63,7 +63,7 @@ void ChopshopShell::OnTickleMemory() { m_pFX->TickleMemory(); }
 void ChopshopShell::OnIdle()
 {
     const CHold hold(this);
-    CatchUp(m_uWaiting);
+    FollowSong(m_uWaiting);
     m_uWaiting = m_ToEngine.Count();
     ShowPasteAction(); // another instance may have copied something
 }
@@ -71,7 +71,7 @@ void ChopshopShell::OnIdle()
 void ChopshopShell::OnCatchUp()
 {
     if (m_iAction >= 0) // all else the engine does by itself
-        CatchUp(m_ToEngine.Count());
+        FollowSong(m_ToEngine.Count());
     m_pFX->Update();
 }
 
@@ -218,7 +218,7 @@ void ChopshopShell::ForgetTurns(int iPattern)
 }
 
 // On other threads
-void ChopshopShell::TurnedBySong(long lIndex, float fValue)
+void ChopshopShell::ControlChangeBySong(long lIndex, float fValue)
 {
     if (IsOwnParam(lIndex)) {
         TurnBySong(lIndex, fValue);
@@ -245,7 +245,7 @@ void ChopshopShell::ControlChange(long lIndex)
         return;
     }
     if (!IsMainThread())
-        return TurnedBySong(lIndex, fValue);
+        return ControlChangeBySong(lIndex, fValue);
     const CHold hold(this);
     switch (lIndex) {
     case kSlot: return SelectSlot(int(fValue));
@@ -269,9 +269,25 @@ void ChopshopShell::ControlChange(long lIndex)
 }
 
 // With what other threads have done. What waits for the engine until uWaiting is for us: the host sends no blocks.
-void ChopshopShell::CatchUp(uint32_t uWaiting)
+void ChopshopShell::FollowSong(uint32_t uWaiting)
 {
     const uint32_t uTurns = m_pFX->Turns();
+    const bool bTurned = TakeTurns(uWaiting), bLeft = TakeParameters();
+    if (bLeft || bTurned || uTurns != m_uKnownTurns) {
+        m_uKnownTurns = uTurns;
+        PatternChanged();
+    }
+    if (const int iAction = m_iAction.Exchange(-1); iAction >= 0) {
+        const int iSlot = m_iSlot;
+        SelectSlot(iAction / kActions);
+        DoAction(iAction % kActions);
+        SelectSlot(iSlot);
+    }
+}
+
+// What the song has turned, into our patterns. False: nothing.
+bool ChopshopShell::TakeTurns(uint32_t uWaiting)
+{
     std::vector<CSongTurns::TTurn> vTurns;
     m_FromEngine.Take(vTurns);
     const size_t uFromEngine = vTurns.size();
@@ -303,31 +319,27 @@ void ChopshopShell::CatchUp(uint32_t uWaiting)
         ShowNames();
         ShowDeleteAction();
     }
+    return !vTurns.empty();
+}
 
-    const bool bLeft = m_bTurned.Take();
-    if (bLeft) {
-        // Parameters show the pattern. One that doesn't has been turned.
-        Pattern const& pattern = ActivePattern();
-        const auto take = [&](long lIndex, double dValue) {
-            if (!Shows(lIndex, dValue))
-                TurnPattern(lIndex, CtrlValue(lIndex));
-        };
-        take(kDeclick, double(pattern.m_fClickReduction));
-        take(kLength, double(pattern.m_fLoopLength));
-        take(kNumSlices, double(pattern.m_vSlices.size()));
-        for (int g = 0; g < SliceHandler::NumParams; ++g)
-            for (int i = 0; i < Slices().NumSlices(); ++i)
-                take(ControlOf(g, i), Slices().Value(SliceHandler::Param(g), i));
-    }
-    if (bLeft || !vTurns.empty() || uTurns != m_uKnownTurns) {
-        m_uKnownTurns = uTurns;
-        PatternChanged();
-    }
-    if (const int iAction = m_iAction.Exchange(-1); iAction >= 0) {
-        SelectSlot(iAction / kActions);
-        DoAction(iAction % kActions);
-        SelectSlot(iSlot);
-    }
+// What a setting has left. False: nothing.
+bool ChopshopShell::TakeParameters()
+{
+    if (!m_bTurned.Take())
+        return false;
+    // Parameters show the pattern. One that doesn't has been turned.
+    Pattern const& pattern = ActivePattern();
+    const auto take = [&](long lIndex, double dValue) {
+        if (!Shows(lIndex, dValue))
+            TurnPattern(lIndex, CtrlValue(lIndex));
+    };
+    take(kDeclick, double(pattern.m_fClickReduction));
+    take(kLength, double(pattern.m_fLoopLength));
+    take(kNumSlices, double(pattern.m_vSlices.size()));
+    for (int g = 0; g < SliceHandler::NumParams; ++g)
+        for (int i = 0; i < Slices().NumSlices(); ++i)
+            take(ControlOf(g, i), Slices().Value(SliceHandler::Param(g), i));
+    return true;
 }
 
 void ChopshopShell::TurnPattern(long lIndex, float fValue)

@@ -70,11 +70,13 @@ private:
     bool TurnValue(Chopshop::Pattern& pattern, long lIndex, float fValue) const;
     double Meant(Chopshop::Pattern& pattern, long lIndex, float fValue) const;
     bool TakeFromLibrary(Chopshop::Pattern& pattern, size_t uEntry);
-    void TurnedBySong(long lIndex, float fValue);
+    void ControlChangeBySong(long lIndex, float fValue);
     void TurnBySong(long lIndex, float fValue);
     void TellSlices(int iPattern, Chopshop::Pattern& pattern);
     void ForgetTurns(int iPattern);
-    void CatchUp(uint32_t uWaiting);
+    void FollowSong(uint32_t uWaiting);
+    bool TakeTurns(uint32_t uWaiting);
+    bool TakeParameters();
     void PatternChanged();
     void ForgetLibraryPattern();
     bool Shows(long lIndex, double dValue) const;
