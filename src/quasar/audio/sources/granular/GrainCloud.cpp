@@ -23,9 +23,11 @@ struct GrainCloud::Event
     const AudioFile& m_File;
     int m_iFrame; // in the block
     float m_fStep, m_fAmplitude;
+    double m_dSpeed; // at which the place moves, in frames of the sample
     int m_iLength;   // frames
     double m_dAhead; // frames by which one channel is ahead
     bool m_bLeftAhead;
+    bool m_bFirst;  // of the cloud
     bool m_bGoesOn; // where the newest grain is, without a look at the wave
 };
 
@@ -65,20 +67,32 @@ double GrainCloud::FollowWave(const Event& event, const SampleSeam& loop, int iT
             pBefore = &m_aGrains[i];
     if (!pBefore)
         return dSeconds;
-    const double dRate = event.m_File.samplerate();
-    const bool bLeftAhead = event.m_bLeftAhead && event.m_dAhead > 0.0;
+    const bool bOwn = pBefore->m_iTap == iTap, bLeftAhead = event.m_bLeftAhead && event.m_dAhead > 0.0;
+    const double dRate = event.m_File.samplerate(), dStep = event.m_fStep, dLength = event.m_iLength;
     const double dHeard =
         pBefore->m_aPlaces[bLeftAhead] + double(pBefore->m_fStep) * double(event.m_iFrame - pBefore->m_iFirst);
-    if (event.m_bGoesOn && pBefore->m_iTap == iTap)
+    if (event.m_bFirst && bOwn)
         return dHeard / dRate;
-    const double dPlace = dSeconds * dRate, dMiddle = 0.5 * double(left(*pBefore));
-    const std::optional<double> same =
-        FindSameWave({ event.m_File, loop, dHeard + dMiddle * double(pBefore->m_fStep), dPlace,
-                       dMiddle * double(event.m_fStep), double(event.m_fStep) * double(event.m_iLength) });
-    if (same == dPlace)
-        return dSeconds;
-    // Random time moves grains by whole cycles, and from 10 % on a share of it comes on top. Noise would be louder near
-    // its own key if they began together there
+
+    // All grains play a hit at the moment when their place comes to it, so it is heard once, as it was struck. Those
+    // that end before that moment don't reach it
+    const double dPlace = dSeconds * dRate, dToHit = FramesToHit(event.m_File, loop, dPlace);
+    if (dToHit < event.m_dSpeed * dLength) {
+        const double dRatio = dStep / event.m_dSpeed, dStart = dPlace + dToHit * (1.0 - dRatio);
+        const bool bSame = bOwn && std::abs(dStart - dHeard) < 0.0016 * dRate * dRatio; // but for a little random time
+        return std::max(bSame ? dHeard : dStart, 0.0) / dRate;
+    }
+    const double dLast = dPlace + dToHit - dStep * dLength;
+    if (event.m_bGoesOn && bOwn && dHeard < dLast)
+        return dHeard / dRate;
+
+    const double dMiddle = 0.5 * double(left(*pBefore));
+    const std::optional<double> same = FindSameWave({ event.m_File, loop, dHeard + dMiddle * double(pBefore->m_fStep),
+                                                      std::min(dPlace, dLast), dMiddle * dStep, dLast });
+    if (!same && FramesToHit(event.m_File, loop, dPlace - 0.5 * dRate) < dRate) // it belongs to what is struck
+        return std::abs(dPlace - dHeard) < 0.005 * dRate ? dHeard / dRate : dSeconds;
+    // Random time moves grains by whole cycles, and from 10 % on a share of it comes on top. Steady noise would be
+    // louder near its own key if they began together there
     const float fBeside = same ? 0.05f * fRandomTime * std::max(fRandomTime - 0.1f, 0.0f) : 0.02f;
     return std::max((same ? *same / dRate : dSeconds) + double(fSpray * fBeside), 0.0);
 }
@@ -133,9 +147,11 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
                               iFrame,
                               float(dRatio * dRate / double(fSampleRate)),
                               settings.m_fLevel * fVolume * fVolume * fVolume / float(iDensity),
+                              double(settings.m_fEnd - settings.m_fStart) * dRate / double(kFrames),
                               int(fSize * fSampleRate + 0.5f),
                               pRight ? std::abs(double(settings.m_fStereoOffset) * double(fSize) * dRate) : 0.0,
                               settings.m_fStereoOffset < 0.0f,
+                              bFirst,
                               bGoesOn };
         if (!(event.m_fAmplitude > 0.0f))
             continue;

@@ -77,36 +77,31 @@ template <int kLength, int kPlaces> static void Compare(const float* pHeard, con
     }
 }
 
-namespace {
-struct Range
+double FramesToHit(const AudioFile& file, const SampleSeam& loop, double dPlace)
 {
-    bool Has(double d) const { return d >= m_dFirst && d <= m_dLast; }
-    double m_dFirst, m_dLast;
-};
+    const std::vector<int>& vHits = file.getHits();
+    const auto next = [&](int iFrom) {
+        const auto it = std::lower_bound(vHits.begin(), vHits.end(), iFrom);
+        return it != vHits.end() && (loop.m_iEnd == 0 || *it < loop.m_iEnd) ? double(*it) : HUGE_VAL;
+    };
+    const double dNext = next(int(dPlace) + 1);
+    const bool bBehindEnd = dNext == HUGE_VAL && loop.m_iEnd > 0;
+    return (bBehindEnd ? loop.m_iEnd - loop.m_iStart + next(loop.m_iStart) : dNext) - dPlace;
 }
 
-// Where a grain may begin that plays no hit
-static Range BetweenHits(const WavePlaces& places)
+// Behind the last hit
+static double FirstPlace(const AudioFile& file, double dPlace)
 {
-    const std::vector<int>& vHits = places.m_File.getHits();
-    const SampleSeam& loop = places.m_Loop;
-    const auto itNext = std::upper_bound(vHits.begin(), vHits.end(), int(places.m_dPlace));
-    constexpr double kFar = 1e12;
-    double dNext = itNext != vHits.end() ? *itNext : kFar;
-    if (loop.m_iEnd > 0 && dNext >= loop.m_iEnd) {
-        const auto itFirst = std::lower_bound(vHits.begin(), vHits.end(), loop.m_iStart);
-        dNext = itFirst != vHits.end() ? loop.m_iEnd + *itFirst - loop.m_iStart : kFar;
-    }
-    const double dOver = itNext != vHits.begin() ? itNext[-1] + places.m_File.getHitLength() : 0.0;
-    return { dOver, dNext - places.m_dLength };
+    const std::vector<int>& vHits = file.getHits();
+    const auto it = std::upper_bound(vHits.begin(), vHits.end(), int(dPlace));
+    return it != vHits.begin() ? it[-1] + file.getHitLength() : 0.0;
 }
 
 std::optional<double> FindSameWave(const WavePlaces& places)
 {
-    const Range range = BetweenHits(places);
-    if (range.m_dLast < places.m_dPlace)
-        return places.m_dPlace;
-
+    const double dFirst = FirstPlace(places.m_File, places.m_dPlace), dLast = places.m_dLast;
+    if (dLast < dFirst)
+        return {};
     const int iStep = std::max(int(places.m_File.samplerate() / 11000.0), 1), iLeap = iStep * kLeap;
     const int iAhead = int(places.m_dAhead), iBack = std::min(iStep * kAlike / 2, iAhead); // what is compared begins
     const int iHeard = int(places.m_dHeard), iFirst = std::max(int(places.m_dPlace) - iLeap * kLeaps / 2, 0);
@@ -131,7 +126,8 @@ std::optional<double> FindSameWave(const WavePlaces& places)
         return -0.03f * float(std::abs(dStart - places.m_dPlace)) / float(iLeap * kLeaps / 2);
     };
     for (int k = 1; k + 1 < kLeaps; ++k) {
-        if (aAlike[k] <= aAlike[k - 1] || aAlike[k] < aAlike[k + 1] || !range.Has(iFirst + iLeap * k))
+        if (aAlike[k] <= aAlike[k - 1] || aAlike[k] < aAlike[k + 1] || iFirst + iLeap * k < dFirst ||
+            iFirst + iLeap * k > dLast)
             continue;
         Tip tip = { 0.0, aAlike[k] + 2.0f * nearness(iFirst + iLeap * k), k };
         for (Tip& other : aTips)

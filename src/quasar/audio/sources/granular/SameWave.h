@@ -5,6 +5,9 @@
 namespace QuasarAudioLib2 {
 class AudioFile;
 
+// From a place to the next hit, round the loop's end
+double FramesToHit(const AudioFile& file, const SampleSeam& loop, double dPlace);
+
 // Where a grain is to begin, while another one sounds. In frames of the sample
 struct WavePlaces
 {
@@ -13,11 +16,10 @@ struct WavePlaces
     double m_dHeard; // where the other one is in the middle of the time that both sound
     double m_dPlace; // where the new one would begin
     double m_dAhead; // how far it has come in that middle
-    double m_dLength;
+    double m_dLast;  // where it may begin at the latest
 };
 
 // Where it should begin to go on with the wave that is heard. Else the two weaken each other, on each key in another
-// way, and the ear takes their beats for the pitch. A grain that plays a hit stays in its place, or the hit would come
-// twice. None: there is no wave, as in noise
+// way, and the ear takes their beats for the pitch. None: there is no wave, as in noise
 std::optional<double> FindSameWave(const WavePlaces& places);
 }

@@ -327,22 +327,27 @@ TEST_CASE("Quasar grains: a plucked string is in tune and as loud on each key")
     }
 }
 
-TEST_CASE("Quasar grains: a hit in a tone stays where it is")
+TEST_CASE("Quasar grains: a hit in a tone is heard once, when its place is reached")
 {
     const auto struck = [](int i) { return i >= 48000 && i < 48048 ? (i % 2 ? 0.8 : -0.8) : 0.0; };
     const AudioFile file = Sample(96000, { [&](int i) { return 0.5 * std::sin(0.006 * i) + struck(i); } });
-    for (double dRatio : { 0.97, 1.0, 1.03 }) {
+    for (double dRatio : { 0.5, 0.97, 1.0, 1.06, 2.0 }) {
         CAPTURE(dRatio);
         CloudRig rig(file);
         std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), float(440.0 * dRatio));
         rig.m_Settings.m_bFollowWave = true;
         rig.m_Settings.m_iDensity = 5;
         rig.m_Settings.m_fSize = 0.116f;
+        rig.m_Settings.m_fRandomTime = 0.03f;
         rig.Play(1200);
         std::vector<float> const& v = rig.m_avOut[0];
-        const int iLatest = 200 + int(std::abs(1.0 - 1.0 / dRatio) * 0.116 * double(kRate)); // grains go at their speed
+        int iFirst = 0, iLast = 0;
         for (int i = 1; i < int(v.size()); ++i)
-            if (std::abs(v[size_t(i)] - v[size_t(i - 1)]) > 0.03f)
-                REQUIRE(std::abs(i - 48000) < iLatest);
+            if (std::abs(v[size_t(i)] - v[size_t(i - 1)]) > 0.03f) {
+                iFirst = iFirst ? iFirst : i;
+                iLast = i;
+            }
+        CHECK(std::abs(iFirst - 48000) < 150);
+        CHECK(iLast - iFirst < 150);
     }
 }
