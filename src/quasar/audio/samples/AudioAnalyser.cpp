@@ -186,14 +186,8 @@ bool AudioAnalyser::analysePitch(bool& bPitched, int& iRootKey, float& fCents)
     return true;
 }
 
-// How far a bin lies from the nearest partial of a pitch, as a share of it. Both are in bins
-static float FromPartial(long lBin, float fPitch)
-{
-    const float f = float(lBin) / fPitch;
-    return std::abs(f - std::max(std::round(f), 1.0f));
-}
-
-// Of all bins, added up over the time. Whether it was the note of this pitch that was heard, whenever it was loud
+// Of all bins, added up over the time. Whether it was the note of this pitch, in bins, that was heard whenever it was
+// loud
 static std::vector<float> AddPowers(std::vector<float> const& v, CFrameTransform& frame, float fPitch, bool& bOneNote)
 {
     constexpr float kQuiet = 0.03f, kMost = 0.8f;
@@ -211,7 +205,8 @@ static std::vector<float> AddPowers(std::vector<float> const& v, CFrameTransform
             const float f = frame.m_Bins.re[k];
             vPowers[size_t(k)] += f;
             fAll += f;
-            fNote += FromPartial(k, fPitch) < 0.25f ? f : 0.0f;
+            const float fPartial = float(k) / fPitch;
+            fNote += std::abs(fPartial - std::max(std::round(fPartial), 1.0f)) < 0.25f ? f : 0.0f;
         }
     }
     const float fQuiet = kQuiet * std::max_element(vFrames.begin(), vFrames.end())->first;
@@ -226,8 +221,8 @@ int AudioAnalyser::findRootKey(int iNote, float fCents, bool bLoop)
     CFrameTransform frame;
     // A third of a second and more tells the partials of the lowest notes apart
     frame.SetOrder(std::clamp(int(std::lround(std::log2(0.37f * m_fRate))), 10, 17));
-    const float fHzPerBin = m_fRate / float(frame.Size()),
-                fPitch = 440.0f * std::exp2((float(iNote - 69) + 0.01f * fCents) / 12.0f) / fHzPerBin;
+    const float fHz = 440.0f * std::exp2((float(iNote - 69) + 0.01f * fCents) / 12.0f),
+                fPitch = fHz * float(frame.Size()) / m_fRate; // in bins
     bool bOneNote;
     const std::vector<float> vPowers = AddPowers(side(), frame, fPitch, bOneNote);
     if (bLoop && !bOneNote)
@@ -235,23 +230,25 @@ int AudioAnalyser::findRootKey(int iNote, float fCents, bool bLoop)
 
     // A chord seems to have the pitch of a note whose partials its tones could be: in tune they are its multiples by 2,
     // 3, 5 and sometimes 7. Other partials tell a real note, however weak its fundamental is
-    constexpr unsigned kOnlyNotes = 1u << 1 | 1u << 11 | 1u << 13, kHardlyChords = 1u << 7 | 1u << 9;
-    const float fThere = 0.001f * *std::max_element(vPowers.begin(), vPowers.end());
+    constexpr unsigned kOnlyNotes = 1u << 11 | 1u << 13, kHardlyChords = 1u << 7 | 1u << 9;
+    const float fThere = 0.006f * *std::max_element(vPowers.begin(), vPowers.end()); // rooms and hammers are below
     unsigned uPartials = 0;
-    float fLowest = 0.0f; // Hz
+    float fLowest = 0.0f; // as a multiple of the pitch
     for (long k = 3; k + 1 < frame.Half(); ++k) {
         float const* const p = &vPowers[size_t(k)];
         if (p[0] < fThere || p[0] <= p[-1] || p[0] < p[1])
             continue;
-        const long lPartial = std::lround(float(k) / fPitch);
-        if (lPartial < 16 && FromPartial(k, fPitch) < 0.1f)
-            uPartials |= 1u << lPartial;
-        if (fLowest == 0.0f && float(k) > 1.9f * fPitch)
-            fLowest = (float(k) + ParabolaTop(p[-1], p[0], p[1])) * fHzPerBin;
+        const float f = (float(k) + ParabolaTop(p[-1], p[0], p[1])) / fPitch, fPartial = std::round(f);
+        if (std::abs(f - 1.0f) < 0.1f)
+            return iNote;
+        if (fPartial < 16.0f && std::abs(f - fPartial) < 0.03f + 0.01f * fPartial) // stiff strings have sharp ones
+            uPartials |= 1u << int(fPartial);
+        if (fLowest == 0.0f && f > 1.9f)
+            fLowest = f;
     }
-    const bool bNote = uPartials & kOnlyNotes || (uPartials & kHardlyChords) == kHardlyChords;
-    return bNote || iNote > kHighest || fLowest == 0.0f ? iNote
-                                                        : int(std::lround(69.0f + 12.0f * std::log2(fLowest / 440.0f)));
+    if (uPartials & kOnlyNotes || (uPartials & kHardlyChords) == kHardlyChords || iNote > kHighest || fLowest == 0.0f)
+        return iNote;
+    return int(std::lround(float(iNote) + 0.01f * fCents + 12.0f * std::log2(fLowest)));
 }
 
 bool AudioAnalyser::analyseSpectral(ZoneSpectralData& data, Envelope const& pitch, float fTranspose, bool bNoiseOnly)
