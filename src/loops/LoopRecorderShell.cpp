@@ -262,7 +262,8 @@ void CLoopRecorderShell::OnExecute(TProcessInfo* pInfo)
     if (engine.TakeCountInEnd())
         EnsureCountInIsTurnOff();
     if (engine.TakeConcertTempo()) {
-        GetController(kRecTempo)->SetValue(float(engine.GetTempo()), 14, nullptr, -1, kSourceLibrary);
+        GetController(kRecTempo)->SetValue(float(engine.GetTempo()), C::kSnap | C::kFilter | C::kUpdate, nullptr, -1,
+                                           kSourceLibrary);
         if (m_bLive)
             Request(kStartWithConcertTempo);
         Request(m_bLive && engine.IsHostPlaying() ? kStartWithConcertTempo : kStartTransportHere);

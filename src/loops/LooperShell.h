@@ -51,7 +51,7 @@ protected:
     enum EAnew : long long { kGoesOn, kAtItsStart, kWhereSongIs };
 
     // Sets a parameter: kSilently, CCTRLController::kModeHost, or kModeHostText for one that has the value already
-    static constexpr long kSilently = 6;
+    static constexpr long kSilently = CCTRLController::kSnap | CCTRLController::kFilter;
     void Set(long lIndex, float fValue, long lMode = kSilently);
     void SetAndReport(long lIndex, float fValue, TAutoCallbackHint eHint);
     void FollowMetronomePref(long lIndex, TAutoCallbackHint eHint); // now and then

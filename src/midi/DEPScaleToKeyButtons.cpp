@@ -31,7 +31,7 @@ void CDEPScaleToKeyButtons::SetCustom(CMySet<int> const& keys)
 
 void CDEPScaleToKeyButtons::ShowKeys()
 {
-    constexpr long kWithoutRules = 22;
+    constexpr long kWithoutRules = C::kSnap | C::kFilter | C::kReport;
     const CMySet<int> keys = m_Scale.Get().ToKeyNrSet();
     for (int k = 0; k < 12; ++k)
         Watched(kFirstKey + k)->SetValue(keys.contains(k) ? 1.0f : 0.0f, kWithoutRules, nullptr, -1, kSourceLibrary);

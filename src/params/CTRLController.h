@@ -60,11 +60,24 @@ public:
         kFlagVolume = 0x10000000,
         kFlagsInternal = kFlagHidden | kFlagTakenOver // both together: hosts can't reach it
     };
-    // What a change does
+    // What a change does, and the sums that most changes are
     enum EMode : long {
-        kSnap = 0x2, kFilter = 0x4, kUpdate = 0x8, kReport = 0x10, kChange = 0x20, kAnnounce = 0x40, kPresetFallback =
-        0x80, kModeHost = 62, kModeHostText = 126, kModeRule = 46, kModeReset = 127, kModeLoad = 233
+        kToPreset = 0x1,        // only says so
+        kSnap = 0x2,            // to an enabled position
+        kFilter = 0x4,          // rules are asked
+        kUpdate = 0x8,          // rules are told
+        kReport = 0x10,         // the host may record it
+        kChange = 0x20,         // the owner puts it in effect
+        kAnnounce = 0x40,       // all this also where nothing moves
+        kPresetFallback = 0x80, // the preset stands in for values that don't exist
+        kModeRule = kSnap | kFilter | kUpdate | kChange,
+        kModeHost = kModeRule | kReport,
+        kModeHostText = kModeHost | kAnnounce,
+        kModeReset = kModeHostText | kToPreset,
+        kModeLoad = kUpdate | kChange | kAnnounce | kPresetFallback
     };
+    // Values of a setting fit each other as they are: no filter is asked, and rules leave them alone
+    static constexpr bool IsLoading(long lMode) { return lMode & kPresetFallback; }
     enum ERules : long { kFilterRules = 1, kUpdateRules = 2, kMouseRules = 4, kPresetRules = 8 };
 
     // Formats are printf's, with extensions: a leading 'r' rounds to 1-2-5 steps, "#5.3" shows 5 significant digits

@@ -37,7 +37,7 @@ void CDEPMenuToRadioButton::UpdateRequest(long lIndex, long lPosition, long lMod
     int iButton = 1;
     while (iButton < iCount && !IsWatched(iButton, lIndex))
         ++iButton;
-    if (iButton == iCount || lMode >= C::kModeLoad || !Watched(0))
+    if (iButton == iCount || C::IsLoading(lMode) || !Watched(0))
         return;
     bool bOtherOn = false;
     for (int i = 1; i < iCount; ++i)
@@ -151,7 +151,7 @@ void CDEPSliderGroup::UpdateRequest(long lIndex, long, long lMode, EventSource e
     else if (m_bLanesPart)
         m_iLane = m_iLane == kNoLane || m_iLane == lIndex ? int(lIndex) : kSeveralLanes;
     C* pChanged = m_pShell->GetController(int(lIndex));
-    if (lMode >= C::kModeLoad || !m_bLinked || !pChanged || !IsMember(lIndex))
+    if (C::IsLoading(lMode) || !m_bLinked || !pChanged || !IsMember(lIndex))
         return;
     const float fValue = pChanged->GetValue();
     for (TSlot const& slot : Used()) {
@@ -191,7 +191,7 @@ void CDEPVoiceSelect::UpdateRequest(long lIndex, long lPosition, long lMode, Eve
             pProxy->SetFaderPosition(WatchedPosition(Selected()), C::kSnap | C::kFilter | C::kUpdate | C::kReport, this,
                                      lIndex, eSource, false);
     } else if (IsWatched(kProxy, lIndex)) {
-        if (!pVoice || lMode == C::kModeLoad)
+        if (!pVoice || C::IsLoading(lMode))
             return;
         pVoice->SetFaderPosition(lPosition, lMode, this, lIndex, eSource, false);
         if (const long lTaken = pVoice->GetPosition(); lTaken != lPosition) // other rules had a say
@@ -241,7 +241,7 @@ void CDEPDoubleHalveValue::UpdateRequest(long lIndex, long lPosition, long lMode
     }
     const bool bDouble = IsWatched(kDouble, lIndex);
     C* pValue = Watched(kValue);
-    if (!m_bEnabled || lPosition != 1 || lMode >= C::kModeLoad || !pValue || (!bDouble && !IsWatched(kHalve, lIndex)))
+    if (!m_bEnabled || lPosition != 1 || C::IsLoading(lMode) || !pValue || (!bDouble && !IsWatched(kHalve, lIndex)))
         return;
     long p = WatchedPosition(kValue) + (bDouble ? m_iStep : -m_iStep);
     if (m_iStep >= 1 ? p >= 0 && p <= m_lMax
@@ -286,7 +286,7 @@ void CDEPModelLink::UpdateRequest(long lIndex, long, long lMode, EventSource)
     static constexpr float kValues[4][kModels] = {
         { 0, 0, 0, 0, 0, 0, 0, 0, 1 }, { 3, 2, 2, 0, 0, 1, 3, 4, 5 }, {}, { 6, 3, 3, 1, 1, 1, 6, 6, 6 }
     };
-    if (lMode >= C::kModeLoad || !IsWatched(0, lIndex))
+    if (C::IsLoading(lMode) || !IsWatched(0, lIndex))
         return;
     const int iModel = int(std::clamp(Watched(0)->GetValue(), -1.0f, float(kModels)));
     if (iModel < 0 || iModel >= kModels)

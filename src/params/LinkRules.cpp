@@ -53,10 +53,8 @@ CDEPDoubleSlider::CDEPDoubleSlider(CPlugInShell* pShell, long lLow, long lHigh, 
         Watch(p, C::kFilterRules | (bPush ? C::kUpdateRules + 0L : 0), bPush ? C::kFlagLeads | C::kFlagLed : 0);
 }
 
-long CDEPDoubleSlider::FilterRequest(long lIndex, long lPosition, long lMode)
+long CDEPDoubleSlider::FilterRequest(long lIndex, long lPosition, long)
 {
-    if (lMode & C::kPresetFallback) // a setting is loaded: both handles come as they were
-        return lPosition;
     m_alHome[IsWatched(kLow, lIndex) ? kLow : kHigh] = kNotPushed; // somebody wants it here, be it here already
     if (IsWatched(kLow, lIndex))
         return std::min(lPosition, m_bPush ? m_lMax - m_lGap : std::max(WatchedPosition(kHigh) - m_lGap, 0L));
@@ -68,9 +66,9 @@ long CDEPDoubleSlider::FilterRequest(long lIndex, long lPosition, long lMode)
 void CDEPDoubleSlider::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
     const int iMoved = IsWatched(kLow, lIndex) ? kLow : kHigh, iOther = iMoved == kLow ? kHigh : kLow;
-    if (lMode >= C::kModeLoad)
+    if (C::IsLoading(lMode))
         m_alHome[iMoved] = kNotPushed; // no filter was asked
-    if (lMode >= C::kModeLoad || !Watched(iOther))
+    if (C::IsLoading(lMode) || !Watched(iOther))
         return;
     const bool bSong = eSource == kSourceAutomation;
     const long lNow = WatchedPosition(iOther), lPushedFrom = m_alHome[iOther],
@@ -96,7 +94,7 @@ CDEPLinkByValue::CDEPLinkByValue(CPlugInShell* pShell, long lA, long lB, bool bO
 void CDEPLinkByValue::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
     const bool bFromA = IsWatched(kA, lIndex);
-    if (!bFromA && (m_bOneWay || lMode >= C::kModeLoad || !IsWatched(kB, lIndex)))
+    if (!bFromA && (m_bOneWay || C::IsLoading(lMode) || !IsWatched(kB, lIndex)))
         return;
     if (C* pTo = Watched(bFromA ? kB : kA))
         pTo->SetValue(Watched(bFromA ? kA : kB)->GetValue(), lMode, this, lIndex, eSource);
@@ -193,10 +191,13 @@ void CDEPHandlePolySync::Note(long lIndex, bool bSent)
             bSent ? m_vSent[size_t(i)].Set(*m_pShell) : m_vSent[size_t(i)].Forget();
 }
 
+// Hosts, editors and settings mean their value as it is. What a rule sets follows from another one.
+static bool ComesFromOutside(long lMode) { return (lMode & C::kModeHost) == C::kModeHost || C::IsLoading(lMode); }
+
 // Also of a position that is there already
 long CDEPHandlePolySync::FilterRequest(long lIndex, long lPosition, long lMode)
 {
-    if (lMode >= C::kModeHost)
+    if (ComesFromOutside(lMode))
         Note(lIndex, true);
     return lPosition;
 }
@@ -210,7 +211,7 @@ void CDEPHandlePolySync::UpdateRequest(long lIndex, long lPosition, long lMode, 
         C* const pSynced = Watched(i);
         const bool bMeant = bAutomated && m_vSent[size_t(i)].IsNow(*m_pShell);
         if (pSynced)
-            pSynced->SetSync(lPosition != 0, lMode >= C::kModeHost && !bMeant);
+            pSynced->SetSync(lPosition != 0, ComesFromOutside(lMode) && !bMeant);
         if (pSynced && bMeant)
             pSynced->SetFaderPosition(pSynced->GetPosition(), C::kModeHostText, this, lIndex, eSource, false);
     }
@@ -227,7 +228,7 @@ void CDEPSurroundPanRadius::UpdateRequest(long lIndex, long, long lMode, EventSo
 {
     const bool bFromA = IsWatched(kA, lIndex);
     C *pA = Watched(kA), *pTo = Watched(bFromA ? kB : kA);
-    if (lMode < C::kModeLoad && pA && pTo && (bFromA || IsWatched(kB, lIndex)))
+    if (!C::IsLoading(lMode) && pA && pTo && (bFromA || IsWatched(kB, lIndex)))
         pTo->SetFaderPosition(pA->GetMaxPosition() - WatchedPosition(bFromA ? kA : kB), lMode, this, lIndex, eSource,
                               false);
 }

@@ -362,6 +362,6 @@ CCTRLFix::CCTRLFix(float fValue, CCTRLDelegate* pDelegate)
 
 void CCTRLFix::SetFaderPosition(long, long lMode, CDEPDependency*, long, EventSource, bool)
 {
-    if (lMode == kModeHost || lMode == kModeHostText || lMode == kModeLoad)
+    if (lMode == kModeHost || lMode == kModeHostText || IsLoading(lMode))
         m_pDelegate->ControlChange(GetIndex());
 }

@@ -45,7 +45,7 @@ void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, E
 {
     if (IsWatched(kSync, lIndex)) {
         const bool bSynced = lPosition == 1;
-        if (lMode & C::kPresetFallback) { // a setting is loaded, where all of them fit
+        if (C::IsLoading(lMode)) { // all of them fit
             m_lFreeTime = kNone;
         } else {
             // As a rule's own change: linked sides don't follow that, and each has a free time of its own
@@ -64,7 +64,7 @@ void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, E
             if (C* const pCtrl = Watched(i); pCtrl && eSource == kSourceAutomation && (i == kTime) != bSynced &&
                                              m_aRefused[i].m_Sent.IsNow(*m_pShell))
                 pCtrl->SetFaderPosition(m_aRefused[i].m_lPosition, lMode, nullptr, lIndex, eSource, false);
-    } else if (lMode < C::kModeLoad && IsInCharge(lIndex)) {
+    } else if (!C::IsLoading(lMode) && IsInCharge(lIndex)) {
         if (IsWatched(kTime, lIndex)) {
             UpdateNote(lMode, lIndex, eSource);
         } else {
@@ -141,7 +141,7 @@ void CDEPDelayPseudoTime::UpdateRequest(long lIndex, long lPosition, long lMode,
     if (WatchedPosition(kSync) == 0)
         return;
     if (IsWatched(kLength, lIndex)) {
-        if (lMode == C::kModeLoad) // settings bring the note itself
+        if (C::IsLoading(lMode)) // settings bring the note itself
             return;
         const float fLength = pLength->GetValue();
         SetNearestNote(*pNote, 1.0f / fLength, lMode, this, lIndex, eSource);

@@ -22,11 +22,11 @@ CDEPTapQuantize::CDEPTapQuantize(CPlugInShell* pShell, float fBPM) : CDEPDepende
     }
 }
 
-long CDEPTapQuantize::FilterRequest(long lIndex, long lPosition, long lMode)
+long CDEPTapQuantize::FilterRequest(long lIndex, long lPosition, long)
 {
     C* const pTime = m_pShell->GetController(int(lIndex));
     float fTime;
-    if (lMode != C::kModeLoad && IsSynced() && pTime->MapFaderPosToValue(lPosition, fTime)) {
+    if (IsSynced() && pTime->MapFaderPosToValue(lPosition, fTime)) {
         const TGrid grid = Grid();
         pTime->MapValueToFaderPos(grid.TimeOf(grid.Nearest(fTime)), lPosition);
     }
@@ -54,7 +54,7 @@ static bool IsUsed(CPlugInShell& shell, long lTap) { return shell.GetController(
 
 void CDEPTapQuantize::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
-    const bool bLoads = lMode == C::kModeLoad, bSynced = IsSynced();
+    const bool bLoads = C::IsLoading(lMode), bSynced = IsSynced();
     if (IsOfTap(lIndex)) {
         // Settings bring the grid's positions before they switch the tap on
         const long t = TapOf(lIndex);
@@ -238,10 +238,7 @@ CDEPTapVoiceSelect::CDEPTapVoiceSelect(CPlugInShell* pShell, int iParam)
 
 bool CDEPTapVoiceSelect::ShowsTap() const { return m_pShell->GetController(kDisplayedTap)->GetValue() >= 0.0f; }
 
-long CDEPTapVoiceSelect::FilterRequest(long, long lPosition, long lMode)
-{
-    return ShowsTap() || lMode >= C::kModeLoad ? lPosition : -1;
-}
+long CDEPTapVoiceSelect::FilterRequest(long, long lPosition, long) { return ShowsTap() ? lPosition : -1; }
 
 void CDEPTapVoiceSelect::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
@@ -293,7 +290,7 @@ CDEPEnableUponEdit::CDEPEnableUponEdit(CPlugInShell* pShell, long lTarget, long 
 void CDEPEnableUponEdit::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
     if (lIndex == m_lTarget) {
-        m_bArmed = lMode == C::kModeLoad ? lPosition == m_lOff : m_bArmed && lMode != C::kModeHost;
+        m_bArmed = C::IsLoading(lMode) ? lPosition == m_lOff : m_bArmed && lMode != C::kModeHost;
     } else if (lMode == C::kModeHost && m_bArmed && m_pShell->GetController(int(lIndex))->IsMouseDown()) {
         m_bArmed = false;
         m_pShell->GetController(int(m_lTarget))->SetFaderPosition(m_lOn, C::kModeRule, this, lIndex, eSource, false);

@@ -36,7 +36,7 @@ public:
     void UpdateRequest(long lIndex, long, long lMode, EventSource eSource) override
     {
         C *const pLeft = Watched(kLeft), *const pRight = Watched(kRight);
-        const bool bLoads = lMode >= C::kModeLoad;
+        const bool bLoads = C::IsLoading(lMode);
         if (!pLeft || !pRight || (bLoads ? !m_bMono : !m_bMono && WatchedPosition(kSwitch) == 0))
             return;
         const bool bToLeft = IsWatched(kRight, lIndex) && !bLoads;

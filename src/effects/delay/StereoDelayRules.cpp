@@ -40,7 +40,7 @@ void CDEPStereoLink::UpdateRequest(long lIndex, long lPosition, long lMode, Even
     C* const pPartner = iPartner < 0 ? nullptr : Watched(iPartner);
     if (!pPartner)
         return;
-    if (lMode < C::kModeLoad && IsLinked() && (eSource == kSourceUser || eSource == kSourceLibrary)) {
+    if (!C::IsLoading(lMode) && IsLinked() && (eSource == kSourceUser || eSource == kSourceLibrary)) {
         const long lTo = std::clamp(lPosition + (IsRight(iPartner) ? 1 : -1) * Distance(iPartner), 0L,
                                     pPartner->GetMaxPosition()); // at an end the distance stays
         pPartner->SetFaderPosition(lTo, lMode, this, lIndex, kSourceLibrary, false);
@@ -100,7 +100,7 @@ void CDEPRoutingPreset::UpdateRequest(long lIndex, long, long lMode, EventSource
         for (int i = 0; i < 4; ++i)
             fSum += Value(kFirstAmount + i);
         m_fSum = fSum;
-    } else if (!(lMode & C::kPresetFallback)) {
+    } else if (!C::IsLoading(lMode)) {
         Apply(long(Value(kMenu) + 0.5f), eSource);
         return;
     }

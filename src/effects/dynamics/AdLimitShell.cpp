@@ -122,9 +122,10 @@ public:
     void TimedIdle() override
     {
         const float fPeak = m_pFX->SecondsSinceProcess() > 1.0 ? 0.0f : m_pFX->GetShownPeak();
-        GetController(kGainReduction)->SetValue(fPeak, 23, nullptr, -1, kSourceLibrary);
+        GetController(kGainReduction)->SetValue(fPeak, C::kSnap | C::kFilter | C::kReport, nullptr, -1, kSourceLibrary);
         const float fOptimal = 1000.0f * m_pFX->GetOptimalOffset() + (CtrlValue(kTruePeak) != 0.0f ? 10.0f : 0.0f);
-        GetController(kOptimalLookahead)->SetValue(std::clamp(fOptimal, 20.0f, 200.0f), 7, nullptr, -1, kSourceLibrary);
+        GetController(kOptimalLookahead)
+            ->SetValue(std::clamp(fOptimal, 20.0f, 200.0f), C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
     }
 
     void UserIdle() override

@@ -128,9 +128,9 @@ public:
         C* pShown = GetController(kGainReduction);
         long lPosition = 0;
         if (fReduction <= m_pFX->GetGRLimitdB())
-            pShown->SetValue(0.0f, 63, nullptr, -1, kSourceLibrary);
+            pShown->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
         else if (pShown->MapValueToFaderPos(fReduction, lPosition))
-            pShown->SetFaderPosition(std::max(lPosition, 1L), 63, nullptr, -1, kSourceLibrary, false);
+            pShown->SetFaderPosition(std::max(lPosition, 1L), C::kModeHost, nullptr, -1, kSourceLibrary, false);
     }
     void UserIdle() override { BroadcastNotification(1000, KolxAdopt(KolxNumberWithFloat(m_fReduction)).Get(), false); }
 

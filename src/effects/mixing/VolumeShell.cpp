@@ -57,7 +57,7 @@ public:
         if (IsWatched(kOld, lIndex)) {
             Set(kLeft, lPosition == kInverted || lPosition == kLeftInverted, lMode);
             Set(kRight, lPosition == kInverted || lPosition == kRightInverted, lMode);
-        } else if (lMode < CCTRLController::kModeLoad) {
+        } else if (!CCTRLController::IsLoading(lMode)) {
             static constexpr long kBoth[2][2] = { { kNormal, kRightInverted }, { kLeftInverted, kInverted } };
             const bool bLeft = IsWatched(kLeft, lIndex) ? lPosition > 0 : WatchedPosition(kLeft) > 0;
             const bool bRight = IsWatched(kRight, lIndex) ? lPosition > 0 : WatchedPosition(kRight) > 0;

@@ -38,7 +38,7 @@ public:
     {}
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override
     {
-        if (lIndex != m_lSlotState || lMode < CCTRLController::kModeLoad) // a setting tells the pedal itself
+        if (lIndex != m_lSlotState || !CCTRLController::IsLoading(lMode)) // a setting tells the pedal itself
             CDEPLinkByValue::UpdateRequest(lIndex, lPosition, lMode, eSource);
     }
 

@@ -20,7 +20,7 @@ void CDEPPitchCoarseFine::UpdateRequest(long lIndex, long, long lMode, EventSour
     if (!pTransposition || !pCoarse || !pFine)
         return;
     if (!IsWatched(kTransposition, lIndex)) {
-        if (lMode != C::kModeLoad)
+        if (!C::IsLoading(lMode))
             pTransposition->SetValue(pCoarse->GetValue() + 0.01f * pFine->GetValue(), lMode, this, lIndex, eSource);
         return;
     }

@@ -58,7 +58,7 @@ void CDEPModulationSlider::TakeHiddenDistances(float f)
 
 void CDEPModulationSlider::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
-    if (lMode >= C::kModeLoad) // all come as they were
+    if (C::IsLoading(lMode)) // all come as they were
         return;
     for (int i = kMod; i < m_iFaders; ++i) {
         if (IsWatched(i, lIndex)) {

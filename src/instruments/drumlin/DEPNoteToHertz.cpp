@@ -45,7 +45,7 @@ static float Nearest(C const& ctrl, float f) // that it can have
 void CDEPNoteToHertz::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
     C *const pHertz = Watched(kHertz), *const pNote = Watched(kNote), *const pDetune = Watched(kDetune);
-    if (lMode == C::kModeLoad || !pHertz || !pNote)
+    if (C::IsLoading(lMode) || !pHertz || !pNote)
         return;
     CHost* const pHost = m_pShell->GetHost();
     float fNote, fCents, fHertz;

@@ -127,8 +127,8 @@ private:
     // How parameters are set
     static constexpr long kFully = CCTRLController::kModeHostText; // as if the user had done it
     static constexpr long kIfMoved = CCTRLController::kModeHost;
-    static constexpr long kQuietly = 6;                        // the editor alone sees it
-    static constexpr long kWithRules = 14;                     // and what follows it
+    static constexpr long kQuietly = CCTRLController::kSnap | CCTRLController::kFilter; // the editor alone sees it
+    static constexpr long kWithRules = kQuietly | CCTRLController::kUpdate;             // and what follows it
     static constexpr long kForHost = CCTRLController::kReport; // the host is told, and nothing else happens
     void Set(long lIndex, float fValue, long lMode = kFully);
     bool IsOn(long lIndex) const { return CtrlValue(lIndex) != 0.0f; }

@@ -16,7 +16,7 @@ CDEPMorphVsLeslie::CDEPMorphVsLeslie(CPlugInShell* pShell, long lMorph, long lWa
 
 void CDEPMorphVsLeslie::UpdateRequest(long lIndex, long, long lMode, EventSource)
 {
-    if (lMode >= C::kModeLoad || !IsWatched(kSpeed, lIndex))
+    if (C::IsLoading(lMode) || !IsWatched(kSpeed, lIndex))
         return;
     static constexpr long kControllers[] = {
         1, S::kAftertouch, 64, 64, 1, 1, S::kAftertouch, 18, 18, 19, 19, 66, 66, 67, 67
@@ -72,7 +72,7 @@ CDEPMIDIChannel::CDEPMIDIChannel(CPlugInShell* pShell, long lUpper, long lLower,
 
 void CDEPMIDIChannel::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
-    if (lMode >= C::kModeLoad || !IsWatched(kUpper, lIndex))
+    if (C::IsLoading(lMode) || !IsWatched(kUpper, lIndex))
         return;
     const long lPosition = WatchedPosition(kUpper), lChannels = Watched(kUpper)->GetMaxPosition() + 1;
     for (const int i : { int(kLower), int(kPedal) })

@@ -13,7 +13,7 @@ CBriskFXShell::CDEPNormalize::CDEPNormalize(CPlugInShell* pShell, std::vector<lo
 void CBriskFXShell::CDEPNormalize::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
     // They come one by one. What automation takes from the others would be missing when it goes back.
-    if (lMode >= C::kModeLoad || eSource == kSourceAutomation)
+    if (C::IsLoading(lMode) || eSource == kSourceAutomation)
         return;
     float fExcess = -1.0f;
     for (int i = 0; i <= m_iLast; ++i)

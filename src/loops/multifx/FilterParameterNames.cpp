@@ -41,14 +41,14 @@ void CNames::RestResonance(long lType, bool bBipolar, EventSource eSource)
 
 void CNames::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
-    if (IsWatched(kResonance, lIndex) || lMode >= C::kModeLoad) {
+    if (IsWatched(kResonance, lIndex) || C::IsLoading(lMode)) {
         m_bInMiddle = false;
         m_uTried = 0;
     }
     if (!IsWatched(kType, lIndex))
         return;
     const TFilterKnobs knobs = FilterKnobs(long(Watched(kType)->GetValue()));
-    if (lMode < C::kModeLoad)
+    if (!C::IsLoading(lMode))
         RestResonance(lPosition, knobs.m_bBipolar, eSource);
     const bool bOn = Watched(kSwitch) && Watched(kSwitch)->GetValue() > 0.0f;
     for (int k = 0; k < 3; ++k) {

@@ -19,7 +19,7 @@ CDEPSilentCapture::CDEPSilentCapture(CPlugInShell* pShell) : CDEPDependency(Need
 void CDEPSilentCapture::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
     constexpr float kTranspose = 1.0f, kAdd = 3.0f;
-    if (lMode >= C::kModeLoad)
+    if (C::IsLoading(lMode))
         return;
     const auto set = [&](int i, float fValue) {
         m_pShell->GetController(i)->SetValue(fValue, lMode, this, lIndex, eSource);
@@ -51,7 +51,7 @@ CDEPNonOverlappingRanges::CDEPNonOverlappingRanges(CPlugInShell* pShell, long lS
 
 void CDEPNonOverlappingRanges::UpdateRequest(long lIndex, long p, long lMode, EventSource eSource)
 {
-    if (lMode & C::kPresetFallback) // a setting brings all four
+    if (C::IsLoading(lMode)) // a setting brings all four
         return;
     int iMoved = 0;
     while (iMoved < 4 && !IsWatched(iMoved, lIndex))
@@ -130,7 +130,7 @@ CDEPPreviousNextPos::CDEPPreviousNextPos(CPlugInShell* pShell, long lTarget, lon
 void CDEPPreviousNextPos::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
     const int iButton = IsWatched(kNext, lIndex) ? kNext : kPrevious;
-    if (lPosition != 1 || lMode >= C::kModeLoad || !IsWatched(iButton, lIndex) || !Watched(kTarget))
+    if (lPosition != 1 || C::IsLoading(lMode) || !IsWatched(iButton, lIndex) || !Watched(kTarget))
         return;
     const long l = WatchedPosition(kTarget) + (iButton == kNext ? 1 : -1);
     if (l >= 0 && l <= Watched(kTarget)->GetMaxPosition())

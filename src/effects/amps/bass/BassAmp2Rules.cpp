@@ -52,7 +52,7 @@ void CDEPMacroModelBass::UpdateRequest(long lIndex, long, long lMode, EventSourc
         pModel->SetValue(float(lRig), C::kSnap | C::kFilter, this, lIndex, kSourceLibrary);
         return;
     }
-    if (lMode == C::kModeLoad && m_bFull) // a setting holds the parts themselves
+    if (C::IsLoading(lMode) && m_bFull) // a setting holds the parts themselves
         return;
     const long lModel = std::lround(pModel->GetValue());
     const auto p = std::ranges::find(kRigs, lModel, &TBassRig::m_lID);

@@ -332,9 +332,9 @@ void CBassAmp2Shell::TimedIdle()
     C* pShown = GetController(kGainReduction);
     long lPosition = 0;
     if (fReduction > 0.01f && pShown->MapValueToFaderPos(fReduction, lPosition))
-        pShown->SetFaderPosition(std::max(lPosition, 1L), 63, nullptr, -1, kSourceLibrary, false);
+        pShown->SetFaderPosition(std::max(lPosition, 1L), C::kModeHost, nullptr, -1, kSourceLibrary, false);
     else
-        pShown->SetValue(0.0f, 63, nullptr, -1, kSourceLibrary);
+        pShown->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
 }
 
 VXDSPBassAmp2DataSource::VXDSPBassAmp2DataSource(VXBaseViewDataSourceConnection* p) : VXDSPViewDataSourceBase(p) {}

@@ -87,7 +87,7 @@ void CNonLinConvolverShell::ControlChange(long lIndex)
 {
     if (lIndex != kIRMode || CtrlValue(kIRMode) <= 0.0f || !IsMainThread())
         return;
-    GetController(kIRMode)->SetValue(0.0f, 62, nullptr, -1, kSourceLibrary);
+    GetController(kIRMode)->SetValue(0.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
     m_bLoads = GetHost()->OpenFileDialog(1L << 60, 0, "Load Impulse Response", nullptr, nullptr, &m_File);
     if (m_bLoads)
         m_pFX->IR().LoadIR(m_File);

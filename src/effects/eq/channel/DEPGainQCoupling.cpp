@@ -62,9 +62,9 @@ CDEPGainQCoupling::TSet const* CDEPGainQCoupling::FindRealQ(long lIndex) const
 }
 
 // The Q-Factor that follows from it may not fall below its own scale
-long CDEPGainQCoupling::FilterRequest(long lIndex, long lPosition, long lMode)
+long CDEPGainQCoupling::FilterRequest(long lIndex, long lPosition, long)
 {
-    TSet const* pSet = lMode & C::kPresetFallback || m_fStrength == 0.0f ? nullptr : FindRealQ(lIndex);
+    TSet const* pSet = m_fStrength == 0.0f ? nullptr : FindRealQ(lIndex);
     C const* pRealQ = pSet ? Watched(pSet->m_iRealQ) : nullptr;
     float fQ = 0.0f;
     if (!pRealQ || !pRealQ->MapFaderPosToValue(lPosition, fQ))
@@ -99,7 +99,7 @@ void CDEPGainQCoupling::UpdateRequest(long lIndex, long, long lMode, EventSource
         const float fScale = GetQScaleFromGain(Value(set.m_iGain));
         if (IsWatched(set.m_iQFactor, lIndex) || (IsWatched(set.m_iGain, lIndex) && m_fStrength != 0.0f))
             return Set(set.m_iRealQ, Value(set.m_iQFactor) * fScale);
-        if (IsWatched(set.m_iRealQ, lIndex) && !(lMode & C::kPresetFallback)) {
+        if (IsWatched(set.m_iRealQ, lIndex) && !C::IsLoading(lMode)) {
             Set(set.m_iQFactor, Value(set.m_iRealQ) / fScale);
             return Set(set.m_iRealQ, Value(set.m_iQFactor) * fScale);
         }

@@ -20,7 +20,7 @@ void CDEPButtonOnSetsMenu::RegisterButton(long lButton, float fOn)
 
 void CDEPButtonOnSetsMenu::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
-    if (lMode >= C::kModeLoad)
+    if (C::IsLoading(lMode))
         return;
     for (TButton const& button : m_vButtons)
         if (IsWatched(button.m_iWatched, lIndex) && lPosition == button.m_lOn && Watched(0))

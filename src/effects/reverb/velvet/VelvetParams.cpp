@@ -177,7 +177,7 @@ void CDEPDampingRatio::UpdateRequest(long lIndex, long, long lMode, EventSource 
     if (IsWatched(kRatio, lIndex)) {
         const float f = pRatio->GetValue();
         pGain->SetValue(f <= 1.0f ? 24.0f * (f - 1.0f) / 0.9f : 6.0f * (f - 1.0f), lMode, this, lIndex, eSource);
-    } else if (IsWatched(kGain, lIndex) && lMode < C::kModeLoad) { // a setting has the ratio itself, which is finer
+    } else if (IsWatched(kGain, lIndex) && !C::IsLoading(lMode)) { // a setting has the ratio itself, which is finer
         const float f = pGain->GetValue();
         pRatio->SetValue(f <= 0.0f ? 1.0f + 0.9f * f / 24.0f : 1.0f + f / 6.0f, lMode, this, lIndex, eSource);
     }

@@ -82,7 +82,7 @@ void CDEPGenericMacro::UpdateRequest(long lIndex, long lPosition, long lMode, Ev
         return;
     }
     const float f = Watched(kMacro)->GetValue();
-    if (m_fMacro.Exchange(f) == f || lMode >= C::kModeLoad)
+    if (m_fMacro.Exchange(f) == f || C::IsLoading(lMode))
         return;
     m_bMoves = true;
     for (TClient const& client : m_vClients) {
@@ -134,11 +134,10 @@ CDEPOscMixTriangle::CDEPOscMixTriangle(CPlugInShell* pShell) : CDEPDependency(Ne
         Watch(Need(l), 0, C::kFlagLed | C::kFlagFixed);
 }
 
-long CDEPOscMixTriangle::FilterRequest(long lIndex, long lPosition, long lMode)
+long CDEPOscMixTriangle::FilterRequest(long lIndex, long lPosition, long)
 {
     float fY;
-    if (!IsWatched(kY, lIndex) || lMode & C::kPresetFallback || !Watched(kX) ||
-        !Watched(kY)->MapFaderPosToValue(lPosition, fY))
+    if (!IsWatched(kY, lIndex) || !Watched(kX) || !Watched(kY)->MapFaderPosToValue(lPosition, fY))
         return lPosition;
     const float fInside = CVela2Controls::InTriangle(Watched(kX)->GetValue(), fY);
     return fInside == fY ? lPosition : PositionOf(*Watched(kY), fInside, lPosition);
@@ -150,7 +149,7 @@ void CDEPOscMixTriangle::UpdateRequest(long lIndex, long, long lMode, EventSourc
     if (!pX || !pY)
         return;
     const float fX = pX->GetValue(), fInside = CVela2Controls::InTriangle(fX, pY->GetValue());
-    if (IsWatched(kX, lIndex) && !(lMode & C::kPresetFallback) && fInside != pY->GetValue())
+    if (IsWatched(kX, lIndex) && !C::IsLoading(lMode) && fInside != pY->GetValue())
         if (const long p = PositionOf(*pY, fInside, -1); p >= 0)
             pY->SetFaderPosition(p, lMode, this, lIndex, eSource, true);
     float afLevels[3];
