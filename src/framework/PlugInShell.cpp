@@ -185,6 +185,8 @@ long CPlugInShell::TrySetup()
         m_bDirty = false;
         const CTurn turn(m_bInExecute); // no block comes before what waits and the reset
         m_bSetUp = true;
+        if (m_bOfflineRender)
+            OnOffline(true);
         m_pWaitingSetting = m_pWaitingDictionary = nullptr;
         for (auto const& call : std::exchange(m_vWaiting, {}))
             call();
@@ -242,11 +244,19 @@ void CPlugInShell::ClrBypass()
     OnClrBypass();
 }
 
+bool CPlugInShell::IsKey(void const* pKey, char const* pName)
+{
+    auto const* const pText = KolxCast<__KolxString>(pKey);
+    return pText && pText->Text() == pName;
+}
+
 void CPlugInShell::SetValueForKey(void const* pKey, void const* pValue)
 {
-    auto const* const pText = KolxCast<__KolxString>(static_cast<KolxObject const*>(pKey));
-    if (pText && pText->Text() == "OfflineRendering")
-        m_bOfflineRender = pValue == kKolxTrue;
+    if (!IsKey(pKey, kOfflineKey))
+        return;
+    m_bOfflineRender = pValue == kKolxTrue;
+    if (m_bSetUp)
+        OnOffline(m_bOfflineRender);
 }
 
 // Every channel of the first busses has a buffer

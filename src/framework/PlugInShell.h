@@ -202,8 +202,9 @@ public:
     virtual void OnReset() = 0;                             // what comes follows nothing
     virtual void OnExecute(TProcessInfo* pInfo) = 0;
 
-    // Whichever thread brings a new tempo:
+    // Whichever thread brings a new tempo, or says that a bounce begins or has ended:
     virtual void OnBPMChange(float fBPM) {}
+    virtual void OnOffline(bool bOffline) {} // for engines that have to be told; a set-up within a bounce tells it, too
 
     // What can't be expected of this plug-in, though of nearly all others; the life test leaves it out. Say why.
     enum EPeculiarity : unsigned {
@@ -277,7 +278,7 @@ public:
     void SetBPM(float fBPM) override;
     void Reset() override;
     long Execute(TProcessInfo* pInfo) override;
-    void SetValueForKey(void const* pKey, void const* pValue) override; // "OfflineRendering"
+    void SetValueForKey(void const* pKey, void const* pValue) override; // kOfflineKey
     long NotifyTuningChanged(long lTime) override;
     void Idle() final;
     void TickleMemory() final
@@ -494,6 +495,7 @@ public:
     bool IsSetUp() const override { return m_bSetUp; }
     long GetMaxFrames() const { return m_lMaxFrames; }
     long GetSetupMode() const { return m_lSetupMode; }
+    bool IsOffline() const { return m_bOfflineRender; } // a bounce: nobody listens
     CHost* GetHost() const { return m_pHost; }
     bool SelectIOConfigurationByID(long lID);
     long GetNumChannelsOnInputBus(long lBus) const { return NumChannelsForFormat(GetInputBusFormat(lBus)); }
@@ -539,6 +541,10 @@ protected:
     private:
         CPlugInShell* m_pShell;
     };
+
+    // Of SetValueForKey and GetValueForKey
+    static constexpr char kOfflineKey[] = "OfflineRendering";
+    static bool IsKey(void const* pKey, char const* pName);
 
     void CatchUp(); // as an idle call does; for a reset on the main thread
     // While one lives, no other thread catches up

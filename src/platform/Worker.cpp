@@ -14,9 +14,9 @@ void CWorker::Request()
     m_Wake.Post();
 }
 
-void CWorker::WaitOffline(bool bAnyThread) const
+void CWorker::WaitOffline() const
 {
-    while (!IsIdle() && (bAnyThread || CRenderThread::IsOffline() || IsMainThread()))
+    while (!IsIdle() && (CRenderThread::IsOffline() || IsMainThread()))
         std::this_thread::sleep_for(std::chrono::microseconds(100));
 }
 

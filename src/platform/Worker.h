@@ -19,7 +19,7 @@ public:
     bool IsIdle() const { return m_uDone == m_uRequests; } // everything that was asked for is done
     // For engines: a render on the main thread, which no clock drives, must not run ahead of what is being made for it.
     // Returns at once on every other thread, unless that renders offline too.
-    void WaitOffline(bool bAnyThread = false) const;
+    void WaitOffline() const;
     void Stop(); // waits for a run in progress; later requests do nothing
 
 private:

@@ -87,6 +87,7 @@ public:
         if (m_fnCatchUp)
             m_fnCatchUp();
     }
+    void OnOffline(bool bOffline) override { m_sChanges += bOffline ? "bounce " : "live "; }
     void ControlChange(long lIndex) override { m_sChanges += std::to_string(lIndex) + " "; }
     void EngineChange(long lIndex, float fValue) override
     {
@@ -199,6 +200,20 @@ TEST_CASE("A bounce catches up around each block, and whoever is told of it may 
     run->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
     run.Run(4);
     CHECK(iTimes == 3);
+}
+
+TEST_CASE("An engine hears of a bounce, also of one that the host has spoken of before the set-up")
+{
+    const auto say = [](CPlugInShell& shell, bool b) {
+        shell.SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), b ? kKolxTrue : kKolxFalse);
+    };
+    auto* const pShell = new CTestShell;
+    say(*pShell, true);
+    CHECK(pShell->Take() == "");
+    CTestPlugIn run(pShell);
+    CHECK(pShell->Take().ends_with("bounce 1=50 2=0 3=0 4=0 ")); // before its first reset
+    say(*run, false);
+    CHECK(pShell->Take() == "live ");
 }
 
 TEST_CASE("A bounce doesn't wait for ever for a host that answers when it has ended")

@@ -46,12 +46,6 @@ long CDezodArirection::LatencyOf(bool bNeural, float fFs)
     return bNeural ? long(0.03325f * fFs) : 1L << (CAKF_PeriodicityAnalyzer::OrderForRate(fFs) - 1);
 }
 
-void CDezodArirection::SetOffline(bool bOffline)
-{
-    m_bOffline = bOffline;
-    m_Neural.SetOfflineProcessing(bOffline);
-}
-
 long CDezodArirection::Coefficients(long lIndex, float fValue)
 {
     const bool bOn = fValue != 0.0f;

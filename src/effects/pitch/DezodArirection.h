@@ -31,7 +31,7 @@ public:
     CDezodArirection(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames); // one or two channels
 
     long Coefficients(long lIndex, float fValue);
-    void SetOffline(bool bOffline);
+    void SetOffline(bool bOffline) { m_Neural.SetOfflineProcessing(bOffline); }
     long GetProcessDelay() override { return LatencyOf(m_bNeural, m_fFs); }
     static long LatencyOf(bool bNeural, float fFs);
     void Reset() override;
@@ -79,7 +79,7 @@ private:
     long m_lWrite = 0;
 
     float m_fReference = 440.0f, m_fDetuneRate = 0.0f;
-    bool m_bNeural = false, m_bOffline = false;
+    bool m_bNeural = false;
     THandOver<TTuning> m_Tuning;
     TShared<TPitchNote> m_InputNote, m_OutputNote;
     TShared<bool> m_bHeardPitch{ false };

@@ -192,7 +192,7 @@ public:
     }
     void OnReset() override
     {
-        m_pFX->SetOffline(m_bOffline);
+        m_pFX->SetOffline(IsOffline());
         m_pFX->Reset();
     }
 
@@ -248,37 +248,29 @@ public:
     void SetValueForKey(void const* pKey, void const* pValue) override
     {
         CPlugInShell::SetValueForKey(pKey, pValue);
-        if (IsKey(pKey, kLimitedToKey)) {
-            auto const* const pData = KolxCast<__KolxData>(static_cast<KolxObject const*>(pValue));
-            if (!pData || pData->Length() < 2 || !IsSetUp())
-                return;
-            auto const* const p = static_cast<unsigned char const*>(pData->Bytes());
-            static constexpr int kScales[] = { kUserNotes, kMajorNotes, kMinorNotes, kAllNotes };
-            Turn(kRoot, float(p[0] + 1));
-            Turn(kScale, float(kScales[p[1] < 4 ? p[1] : 0]));
-        } else if (IsKey(pKey, kOffline) && m_pFX && (pValue == kKolxTrue || pValue == kKolxFalse)) {
-            m_bOffline = pValue == kKolxTrue;
-        }
+        auto const* const pData = IsKey(pKey, kLimitedToKey) ? KolxCast<__KolxData>(pValue) : nullptr;
+        if (!pData || pData->Length() < 2 || !IsSetUp())
+            return;
+        auto const* const p = static_cast<unsigned char const*>(pData->Bytes());
+        static constexpr int kScales[] = { kUserNotes, kMajorNotes, kMinorNotes, kAllNotes };
+        Turn(kRoot, float(p[0] + 1));
+        Turn(kScale, float(kScales[p[1] < 4 ? p[1] : 0]));
     }
     void const* GetValueForKey(void const* pKey) override
     {
         if (IsKey(pKey, kLimitedToKey))
             return CtrlValue(kScale) == float(kAllNotes) ? kKolxFalse : kKolxTrue;
-        return IsKey(pKey, kOffline) ? (m_bOffline ? kKolxTrue : kKolxFalse) : nullptr;
+        if (IsKey(pKey, kOfflineKey))
+            return IsOffline() ? kKolxTrue : kKolxFalse;
+        return nullptr;
     }
 
 private:
     static constexpr long kNotes = 1000;
     enum : unsigned { kDeviation = 0, kCurrentNote = 16 }; // live values, two of each
-    static constexpr char const *kLimitedToKey = "EnhancePitchIsLimitedToKey", *kOffline = "OfflineRendering";
+    static constexpr char const* kLimitedToKey = "EnhancePitchIsLimitedToKey";
     static constexpr long kQuiet = C::kSnap | C::kFilter; // nobody hears of it
     static constexpr long kWithRules = kQuiet | C::kUpdate | C::kReport;
-
-    static bool IsKey(void const* pKey, char const* pName)
-    {
-        auto const* const pText = KolxCast<__KolxString>(static_cast<KolxObject const*>(pKey));
-        return pText && pText->Text() == pName;
-    }
 
     void MakeControllers()
     {
@@ -422,7 +414,6 @@ private:
     std::array<TShared<float>, 12> m_afUserNotes{};
     TShared<float> m_fRememberedRoot{ 1.0f };
     bool m_bSettingUp = true;
-    TShared<bool> m_bOffline{ false };
     TShared<long> m_lSongKey{ -1 }, m_lFollowedKey{ -1 }, m_lBlockEnd{ 0 };
     double m_dLastShown = MonotonicSeconds(), m_dShownDeviation = 0.0;
 };

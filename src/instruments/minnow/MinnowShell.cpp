@@ -121,12 +121,6 @@ bool CMinnowShell::SetRootKey(unsigned char uKey, bool bKeyTracking)
     return true;
 }
 
-static bool IsKey(void const* pKey, char const* pName)
-{
-    __KolxString const* const p = KolxCast<__KolxString>(pKey);
-    return p && p->Text() == pName;
-}
-
 void CMinnowShell::SetValueForKey(void const* pKey, void const* pValue)
 {
     if (!IsKey(pKey, "TrackIconNotificationDict"))

@@ -35,15 +35,7 @@ CMidiScriptsBaseShell::CScriptLock::CScriptLock(CMidiScriptsBaseShell& shell) : 
 bool CMidiScriptsBaseShell::LockForBlock()
 {
     constexpr double kPatience = 1.0; // who has the lock may be waiting for the host, and that for this block
-    return TryLock() || (m_bOffline && !IsMainThread() && LockWithin(kPatience));
-}
-
-void CMidiScriptsBaseShell::SetValueForKey(void const* pKey, void const* pValue)
-{
-    CMidiPlugInShell::SetValueForKey(pKey, pValue);
-    auto const* const pName = KolxCast<__KolxString>(pKey);
-    if (pName && pName->Text() == "OfflineRendering")
-        m_bOffline = pValue == kKolxTrue;
+    return TryLock() || (IsOffline() && !IsMainThread() && LockWithin(kPatience));
 }
 
 void CMidiScriptsBaseShell::OnReset()

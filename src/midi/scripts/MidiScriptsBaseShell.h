@@ -47,8 +47,6 @@ public:
     using CMidiPlugInShell::CtrlSetFaderPosition;
     void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
 
-    void SetValueForKey(void const* pKey, void const* pValue) override; // "OfflineRendering"
-
     bool TryLock() { return m_iWaiting == 0 && !m_bLocked.exchange(true, std::memory_order_acq_rel); }
     bool LockWithin(double dSeconds); // waits, and has the next turn
     void Unlock() { m_bLocked.store(false, std::memory_order_release); }
@@ -80,7 +78,6 @@ protected:
     void PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out, TBlock const& block); // under the lock
     bool HasWork() const; // under the lock: a block without events would do something
     bool LockForBlock();  // the audio thread; false: the block has to do without
-    bool IsOffline() const { return m_bOffline; }
     void DropStarts(CMidiEventQueue& queue, long lAfter); // notes that were to begin later
 
     // The main thread, under the lock. While one of these lives, no other thread turns a parameter.
@@ -155,7 +152,6 @@ private:
 
     std::atomic<bool> m_bLocked{ false };
     std::atomic<int> m_iWaiting{ 0 }; // for the lock
-    TShared<bool> m_bOffline{ false };
     std::atomic<int> m_iTurning{ 0 }; // threads that turn parameters; negative: none may
 
     // The audio thread's: where the song goes on

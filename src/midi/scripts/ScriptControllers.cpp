@@ -28,7 +28,7 @@ void CMidiScriptsBaseShell::CtrlSetFaderPosition(long lIndex, long lPosition, Ev
     if (IsMainThread())
         return CMidiPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, eSource);
     std::optional<CHold> hold;
-    if (m_bOffline && !hold.emplace(this, true))
+    if (IsOffline() && !hold.emplace(this, true))
         return; // somebody has been loading for long
     if (m_iTurning.fetch_add(1, std::memory_order_acq_rel) >= 0)
         CMidiPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, eSource);

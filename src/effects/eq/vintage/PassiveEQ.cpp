@@ -65,7 +65,7 @@ void CPassiveEQFX::Request()
     if (m_bChanged)
         m_pWorker->Request(); // before the mark goes, so that IsReady never says so too early
     m_bChanged = false;
-    m_pWorker->WaitOffline(m_bOffline);
+    m_pWorker->WaitOffline();
 }
 
 // The circuit's response at so many frequencies from 0 Hz on

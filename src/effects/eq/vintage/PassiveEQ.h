@@ -48,9 +48,7 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    // Any thread. Offline every change is heard at once, and blocks may take long.
-    void SetOffline(bool bOffline) { m_bOffline = bOffline; }
-    bool IsOffline() const { return m_bOffline; }
+    // Any thread
     bool IsReady() const { return !m_pWorker || (!m_bChanged && m_pWorker->IsIdle()); } // plays what is set
     // The curve in dB from 20 Hz to below 20 kHz, evenly spaced in octaves
     void GetGraphData(float* pfOut, int iPoints, float fGainDB);
@@ -74,7 +72,7 @@ private:
     TShared<float> m_fDetune{ 0.0f };
     TShared<long> m_lOutputMode{ COutputDrive::kSilky };
     TShared<float> m_afControls[TPassiveModel::kMaxControls];
-    TShared<bool> m_bChanged{ true }, m_bOffline{ false };
+    TShared<bool> m_bChanged{ true };
 
     // The worker's
     TPassiveModel const* m_pModel;

@@ -51,21 +51,3 @@ void CVintageEQShell::EngineChange(long lIndex, float fValue)
     else if (lIndex == m_EQ.m_iDetune)
         m_pFX->Coefficients(CPassiveEQFX::kDetune, 100.0f * fValue);
 }
-
-static bool IsOfflineKey(void const* pKey)
-{
-    const auto* pText = KolxCast<__KolxString>(static_cast<KolxObject const*>(pKey));
-    return pText && pText->Text() == "OfflineRendering";
-}
-
-void CVintageEQShell::SetValueForKey(void const* pKey, void const* pValue)
-{
-    CPlugInShell::SetValueForKey(pKey, pValue);
-    if (m_pFX && IsOfflineKey(pKey) && (pValue == kKolxTrue || pValue == kKolxFalse))
-        m_pFX->SetOffline(pValue == kKolxTrue);
-}
-
-void const* CVintageEQShell::GetValueForKey(void const* pKey)
-{
-    return m_pFX && IsOfflineKey(pKey) && m_pFX->IsOffline() ? kKolxTrue : kKolxFalse;
-}

@@ -39,8 +39,10 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    void SetValueForKey(void const* pKey, void const* pValue) override; // "OfflineRendering"
-    void const* GetValueForKey(void const* pKey) override;
+    void const* GetValueForKey(void const* pKey) override
+    {
+        return IsKey(pKey, kOfflineKey) && IsOffline() ? kKolxTrue : kKolxFalse;
+    }
 
 private:
     TVintageEQ const& m_EQ;

@@ -1,6 +1,7 @@
 #include "effects/reverb/convolution/ConvReverb.h"
 #include "dsp/FiniteSound.h"
 #include "platform/Preferences.h"
+#include "platform/RenderThread.h"
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -116,7 +117,6 @@ void CConvReverb::SetPreDelay(float fMs)
 // Convolvers begin anew, so that each render is the same
 void CConvReverb::SetOffline(bool bOffline)
 {
-    m_bOffline = bOffline;
     m_Loader.SetStep(bOffline ? 0 : kFrames);
     if (bOffline)
         m_bRestart = true;
@@ -142,14 +142,14 @@ void CConvReverb::Reset()
     m_bFresh = true;
     TakeResponse();
     if (TBank const* const p = m_Loader.Banks().Playing())
-        (*p)->Reset(m_bOffline ? 0 : kFrames);
+        (*p)->Reset(CRenderThread::IsOffline() ? 0 : kFrames);
 }
 
 // The old response keeps its sound while the new one fills up
 void CConvReverb::TakeResponse()
 {
     TObjectHandOver<TBank>& banks = m_Loader.Banks();
-    m_Loader.WaitOffline(m_bOffline);
+    m_Loader.WaitOffline();
     if (banks.Fading() && (m_bFresh || m_NewShare.Value() == 1.0f))
         banks.EndFade();
     if (banks.Fading() || !banks.HasNew())

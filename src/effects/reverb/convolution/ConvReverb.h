@@ -31,9 +31,8 @@ public:
     void Set(TSettings const& settings);
     void SetPreDelay(float fMs);
     static long DelayAt(float fFs, TSettings const& settings, bool bStereo);
-    CBiquadChain& GetEQ() { return m_EQ; }        // its setters may be called on any thread
-    void SetOffline(bool bOffline);               // any thread: blocks wait for the response that is set
-    bool IsOffline() const { return m_bOffline; } // any thread
+    CBiquadChain& GetEQ() { return m_EQ; } // its setters may be called on any thread
+    void SetOffline(bool bOffline);        // any thread
 
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
@@ -78,5 +77,5 @@ private:
     CDryMixer m_DryMixer;
     const bool m_bKeepsLows;
     bool m_bFresh = true; // nothing was heard yet
-    TShared<bool> m_bOffline{ false }, m_bRestart{ false };
+    TShared<bool> m_bRestart{ false };
 };

@@ -216,21 +216,3 @@ long CConvReverbShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>&
     vFiles.emplace_back(sPath.c_str());
     return long(vFiles.size());
 }
-
-static bool IsOfflineKey(void const* pKey)
-{
-    const auto* const pText = KolxCast<__KolxString>(pKey);
-    return pText && pText->Text() == "OfflineRendering";
-}
-
-void CConvReverbShell::SetValueForKey(void const* pKey, void const* pValue)
-{
-    CPlugInShell::SetValueForKey(pKey, pValue);
-    if (m_pFX && IsOfflineKey(pKey) && (pValue == kKolxTrue || pValue == kKolxFalse))
-        m_pFX->SetOffline(pValue == kKolxTrue);
-}
-
-void const* CConvReverbShell::GetValueForKey(void const* pKey)
-{
-    return m_pFX && IsOfflineKey(pKey) && m_pFX->IsOffline() ? kKolxTrue : kKolxFalse;
-}

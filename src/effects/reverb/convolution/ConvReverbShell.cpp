@@ -593,7 +593,7 @@ void CConvReverbShell::TakeNews()
     if (!m_News.m_bFailed)
         return;
     GetHost()->Notice(1);
-    if (!m_pFX->IsOffline() || m_eMode.Get() != EResponseMode::Sampled)
+    if (!IsOffline() || m_eMode.Get() != EResponseMode::Sampled)
         return;
     if (m_News.m_bTooLong) {
         LocalizableAlert(KolxAdopt(KolxStringCreate("Out of memory, not able to load IR (Space Jigsaw)")).Get(),
@@ -612,7 +612,7 @@ void CConvReverbShell::TakeNews()
 void CConvReverbShell::ShowProgress()
 {
     const float fProgress = m_pLoader->Progress();
-    const bool bShow = fProgress > 0.0f && !m_pFX->IsOffline() && NumPlugInUsers() == 0;
+    const bool bShow = fProgress > 0.0f && !IsOffline() && NumPlugInUsers() == 0;
     const auto uID = (unsigned long)this;
     if (bShow && !m_bShowsProgress) {
         char aSeconds[32];

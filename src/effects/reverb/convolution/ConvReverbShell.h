@@ -36,6 +36,7 @@ public:
     void OnTickleMemory() override { m_pFX->TickleMemory(); }
     void OnIdle() override;
     void OnCatchUp() override;
+    void OnOffline(bool bOffline) override { m_pFX->SetOffline(bOffline); }
 
     // Files
     long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
@@ -49,8 +50,10 @@ public:
     long OnGetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
-    void SetValueForKey(void const* pKey, void const* pValue) override; // "OfflineRendering"
-    void const* GetValueForKey(void const* pKey) override;
+    void const* GetValueForKey(void const* pKey) override
+    {
+        return IsKey(pKey, kOfflineKey) && IsOffline() ? kKolxTrue : kKolxFalse;
+    }
 
     // Editors
     void const* OnGetProperty(void const* pID) override;

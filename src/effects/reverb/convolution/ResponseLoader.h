@@ -47,7 +47,7 @@ public:
     // The audio thread
     using TBank = std::unique_ptr<CConvolverBank>;
     TObjectHandOver<TBank>& Banks() { return m_Banks; }
-    void WaitOffline(bool bAnyThread) const { m_Worker.WaitOffline(bAnyThread); }
+    void WaitOffline() const { m_Worker.WaitOffline(); }
 
 private:
     void Load();

@@ -126,12 +126,6 @@ void CMidiJavaScriptShell::TellDelay()
     AutomationCallback(-1, kHintProcessDelay, -1, kSourceLibrary);
 }
 
-void CMidiJavaScriptShell::SetValueForKey(void const* pKey, void const* pValue)
-{
-    CMidiScriptsBaseShell::SetValueForKey(pKey, pValue);
-    TellDelay(); // a render has none
-}
-
 void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
 {
     const TBlock block = NextBlock(lPosition, lFrames);

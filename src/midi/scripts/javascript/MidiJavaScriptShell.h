@@ -29,7 +29,7 @@ public:
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
     void OnReset() override;
     long GetProcessDelay() override { return IsOffline() ? 0 : m_lLiveDelay.Get(); }
-    void SetValueForKey(void const* pKey, void const* pValue) override;
+    void OnOffline(bool) override { TellDelay(); } // a render has none
     void OnIdle() override;
     bool CloseEditor(long lIndex) override;
     EScript TakeScript(std::string const& sScript, void (*pfnConsole)(char const* pText)) override;
