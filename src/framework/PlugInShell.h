@@ -176,7 +176,7 @@ public:
 
     // The thread that changed a parameter, often the main one, with automation the audio thread:
     void ControlChange(long lIndex) override {}
-    virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); }
+    void ControlChange(long lIndex, EventSource) override { ControlChange(lIndex); } // or this one, which knows who
 
     // What the host and editors ask now and then, once the plug-in is set up:
     virtual void OnIdle() {}
@@ -653,7 +653,7 @@ private:
     TShared<long> m_lRegionGate{ 0 };
     long long m_llHostTag = 0;
 
-    TShared<bool> m_bDirty{ false }, m_bReportsOff{ false }, m_bHostChange{ false };
+    TShared<bool> m_bDirty{ false }, m_bReportsOff{ false };
     TShared<bool> m_bSettingChangedPending{ false };
     TShared<uint64_t> m_uRestrictionMask{ 0xFFFFFFEF };
     bool m_bFullSettingLoaded = false, m_bExtParsVisible = false, m_bSameSettingTest = false;

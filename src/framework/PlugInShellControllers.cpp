@@ -302,21 +302,14 @@ void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, EventSource eSou
 void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, long lMode, EventSource eSource)
 {
     CCTRLController* p = ControllerAt(l);
-    if (!CtrlIsHostAccessible(p) || p->CheckFlag(CCTRLController::kFlagFixed))
-        return;
-    m_bHostChange = true;
-    p->SetFaderPosition(lPosition, lMode, nullptr, -1, eSource, false);
-    m_bHostChange = false;
+    if (CtrlIsHostAccessible(p) && !p->CheckFlag(CCTRLController::kFlagFixed))
+        p->SetFaderPosition(lPosition, lMode, nullptr, -1, eSource, false);
 }
 bool CPlugInShell::CtrlSetValue(long l, float fValue)
 {
     CCTRLController* p = ControllerAt(l);
-    if (!p || p->CheckFlag(CCTRLController::kFlagFixed))
-        return false;
-    m_bHostChange = true;
-    const bool bDone = p->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
-    m_bHostChange = false;
-    return bDone;
+    return p && !p->CheckFlag(CCTRLController::kFlagFixed) &&
+           p->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
 }
 
 void CPlugInShell::CtrlSetNamePrefix(long l, char const* pPrefix, char const* pShortPrefix)

@@ -174,7 +174,7 @@ void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
         if (lIndex != -1 && bMoved)
             m_pDelegate->AutomationCallback(lIndex, lMode & kReport ? eHint : kHintChangedSilently, lCause, eSource);
         if (lIndex != -1)
-            PutInEffect(bMoved);
+            PutInEffect(eSource, bMoved);
         else
             m_pDelegate->ControllerChanged();
     } else if (lMode & kReport && bMoved && lIndex != -1) {
@@ -188,7 +188,7 @@ void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
 }
 
 // Another thread may move the fader meanwhile. Whoever then finishes last must not leave an older value in effect.
-void CCTRLController::PutInEffect(bool bMoved)
+void CCTRLController::PutInEffect(EventSource eSource, bool bMoved)
 {
     m_pDelegate->RememberControlChange(m_lIndex);
     if (m_bSoftMute) // last: what is remembered waits for the mute, never the other way round
@@ -196,7 +196,7 @@ void CCTRLController::PutInEffect(bool bMoved)
     uint32_t uMoves = m_uMoves.fetch_add(bMoved, std::memory_order_acq_rel) + bMoved, uBefore;
     do {
         uBefore = uMoves;
-        m_pDelegate->ControlChange(m_lIndex);
+        m_pDelegate->ControlChange(m_lIndex, eSource);
         uMoves = m_uMoves.fetch_add(0, std::memory_order_acq_rel);
     } while (uMoves != uBefore);
 }

@@ -122,7 +122,8 @@ public:
 
     // The value of the position, 0 when none was set. Any thread.
     float GetValue() const;
-    void PutInEffect(bool bMoved = false);           // the owner reacts to the value, on this thread and in its engine
+    // The owner reacts to the value, on this thread and in its engine
+    void PutInEffect(EventSource eSource = kSourceLibrary, bool bMoved = false);
     long GetPosition() const { return m_lPosition; } // negative: never set
     long GetMaxPosition() const { return m_lMaxPosition; }
     long GetIndex() const { return m_lIndex; }

@@ -11,6 +11,7 @@ public:
     virtual bool IsSoftMuted() = 0;
     virtual void SetMute() = 0;                          // fade the output out, so that a change is not heard
     virtual void ControlChange(long lIndex) = 0;         // react to the new value, on this thread
+    virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); } // who has set it may matter
     virtual void RememberControlChange(long lIndex) = 0; // the audio thread takes the new value before its next block
     virtual void ControllerChanged() = 0;                // something has changed that no single parameter tells
     virtual uint64_t GetRestrictionMask() = 0;           // of the setting being loaded

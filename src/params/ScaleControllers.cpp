@@ -360,8 +360,8 @@ CCTRLFix::CCTRLFix(float fValue, CCTRLDelegate* pDelegate)
     m_uRestrictionMask = 0x13;
 }
 
-void CCTRLFix::SetFaderPosition(long, long lMode, CDEPDependency*, long, EventSource, bool)
+void CCTRLFix::SetFaderPosition(long, long lMode, CDEPDependency*, long, EventSource eSource, bool)
 {
     if (lMode == kModeHost || lMode == kModeHostText || IsLoading(lMode))
-        m_pDelegate->ControlChange(GetIndex());
+        m_pDelegate->ControlChange(GetIndex(), eSource);
 }

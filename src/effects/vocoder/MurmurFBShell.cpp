@@ -80,7 +80,7 @@ public:
         return kList;
     }
     long OnSetup() override;
-    void ControlChange(long lIndex) override;
+    void ControlChange(long lIndex, EventSource eSource) override;
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override
     {
@@ -184,11 +184,11 @@ void CMurmurFBShell::SpreadLevels()
         }
 }
 
-void CMurmurFBShell::ControlChange(long lIndex)
+void CMurmurFBShell::ControlChange(long lIndex, EventSource eSource)
 {
     if (!m_bSpreads)
         return;
-    const bool bBySong = IsSongTurning(), bA = lIndex >= kLevelA && lIndex < kLevelA + kNumBands,
+    const bool bBySong = eSource == kSourceAutomation, bA = lIndex >= kLevelA && lIndex < kLevelA + kNumBands,
                bLevel = bA || (lIndex >= kLevelB && lIndex < kLevelB + kNumBands);
     if (lIndex != kBands) {
         if (bBySong && bLevel)

@@ -163,7 +163,7 @@ public:
         return kList;
     }
     long OnSetup() override;
-    void ControlChange(long lIndex) override;
+    void ControlChange(long lIndex, EventSource eSource) override;
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pCore->Process(pInfo); }
     void OnReset() override { m_pCore->Reset(); }
@@ -187,7 +187,7 @@ private:
     void LeaveRoot();
     void SetNotes(unsigned uNotes);
     unsigned Notes() const;
-    void ScaleChange(long lIndex);
+    void ScaleChange(long lIndex, bool bBySong);
     void GreyOut();
 
     std::unique_ptr<CMurmur> m_pCore;
@@ -274,7 +274,7 @@ void CMurmurShell::SetNotes(unsigned uNotes)
     }
 }
 
-void CMurmurShell::ScaleChange(long lIndex)
+void CMurmurShell::ScaleChange(long lIndex, bool bBySong)
 {
     int iScale = Value(kScale), iRoot = Value(kRootNote);
     if (lIndex >= kQuantizeC && lIndex <= kQuantizeB) { // by hand
@@ -284,7 +284,7 @@ void CMurmurShell::ScaleChange(long lIndex)
     }
     if (lIndex == kRootNote) {
         if (iRoot > 0) {
-            if (iScale <= kChromatic && m_bRootLeft && IsSongTurning()) { // the song's next scale comes with it
+            if (iScale <= kChromatic && m_bRootLeft && bBySong) { // the song's next scale comes with it
                 m_iLastRoot = iRoot;
                 return Show(kRootNote, 0);
             }
@@ -318,12 +318,12 @@ void CMurmurShell::GreyOut() // what is heard of the vocoder alone
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
 }
 
-void CMurmurShell::ControlChange(long lIndex)
+void CMurmurShell::ControlChange(long lIndex, EventSource eSource)
 {
     if (lIndex == kOut)
         GreyOut();
     else if (m_bScaleRules && lIndex >= kQuantizeC && lIndex <= kScale)
-        ScaleChange(lIndex);
+        ScaleChange(lIndex, eSource == kSourceAutomation);
 }
 
 bool CMurmurShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)

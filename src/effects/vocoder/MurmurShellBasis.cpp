@@ -1,6 +1,5 @@
 #include "effects/vocoder/MurmurShellBasis.h"
 #include "params/SyncControllers.h"
-#include "platform/MainLoop.h"
 #include <cstring>
 
 namespace {
@@ -11,17 +10,6 @@ enum EPlace : size_t {
     kLowBandMode, kHighBandMode, kRootNote = 115, kScale
 };
 } // namespace
-
-static thread_local bool s_bAutomation = false;
-
-bool CMurmurShellBasis::IsSongTurning() { return s_bAutomation || !IsMainThread(); }
-
-void CMurmurShellBasis::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
-{
-    s_bAutomation = eSource == kSourceAutomation;
-    CPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, eSource);
-    s_bAutomation = false;
-}
 
 long CMurmurShellBasis::OnGetSettings(void* pBuffer)
 {

@@ -17,11 +17,9 @@ public:
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
-    void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
     void EngineChange(long lIndex, float fValue) override { m_afEngine[m_Places[lIndex]] = fValue; }
 
 protected:
-    static bool IsSongTurning(); // for ControlChange: automation has made the change at hand, on whatever thread
     // From the audio thread's values
     float Engine(int iParameter) const { return m_afEngine[m_Places[iParameter]]; }
     CMurmurSynthesis::TSettings BandSettings() const;

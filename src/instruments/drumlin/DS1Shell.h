@@ -42,7 +42,7 @@ public:
     using CPlugInShell::CtrlSetFaderPosition;
     void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
     using CPlugInShell::ControlChange;
-    void ControlChange(long lIndex) override;
+    void ControlChange(long lIndex, EventSource eSource) override;
     void RememberControlChange(long lIndex) override // drums have theirs at once
     {
         if (lIndex < CDS1Backplane::kEndGlobal)
@@ -192,7 +192,7 @@ private:
     void GlobalChange(long lIndex, float fValue);
     void MirrorChange(long lPlace, float fValue);
     void LevelChange(long lDrum, float fValue);
-    void PanChange(long lDrum, float fValue);
+    void PanChange(long lDrum, float f, EventSource eSource);
     void Unmute(long lDrum);
     void MuteOrSolo(long lDrum, bool bSolo, bool bOn);
     void DoAction(long lItem);
@@ -297,7 +297,6 @@ private:
     TShared<bool> m_bWaiting{ false };
     TShared<bool> m_bSampleWindow{ false }; // a dialog that the song asks for. With OnIdle: no block may wait for it
     TShared<uint32_t> m_uUnmuted{ 0 };      // by a solo; the host hears of it with Idle
-    bool m_bAutomates = false;              // the host, on the main thread
     TPatternKey m_aPatternKeys[64];
     long m_lPatternKeys = 0;
     TShared<bool> m_bLetsKeysGo{ false }; // a setting was loaded: those from before it count no more

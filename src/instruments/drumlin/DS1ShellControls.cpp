@@ -21,16 +21,11 @@ void CDS1Shell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eS
     bool bAnyway = lIndex == kSeqPlay;
     if (m_pEngine && d >= 0 && d < kDrums)
         bAnyway = (Drums().GetMixerState(d) & B::kMuted) != (lPosition > 0 ? B::kMuted : 0);
-    const bool bMain = IsMainThread();
-    if (bMain)
-        m_bAutomates = eSource == kSourceAutomation;
     CPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, bAnyway ? C::kModeHostText : C::kModeHost, eSource);
-    if (bMain)
-        m_bAutomates = false;
 }
 
 // At once: what a hit may need that comes with the change
-void CDS1Shell::ControlChange(long lIndex)
+void CDS1Shell::ControlChange(long lIndex, EventSource eSource)
 {
     if (IsBulk() || !m_pEngine)
         return;
@@ -41,7 +36,7 @@ void CDS1Shell::ControlChange(long lIndex)
     if (lIndex >= CDS1VoiceFaders::kFirst && lIndex < kMirror)
         return DrumChange(lIndex, f);
     if (const long d = drum(B::kPanning); d >= 0)
-        return PanChange(d, f);
+        return PanChange(d, f, eSource);
     if (lIndex == kSeqPlay) {
         if (f != 0.0f && !IsOn(B::kSequencer))
             Set(B::kSequencer, 1.0f);
@@ -186,9 +181,9 @@ void CDS1Shell::LevelChange(long lDrum, float f)
 }
 
 // Where modulation takes the pan of the shown drum keeps its distance by hand. The song moves the pan alone.
-void CDS1Shell::PanChange(long lDrum, float f)
+void CDS1Shell::PanChange(long lDrum, float f, EventSource eSource)
 {
-    const bool bWithModulation = lDrum == m_lDrum && IsMainThread() && !m_bAutomates;
+    const bool bWithModulation = lDrum == m_lDrum && IsMainThread() && eSource != kSourceAutomation;
     float fMod, fVia;
     Drums().AssignPan(lDrum, f, fMod, fVia, bWithModulation);
     if (!bWithModulation)

@@ -591,6 +591,23 @@ TEST_CASE("Space Jigsaw: editors see the file, its length and the curves, and ma
     CHECK(KolxCast<__KolxString>(KolxCast<__KolxDictionary>(pAxis->Get("labels"))->Get(pSecond))->Text() == "2.0");
 }
 
+TEST_CASE("Space Jigsaw: editors hear that the host has turned a parameter, and not of what they turn themselves")
+{
+    struct CUser : VXPlugInUser
+    {
+        void Notified(long lCode, void const*) override { m_iTimes += lCode == 1009; }
+        int m_iTimes = 0;
+    } user;
+    CTestPlugIn plugIn(NewInstanceCConvReverbShell());
+    plugIn->ConnectUser(&user, true);
+    plugIn->CtrlSetFaderPosition(kWet, 5, kSourceAutomation);
+    plugIn->UserIdle();
+    CHECK(user.m_iTimes == 1);
+    plugIn->SetParameterPositionValue(kWet, 6);
+    plugIn->UserIdle();
+    CHECK(user.m_iTimes == 1);
+}
+
 TEST_CASE("Space Jigsaw: renders wait for their response, are the same every time, and play on when it is defective")
 {
     const TFolder folder;

@@ -222,6 +222,8 @@ void CConvReverbShell::UserIdle()
 {
     if (!m_pFX)
         return;
+    if (m_bHostChanged.Take())
+        Tell(kNewsHostChange);
     if (const float f = m_pLoader->Progress(); f != m_fShownProgress) {
         m_fShownProgress = f;
         TellProperty(kPropProgress);

@@ -351,7 +351,7 @@ void CConvReverbShell::SetEQBand(long lBand)
 void CConvReverbShell::ControlChange(long lIndex, EventSource eSource)
 {
     if (eSource != kSourceLibrary && eSource != kSourceRule)
-        Tell(kNewsHostChange);
+        m_bHostChanged = true;
     ++m_uChanges;
     for (long b = 0; b < long(std::size(kEQBands)); ++b)
         if (TEQBand const& band = kEQBands[b]; lIndex == kEQOn || lIndex == band.m_iOn || lIndex == band.m_iFreq ||

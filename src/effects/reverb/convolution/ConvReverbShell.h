@@ -29,7 +29,6 @@ public:
     long OnSetup() override;
     long SetControlsForBusUsage() override;
     void ControlChange(long lIndex, EventSource eSource) override;
-    void ControlChange(long lIndex) override { ControlChange(lIndex, kSourceLibrary); }
     void ControllerChange(CCTRLController*) override;
     void OnReset() override { m_pFX->Reset(); }
     void OnExecute(TProcessInfo* pInfo) override;
@@ -153,7 +152,7 @@ private:
     TShared<float> m_fWholeNote{ 2000.0f };                   // ms
 
     // What others have changed for the main thread
-    TShared<bool> m_bScalesChanged{ false }, m_bModeChanged{ false };
+    TShared<bool> m_bScalesChanged{ false }, m_bModeChanged{ false }, m_bHostChanged{ false };
     TShared<uint32_t> m_uCurvesChanged{ 0 }; // the equaliser's bands, then attack and decay of both envelopes
 
     // The main thread's
