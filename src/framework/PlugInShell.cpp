@@ -384,8 +384,6 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
     const bool bPending = m_bSoftMutePending, bMute = bPending && pInfo->m_lFrames > 0;
     if (bMute)
         SoftMuteStart();
-    else if (Rests() && m_lFadeState == 0)
-        m_lFadeState = 4; // what begins now begins with its gain
     if (bMute || !bPending)
         DoControlChange(); // what needs no mute is there for the notes of this block
     // An effect that lets nothing through may be opened in the middle of a sound
@@ -395,13 +393,12 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
     ListenForRest(pInfo);
     if (bFed)
         m_lQuietFrames = 0;
-    if (m_bOutputGainActive)
-        SoftFadeAndMuteOutput(NumOutputChannels(), pInfo);
-    else if (m_lFadeState == 4)
-        m_lFadeState = 0; // the first change of the gain ramps from what was heard
+    SoftFadeAndMuteOutput(NumOutputChannels(), pInfo);
     if (bMute) {
         DoControlChange(true);
         SoftMuteEnd();
+    } else if (Rests()) {
+        m_eGain = EGain::Begins; // nothing is there to ramp
     }
 }
 
@@ -477,42 +474,14 @@ void CPlugInShell::Restart()
     OnReset();
 }
 
-void CPlugInShell::SetOutputGain(float fGain)
-{
-    m_fOutputGain = fGain;
-    m_bOutputGainActive = true;
-}
-
-void CPlugInShell::SetOutputGain2(float fGain)
-{
-    m_fOutputGain2 = fGain;
-    m_bOutputGainActive = true;
-}
-
-void CPlugInShell::SoftMuteStart()
-{
-    m_lFadeState = 1;
-    m_bOutputGainActive = true;
-}
-
 void CPlugInShell::SoftFadeAndMuteOutput(long lChannels, TProcessInfo* pInfo)
 {
     const unsigned long uFrames = (unsigned long)pInfo->m_lFrames;
-    float fTarget = m_fOutputGain * m_fOutputGain2;
-    switch (m_lFadeState) {
-    case 1: // out, in this block
-        m_lFadeState = 2;
-        fTarget = 0.0f;
-        break;
-    case 2: // silence, until the end of the mute
-        fTarget = m_fCurrentGain = 0.0f;
-        break;
-    case 3: m_lFadeState = 0; break;
-    case 4:
-        m_lFadeState = 0;
+    const bool bFadesOut = m_eGain == EGain::FadesOut;
+    const float fTarget = bFadesOut ? 0.0f : m_fOutputGain * m_fOutputGain2;
+    if (m_eGain == EGain::Begins)
         m_fCurrentGain = fTarget;
-        break;
-    }
+    m_eGain = bFadesOut ? EGain::Muted : EGain::Follows;
     if (uFrames == 0)
         return;
     if (m_fCurrentGain != fTarget) {

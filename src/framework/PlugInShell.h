@@ -367,12 +367,12 @@ public:
     void AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource) override;
     float GetTuningReference() override;
     float GetNoteTuning(long lNote, long lTime) override;
-    void SetOutputGain(float fGain) override;
-    void SetOutputGain2(float fGain) override;
+    void SetOutputGain(float fGain) override { m_fOutputGain = fGain; }
+    void SetOutputGain2(float fGain) override { m_fOutputGain2 = fGain; }
     long GetLastBlockPosition() override { return m_lLastBlockPosition; }
     uint32_t GetNumBlocks() const { return m_uBlocks; } // that have ended
     void SetSettingDirty(bool bDirty) override;
-    bool IsSoftMuted() override { return m_lFadeState == 2; }
+    bool IsSoftMuted() override { return m_eGain == EGain::Muted; }
     void SetMute() override { m_bSoftMutePending.Exchange(true); }
     void SetValuesTouched(bool bTouched) override;
     void ControllerChanged() override { m_bChanged.Exchange(true); }
@@ -384,9 +384,9 @@ public:
         DoControlChange();
         return !m_bSoftMutePending;
     }
-    virtual void SoftMuteStart();
-    virtual void SoftMuteEnd() { m_lFadeState = 3; }
-    virtual void SoftMuteReset() { m_lFadeState = 4; }
+    virtual void SoftMuteStart() { m_eGain = EGain::FadesOut; }
+    virtual void SoftMuteEnd() { m_eGain = EGain::Follows; }
+    virtual void SoftMuteReset() { m_eGain = EGain::Begins; }
     virtual void SoftFadeAndMuteOutput(long lChannels, TProcessInfo* pInfo);
     CCTRLController* GetController(int iIndex) const override;
     virtual long LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary);
@@ -639,11 +639,13 @@ private:
     TShared<bool> m_bSoftMutePending{ false };
     std::atomic<int32_t> m_i32SettingOperations{ 0 }, m_i32PendingTasks{ 0 };
 
-    TShared<long> m_lFadeState{ 4 }; // 0 running, 1 fades out, 2 muted, 3 fades in, 4 jumps to the gain
+    // A block begins with the output's gain, or ramps to it from what the last one had; or it fades out, and leaves the
+    // output muted for changes that have waited for that
+    enum class EGain { Begins, Follows, FadesOut, Muted };
+    TShared<EGain> m_eGain{ EGain::Begins };
     TShared<float> m_fOutputGain{ 1.0f }, m_fOutputGain2{ 1.0f };
     float m_fCurrentGain = 1.0f;
     long m_lQuietFrames = 0; // up to the last block's end
-    TShared<bool> m_bOutputGainActive{ false };
     TShared<long> m_lLastBlockPosition{ -1 }, m_lLastBlockFrames{ -1 };
 
     void (*m_pfnNotify)(void*, long) = nullptr;
