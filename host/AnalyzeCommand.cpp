@@ -279,6 +279,8 @@ static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
     }
     if (bJson)
         std::printf("%s}\n", sJson.c_str());
+    if (!LastsFor(0.4))
+        std::fprintf(stderr, "vxhost: loudness is measured over 0.4 seconds, and this sound is shorter\n");
 }
 
 static void Analyze(const std::vector<std::string>& vWords)

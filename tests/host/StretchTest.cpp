@@ -21,6 +21,9 @@ TEST_CASE("vxhost takes a mix apart")
     CHECK(folder.Run("separate mix.wav stems/all") == 0);
     for (char const* pName : { "centre", "percussion", "bass", "left", "right", "ambience" })
         CHECK(fs::file_size(folder.m_Path / "stems/all" / (std::string(pName) + ".wav")) > 24000 * 8);
+    CHECK(folder.Run("separate mix.wav none", "trap '' XFSZ; ulimit -f 20;") == 1); // as on a full disk
+    CHECK(folder.Read("err.txt").find("File too large") != std::string::npos);
+    CHECK_FALSE(fs::exists(folder.m_Path / "none"));
     CHECK(folder.Run("separate missing.wav none") == 1);
     CHECK_FALSE(fs::exists(folder.m_Path / "none"));
     CHECK(folder.Run("separate mix.wav") == 2);

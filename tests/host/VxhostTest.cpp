@@ -1,4 +1,5 @@
 #include "Material.h"
+#include "../../host/MidiFile.h"
 #include "host/TemporaryFolder.h"
 #include <doctest/doctest.h>
 #include <fcntl.h>
@@ -409,6 +410,7 @@ TEST_CASE("vxhost knows the speakers of surround files, and reads and writes pip
         WriteSurround(folder, "surround.wav", 5, uMask);
         CHECK(folder.Run("analyze loudness lfe.wav --json") == 0);
         CHECK(folder.Read("out.txt").find("\"integrated\":null") != std::string::npos);
+        CHECK(folder.Run("separate surround.wav stems") == 1); // which has two at most
         CHECK(folder.Run("analyze loudness - --json", "cat surround.wav |") == 0);
         CHECK(folder.Read("out.txt").find("\"integrated\":-") != std::string::npos);
         CHECK(folder.Run("render - - --plugin Tuner", "cat surround.wav |") == 0);
@@ -443,6 +445,32 @@ TEST_CASE("vxhost knows the speakers of surround files, and reads and writes pip
     std::memcpy(aLast, &sOut[sOut.size() - sizeof aLast], sizeof aLast);
     for (size_t c = 0; c < 14; ++c)
         CHECK((aLast[c] != 0.0f) == (c == 2));
+}
+
+TEST_CASE("vxhost says what may come unexpected")
+{
+    const TFolder folder;
+    folder.WriteWav("short.wav", 48000, std::vector<float>(2000, 0.1f));
+    WriteSurround(folder, "mono.wav", 0, 0, 1);
+    WriteMidiFile((folder.m_Path / "none.mid").string(), {}, { { 0.0, 0.0, 120.0 } }, {}, 0.1);
+    WriteMidiFile((folder.m_Path / "two.mid").string(), { { 0.0, { 0x90, 60, 90 } }, { 0.0, { 0x99, 36, 90 } } },
+                  { { 0.0, 0.0, 120.0 } }, {}, 0.1);
+    const struct { char const *m_pWords, *m_pSays; } aCases[] = {
+        { "play none.mid out.wav --plugin Drumlin", "none.mid has no notes" },
+        { "play two.mid out.wav --plugin Drumlin", "two.mid has notes on channels 1 and 10; all are played" },
+        { "play two.mid out.mid --plugin Transposer", "" },
+        { "render mono.wav out.wav --plugin Tremolo", "the result has one channel; --io 7 gives two" },
+        { "render mono.wav out.wav --plugin Tremolo --io 3", "" },
+        { "render mono.wav out.wav --plugin Compressor --set Threshold=-29.50", "" },
+        { "render mono.wav out.wav --plugin Compressor --set Threshold=-29.7@0.1 --set Threshold=-29.7@0.2 --repeat 2",
+          "Threshold is -29.5 dB, the nearest to -29.7" },
+        { "analyze loudness short.wav", "loudness is measured over 0.4 seconds, and this sound is shorter" },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_pWords);
+        CHECK(folder.Run(c.m_pWords) == 0);
+        CHECK(folder.Read("err.txt") == (*c.m_pSays ? std::string("vxhost: ") + c.m_pSays + "\n" : ""));
+    }
 }
 
 TEST_CASE("vxhost runs the user's script, and sets what a setting brings")
