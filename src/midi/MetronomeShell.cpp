@@ -1,6 +1,7 @@
 // Adds a click to what passes, as notes
 #include "midi/MidiPlugInShell.h"
 #include "platform/MusicalContext.h"
+#include <cmath>
 
 namespace {
 enum EMetronomeParam : int { kChannel = 1, kBarNote, kBarVelocity, kBeatNote, kBeatVelocity, kNumParams };

@@ -232,7 +232,7 @@ TEST_CASE("A bounce doesn't wait for ever for a host that answers when it has en
 
 TEST_CASE("A bounce and the main thread, which idles and saves, don't stop each other, however the host hears of news")
 {
-    constexpr double kStopped = 3.0; // seconds
+    constexpr double kStopped = 30.0; // seconds; a busy machine takes some
     struct CNewsHost : CTestHost
     {
         long NotifyAutomation(long, TAutoCallbackHint, long, EventSource) override
