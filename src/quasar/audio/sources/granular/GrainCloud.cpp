@@ -53,25 +53,30 @@ void GrainCloud::Add(const Event& event, int iTap, double dSeconds, float fPan, 
     grain.m_iTap = iTap;
 }
 
-// Where a grain goes on with the wave of the newest one before it. A tap that begins joins the others. In seconds
+// Where a grain goes on with the wave of those before it. In seconds
 double GrainCloud::FollowWave(const Event& event, const SampleSeam& loop, int iTap, double dSeconds, float fSpray,
                               float fRandomTime) const
 {
     const auto left = [&](const Grain& grain) {
         return grain.m_iLength - grain.m_iElapsed - (event.m_iFrame - grain.m_iFirst);
     };
-    const auto rank = [&](const Grain& grain) { return std::pair(grain.m_iTap == iTap, left(grain)); };
-    const Grain* pBefore = nullptr;
-    for (int i = 0; i < m_iGrains; ++i)
-        if (left(m_aGrains[i]) > 0 && (!pBefore || rank(m_aGrains[i]) > rank(*pBefore)))
-            pBefore = &m_aGrains[i];
+    const Grain *pBefore = nullptr, *pNewest = nullptr; // of its tap, and of them all
+    for (int i = 0; i < m_iGrains; ++i) {
+        const Grain& grain = m_aGrains[i];
+        if (grain.m_iTap == iTap && left(grain) > (pBefore ? left(*pBefore) : 0))
+            pBefore = &grain;
+        if (!pNewest || left(grain) > left(*pNewest))
+            pNewest = &grain;
+    }
     if (!pBefore)
         return dSeconds;
-    const bool bOwn = pBefore->m_iTap == iTap, bLeftAhead = event.m_bLeftAhead && event.m_dAhead > 0.0;
     const double dRate = event.m_File.samplerate(), dStep = event.m_fStep, dLength = event.m_iLength;
-    const double dHeard =
-        pBefore->m_aPlaces[bLeftAhead] + double(pBefore->m_fStep) * double(event.m_iFrame - pBefore->m_iFirst);
-    if (event.m_bFirst && bOwn)
+    const auto heard = [&](const Grain& grain, double dFrames) { // so many frames of output from here on
+        return grain.m_aPlaces[event.m_bLeftAhead && event.m_dAhead > 0.0] +
+               double(grain.m_fStep) * (double(event.m_iFrame - grain.m_iFirst) + dFrames);
+    };
+    const double dHeard = heard(*pBefore, 0.0);
+    if (event.m_bFirst)
         return dHeard / dRate;
 
     // All grains play a hit at the moment when their place comes to it, so it is heard once, as it was struck. Those
@@ -79,16 +84,21 @@ double GrainCloud::FollowWave(const Event& event, const SampleSeam& loop, int iT
     const double dPlace = dSeconds * dRate, dToHit = FramesToHit(event.m_File, loop, dPlace);
     if (dToHit < event.m_dSpeed * dLength) {
         const double dRatio = dStep / event.m_dSpeed, dStart = dPlace + dToHit * (1.0 - dRatio);
-        const bool bSame = bOwn && std::abs(dStart - dHeard) < 0.0016 * dRate * dRatio; // but for a little random time
+        const bool bSame = std::abs(dStart - dHeard) < 0.0016 * dRate * dRatio; // but for a little random time
         return std::max(bSame ? dHeard : dStart, 0.0) / dRate;
     }
     const double dLast = dPlace + dToHit - dStep * dLength;
-    if (event.m_bGoesOn && bOwn && dHeard < dLast)
+    if (event.m_bGoesOn && dHeard < dLast)
         return dHeard / dRate;
 
-    const double dMiddle = 0.5 * double(left(*pBefore));
-    const std::optional<double> same = FindSameWave({ event.m_File, loop, dHeard + dMiddle * double(pBefore->m_fStep),
-                                                      std::min(dPlace, dLast), dMiddle * dStep, dLast });
+    const auto find = [&](const Grain& grain) {
+        const double dMiddle = 0.5 * double(left(grain));
+        return FindSameWave(
+            { event.m_File, loop, heard(grain, dMiddle), std::min(dPlace, dLast), dMiddle * dStep, dLast });
+    };
+    std::optional<double> same = find(left(*pNewest) > left(*pBefore) ? *pNewest : *pBefore);
+    if (!same && left(*pNewest) > left(*pBefore)) // other taps may play other notes
+        same = find(*pBefore);
     if (!same && FramesToHit(event.m_File, loop, dPlace - 0.5 * dRate) < dRate) // it belongs to what is struck
         return std::abs(dPlace - dHeard) < 0.005 * dRate ? dHeard / dRate : dSeconds;
     // Random time moves grains by whole cycles, and from 10 % on a share of it comes on top. Steady noise would be
@@ -130,6 +140,8 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
     const double dRootHz = 440.0 * std::exp2(double(settings.m_iRootKey - 69) / 12.0);
 
     const SampleSeam loop = LoopOf(settings);
+    // Taps that play one wave together would add up to far more than others do
+    const float fLevel = settings.m_fLevel / (settings.m_bFollowWave ? std::sqrt(float(iTaps)) : 1.0f);
 
     int iFrame = m_iCountdown;
     for (; iFrame < kFrames; iFrame += iSpacing) {
@@ -146,7 +158,7 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         const Event event = { file,
                               iFrame,
                               float(dRatio * dRate / double(fSampleRate)),
-                              settings.m_fLevel * fVolume * fVolume * fVolume / float(iDensity),
+                              fLevel * fVolume * fVolume * fVolume / float(iDensity),
                               double(settings.m_fEnd - settings.m_fStart) * dRate / double(kFrames),
                               int(fSize * fSampleRate + 0.5f),
                               pRight ? std::abs(double(settings.m_fStereoOffset) * double(fSize) * dRate) : 0.0,
