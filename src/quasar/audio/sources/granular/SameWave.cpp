@@ -79,6 +79,8 @@ template <int kLength, int kPlaces> static void Compare(const float* pHeard, con
 
 double FramesToHit(const AudioFile& file, const SampleSeam& loop, double dPlace)
 {
+    if (loop.m_iEnd > 0 && dPlace >= loop.m_iEnd) // taps may begin behind the loop, and are heard in it
+        dPlace = loop.m_iStart + std::fmod(dPlace - loop.m_iStart, loop.m_iEnd - loop.m_iStart);
     const std::vector<int>& vHits = file.getHits();
     const auto next = [&](int iFrom) {
         const auto it = std::lower_bound(vHits.begin(), vHits.end(), iFrom);

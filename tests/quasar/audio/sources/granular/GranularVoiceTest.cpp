@@ -351,3 +351,19 @@ TEST_CASE("Quasar grains: a hit in a tone is heard once, when its place is reach
         CHECK(iLast - iFirst < 150);
     }
 }
+
+TEST_CASE("Quasar grains: where the place stands still, taps behind the end of a loop are no louder")
+{
+    AudioFile file = Sample(96000, { [](int i) { return i % 9600 < 48 ? (i % 2 ? 0.8 : -0.8) : 0.5 * Sine(i); } });
+    file.setLoopStartSample(12000);
+    file.setLoopEndSample(36000);
+    CloudRig rig(file);
+    rig.m_fSpeed = 0.0f;
+    rig.m_Settings.m_fEnd = 0.3f;
+    rig.m_Settings.m_eLoop = kLoopContinuous;
+    rig.m_Settings.m_bFollowWave = true;
+    rig.m_Settings.m_iDensity = rig.m_Settings.m_iTaps = 5;
+    rig.Play(600);
+    for (float f : rig.m_avOut[0])
+        REQUIRE(std::abs(f) < 1.0f);
+}
