@@ -206,20 +206,19 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
 
 // One channel of a grain: its sound times gains, added to a block
 static void AddGrain(const AudioFile& file, int iChannel, double& dPlace, float fStep, const float* pGains, int iFrames,
-                     int iLoopStart, int iLoopEnd, float* pTo)
+                     const SampleSeam& loop, float* pTo)
 {
     const int iLast = int(file.numFrames()) - 1;
-    const SampleSeam seam = { iLoopStart, iLoopEnd };
     for (int iDone = 0; iDone < iFrames;) {
-        const double dEnd = iLoopEnd > 0 ? double(iLoopEnd) : double(iLast + 1);
+        const double dEnd = loop.m_iEnd > 0 ? double(loop.m_iEnd) : double(iLast + 1);
         if (dPlace >= dEnd) {
-            if (iLoopEnd == 0)
+            if (loop.m_iEnd == 0)
                 return;
-            dPlace = iLoopStart + std::fmod(dPlace - iLoopStart, double(iLoopEnd - iLoopStart));
+            dPlace = loop.m_iStart + std::fmod(dPlace - loop.m_iStart, double(loop.m_iEnd - loop.m_iStart));
         }
         const double dThere = std::ceil((dEnd - dPlace) / double(fStep));
         const int iRun = dThere < double(iFrames - iDone) ? std::max(int(dThere), 1) : iFrames - iDone;
-        const SampleReader reader(file.getSamples(iChannel), iLast, { dPlace, fStep, 0.0f }, seam);
+        const SampleReader reader(file.getSamples(iChannel), iLast, { dPlace, fStep, 0.0f }, loop);
         int i = 0;
         for (; i + 8 <= iRun; i += 8) {
             float* const p = pTo + iDone + i;
@@ -239,7 +238,7 @@ void GrainCloud::Render(const Settings& settings, float* pLeft, float* pRight)
 {
     const AudioFile& file = *settings.m_pFile;
     const bool bStereo = pRight && file.getNumChannels() > 1;
-    const auto [iLoopStart, iLoopEnd] = LoopOf(settings);
+    const SampleSeam loop = LoopOf(settings);
     const float* const pWindow = settings.m_pWindow;
     for (int i = 0; i < m_iGrains;) {
         Grain& grain = m_aGrains[i];
@@ -263,14 +262,13 @@ void GrainCloud::Render(const Settings& settings, float* pLeft, float* pRight)
                 Store8(aGains[1] + k, v * aSides[1]);
             fFrom = fTo;
         }
-        AddGrain(file, 0, grain.m_aPlaces[0], grain.m_fStep, aGains[0], iFrames, iLoopStart, iLoopEnd,
-                 pLeft + grain.m_iFirst);
+        AddGrain(file, 0, grain.m_aPlaces[0], grain.m_fStep, aGains[0], iFrames, loop, pLeft + grain.m_iFirst);
         if (pRight)
-            AddGrain(file, bStereo, grain.m_aPlaces[1], grain.m_fStep, aGains[1], iFrames, iLoopStart, iLoopEnd,
+            AddGrain(file, bStereo, grain.m_aPlaces[1], grain.m_fStep, aGains[1], iFrames, loop,
                      pRight + grain.m_iFirst);
         grain.m_iElapsed += iFrames;
         grain.m_iFirst = 0;
-        const auto isOver = [&](double d) { return iLoopEnd == 0 && d >= double(file.numFrames()); };
+        const auto isOver = [&](double d) { return loop.m_iEnd == 0 && d >= double(file.numFrames()); };
         if (grain.m_iElapsed >= grain.m_iLength || (isOver(grain.m_aPlaces[0]) && isOver(grain.m_aPlaces[1])))
             grain = m_aGrains[--m_iGrains];
         else
