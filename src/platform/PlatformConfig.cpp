@@ -13,8 +13,8 @@ static std::optional<PlatformConfig> s_Config;
 static std::string HomeFolder()
 {
     if (char const* pHome = std::getenv("HOME"); pHome && *pHome) {
-        std::error_code error;
-        return std::filesystem::absolute(pHome, error).string();
+        std::error_code error; // without a slash at its end, so that paths begin with it
+        return (std::filesystem::absolute(pHome, error) / ".").lexically_normal().parent_path().string();
     }
     passwd const* pUser = getpwuid(getuid());
     return pUser && pUser->pw_dir ? pUser->pw_dir : "/tmp";
