@@ -23,16 +23,17 @@ struct GrainCloud::Event
     const AudioFile& m_File;
     int m_iFrame; // in the block
     float m_fStep, m_fAmplitude;
-    double m_dSpeed; // at which the place moves, in frames of the sample
-    int m_iLength;   // frames
-    double m_dAhead; // frames by which one channel is ahead
+    float m_fTogether; // gain of taps that go on with one wave: they would add up to far more than others do
+    double m_dSpeed;   // at which the place moves, in frames of the sample
+    int m_iLength;     // frames
+    double m_dAhead;   // frames by which one channel is ahead
     bool m_bLeftAhead;
     bool m_bFirst;  // of the cloud
     bool m_bGoesOn; // where the newest grain is, without a look at the wave
 };
 
 // A tap whose grains are all busy leaves one out
-void GrainCloud::Add(const Event& event, int iTap, double dSeconds, float fPan, int iElapsed)
+void GrainCloud::Add(const Event& event, int iTap, Start start, float fPan, int iElapsed)
 {
     int iBusy = 0;
     for (int i = 0; i < m_iGrains; ++i)
@@ -41,11 +42,12 @@ void GrainCloud::Add(const Event& event, int iTap, double dSeconds, float fPan, 
     if (iBusy >= kMaxDensity || m_iGrains == int(std::size(m_aGrains)))
         return;
     Grain& grain = m_aGrains[m_iGrains++];
-    const double dPlace = dSeconds * event.m_File.samplerate();
+    const double dPlace = start.m_dSeconds * event.m_File.samplerate();
     grain.m_aPlaces[0] = dPlace + (event.m_bLeftAhead ? event.m_dAhead : 0.0);
     grain.m_aPlaces[1] = dPlace + (event.m_bLeftAhead ? 0.0 : event.m_dAhead);
     grain.m_fStep = event.m_fStep;
-    grain.m_fAmplitude = event.m_fAmplitude;
+    grain.m_fAmplitude = event.m_fAmplitude * (start.m_bTogether ? event.m_fTogether : 1.0f);
+    grain.m_bTogether = start.m_bTogether;
     grain.m_fPan = fPan;
     grain.m_iElapsed = iElapsed;
     grain.m_iLength = event.m_iLength;
@@ -53,9 +55,9 @@ void GrainCloud::Add(const Event& event, int iTap, double dSeconds, float fPan, 
     grain.m_iTap = iTap;
 }
 
-// Where a grain goes on with the wave of those before it. In seconds
-double GrainCloud::FollowWave(const Event& event, const SampleSeam& loop, int iTap, double dSeconds, float fSpray,
-                              float fRandomTime) const
+// Where a grain goes on with the wave of those before it
+GrainCloud::Start GrainCloud::FollowWave(const Event& event, const SampleSeam& loop, int iTap, double dSeconds,
+                                         float fSpray, float fRandomTime) const
 {
     const auto left = [&](const Grain& grain) {
         return grain.m_iLength - grain.m_iElapsed - (event.m_iFrame - grain.m_iFirst);
@@ -69,15 +71,16 @@ double GrainCloud::FollowWave(const Event& event, const SampleSeam& loop, int iT
             pNewest = &grain;
     }
     if (!pBefore)
-        return dSeconds;
+        return { dSeconds };
     const double dRate = event.m_File.samplerate(), dStep = event.m_fStep, dLength = event.m_iLength;
     const auto heard = [&](const Grain& grain, double dFrames) { // so many frames of output from here on
         return grain.m_aPlaces[event.m_bLeftAhead && event.m_dAhead > 0.0] +
                double(grain.m_fStep) * (double(event.m_iFrame - grain.m_iFirst) + dFrames);
     };
     const double dHeard = heard(*pBefore, 0.0);
+    const Start goesOn = { dHeard / dRate, pBefore->m_bTogether };
     if (event.m_bFirst)
-        return dHeard / dRate;
+        return goesOn;
 
     // All grains play a hit at the moment when their place comes to it, so it is heard once, as it was struck. Those
     // that end before that moment don't reach it
@@ -85,11 +88,11 @@ double GrainCloud::FollowWave(const Event& event, const SampleSeam& loop, int iT
     if (dToHit < event.m_dSpeed * dLength) {
         const double dRatio = dStep / event.m_dSpeed, dStart = dPlace + dToHit * (1.0 - dRatio);
         const bool bSame = std::abs(dStart - dHeard) < 0.0016 * dRate * dRatio; // but for a little random time
-        return std::max(bSame ? dHeard : dStart, 0.0) / dRate;
+        return bSame ? goesOn : Start{ std::max(dStart, 0.0) / dRate };
     }
     const double dLast = dPlace + dToHit - dStep * dLength;
     if (event.m_bGoesOn && dHeard < dLast)
-        return dHeard / dRate;
+        return goesOn;
 
     const auto find = [&](const Grain& grain) {
         const double dMiddle = 0.5 * double(left(grain));
@@ -97,14 +100,15 @@ double GrainCloud::FollowWave(const Event& event, const SampleSeam& loop, int iT
             { event.m_File, loop, heard(grain, dMiddle), std::min(dPlace, dLast), dMiddle * dStep, dLast });
     };
     std::optional<double> same = find(left(*pNewest) > left(*pBefore) ? *pNewest : *pBefore);
+    const bool bTogether = same.has_value();
     if (!same && left(*pNewest) > left(*pBefore)) // other taps may play other notes
         same = find(*pBefore);
     if (!same && FramesToHit(event.m_File, loop, dPlace - 0.5 * dRate) < dRate) // it belongs to what is struck
-        return std::abs(dPlace - dHeard) < 0.005 * dRate ? dHeard / dRate : dSeconds;
+        return std::abs(dPlace - dHeard) < 0.005 * dRate ? goesOn : Start{ dSeconds };
     // Random time moves grains by whole cycles, and from 10 % on a share of it comes on top. Steady noise would be
     // louder near its own key if they began together there
     const float fBeside = same ? 0.05f * fRandomTime * std::max(fRandomTime - 0.1f, 0.0f) : 0.02f;
-    return std::max((same ? *same / dRate : dSeconds) + double(fSpray * fBeside), 0.0);
+    return { std::max((same ? *same / dRate : dSeconds) + double(fSpray * fBeside), 0.0), bTogether };
 }
 
 static SampleSeam LoopOf(const SampleSettings& settings)
@@ -140,8 +144,6 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
     const double dRootHz = 440.0 * std::exp2(double(settings.m_iRootKey - 69) / 12.0);
 
     const SampleSeam loop = LoopOf(settings);
-    // Taps that play one wave together would add up to far more than others do
-    const float fLevel = settings.m_fLevel / (settings.m_bFollowWave ? std::sqrt(float(iTaps)) : 1.0f);
 
     int iFrame = m_iCountdown;
     for (; iFrame < kFrames; iFrame += iSpacing) {
@@ -158,7 +160,8 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         const Event event = { file,
                               iFrame,
                               float(dRatio * dRate / double(fSampleRate)),
-                              fLevel * fVolume * fVolume * fVolume / float(iDensity),
+                              settings.m_fLevel * fVolume * fVolume * fVolume / float(iDensity),
+                              1.0f / std::sqrt(float(iTaps)),
                               double(settings.m_fEnd - settings.m_fStart) * dRate / double(kFrames),
                               int(fSize * fSampleRate + 0.5f),
                               pRight ? std::abs(double(settings.m_fStereoOffset) * double(fSize) * dRate) : 0.0,
@@ -186,9 +189,10 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
                         continue;
                     d = dDuration - 1e-6;
                 }
-                if (settings.m_bFollowWave)
-                    d = FollowWave(event, loop, iTap, d, fSpray, settings.m_fRandomTime);
-                Add(event, iTap, d, fGrainPan, iElapsed);
+                const Start place = settings.m_bFollowWave
+                                        ? FollowWave(event, loop, iTap, d, fSpray, settings.m_fRandomTime)
+                                        : Start{ d };
+                Add(event, iTap, place, fGrainPan, iElapsed);
             }
         };
         if (bFirst) { // a cloud begins as if it had been there before

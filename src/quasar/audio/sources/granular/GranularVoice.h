@@ -83,13 +83,19 @@ private:
         int m_iElapsed, m_iLength; // frames of output
         int m_iFirst;              // at which it begins in this block
         int m_iTap;
+        bool m_bTogether;
+    };
+    struct Start
+    {
+        double m_dSeconds;        // in the sample
+        bool m_bTogether = false; // it goes on with one wave with other taps
     };
     struct Event;
     static constexpr int kSpare = 8; // those that end in a block are there until it is done
 
-    void Add(const Event& event, int iTap, double dSeconds, float fPan, int iElapsed);
-    double FollowWave(const Event& event, const SampleSeam& loop, int iTap, double dSeconds, float fSpray,
-                      float fRandomTime) const;
+    void Add(const Event& event, int iTap, Start start, float fPan, int iElapsed);
+    Start FollowWave(const Event& event, const SampleSeam& loop, int iTap, double dSeconds, float fSpray,
+                     float fRandomTime) const;
     void Render(const Settings& settings, float* pLeft, float* pRight);
 
     const AudioFile* m_pFile = nullptr; // whose grains these are

@@ -296,7 +296,12 @@ TEST_CASE("Quasar grains: a plucked string is in tune and as loud on each key")
         return 0.5 * d;
     };
     const AudioFile file = Sample(144000, { pluck });
-    const struct { char m_aWhat[40]; int m_iTaps; float m_fSpacing, m_fSpeed, m_fRandomTime, m_fSteady; } aCases[] = {
+    const struct
+    {
+        char m_aWhat[40];
+        int m_iTaps;
+        float m_fSpacing, m_fSpeed, m_fRandomTime, m_fSteady;
+    } aCases[] = {
         { "as it comes", 1, 1.0f, 1.0f, 0.03f, 1.5f },
         { "at half speed", 1, 1.0f, 0.5f, 0.03f, 1.5f },
         { "held", 1, 1.0f, 0.0f, 0.03f, 1.5f },
@@ -366,4 +371,24 @@ TEST_CASE("Quasar grains: where the place stands still, taps behind the end of a
     rig.Play(600);
     for (float f : rig.m_avOut[0])
         REQUIRE(std::abs(f) < 1.0f);
+}
+
+TEST_CASE("Quasar grains: taps without a wave in common add up as they do in older sounds")
+{
+    VXRandomnessSource noise("test", 1, true);
+    const AudioFile file = Sample(192000, { [&](int) { return double(noise.Bipolar()); } });
+    double aLevels[2];
+    for (bool bFollowWave : { false, true }) {
+        CloudRig rig(file);
+        rig.m_Settings.m_bFollowWave = bFollowWave;
+        rig.m_Settings.m_iDensity = 5;
+        rig.m_Settings.m_iTaps = 8;
+        rig.m_Settings.m_fRandomTime = 0.03f;
+        rig.Play(1200);
+        double dSum = 0.0;
+        for (float f : rig.m_avOut[0])
+            dSum += double(f) * double(f);
+        aLevels[bFollowWave] = 10.0 * std::log10(dSum);
+    }
+    CHECK(std::abs(aLevels[1] - aLevels[0]) < 1.5);
 }
