@@ -1,7 +1,7 @@
-#include "platform/Random.h"
 #include "quasar/audio/samples/AudioFile.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
 #include "quasar/audio/sources/granular/SameWave.h"
+#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -145,6 +145,12 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
 
     const SampleSeam loop = LoopOf(settings);
 
+    // Without random time a note sounds the same each time
+    const bool bAlike = settings.m_bFollowWave && !(settings.m_fRandomTime > 0.0f);
+    if (!m_bBegun)
+        m_Alike.state = std::bit_cast<uint32_t>(settings.m_pHz[0]);
+    VXRandomnessSource& randomTime = bAlike ? m_Alike : random;
+
     int iFrame = m_iCountdown;
     for (; iFrame < kFrames; iFrame += iSpacing) {
         const bool bFirst = !std::exchange(m_bBegun, true);
@@ -154,7 +160,7 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         if (settings.m_bOver || double(settings.m_fStart) >= dDuration)
             continue;
         const int iPoint = iFrame / (kFrames / (kQuasarBlockPoints - 1));
-        const float fTime = random.Uniform() - 0.5f, fPan = random.Uniform() - 0.5f;
+        const float fTime = randomTime.Uniform() - 0.5f, fPan = random.Uniform() - 0.5f;
         const float fVolume = settings.m_pVolume[iPoint];
         const double dRatio = double(settings.m_pHz[iPoint]) / dRootHz;
         const Event event = { file,
@@ -197,9 +203,9 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         };
         if (bFirst) { // a cloud begins as if it had been there before
             // Notes of a chord don't look for their waves in the same block
-            const int iBefore = settings.m_bFollowWave ? int(random.Uniform() * float(iSpacing)) : 0;
+            const int iBefore = settings.m_bFollowWave ? int(randomTime.Uniform() * float(iSpacing)) : 0;
             for (int i = 0; i < iDensity; ++i)
-                start(random.Uniform() - 0.5f, 0.5f, i * iSpacing + iBefore);
+                start(randomTime.Uniform() - 0.5f, 0.5f, i * iSpacing + iBefore);
             iFrame -= iBefore;
         } else
             start(fTime, 0.5f + settings.m_fRandomPan * fPan, 0);

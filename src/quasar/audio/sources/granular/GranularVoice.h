@@ -1,7 +1,6 @@
 #pragma once
+#include "platform/Random.h"
 #include "quasar/Types.h"
-
-class VXRandomnessSource;
 
 namespace QuasarAudioLib2 {
 class AudioFile;
@@ -103,6 +102,7 @@ private:
     int m_iCountdown = 0; // frames until the next grains
     int m_iSinceLook = 0; // frames from when some last looked for their wave to the next ones
     int m_iGrains = 0;
+    VXRandomnessSource m_Alike{ "GrainCloud", 0, true }; // for what a note does alike each time
     Grain m_aGrains[(kMaxDensity + kSpare) * kMaxTaps];
 };
 

@@ -392,3 +392,18 @@ TEST_CASE("Quasar grains: taps without a wave in common add up as they do in old
     }
     CHECK(std::abs(aLevels[1] - aLevels[0]) < 1.5);
 }
+
+TEST_CASE("Quasar grains: without random time a note sounds the same each time")
+{
+    uint32_t uNoise = 1;
+    const AudioFile file =
+        Sample(96000, { [&](int) { return double(int32_t(uNoise = uNoise * 1664525u + 1013904223u)) / 0x1p31; } });
+    CloudRig first(file), second(file);
+    second.m_Random.Next();
+    for (CloudRig* pRig : { &first, &second }) {
+        pRig->m_Settings.m_bFollowWave = true;
+        pRig->m_Settings.m_iDensity = 5;
+        pRig->Play(300);
+    }
+    CHECK(first.m_avOut[0] == second.m_avOut[0]);
+}
