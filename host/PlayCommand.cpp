@@ -64,8 +64,11 @@ const TCommand kPlayCommand = {
         Play(FindPlugIn(arguments.Text("plugin")), arguments);
     },
     "Plays notes on an instrument, or sends them through a MIDI effect (OUT.mid).\n"
-    "Several instruments sound a little different each time, as real ones do. --set \"VA Phase A=0\" ends that in Quasar\n"
-    "(with a recording: \"Granular Random Time A=0\"), \"Osc Start Phase=Hard\" in Larkspur, Brilliance=-1 in Heirloom Clav.\n"
+    "Several instruments sound a little different each time, as real ones do. --set \"VA Phase A=0\" ends that in "
+    "Quasar,\n"
+    "\"Granular Random Time A=0\" in its grains and in Sample Quasar, \"Osc Start Phase=Hard\" in Larkspur, "
+    "Brilliance=-1 in\n"
+    "Heirloom Clav.\n"
     "--rate HZ                  48000\n"
     "--seconds N                how much to play; otherwise two seconds more than the notes\n",
     kPlayingHelp
