@@ -61,7 +61,7 @@ template <class F> static auto WithIndicator(F&& analyse)
 static void AnalyzeTempo(const TSoundFile& recording, bool bJson)
 {
     const TSoundFile file(recording, 1.0f);
-    static constexpr float kFastest = 200.005f; // 200.00 as it is written
+    static constexpr float kFastest = 200.05f; // what has 200 is often measured a little above
     const float fBPM = WithIndicator([&](unsigned long uProgress) {
         float fConfidence = 0.0f;
         return VXDSPBPMCounterService(file.m_Ref, 1024, uProgress).GetMostConfidentBPM(fConfidence);
