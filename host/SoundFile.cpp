@@ -208,7 +208,8 @@ void CSoundWriter::Finish()
         WriteHeader(m_uFrames);
     }
     m_File.Finish();
-    if (m_fPeak > 1.0f)
+    const float fAbove = 20.0f * std::log10(m_fPeak);
+    if (fAbove >= 0.05f) // less would be told as 0.0
         std::fprintf(stderr, "vxhost: %s is up to %.1f dB above full scale; players clip that\n", m_sPath.c_str(),
-                     double(20.0f * std::log10(m_fPeak)));
+                     double(fAbove));
 }
