@@ -25,7 +25,7 @@ public:
     CPhaseDistortionShell() : CPlugInShell("Phase Distortion", "PhaseDist", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(196), kHasEditor | kFlag17, s_pDistortionPath, nullptr);
-        m_pWhat = "bends a sound by itself, up to harsh";
+        m_pWhat = "distorts a sound by bending its phase";
     }
 
     long GetNumControllers() const override { return kNumParams; }
