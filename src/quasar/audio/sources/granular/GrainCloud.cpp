@@ -1,7 +1,6 @@
 #include "quasar/audio/samples/AudioFile.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
 #include "quasar/audio/sources/granular/SameWave.h"
-#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -148,7 +147,7 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
     // Without random time a note sounds the same each time
     const bool bAlike = settings.m_bFollowWave && !(settings.m_fRandomTime > 0.0f);
     if (!m_bBegun)
-        m_Alike.state = std::bit_cast<uint32_t>(settings.m_pHz[0]);
+        m_Alike.state = uint32_t(std::lround(12.0f * std::log2(settings.m_pHz[0]))); // other keys, other grains
     VXRandomnessSource& randomTime = bAlike ? m_Alike : random;
 
     int iFrame = m_iCountdown;
