@@ -329,6 +329,23 @@ TEST_CASE("Quasar: whoever loads a sound ends all notes, whether something plays
     audio.join();
 }
 
+TEST_CASE("Quasar: a sound that is saved while its effects are automated loads again")
+{
+    const CTestHome home("x");
+    CQuasar quasar, later;
+    std::atomic<bool> bDone{ false };
+    std::thread automation([&] {
+        for (int i = 0; !bDone; ++i)
+            quasar.m_Preset.SltType[0][i % 16] = i / 16 % 2 ? kEffectWaveshaper : kEffectNone;
+    });
+    for (int i = 0; i < 20; ++i) {
+        const std::vector<char> vSetting = SettingOf(quasar.m_Shell);
+        CHECK(later.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    }
+    bDone = true;
+    automation.join();
+}
+
 TEST_CASE("Quasar: a held note fades out when settings are loaded, and doesn't click")
 {
     const CTestHome home("x");

@@ -27,11 +27,10 @@ static std::string SlotKey(char const* pName, int iRack, int iSlot)
 
 // --- Saving
 
-static void SaveEffect(QuasarSaveManager& saver, int iRack, int iSlot, bool bModulation,
+static void SaveEffect(QuasarSaveManager& saver, int iRack, int iSlot, int iType, bool bModulation,
                        CarriedModulators const* pCarried)
 {
     QuasarPreset& preset = saver.getPreset();
-    const int iType = preset.SltType[iRack][iSlot];
     int iParams, iSettings;
     EffectParameterInfo const* pParams = getEffectAutoParamsByIndex(getEffectTypeIndex(iType), iParams);
     EffectParameterInfo const* pSettings = getEffectNonAutoParamsByIndex(getEffectTypeIndex(iType), iSettings);
@@ -64,7 +63,7 @@ static void SaveEffect(QuasarSaveManager& saver, int iRack, int iSlot, bool bMod
 
 void QuasarPreset::saveEffect(QuasarSaveManager& saver, int iRack, int iSlot, bool bModulation)
 {
-    SaveEffect(saver, iRack, iSlot, bModulation, nullptr);
+    SaveEffect(saver, iRack, iSlot, SltType[iRack][iSlot], bModulation, nullptr);
 }
 
 bool QuasarPreset::saveConvRevEnv(QuasarSaveManager& saver, int iRack, int iSlot)
@@ -99,10 +98,10 @@ bool QuasarPreset::saveWaveshaperEnv(QuasarSaveManager& saver, int iRack, int iS
     return true;
 }
 
-bool saveEffectCurves(QuasarSaveManager& saver, int iRack, int iSlot)
+bool saveEffectCurves(QuasarSaveManager& saver, int iRack, int iSlot, int iType)
 {
     QuasarPreset& preset = saver.getPreset();
-    switch (preset.SltType[iRack][iSlot]) {
+    switch (iType) {
     case kEffectConvolution:
         preset.saveConvRevEnv(saver, iRack, iSlot);
         return preset.saveConvRevFile(saver, iRack, iSlot);
@@ -124,22 +123,23 @@ bool QuasarPreset::saveEffects(QuasarSaveManager& saver, bool bModulation, bool 
     if (bModulators)
         carried.collect(*this, iRack);
     saver.pushSection(kSectionEffects);
-    int iEffects = 0;
+    int iEffects = 0, aiTypes[kQuasarRacks][kQuasarRackSlots]; // automation may change them meanwhile
     ForEachSlot(iRack, [&](int r, int s) {
         saver.saveBoolParamValue(QuasarSlotOn(0, s), SltOn[r][s]); // all racks have the main rack's keys
-        iEffects += SltType[r][s] != kEffectNone;
+        aiTypes[r][s] = SltType[r][s];
+        iEffects += aiTypes[r][s] != kEffectNone;
     });
     saver.saveIntValue("NumEffects", iEffects);
     ForEachSlot(iRack, [&](int r, int s) {
-        if (SltType[r][s] != kEffectNone)
-            SaveEffect(saver, r, s, bModulation, bModulators ? &carried : nullptr);
+        if (aiTypes[r][s] != kEffectNone)
+            SaveEffect(saver, r, s, aiTypes[r][s], bModulation, bModulators ? &carried : nullptr);
     });
     for (int i = 0; i < kStoredLegacySlots; ++i)
         saver.saveIntValue("LegacyMap" + std::to_string(i + 1), legacyEffectSlots[i]);
     for (int b = 0; iRack < 0 && b < kQuasarRacks - 1; ++b)
         saver.saveControlSignalParam(kEfxMastA + b, EfxMast[b], true);
     bool bSaved = true;
-    ForEachSlot(iRack, [&](int r, int s) { bSaved = saveEffectCurves(saver, r, s) && bSaved; });
+    ForEachSlot(iRack, [&](int r, int s) { bSaved = saveEffectCurves(saver, r, s, aiTypes[r][s]) && bSaved; });
     if (bModulators)
         carried.save(saver);
     return bSaved;

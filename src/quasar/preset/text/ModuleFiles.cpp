@@ -321,7 +321,7 @@ bool QuasarPreset::saveEffect(int iRack, int iSlot, std::string const& sPath, bo
 {
     return SaveFile(*this, sPath, kSaveModeEffect, kSaveFlagCopySamples, [&](QuasarSaveManager& saver) {
         saveEffect(saver, iRack, iSlot, bModulation);
-        return saveEffectCurves(saver, iRack, iSlot);
+        return saveEffectCurves(saver, iRack, iSlot, SltType[iRack][iSlot]);
     });
 }
 

@@ -47,7 +47,7 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
 void loadExtensions(PresetLoad& load); // also where there are none
 void oldSoundSection(SectionLines& text, QuasarPreset& preset);
 
-bool saveEffectCurves(QuasarSaveManager& saver, int iRack, int iSlot); // and its impulse response
+bool saveEffectCurves(QuasarSaveManager& saver, int iRack, int iSlot, int iType); // and its impulse response
 
 // Of sources
 void loadGroups(QuasarLoadManager& loader, int iSource);

@@ -60,7 +60,7 @@ static const TModule kModules[] = {
       [](QuasarPreset& p, std::string const& s) { return p.loadEffect(2, 5, true, s, kEffectConvolution); },
       [](QuasarPreset& p, TSaver& s) {
           p.saveEffect(s, 2, 5, true);
-          saveEffectCurves(s, 2, 5);
+          saveEffectCurves(s, 2, 5, p.SltType[2][5]);
       } },
     { "zone", [](QuasarPreset& p, std::string const& s) { return p.saveZone(1, 1, s); },
       [](QuasarPreset& p, std::string const& s) { return p.loadZone(1, 1, s); },
