@@ -117,9 +117,14 @@ void SampleQuasarPreset::catchUp()
         }
     for (uint32_t uMoved = m_uMoved.exchange(0); uMoved != 0; uMoved &= uMoved - 1) {
         const int id = kFollowed[std::countr_zero(uMoved)];
-        std::unique_lock<std::recursive_mutex> lock(m_Mutex); // it may move on
+        std::unique_lock<std::recursive_mutex> zones(m_EditMutex, std::defer_lock), lock(m_Mutex, std::defer_lock);
+        if (id == kZnTunFin)
+            zones.lock(); // always before the other one
+        lock.lock();      // it may move on
         const float fValue = getParamFloat(id, true);
         lock.unlock();
+        if (zones)
+            zones.unlock();
         followFloat(id, fValue);
     }
     m_bCatchingUp = false;

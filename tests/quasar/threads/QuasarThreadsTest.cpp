@@ -471,3 +471,29 @@ TEST_CASE("The sample instrument's idle calls don't wait for a change in another
     other.join();
     CHECK_FALSE(bWaited);
 }
+
+TEST_CASE("Automation of a recording's tune, while another thread changes its zones, blocks neither")
+{
+    CTestPlugIn plugIn(CreateSampleQuasarInstance(), 0);
+    auto& preset = *static_cast<SampleQuasarPreset*>(static_cast<QuasarBaseShell&>(*plugIn).getPreset());
+    std::thread([&] {
+        plugIn.Run(64);
+        plugIn->CtrlSetFaderPosition(QuasarParams::kZnTunFin, 1, kSourceAutomation);
+    }).join();
+    std::atomic<bool> bChanges{ false }, bChanged{ false };
+    std::thread other([&] {
+        const std::lock_guard zones(preset.m_EditMutex);
+        bChanges = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(100)); // the idle call has come
+        for (int i = 0; i < 2000 && !bChanged; ++i) {
+            std::unique_lock lock(preset.m_Mutex, std::try_to_lock);
+            bChanged = bool(lock);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    });
+    while (!bChanges)
+        std::this_thread::yield();
+    plugIn->Idle();
+    other.join();
+    CHECK(bChanged);
+}
