@@ -59,6 +59,8 @@ void SampleQuasarPreset::setModSource(int iRow, int iValue)
     const DrivenSignals signals =
         bControl ? getControlSignalsForPlayModeControl(iSource) : DrivenSignals{ { signalOf(CSCur) }, 1 };
     for (ControlSignal* pSignal : signals) {
+        if (!pSignal) // no target is chosen
+            continue;
         editSignal(pSignal, [&](ControlSignal& signal) {
             signal.setSlotActive(kMaxSlot, false);
             signal.setSlotSelector(iSlot, modulator.type);

@@ -40,6 +40,15 @@ TEST_CASE("Sample instrument: each play mode moves through the recording in its 
     }
 }
 
+TEST_CASE("Sample instrument: a modulator without a chosen target is none")
+{
+    const CTestHome home("x");
+    CSampleInstrument instrument;
+    instrument.m_Preset.set(kCSCur, 0);
+    instrument.m_Preset.set(kQAModSource1, 1); // "Waveform Y"
+    CHECK(instrument.m_Preset.quick.ModSource[0] == 1);
+}
+
 TEST_CASE("Sample instrument: of quick changes the last mode holds, and its sound is there")
 {
     const CTestHome home("x");
