@@ -102,8 +102,13 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const SampleSeam& l
     const bool bTogether = same.has_value();
     if (!same && left(*pNewest) > left(*pBefore)) // other taps may play other notes
         same = find(*pBefore);
-    if (!same && FramesToHit(event.m_File, loop, dPlace - 0.5 * dRate) < dRate) // it belongs to what is struck
-        return std::abs(dPlace - dHeard) < 0.005 * dRate ? goesOn : Start{ dSeconds };
+    if (!same && FramesToHit(event.m_File, loop, dPlace - 0.5 * dRate) < dRate) { // it belongs to what is struck
+        const bool bNear = std::abs(dPlace - dHeard) < 0.005 * dRate;
+        if (dLast > 0.0 && dLast < (bNear ? dHeard : dPlace) &&
+            FramesToHit(event.m_File, loop, dLast) > dStep * dLength - 1.0) // there is room behind the last hit
+            return { dLast / dRate };
+        return bNear ? goesOn : Start{ dSeconds };
+    }
     // Random time moves grains by whole cycles, and from 10 % on a share of it comes on top. Steady noise would be
     // louder near its own key if they began together there
     const float fBeside = same ? 0.05f * fRandomTime * std::max(fRandomTime - 0.1f, 0.0f) : 0.02f;

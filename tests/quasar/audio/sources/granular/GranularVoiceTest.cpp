@@ -332,10 +332,13 @@ TEST_CASE("Quasar grains: a plucked string is in tune and as loud on each key")
     }
 }
 
-TEST_CASE("Quasar grains: a hit in a tone is heard once, when its place is reached")
+TEST_CASE("Quasar grains: a hit is heard once, when its place is reached, in a tone and in silence")
 {
+    double dTone = 0.5;
+    SUBCASE("tone") {}
+    SUBCASE("silence") { dTone = 0.0; }
     const auto struck = [](int i) { return i >= 48000 && i < 48048 ? (i % 2 ? 0.8 : -0.8) : 0.0; };
-    const AudioFile file = Sample(96000, { [&](int i) { return 0.5 * std::sin(0.006 * i) + struck(i); } });
+    const AudioFile file = Sample(96000, { [&](int i) { return dTone * std::sin(0.006 * i) + struck(i); } });
     for (double dRatio : { 0.5, 0.97, 1.0, 1.06, 2.0 }) {
         CAPTURE(dRatio);
         CloudRig rig(file);
