@@ -134,6 +134,7 @@ private:
     TChordMemory m_Memory;
     L m_Learner{ m_Memory };
     CHeldNotes<TTrigger, 128> m_Triggers;
+    CHeldNotes<THeldNote, 128> m_Lost; // keys of silenced chords, struck again since: their own ends may still come
     bool m_bMulti = false, m_bLearns = false, m_bWasReset = false;
     TNotes m_Tried;          // notes that sound to try what is learnt
     int m_iLearnChannel = 0; // theirs
@@ -380,6 +381,8 @@ void CMidiChordTriggerShell::NoteOn(CMidiEventQueue& out, TEvent const& event, L
         return t.m_bSilenced && t.IsSameKey(event) && t.DifferenceFrom(event) < 2;
     };
     m_Triggers.TakeAll(isLost, [this](TTrigger const& lost) {
+        if (!lost.m_bPassed)
+            m_Lost.push_back(lost);
         Count(m_aInputKeys, lost.Event(0, lost.m_iKey, 0), m_bInputChanged);
         for (int i : lost.m_Notes)
             Count(lost.m_bPassed ? m_aPassedKeys : m_aChordKeys, lost.Event(0, i, 0), m_bOutputChanged);
@@ -450,7 +453,7 @@ void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
             m_bClearDone = m_bMemoryChanged = true;
         } else if (bOn) {
             NoteOn(out, event, eSource);
-        } else if (!Stop(out, event)) {
+        } else if (THeldNote lost; !Stop(out, event) && !m_Lost.TakeEnded(event, lost)) {
             Play(out, event, event.GetData1(), true);
         }
     }

@@ -186,6 +186,10 @@ TEST_CASE("Chords are learnt from keys that are struck again, and after a clear"
             CHECK(trigger.Play() == "52 55 ");
             trigger.Key(40, false);
             CHECK(trigger.Play() == (bPanic ? "-52 -55 " : "-40 -43 -52 -55 "));
+            if (bPanic) {
+                trigger.Key(40, false); // the lost one comes after all, and may be a note of another chord
+                CHECK(trigger.Play() == "");
+            }
         }
     }
     SUBCASE("A key ends its chord whatever has become of its articulation and channel")
