@@ -104,9 +104,11 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const SampleSeam& l
         same = find(*pBefore);
     if (!same && FramesToHit(event.m_File, loop, dPlace - 0.5 * dRate) < dRate) { // it belongs to what is struck
         const bool bNear = std::abs(dPlace - dHeard) < 0.005 * dRate;
-        if (dLast > 0.0 && dLast < (bNear ? dHeard : dPlace) &&
-            FramesToHit(event.m_File, loop, dLast) > dStep * dLength - 1.0) // there is room behind the last hit
-            return { dLast / dRate };
+        const auto isFree = [&](double d) { return FramesToHit(event.m_File, loop, d) > dStep * dLength - 1.0; };
+        if (dLast > 0.0 && dLast < (bNear ? dHeard : dPlace) && isFree(dLast)) { // there is room behind the last hit
+            const double dBeside = std::max(dLast - 0.02 * double(0.5f + fSpray) * dRate, 0.0);
+            return { (isFree(dBeside) ? dBeside : dLast) / dRate }; // noise would buzz if all began at one place
+        }
         return bNear ? goesOn : Start{ dSeconds };
     }
     // Random time moves grains by whole cycles, and from 10 % on a share of it comes on top. Steady noise would be

@@ -360,6 +360,30 @@ TEST_CASE("Quasar grains: a hit is heard once, when its place is reached, in a t
     }
 }
 
+TEST_CASE("Quasar grains: noise before a hit stays noise where it plays higher and slower")
+{
+    VXRandomnessSource noise("test", 1, true);
+    const AudioFile file = Sample(
+        96000,
+        { [&](int i) { return i >= 48000 && i < 48048 ? (i % 2 ? 0.8 : -0.8) : 0.05 * double(noise.Bipolar()); } });
+    CloudRig rig(file);
+    std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), 880.0f);
+    rig.m_fSpeed = 0.5f;
+    rig.m_Settings.m_bFollowWave = true;
+    rig.m_Settings.m_iDensity = 5;
+    rig.m_Settings.m_fSize = 0.116f;
+    rig.Play(1500);
+    std::vector<float> const& v = rig.m_avOut[0];
+    constexpr int kSpacing = 1113; // of the grains
+    double dAlike = 0.0, dEnergy = 0.0;
+    for (size_t i = 78000; i < 86000; ++i) {
+        dAlike += double(v[i] * v[i - kSpacing]);
+        dEnergy += double(v[i] * v[i]);
+    }
+    CHECK(dEnergy > 0.0);
+    CHECK(dAlike < 0.5 * dEnergy);
+}
+
 TEST_CASE("Quasar grains: where the place stands still, taps behind the end of a loop are no louder")
 {
     AudioFile file = Sample(96000, { [](int i) { return i % 9600 < 48 ? (i % 2 ? 0.8 : -0.8) : 0.5 * Sine(i); } });
