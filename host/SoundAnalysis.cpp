@@ -30,11 +30,21 @@ TSoundFile::TSoundFile(const std::string& sPath) : m_Ref(InputPath(sPath).c_str(
                 throw TFailure("can't keep what '" + sPath + "' brings: " + std::strerror(errno));
         m_Ref.Set(PathOf(m_iCopy).c_str());
     }
+    if (!CheckSound(m_Ref.GetPath(), sPath)) { // the library has to know the length
+        const int iCopy = MakeCopy();
+        std::ofstream copy(PathOf(iCopy), std::ios::binary);
+        CheckSound(m_Ref.GetPath(), sPath, &copy);
+        if (m_iCopy >= 0)
+            close(m_iCopy);
+        m_iCopy = iCopy;
+        if (!copy.flush())
+            throw TFailure("can't keep what '" + sPath + "' holds: " + std::strerror(errno));
+        m_Ref.Set(PathOf(m_iCopy).c_str());
+    }
     const CAudioFileIO io(m_Ref, 0);
     if (!io.IsOpen() || io.GetNumFrames() < 1)
         throw TFailure("can't read any sound from '" + sPath + "'");
     m_dFs = double(io.GetSampleRate());
-    CheckSound(m_Ref.GetPath(), sPath);
 }
 
 TSoundFile::TSoundFile(const TSoundFile& other, float fPeak)

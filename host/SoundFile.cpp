@@ -1,13 +1,16 @@
 #include "SoundFile.h"
 #include "Arguments.h"
 #include "Errors.h"
+#include "platform/AudioContainer.h"
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <utility>
 
-static constexpr long kPiece = 65536; // frames
+static constexpr long kPiece = 65536;                  // frames
+static constexpr uint32_t kUnknownLength = 0x7FFF0000; // streams' writers leave this or more, in bytes
 
 template <class T> static T ReadAt(char const* p)
 {
@@ -16,22 +19,53 @@ template <class T> static T ReadAt(char const* p)
     return value;
 }
 
-// Whether a WAV or AIFF file is shorter than it says. libsndfile takes what is there; a stream's writer leaves a huge
-// length.
+// Whether the last page of an Ogg file lacks its end, or isn't the last one that there was. Behind that may lie a tag.
+static bool IsPageCutOff(std::ifstream& file, uintmax_t uLength)
+{
+    constexpr uintmax_t kLongest = 65307;
+    std::string s(size_t(std::min(uLength, 2 * kLongest)), 0);
+    file.seekg(std::streamoff(uLength - s.size())).read(s.data(), std::streamsize(s.size()));
+    const size_t uPage = s.rfind("OggS"), uHead = uPage + 27; // its last byte counts those that follow, each a length
+    if (uPage == std::string::npos)
+        return false;
+    if (uHead > s.size() || uHead + uint8_t(s[uHead - 1]) > s.size())
+        return true;
+    size_t uEnd = uHead + uint8_t(s[uHead - 1]);
+    for (size_t u = uHead, n = uEnd; u < n; ++u)
+        uEnd += uint8_t(s[u]);
+    const bool bLast = s[uPage + 5] & 4;
+    return uEnd > s.size() || (uEnd < s.size() && !bLast);
+}
+
+// Whether a file is shorter than it says; libsndfile takes what is there
 static bool IsCutOff(const std::string& sPath)
 {
     std::error_code error;
     const uintmax_t uLength = std::filesystem::file_size(sPath, error); // pipes have none
+    std::ifstream file(sPath, std::ios::binary);
     char a[28] = {};
-    if (error || !std::ifstream(sPath, std::ios::binary).read(a, sizeof a))
+    if (error || !file.read(a, sizeof a))
         return false;
     const std::string sKind(a, a + 4);
     if (sKind == "RF64" && std::memcmp(a + 12, "ds64", 4) == 0)
         return ReadAt<uint64_t>(a + 20) > uLength;
-    const uint32_t uSaid = sKind == "RIFF"   ? ReadAt<uint32_t>(a + 4)
-                           : sKind == "FORM" ? __builtin_bswap32(ReadAt<uint32_t>(a + 4))
+    if (sKind == "riff") // W64
+        return ReadAt<uint64_t>(a + 16) > uLength && int64_t(ReadAt<uint64_t>(a + 16)) > 0;
+    if (sKind == "OggS")
+        return IsPageCutOff(file, uLength);
+    if (sKind == "caff") {
+        TAudioContainer container;
+        container.Parse([&](void* p, int64_t llFrom,
+                            int64_t ll) { return bool(file.seekg(llFrom).read(static_cast<char*>(p), ll)); },
+                        int64_t(uLength));
+        return !container.m_bWhole;
+    }
+    const auto Big = [&](int i) { return uint64_t(__builtin_bswap32(ReadAt<uint32_t>(a + i))); };
+    const uint64_t uSaid = sKind == "RIFF"   ? ReadAt<uint32_t>(a + 4)
+                           : sKind == "FORM" ? Big(4)
+                           : sKind == ".snd" ? Big(4) + Big(8)
                                              : 0;
-    return uSaid > uLength && uSaid < 0x7FFF0000;
+    return uSaid > uLength && uSaid < kUnknownLength;
 }
 
 static void CheckLength(const std::string& sPath, const std::string& sName)
@@ -47,33 +81,130 @@ static void CheckSamples(float const* pSamples, size_t uCount, const std::string
         throw TFailure(sName + " is damaged: it holds samples that are no numbers, or far too large");
 }
 
-void CheckSound(const std::string& sPath, const std::string& sName)
+// ---- What libsndfile reads
+
+CSoundSource::CSoundSource(const std::string& sPath) : m_sPath(sPath) { Open(); }
+
+void CSoundSource::Open()
 {
-    CheckLength(sPath, sName);
-    SF_INFO info = {};
-    const std::unique_ptr<SNDFILE, int (*)(SNDFILE*)> pFile(sf_open(sPath.c_str(), SFM_READ, &info), sf_close);
-    if (!pFile)
-        return; // the library may read it all the same
-    std::vector<float> vPiece(size_t(info.channels) * kPiece);
-    while (const sf_count_t n = sf_readf_float(pFile.get(), vPiece.data(), kPiece))
-        CheckSamples(vPiece.data(), size_t(n * info.channels), sName);
+    m_pFile.reset(sf_open(m_sPath.c_str(), SFM_READ, &m_Info));
+    if (!m_pFile)
+        return;
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(m_sPath, error)) {
+        const double dBytes = double(m_Info.frames) / m_Info.samplerate * sf_current_byterate(m_pFile.get());
+        if (dBytes > kUnknownLength)
+            m_llMost = std::exchange(m_Info.frames, SF_COUNT_MAX);
+    } else if (IsMP3()) {
+        OpenMP3();
+    }
 }
 
-CSoundReader::CSoundReader(const std::string& sPath) : m_sPath(InputPath(sPath)), m_pFile(nullptr, sf_close)
+// Not all count their frames. libsndfile then guesses from the file's length, and reads no further than that. When it
+// can't find out where the end is, it reads up to there.
+void CSoundSource::OpenMP3()
 {
-    CheckReadable(m_sPath);
+    std::unique_ptr<FILE, int (*)(FILE*)> pBytes(std::fopen(m_sPath.c_str(), "rb"), std::fclose);
+    if (!pBytes)
+        return;
+    static constexpr auto File = [](void* p) { return static_cast<FILE*>(p); };
+    SF_VIRTUAL_IO io = {};
+    io.get_filelen = [](void*) { return SF_COUNT_MAX; };
+    io.seek = [](sf_count_t ll, int iFrom, void* p) {
+        return iFrom != SEEK_END && fseeko(File(p), ll, iFrom) == 0 ? sf_count_t(ftello(File(p))) : -1;
+    };
+    io.read = [](void* pTo, sf_count_t ll, void* p) { return sf_count_t(std::fread(pTo, 1, size_t(ll), File(p))); };
+    io.write = [](void const*, sf_count_t, void*) { return sf_count_t(0); };
+    io.tell = [](void* p) { return sf_count_t(ftello(File(p))); };
     SF_INFO info = {};
-    m_pFile.reset(sf_open(m_sPath.c_str(), SFM_READ, &info));
-    if (!m_pFile)
+    TFile pFile(sf_open_virtual(&io, SFM_READ, &info, pBytes.get()), sf_close);
+    if (pFile && info.frames == m_Info.frames) // it has counted them
+        return;
+    m_Info.frames = SF_COUNT_MAX;
+    if (pFile && info.frames == SF_COUNT_MAX) {
+        m_pFile = std::move(pFile);
+        m_pBytes = std::move(pBytes);
+    }
+}
+
+// Whether nothing but zeros follows
+static bool IsAtEnd(FILE* pFile)
+{
+    int i = 0;
+    while (i == 0)
+        i = std::getc(pFile);
+    return i == EOF;
+}
+
+long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
+{
+    constexpr long kMP3Piece = 64;              // an error takes all with it that is asked for at once
+    constexpr sf_count_t kMP3Margin = 3 * 1152; // they may count what holds no sound
+    long lDone = 0;
+    bool bError = false;
+    for (long n = 1; n > 0 && lDone < lFrames; lDone += n) {
+        const long lPiece = IsMP3() ? std::min(kMP3Piece, lFrames - lDone) : lFrames - lDone;
+        n = std::max(long(sf_readf_float(m_pFile.get(), pTo + lDone * m_Info.channels, lPiece)), 0L);
+        bError = bError || sf_error(m_pFile.get()) != SF_ERR_NO_ERROR;
+    }
+    m_llRead += lDone;
+    if (lDone < lFrames) {
+        const bool bWhole = KnowsLength() ? m_llRead + (IsMP3() ? kMP3Margin : 0) >= m_Info.frames
+                                          : !bError || (m_pBytes && IsAtEnd(m_pBytes.get())); // a frame may be cut
+        if (!bWhole)
+            throw TFailure("can't read " + sName + " to its end: it is damaged there, or cut off");
+        if (m_llRead == m_llMost)
+            throw TFailure("can't read " + sName + " to its end: a WAV file that comes through a pipe ends at 4 GB");
+    }
+    CheckSamples(pTo, size_t(lDone * m_Info.channels), sName);
+    return lDone;
+}
+
+bool CSoundSource::Rewind()
+{
+    m_llRead = 0;
+    if (!m_pBytes)
+        return sf_seek(m_pFile.get(), 0, SEEK_SET) == 0;
+    Open();
+    return m_pFile != nullptr;
+}
+
+bool CheckSound(const std::string& sPath, const std::string& sName, std::ostream* pCopy)
+{
+    CheckLength(sPath, sName);
+    CSoundSource source(sPath);
+    if (!source.Get())
+        return true; // the library may read it all the same
+    const SF_INFO& info = source.Info();
+    const auto WriteHeader = [&](long long llFrames) {
+        if (pCopy)
+            pCopy->seekp(0) << MakeAudioHeader(kAudioFileTypeWave, { info.samplerate, info.channels, 32, true },
+                                               llFrames, 0);
+    };
+    WriteHeader(0);
+    std::vector<float> vPiece(size_t(info.channels) * kPiece);
+    long long llFrames = 0;
+    while (const long n = source.Read(vPiece.data(), kPiece, sName)) {
+        if (pCopy)
+            pCopy->write(reinterpret_cast<char const*>(vPiece.data()), std::streamsize(4) * n * info.channels);
+        llFrames += n;
+    }
+    WriteHeader(llFrames);
+    return source.KnowsLength();
+}
+
+CSoundReader::CSoundReader(const std::string& sPath)
+    : m_sPath(InputPath(sPath)), m_Source((CheckReadable(m_sPath), m_sPath))
+{
+    const SF_INFO& info = m_Source.Info();
+    if (!m_Source.Get())
         throw TFailure("can't read " + sPath + ": " + sf_strerror(nullptr));
     if (info.samplerate < 8000 || info.samplerate > 384000)
         throw TFailure(sPath + " has a sample rate of " + std::to_string(info.samplerate) +
                        " Hz; it takes 8000 to 384000");
     CheckLength(m_sPath, sPath);
-    m_dRate = info.samplerate;
-    m_lFrames = info.frames;
     m_vChannels.assign(size_t(info.channels), std::vector<float>(kPiece));
-    m_vSpeakers = SpeakersOf(m_pFile.get(), info.channels);
+    m_vSpeakers = SpeakersOf(m_Source.Get(), info.channels);
     m_vOrder = ChannelsFor(0, {}, info.channels);
     m_vInterleaved.resize(size_t(info.channels) * kPiece);
     Fill();
@@ -84,11 +215,8 @@ CSoundReader::CSoundReader(const std::string& sPath) : m_sPath(InputPath(sPath))
 void CSoundReader::Fill()
 {
     m_lNext = 0;
-    m_lEnd = long(sf_readf_float(m_pFile.get(), m_vInterleaved.data(), kPiece));
-    if (sf_error(m_pFile.get()) != SF_ERR_NO_ERROR)
-        throw TFailure("can't read " + m_sPath + " to its end: " + sf_strerror(m_pFile.get()));
+    m_lEnd = m_Source.Read(m_vInterleaved.data(), kPiece, m_sPath);
     const size_t uChannels = m_vChannels.size();
-    CheckSamples(m_vInterleaved.data(), size_t(m_lEnd) * uChannels, m_sPath);
     for (size_t c = 0; c < uChannels; ++c)
         for (size_t i = 0; i < size_t(m_lEnd); ++i)
             m_vChannels[c][i] = m_vInterleaved[i * uChannels + size_t(m_vOrder[c])];
@@ -124,7 +252,7 @@ long CSoundReader::Read(float* const* ppTo, long lChannels, long lFrames)
 
 void CSoundReader::Rewind()
 {
-    if (sf_seek(m_pFile.get(), 0, SEEK_SET) != 0)
+    if (!m_Source.Rewind())
         throw TFailure("can't read " + m_sPath + " a second time");
     m_lNext = m_lEnd = 0;
 }

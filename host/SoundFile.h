@@ -2,22 +2,50 @@
 #include "FileSpeakers.h"
 #include "ResultFile.h"
 #include <sndfile.h>
+#include <cstdio>
+#include <iosfwd>
 #include <memory>
 #include <string>
 #include <vector>
 
-// Reads the whole file and throws TFailure when it is cut off or holds samples that are none. The name is for people.
-void CheckSound(const std::string& sPath, const std::string& sName);
+// What libsndfile reads, to its true end
+class CSoundSource
+{
+public:
+    explicit CSoundSource(const std::string& sPath);
+    SNDFILE* Get() const { return m_pFile.get(); } // null when it can't
+    const SF_INFO& Info() const { return m_Info; }
+    bool KnowsLength() const { return m_Info.frames != SF_COUNT_MAX; } // else only the end tells
+    // Interleaved; fewer frames only at the end. Throws TFailure, with this name, for what is damaged or cut off.
+    long Read(float* pTo, long lFrames, const std::string& sName);
+    bool Rewind();
+
+private:
+    using TFile = std::unique_ptr<SNDFILE, int (*)(SNDFILE*)>;
+    void Open();
+    void OpenMP3();
+    bool IsMP3() const { return (m_Info.format & SF_FORMAT_TYPEMASK) == SF_FORMAT_MPEG; }
+
+    std::string m_sPath;
+    std::unique_ptr<FILE, int (*)(FILE*)> m_pBytes{ nullptr, std::fclose }; // of an MP3 that doesn't count its frames
+    TFile m_pFile{ nullptr, sf_close };
+    SF_INFO m_Info{};
+    sf_count_t m_llRead = 0, m_llMost = -1; // libsndfile reads no more of a pipe that doesn't tell its length
+};
+
+// Reads the whole file and throws TFailure when it is damaged or cut off. The name is for people. Answers whether the
+// file tells its length. Where a copy is wanted, that is a WAV file of floats, which does.
+bool CheckSound(const std::string& sPath, const std::string& sName, std::ostream* pCopy = nullptr);
 
 // A sound file, read piece by piece: whatever libsndfile reads. Throws TFailure, also for what CheckSound refuses.
 class CSoundReader
 {
 public:
     explicit CSoundReader(const std::string& sPath);
-    double Rate() const { return m_dRate; }
+    double Rate() const { return m_Source.Info().samplerate; }
     long Channels() const { return long(m_vChannels.size()); }
-    long Frames() const { return m_lFrames; }                             // as the file says; a stream may not know
-    const std::vector<unsigned>& Speakers() const { return m_vSpeakers; } // see FileSpeakers.h
+    long Frames() const { return m_Source.KnowsLength() ? long(m_Source.Info().frames) : 0; } // 0: only the end tells
+    const std::vector<unsigned>& Speakers() const { return m_vSpeakers; }                     // see FileSpeakers.h
 
     // Answers how many frames there were; silence follows. Channels beyond the file's repeat its last one.
     long Read(float* const* ppTo, long lChannels, long lFrames);
@@ -30,9 +58,7 @@ private:
     std::string m_sPath;
     std::vector<unsigned> m_vSpeakers; // of the file's channels
     std::vector<long> m_vOrder;        // which of them each of ours is
-    std::unique_ptr<SNDFILE, int (*)(SNDFILE*)> m_pFile;
-    double m_dRate;
-    long m_lFrames;
+    CSoundSource m_Source;
     std::vector<std::vector<float>> m_vChannels; // one piece of the sound
     std::vector<float> m_vInterleaved;
     long m_lNext = 0, m_lEnd = 0; // of the piece's frames

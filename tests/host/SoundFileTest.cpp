@@ -1,0 +1,80 @@
+#include "host/TemporaryFolder.h"
+#include <doctest/doctest.h>
+#include <sndfile.h>
+#include <cstdlib>
+
+static constexpr long kFrames = 4 * 44100;
+
+// Stereo: a second of noise, then silence
+static void WriteSound(const TFolder& folder, const std::string& sName, int iFormat)
+{
+    SF_INFO info = {};
+    info.samplerate = 44100;
+    info.channels = 2;
+    info.format = iFormat;
+    SNDFILE* const pFile = sf_open((folder.m_Path / sName).c_str(), SFM_WRITE, &info);
+    REQUIRE(pFile);
+    int iVariable = SF_BITRATE_MODE_VARIABLE;
+    sf_command(pFile, SFC_SET_BITRATE_MODE, &iVariable, sizeof iVariable); // for MP3
+    std::vector<float> v(2 * kFrames);
+    for (size_t i = 0; i < 2 * 44100; ++i)
+        v[i] = 0.5f * float(std::rand()) / float(RAND_MAX);
+    sf_writef_float(pFile, v.data(), kFrames);
+    sf_close(pFile);
+}
+
+TEST_CASE("vxhost reads whole recordings to their end, and refuses damaged ones")
+{
+    const TFolder folder;
+    const auto Put = [&](const std::string& sName, const std::string& s) {
+        std::ofstream(folder.m_Path / sName, std::ios::binary) << s;
+    };
+    const auto Frames = [&] { return (long(fs::file_size(folder.m_Path / "out.wav")) - 94) / 8; };
+    const struct
+    {
+        char const* m_pName;
+        int m_iFormat;
+        bool m_bPacked; // of samples nobody can tell that they are damaged
+    } aCases[] = {
+        { "a.wav", SF_FORMAT_WAV | SF_FORMAT_PCM_16, false },
+        { "a.aiff", SF_FORMAT_AIFF | SF_FORMAT_PCM_24, false },
+        { "a.caf", SF_FORMAT_CAF | SF_FORMAT_PCM_16, false },
+        { "a.w64", SF_FORMAT_W64 | SF_FORMAT_FLOAT, false },
+        { "a.au", SF_FORMAT_AU | SF_FORMAT_PCM_16, false },
+        { "a.flac", SF_FORMAT_FLAC | SF_FORMAT_PCM_16, true },
+        { "a.ogg", SF_FORMAT_OGG | SF_FORMAT_VORBIS, true },
+        { "a.mp3", SF_FORMAT_MPEG | SF_FORMAT_MPEG_LAYER_III, true },
+    };
+    const std::string asCommands[] = { "render $F out.wav --plugin Gain", "stretch $F out.wav --ratio 1 --type 2" };
+    for (auto const& c : aCases) {
+        CAPTURE(std::string(c.m_pName));
+        WriteSound(folder, c.m_pName, c.m_iFormat);
+        const std::string sWhole = folder.Read(c.m_pName), sEnd = fs::path(c.m_pName).extension();
+        Put("half" + sEnd, sWhole.substr(0, sWhole.size() / 2));
+        std::string sHole = sWhole;
+        std::fill_n(sHole.begin() + long(sHole.size()) / 2, sHole.size() / 8, '\0');
+        Put("hole" + sEnd, sHole);
+        for (const std::string& s : asCommands) {
+            CAPTURE(s);
+            CHECK(folder.Run(s, "F=" + std::string(c.m_pName) + ";") == 0);
+            CHECK(Frames() == kFrames);
+            CHECK(folder.Run(s, "F=half" + sEnd + ";") == 1);
+            CHECK(folder.Run(s, "F=hole" + sEnd + ";") == int(c.m_bPacked));
+        }
+    }
+    // They don't tell their length
+    std::string sMP3 = folder.Read("a.mp3"), sFLAC = folder.Read("a.flac");
+    const size_t uTag = std::min(sMP3.find("Xing"), sMP3.find("Info"));
+    REQUIRE(uTag < 1000);
+    std::fill_n(sMP3.begin() + long(uTag), 150, '\0'); // now a frame of silence
+    Put("streamed.mp3", sMP3 + "TAG" + std::string(125, ' '));
+    std::fill_n(sFLAC.begin() + 22, 4, '\0');
+    Put("streamed.flac", sFLAC);
+    for (const std::string& s : asCommands) {
+        CHECK(folder.Run(s, "F=streamed.mp3;") == 0);
+        CHECK(Frames() >= kFrames);
+        CHECK(Frames() < kFrames + 4 * 1152);
+        CHECK(folder.Run(s, "F=streamed.flac;") == 0);
+        CHECK(Frames() == kFrames);
+    }
+}
