@@ -41,9 +41,10 @@ static void Render(const std::vector<std::string>& vWords)
 
     if (hosted.NumOutputs() == 0)
         throw TFailure(entry.m_sName + " has no sound output; 'vxhost play' writes the notes of MIDI effects");
-    if (input.Frames() > 0) // a stream may not know
-        CheckTimes(arguments, (double(input.Frames()) + double(lTail)) / input.Rate());
-    CSoundWriter output(sOut, input.Rate(), hosted.NumOutputs(), input.Frames() + lTail, hosted.OutputLayout());
+    const long lExpected = input.Frames() ? input.Frames() + lTail : 0; // a stream may not know
+    if (lExpected)
+        CheckTimes(arguments, double(lExpected) / input.Rate());
+    CSoundWriter output(sOut, input.Rate(), hosted.NumOutputs(), lExpected, hosted.OutputLayout());
     hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
     for (long i = 1; i < lRepeat; ++i) { // only to be timed
         song.Rewind();

@@ -1,6 +1,7 @@
 #include "ResultFile.h"
 #include "Errors.h"
 #include <signal.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <algorithm>
 #include <atomic>
@@ -69,6 +70,12 @@ void CResultFile::Check(bool bGood) const
 void CResultFile::Write(void const* pBytes, size_t uBytes)
 {
     Check(std::fwrite(pBytes, 1, uBytes, m_pFile.get()) == uBytes);
+}
+
+bool CResultFile::IsPipe() const
+{
+    struct stat status = {};
+    return fstat(fileno(m_pFile.get()), &status) == 0 && S_ISFIFO(status.st_mode);
 }
 
 void CResultFile::GoBack() { Check(std::fseek(m_pFile.get(), 0, SEEK_SET) == 0); }

@@ -14,7 +14,8 @@ public:
     explicit CResultFile(const std::string& sPath); // "-" is standard output
     void Write(void const* pBytes, size_t uBytes);
     bool CanGoBack() const { return m_File && m_File->IsBeside(); } // else it is a device or a pipe
-    void GoBack();                                                  // to the start, to write over it
+    bool IsPipe() const;
+    void GoBack(); // to the start, to write over it
     void Finish();
 
 private:

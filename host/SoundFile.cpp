@@ -9,8 +9,7 @@
 #include <fstream>
 #include <utility>
 
-static constexpr long kPiece = 65536;                  // frames
-static constexpr uint32_t kUnknownLength = 0x7FFF0000; // streams' writers leave this or more, in bytes
+static constexpr long kPiece = 65536; // frames
 
 template <class T> static T ReadAt(char const* p)
 {
@@ -54,18 +53,21 @@ static bool IsCutOff(const std::string& sPath)
     if (sKind == "OggS")
         return IsPageCutOff(file, uLength);
     if (sKind == "caff") {
+        const auto Read = [&](void* p, int64_t llFrom, int64_t ll) {
+            return bool(file.seekg(llFrom).read(static_cast<char*>(p), ll));
+        };
         TAudioContainer container;
-        container.Parse([&](void* p, int64_t llFrom,
-                            int64_t ll) { return bool(file.seekg(llFrom).read(static_cast<char*>(p), ll)); },
-                        int64_t(uLength));
-        return !container.m_bWhole;
+        container.Parse(Read, int64_t(uLength));
+        TAudioContainer::TChunk const* const pData = container.Find(FourCC("data"));
+        int64_t llSaid = 0; // negative: up to the file's end
+        return pData && Read(&llSaid, pData->m_llHeader + 4, 8) && int64_t(__builtin_bswap64(llSaid)) > pData->m_llSize;
     }
     const auto Big = [&](int i) { return uint64_t(__builtin_bswap32(ReadAt<uint32_t>(a + i))); };
     const uint64_t uSaid = sKind == "RIFF"   ? ReadAt<uint32_t>(a + 4)
                            : sKind == "FORM" ? Big(4)
                            : sKind == ".snd" ? Big(4) + Big(8)
                                              : 0;
-    return uSaid > uLength && uSaid < kUnknownLength;
+    return uSaid > uLength && uSaid < 0x7FFF0000; // streams' writers leave more
 }
 
 static void CheckLength(const std::string& sPath, const std::string& sName)
@@ -91,10 +93,12 @@ void CSoundSource::Open()
     if (!m_pFile)
         return;
     std::error_code error;
-    if (!std::filesystem::is_regular_file(m_sPath, error)) {
+    if (!std::filesystem::is_regular_file(m_sPath, error)) { // streams' writers leave 2 or 4 GB, or still more
         const double dBytes = double(m_Info.frames) / m_Info.samplerate * sf_current_byterate(m_pFile.get());
-        if (dBytes > kUnknownLength)
+        if ((dBytes > 0x7FFF0000 && dBytes < 0x80000000) || (dBytes > 0xFFFF0000 && dBytes < 0x100000000))
             m_llMost = std::exchange(m_Info.frames, SF_COUNT_MAX);
+        else if (dBytes > 0x1p60)
+            m_Info.frames = SF_COUNT_MAX;
     } else if (IsMP3()) {
         OpenMP3();
     }
@@ -154,7 +158,8 @@ long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
         if (!bWhole)
             throw TFailure("can't read " + sName + " to its end: it is damaged there, or cut off");
         if (m_llRead == m_llMost)
-            throw TFailure("can't read " + sName + " to its end: a WAV file that comes through a pipe ends at 4 GB");
+            throw TFailure("can't read " + sName +
+                           " to its end: without its length a pipe's WAV file ends at 2 or 4 GB");
     }
     CheckSamples(pTo, size_t(lDone * m_Info.channels), sName);
     return lDone;
@@ -275,8 +280,9 @@ void CSoundWriter::WriteHeader(uint64_t uFrames)
 {
     const uint64_t uBytes = 4 * m_uChannels * uFrames;
     const uint64_t kHeader = m_uSpeakers ? 116 : 94;
-    const bool bLong = uBytes + kHeader > 0xFFFFFFFF; // then the 32-bit lengths are all ones
-    const auto Short = [=](uint64_t u) { return bLong ? 0xFFFFFFFF : uint32_t(u); };
+    const bool bUnknown = uFrames == 0 && !m_File.CanGoBack(), bTooLong = uBytes + kHeader > 0xFFFFFFFF;
+    const bool bLong = bTooLong && !m_File.IsPipe();
+    const auto Short = [=](uint64_t u) { return bUnknown || bTooLong ? 0xFFFFFFFF : uint32_t(u); };
     std::string s;
     const auto Put = [&](auto value) { s.append(reinterpret_cast<char const*>(&value), sizeof value); };
     s += bLong ? "RF64" : "RIFF";

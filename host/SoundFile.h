@@ -64,12 +64,13 @@ private:
     long m_lNext = 0, m_lEnd = 0; // of the piece's frames
 };
 
-// Writes 32-bit float WAV, or RF64 for what is too long for that. Throws TFailure.
+// Writes 32-bit float WAV, or RF64 for what is too long for that. A length that isn't known is all ones, as other
+// programs write it; so is one that is too long for a pipe, where libsndfile misreads RF64. Throws TFailure.
 class CSoundWriter
 {
 public:
-    // Frames: as many as expected, for a pipe, where the header can't be corrected later. Channels that come in the
-    // order of a layout are written in that of files.
+    // Frames: as many as expected, for a pipe, where the header can't be corrected later; 0: not known. Channels that
+    // come in the order of a layout are written in that of files.
     CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames, TAudioBusFormat eLayout = 0);
     void Write(float const* const* ppFrom, long lFrames);
     void Finish();

@@ -78,3 +78,18 @@ TEST_CASE("vxhost reads whole recordings to their end, and refuses damaged ones"
         CHECK(Frames() == kFrames);
     }
 }
+
+TEST_CASE("vxhost hands a sound of unknown length from pipe to pipe")
+{
+    const TFolder folder;
+    folder.WriteWav("in.wav", 48000, std::vector<float>(20000, 0.1f));
+    std::string s = folder.Read("in.wav");
+    std::fill_n(s.begin() + 4, 4, '\xFF');
+    std::fill_n(s.begin() + 40, 4, '\xFF');
+    std::ofstream(folder.m_Path / "stream", std::ios::binary) << s;
+    REQUIRE(folder.Run("render - - --plugin Gain", "cat stream |") == 0);
+    fs::rename(folder.m_Path / "out.txt", folder.m_Path / "next");
+    CHECK(folder.Read("next").substr(0, 8) == "RIFF\xFF\xFF\xFF\xFF");
+    REQUIRE(folder.Run("render - out.wav --plugin Gain", "cat next |") == 0);
+    CHECK(folder.Read("out.wav").substr(94) == s.substr(44));
+}
