@@ -2,6 +2,7 @@
 #include "Errors.h"
 #include "SoundFile.h"
 #include "analysis/pitch/AKFAnalysisService.h"
+#include "dsp/spectral/WavekitSRC.h"
 #include "platform/AudioFileIO.h"
 #include "platform/VectorDSP.h"
 #include <sys/mman.h>
@@ -62,6 +63,61 @@ TSoundFile::TSoundFile(const TSoundFile& other, float fPeak)
     std::ofstream copy(m_Ref.GetPath(), std::ios::binary);
     copy << MakeAudioHeader(kAudioFileTypeWave, { std::lround(m_dFs), 1, 32, true }, llFrames, 0);
     copy.write(reinterpret_cast<char const*>(pSound.get()), std::streamsize(sizeof(float)) * llFrames);
+    if (!copy.flush())
+        throw TFailure(std::string("can't keep a copy of the sound: ") + std::strerror(errno));
+}
+
+namespace {
+class CFileFeed final : public CWavekitSRC_DataSource
+{
+public:
+    explicit CFileFeed(const CFileRef& file) : m_File(file, 0) {}
+    unsigned long FillBuffer(std::vector<std::vector<float>>& vBuffers, unsigned long uFrames) override
+    {
+        const long lFrames = std::min(long(uFrames), m_File.GetNumFrames() - m_lNext);
+        const size_t uChannels = vBuffers.size();
+        m_vPiece.resize(uFrames * uChannels);
+        if (lFrames <= 0 || m_File.Read(m_vPiece.data(), m_lNext, lFrames) != 0)
+            return 0;
+        for (size_t i = 0; i < size_t(lFrames) * uChannels; ++i)
+            vBuffers[i % uChannels][i / uChannels] = m_vPiece[i];
+        m_lNext += lFrames;
+        return (unsigned long)(lFrames);
+    }
+    unsigned int ChannelCount() override { return unsigned(m_File.GetNumChannels()); }
+    long NumFrames() const { return m_File.GetNumFrames(); }
+
+private:
+    CAudioFileIO m_File;
+    long m_lNext = 0;
+    std::vector<float> m_vPiece;
+};
+} // namespace
+
+TSoundFile::TSoundFile(const TSoundFile& other, TRate rate)
+    : m_iCopy(MakeCopy()), m_Ref(PathOf(m_iCopy).c_str()), m_dFs(rate.m_d)
+{
+    static constexpr long kPiece = 16384;
+    CFileFeed feed(other.m_Ref);
+    CWavekitSRC converter(other.m_dFs, m_dFs, &feed, kConverterComplexityBest, 64);
+    const long lChannels = long(feed.ChannelCount()),
+               lFrames = std::lround(double(feed.NumFrames()) * m_dFs / other.m_dFs);
+    std::vector<std::vector<float>> vPiece(feed.ChannelCount(), std::vector<float>(kPiece));
+    std::vector<float*> vpPiece;
+    for (auto& v : vPiece)
+        vpPiece.push_back(v.data());
+    std::vector<float> vInterleaved(size_t(lChannels * kPiece));
+    std::ofstream copy(m_Ref.GetPath(), std::ios::binary);
+    copy << MakeAudioHeader(kAudioFileTypeWave, { std::lround(m_dFs), lChannels, 32, true }, lFrames, 0);
+    CProgress progress;
+    for (long lDone = 0, n; lDone < lFrames; lDone += n) {
+        n = std::min(kPiece, lFrames - lDone);
+        progress.Show(double(lDone) / double(lFrames));
+        converter.RenderOutput(vpPiece.data(), vpPiece.size(), (unsigned long)(n));
+        for (long i = 0; i < n * lChannels; ++i)
+            vInterleaved[i] = vPiece[i % lChannels][i / lChannels];
+        copy.write(reinterpret_cast<char const*>(vInterleaved.data()), std::streamsize(sizeof(float)) * n * lChannels);
+    }
     if (!copy.flush())
         throw TFailure(std::string("can't keep a copy of the sound: ") + std::strerror(errno));
 }

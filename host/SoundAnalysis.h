@@ -23,6 +23,11 @@ struct TSoundFile
     explicit TSoundFile(const std::string& sPath); // throws TFailure for a file without sound
     // The mean of its channels, brought to this peak: detectors go by absolute levels. Background noise stays soft.
     TSoundFile(const TSoundFile& other, float fPeak);
+    struct TRate
+    {
+        double m_d;
+    };
+    TSoundFile(const TSoundFile& other, TRate rate); // the same at another one
     ~TSoundFile();
     TSoundFile(const TSoundFile&) = delete;
     int m_iCopy = -1; // in memory, also of what a pipe brought: the analyses read a file several times

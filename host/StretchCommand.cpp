@@ -8,9 +8,12 @@
 #include "analysis/stretch/FileData.h"
 #include "analysis/stretch/PliantData.h"
 #include "analysis/stretch/WarpMarkerProviders.h"
+#include "dsp/spectral/WavekitSRC.h"
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
+#include <optional>
 
 // A file's own transients, or those that an analysis finds
 static std::vector<long> TransientsOf(const TSoundFile& file, FileData const& sound)
@@ -39,9 +42,57 @@ static std::unique_ptr<tEAPliantData> PitchOf(const TSoundFile& file)
     });
 }
 
+static std::shared_ptr<FileData> Load(const TSoundFile& file, int nStorage)
+{
+    auto pSound = std::make_shared<FileData>();
+    const FileDataUserInfo request{ .bLoadAlways = true, .nStorage = nStorage };
+    if (pSound->ReadFromFile(file.m_Ref, &request) != 0)
+        throw TFailure("the sound is too long for the memory");
+    return pSound;
+}
+
+// The phase vocoder's frames have a length for the rates of music programs. At lower ones they last so long that drums
+// smear.
+static double EngineRate(CElasticAudio::eElasticAudioType eType, FileData const& sound)
+{
+    const double dFs = sound.samplerate(), dRate = std::fmod(44100.0, dFs) == 0.0 ? 44100.0 : 48000.0;
+    const bool bVocoder = eType == CElasticAudio::ePhaseVocoder || eType == CElasticAudio::ePliantPitch_PV,
+               bFits = double(sound.numFrames()) * dRate / dFs < 2e9 && sound.numChannels() <= 64;
+    return bVocoder && dFs < 44100.0 && bFits ? dRate : dFs;
+}
+
+// What the engine plays, in order
+class CStretched final : public CWavekitSRC_DataSource
+{
+public:
+    CStretched(CElasticAudio& engine, unsigned uChannels, long lFrames)
+        : m_Engine(engine), m_vpBlock(uChannels), m_lFrames(lFrames)
+    {}
+    unsigned long FillBuffer(std::vector<std::vector<float>>& vBuffers, unsigned long uFrames) override
+    {
+        const long n = std::min({ long(uFrames), kBlock, m_lFrames - m_lDone });
+        std::transform(vBuffers.begin(), vBuffers.end(), m_vpBlock.begin(), [](auto& v) { return v.data(); });
+        const auto tStart = std::chrono::steady_clock::now();
+        if (n > 0)
+            m_Engine.renderStretchedLoop(double(m_lDone), unsigned(n), m_vpBlock.data());
+        m_Spent += std::chrono::steady_clock::now() - tStart;
+        m_lDone += n;
+        return (unsigned long)(n);
+    }
+    unsigned int ChannelCount() override { return unsigned(m_vpBlock.size()); }
+
+    static constexpr long kBlock = 512;
+    std::chrono::duration<double, std::nano> m_Spent{};
+
+private:
+    CElasticAudio& m_Engine;
+    std::vector<float*> m_vpBlock;
+    long m_lFrames, m_lDone = 0;
+};
+
 static void Stretch(const std::vector<std::string>& vWords)
 {
-    static constexpr long kBlock = 512;
+    static constexpr long kBlock = CStretched::kBlock;
     const CArguments arguments(vWords, { "ratio=", "type=", "transpose=", "time" });
     if (arguments.Plain().size() != 2 || !(arguments.Has("ratio") || arguments.Has("transpose")))
         throw TUsageError("stretch takes IN.wav OUT.wav and --ratio R or --transpose SEMITONES");
@@ -51,12 +102,18 @@ static void Stretch(const std::vector<std::string>& vWords)
     const auto eType = CElasticAudio::eElasticAudioType(arguments.Whole("type", CElasticAudio::ePhaseVocoder, 1, 9));
     const double dTranspose = arguments.Number("transpose", 0.0, -36.0, 36.0);
 
-    const TSoundFile file(arguments.Plain()[0]);
-    const auto pSound = std::make_shared<FileData>();
-    const FileDataUserInfo request{ .bLoadAlways = true };
-    if (pSound->ReadFromFile(file.m_Ref, &request) != 0)
-        throw TFailure("can't read '" + arguments.Plain()[0] + "'");
-    std::vector<long> vTransients = TransientsOf(file, *pSound);
+    const TSoundFile recording(arguments.Plain()[0]);
+    std::shared_ptr<FileData> pSound = Load(recording, 0);
+    std::vector<long> vTransients = TransientsOf(recording, *pSound);
+    const long lFrames = std::lround(double(pSound->numFrames()) * dRatio);
+    std::optional<TSoundFile> copy;
+    if (const double dRate = EngineRate(eType, *pSound); dRate != recording.m_dFs) {
+        copy.emplace(recording, TSoundFile::TRate{ dRate });
+        pSound = Load(*copy, pSound->numChannels() > 2 ? 0 : 2); // played from there, if it can be
+        for (long& l : vTransients)
+            l = std::lround(double(l) * dRate / recording.m_dFs);
+    }
+    const TSoundFile& file = copy ? *copy : recording;
     pSound->SetTransientVector(vTransients);
     CQuillonLoopHQWarpMarkerProvider map(pSound->Transients(), dRatio);
 
@@ -72,26 +129,29 @@ static void Stretch(const std::vector<std::string>& vWords)
     pEngine->SetTransposeAndTempo(dTranspose, 0.0f, PreRenderOff);
     pEngine->reset();
 
-    const long lFrames = std::lround(double(pSound->numFrames()) * dRatio);
-    CSoundWriter output(arguments.Plain()[1], file.m_dFs, lChannels, lFrames);
+    CStretched stretched(*pEngine, pSound->numChannels(), std::lround(double(pSound->numFrames()) * dRatio));
+    std::optional<CWavekitSRC> back;
+    if (copy)
+        back.emplace(copy->m_dFs, recording.m_dFs, &stretched, kConverterComplexityBest, 64);
+    CSoundWriter output(arguments.Plain()[1], recording.m_dFs, lChannels, lFrames);
     std::vector<std::vector<float>> vBlock(pSound->numChannels(), std::vector<float>(kBlock));
     std::vector<float*> vpBlock;
     for (auto& v : vBlock)
         vpBlock.push_back(v.data());
     CProgress progress;
-    std::chrono::duration<double, std::nano> spent{};
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
         n = std::min(kBlock, lFrames - lDone);
-        const auto tStart = std::chrono::steady_clock::now();
-        pEngine->renderStretchedLoop(double(lDone), unsigned(n), vpBlock.data());
-        spent += std::chrono::steady_clock::now() - tStart;
+        if (back)
+            back->RenderOutput(vpBlock.data(), vpBlock.size(), (unsigned long)(n));
+        else
+            stretched.FillBuffer(vBlock, (unsigned long)(n));
         output.Write(vpBlock.data(), n);
         progress.Show(double(lDone) / double(lFrames));
     }
     output.Finish();
     if (arguments.Has("time"))
         std::fprintf(arguments.Plain()[1] == "-" ? stderr : stdout, "%.1f ns a frame\n",
-                     spent.count() / double(std::max(lFrames, 1L)));
+                     stretched.m_Spent.count() / double(std::max(lFrames, 1L)));
 }
 
 const TCommand kStretchCommand = { "stretch",
