@@ -215,10 +215,21 @@ static std::vector<TNote> FindNotesOfChords(const TSoundFile& file)
     return vNotes;
 }
 
+// Of the mains, or whatever else is heard where nobody plays
+static void LeaveOutHum(std::vector<TNote>& vNotes)
+{
+    static constexpr double kHum = -42.0; // dB below the loudest note
+    double dLoudest = 0.0;
+    for (TNote const& note : vNotes)
+        dLoudest = std::max(dLoudest, note.m_dVelocity);
+    std::erase_if(vNotes, [=](TNote const& note) { return note.m_dVelocity < dLoudest - 127.0 * kHum / kSoftest; });
+}
+
 static void AnalyzeNotes(const TSoundFile& recording, bool bJson)
 {
     const TSoundFile file(recording, 1.0f);
     std::vector<TNote> vNotes = IsOneVoice(file) ? FindNotesOfOneVoice(file) : FindNotesOfChords(file);
+    LeaveOutHum(vNotes);
     std::sort(vNotes.begin(), vNotes.end(), [](TNote const& a, TNote const& b) {
         return std::pair(a.m_llPosition, a.m_iNote) < std::pair(b.m_llPosition, b.m_iNote);
     });

@@ -48,6 +48,10 @@ TEST_CASE("vxhost tells what is in a sound file")
                     vLow[i] += 0.1f / float(k) * float(std::sin(2.0 * M_PI * NoteHz(36) * k * double(i) / 48000.0));
         CHECK(NumNotes(vLow) == 1);
     }
+    std::vector<float> vHum = v; // of the mains
+    for (size_t i = 0; i < vHum.size(); ++i)
+        vHum[i] += 0.0008f * float(std::sin(2.0 * M_PI * 50.0 * double(i) / 48000.0));
+    CHECK(NumNotes(vHum) == 1);
     AddNote(v, 0.5, 1.0, 64, 48000.0f); // a fifth, which repeats itself as well as one voice
     CHECK(NumNotes(v) == 2);
     std::vector<float> vDistorted(size_t(96000)); // a fifth, with a fundamental that nobody played
