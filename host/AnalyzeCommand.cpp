@@ -271,7 +271,7 @@ static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
         char const *m_pKey, *m_pName, *m_pUnit;
         float m_fValue, m_fNone; // up to this there is none
     } aValues[] = {
-        { "integrated", "integrated", "LUFS", meter.GetIntegrated(), kSilence },
+        { "integrated", "integrated", "LUFS", LastsFor(0.4) ? meter.GetIntegrated() : kSilence, kSilence },
         { "range", "range", "LU", meter.GetRange(), -1.0f },
         { "maxMomentary", "loudest 0.4 s", "LUFS", LastsFor(0.4) ? meter.GetMaxMomentary() : kSilence, kSilence },
         { "maxShortTerm", "loudest 3 s", "LUFS", LastsFor(3.0) ? meter.GetMaxShortTerm() : kSilence, kSilence },

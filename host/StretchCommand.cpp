@@ -101,6 +101,10 @@ static void Stretch(const std::vector<std::string>& vWords)
     const double dRatio = arguments.Number("ratio", 1.0, 0.05, 20.0);
     const auto eType = CElasticAudio::eElasticAudioType(arguments.Whole("type", CElasticAudio::ePhaseVocoder, 1, 9));
     const double dTranspose = arguments.Number("transpose", 0.0, -36.0, 36.0);
+    if (dTranspose != 0.0 && eType == CElasticAudio::eResample)
+        throw TUsageError("type 2 can't transpose: its pitch follows --ratio");
+    if (dTranspose != 0.0 && eType == CElasticAudio::ePliantPitch_PV)
+        throw TUsageError("type 9 can't transpose; type 8 can");
 
     const TSoundFile recording(arguments.Plain()[0]);
     std::shared_ptr<FileData> pSound = Load(recording, 0);
@@ -161,7 +165,7 @@ const TCommand kStretchCommand = { "stretch",
                                    "length.\n"
                                    "--ratio R                  how long the result is: 2 is twice as long, 0.5 half; "
                                    "0.05 to 20, otherwise 1\n"
-                                   "--transpose SEMITONES      how much higher it is, -36 to 36\n"
+                                   "--transpose SEMITONES      how much higher it is, -36 to 36; not with types 2 and 9\n"
                                    "--type N                   how it is done:\n"
                                    "                           1 slices that are looped, 2 a tape (longer is lower), "
                                    "3 slices, 4 grains,\n"

@@ -73,6 +73,9 @@ TEST_CASE("vxhost tells what is in a sound file")
     CHECK(folder.Run("analyze loudness tone.wav") == 0);
     CHECK(folder.Read("out.txt").find("true peak       -20.0") != std::string::npos);
     CHECK(folder.Read("out.txt").find("loudest 3 s          - \n") != std::string::npos); // it lasts for one
+    folder.WriteWav("short.wav", 48000, std::vector<float>(Sine(36000, 997.0f, 0.1f)));   // less than one measurement
+    CHECK(folder.Run("analyze loudness short.wav --json") == 0);
+    CHECK(folder.Read("out.txt").find("{\"integrated\":null,") == 0);
     CHECK(folder.Run("analyze notes missing.wav") == 1);
     CHECK(folder.Run("analyze nothing note.wav") == 2);
 }

@@ -11,6 +11,7 @@ TEST_CASE("vxhost stretches a sound file")
     CHECK(uSize > uSound);
     CHECK(uSize < uSound + 200);
     CHECK(folder.Run("stretch tone.wav long.wav") == 2);
+    CHECK(folder.Run("stretch tone.wav long.wav --type 2 --transpose 3") == 2);
     CHECK(folder.Run("stretch missing.wav long.wav --ratio 2") == 1);
 }
 
