@@ -246,6 +246,15 @@ static bool IsReplaced(CPlugInShell& plugIn, const TParameter& p)
     return false;
 }
 
+// Once, however often lanes and repeated songs bring that value. Of what comes while it plays, once for each parameter.
+static void Tell(const TParameter& p, EventSource eSource, const std::string& sText)
+{
+    static std::set<std::string> s_Told;
+    if (s_Told.insert(sText).second &&
+        (eSource != kSourceAutomation || s_Told.insert(std::to_string(p.m_lIndex) + p.m_sName).second))
+        std::fprintf(stderr, "vxhost: %s\n", sText.c_str());
+}
+
 // Answers why it can't be, or nothing, and then whether it is another number, the nearest one
 static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std::string& sValue, EventSource eSource,
                           bool& bOther)
@@ -271,7 +280,7 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
     }
     const bool bFree = !pCtrl || pCtrl->GetFaderPosEnabled(lPosition); // else it becomes another one
     if (!bFree && p.m_lFlags & (C::kFlagCommand | C::kFlagMomentary | C::kFlagNotSaved)) {
-        std::fprintf(stderr, "vxhost: '%s' has nothing to do\n", sValue.c_str());
+        Tell(p, eSource, "'" + sValue + "' has nothing to do");
         return "";
     }
     const std::string sWanted = ShownAt(plugIn, l, lPosition).All();
@@ -327,15 +336,6 @@ static std::string FindObstacle(CHostedPlugIn& hosted, long lIndex, const std::s
     return "";
 }
 
-// Once, however often lanes and repeated songs bring that value
-static void TellNearest(const std::string& sName, const std::string& sShown, const std::string& sWanted)
-{
-    static std::set<std::string> s_Told;
-    const std::string s = "vxhost: " + sName + " is " + sShown + ", the nearest to " + sWanted + "\n";
-    if (s_Told.insert(s).second)
-        std::fputs(s.c_str(), stderr);
-}
-
 void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
 {
     CPlugInShell& plugIn = hosted.PlugIn();
@@ -344,7 +344,7 @@ void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue,
     std::string sWhyNot = TrySet(hosted, p, sValue, eSource, bOther);
     if (sWhyNot.empty()) {
         if (bOther)
-            TellNearest(p.m_sName, ShownNow(plugIn, lIndex), sValue);
+            Tell(p, eSource, p.m_sName + " is " + ShownNow(plugIn, lIndex) + ", the nearest to " + sValue);
         return;
     }
     try {

@@ -462,7 +462,7 @@ TEST_CASE("vxhost says what may come unexpected")
         { "render mono.wav out.wav --plugin Tremolo", "the result has one channel; --io 7 gives two" },
         { "render mono.wav out.wav --plugin Tremolo --io 3", "" },
         { "render mono.wav out.wav --plugin Compressor --set Threshold=-29.50", "" },
-        { "render mono.wav out.wav --plugin Compressor --set Threshold=-29.7@0.1 --set Threshold=-29.7@0.2 --repeat 2",
+        { "render mono.wav out.wav --plugin Compressor --set Threshold=-29.7@0.1 --set Threshold=-28.7@0.2 --repeat 2",
           "Threshold is -29.5 dB, the nearest to -29.7" },
         { "analyze loudness short.wav", "loudness is measured over 0.4 seconds, and this sound is shorter" },
     };
