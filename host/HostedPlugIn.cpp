@@ -1,7 +1,6 @@
 #include "HostedPlugIn.h"
 #include "Errors.h"
 #include "Layouts.h"
-#include "PlugInCatalogue.h"
 #include "Progress.h"
 #include "SoundFile.h"
 #include "framework/PlugInShell.h"
@@ -18,10 +17,11 @@
 #include <tuple>
 #include <utility>
 
-CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup) : m_pPlugIn(entry.Create()), m_Setup(setup)
+CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup)
+    : m_Entry(entry), m_pPlugIn(entry.Create()), m_Setup(setup)
 {
     m_pPlugIn->SetHost(&m_Host);
-    SelectLayout(*m_pPlugIn, setup.m_lLayout, setup.m_lChannels, setup.m_lSideChains, setup.m_vSpeakers);
+    m_lLayout = SelectLayout(*m_pPlugIn, setup.m_lLayout, setup.m_lChannels, setup.m_lSideChains, setup.m_vSpeakers);
     const long lStatus =
         m_pPlugIn->Setup(float(setup.m_dRate), setup.m_lMaxFrames, 0, VXDSPPlugIn::renderQuality(setup.m_lQuality));
     if (lStatus != 0)

@@ -1,5 +1,6 @@
 #pragma once
 #include "Notes.h"
+#include "PlugInCatalogue.h"
 #include "ProgramHost.h"
 #include "platform/MidiEvent.h"
 #include <functional>
@@ -9,7 +10,6 @@
 
 class CPlugInShell;
 class CSoundReader;
-struct TPlugInEntry;
 
 // A plug-in set up and driven as a host does it: layout, set-up, transport, blocks, latency, time spent inside Execute
 class CHostedPlugIn : private IMidiEventSink
@@ -32,6 +32,9 @@ public:
 
     CPlugInShell& PlugIn() { return *m_pPlugIn; }
     CProgramHost& Host() { return m_Host; }
+    const TPlugInEntry& Entry() const { return m_Entry; }
+    const TSetup& Setup() const { return m_Setup; }
+    long Layout() const { return m_lLayout; }               // the identifier of the one in use; -1: it has none
     long NumOutputs() const { return long(m_vOut.size()); } // channels of all busses
     TAudioBusFormat OutputLayout();                         // of the one bus; several have none
     double Latency();                                       // frames
@@ -74,9 +77,11 @@ private:
     void PublishTransport();
     void Execute(long lFrames);
 
+    const TPlugInEntry m_Entry;
     CProgramHost m_Host;
     std::unique_ptr<CPlugInShell> m_pPlugIn;
     TSetup m_Setup;
+    long m_lLayout;
     long m_lInputs = 0; // channels of the first bus; side chains lie behind it
     std::vector<std::vector<float>> m_vIn, m_vOut;
     std::vector<float*> m_vpIn, m_vpOut;

@@ -87,12 +87,18 @@ long LayoutFromMonoToStereo(CPlugInShell& plugIn)
     return -1;
 }
 
-void SelectLayout(CPlugInShell& plugIn, long lID, long lChannels, long lSideChains,
+long LayoutForStereo(CPlugInShell& plugIn)
+{
+    const long l = BestLayout(plugIn, 2, 0, {});
+    return l < 0 ? -1 : plugIn.GetIOConfigList()[l]->id;
+}
+
+long SelectLayout(CPlugInShell& plugIn, long lID, long lChannels, long lSideChains,
                   const std::vector<unsigned>& vSpeakers)
 {
     const long lCount = plugIn.GetNumIOConfigurations();
     if (lCount == 0 && lID < 0)
-        return;
+        return -1;
     const long lLayout =
         lID < 0 ? BestLayout(plugIn, lChannels, lSideChains, vSpeakers) : plugIn.GetIndexForIOConfigurationID(lID);
     if (lLayout < 0 && lID < 0)
@@ -107,4 +113,5 @@ void SelectLayout(CPlugInShell& plugIn, long lID, long lChannels, long lSideChai
                        " channels, and the sound has " + std::to_string(lChannels));
     if (!plugIn.SelectIOConfiguration(lLayout))
         throw TFailure("the plug-in refused the layout for " + std::to_string(lChannels) + " channels");
+    return layout.id;
 }

@@ -149,6 +149,11 @@ bool TParameter::IsReadOut() const
     return m_lFlags & C::kFlagReadout || ((m_lFlags & kShows) == kShows && !bCanBeSet);
 }
 
+bool TParameter::IsForHosts() const
+{
+    return (m_lFlags & (C::kFlagsInternal | C::kFlagAccessible)) != C::kFlagsInternal;
+}
+
 bool TParameter::IsInSemitones() const { return PlainText(m_sUnit) == "s" && m_fMin < 0.0f; }
 
 TPositions PositionsOf(CPlugInShell& plugIn)
@@ -181,8 +186,16 @@ std::vector<TParameter> ListParameters(CPlugInShell& plugIn, TPositions const* p
     return vParameters;
 }
 
-long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::string& sValue)
+// Another layout may have other parameters
+static std::string HowToList(const CHostedPlugIn& hosted)
 {
+    return "'vxhost show " + NameToType(hosted.Entry()) +
+           (hosted.Layout() < 0 ? "" : " --io " + std::to_string(hosted.Layout())) + "' lists them";
+}
+
+long FindParameter(CHostedPlugIn& hosted, const std::string& sKey, const std::string& sValue)
+{
+    CPlugInShell& plugIn = hosted.PlugIn();
     if (double dIndex; ReadNumber(sKey, dIndex))
         for (long i = 0; i < plugIn.GetNumControllers(); ++i)
             if (double(i) == dIndex && Exists(plugIn, i))
@@ -217,7 +230,7 @@ long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::str
                           std::to_string(vFound[1]) + "; use the index" + (bGroups ? " or Group/Name" : ""));
     }
     if (vFound.empty() && vKept.empty())
-        throw TUsageError("no parameter '" + sKey + "'; 'vxhost show' lists them" + DidYouMean(sKey, vNames));
+        throw TUsageError("no parameter '" + sKey + "'; " + HowToList(hosted) + DidYouMean(sKey, vNames));
     return vFound.empty() ? vKept[0] : vFound[0];
 }
 

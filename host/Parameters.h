@@ -28,6 +28,7 @@ struct TParameter
     long m_lFlags;
     std::vector<TEntry> m_vEntries; // of a menu
     bool IsReadOut() const;         // only shows something
+    bool IsForHosts() const;        // they see it now
     bool IsInSemitones() const;     // although its unit is "s", as old instruments write
 };
 // Where parameters stand, by index. A choice may bring another one, or another scale.
@@ -43,7 +44,7 @@ std::vector<TParameter> ListParameters(CPlugInShell& plugIn, TPositions const* p
 
 // By index or name (Group/Name where names repeat), without regard to case. Of several with one name, the one that can
 // have the value is meant. Throws TUsageError.
-long FindParameter(CPlugInShell& plugIn, const std::string& sKey, const std::string& sValue);
+long FindParameter(CHostedPlugIn& hosted, const std::string& sKey, const std::string& sValue);
 // The value is what the parameter shows, a menu entry or a number in any unit of its kind; of numbers, the nearest one
 // that it has. Throws TUsageError that says what would be right.
 void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource);

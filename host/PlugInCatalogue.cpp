@@ -223,3 +223,14 @@ TPlugInEntry FindPlugIn(const std::string& sText)
         throw TFailure(Label(vFound[0]) + " is not built yet");
     return vFound[0];
 }
+
+std::string NameToType(const TPlugInEntry& entry)
+{
+    const std::string& sName = entry.m_sName;
+    try {
+        FindPlugIn(sName);
+    } catch (const TUsageError&) {
+        return entry.Number();
+    }
+    return sName.find(' ') == std::string::npos ? sName : '"' + sName + '"';
+}

@@ -34,3 +34,4 @@ std::vector<std::string> SharedIdentifiers(const std::vector<TPlugInEntry>& vEnt
 // By identifier ("154"), identifier and sub-identifier ("213:20") or name without regard to case. Looks through every
 // host's list, then through the unlisted ones. Throws TUsageError when nothing or more than one thing fits.
 TPlugInEntry FindPlugIn(const std::string& sText);
+std::string NameToType(const TPlugInEntry& entry); // that finds it: with quotes, or the identifier where names repeat

@@ -124,7 +124,7 @@ static void Set(const std::string& sSetting, CHostedPlugIn& hosted, const CHoste
 {
     const TSetting setting(sSetting);
     const std::string sValue = setting.m_sValue;
-    const long lIndex = FindParameter(hosted.PlugIn(), setting.m_sKey, sValue);
+    const long lIndex = FindParameter(hosted, setting.m_sKey, sValue);
     if (!setting.m_bTimed) {
         WithItsFile(hosted, sSetting, false, [&] {
             SetParameter(hosted, lIndex, sValue, kSourceUser);

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <map>
+#include <utility>
 
 static std::string Formats(CPlugInShell& plugIn, long lLayout, bool bInputs)
 {
@@ -52,7 +53,7 @@ static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted, const TP
         for (const TParameter::TEntry& e : p.m_vEntries)
             s += std::string(s.back() == '[' ? "" : ",") + "{\"position\":" + std::to_string(e.m_lPosition) +
                  ",\"text\":" + JsonText(e.m_sText) + ",\"value\":" + NumberText(e.m_fValue) + "}";
-        s += "]}";
+        s += std::string("],\"for_hosts\":") + (p.IsForHosts() ? "true" : "false") + "}";
     }
     std::printf("%s]}\n", s.c_str());
 }
@@ -64,13 +65,40 @@ static std::string Column(std::string s, long lWidth)
     return s.append(size_t(std::max(lWidth - lSeen, 0L)), ' ');
 }
 
+// Those that hosts see first
+static void PrintParameters(std::vector<TParameter> vParameters)
+{
+    std::erase_if(vParameters, [](auto& p) { return p.m_lFlags & CCTRLController::kFlagPlaceholder; }); // headings
+    std::stable_partition(vParameters.begin(), vParameters.end(), [](auto& p) { return p.IsForHosts(); });
+    std::map<std::string, long> longMenus; // and the first parameter that has them
+    bool bForHosts = true;
+    for (const TParameter& p : vParameters) {
+        if (!p.IsForHosts() && std::exchange(bForHosts, false))
+            std::printf("\nHosts don't show these now, but they can be set: the editor's own, what others lead, "
+                        "what needs another choice\n\n");
+        std::string sRange = p.m_sRange;
+        constexpr size_t kLong = 100;
+        if (const auto [it, bNew] = longMenus.emplace(sRange, p.m_lIndex); !bNew && sRange.size() > kLong)
+            sRange = "(as " + std::to_string(it->second) + ")";
+        if (p.IsReadOut())
+            sRange = "(shows) " + sRange;
+        const std::string sName = (p.m_sGroup.empty() ? "" : p.m_sGroup + "/") + p.m_sName;
+        std::printf("%4ld  %s %s %s\n", p.m_lIndex, Column(sName, 32).c_str(), Column(p.m_sText, 16).c_str(),
+                    sRange.c_str());
+    }
+}
+
 static void Show(const std::vector<std::string>& vWords)
 {
-    const CArguments arguments(vWords, { "json", "set=*", "settings=", "file=*", "project=" });
+    const CArguments arguments(vWords, { "json", "set=*", "settings=", "file=*", "project=", "io=" });
     if (arguments.Plain().size() != 1)
         throw TUsageError("show takes one plug-in, by identifier or name");
     const TPlugInEntry entry = FindPlugIn(arguments.Plain()[0]);
-    CHostedPlugIn hosted(entry, {});
+    CHostedPlugIn::TSetup setup;
+    setup.m_lLayout = arguments.Whole("io", -1, 0, 1000000);
+    if (setup.m_lLayout < 0 && entry.m_sType == "effect") // as most sounds are
+        setup.m_lLayout = LayoutForStereo(*entry.Create());
+    CHostedPlugIn hosted(entry, setup);
     const TPositions defaults = PositionsOf(hosted.PlugIn());
     if (arguments.Has("set") || arguments.Has("settings") || arguments.Has("file")) {
         CheckTimes(arguments, 0.0);
@@ -87,29 +115,22 @@ static void Show(const std::vector<std::string>& vWords)
                 entry.m_sCategory.empty() ? "" : (", " + entry.m_sCategory).c_str(), long(hosted.Latency()));
     if (!entry.m_sWhat.empty())
         std::printf("%s\n", entry.m_sWhat.c_str());
-    for (long i = 0; i < hosted.PlugIn().GetNumIOConfigurations(); ++i)
-        std::printf("%s--io %-3ld %s\n", i ? "" : "\n", hosted.PlugIn().GetIOConfigList()[i]->id,
-                    DescribeLayout(hosted.PlugIn(), i).c_str());
+    const long lLayouts = hosted.PlugIn().GetNumIOConfigurations(),
+               lShown = hosted.PlugIn().GetIndexForIOConfigurationID(hosted.Layout());
+    for (long i = 0; i < lLayouts; ++i)
+        std::printf("%s--io %-3ld %s%s\n", i ? "" : "\n", hosted.PlugIn().GetIOConfigList()[i]->id,
+                    DescribeLayout(hosted.PlugIn(), i).c_str(), i == lShown && lLayouts > 1 ? " (shown here)" : "");
     std::printf("\n");
-    std::map<std::string, long> longMenus; // and the first parameter that has them
-    for (const TParameter& p : ListParameters(hosted.PlugIn())) {
-        if (p.m_lFlags & CCTRLController::kFlagPlaceholder)
-            continue; // a heading
-        std::string sRange = p.m_sRange;
-        constexpr size_t kLong = 100;
-        if (const auto [it, bNew] = longMenus.emplace(sRange, p.m_lIndex); !bNew && sRange.size() > kLong)
-            sRange = "(as " + std::to_string(it->second) + ")";
-        if (p.IsReadOut())
-            sRange = "(shows) " + sRange;
-        const std::string sName = (p.m_sGroup.empty() ? "" : p.m_sGroup + "/") + p.m_sName;
-        std::printf("%4ld  %s %s %s\n", p.m_lIndex, Column(sName, 32).c_str(), Column(p.m_sText, 16).c_str(),
-                    sRange.c_str());
-    }
+    PrintParameters(ListParameters(hosted.PlugIn()));
 }
 
 const TCommand kShowCommand = {
-    "show", "PLUGIN [--set KEY=VALUE]... [--settings FILE] [--file PATH]... [--project FOLDER] [--json]", Show,
+    "show",
+    "PLUGIN [--set KEY=VALUE]... [--settings FILE] [--file PATH]... [--project FOLDER] [--io ID]\n"
+    "                      [--json]",
+    Show,
     "Lists a plug-in's layouts and parameters, with what they stand at and what can be set.\n"
     "--set, --settings, --file, --project  show it as render would play it: a choice may bring other parameters\n"
+    "--io ID                               the parameters of another layout than the stereo one\n"
     "--json                                for programs\n"
 };

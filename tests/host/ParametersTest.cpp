@@ -112,7 +112,7 @@ TEST_CASE("Values are read as people write them")
         CAPTURE(c.m_aKey);
         CAPTURE(c.m_aValue);
         CHostedPlugIn hosted(FindPlugIn(c.m_aPlugIn), {});
-        const long lIndex = FindParameter(hosted.PlugIn(), c.m_aKey, c.m_aValue);
+        const long lIndex = FindParameter(hosted, c.m_aKey, c.m_aValue);
         if (!*c.m_aShown) {
             CHECK_THROWS_AS(SetParameter(hosted, lIndex, c.m_aValue, kSourceUser), TUsageError);
             continue;
@@ -142,7 +142,7 @@ TEST_CASE("A scale is described by the numbers that it shows, or else by the val
     for (auto const& c : aCases) {
         CAPTURE(c.m_aKey);
         CHostedPlugIn hosted(FindPlugIn(c.m_aPlugIn), {});
-        const long lIndex = FindParameter(hosted.PlugIn(), c.m_aKey, "");
+        const long lIndex = FindParameter(hosted, c.m_aKey, "");
         for (const TParameter& p : ListParameters(hosted.PlugIn()))
             if (p.m_lIndex == lIndex) {
                 CHECK(p.m_fMin == doctest::Approx(c.m_fMin));

@@ -447,6 +447,29 @@ TEST_CASE("vxhost knows the speakers of surround files, and reads and writes pip
         CHECK((aLast[c] != 0.0f) == (c == 2));
 }
 
+TEST_CASE("vxhost shows the parameters of a layout, those that hosts see first")
+{
+    const TFolder folder;
+    WriteSurround(folder, "mono.wav", 0, 0, 1);
+    const auto Place = [&](char const* pText) { return folder.Read("out.txt").find(pText); };
+    constexpr size_t kNowhere = std::string::npos;
+    CHECK(folder.Run("show Gain") == 0); // as a stereo sound gets it
+    CHECK(Place("Swap L/R") != kNowhere);
+    CHECK(Place("Phase Invert") == kNowhere);
+    CHECK(folder.Run("render mono.wav out.wav --plugin Gain --set 'Swap L/R=Swap'") == 2);
+    CHECK(folder.Read("err.txt").find("'vxhost show Gain --io 3' lists them") != std::string::npos);
+    CHECK(folder.Run("show Gain --io 3") == 0);
+    CHECK(Place("Swap L/R") == kNowhere);
+    CHECK(Place("Phase Invert") != kNowhere);
+
+    CHECK(folder.Run("show 'Velocity Processor'") == 0);
+    CHECK(Place("Make-Up") < Place("Hosts don't show"));
+    CHECK(Place("  Range Min") > Place("Hosts don't show"));
+    CHECK(folder.Run("show 'Velocity Processor' --json --set 'Mode=Value or Range'") == 0); // brings others
+    const std::string sJson = folder.Read("out.txt");
+    CHECK(sJson.substr(sJson.find("\"for_hosts\"", sJson.find("Make-Up")), 17) == "\"for_hosts\":false");
+}
+
 TEST_CASE("vxhost says what may come unexpected")
 {
     const TFolder folder;
