@@ -19,7 +19,7 @@
 char const kPlayingHelp[] =
     "--set KEY=VALUE[@SECONDS]  sets a parameter before the sound begins, or then; as often as needed, in this order\n"
     "--settings FILE            loads a setting first; --save-settings FILE saves one afterwards\n"
-    "--file PATH                answers a plug-in that asks for a file, or is the script that it runs\n"
+    "--file PATH                a file that the plug-in asks for, one of a setting that has moved, or a script to run\n"
     "--project FOLDER           where the plug-in keeps files that belong to the song\n"
     "--side-chain SC.wav        what the side chain hears\n"
     "--io ID                    one of the layouts that 'vxhost show PLUGIN' lists, when the fitting one is not "
@@ -172,8 +172,11 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHo
     hosted.Host().m_vRead = FilesRead(arguments);
     for (const std::string& sFile : arguments.All("file"))
         hosted.Host().m_vFiles.push_back(sFile);
-    if (arguments.Has("settings"))
+    if (arguments.Has("settings")) {
         LoadSettings(hosted.PlugIn(), arguments.Text("settings"));
+        if (hosted.Host().MatchAgain()) // now it knows all that is missing
+            LoadSettings(hosted.PlugIn(), arguments.Text("settings"));
+    }
     GiveScript(hosted);
     if (arguments.Has("set"))
         hosted.Prepare(song); // what it finds by itself would replace them

@@ -3,7 +3,12 @@
 #include "ResultFile.h"
 #include "loops/RAMPlayer.h"
 #include "platform/MainLoop.h"
+#include <algorithm>
+#include <cctype>
 #include <filesystem>
+#include <utility>
+
+static constexpr int kMayAsk = 1, kQuiet = 4; // how a plug-in looks for files
 
 long CProgramHost::NotifyAutomation(long lID, TAutoCallbackHint eHint, long, EventSource)
 {
@@ -48,6 +53,12 @@ bool CProgramHost::TakeAnswer(CFileRef* pInOut)
     return true;
 }
 
+// Files in it that the user has named, too, are no other ones
+void CProgramHost::DropFilesOfProject()
+{
+    std::erase_if(m_vFiles, [&](const std::string& s) { return IsAmong(s, m_vInProject); });
+}
+
 // A project may have moved with all that belongs to it
 std::string CProgramHost::FindInProject(const std::string& sPath)
 {
@@ -60,26 +71,89 @@ std::string CProgramHost::FindInProject(const std::string& sPath)
             found /= *part;
         if (!fs::is_regular_file(found, error))
             continue;
-        if (!m_vFiles.empty() && fs::equivalent(found, m_vFiles.front(), error))
-            m_vFiles.pop_front(); // the user has named it, too
+        m_vInProject.push_back(found.string());
+        DropFilesOfProject();
         return found.string();
     }
     return "";
 }
 
+// How much of their ends two paths have in common: 2 for each whole name, and 1 where capitals are the same, too
+static int Likeness(const std::string& a, const std::string& b)
+{
+    int iLikeness = 0;
+    bool bSameCase = true;
+    for (auto itA = a.rbegin(), itB = b.rbegin();; ++itA, ++itB) {
+        const bool bEnd = itA == a.rend() || itB == b.rend();
+        if ((itA == a.rend() || *itA == '/') && (itB == b.rend() || *itB == '/'))
+            iLikeness = iLikeness / 2 * 2 + 2 + bSameCase;
+        if (bEnd || std::tolower((unsigned char)*itA) != std::tolower((unsigned char)*itB))
+            return iLikeness;
+        bSameCase = bSameCase && *itA == *itB;
+    }
+}
+
+// Files with the name of a missing one are that one, from the nearest folder. The others go in order.
+void CProgramHost::Match()
+{
+    constexpr int kMost = 64;
+    std::error_code error;
+    std::vector<std::string> vPaths;
+    for (const std::string& s : m_vFiles)
+        vPaths.push_back(std::filesystem::absolute(s, error).lexically_normal().string());
+    for (int iLikeness = kMost; iLikeness >= 0; --iLikeness)
+        for (TMissing& missing : m_vMissing)
+            for (size_t u = 0; u < vPaths.size() && missing.m_sAnswer.empty(); ++u)
+                if (Likeness(vPaths[u], missing.m_sPath) >= iLikeness) {
+                    missing.m_sAnswer = m_vFiles[u];
+                    m_vFiles.erase(m_vFiles.begin() + long(u));
+                    vPaths.erase(vPaths.begin() + long(u));
+                }
+}
+
+std::string CProgramHost::Locate(const std::string& sMissing, int iMode)
+{
+    auto it = std::find_if(m_vMissing.begin(), m_vMissing.end(), [&](auto& m) { return m.m_sPath == sMissing; });
+    if (it == m_vMissing.end() && iMode & kQuiet)
+        return "";
+    if (it == m_vMissing.end())
+        it = m_vMissing.insert(it, { sMissing, "" });
+    if (it->m_sAnswer.empty() && iMode & kMayAsk)
+        Match();
+    return it->m_sAnswer;
+}
+
+bool CProgramHost::MatchAgain()
+{
+    const std::vector<TMissing> vBefore = m_vMissing;
+    for (auto it = m_vMissing.rbegin(); it != m_vMissing.rend(); ++it)
+        if (!it->m_sAnswer.empty())
+            m_vFiles.push_front(std::exchange(it->m_sAnswer, ""));
+    DropFilesOfProject();
+    Match();
+    if (m_vMissing == vBefore)
+        return false;
+    m_sProblem.clear();
+    return true;
+}
+
 // A plug-in asks for it in a dialog next
 bool CProgramHost::CheckFile(char const* pPath)
 {
-    if (const std::string s = FindInProject(pPath); !s.empty())
-        m_vFiles.push_front(s);
-    if (m_vFiles.empty())
+    std::string s = FindInProject(pPath);
+    if (s.empty())
+        s = Locate(pPath, kMayAsk);
+    if (s.empty())
         FileIsMissing(pPath);
+    else
+        m_vFiles.push_front(s);
     return false;
 }
 
 void CProgramHost::FileIsMissing(const std::string& sPath)
 {
-    m_sProblem = "can't find " + sPath + ", which the setting refers to; --file says where it is now";
+    if (m_sProblem.empty()) // or the user's own file is
+        m_sProblem = "can't find " + sPath + ", which the setting refers to; --file says where it is now";
 }
 
 CFileRef* CProgramHost::GetProjectFile() { return m_sProject.empty() ? nullptr : new CFileRef(m_sProject.c_str()); }
@@ -91,22 +165,25 @@ CAudioDataProvider* CProgramHost::OpenDiskStream(CFileRef const& file)
     return pStream->numFrames() ? pStream.release() : nullptr;
 }
 
-// Where the reference says it is, or else in the project, or where the next answer to a dialog says
+// Where the reference says it is, or else in the project, or where the user says
 int CProgramHost::FindSampleFile(int, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*)
 {
-    constexpr int kMayAsk = 1, kQuiet = 4, kNotFound = -43;
+    constexpr int kNotFound = -43;
     if (pHandled)
         *pHandled = false;
     if (!file.IsFile() && file.HasPathText())
         file = CFilePathStorage(CFileRef(file.PathText()), file.PathText());
     const std::string sWanted = file.GetPath() ? file.GetPath() : "";
-    if (const auto it = m_Found.find(sWanted); !file.IsFile() && it != m_Found.end())
-        file = it->second;
     if (!file.IsFile())
         if (const std::string s = FindInProject(sWanted); !s.empty())
             file = CFilePathStorage(CFileRef(s.c_str()), s.c_str());
-    if (!file.IsFile() && iMode & kMayAsk && OpenFileDialog(0, 0, nullptr, nullptr, nullptr, &file))
-        m_Found[sWanted] = file = CFilePathStorage(file, file.GetPath());
+    if (!file.IsFile()) {
+        const std::string s = Locate(sWanted, iMode);
+        if (!s.empty())
+            m_vFiles.push_front(s);
+        if ((!s.empty() || iMode & kMayAsk) && OpenFileDialog(0, 0, nullptr, nullptr, nullptr, &file))
+            file = CFilePathStorage(file, file.GetPath());
+    }
     if (file.IsFile())
         return 0;
     if (!(iMode & kQuiet))

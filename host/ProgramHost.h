@@ -4,7 +4,6 @@
 #include <atomic>
 #include <deque>
 #include <functional>
-#include <map>
 #include <string>
 #include <vector>
 
@@ -25,6 +24,9 @@ public:
     void Check() const;        // throws TFailure for what went wrong behind these calls
     void CheckAnswers() const; // and for files that nothing asked for
 
+    // After a setting has asked for all that it misses: whether to load it again, because one went to another's place
+    bool MatchAgain();
+
     std::deque<std::string> m_vFiles; // the answers to file dialogs, in order; without one, they are cancelled
     std::vector<std::string> m_vRead; // what the command reads: no plug-in may write there
     std::string m_sProject;           // the folder for what belongs to the song; none at first
@@ -38,7 +40,19 @@ private:
     void FileIsMissing(const std::string& sPath);
     std::string FindInProject(const std::string& sPath); // by the last parts of where it was; empty: not there
 
-    std::map<std::string, CFilePathStorage> m_Found; // by the place where a setting says it is
+    void DropFilesOfProject();
+    std::vector<std::string> m_vInProject; // what was found there
+
+    // What settings miss, in the order in which they ask for it
+    struct TMissing
+    {
+        std::string m_sPath;   // where a setting says it is
+        std::string m_sAnswer; // where the user says it is; empty: nowhere
+        bool operator==(const TMissing&) const = default;
+    };
+    std::vector<TMissing> m_vMissing;
+    void Match();
+    std::string Locate(const std::string& sMissing, int iMode); // its answer
     std::string m_sProblem;
     std::atomic<int> m_iNotice{ 0 };
 };

@@ -109,4 +109,53 @@ TEST_CASE("Files of a setting are found where it says, in the project, or where 
     sample = CFilePathStorage(CFileRef("/old/song/Samples/there.wav"));
     CHECK(withProject.FindSampleFile(1, sample, 3, nullptr, nullptr) == 0);
     CHECK_NOTHROW(withProject.CheckAnswers());
+    CProgramHost another; // asks for a file that nobody has first
+    another.m_sProject = withProject.m_sProject;
+    another.m_vFiles = { sMoved };
+    CFilePathStorage lost = gone;
+    another.FindSampleFile(1, lost, 3, nullptr, nullptr);
+    sample = CFilePathStorage(CFileRef("/old/song/Samples/there.wav"));
+    another.FindSampleFile(1, sample, 3, nullptr, nullptr);
+    CHECK(another.MatchAgain());
+    lost = gone;
+    CHECK(another.FindSampleFile(1, lost, 3, nullptr, nullptr) != 0);
+}
+
+TEST_CASE("Samples that have moved keep their places, in whatever order the user names them")
+{
+    using TFiles = std::vector<std::string>;
+    const TFolder folder;
+    const struct { TFiles m_vMissing, m_vNamed, m_vFound; } aCases[] = {
+        { { "snare.wav", "tom.wav" }, { "tom.wav", "snare.wav" }, { "snare.wav", "tom.wav" } },
+        { { "Snare.WAV", "tom.wav", "Snare.WAV" }, { "tom.wav", "snare.wav" }, { "snare.wav", "tom.wav", "snare.wav" } },
+        { { "a/hit.wav", "b/hit.wav" }, { "b/hit.wav", "a/hit.wav" }, { "a/hit.wav", "b/hit.wav" } },
+        { { "a/hit.wav", "b/hit.wav" }, { "b/hit.wav", "tom.wav" }, { "tom.wav", "b/hit.wav" } },
+        { { "clap.wav", "tom.wav", "crash.wav" }, { "tom.wav", "one.wav", "two.wav" }, { "one.wav", "tom.wav", "two.wav" } },
+        { { "snare.wav", "tom.wav" }, { "tom.wav" }, { "", "tom.wav" } },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_vMissing);
+        CAPTURE(c.m_vNamed);
+        CProgramHost host;
+        for (const std::string& s : c.m_vNamed) {
+            const fs::path path = folder.m_Path / "new" / s;
+            fs::create_directories(path.parent_path());
+            std::ofstream(path) << "sound";
+            host.m_vFiles.push_back(path.string());
+        }
+        const auto Load = [&] {
+            TFiles vFound;
+            for (const std::string& s : c.m_vMissing) {
+                CFilePathStorage file{ CFileRef(("/old/" + s).c_str()) };
+                const bool bFound = host.FindSampleFile(1, file, 3, nullptr, nullptr) == 0;
+                vFound.push_back(bFound ? fs::relative(file.GetPath(), folder.m_Path / "new").string() : "");
+            }
+            return vFound;
+        };
+        TFiles vFound = Load();
+        if (host.MatchAgain())
+            vFound = Load();
+        CHECK(vFound == c.m_vFound);
+        CHECK(host.m_vFiles.empty());
+    }
 }
