@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 class CPlugInShell;
@@ -68,6 +69,8 @@ public:
 
     const std::vector<TTimedEvent>& SentEvents() const { return m_vSent; } // by the plug-in
     double NsPerFrame() const { return m_lTimedFrames ? m_dNanoseconds / double(m_lTimedFrames) : 0.0; }
+
+    std::set<long> m_Set; // the parameters that the user has set
 
 private:
     void MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override; // the plug-in sends it

@@ -40,6 +40,12 @@ static bool IsListed(CPlugInShell& plugIn, long l)
            (plugIn.GetController(int(l)) || !(Flags(plugIn, l) & C::kFlagHidden));
 }
 
+static long LastPosition(CPlugInShell& plugIn, long l)
+{
+    C const* const p = plugIn.GetController(int(l));
+    return p ? p->GetMaxPosition() : plugIn.CtrlGetRange(l);
+}
+
 // What a call writes into a buffer
 template <class F> static std::string Text(F&& call)
 {
@@ -111,7 +117,7 @@ static TParameter Describe(CPlugInShell& plugIn, long l, long lDefault)
     p.m_sName = Name(plugIn, l);
     p.m_sShortName = ShortName(plugIn, l);
     p.m_sGroup = Group(plugIn, l);
-    p.m_lPositions = pCtrl ? pCtrl->GetMaxPosition() : plugIn.CtrlGetRange(l);
+    p.m_lPositions = LastPosition(plugIn, l);
     p.m_lFlags = Flags(plugIn, l);
     p.m_sKind = Kind(pCtrl, p.m_lFlags);
     const TShown now = ShownAt(plugIn, l, plugIn.GetParameterPositionValue(l)),
@@ -163,6 +169,48 @@ TPositions PositionsOf(CPlugInShell& plugIn)
         if (IsListed(plugIn, i))
             positions[i] = { Name(plugIn, i), ShownNow(plugIn, i), plugIn.GetParameterPositionValue(i) };
     return positions;
+}
+
+static void Move(CPlugInShell& plugIn, long l, long lPosition, EventSource eSource)
+{
+    if (C* const p = plugIn.GetController(int(l)))
+        p->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, eSource, false);
+    else
+        plugIn.CtrlSetFaderPosition(l, lPosition, eSource);
+}
+
+// As macros do, which fall back while the others keep what they did
+static bool MovesOthers(CPlugInShell& plugIn, long lIndex)
+{
+    const auto Others = [&] {
+        std::vector<long> vPositions;
+        for (long i = 0; i < plugIn.GetNumControllers(); ++i)
+            if (C const* const p = plugIn.GetController(int(i)); i != lIndex && plugIn.CtrlIsHostAccessible(p))
+                vPositions.push_back(p->GetPosition());
+        return vPositions;
+    };
+    const std::vector<long> vBefore = Others();
+    for (const long l : { 0L, LastPosition(plugIn, lIndex) }) {
+        Move(plugIn, lIndex, l, kSourceUser);
+        if (Others() != vBefore)
+            return true;
+    }
+    return false;
+}
+
+std::vector<std::string> ListUnsaved(CHostedPlugIn& hosted, CPlugInShell& loaded)
+{
+    CPlugInShell& plugIn = hosted.PlugIn();
+    std::vector<long> vUnsaved;
+    for (const long l : hosted.m_Set)
+        if (IsListed(plugIn, l) &&
+            (!Exists(loaded, l) || Name(loaded, l) != Name(plugIn, l) || ShownNow(loaded, l) != ShownNow(plugIn, l)))
+            vUnsaved.push_back(l);
+    std::vector<std::string> vNames;
+    for (const long l : vUnsaved)
+        if (!MovesOthers(loaded, l))
+            vNames.push_back(Name(plugIn, l));
+    return vNames;
 }
 
 static long DefaultOf(CPlugInShell& plugIn, long l, const TPositions& defaults)
@@ -299,10 +347,7 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
     const std::string sWanted = ShownAt(plugIn, l, lPosition).All();
     const size_t uFiles = hosted.Host().m_vFiles.size();
     hosted.Host().m_bCancelled = false;
-    if (pCtrl)
-        pCtrl->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, eSource, false);
-    else
-        plugIn.CtrlSetFaderPosition(l, lPosition, eSource);
+    Move(plugIn, l, lPosition, eSource);
     // Some of it waits for an idle call, and the first one behind a block still leaves it to the next block
     for (int i = 0; !pCtrl && eSource == kSourceAutomation && i < 2; ++i)
         if (plugIn.GetParameterPositionValue(l) != lPosition)
@@ -356,6 +401,7 @@ void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue,
     bool bOther = false;
     std::string sWhyNot = TrySet(hosted, p, sValue, eSource, bOther);
     if (sWhyNot.empty()) {
+        hosted.m_Set.insert(lIndex);
         if (bOther)
             Tell(p, eSource, p.m_sName + " is " + ShownNow(plugIn, lIndex) + ", the nearest to " + sValue);
         return;

@@ -42,6 +42,9 @@ TPositions PositionsOf(CPlugInShell& plugIn);
 // Without defaults, they are where they stand; what came later has the plug-in's own
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn, TPositions const* pDefaults = nullptr);
 
+// Names those that were set and stand elsewhere in a plug-in that has loaded the setting. Leaves that one as it falls.
+std::vector<std::string> ListUnsaved(CHostedPlugIn& hosted, CPlugInShell& loaded);
+
 // By index or name (Group/Name where names repeat), without regard to case. Of several with one name, the one that can
 // have the value is meant. Throws TUsageError.
 long FindParameter(CHostedPlugIn& hosted, const std::string& sKey, const std::string& sValue);

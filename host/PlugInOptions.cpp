@@ -11,8 +11,10 @@
 #include "midi/scripts/MidiScriptsBaseShell.h"
 #include "platform/FileTools.h"
 #include "platform/MainLoop.h"
+#include "platform/Notifications.h"
 #include <cmath>
 #include <cstdio>
+#include <exception>
 #include <filesystem>
 #include <utility>
 
@@ -198,11 +200,34 @@ static void PrintTime(const CHostedPlugIn& hosted, double dRate, FILE* pTo)
         std::fprintf(pTo, "too short to time: the first half second is not counted\n");
 }
 
+// Names what was set and isn't there once the setting is loaded again
+static void TellUnsaved(CHostedPlugIn& hosted, const std::string& sPath, const std::string& sSetting)
+{
+    std::vector<std::string> vNames;
+    SetAlertHandler([](AlertRecord const&) { return 0; }); // the user has seen them
+    try {
+        CHostedPlugIn loaded(hosted.Entry(), hosted.Setup());
+        loaded.Host().m_sProject = hosted.Host().m_sProject;
+        LoadSettings(loaded.PlugIn(), sPath, sSetting);
+        loaded.Prepare({});
+        vNames = ListUnsaved(hosted, loaded.PlugIn());
+    } catch (const std::exception&) { // the result is there all the same
+    }
+    std::string s;
+    for (const std::string& sName : vNames)
+        s += (s.empty() ? "" : &sName == &vNames.back() ? " and " : ", ") + sName;
+    if (!s.empty())
+        std::fprintf(stderr, "vxhost: %s doesn't keep %s\n", sPath.c_str(), s.c_str());
+}
+
 void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dRate)
 {
     hosted.Idle(MainLoop::Now() + 0.1); // what was measured last belongs to the settings
-    if (arguments.Has("save-settings"))
-        SaveSettings(hosted.PlugIn(), arguments.Text("save-settings"));
+    if (arguments.Has("save-settings")) {
+        const std::string sPath = arguments.Text("save-settings"), sSetting = SaveSettings(hosted.PlugIn(), sPath);
+        if (!hosted.m_Set.empty())
+            TellUnsaved(hosted, sPath, sSetting);
+    }
     if (arguments.Has("time"))
         PrintTime(hosted, dRate, arguments.Plain()[1] == "-" ? stderr : stdout);
 }

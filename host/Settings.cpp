@@ -11,9 +11,10 @@
 #include <map>
 #include <set>
 
-void LoadSettings(CPlugInShell& plugIn, const std::string& sPath)
+void LoadSettings(CPlugInShell& plugIn, const std::string& sPath) { LoadSettings(plugIn, sPath, ReadWholeFile(sPath)); }
+
+void LoadSettings(CPlugInShell& plugIn, const std::string& sPath, const std::string& sContent)
 {
-    const std::string sContent = ReadWholeFile(sPath);
     const auto pList = KolxAdopt(
         static_cast<KolxObject const*>(KolxPListCreateFromData(sContent.data(), long(sContent.size()), true)));
     __KolxDictionary const* pFile = KolxCast<__KolxDictionary>(pList.Get());
@@ -56,28 +57,27 @@ std::set<std::string> FilesOf(CPlugInShell& plugIn)
     return paths;
 }
 
-static void Save(CPlugInShell& plugIn, const std::string& sPath)
+static std::string ContentOf(CPlugInShell& plugIn)
 {
     const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
     std::string sBlob(size_t(std::max(0L, plugIn.GetSettings(nullptr, pDictionary.Get()))), '\0');
     plugIn.GetSettings(sBlob.data(), pDictionary.Get());
-    if (pDictionary->Count() == 0) {
-        WriteWholeFile(sPath, sBlob);
-        return;
-    }
+    if (pDictionary->Count() == 0)
+        return sBlob;
     const auto pFile = KolxAdopt(__KolxDictionary::CreateMutable());
     pFile->Put("blob", __KolxData::Create(sBlob.data(), long(sBlob.size())));
     pFile->Set("dictionary", pDictionary.Get());
     const auto pData = KolxAdopt(KolxPListCreateData(pFile.Get(), kPListXML));
     if (!pData)
         throw TFailure("this plug-in's setting can't be written to a file");
-    WriteWholeFile(sPath, std::string(static_cast<char const*>(pData->Bytes()), size_t(pData->Length())));
+    return std::string(static_cast<char const*>(pData->Bytes()), size_t(pData->Length()));
 }
 
-void SaveSettings(CPlugInShell& plugIn, const std::string& sPath)
+std::string SaveSettings(CPlugInShell& plugIn, const std::string& sPath)
 {
     const std::set<std::string> before = FilesOf(plugIn);
-    Save(plugIn, sPath);
+    const std::string sContent = ContentOf(plugIn);
+    WriteWholeFile(sPath, sContent);
     std::map<std::string, int> written; // by folder
     for (const std::string& s : FilesOf(plugIn))
         if (!before.contains(s))
@@ -85,4 +85,5 @@ void SaveSettings(CPlugInShell& plugIn, const std::string& sPath)
     for (const auto& [sFolder, iCount] : written)
         std::fprintf(stderr, "vxhost: %s needs %d file%s that the plug-in wrote into %s\n", sPath.c_str(), iCount,
                      iCount == 1 ? "" : "s", sFolder.c_str());
+    return sContent;
 }

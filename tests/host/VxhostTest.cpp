@@ -487,6 +487,9 @@ TEST_CASE("vxhost says what may come unexpected")
         { "render mono.wav out.wav --plugin Compressor --set Threshold=-29.50", "" },
         { "render mono.wav out.wav --plugin Compressor --set Threshold=-29.7@0.1 --set Threshold=-28.7@0.2 --repeat 2",
           "Threshold is -29.5 dB, the nearest to -29.7" },
+        { "play C3:0:1:90 out.wav --plugin 'Drum Synth' --set 'EQ1 Gain=12@0.5' --set Volume=-3 --save-settings a.set",
+          "a.set doesn't keep EQ1 Gain" },
+        { "play C3:0:1:90 out.wav --plugin Vela2 --set 'Macro Cutoff=-0.3' --save-settings a.set", "" }, // moves others
         { "analyze loudness short.wav", "loudness is measured over 0.4 seconds, and this sound is shorter" },
     };
     for (auto const& c : aCases) {
