@@ -50,10 +50,41 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup)
 
 CHostedPlugIn::~CHostedPlugIn() = default;
 
-void CHostedPlugIn::SetTempi(std::vector<TTempo> vTempi)
+// Many files say again what holds already, which begins no block: the sound may depend on where blocks begin
+static bool IsNew(const TSignature& s, const TSignature& before)
+{
+    const double dBars = (s.m_dBeat - before.m_dBeat) / std::ldexp(4.0 * before.m_aBytes[0], -before.m_aBytes[1]);
+    const bool bMetre = s.m_aBytes[0] > 0 && s.m_aBytes[1] <= 6;
+    return bMetre && (s.m_aBytes[0] != before.m_aBytes[0] || s.m_aBytes[1] != before.m_aBytes[1] ||
+                      std::abs(dBars - std::round(dBars)) > 1e-6);
+}
+
+void CHostedPlugIn::SetTempi(std::vector<TTempo> vTempi, const std::vector<TSignature>& vSignatures)
 {
     m_vTempi = std::move(vTempi);
     m_pPlugIn->SetBPM(float(m_vTempi[0].m_dTempo));
+    TPart part = { 0, m_vTempi[0], { 0.0, 0.0, { 4, 2 } } };
+    m_vParts = { part };
+    const auto Begin = [&](double dTime) {
+        part.m_lStart = FrameAt(dTime);
+        m_vParts.push_back(part);
+    };
+    auto itSignature = vSignatures.begin();
+    const auto BeginMetres = [&](double dBefore) {
+        for (; itSignature != vSignatures.end() && itSignature->m_dTime < dBefore; ++itSignature)
+            if (IsNew(*itSignature, part.m_Signature)) {
+                part.m_Signature = *itSignature;
+                Begin(itSignature->m_dTime);
+            }
+    };
+    for (const TTempo& tempo : m_vTempi) {
+        BeginMetres(tempo.m_dTime);
+        if (tempo.m_dTempo != part.m_Tempo.m_dTempo) {
+            part.m_Tempo = tempo;
+            Begin(tempo.m_dTime);
+        }
+    }
+    BeginMetres(std::numeric_limits<double>::infinity());
 }
 
 void CHostedPlugIn::At(double dSeconds, std::function<void(long)> action)
@@ -140,7 +171,7 @@ void CHostedPlugIn::Prepare(const TSong& song)
     if (m_lPosition != lPosition) { // what was played until now is no part of the sound
         m_pPlugIn->Reset();
         m_pPlugIn->SetBPM(float(m_vTempi[0].m_dTempo));
-        m_uTempo = 0;
+        m_uPart = 0;
         m_lPosition = lPosition;
         m_lTimedFrames = lTimedFrames;
         m_dNanoseconds = dNanoseconds;
@@ -208,7 +239,8 @@ void CHostedPlugIn::PlayOnce(const TSong& song, const TOutput& output)
     CProgress progress;
 
     for (long lDone = 0; lDone < lEnd;) {
-        long lBlock = std::min(m_Setup.m_lMaxFrames, lEnd - lDone);
+        PublishTransport();
+        long lBlock = std::min(BlockLength(), lEnd - lDone);
         if (const long lRead = ReadInput(song, lBlock); lRead < lBlock) {
             lEnd = std::min(lEnd, lDone + lRead + song.m_lFrames + lSkip);
             lBlock = std::min(lBlock, lEnd - lDone);
@@ -218,9 +250,8 @@ void CHostedPlugIn::PlayOnce(const TSong& song, const TOutput& output)
         if (song.m_pSideChain)
             song.m_pSideChain->Read(m_vpIn.data() + m_lInputs, long(m_vpIn.size()) - m_lInputs, lBlock);
 
-        PublishTransport();
         for (; itAction != m_Actions.end(); ++itAction) {
-            const long lTime = std::lround(itAction->first * dRate);
+            const long lTime = FrameAt(itAction->first);
             if (lTime >= lDone + lBlock)
                 break;
             itAction->second(lStart + lTime);
@@ -253,16 +284,25 @@ long CHostedPlugIn::ReadInput(const TSong& song, long lFrames)
 void CHostedPlugIn::PublishTransport()
 {
     const double dTime = double(m_lPosition) / m_Setup.m_dRate;
-    while (m_uTempo + 1 < m_vTempi.size() && m_vTempi[m_uTempo + 1].m_dTime <= dTime)
-        m_pPlugIn->SetBPM(float(m_vTempi[++m_uTempo].m_dTempo));
-    const TTempo& tempo = m_vTempi[m_uTempo];
+    while (m_uPart + 1 < m_vParts.size() && m_vParts[m_uPart + 1].m_lStart <= m_lPosition)
+        m_pPlugIn->SetBPM(float(m_vParts[++m_uPart].m_Tempo.m_dTempo));
+    const auto& [lStart, tempo, signature] = m_vParts[m_uPart];
     TransportState transport;
     transport.lPosition = m_lPosition;
     transport.lSongPosition =
         std::llround((tempo.m_dBeat + (dTime - tempo.m_dTime) * tempo.m_dTempo / 60.0) * kSongUnitsPerQuarter);
     transport.lTempo = std::lround(tempo.m_dTempo * 1000.0);
+    transport.lNumerator = signature.m_aBytes[0];
+    transport.lDenominator = 1L << signature.m_aBytes[1];
+    transport.lBarStart = std::llround(signature.m_dBeat * kSongUnitsPerQuarter); // from there plug-ins count on
     transport.bPlaying = true;
     SetTransportState(transport);
+}
+
+long CHostedPlugIn::BlockLength() const
+{
+    const long lMost = m_Setup.m_lMaxFrames;
+    return m_uPart + 1 < m_vParts.size() ? std::min(lMost, m_vParts[m_uPart + 1].m_lStart - m_lPosition) : lMost;
 }
 
 void CHostedPlugIn::Execute(long lFrames)

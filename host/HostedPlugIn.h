@@ -3,6 +3,7 @@
 #include "PlugInCatalogue.h"
 #include "ProgramHost.h"
 #include "platform/MidiEvent.h"
+#include <cmath>
 #include <functional>
 #include <map>
 #include <memory>
@@ -40,7 +41,8 @@ public:
     TAudioBusFormat OutputLayout();                         // of the one bus; several have none
     double Latency();                                       // frames
 
-    void SetTempi(std::vector<TTempo> vTempi); // in order of time, from 0 on; at first there is the one of the set-up
+    // In order of time, the tempi from 0 on; at first there is the tempo of the set-up. Without a signature it is 4/4.
+    void SetTempi(std::vector<TTempo> vTempi, const std::vector<TSignature>& vSignatures = {});
     const std::vector<TTempo>& Tempi() const { return m_vTempi; }
 
     // What a host does every 50 ms, up to a time of the main loop: only then some changes are complete
@@ -77,7 +79,9 @@ private:
     void FinishLoading();
     void PlayOnce(const TSong& song, const TOutput& output);
     long ReadInput(const TSong& song, long lFrames);
+    long FrameAt(double dSeconds) const { return std::lround(dSeconds * m_Setup.m_dRate); } // of all that has a time
     void PublishTransport();
+    long BlockLength() const; // of the next one: a new tempo or metre begins a block
     void Execute(long lFrames);
 
     const TPlugInEntry m_Entry;
@@ -90,7 +94,14 @@ private:
     std::vector<float*> m_vpIn, m_vpOut;
     long m_lPosition = 0;
     std::vector<TTempo> m_vTempi;
-    size_t m_uTempo = 0;                                        // the one at hand
+    struct TPart // of the song, in one tempo and metre
+    {
+        long m_lStart; // frame
+        TTempo m_Tempo;
+        TSignature m_Signature;
+    };
+    std::vector<TPart> m_vParts;
+    size_t m_uPart = 0;                                         // at m_lPosition
     std::multimap<double, std::function<void(long)>> m_Actions; // by time
     std::vector<TTimedEvent> m_vSent;
     double m_dNanoseconds = 0.0; // inside Execute, without the first half second

@@ -5,6 +5,7 @@
 #include "platform/MidiFile.h"
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 bool IsMidiFile(const std::string& sPath)
@@ -29,8 +30,17 @@ TNotes ReadMidiFile(const std::string& sPath, double dTempo)
     double dTime = 0.0, dTick = 60.0 / (dFirstTempo * dTicksPerBeat); // seconds
     uint64_t uTick = 0;
     notes.m_vTempi = { { 0.0, 0.0, dFirstTempo } };
+    const auto TimeOf = [&](uint64_t u) { return dTime + double(u - uTick) * dTick; };
+    auto itSignature = file.m_vSignatures.begin();
+    const auto AddSignatures = [&](uint64_t uUntil) {
+        for (; itSignature != file.m_vSignatures.end() && itSignature->m_uTick <= uUntil; ++itSignature) {
+            notes.m_vSignatures.push_back({ TimeOf(itSignature->m_uTick), file.Beats(itSignature->m_uTick), {} });
+            std::copy_n(itSignature->m_aBytes, 4, notes.m_vSignatures.back().m_aBytes);
+        }
+    };
     for (const TMidiFile::TEvent& event : vTicks) {
-        dTime += double(event.m_uTick - uTick) * dTick;
+        AddSignatures(event.m_uTick);
+        dTime = TimeOf(event.m_uTick);
         uTick = event.m_uTick;
         if (event.m_uTempo && dTempo > 0.0)
             continue;
@@ -44,10 +54,7 @@ TNotes ReadMidiFile(const std::string& sPath, double dTempo)
             notes.m_vEvents.push_back({ dTime, { event.m_aBytes[0], event.m_aBytes[1], event.m_aBytes[2] } });
         }
     }
-    for (const TMidiFile::TSignature& signature : file.m_vSignatures) {
-        notes.m_vSignatures.push_back({ file.Beats(signature.m_uTick), {} });
-        std::copy_n(signature.m_aBytes, 4, notes.m_vSignatures.back().m_aBytes);
-    }
+    AddSignatures(std::numeric_limits<uint64_t>::max());
     return notes;
 }
 
@@ -83,7 +90,7 @@ void WriteMidiFile(const std::string& sPath, const std::vector<TTimedEvent>& vEv
             Add(tempo.m_dTime, "\xFF\x51\x03" + BigEndian(uint32_t(lMicroseconds), 3));
     }
     for (const TSignature& signature : vSignatures)
-        if (signature.m_dBeat <= BeatAt(vTempi, dSeconds))
+        if (signature.m_dTime <= dSeconds)
             vMessages.emplace_back(std::lround(signature.m_dBeat * kTicks),
                                    "\xFF\x58\x04" + std::string(signature.m_aBytes, signature.m_aBytes + 4));
     for (const TTimedEvent& event : vEvents) {

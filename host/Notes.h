@@ -16,10 +16,10 @@ struct TTempo
     double m_dTime, m_dBeat, m_dTempo;
 };
 
-// From this quarter note of the song on; the bytes are those of MIDI files
+// From m_dTime on, as above; the bytes are those of MIDI files
 struct TSignature
 {
-    double m_dBeat;
+    double m_dTime, m_dBeat;
     uint8_t m_aBytes[4];
 };
 

@@ -261,7 +261,7 @@ TNotes PlayNotes(const CArguments& arguments, const std::string& sNotes, CHosted
     TNotes notes = ReadNotes(sNotes, arguments.Has("tempo") ? hosted.Tempi()[0].m_dTempo : 0.0);
     TellChannels(notes, sNotes, hosted.PlugIn().GetPlugInType() != kPlugInMidiEffect);
     if (!notes.m_vTempi.empty())
-        hosted.SetTempi(notes.m_vTempi);
+        hosted.SetTempi(notes.m_vTempi, notes.m_vSignatures);
     for (const TTimedEvent& event : notes.m_vEvents)
         hosted.At(event);
     return notes;

@@ -120,6 +120,9 @@ std::string ParseMidiFile(const std::string& s, TMidiFile& midi)
         if (in.Fault())
             return in.Fault();
     }
+    std::stable_sort(
+        midi.m_vSignatures.begin(), midi.m_vSignatures.end(),
+        [](const TMidiFile::TSignature& a, const TMidiFile::TSignature& b) { return a.m_uTick < b.m_uTick; });
     return file.Fault() ? file.Fault() : "";
 }
 

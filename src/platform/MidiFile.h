@@ -30,7 +30,7 @@ struct TMidiFile
     };
 
     uint32_t m_uTicksPerBeat = 0;
-    std::vector<TSignature> m_vSignatures; // of all tracks
+    std::vector<TSignature> m_vSignatures; // of all tracks, in order of time
     std::vector<TTrack> m_vTracks;
 
     double Beats(uint64_t uTicks) const { return double(uTicks) / double(m_uTicksPerBeat); }

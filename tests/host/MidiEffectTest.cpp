@@ -2,12 +2,14 @@
 #include "framework/PlugInShell.h"
 #include "platform/FileRef.h"
 #include "platform/Host.h"
+#include "platform/MusicalContext.h"
 #include "../../host/Arguments.h"
 #include "../../host/Commands.h"
 #include "../../host/MidiFile.h"
 #include "../../host/PlugInCatalogue.h"
 #include <doctest/doctest.h>
 #include <algorithm>
+#include <cmath>
 
 enum : long { kTranspose = 1, kFile };
 static constexpr TParamEntry kFileEntries[] = { { "None", 0.0f }, { "Load…", 1.0f } };
@@ -94,8 +96,8 @@ TEST_CASE("A MIDI file keeps its time signatures, and its tempi unless another o
     const std::string sIn = (folder.m_Path / "in.mid").string(), sOut = (folder.m_Path / "out.mid").string();
     // Four beats at 120, then 60
     WriteMidiFile(sIn, { { 1.0, { 0x90, 60, 100 } }, { 3.0, { 0x80, 60, 64 } } },
-                  { { 0.0, 0.0, 120.0 }, { 2.0, 4.0, 60.0 } }, { { 0.0, { 3, 2, 24, 8 } }, { 3.0, { 7, 3, 24, 8 } } },
-                  4.0);
+                  { { 0.0, 0.0, 120.0 }, { 2.0, 4.0, 60.0 } },
+                  { { 0.0, 0.0, { 3, 2, 24, 8 } }, { 1.5, 3.0, { 7, 3, 24, 8 } } }, 4.0);
     TPlugInEntry entry;
     entry.m_pFactory = []() -> CPlugInShell* { return new CShifter; };
     const struct { char m_aTempo[12]; double m_dOn, m_dOff; size_t m_uTempi; } aCases[] = {
@@ -117,5 +119,88 @@ TEST_CASE("A MIDI file keeps its time signatures, and its tempi unless another o
         CHECK(notes.m_vSignatures[0].m_aBytes[0] == 3);
         CHECK(notes.m_vSignatures[1].m_aBytes[0] == 7);
         CHECK(std::abs(notes.m_vSignatures[1].m_dBeat - 3.0) < 1e-3);
+    }
+}
+
+// Answers each note with the beat of its bar as the key, and the tempo as the velocity, as the block has them
+class CTeller final : public CPlugInShell
+{
+public:
+    CTeller() : CPlugInShell("Teller", nullptr, nullptr, 0) { SetPluginInfo(EPlugInID(1), kMidiEffect, "", nullptr); }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptNone; }
+    long OnSetup() override { return 0; }
+    long GetNumControllers() const override { return 0; }
+    void OnReset() override {}
+    long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
+    {
+        m_vEvents.push_back(*pEvent);
+        return 0;
+    }
+    void OnExecute(TProcessInfo* pInfo) override
+    {
+        for (CMidiEvent<ZeroExtension>& event : m_vEvents) {
+            const CMusicalContext song(event.m_lTime, 1, GetSampleRate());
+            const double dBeats = double(song.lBlockStart - song.lBarStart) / kSongUnitsPerQuarter;
+            // Of a frame just before a bar, too
+            const long lBeat = std::lround(dBeats * double(song.lDenominator) / 4.0);
+            event.SetData1(int(10 * song.lNumerator + lBeat % song.lNumerator));
+            if (event.Kind() == 0x90)
+                event.value = event._M1toM2Data(int(song.lTempo / 1000));
+            pInfo->m_pEventSink->MidiEvent(&event);
+        }
+        m_vEvents.clear();
+    }
+
+private:
+    static constexpr tIOConfig kNone = { 1, 0, {}, 0, {} };
+    static constexpr tIOConfig const* const s_aptNone[] = { &kNone, nullptr };
+    std::vector<CMidiEvent<ZeroExtension>> m_vEvents;
+};
+
+TEST_CASE("A song's tempi and metres count from the frame of the notes that begin with them")
+{
+    const TFolder folder;
+    const std::string sIn = (folder.m_Path / "in.mid").string(), sOut = (folder.m_Path / "out.mid").string();
+    // Gets slower within a block. Some of these beats lie half-way between two frames.
+    std::vector<TTempo> vTempi = { { 0.0, 0.0, 125.0 } };
+    for (const double dBeat : { 6.0, 6.001, 6.002, 6.003 }) {
+        const TTempo& last = vTempi.back();
+        vTempi.push_back({ last.m_dTime + (dBeat - last.m_dBeat) * 60.0 / last.m_dTempo, dBeat, last.m_dTempo - 7.0 });
+    }
+    const auto TimeOf = [&](double dBeat) {
+        TTempo const* p = &vTempi[0];
+        for (const TTempo& tempo : vTempi)
+            p = tempo.m_dBeat <= dBeat ? &tempo : p;
+        return p->m_dTime + (dBeat - p->m_dBeat) * 60.0 / p->m_dTempo;
+    };
+    const struct { double m_dBeat; int m_iMetreAndBeat, m_iTempo; } aNotes[] = {
+        { 0.0, 30, 125 },   { 2.0, 32, 125 },   { 3.0, 30, 125 },   { 6.0, 70, 118 },
+        { 6.001, 70, 111 }, { 6.002, 70, 104 }, { 6.003, 70, 97 },  { 9.0, 76, 97 },
+        { 9.5, 70, 97 },    { 10.0, 20, 97 },   { 11.0, 21, 97 },   { 12.0, 20, 97 },
+    };
+    std::vector<TTimedEvent> vEvents;
+    for (auto const& note : aNotes)
+        vEvents.push_back({ TimeOf(note.m_dBeat), { 0x90, 60, 100 } });
+    // Metres stand in a track behind the notes, the later one first: 3/4, 7/8, and 2/4 in the middle of a bar
+    WriteMidiFile(sIn, vEvents, vTempi, { { TimeOf(10.0), 10.0, { 2, 2, 24, 8 } } }, 12.0);
+    std::string sSong = folder.Read("in.mid");
+    WriteMidiFile(sIn, {}, { vTempi[0] }, { { 0.0, 0.0, { 3, 2, 24, 8 } }, { TimeOf(6.0), 6.0, { 7, 3, 24, 8 } } },
+                  12.0);
+    sSong += folder.Read("in.mid").substr(14);
+    sSong[9] = 1; // format
+    std::ofstream(sIn, std::ios::binary) << sSong;
+
+    TPlugInEntry entry;
+    entry.m_pFactory = []() -> CPlugInShell* { return new CTeller; };
+    for (char const* pWords : { "--block=1", "--block=64", "--block=4096", "--rate=44100", "--rate=96000" }) {
+        CAPTURE(pWords);
+        Play(entry, CArguments({ sIn, sOut, pWords }, { "block=", "rate=" }));
+        const std::vector<TTimedEvent> vOut = ReadMidiFile(sOut, 0.0).m_vEvents;
+        REQUIRE(vOut.size() >= std::size(aNotes));
+        for (size_t i = 0; i < std::size(aNotes); ++i) {
+            CAPTURE(aNotes[i].m_dBeat);
+            CHECK(int(vOut[i].m_aBytes[1]) == aNotes[i].m_iMetreAndBeat);
+            CHECK(int(vOut[i].m_aBytes[2]) == aNotes[i].m_iTempo);
+        }
     }
 }
