@@ -220,6 +220,34 @@ double CHostedPlugIn::RingsFor()
     return dLast;
 }
 
+double CHostedPlugIn::SendsFor()
+{
+    constexpr double kPause = 30.0, kLongest = 300.0; // seconds; between two notes, and for all of them
+    const double dRate = m_Setup.m_dRate, dStart = double(m_lPosition) / dRate;
+    const auto IsNote = [](const TTimedEvent& event) { return (event.m_aBytes[0] & 0xE0) == 0x80; };
+    CProgress progress;
+    for (double dTime = dStart, dLast = dStart;;) {
+        for (const long lIdle = m_lPosition + std::lround(0.05 * dRate); m_lPosition < lIdle;) {
+            PublishTransport();
+            Execute(BlockLength());
+        }
+        m_pPlugIn->Idle();
+        m_pPlugIn->IdleTick();
+        dTime = double(m_lPosition) / dRate;
+        progress.Show((dTime - dStart) / kLongest);
+        if (const auto it = std::find_if(m_vSent.rbegin(), m_vSent.rend(), IsNote); it != m_vSent.rend())
+            dLast = std::max(dLast, it->m_dTime);
+        const bool bPause = dTime > dLast + kPause;
+        if (dTime > dStart + kLongest)
+            return bPause ? dLast - dStart : std::numeric_limits<double>::infinity();
+        if (!bPause)
+            continue;
+        const std::vector<TTimedEvent> vEnds = EndsOf(m_vSent, dTime);
+        if (std::none_of(vEnds.begin(), vEnds.end(), IsNote)) // else an end may still come
+            return dLast - dStart;
+    }
+}
+
 void CHostedPlugIn::TSong::Rewind() const
 {
     for (CSoundReader* p : { m_pInput, m_pSideChain })

@@ -69,6 +69,10 @@ public:
     // How many seconds it would go on after that, while nothing more comes in; 0 for what doesn't end
     double RingsFor();
 
+    // How many seconds after that the last note would begin or end that it still sends, while nothing more comes in;
+    // 0 when there is none, infinity for what goes on
+    double SendsFor();
+
     const std::vector<TTimedEvent>& SentEvents() const { return m_vSent; } // by the plug-in
     double NsPerFrame() const { return m_lTimedFrames ? m_dNanoseconds / double(m_lTimedFrames) : 0.0; }
 

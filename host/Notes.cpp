@@ -7,7 +7,9 @@
 #include <cmath>
 #include <cstring>
 #include <filesystem>
+#include <map>
 #include <sstream>
+#include <utility>
 
 static std::vector<std::string> Split(const std::string& sText, char c)
 {
@@ -42,6 +44,26 @@ static void Sort(std::vector<TTimedEvent>& v)
 {
     std::stable_sort(v.begin(), v.end(),
                      [](const TTimedEvent& a, const TTimedEvent& b) { return a.m_dTime < b.m_dTime; });
+}
+
+std::vector<TTimedEvent> EndsOf(const std::vector<TTimedEvent>& vEvents, double dTime)
+{
+    constexpr uint8_t kSustain = 64, kSostenuto = 66;
+    std::map<std::pair<uint8_t, uint8_t>, int> open; // by what ends it; notes as often as they sound
+    for (const TTimedEvent& event : vEvents) {
+        const uint8_t uKind = event.m_aBytes[0] & 0xF0, uChannel = event.m_aBytes[0] & 0x0F, u = event.m_aBytes[1];
+        if (uKind == 0x90 && event.m_aBytes[2])
+            ++open[{ 0x80 | uChannel, u }];
+        else if (uKind == 0x80 || uKind == 0x90)
+            open[{ 0x80 | uChannel, u }] = std::max(open[{ 0x80 | uChannel, u }] - 1, 0);
+        else if (uKind == 0xB0 && (u == kSustain || u == kSostenuto))
+            open[{ event.m_aBytes[0], u }] = event.m_aBytes[2] >= 64;
+    }
+    std::vector<TTimedEvent> vEnds;
+    for (const auto& [what, iCount] : open)
+        vEnds.insert(vEnds.end(), size_t(iCount),
+                     { dTime, { what.first, what.second, uint8_t(what.first < 0x90 ? 64 : 0) } });
+    return vEnds;
 }
 
 TNotes ReadNotes(const std::string& sText, double dTempo)

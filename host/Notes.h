@@ -30,6 +30,9 @@ struct TNotes
     std::vector<TSignature> m_vSignatures;
 };
 
+// What these events leave sounding gets its end, and a pedal that is left down comes up
+std::vector<TTimedEvent> EndsOf(const std::vector<TTimedEvent>& vEvents, double dTime);
+
 // As a user names them: a MIDI file, or "C3:0.0:0.5:100,E3:0.5:0.5:90" with note (C3 is 60, or a number), start and
 // length in seconds, velocity. A tempo holds over those of a file; 0: none. Throws TFailure or TUsageError.
 TNotes ReadNotes(const std::string& sText, double dTempo);

@@ -4,9 +4,34 @@
 #include "MidiFile.h"
 #include "PlugInCatalogue.h"
 #include "PlugInOptions.h"
+#include "ResultFile.h"
 #include "SoundFile.h"
 #include "framework/PlugInShell.h"
 #include <cmath>
+#include <cstdio>
+
+static constexpr double kRingsOut = 2.0; // seconds after the last event, unless told otherwise
+
+// An effect may send notes long after it has got the last one
+static void PlayThrough(const CArguments& arguments, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song,
+                        double dSeconds, const TNotes& notes)
+{
+    const std::string& sOut = arguments.Plain()[1];
+    CheckWritable(sOut); // or the settings would be replaced without it
+    hosted.Play(song, nullptr);
+    FinishPlaying(arguments, hosted, double(hosted.PlugIn().GetSampleRate())); // before it plays on
+    std::vector<TTimedEvent> vEvents = hosted.SentEvents();
+    if (const double dMore = arguments.Has("seconds") ? 0.0 : hosted.SendsFor(); std::isinf(dMore)) {
+        std::fprintf(stderr, "vxhost: %s ends while notes still come; --seconds N plays on\n", sOut.c_str());
+    } else if (dMore > 0.0) {
+        dSeconds += dMore + kRingsOut;
+        vEvents = hosted.SentEvents();
+        std::erase_if(vEvents, [=](const TTimedEvent& event) { return event.m_dTime > dSeconds; });
+    }
+    const std::vector<TTimedEvent> vEnds = EndsOf(vEvents, dSeconds);
+    vEvents.insert(vEvents.end(), vEnds.begin(), vEnds.end());
+    WriteMidiFile(sOut, vEvents, hosted.Tempi(), notes.m_vSignatures, dSeconds);
+}
 
 void Play(const TPlugInEntry& entry, const CArguments& arguments)
 {
@@ -32,7 +57,7 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
     const TNotes notes = PlayNotes(arguments, arguments.Plain()[0], hosted);
     const double dLastNote = notes.m_vEvents.empty() ? 0.0 : notes.m_vEvents.back().m_dTime;
     ApplySettings(arguments, hosted, { nullptr, pSideChain.get(), 0 });
-    constexpr double kRingsOut = 2.0, kLongest = 36000.0; // after the last event, unless told otherwise
+    constexpr double kLongest = 36000.0;
     const double dSeconds = arguments.Number("seconds", dLastNote + kRingsOut, 0.001, kLongest);
     if (dSeconds > kLongest)
         throw TFailure("the notes last " + NumberText(dSeconds) + " seconds; --seconds plays up to " +
@@ -40,15 +65,14 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
     CheckTimes(arguments, dSeconds);
     const CHostedPlugIn::TSong song = { nullptr, pSideChain.get(), std::lround(dSeconds * setup.m_dRate) };
     if (eType == kPlugInMidiEffect) {
-        hosted.Play(song, nullptr);
-        WriteMidiFile(sOut, hosted.SentEvents(), hosted.Tempi(), notes.m_vSignatures, dSeconds);
-    } else {
-        CSoundWriter output(sOut, setup.m_dRate, hosted.NumOutputs(), song.m_lFrames, hosted.OutputLayout());
-        hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
-        output.Finish();
+        PlayThrough(arguments, hosted, song, dSeconds, notes);
+        return;
     }
+    CSoundWriter output(sOut, setup.m_dRate, hosted.NumOutputs(), song.m_lFrames, hosted.OutputLayout());
+    hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
+    output.Finish();
     FinishPlaying(arguments, hosted, setup.m_dRate);
-    if (eType != kPlugInMidiEffect && dSeconds >= dLastNote + kRingsOut) // who wants less wants it cut
+    if (dSeconds >= dLastNote + kRingsOut) // who wants less wants it cut
         CheckEnd(hosted, sOut, "--seconds", dSeconds);
 }
 

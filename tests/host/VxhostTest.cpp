@@ -499,6 +499,39 @@ TEST_CASE("vxhost says what may come unexpected")
     }
 }
 
+TEST_CASE("What a MIDI effect sends later belongs to its result, where every note ends")
+{
+    const TFolder folder;
+    WriteMidiFile((folder.m_Path / "held.mid").string(), { { 0.0, { 0xB0, 64, 127 } }, { 0.0, { 0x90, 60, 90 } } },
+                  { { 0.0, 0.0, 120.0 } }, {}, 0.1);
+    std::ofstream(folder.m_Path / "late.js") << "function HandleMIDI(e) { e.send(); e.sendAfterMilliseconds(20000); }";
+    const struct { char const* m_pWords; int m_iNotes; double m_dEnd; char const* m_pSays; } aCases[] = {
+        { "C3:0:0.2:100 out.mid --plugin 'Note Repeater' --set Repeats=20", 21, 5.2, "" },
+        { "C3:0:0.2:100 out.mid --plugin 'Note Repeater' --set Repeats=20 --seconds 0.6", 3, 0.6, "" },
+        { "C3:0:0.2:100 out.mid --plugin Inkwell --file late.js", 2, 20.2, "" },
+        { "C3:0:0.2:100 out.mid --plugin Arpeggiator --set Latch=On", 18, 2.2, "ends while notes still come" },
+        { "held.mid out.mid --plugin Transposer", 1, 2.0, "" },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_pWords);
+        CHECK(folder.Run(std::string("play ") + c.m_pWords) == 0);
+        const std::string sError = folder.Read("err.txt");
+        CHECK((sError.find("vxhost: ") != std::string::npos) == (*c.m_pSays != 0));
+        CHECK(sError.find(c.m_pSays) != std::string::npos);
+        int iStarts = 0, iEnds = 0, iPedal = 0;
+        const std::vector<TTimedEvent> vEvents = ReadMidiFile((folder.m_Path / "out.mid").string(), 0.0).m_vEvents;
+        for (const TTimedEvent& event : vEvents) {
+            iStarts += event.m_aBytes[0] == 0x90;
+            iEnds += event.m_aBytes[0] == 0x80;
+            iPedal = event.m_aBytes[0] == 0xB0 ? event.m_aBytes[2] : iPedal;
+        }
+        CHECK(iStarts == c.m_iNotes);
+        CHECK(iEnds == c.m_iNotes);
+        CHECK(iPedal == 0);
+        CHECK(vEvents.back().m_dTime == doctest::Approx(c.m_dEnd).epsilon(0.03));
+    }
+}
+
 TEST_CASE("vxhost runs the user's script, and sets what a setting brings")
 {
     const TFolder folder;
