@@ -34,6 +34,7 @@ static void PrintUsage(const TCommand* pOnly)
         "  --plugin Quasar --file a.wav --set \"Source A File=Import Audio\"\n"
         "  --plugin \"Sample Quasar\" --file a.wav --set \"Sample Commands=Load Audio...\"\n"
         "  --plugin \"Space Jigsaw\" --file room.wav --set \"Load IR=Load IR...\"\n"
+        "  --plugin Inkwell --file up.js         a script; src/midi/scripts/README.md shows how to write one\n"
         "Pedalboard takes pedals from its pool:\n"
         "  --plugin Pedalboard --set \"Pool Drag Source=Monster Fuzz\" --set \"Drop Target=Slot 1\" "
         "--set \"Drop Action=Insert from Pool\"\n"

@@ -19,6 +19,7 @@ static void PlayThrough(const CArguments& arguments, CHostedPlugIn& hosted, cons
     const std::string& sOut = arguments.Plain()[1];
     CheckWritable(sOut); // or the settings would be replaced without it
     hosted.Play(song, nullptr);
+    CheckScript(hosted);
     FinishPlaying(arguments, hosted, double(hosted.PlugIn().GetSampleRate())); // before it plays on
     std::vector<TTimedEvent> vEvents = hosted.SentEvents();
     if (const double dMore = arguments.Has("seconds") ? 0.0 : hosted.SendsFor(); std::isinf(dMore)) {

@@ -142,6 +142,8 @@ static void Set(const std::string& sSetting, CHostedPlugIn& hosted, const CHoste
     });
 }
 
+static bool s_bSongOver = false; // what a script prints from there on says nothing about the result
+
 // A plug-in that runs programs of the user's own gets the first file as its program
 static void GiveScript(CHostedPlugIn& hosted)
 {
@@ -150,13 +152,29 @@ static void GiveScript(CHostedPlugIn& hosted)
     auto* const pShell = dynamic_cast<CMidiScriptsBaseShell*>(&hosted.PlugIn());
     if (!pShell || vFiles.empty())
         return;
-    const EScript eScript =
-        pShell->TakeScript(ReadWholeFile(vFiles.front()), [](char const* pText) { std::fputs(pText, stderr); });
+    const EScript eScript = pShell->TakeScript(ReadWholeFile(vFiles.front()), [](char const* pText) {
+        if (!s_bSongOver)
+            std::fputs(pText, stderr);
+    });
     hosted.Idle(MainLoop::Now() + 0.1); // it says what is wrong with it
     if (eScript == EScript::Fails)
         throw TFailure(vFiles.front() + " is no script that runs");
     if (eScript == EScript::Runs)
         vFiles.pop_front();
+}
+
+void CheckScript(CHostedPlugIn& hosted)
+{
+    auto* const pShell = dynamic_cast<CMidiScriptsBaseShell*>(&hosted.PlugIn());
+    if (!pShell)
+        return;
+    hosted.Idle(MainLoop::Now() + 0.1); // then it has printed all
+    s_bSongOver = true;
+    const CMidiScriptsBaseShell::TScriptError error = pShell->GetScriptError();
+    if (error.m_bFatal)
+        throw TFailure("the script fails: " + error.m_sText);
+    if (!error.m_sText.empty())
+        std::fprintf(stderr, "vxhost: the script fails at times: %s\n", error.m_sText.c_str());
 }
 
 void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song)

@@ -546,6 +546,23 @@ TEST_CASE("vxhost runs the user's script, and sets what a setting brings")
     CHECK(folder.Read("out.mid").find("\x90\x43") != std::string::npos);
     CHECK(folder.Run(sPlay + "bad.js") == 1);
     CHECK(folder.Read("err.txt").find("SyntaxError") != std::string::npos);
+    const struct { char const *m_pScript, *m_pSays; int m_iStatus; } aErrors[] = {
+        { "function HandleMIDI(e) {\n e.sned(); }", "vxhost: the script fails: line 2: TypeError: e.sned is not a function", 1 },
+        { "function HandleMIDI(e) { if (e instanceof NoteOn) throw 'no'; }", "vxhost: the script fails: no\n", 1 },
+        { "function HandleMIDI(e) { e.send(); }\nfunction ProcessMIDI() { no(); }", "vxhost: the script fails: line 2: ", 1 },
+        { "function HandleMIDI(e) { e.send(); if (e instanceof NoteOff) no(); }", "vxhost: the script fails at times: line 1: ", 0 },
+        { "function HandleMIDI(e) { e.send(); Trace('[JS Exception]'); }", "[JS Exception]\n[JS Exception]\n", 0 },
+    };
+    for (auto const& c : aErrors) {
+        CAPTURE(c.m_pScript);
+        std::ofstream(folder.m_Path / "error.js") << c.m_pScript;
+        std::ofstream(folder.m_Path / "out.mid") << "old";
+        CHECK(folder.Run(sPlay + "error.js") == c.m_iStatus);
+        const std::string sError = folder.Read("err.txt");
+        CHECK(sError.find(c.m_pSays) != std::string::npos);
+        CHECK(sError.find("vxhost: ") == sError.rfind("vxhost: "));
+        CHECK((folder.Read("out.mid") == "old") == (c.m_iStatus != 0));
+    }
 
     folder.WriteWav("in.wav", 48000, std::vector<float>(2000, 0.5f));
     CHECK(folder.Run("render in.wav out.wav --plugin Pedalboard --set '2002=Candy Fuzz' "

@@ -33,12 +33,19 @@ public:
     virtual void DeleteDependenciesForScriptControls();
     virtual bool UseExtendedControlSelection() const { return false; } // targets may be more than controllers
 
-    // A program of the user's own, for hosts without its editor. The console gets what it prints, and its errors.
+    // A program of the user's own, for hosts without its editor. The console gets what it prints, and why it can't run.
     enum class EScript { NotTaken, Runs, Fails };
     virtual EScript TakeScript(std::string const& sScript, void (*pfnConsole)(char const* pText))
     {
         return EScript::NotTaken;
     }
+    // What went wrong first while it ran; no text: nothing
+    struct TScriptError
+    {
+        std::string m_sText;   // with the line, if it is known
+        bool m_bFatal = false; // it has failed at each note, or doesn't run any more
+    };
+    virtual TScriptError GetScriptError() { return {}; }
 
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
     void OnReset() override;

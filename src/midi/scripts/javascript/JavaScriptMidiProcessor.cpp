@@ -113,10 +113,8 @@ bool CJavaScriptMidiProcessor::Call(char const* pName, JSObjectRef function, siz
         ReportStop();
         return false;
     }
-    if (exception) {
-        ConsoleOutput("Exception calling " + std::string(pName) + "() function:\n");
-        LogJSException(exception);
-    }
+    if (exception)
+        ReportException(pName, exception);
     return !exception;
 }
 
@@ -142,7 +140,9 @@ void CJavaScriptMidiProcessor::HandleMIDI(CMidiProcessorEvent const& event)
     const JSContextRef c = m_Engine.Context();
     const JSValueRef argument =
         eClass == ScriptClasses::kNumClasses ? JSValueMakeNull(c) : ScriptClasses::MakeEvent(c, eClass, event);
-    Call("HandleMIDI", function, 1, &argument);
+    const bool bPasses = Call("HandleMIDI", function, 1, &argument);
+    if (eClass == ScriptClasses::kNoteOn)
+        (bPasses ? m_bNotesPass : m_bNotesFail) = true;
 }
 
 void CJavaScriptMidiProcessor::ProcessMIDI(long, long)
@@ -256,6 +256,27 @@ static std::string NumberText(double d)
     return acText;
 }
 
+// 0: it has none
+static double LineOf(JSContextRef c, JSValueRef exception)
+{
+    const JSValueRef line = exception && JSValueIsObject(c, exception)
+                                ? PropertyOf(c, JSValueToObject(c, exception, nullptr), "line")
+                                : nullptr;
+    return line ? NumberOf(c, line) : 0.0;
+}
+
+void CJavaScriptMidiProcessor::ReportException(char const* pFunction, JSValueRef exception)
+{
+    if (m_sError.empty()) {
+        const double dLine = LineOf(m_Engine.Context(), exception);
+        m_sError = (dLine > 0.0 ? "line " + NumberText(dLine) + ": " : "") + TextOf(m_Engine.Context(), exception);
+    }
+    if (!m_bLogsErrors)
+        return;
+    ConsoleOutput("Exception calling " + std::string(pFunction) + "() function:\n");
+    LogJSException(exception);
+}
+
 // What a script throws without a line (a text, say) isn't reported
 void CJavaScriptMidiProcessor::LogJSException(JSValueRef exception)
 {
@@ -277,7 +298,9 @@ void CJavaScriptMidiProcessor::ReportStop()
     if (std::exchange(m_bStopReported, true))
         return;
     m_bEndNotes = true;
-    ConsoleOutput("Script stopped: " + std::string(m_Engine.WhyStopped()) + ". Events pass unchanged now.\n");
+    m_sError = m_Engine.WhyStopped();
+    if (m_bLogsErrors)
+        ConsoleOutput("Script stopped: " + std::string(m_Engine.WhyStopped()) + ". Events pass unchanged now.\n");
     if (m_Engine.StoppedLine() > 0)
         SetErrorLine(double(m_Engine.StoppedLine()));
     ReleaseFunctions();
@@ -304,7 +327,5 @@ void CJavaScriptMidiProcessor::CheckJSSyntax(std::string const& sScript)
     if (JSCheckScriptSyntax(c, CScriptText(sScript), nullptr, 1, &exception))
         SetErrorLine(0.0);
     else
-        SetErrorLine(exception && JSValueIsObject(c, exception)
-                         ? NumberOf(c, PropertyOf(c, JSValueToObject(c, exception, nullptr), "line"))
-                         : 0.0);
+        SetErrorLine(LineOf(c, exception));
 }

@@ -58,6 +58,11 @@ public:
     bool ErrorLineNeedsUpdate();                    // it was set since the last question
     long ErrorLine() const { return m_lErrorLine; } // 0: none
 
+    // What its functions throw: logged, or only kept for those who ask
+    void SetErrorsLogged(bool bLogged) { m_bLogsErrors = bLogged; }
+    std::string const& Error() const { return m_sError; } // the first, or why it was stopped
+    bool HasFailed() const { return m_bStopReported || m_bProcessMIDIDisabled || (m_bNotesFail && !m_bNotesPass); }
+
 private:
     friend struct TScriptCalls; // the functions that scripts call
     enum EFunction { kHandleMIDI, kProcessMIDI, kParameterChanged, kNumFunctions };
@@ -66,6 +71,7 @@ private:
     void CallOptional(char const* pName);
     bool Call(char const* pName, JSObjectRef function, size_t uArguments, JSValueRef const* pArguments);
     void LogJSException(JSValueRef exception);
+    void ReportException(char const* pFunction, JSValueRef exception);
     void ReportStop(); // once, and when nothing of the script is running
     void ReleaseFunctions();
     void SetErrorLine(double dLine);
@@ -84,6 +90,8 @@ private:
     std::deque<std::string> m_Traces; // until the next Idle
     long m_lErrorLine = 0;
     bool m_bNewErrorLine = false;
+    std::string m_sError;
+    bool m_bLogsErrors = true, m_bNotesFail = false, m_bNotesPass = false;
     bool m_bPriming = false, m_bPlaying = true, m_bProcessMIDIDisabled = false, m_bEvaluated = true;
     bool m_bNeedsTimingInfo = false, m_bResetParameterDefaults = false, m_bStopReported = false;
     TShared<bool> m_bConsole{ true }, m_bWantsIdle{ true };

@@ -33,6 +33,7 @@ public:
     void OnIdle() override;
     bool CloseEditor(long lIndex) override;
     EScript TakeScript(std::string const& sScript, void (*pfnConsole)(char const* pText)) override;
+    TScriptError GetScriptError() override;
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 

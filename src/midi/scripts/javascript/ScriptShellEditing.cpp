@@ -146,7 +146,14 @@ CMidiScriptsBaseShell::EScript CMidiJavaScriptShell::TakeScript(std::string cons
 {
     VXRealtimeLogIngestPeriodic(m_pLogger, 20, [=](char const* pText, int) { pfnConsole(pText); });
     UpdateFromScript(sScript, false);
+    Script()->SetErrorsLogged(false);
     return Script()->LastEvaluationSuccessful() ? EScript::Runs : EScript::Fails;
+}
+
+CMidiScriptsBaseShell::TScriptError CMidiJavaScriptShell::GetScriptError()
+{
+    const CScriptLock lock(*this);
+    return { Script()->Error(), Script()->HasFailed() };
 }
 
 bool CMidiJavaScriptShell::CloseEditor(long)
