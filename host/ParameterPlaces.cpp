@@ -175,14 +175,23 @@ static long FindText(CPlugInShell& plugIn, const TParameter& p, const std::strin
 // A number that a menu shows in another way, or the value that stands behind an entry
 static long FindEntry(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
 {
+    const bool bValues = plugIn.GetController(int(p.m_lIndex));
+    long lFound = -1;
     for (const TParameter::TEntry& entry : p.m_vEntries) {
         const std::string sShown = ShownAt(plugIn, p.m_lIndex, entry.m_lPosition).All();
-        if (double dWanted, dThere; ReadQuantity(sText, UnitBehind(sShown), dWanted) &&
-                                    ReadQuantity(sShown, UnitBehind(sShown), dThere) && float(dThere) == float(dWanted))
+        double dWanted, dThere;
+        if (!ReadQuantity(sText, UnitBehind(sShown), dWanted) || !ReadQuantity(sShown, UnitBehind(sShown), dThere) ||
+            float(dThere) != float(dWanted))
+            continue;
+        if (bValues && entry.m_fValue == float(dWanted)) // "-1 s" rather than "-1 Oct"
             return entry.m_lPosition;
+        if (lFound < 0)
+            lFound = entry.m_lPosition;
     }
+    if (lFound >= 0)
+        return lFound;
     double d;
-    if (plugIn.GetController(int(p.m_lIndex)) && ReadNumber(sText, d))
+    if (bValues && ReadNumber(sText, d))
         for (const TParameter::TEntry& entry : p.m_vEntries)
             if (entry.m_fValue == float(d))
                 return entry.m_lPosition;

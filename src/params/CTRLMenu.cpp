@@ -2,6 +2,8 @@
 #include "params/NumberText.h"
 #include "platform/Collections.h"
 #include <strings.h>
+#include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -142,17 +144,30 @@ bool CCTRLMenu::MapStringToFaderPos(char const* pText, long& p)
     if (!pText)
         return false;
     std::string sText = pText;
-    if (const std::string sUnit = std::string(" ") + GetUnitString(); sUnit.size() > 1 && sText.ends_with(sUnit))
-        sText.resize(sText.size() - sUnit.size());
-    for (const bool bWhole : { true, false })
-        for (size_t i = 0; i < m_vEntries.size(); ++i)
-            for (char const* pName : { m_vEntries[i].m_pName, m_vEntries[i].m_pShortName })
-                if (pName &&
-                    (bWhole ? strcasecmp(pName, sText.c_str()) == 0 : strcasestr(pName, sText.c_str()) != nullptr)) {
-                    p = long(i);
-                    return true;
-                }
-    return false;
+    char const* const pUnit = GetUnitString();
+    const size_t uUnit = std::strlen(pUnit), uRest = sText.size() - std::min(sText.size(), uUnit);
+    if (uUnit && uRest && strcasecmp(pText + uRest, pUnit) == 0 && !std::isalpha((unsigned char)pText[uRest - 1]))
+        sText.resize(uRest - (pText[uRest - 1] == ' '));
+
+    float fNumber, fFound;
+    char const* pRest;
+    const bool bNumber = ParseNumber(sText.c_str(), fNumber, &pRest) && !*pRest;
+    int iBest = kFitsNot;
+    for (size_t i = 0; i < m_vEntries.size(); ++i)
+        for (char const* pName : { m_vEntries[i].m_pName, m_vEntries[i].m_pShortName }) {
+            int iFit = pName ? FitOfText(pName, sText.c_str()) : kFitsNot;
+            if (iFit == kFitsBeginning && bNumber && m_vEntries[i].m_fValue == fNumber)
+                iFit = kFitsValue;
+            if (iFit > iBest) {
+                iBest = iFit;
+                p = long(i);
+            }
+        }
+    if (iBest == kFitsInside && bNumber && fNumber == 0.0f && ParseNumber(m_vEntries[size_t(p)].m_pName, fFound))
+        for (size_t i = 0; i < m_vEntries.size(); ++i) // "None" is 0, and "-20 s" isn't
+            if (m_vEntries[i].m_fValue == 0.0f && !ParseNumber(m_vEntries[i].m_pName, fFound))
+                p = long(i);
+    return iBest != kFitsNot;
 }
 
 bool CCTRLMenu::MapFaderPosToString(char* pBuffer, unsigned long uSize, long p)

@@ -1,7 +1,7 @@
 #include "params/NoteValues.h"
 #include "params/CTRLDelegate.h"
+#include "params/NumberText.h"
 #include "platform/MusicalContext.h"
-#include <strings.h>
 #include <algorithm>
 #include <cstring>
 
@@ -44,13 +44,13 @@ bool CNoteValues::PositionOfText(char const* pText, long lMax, long& p) const
     p = 0;
     if (!pText)
         return false;
-    for (const bool bWhole : { true, false })
-        for (long i = 0; i <= lMax; ++i)
-            if (bWhole ? strcasecmp(At(i, lMax).name, pText) == 0 : strcasestr(At(i, lMax).name, pText) != nullptr) {
-                p = i;
-                return true;
-            }
-    return false;
+    int iBest = kFitsNot;
+    for (long i = 0; i <= lMax; ++i)
+        if (const int iFit = FitOfText(At(i, lMax).name, pText); iFit > iBest) {
+            iBest = iFit;
+            p = i;
+        }
+    return iBest != kFitsNot;
 }
 
 bool CNoteValues::GetTempo(CCTRLDelegate& delegate, TTempo& tempo)

@@ -1,11 +1,14 @@
 #include "params/NumberText.h"
 #include "platform/Collections.h"
+#include <strings.h>
+#include <cctype>
 #include <clocale>
 #include <cmath>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
 static locale_t PointLocale()
 {
@@ -54,4 +57,32 @@ bool CopyText(char* pBuffer, unsigned long uSize, char const* pText)
 {
     utf8_strlcpy(pBuffer, pText, uSize);
     return pBuffer && uSize;
+}
+
+static std::string WithoutSpaces(char const* pText)
+{
+    std::string s;
+    for (; *pText; ++pText)
+        if (std::strncmp(pText, "\u00A0", 2) == 0)
+            ++pText;
+        else if (*pText != ' ')
+            s += char(std::tolower((unsigned char)*pText));
+    return s;
+}
+
+ETextFit FitOfText(char const* pEntry, char const* pTyped)
+{
+    if (strcasecmp(pEntry, pTyped) == 0)
+        return kFitsWhole;
+    float fEntry, fTyped;
+    char const *pUnit, *pTypedUnit;
+    const bool bNumber = ParseNumber(pTyped, fTyped, &pTypedUnit);
+    if (bNumber && ParseNumber(pEntry, fEntry, &pUnit) && fEntry == fTyped) {
+        const std::string sUnit = WithoutSpaces(pUnit), sTypedUnit = WithoutSpaces(pTypedUnit);
+        if (sUnit == sTypedUnit)
+            return kFitsNumber;
+        if (sTypedUnit.empty() ? !std::strchr("/|:+-*.,0123456789", sUnit[0]) : sUnit.starts_with(sTypedUnit))
+            return kFitsBeginning;
+    }
+    return strcasestr(pEntry, pTyped) ? kFitsInside : kFitsNot;
 }

@@ -8,3 +8,14 @@ int PrintNumber(char* pBuffer, unsigned long uSize, char const* pFormat, ...) __
 bool ParseNumber(char const* pText, float& fValue, char const** ppEnd = nullptr);
 
 bool CopyText(char* pBuffer, unsigned long uSize, char const* pText); // as much as fits; false without a buffer
+
+// How well a menu's entry fits what somebody types. The best one is meant, and of equal ones the first.
+enum ETextFit : int {
+    kFitsNot,
+    kFitsInside,    // "cut" in "Low Cut"
+    kFitsBeginning, // a number without its plus and unit, as "1" for "+1 s", but not for "1/4"
+    kFitsValue,     // the same where it is the entry's value: "-1" is "-1 s" rather than "-1 Oct"
+    kFitsNumber,    // all but plus and spaces
+    kFitsWhole
+};
+ETextFit FitOfText(char const* pEntry, char const* pTyped); // all of them but kFitsValue

@@ -88,6 +88,7 @@ TEST_CASE("Values are read as people write them")
         { "Quantec Room Simulator", "Room Size", "1000", "10^3 m³" },
         { "VelvetVerb", "Early/Late Mix", "100", "0 | 100" },
         { "Transposer", "Transpose", "2 semitones", "2 semi" },
+        { "Glint1", "Transpose", "-1", "-1 s" }, // not the octave
         { "Vela M", "Glide", "5000 ms", "5.0 s" },
         { "Space Jigsaw", "Length", "800 ms", "800 ms" },
         { "Tremolo", "Rate", "1/8 triplet", "1/8t" },

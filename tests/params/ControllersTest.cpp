@@ -319,6 +319,32 @@ TEST_CASE("Menus: entries by value, by name and by part of it")
     CHECK((menu.MapStringToFaderPos("high cut", p) && p == 1));
     CHECK((menu.MapStringToFaderPos("cut", p) && p == 0));
     CHECK(!menu.MapStringToFaderPos("peak", p));
+
+    CCTRLMenu steps("s", "s", "", &s_Blind, 0,
+                    std::vector<std::pair<char const*, float>>{ { "-2 Oct", -24.0f },
+                                                                { "-21 s", -21.0f },
+                                                                { "-20 s", -20.0f },
+                                                                { "-1 Oct", -12.0f },
+                                                                { "-1 s", -1.0f },
+                                                                { "None", 0.0f },
+                                                                { "+1 s", 1.0f },
+                                                                { "+2 Octaves", 24.0f } });
+    CCTRLMenu slopes("s", "s", "dB/Oct", &s_Blind, 0, std::vector<char const*>{ "1/6", "16", "6", "0\u00A0x" });
+    const struct
+    {
+        CCTRLMenu& m_Menu;
+        char m_aTyped[16];
+        std::string m_sShown;
+    } aTyped[] = { { steps, "1 s", "+1 s" },     { steps, "1", "+1 s" },     { steps, "+1", "+1 s" },
+                   { steps, "-1", "-1 s" },      { steps, "-2", "-2 Oct" },  { steps, "2 octave", "+2 Octaves" },
+                   { steps, "1s", "+1 s" },      { steps, "0", "None" },     { steps, "-", "-2 Oct" },
+                   { slopes, "6 dB/Oct", "6" },  { slopes, "6dB/oct", "6" }, { slopes, "1", "1/6" },
+                   { slopes, "0 x", "0\u00A0x" } };
+    for (const auto& t : aTyped) {
+        CAPTURE(t.m_aTyped);
+        CHECK(t.m_Menu.MapStringToFaderPos(t.m_aTyped, p));
+        CHECK(Text(t.m_Menu, p) == t.m_sShown);
+    }
     CCTRLText text("t", "t", "", &s_Blind, "Piano");
     CHECK(Text(text, 0) == "Piano");
 }

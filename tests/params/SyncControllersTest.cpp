@@ -103,6 +103,7 @@ TEST_CASE(
         CHECK(lLost == -1);
         CHECK((ctrl.MapStringToFaderPos("1/4T", p) && Text(ctrl, p) == "1/4t"));
         CHECK((ctrl.MapStringToFaderPos("1.5", p) && Text(ctrl, p) == "1.5 Bars"));
+        CHECK((ctrl.MapStringToFaderPos("2", p) && Text(ctrl, p) == "2 Bars"));
         CHECK(Text(ctrl, bBackwards ? 0 : 120) == "32 Bars");
         CHECK(!ctrl.SetSync(true, true));
         CHECK(ctrl.SetSync(false, false));
