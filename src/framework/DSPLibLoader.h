@@ -13,7 +13,7 @@ class CDSPLibLoader
 public:
     enum TDSPLibType : int {
         kMainHost = 1,
-        kLiveHost = 8,
+        kLiveHost = 8,         // the only one with loopers
         kHostWithoutSong = 16, // nor side chains
         kSimpleDesktopHost = 32,
         kSimpleMobileHost = 64,

@@ -75,7 +75,8 @@ public:
     virtual float GetTuningReference() { return 0.0f; }                  // cents above 440 Hz
     virtual float GetNoteTuning(long lNote, long lTime) { return 0.0f; } // cents from equal temperament
     virtual int ReservedQueryA() { return 1; }
-    // On any thread. The value isn't where the parameter stands: CtrlGetFaderPosition tells that.
+    // On any thread. The value isn't where the parameter stands: CtrlGetFaderPosition tells that. Editors report
+    // parameters with kFlagTakenOver as kHintChangedSilently; ../framework/README.md says how to record them.
     virtual long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource) { return 0; }
     virtual void Notice(int iCode) {}
     virtual float GetChannelAngle(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; } // degrees, left negative

@@ -113,8 +113,12 @@ public:
     virtual long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) { return 0; } // on the thread that calls Execute
     virtual void Idle() {} // the main thread, beside MainLoop::RunOnce(), which moves meters and timers
     virtual void TickleMemory() {}
+    // How long it may ring once its input has ended, in frames; the highest number: for ever. Some instruments don't know
+    // and answer 0 (Quasar, organs, electric pianos, drums): they play on until they are silent.
     virtual long GetRegionGate() = 0;
     virtual float GetSampleRate() = 0;
+    // Pedals and most MIDI effects then let everything pass. All others sound as before: the host mutes an instrument,
+    // and instead of an effect it plays what goes in, as late as GetProcessDelay says.
     virtual void SetBypass() = 0;
     virtual void ClrBypass() = 0;
     virtual void SetHostTag(long long llTag) = 0;
@@ -129,6 +133,7 @@ public:
     virtual void CtrlGetPath(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual void CtrlGetPathNoAccessCheck(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual long CtrlGetValueString(long lIndex, char* pBuffer, unsigned long uSize, long lPosition) = 0;
+    // Of the text that CtrlGetValueString has answered last, as µs, ms or s; so ask right behind it
     virtual long CtrlGetUnitString(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual bool CtrlGetValue(long lIndex, float& fValue) = 0;
     virtual long CtrlGetFaderPosition(long lIndex) = 0;
