@@ -81,8 +81,6 @@ public:
     }
     void ControllerChange(CCTRLController*) override
     {
-        if (m_bStartAfresh.Take())
-            m_pFX->Reset();
         // The colour takes away the lows or the highs
         const float fColor = CtrlValue(kColor);
         const auto corner = [](long lStep) {
@@ -123,16 +121,6 @@ public:
         return true;
     }
 
-    using CPlugInShell::OnSetSettings;
-    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
-    {
-        if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
-            return false;
-        m_bStartAfresh = true; // the echoes of the old setting fade out
-        SetMute();
-        return true;
-    }
-
     // The menu went from 11, the shortest note, down to 0
     bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                    void const* pBlob, long lSize) override
@@ -149,7 +137,6 @@ public:
 
 private:
     std::unique_ptr<CTapeDelay> m_pFX;
-    TShared<bool> m_bStartAfresh{ false };
 };
 } // namespace
 

@@ -8,6 +8,7 @@
 #include "effects/mixing/MixingLayouts.h"
 #include "framework/BasicFX.h"
 #include "framework/Source.h"
+#include <utility>
 
 namespace {
 enum EPipeParam : int {
@@ -109,6 +110,7 @@ private:
     CScaler m_AutoGain;
     CXfader m_aMix[2];
     float m_fNote = 60.0f, m_fRelativeNote = 0.0f;
+    long m_lModes = 0;
     bool m_bAutoGain = false;
 };
 } // namespace
@@ -162,6 +164,8 @@ void CPipeFX::Set(int iParam, float fValue)
     switch (iParam) {
     case kMix: glide(kMixControl); break;
     case kModes:
+        if (std::exchange(m_lModes, long(fValue)) == long(fValue)) // else the strings begin anew
+            break;
         for (auto& pString : m_vpStrings) {
             pString->m_String.SetNumElements(long(fValue));
             pString->Reset();

@@ -212,6 +212,26 @@ TEST_CASE("After the time that a host is told, an effect has died away")
         });
 }
 
+// Hosts do so for each step back
+TEST_CASE("What rings goes on when an effect loads the setting that it has")
+{
+    const std::vector<float> vNoise = Noise(24000, 0.25f);
+    ForEffects({}, [&](auto* pFactory) {
+        const auto tail = [&](bool bLoads) {
+            CEffect plugIn(pFactory());
+            Play(plugIn, 0.5, Round(vNoise));
+            if (bLoads) {
+                const std::vector<char> v = SettingOf(*plugIn);
+                plugIn->SetSettings(v.data(), long(v.size()), 0, nullptr);
+            }
+            const auto silence = [](long) { return 0.0f; };
+            Play(plugIn, 0.05, silence);
+            return Peak(Play(plugIn, 1.0, silence));
+        };
+        CHECK(tail(true) > 0.7f * tail(false) - 1e-3f);
+    });
+}
+
 TEST_CASE("What rings behind a burst comes at the same time at every sample rate")
 {
     const TNames leftOut = {
