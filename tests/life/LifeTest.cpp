@@ -498,6 +498,7 @@ TEST_CASE("Every plug-in takes any settings back and then sounds the same")
                 if (saved->GetSettings(nullptr, nullptr) == lSize)
                     break;
             }
+            CHECK(SettingOf(*saved) == SettingOf(*saved)); // by the bytes hosts see whether something has changed
             if (uPeculiarities & CPlugInShell::kLetsGoOnLoad)
                 saved.m_pPlugIn->SetSettings(vSettings.data(), long(vSettings.size()), 0, pDictionary.Get());
             std::vector<std::pair<long, float>> vSaved; // notes may change some of them later

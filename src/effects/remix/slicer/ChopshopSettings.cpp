@@ -5,6 +5,7 @@
 #include "platform/PropertyLists.h"
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <cstring>
 #include <limits>
 
@@ -43,6 +44,14 @@ long ChopshopShell::OnGetSettings(void* pBuffer)
     return long(uSize);
 }
 
+// The identity of a pattern that is none of the library's. Always the same: by the bytes hosts see what has changed
+static std::string OwnUUID(int iPattern)
+{
+    char aText[40];
+    std::snprintf(aText, sizeof aText, "00000000-0000-4000-8000-%012d", iPattern);
+    return aText;
+}
+
 // Ten entries, each with its pattern under its name
 KolxRef<__KolxDictionary> ChopshopShell::MakePatternSettings()
 {
@@ -50,7 +59,8 @@ KolxRef<__KolxDictionary> ChopshopShell::MakePatternSettings()
     for (int i = 1; i < kNumPatterns; ++i) {
         Pattern const& pattern = m_aPatterns[i];
         const auto pEntry = KolxAdopt(__KolxDictionary::CreateMutable());
-        pEntry->Set(pattern.m_sName.c_str(), MakePatternDictionary(pattern).Get());
+        const std::string sUUID = pattern.m_sUUID.empty() ? OwnUUID(i) : pattern.m_sUUID;
+        pEntry->Set(pattern.m_sName.c_str(), MakePatternDictionary(pattern, sUUID).Get());
         pPatterns->Append(pEntry.Get());
     }
     auto pSettings = KolxAdopt(__KolxDictionary::CreateMutable());

@@ -17,7 +17,7 @@ KolxRef<__KolxDictionary> MakePatternDictionary(Pattern const& pattern, std::str
         p->Put("category", KolxStringCreate(pattern.m_sCategory));
     p->Put("loopLength", KolxNumberWithFloat(pattern.m_fLoopLength));
     p->Put("clickReduction", KolxNumberWithFloat(pattern.m_fClickReduction));
-    p->Put("UUID", KolxStringCreate(!sUUID.empty() ? sUUID : !pattern.m_sUUID.empty() ? pattern.m_sUUID : MakeUUID()));
+    p->Put("UUID", KolxStringCreate(sUUID));
     const auto pSlices = KolxAdopt(__KolxArray::CreateMutable());
     for (size_t i = 0; i < pattern.m_vSlices.size(); ++i) {
         Slice const& slice = pattern.m_vSlices[i];

@@ -4,8 +4,7 @@
 
 // Patterns as files and settings hold them
 namespace Chopshop {
-// Without an identity it keeps its own, or gets a new one
-KolxRef<__KolxDictionary> MakePatternDictionary(Pattern const& pattern, std::string const& sUUID = "");
+KolxRef<__KolxDictionary> MakePatternDictionary(Pattern const& pattern, std::string const& sUUID);
 // Whatever it holds becomes a pattern that can be played; null is the default one. pbRepaired is set when there were
 // slices without a length.
 Pattern ReadPattern(__KolxDictionary const* pPattern, bool* pbRepaired = nullptr);

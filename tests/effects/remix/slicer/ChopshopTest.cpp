@@ -726,6 +726,7 @@ TEST_CASE("Settings bring back every pattern as it was, and damaged ones change 
     for (std::vector<unsigned char> const* pSettings : { &vSettings, &std::as_const(vSwapped) }) {
         TChopshop other;
         REQUIRE(other.Load(*pSettings) == 0);
+        CHECK(other.Settings() == vSettings); // by the bytes hosts see whether something has changed
         CHECK(other.Text(kSlot) == "Gate 16ths");
         CHECK(other->CtrlValue(kNumSlices) == 32.0f);
         other->Reset();
