@@ -57,6 +57,8 @@ void QuasarPreset::createUndoParam(QuasarParamID id)
         if (id >= bank.m_eFirst && id <= bank.m_eLast)
             addUndoParam(bank.m_eCurrent);
     addUndoParam(id);
+    if (id >= kMr1Type && id <= kM10Type && (id - kMr1Type) % 5 == 0)
+        addUndoParam(QuasarModSlotParam(kMr1On, (id - kMr1Type) / 5)); // which it may have switched
 }
 
 // What it was about is gone

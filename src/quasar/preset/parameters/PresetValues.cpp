@@ -173,7 +173,7 @@ static int GetModSlotInt(QuasarPreset& preset, int id)
 {
     ControlSignal* pSignal = editedSignal(preset);
     const int iSlot = ModSlotOf(id);
-    if (!pSignal || iSlot >= pSignal->m_uNumModulators)
+    if (!pSignal || iSlot >= pSignal->m_uMaxModulators)
         return 0;
     switch (FirstModSlotParam(id)) {
     case kMr1On: return pSignal->isSlotActive(iSlot);
@@ -200,6 +200,14 @@ static void SetModSlotInt(QuasarPreset& preset, QuasarParamID id, int iValue)
     switch (FirstModSlotParam(id)) {
     case kMr1On: pSignal->setSlotActive(iSlot, iValue != 0); break;
     case kMr1Type: {
+        // Who fills an empty slot wants to hear it. One that was switched off stays off
+        const bool bWasOn = pSignal->isSlotActive(iSlot),
+                   bFills = iValue != kModNone && !bWasOn && pSignal->getSlotSelector(iSlot) == kModNone;
+        if (bFills && pSignal->getSlotDepth(iSlot) == 0.5f) // none: it was cleared
+            pSignal->setSlotDepth(iSlot, 1.0f);
+        if (bFills || iValue == kModNone)
+            pSignal->setSlotActive(iSlot, bFills);
+        const bool bSwitched = pSignal->isSlotActive(iSlot) != bWasOn;
         pSignal->setSlotSelector(iSlot, iValue);
         if (iValue == kModNone)
             forgetModulator(*pSignal, iSlot);
@@ -207,6 +215,9 @@ static void SetModSlotInt(QuasarPreset& preset, QuasarParamID id, int iValue)
         const bool bBeyond = pSignal->getSlotId(iSlot) >= preset.getValueCount(idIndex);
         setSource(bBeyond ? 0 : pSignal->getSlotId(iSlot));
         lock.unlock();
+        for (QuasarParamID idFirst : { kMr1On, kMr1Depth })
+            if (bSwitched)
+                shell.notifyControlChanged(QuasarModSlotParam(idFirst, iSlot), kSourceLibrary, -1);
         if (bBeyond)
             shell.notifyControlChanged(idIndex, kSourceLibrary, -1);
         shell.notifyParameterListChanged(idIndex);

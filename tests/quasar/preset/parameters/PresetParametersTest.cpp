@@ -402,6 +402,33 @@ TEST_CASE("Quasar preset: modulation slots of the target, and of the depths belo
     CHECK(fMax == 0.75f);
 }
 
+TEST_CASE("Quasar preset: a modulator that is chosen for an empty slot is heard")
+{
+    Preset preset;
+    preset->CSCur = kAPan;
+    QuasarAudioLib2::ControlSignal& pan = preset->sources[0].Pan;
+    for (EventSource eSource : { kSourceUser, kSourceAutomation }) {
+        const auto choose = [&](ModType eType) { preset->setParamInt(kMr1Type, eType, true, eSource); };
+        choose(kModLfo);
+        CHECK(pan.isSlotActive(0));
+        CHECK(pan.getSlotDepth(0) == 1.0f);
+        // What was switched off stays off, and shows what is in it
+        preset->setParamInt(kMr1On, 0, true, kSourceUser);
+        choose(kModMseg);
+        CHECK_FALSE(pan.isSlotActive(0));
+        CHECK(preset->getParamInt(kMr1Type, true) == kModMseg);
+
+        choose(kModNone);
+        preset->createUndoParam(kMr1Type);
+        const std::vector<ChunkParamEntry> vBefore = preset->m_vUndo;
+        choose(kModLfo);
+        CHECK(pan.isSlotActive(0));
+        CHECK(preset->restoreUndoParams(vBefore));
+        CHECK_FALSE(pan.isSlotActive(0));
+        preset->clearModulation(kAPan, -1, -1, -1, true); // as other sounds do
+    }
+}
+
 TEST_CASE("Quasar preset: what else changes when a parameter was set")
 {
     Preset preset;
