@@ -231,16 +231,20 @@ int AudioAnalyser::findRootKey(int iNote, float fCents, bool bLoop)
     // A chord seems to have the pitch of a note whose partials its tones could be: in tune they are its multiples by 2,
     // 3, 5 and sometimes 7. Other partials tell a real note, however weak its fundamental is
     constexpr unsigned kOnlyNotes = 1u << 11 | 1u << 13, kHardlyChords = 1u << 7 | 1u << 9;
-    const float fThere = 0.006f * *std::max_element(vPowers.begin(), vPowers.end()); // rooms and hammers are below
+    const float fMost = *std::max_element(vPowers.begin(), vPowers.end());
+    const float fThere = 0.006f * fMost;  // rooms and hammers are below
+    const float fWeakest = 1e-4f * fMost; // of a note's own fundamental
     unsigned uPartials = 0;
     float fLowest = 0.0f; // as a multiple of the pitch
     for (long k = 3; k + 1 < frame.Half(); ++k) {
         float const* const p = &vPowers[size_t(k)];
-        if (p[0] < fThere || p[0] <= p[-1] || p[0] < p[1])
+        if (p[0] < fWeakest || p[0] <= p[-1] || p[0] < p[1])
             continue;
         const float f = (float(k) + ParabolaTop(p[-1], p[0], p[1])) / fPitch, fPartial = std::round(f);
-        if (std::abs(f - 1.0f) < 0.1f)
+        if (std::abs(f - 1.0f) < (p[0] < fThere ? 0.01f : 0.1f)) // chords may have hum beside it
             return iNote;
+        if (p[0] < fThere)
+            continue;
         if (fPartial < 16.0f && std::abs(f - fPartial) < 0.03f + 0.01f * fPartial) // stiff strings have sharp ones
             uPartials |= 1u << int(fPartial);
         if (fLowest == 0.0f && f > 1.9f)

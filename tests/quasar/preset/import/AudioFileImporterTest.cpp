@@ -186,6 +186,9 @@ TEST_CASE("Quasar import: loops and chords are played as they were recorded, and
             d += std::sin(kTurn * h * t * 440.0 * std::exp2((dNote - 69.0) / 12.0)) / h;
         return d * std::exp(-3.0 * t) * std::min(500.0 * t, 1.0);
     };
+    const auto sine = [](double dNote, double t) {
+        return std::sin(kTurn * t * 440.0 * std::exp2((dNote - 69.0) / 12.0));
+    };
     VXRandomnessSource random("test", 1, true);
     const struct
     {
@@ -202,6 +205,14 @@ TEST_CASE("Quasar import: loops and chords are played as they were recorded, and
         { [&](double t) { return tone(1, 60, t) + tone(1, 64, t) + tone(1, 67, t); }, 60, 0.5f },
         { [&](double t) { return tone(1, 40.2, std::fmod(t, 0.25)); }, 40, 0.4f }, // one note again and again
         { [&](double t) { return tone(4, 33.2, t); }, 33, 0.4f },                  // from a small loudspeaker
+        { [&](double t) { // a cello's, whose fundamental is weak
+             return sine(69, t) + 0.7 * sine(76.02, t) + 0.4 * sine(81, t) + 0.02 * sine(57, t);
+         },
+          57, 0.5f },
+        { [&](double t) { // a fifth, with mains hum where its pitch seems to be
+             return tone(1, 47, t) + tone(1, 54, t) + 0.005 * std::sin(kTurn * 60.0 * t);
+         },
+          47, 0.5f },
     };
     ImportRig rig;
     for (auto const& c : aCases) {
