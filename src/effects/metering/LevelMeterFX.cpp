@@ -31,6 +31,16 @@ void CLevelMeterFX::ResetNoProcess()
     m_bDirty = true;
 }
 
+void CLevelMeterFX::Restart()
+{
+    ResetNoProcess();
+    for (long c = 0; c < m_lNumInputs; ++c) {
+        m_apMeters[c]->PeakHoldReset();
+        m_apMeters[c]->MarginReset();
+        m_apMeters[c]->RMSMarginReset();
+    }
+}
+
 long CLevelMeterFX::OnProcess(TProcessInfo* pInfo)
 {
     m_ProcData.BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);

@@ -18,6 +18,7 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
     void ResetNoProcess(); // when no more blocks come
+    void Restart();        // a new measurement of a sound that goes on
 
     void SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs);
     void SetPeakDecay(float fdBPerSecond);

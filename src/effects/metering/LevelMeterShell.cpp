@@ -97,7 +97,7 @@ public:
             return;
         m_pFX->SetISP(int(fValue) >= kShowTruePeak);
         m_pFX->m_bRMSOn = HasRMS(EDisplayMode(int(fValue)));
-        m_pFX->Reset();
+        m_pFX->Restart();
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }

@@ -385,7 +385,7 @@ void CMultiMeterShell::EngineChange(long lIndex, float f)
     case kLevelMode:
         m_pLevels->SetISP(f >= 3.0f);
         m_pLevels->m_bRMSOn = f == 0.0f || f == 3.0f ? IsSurround() : true;
-        m_pLevels->Reset();
+        m_pLevels->Restart();
         break;
     case kBands:
         m_pAnalyzer->SetNumBands(f < 0.5f ? 31 : kAnalyzerBands);
