@@ -252,7 +252,9 @@ static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
         throw TFailure("can't tell which speakers " + std::to_string(lChannels) + " channels are for");
     static constexpr TAudioBusFormat kLayouts[] = { 0, 1, 2, 0, 3, 0, 5, 6, 9 }; // as the meter takes them
     sound.ArrangeFor(kLayouts[lChannels]);
-    VXDSPMeteringService meter(unsigned(lChannels), float(file.m_dFs), lPiece, ~0u);
+    using M = VXDSPMeteringService;
+    M meter(unsigned(lChannels), float(file.m_dFs), lPiece, M::kLoudness | M::kIntegrated | M::kRange);
+    M peaks(unsigned(lChannels), float(file.m_dFs), lPiece, M::kTruePeak);
     std::vector<std::vector<float>> vPiece(sound.Channels(), std::vector<float>(lPiece));
     std::vector<float*> vpPiece;
     for (auto& v : vPiece)
@@ -261,8 +263,12 @@ static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
     long lDone = 0;
     while (const long n = sound.Read(vpPiece.data(), lChannels, lPiece)) {
         meter.Process(vpPiece.data(), lChannels, n);
+        peaks.Process(vpPiece.data(), lChannels, n);
         progress.Show(double(lDone += n) / double(sound.Frames()));
     }
+    std::vector<float> vSilence(64); // for the last peaks alone
+    std::fill(vpPiece.begin(), vpPiece.end(), vSilence.data());
+    peaks.Process(vpPiece.data(), lChannels, long(vSilence.size()));
 
     static constexpr float kSilence = -70.0f;
     const auto LastsFor = [&](double dSeconds) { return lDone >= std::lround(dSeconds * file.m_dFs); };
@@ -275,7 +281,7 @@ static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
         { "range", "range", "LU", meter.GetRange(), -1.0f },
         { "maxMomentary", "loudest 0.4 s", "LUFS", LastsFor(0.4) ? meter.GetMaxMomentary() : kSilence, kSilence },
         { "maxShortTerm", "loudest 3 s", "LUFS", LastsFor(3.0) ? meter.GetMaxShortTerm() : kSilence, kSilence },
-        { "truePeak", "true peak", "dBTP", meter.GetMaxTruePeakValueOfAllChannels(), VXDSPMeteringService::kNoPeak },
+        { "truePeak", "true peak", "dBTP", peaks.GetMaxTruePeakValueOfAllChannels(), M::kNoPeak },
     };
     std::string sJson;
     for (const auto& value : aValues) {

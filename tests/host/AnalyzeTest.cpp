@@ -71,11 +71,16 @@ TEST_CASE("vxhost tells what is in a sound file")
           "{\"integrated\":null,\"range\":null,\"maxMomentary\":null,\"maxShortTerm\":null,\"truePeak\":null}\n");
     folder.WriteWav("tone.wav", 48000, std::vector<float>(Sine(96000, 997.0f, 0.1f))); // stereo, an octave above
     CHECK(folder.Run("analyze loudness tone.wav") == 0);
-    CHECK(folder.Read("out.txt").find("true peak       -20.0") != std::string::npos);
+    CHECK(folder.Read("out.txt").find("true peak       -19.99") != std::string::npos);    // a little more at its ends
     CHECK(folder.Read("out.txt").find("loudest 3 s          - \n") != std::string::npos); // it lasts for one
     folder.WriteWav("short.wav", 48000, std::vector<float>(Sine(36000, 997.0f, 0.1f)));   // less than one measurement
     CHECK(folder.Run("analyze loudness short.wav --json") == 0);
     CHECK(folder.Read("out.txt").find("{\"integrated\":null,") == 0);
+    std::vector<float> vEnd(size_t(48000));
+    vEnd[47998] = vEnd[47999] = 0.5f; // 4 / pi as much between them
+    folder.WriteWav("end.wav", 48000, Twice(vEnd));
+    CHECK(folder.Run("analyze loudness end.wav") == 0);
+    CHECK(folder.Read("out.txt").find("true peak        -3.9") != std::string::npos);
     CHECK(folder.Run("analyze notes missing.wav") == 1);
     CHECK(folder.Run("analyze nothing note.wav") == 2);
 }

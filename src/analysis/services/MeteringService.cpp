@@ -3,8 +3,6 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
-static constexpr long kMaxBlock = CGen::kMaxFrames / 4; // peaks between samples take four times as many frames
-
 static TAudioBusFormat FormatFor(unsigned uChannels)
 {
     static constexpr TAudioBusFormat kFormats[] = { 0, 1, 2, 0, 3, 0, 5, 6, 9 }; // mono, stereo, quad, 5.1, 6.1, 7.1
@@ -13,7 +11,7 @@ static TAudioBusFormat FormatFor(unsigned uChannels)
 
 VXDSPMeteringService::VXDSPMeteringService(unsigned uChannels, float fFs, long lMaxFrames, unsigned uFlags)
     : m_uChannels(std::min(uChannels, kMaxChannels)), m_uFlags(uFlags & kLoudness ? uFlags : uFlags & kTruePeak),
-      m_ProcData(std::clamp(lMaxFrames, 1L, kMaxBlock), fFs, 1L)
+      m_ProcData(std::clamp(lMaxFrames, 1L, CGen::kMaxFrames), fFs, 1L)
 {
     Initialize();
 }

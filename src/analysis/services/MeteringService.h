@@ -7,7 +7,8 @@
 
 struct AudioBufferList;
 
-// Loudness and true peaks of up to 8 channels, for hosts. One thread at a time.
+// Loudness and true peaks of up to 8 channels, for hosts. One thread at a time. Peaks between samples are found 32
+// frames later, so that a sound's last ones take as much silence behind it.
 class VXDSPMeteringService
 {
 public:

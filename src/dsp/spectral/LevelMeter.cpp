@@ -1,6 +1,6 @@
 #include "dsp/spectral/LevelMeter.h"
-#include "dsp/spectral/UpDownSampler.h"
 #include "dsp/Units.h"
+#include "dsp/blocks/dynamics/TruePeak.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -9,17 +9,15 @@
 CLevelMeter::CLevelMeter(CProcData& procData, long lChannels, bool bISPCapable)
     : m_Gen(procData), m_vChannels(size_t(std::max(lChannels, 0L))), m_lActive(long(m_vChannels.size()))
 {
-    m_lFactor = procData.m_fFs < 50000.0f ? 4 : procData.m_fFs < 100000.0f ? 2 : 1;
-    if (bISPCapable)
-        m_pOversampled = std::make_unique<CProcData>(procData.m_lMaxFrames * m_lFactor,
-                                                     procData.m_fFs * float(m_lFactor), procData.m_lControlBlockSize);
+    const long lMaxFrames = long(procData.m_lMaxFrames);
+    if (bISPCapable) {
+        m_pTruePeak = std::make_unique<CTruePeak>(procData.m_fFs, CTruePeak::kToMeasure);
+        m_TruePeaks.Allocate(size_t(lMaxFrames + CHistoryBuffer::kPadding));
+    }
     for (TChannel& channel : m_vChannels) {
         channel.pInput = CGen::m_pNullBuf;
-        if (!bISPCapable)
-            continue;
-        channel.oversampled.Allocate(size_t(m_pOversampled->m_lMaxFrames));
-        channel.pUpSampler = std::make_unique<CUpSampler>(procData, *m_pOversampled, nullptr, 6, kSamplerShort);
-        channel.pUpSampler->SetOutput(0, channel.oversampled.data());
+        if (bISPCapable)
+            channel.history = CHistoryBuffer(CTruePeak::kTaps - 1, lMaxFrames);
     }
     SetRMSTimes(1, 0.0f, 0.0f);
 }
@@ -64,8 +62,8 @@ void CLevelMeter::Reset()
     MarginReset();
     RMSMarginReset();
     for (TChannel& channel : m_vChannels)
-        if (channel.pUpSampler)
-            channel.pUpSampler->Reset();
+        if (m_pTruePeak)
+            channel.history.Reset();
 }
 
 void CLevelMeter::Process()
@@ -81,20 +79,9 @@ void CLevelMeter::Process()
     }
 
     float fLoudest = 0.0f;
-    const bool bISP = m_bISP;
-    if (bISP)
-        m_pOversampled->BeginBlock(lFrames * m_lFactor, 0);
-    for (long c = 0; c < lActive; ++c) {
-        TChannel& channel = m_vChannels[c];
-        const float* p = channel.pInput;
-        long n = lFrames;
-        if (bISP) {
-            channel.pUpSampler->SetInput(0, channel.pInput);
-            n = channel.pUpSampler->ProcessAndGetLength();
-            p = channel.oversampled.data();
-        }
-        fLoudest = std::max(fLoudest, Vec::MaxMagnitude(p, Vec::TLen(n)));
-    }
+    for (long c = 0; c < lActive; ++c)
+        fLoudest = std::max({ fLoudest, Vec::MaxMagnitude(m_vChannels[c].pInput, Vec::TLen(lFrames)),
+                              m_pTruePeak ? FindTruePeak(m_vChannels[c]) : 0.0f });
     fLoudest = std::min(fLoudest, std::numeric_limits<float>::max()); // infinity would never fall again
     m_fMargin = std::max(float(m_fMargin), fLoudest);
 
@@ -113,6 +100,19 @@ void CLevelMeter::Process()
 
     for (long c = 0; c < lActive && m_bRMS; ++c)
         CalculateRMS(m_vChannels[c]);
+}
+
+// Of the sound CTruePeak::kDelay frames ago
+float CLevelMeter::FindTruePeak(TChannel& channel)
+{
+    const long lFrames = long(m_Gen.m_pProcData.m_lFrames);
+    float* const pNew = channel.history.Append(lFrames); // always: a gap in the past would have peaks of its own
+    Vec::Copy(channel.pInput, pNew, Vec::TLen(lFrames));
+    if (!m_bISP)
+        return 0.0f;
+    Vec::Clear(m_TruePeaks.data(), Vec::TLen(lFrames));
+    m_pTruePeak->Process(pNew, m_TruePeaks.data(), lFrames);
+    return Vec::MaxMagnitude(m_TruePeaks.data(), Vec::TLen(lFrames));
 }
 
 void CLevelMeter::CalculateRMS(TChannel& channel)

@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/blocks/HistoryBuffer.h"
 #include "framework/ProcData.h"
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
@@ -6,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-class CUpSampler;
+class CTruePeak;
 
 constexpr float kNoLevel = -1e30f; // dB
 
@@ -55,7 +56,7 @@ public:
     float GetRMS() override;
     float GetAndResetPeak() override;
     void SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs) override;
-    void SetISP(bool bOn) override { m_bISP = bOn && m_pOversampled; }
+    void SetISP(bool bOn) override { m_bISP = bOn && m_pTruePeak; }
     void ResetNoProcess() override;
     void MarginReset() override { m_fMargin = kNoLevel; }
     void RMSMarginReset() override { m_fRMSMargin = kNoLevel; }
@@ -79,9 +80,9 @@ private:
     {
         float* pInput = nullptr;
         TShared<float> fMeanSquare{ 0.0f };
-        std::unique_ptr<CUpSampler> pUpSampler;
-        CAlignedBuffer<float> oversampled;
+        CHistoryBuffer history; // only with m_pTruePeak
     };
+    float FindTruePeak(TChannel& channel);
     void CalculateRMS(TChannel& channel);
 
     CGen m_Gen;
@@ -91,7 +92,7 @@ private:
     TShared<float> m_fAttack, m_fRelease;                           // weights per sample
     TShared<float> m_fMargin{ kNoLevel }, m_fRMSMargin{ kNoLevel }; // magnitude; power
     TShared<float> m_fPeak{ kNoLevel }, m_fHold{ kNoLevel };
-    float m_fHeld = 0.0f; // milliseconds since the hold was raised
-    long m_lFactor = 1;
-    std::unique_ptr<CProcData> m_pOversampled;
+    float m_fHeld = 0.0f;                         // milliseconds since the hold was raised
+    std::unique_ptr<const CTruePeak> m_pTruePeak; // when built for it
+    CAlignedBuffer<float> m_TruePeaks;
 };

@@ -11,7 +11,7 @@ static constexpr float kTruePeakMargin = 1.022f; // also for what a moving gain 
 
 CLimiter::CLimiter(CProcData& procData, int iChannels, bool bAllowTruePeak)
     : CGen(procData), m_vChannels(size_t(iChannels)), m_lMaxDelay(long(0.01f * procData.m_fFs) + 1 + CTruePeak::kDelay),
-      m_bTruePeakCapable(bAllowTruePeak && procData.m_fFs < 100000.0f), m_TruePeak(procData.m_fFs),
+      m_bTruePeakCapable(bAllowTruePeak && procData.m_fFs < 100000.0f), m_TruePeak(procData.m_fFs, CTruePeak::kToLimit),
       m_fGlide(SmoothingWeight(20.0f, procData.m_fFs)), m_fEnvelopeRelease(SmoothingWeight(160.0f, procData.m_fFs))
 {
     const long lMaxFrames = long(procData.m_lMaxFrames);

@@ -132,6 +132,37 @@ TEST_CASE("True peaks: within 0.2 dB above and 0.4 dB below, at every sample rat
         }
 }
 
+TEST_CASE("True peaks: bright sounds in full, and none of its own where the mode changes while a sound plays")
+{
+    for (float fFs : { 44100.0f, 96000.0f, 192000.0f })
+        for (long lBlock : { 1L, 64L, 512L }) {
+            CAPTURE(fFs);
+            CAPTURE(lBlock);
+            CLevelMeterFX fx(fFs, 1, 512, true);
+            const auto play = [&](std::vector<float> v) {
+                for (long l = 0; l < long(v.size()); l += lBlock) {
+                    float* p = &v[size_t(l)];
+                    TProcessInfo info(l, lBlock, &p, &p);
+                    fx.Process(&info);
+                }
+            };
+            const std::vector<float> vBass = Sine(2048, 48000.0f / 2048.0f, 1.0f);
+            play({ vBass.begin(), vBass.begin() + 512 }); // up to its top
+            fx.SetISP(true);
+            fx.Restart();
+            play({ vBass.begin() + 512, vBass.end() });
+            CHECK(std::abs(fx.GetMargin(0)) < 0.01f);
+
+            std::vector<float> vBright(512);
+            play(vBright);
+            fx.MarginReset(0);
+            const float aBright[] = { -0.5f, 0.5f, 0.5f, -0.5f }; // 2 / pi * (1 + 1 / 3) in the middle
+            std::copy_n(aBright, 4, &vBright[200]);
+            play(vBright);
+            CHECK(fx.GetMargin(0) == doctest::Approx(1.42f).epsilon(0.05));
+        }
+}
+
 TEST_CASE("Level meter: readings per channel, and the audio untouched")
 {
     CLevelMeterFX fx(48000.0f, 2, 512, true);

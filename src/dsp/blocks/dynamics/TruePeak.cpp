@@ -4,11 +4,14 @@
 #include <algorithm>
 #include <cmath>
 
-CTruePeak::CTruePeak(float fFs) : m_lPoints(fFs < 50000.0f ? 7 : 3)
+CTruePeak::CTruePeak(float fFs, EUse eUse) : m_lPoints(fFs < 50000.0f ? 7 : 3)
 {
-    // Sinc through a Kaiser window, low enough to see peaks of the highest notes. The sum of 1 keeps a constant as it
-    // is.
-    const auto window = [](double x) { return BesselI0(2.0 * std::sqrt(std::max(1.0 - x * x, 0.0))); };
+    // Sinc through a window. Kaiser's is low enough to see peaks of the highest notes, but makes others up to 0.1 dB
+    // louder; Welch's doesn't. The sum of 1 keeps a constant as it is.
+    const auto window = [=](double x) {
+        const double dWelch = std::max(1.0 - x * x, 0.0);
+        return eUse == kToLimit ? BesselI0(2.0 * std::sqrt(dWelch)) : dWelch;
+    };
     for (long p = 0; p < m_lPoints; ++p) {
         const double dPoint = double(kDelay - 1) + double(p + 1) / double(m_lPoints + 1);
         double aTaps[kTaps], dSum = 0.0;

@@ -6,7 +6,9 @@ class CTruePeak
 public:
     static constexpr long kTaps = 64, kDelay = kTaps / 2;
 
-    explicit CTruePeak(float fFs);
+    // A limiter must miss nothing, up to the highest notes; a meter reads every tone as loud as it is
+    enum EUse { kToLimit, kToMeasure };
+    CTruePeak(float fFs, EUse eUse);
 
     // Raises pPeaks[i] to the highest magnitude from the sample kDelay before pIn[i] up to, without, the one after it.
     // Reads kTaps - 1 samples before pIn; whole vectors may touch 7 floats behind both arrays.
