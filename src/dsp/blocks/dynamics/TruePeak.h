@@ -15,6 +15,6 @@ public:
     void Process(const float* pIn, float* pPeaks, long lFrames) const;
 
 private:
-    long m_lPoints; // between two samples
-    float m_aaTaps[7][kTaps];
+    long m_lPoints;                                // between two samples
+    float m_aaEven[4][kDelay], m_aaOdd[4][kDelay]; // halves of the taps up to the middle
 };
