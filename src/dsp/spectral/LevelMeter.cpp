@@ -6,8 +6,11 @@
 #include <cmath>
 #include <limits>
 
+static constexpr long kPast = CTruePeak::kTaps - 1;
+
 CLevelMeter::CLevelMeter(CProcData& procData, long lChannels, bool bISPCapable)
-    : m_Gen(procData), m_vChannels(size_t(std::max(lChannels, 0L))), m_lActive(long(m_vChannels.size()))
+    : m_Gen(procData), m_vChannels(size_t(std::max(lChannels, 0L))), m_lActive(long(m_vChannels.size())),
+      m_uMeasured(procData.m_lTotalFrames)
 {
     const long lMaxFrames = long(procData.m_lMaxFrames);
     if (bISPCapable) {
@@ -17,7 +20,7 @@ CLevelMeter::CLevelMeter(CProcData& procData, long lChannels, bool bISPCapable)
     for (TChannel& channel : m_vChannels) {
         channel.pInput = CGen::m_pNullBuf;
         if (bISPCapable)
-            channel.history = CHistoryBuffer(CTruePeak::kTaps - 1, lMaxFrames);
+            channel.history = CHistoryBuffer(kPast, lMaxFrames, kPast);
     }
     SetRMSTimes(1, 0.0f, 0.0f);
 }
@@ -61,6 +64,7 @@ void CLevelMeter::Reset()
     m_fHold = kNoLevel;
     MarginReset();
     RMSMarginReset();
+    m_uMeasured = m_Gen.m_pProcData.m_lTotalFrames;
     for (TChannel& channel : m_vChannels)
         if (m_pTruePeak)
             channel.history.Reset();
@@ -79,9 +83,11 @@ void CLevelMeter::Process()
     }
 
     float fLoudest = 0.0f;
+    const bool bGap = m_uMeasured + uint64_t(lFrames) != data.m_lTotalFrames;
+    m_uMeasured = data.m_lTotalFrames;
     for (long c = 0; c < lActive; ++c)
         fLoudest = std::max({ fLoudest, Vec::MaxMagnitude(m_vChannels[c].pInput, Vec::TLen(lFrames)),
-                              m_pTruePeak ? FindTruePeak(m_vChannels[c]) : 0.0f });
+                              m_pTruePeak ? FindTruePeak(m_vChannels[c], bGap) : 0.0f });
     fLoudest = std::min(fLoudest, std::numeric_limits<float>::max()); // infinity would never fall again
     m_fMargin = std::max(float(m_fMargin), fLoudest);
 
@@ -103,11 +109,13 @@ void CLevelMeter::Process()
 }
 
 // Of the sound CTruePeak::kDelay frames ago
-float CLevelMeter::FindTruePeak(TChannel& channel)
+float CLevelMeter::FindTruePeak(TChannel& channel, bool bGap)
 {
     const long lFrames = long(m_Gen.m_pProcData.m_lFrames);
-    float* const pNew = channel.history.Append(lFrames); // always: a gap in the past would have peaks of its own
+    float* const pNew = channel.history.Append(lFrames); // also while it isn't asked for: a jump has peaks of its own
     Vec::Copy(channel.pInput, pNew, Vec::TLen(lFrames));
+    if (bGap)
+        std::fill_n(pNew - kPast, kPast, pNew[0]);
     if (!m_bISP)
         return 0.0f;
     Vec::Clear(m_TruePeaks.data(), Vec::TLen(lFrames));

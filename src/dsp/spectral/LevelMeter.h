@@ -82,7 +82,7 @@ private:
         TShared<float> fMeanSquare{ 0.0f };
         CHistoryBuffer history; // only with m_pTruePeak
     };
-    float FindTruePeak(TChannel& channel);
+    float FindTruePeak(TChannel& channel, bool bGap);
     void CalculateRMS(TChannel& channel);
 
     CGen m_Gen;
@@ -92,7 +92,8 @@ private:
     TShared<float> m_fAttack, m_fRelease;                           // weights per sample
     TShared<float> m_fMargin{ kNoLevel }, m_fRMSMargin{ kNoLevel }; // magnitude; power
     TShared<float> m_fPeak{ kNoLevel }, m_fHold{ kNoLevel };
-    float m_fHeld = 0.0f;                         // milliseconds since the hold was raised
+    float m_fHeld = 0.0f; // milliseconds since the hold was raised
+    uint64_t m_uMeasured; // the frames of its context up to the last block; others may have passed since
     std::unique_ptr<const CTruePeak> m_pTruePeak; // when built for it
     CAlignedBuffer<float> m_TruePeaks;
 };

@@ -17,8 +17,9 @@ public:
 
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
-    void ResetNoProcess(); // when no more blocks come
-    void Restart();        // a new measurement of a sound that goes on
+    void ResetNoProcess();                                      // when no more blocks come
+    void Restart();                                             // a new measurement of a sound that goes on
+    void Skip(long lFrames) { m_ProcData.BeginBlock(lFrames); } // a block that nobody wants measured
 
     void SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs);
     void SetPeakDecay(float fdBPerSecond);

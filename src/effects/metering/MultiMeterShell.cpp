@@ -433,6 +433,8 @@ void CMultiMeterShell::OnExecute(TProcessInfo* pInfo)
                bAnalyzerHolds = holds(kAnalyzerHold, kAnalyzerHoldTime),
                bCorrelationHolds = IsSurround() ? holds(kBalanceHold, kBalanceHoldTime) : bLevelHolds;
     const bool bSeen = HasPlugInUser();
+    if (!bSeen && !bLevelHolds)
+        m_pLevels->Skip(pInfo->m_lFrames);
     if (!bSeen && !bLevelHolds && !bAnalyzerHolds && !bCorrelationHolds)
         return;
     const int iDisplay = int(CtrlValue(kDisplay));

@@ -132,7 +132,7 @@ TEST_CASE("True peaks: within 0.2 dB above and 0.4 dB below, at every sample rat
         }
 }
 
-TEST_CASE("True peaks: bright sounds in full, and none of its own where the mode changes while a sound plays")
+TEST_CASE("True peaks: bright sounds in full, and none of its own where a measurement begins while a sound plays")
 {
     for (float fFs : { 44100.0f, 96000.0f, 192000.0f })
         for (long lBlock : { 1L, 64L, 512L }) {
@@ -151,6 +151,8 @@ TEST_CASE("True peaks: bright sounds in full, and none of its own where the mode
             fx.SetISP(true);
             fx.Restart();
             play({ vBass.begin() + 512, vBass.end() });
+            fx.Skip(512);
+            play({ vBass.begin() + 1536, vBass.end() }); // from its lowest point on
             CHECK(std::abs(fx.GetMargin(0)) < 0.01f);
 
             std::vector<float> vBright(512);
