@@ -50,7 +50,12 @@ if(VXDSP_SANITIZE OR CMAKE_BUILD_TYPE STREQUAL "Debug")
 endif()
 
 find_program(VXDSP_CCACHE ccache)
-if(VXDSP_CCACHE)
+if(VXDSP_CCACHE)                                        # it compiles nothing where it can't write to its folder
+  file(WRITE ${PROJECT_BINARY_DIR}/CMakeFiles/empty.cpp "")
+  execute_process(COMMAND ${CMAKE_COMMAND} -E env CCACHE_RECACHE=1 ${VXDSP_CCACHE} ${CMAKE_CXX_COMPILER} -c empty.cpp
+    WORKING_DIRECTORY ${PROJECT_BINARY_DIR}/CMakeFiles RESULT_VARIABLE ccache_fails OUTPUT_QUIET ERROR_QUIET)
+endif()
+if(VXDSP_CCACHE AND NOT ccache_fails)
   # So that it works with precompiled headers, and one worktree finds what another has compiled
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1
     CCACHE_SLOPPINESS=pch_defines,time_macros ${VXDSP_CCACHE})
