@@ -1,21 +1,23 @@
 # Compiler, processor level, linker and cache settings for the whole tree.
 
-if(NOT DEFINED VXDSP_ARCH)
-  set(arch "")
-  if(CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
-    set(arch "x86-64-v2")
-    if(EXISTS /proc/cpuinfo)
-      file(STRINGS /proc/cpuinfo flags REGEX "^flags" LIMIT_COUNT 1)
-      if(flags MATCHES " avx2 " AND flags MATCHES " fma " AND flags MATCHES " bmi2 ")
-        set(arch "x86-64-v3")
-      endif()
+# Options for a processor hold, wherever they are given; without any, the build is for the machine at hand.
+get_directory_property(options COMPILE_OPTIONS)
+string(TOUPPER "CMAKE_CXX_FLAGS_${CMAKE_BUILD_TYPE}" flags_of_type)
+string(REGEX MATCHALL "-m(arch|cpu|tune|sse|avx)[^ ;>]*" processor
+  "${CMAKE_CXX_COMPILER_ARG1} ${CMAKE_CXX_FLAGS} ${${flags_of_type}} ${options}")
+if(VXDSP_ARCH)
+  set(processor -march=${VXDSP_ARCH})
+elseif(NOT DEFINED VXDSP_ARCH AND NOT processor AND CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
+  set(processor -march=x86-64-v2)
+  if(EXISTS /proc/cpuinfo)
+    file(STRINGS /proc/cpuinfo flags REGEX "^flags" LIMIT_COUNT 1)
+    if(flags MATCHES " avx2 " AND flags MATCHES " fma " AND flags MATCHES " bmi2 ")
+      set(processor -march=x86-64-v3)
     endif()
   endif()
-  set(VXDSP_ARCH "${arch}" CACHE STRING "Processor level (-march); empty: the compiler's default")
+  message(STATUS "Building for processors like this machine's, with ${processor}; VXDSP_ARCH changes it")
 endif()
-if(VXDSP_ARCH)
-  add_compile_options(-march=${VXDSP_ARCH})
-endif()
+add_compile_options(${processor})
 
 set(CMAKE_CXX_FLAGS_RELEASE "-O3")
 # Never -ffast-math: NaN, infinity and signed zero are relied on.
