@@ -8,6 +8,7 @@
 #include "analysis/services/MeteringService.h"
 #include "analysis/transients/BPMCounterService.h"
 #include "platform/AudioFileIO.h"
+#include "platform/Bundles.h"
 #include "platform/Collections.h"
 #include <cmath>
 #include <cstdio>
@@ -122,6 +123,8 @@ static std::unique_ptr<CPliantPitchEvents, TDeleteEvents> FindPitch(const TSound
                    ? CPliantPitchEvent::ConvertChunkToVector(*results.m_pNoteChunk, fReference, bFailed)
                    : nullptr;
     }));
+    if (LibraryFilesAreMissed())
+        throw TFailure(""); // the log says so
     if (!pEvents)
         throw TFailure("the pitch can't be analysed");
     return pEvents;

@@ -6,6 +6,7 @@
 #include "framework/PlugInShell.h"
 #include "framework/ProcessInfo.h"
 #include "loops/LooperShell.h"
+#include "platform/Bundles.h"
 #include "platform/Denormals.h"
 #include "platform/MainLoop.h"
 #include "platform/MusicalContext.h"
@@ -24,6 +25,8 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup)
     m_lLayout = SelectLayout(*m_pPlugIn, setup.m_lLayout, setup.m_lChannels, setup.m_lSideChains, setup.m_vSpeakers);
     const long lStatus =
         m_pPlugIn->Setup(float(setup.m_dRate), setup.m_lMaxFrames, 0, VXDSPPlugIn::renderQuality(setup.m_lQuality));
+    if (LibraryFilesAreMissed())
+        throw TFailure(""); // the log says so
     if (lStatus != 0)
         throw TFailure(entry.m_sName + " refused to be set up (status " + std::to_string(lStatus) + ")");
     long lIn = 0, lOut = 0;

@@ -2,6 +2,7 @@
 #include "Errors.h"
 #include "ResultFile.h"
 #include "loops/RAMPlayer.h"
+#include "platform/Bundles.h"
 #include "platform/MainLoop.h"
 #include <algorithm>
 #include <cctype>
@@ -195,7 +196,7 @@ void CProgramHost::Check() const
 {
     if (!m_sProblem.empty())
         throw TFailure(m_sProblem);
-    if (m_bWarned)
+    if (m_bWarned || LibraryFilesAreMissed())
         throw TFailure("");
     if (m_iNotice == 1)
         throw TFailure("the plug-in could not load an impulse response");

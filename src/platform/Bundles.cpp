@@ -1,8 +1,10 @@
 #include "platform/Bundles.h"
 #include "platform/FileTools.h"
 #include "platform/PlatformConfig.h"
+#include "platform/SystemServices.h"
 #include <dlfcn.h>
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -113,6 +115,17 @@ __KolxBundle const* KolxBundleLibrary()
     return s_pBundle.Get();
 }
 
+static std::atomic<bool> s_bMissed{ false };
+
+void CheckLibraryFiles(__KolxBundle const* pBundle)
+{
+    std::error_code error;
+    if (pBundle == KolxBundleLibrary() && !fs::is_directory(pBundle->Path() + "/Resources", error) &&
+        !s_bMissed.exchange(true))
+        SystemLog(1, "VXDSP's data is missing: it belongs in %s", pBundle->Path().c_str());
+}
+bool LibraryFilesAreMissed() { return s_bMissed; }
+
 static std::map<std::string, KolxRef<__KolxBundle const>>& Registered()
 {
     static std::map<std::string, KolxRef<__KolxBundle const>> s_Bundles;
@@ -146,7 +159,10 @@ __KolxURL* KolxBundleCopyResourceURL(__KolxBundle const* pBundle, char const* pN
         path /= pSubFolder;
     path /= std::string(pName) + (pExtension && *pExtension ? "." + std::string(pExtension) : "");
     std::error_code error;
-    return fs::exists(path, error) ? __KolxURL::CreateFromPath(path.c_str(), fs::is_directory(path, error)) : nullptr;
+    if (fs::exists(path, error))
+        return __KolxURL::CreateFromPath(path.c_str(), fs::is_directory(path, error));
+    CheckLibraryFiles(pBundle);
+    return nullptr;
 }
 
 __KolxArray* KolxBundleCopyResourceURLs(__KolxBundle const* pBundle, char const* pExtension)
@@ -159,6 +175,8 @@ __KolxArray* KolxBundleCopyResourceURLs(__KolxBundle const* pBundle, char const*
              it.increment(error))
             if (sEnd.empty() || it->path().extension() == sEnd)
                 vPaths.push_back(it->path());
+    if (vPaths.empty())
+        CheckLibraryFiles(pBundle);
     std::sort(vPaths.begin(), vPaths.end());
     __KolxArray* pArray = __KolxArray::CreateMutable(long(vPaths.size()));
     for (const fs::path& path : vPaths)

@@ -42,6 +42,10 @@ __KolxBundle const* KolxBundleWithIdentifier(char const* pIdentifier); // regist
 void KolxBundleRegister(char const* pIdentifier, __KolxBundle const* pBundle);
 __KolxBundle* KolxBundleCreate(__KolxURL const* pURL); // null when the folder is missing
 
+// Called where a file of the bundle is missing: if none of this library's own are installed, the log says so, once
+void CheckLibraryFiles(__KolxBundle const* pBundle);
+bool LibraryFilesAreMissed(); // the log has said so
+
 // The caller releases; null when missing. Extension and sub-folder may be null or empty.
 __KolxURL* KolxBundleCopyResourceURL(__KolxBundle const* pBundle, char const* pName, char const* pExtension,
                                      char const* pSubFolder);

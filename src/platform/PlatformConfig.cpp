@@ -20,8 +20,8 @@ static std::string HomeFolder()
     return pUser && pUser->pw_dir ? pUser->pw_dir : "/tmp";
 }
 
-// The library's bundle is the folder with "Resources" in it: in the build tree and when installed it lies beside the
-// library
+// The library's bundle is the folder with "Resources" in it: in the build tree it lies beside the library, and when
+// installed where the build's configuration puts it
 static std::string LibraryBundle()
 {
     Dl_info info;
@@ -29,12 +29,13 @@ static std::string LibraryBundle()
         return "";
     std::error_code error;
     const std::filesystem::path folder = std::filesystem::absolute(info.dli_fname, error).parent_path();
+    std::filesystem::path bundle;
     for (char const* pPlace : { "VXDSP.framework", "../VXDSP.framework", "../share/vxdsp/VXDSP.framework" }) {
-        const std::filesystem::path bundle = folder / pPlace;
+        bundle = folder / pPlace;
         if (std::filesystem::is_directory(bundle / "Resources", error))
-            return std::filesystem::weakly_canonical(bundle, error).string();
+            break;
     }
-    return (folder / "VXDSP.framework").string();
+    return std::filesystem::weakly_canonical(bundle, error).string(); // where it belongs, when it is missing
 }
 
 static void FillDefaults(PlatformConfig& config)

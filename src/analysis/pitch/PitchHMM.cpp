@@ -1,5 +1,6 @@
 #include "analysis/pitch/PitchHMM.h"
 #include "framework/BundleTools.h"
+#include "platform/Bundles.h"
 #include "platform/Lanes.h"
 #include "platform/SystemServices.h"
 #include "platform/VectorDSP.h"
@@ -40,7 +41,8 @@ static CREPEHMM::TTable LoadTable(char const* pName, unsigned uStates, float fFl
         if (v.size() >= uValues)
             return std::make_shared<std::vector<float> const>(std::move(v));
     }
-    SystemLog(1, "%s.csv is missing or too short", pName);
+    if (!LibraryFilesAreMissed())
+        SystemLog(1, "%s.csv is missing or too short", pName);
     return std::make_shared<std::vector<float> const>(uValues, fFlat);
 }
 

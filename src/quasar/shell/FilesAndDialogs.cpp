@@ -1,4 +1,6 @@
 // Files that presets name, dialogs, and what the library's folders hold
+#include "framework/BundleTools.h"
+#include "platform/Bundles.h"
 #include "platform/ContentFolders.h"
 #include "platform/FilePathStorage.h"
 #include "platform/Host.h"
@@ -187,6 +189,8 @@ std::shared_ptr<TResourceFolder const> QuasarBaseShell::ScanResources(std::strin
     F::fileExtensionsForResourceType(eType, vExtensions);
     F::getDirectoryTree(sRoot, pFolder->m_Tree, vExtensions, true);
     F::getFlatListFromDirectoryTree(pFolder->m_Tree, pFolder->m_vList);
+    if (pFolder->m_vList.empty())
+        CheckLibraryFiles(GetCurrentBundle());
     pFolder->m_Tree.name = sRoot;
     if (eType >= kResourceLfo)
         pFolder->m_vList.emplace_back(); // ends the menu
