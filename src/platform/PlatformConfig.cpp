@@ -30,7 +30,7 @@ static std::string LibraryBundle()
     std::error_code error;
     const std::filesystem::path folder = std::filesystem::absolute(info.dli_fname, error).parent_path();
     std::filesystem::path bundle;
-    for (char const* pPlace : { "VXDSP.framework", "../VXDSP.framework", "../share/vxdsp/VXDSP.framework" }) {
+    for (char const* pPlace : { "VXDSP.framework", "../VXDSP.framework", VXDSP_INSTALLED_DATA }) {
         bundle = folder / pPlace;
         if (std::filesystem::is_directory(bundle / "Resources", error))
             break;
