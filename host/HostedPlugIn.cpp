@@ -229,21 +229,22 @@ double CHostedPlugIn::SendsFor()
     const double dRate = m_Setup.m_dRate, dStart = double(m_lPosition) / dRate;
     const auto IsNote = [](const TTimedEvent& event) { return (event.m_aBytes[0] & 0xE0) == 0x80; };
     CProgress progress;
-    for (double dTime = dStart, dLast = dStart;;) {
+    size_t uSeen = 0;
+    for (double dTime = dStart, dLast = dStart, dAsked = -1.0;;) {
         for (const long lIdle = m_lPosition + std::lround(0.05 * dRate); m_lPosition < lIdle;) {
             PublishTransport();
             Execute(BlockLength());
         }
-        m_pPlugIn->Idle();
-        m_pPlugIn->IdleTick();
+        Idle(MainLoop::Now() + 0.05);
         dTime = double(m_lPosition) / dRate;
         progress.Show((dTime - dStart) / kLongest);
-        if (const auto it = std::find_if(m_vSent.rbegin(), m_vSent.rend(), IsNote); it != m_vSent.rend())
-            dLast = std::max(dLast, it->m_dTime);
+        for (; uSeen < m_vSent.size(); ++uSeen)
+            if (IsNote(m_vSent[uSeen]))
+                dLast = std::max(dLast, m_vSent[uSeen].m_dTime);
         const bool bPause = dTime > dLast + kPause;
         if (dTime > dStart + kLongest)
             return bPause ? dLast - dStart : std::numeric_limits<double>::infinity();
-        if (!bPause)
+        if (!bPause || std::exchange(dAsked, dLast) == dLast) // long songs have many events
             continue;
         const std::vector<TTimedEvent> vEnds = EndsOf(m_vSent, dTime);
         if (std::none_of(vEnds.begin(), vEnds.end(), IsNote)) // else an end may still come
