@@ -113,12 +113,12 @@ public:
     virtual long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) { return 0; } // on the thread that calls Execute
     virtual void Idle() {} // the main thread, beside MainLoop::RunOnce(), which moves meters and timers
     virtual void TickleMemory() {}
-    // How long it may ring once its input has ended, in frames; the highest number: for ever. Some instruments don't know
-    // and answer 0 (Quasar, organs, electric pianos, drums): they play on until they are silent.
+    // How long it may ring once its input has ended, in frames; the highest number: for ever. Some instruments don't
+    // know and answer 0 (Quasar, organs, electric pianos, drums): they play on until they are silent.
     virtual long GetRegionGate() = 0;
     virtual float GetSampleRate() = 0;
-    // Pedals and most MIDI effects then let everything pass. All others sound as before: the host mutes an instrument,
-    // and instead of an effect it plays what goes in, as late as GetProcessDelay says.
+    // Pedals, Chopshop and most MIDI effects then let everything pass. All others sound as before: the host mutes an
+    // instrument, and instead of an effect it plays what goes in, as late as GetProcessDelay says.
     virtual void SetBypass() = 0;
     virtual void ClrBypass() = 0;
     virtual void SetHostTag(long long llTag) = 0;
@@ -174,7 +174,7 @@ public:
     virtual long GetXYPath(long lIndex, long& lPoints, float** ppX, float** ppY) { return 0; }
     virtual std::vector<int> GetMostImportantParameterIDs() = 0;
     virtual void SetValueForKey(void const* pKey, void const* pValue) {} // "OfflineRendering": nobody listens
-    virtual void const* GetValueForKey(void const* pKey); // kKolxNull for unknown keys
+    virtual void const* GetValueForKey(void const* pKey);                // kKolxNull for unknown keys
     virtual void SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface* pInterface) {}
     virtual long ReservedI() { return 0; }
     virtual long ReservedJ() { return 1; }
