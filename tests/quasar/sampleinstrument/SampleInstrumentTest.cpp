@@ -30,6 +30,7 @@ TEST_CASE("Sample instrument: each play mode moves through the recording in its 
         instrument.Load(file);
         instrument.Choose(kQAPlayMode, c.m_lPosition);
         instrument.m_Preset.setFloat(kXyPad1x, c.m_fControl);
+        instrument.m_Preset.setFloat(kContrl3, 1.0f); // where the loop ends
         instrument.Note(instrument.m_lPosition, 60, 100);
         const auto first = instrument.Listen(0.5);
         CHECK(first.m_fLow > 0.02f);

@@ -70,9 +70,11 @@ bool QuasarPreviewVoice::move(Sound& sound)
     motion.m_bReverse = preset.isSamplerReversed(s);
     motion.m_bFirstBlock = std::exchange(m_bFirstBlock, false);
     float aStart[kQuasarSources], aEnd[kQuasarSources];
-    updateUnitSourceTimes(motion, m_fSampleRate, m_Place, aStart, aEnd);
+    ValuePair aLoops[kQuasarSources];
+    updateUnitSourceTimes(motion, m_fSampleRate, m_Place, aStart, aEnd, aLoops);
     sound.m_fStart = aStart[s];
     sound.m_fEnd = aEnd[s];
+    sound.m_Loop = aLoops[s];
     // Samplers find their own end; what else plays would stand still there
     const bool bSampler = preset.isGranularOn(s) && preset.getGranularMode(s) == 1;
     const bool bAtEnd = motion.m_bReverse ? m_Place.m_dPlace <= 0.0 : m_Place.m_dPlace >= 1.0;
@@ -113,6 +115,7 @@ void QuasarPreviewVoice::playSample(const Sound& sound)
     settings.m_bFollowWave = preset.doGrainsFollowWave(s);
     settings.m_fStart = sound.m_fStart;
     settings.m_fEnd = sound.m_fEnd;
+    settings.m_Loop = sound.m_Loop;
     settings.m_iDensity = 5;
     settings.m_fSize = 0.11645f;
     settings.m_fRandomTime = 0.03f;
@@ -196,7 +199,7 @@ void QuasarPreviewVoice::process(QuasarPresetInterface& preset, VoiceShared& sha
     const int s = m_Note.m_iSource;
     const bool bStereo = preset.isSourceStereo(s);
     alignas(32) float aSound[2][kQuasarBlock] = {};
-    Sound sound = { preset, shared, random, 0.0f, 0.0f, aSound[0], bStereo ? aSound[1] : nullptr };
+    Sound sound = { preset, shared, random, 0.0f, 0.0f, {}, aSound[0], bStereo ? aSound[1] : nullptr };
     if (!move(sound))
         return stop();
     if (preset.isGranularOn(s))

@@ -40,6 +40,7 @@ private:
         VoiceShared& m_Shared;
         VXRandomnessSource& m_Random;
         float m_fStart, m_fEnd; // seconds in the recording
+        ValuePair m_Loop;       // and where it turns there
         float* m_pLeft;
         float* m_pRight; // null: mono
     };

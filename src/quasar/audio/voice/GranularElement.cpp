@@ -117,6 +117,8 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
             grains.m_fLevel = weights.m_End[s];
             grains.m_fStart = zone.m_fStartTime;
             grains.m_fEnd = zone.m_fEndTime;
+            grains.m_Loop = zone.m_Loop;
+            grains.m_bLed = zone.m_Place.m_bLed;
             grains.m_bOver = first.m_eLoop == kLoopNone && zone.m_Place.m_dPlace > 1.0; // not held at its end
             if (grains.m_pWindow)
                 m_aGranular[iLayer].cloud(s).process(m_fSampleRate, grains, pLeft, pRight, c.m_Block.m_Random);

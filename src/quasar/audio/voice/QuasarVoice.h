@@ -165,6 +165,7 @@ private:
         double m_dLastPlayed = -1.0; // the note's time in its last block; -1: it hasn't begun
         LoopMode m_eLoop = kLoopNone;
         float m_fStartTime = 0.0f, m_fEndTime = 0.0f; // seconds, of this block
+        ValuePair m_Loop;                             // seconds: where it turns; empty: nowhere
         float m_fCorrection = 0.0f;                   // semitones
         mutable int m_iPitchHint = 0;
     };

@@ -115,7 +115,7 @@ private:
 };
 
 void updateUnitSourceTimes(const SourceMotion& motion, float fSampleRate, SourcePlace& place, float* pStart,
-                           float* pEnd)
+                           float* pEnd, ValuePair* pLoops)
 {
     const CommonMarkers markers(motion);
     const int iCount = markers.Count();
@@ -130,16 +130,16 @@ void updateUnitSourceTimes(const SourceMotion& motion, float fSampleRate, Source
     }
     if (motion.m_bReverse || motion.m_eLoop == kLoopNone) // another source may have led before
         place.m_dDirection = motion.m_bReverse ? -1.0 : 1.0;
-    double dStart = place.m_dPlace;
+    double dStart = place.m_dPlace, dLoopStart = 0.0, dLoopEnd = 0.0; // the loop that it goes round by itself
 
-    if (motion.m_dSpeed > 0.0 && dPosition == motion.m_dPositionEnd) {
+    place.m_bLed = !(motion.m_dSpeed > 0.0 && dPosition == motion.m_dPositionEnd);
+    if (!place.m_bLed) {
         const auto MarkerPlace = [&](int i) {
             if (!(dSpan > 0.0))
                 return 0.0;
             const double dWay = markers[std::clamp(i, 0, iCount - 1)] - dFirst;
             return std::max(dWay / dSpan, 0.0); // rounding must not put it before the first one
         };
-        double dLoopStart, dLoopEnd;
         if (bByPosition) {
             dLoopStart = motion.m_dPositionEnd;
             dLoopEnd = motion.m_eLoop == kLoopStartEnd ? motion.m_dEnd : motion.m_dPositionEnd + motion.m_dEnd;
@@ -149,6 +149,10 @@ void updateUnitSourceTimes(const SourceMotion& motion, float fSampleRate, Source
         }
         const double dStep = dSpan > 0.0 ? motion.m_dSpeed * kQuasarBlock / (dSpan * double(fSampleRate)) : 0.0;
         applyLoopingToUnitSourceTimes(dLoopStart, dLoopEnd, dStep, motion.m_eLoop, motion.m_bReverse, dStart, place);
+        if (motion.m_eLoop == kLoopAll) {
+            dLoopStart = 0.0;
+            dLoopEnd = 1.0;
+        }
     } else {
         place.m_dPlace = motion.m_dPositionEnd;
     }
@@ -173,10 +177,14 @@ void updateUnitSourceTimes(const SourceMotion& motion, float fSampleRate, Source
         const double dBefore = markers[j - 1], dAfter = markers[j];
         return own.getX(j - 1) + (t - dBefore) / (dAfter - dBefore) * (own.getX(j) - own.getX(j - 1));
     };
+    const bool bJumps = motion.m_eLoop != kLoopNone && motion.m_eLoop != kLoopForwardBack && !motion.m_bReverse;
     for (int s = 0; s < kQuasarSources; ++s) {
         const WarpPoints* const p = motion.m_apMarkers[s];
         pStart[s] = p ? float(Seconds(*p, dStart)) : 0.0f;
         pEnd[s] = p ? float(Seconds(*p, dEnd)) : 0.0f;
+        if (pLoops)
+            pLoops[s] =
+                p && bJumps ? ValuePair{ float(Seconds(*p, dLoopStart)), float(Seconds(*p, dLoopEnd)) } : ValuePair{};
     }
 }
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "quasar/Types.h"
+#include "quasar/audio/sources/analog/ValuePair.h"
 #include "quasar/audio/samples/WarpPoints.h"
 
 // Where a voice is in the recordings that it plays. Recordings of different length and rhythm are aligned by their
@@ -12,6 +13,7 @@ struct SourcePlace
     double m_dPlace = 0.0;     // 0 to 1, and beyond the ends where nothing loops
     double m_dDirection = 1.0; // or -1
     double m_dCarry = 0.0;     // what the last block went beyond the loop, plus 100; 0: nothing
+    bool m_bLed = false;       // it is where a handle is, and doesn't go by itself
 };
 
 // Goes on by one block, within the loop. A block that passes the loop's end stops there; the next one begins at the
@@ -32,7 +34,8 @@ struct SourceMotion
     bool m_bReverse = false, m_bFirstBlock = false;
 };
 
-// pStart, pEnd: seconds in each source's recording at which the block begins and ends
+// pStart, pEnd: seconds in each source's recording at which the block begins and ends. pLoops: from whose end the place
+// jumps back to the start; without a length it doesn't
 void updateUnitSourceTimes(const SourceMotion& motion, float fSampleRate, SourcePlace& place, float* pStart,
-                           float* pEnd);
+                           float* pEnd, ValuePair* pLoops = nullptr);
 }

@@ -78,9 +78,10 @@ void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, 
         motion.m_eLoop = kLoopNone;
 
     float aStart[kQuasarSources], aEnd[kQuasarSources];
+    ValuePair aLoops[kQuasarSources];
     SourcePlace place = pZones[iPlaced].m_Place;
     const double dLastPlayed = pZones[iPlaced].m_dLastPlayed;
-    updateUnitSourceTimes(motion, m_fSampleRate, place, aStart, aEnd);
+    updateUnitSourceTimes(motion, m_fSampleRate, place, aStart, aEnd, aLoops);
     // Only the first layer is morphed. The second one joins it there, should the morph end
     for (int i = iLayer; i < (group.m_bMorphed ? kLayers : iLayer + 1); ++i)
         for (int s = 0; s < kQuasarSources; ++s) {
@@ -94,6 +95,7 @@ void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, 
             zone.m_eLoop = motion.m_eLoop;
             zone.m_fStartTime = aStart[s];
             zone.m_fEndTime = aEnd[s];
+            zone.m_Loop = aLoops[s];
         }
 }
 

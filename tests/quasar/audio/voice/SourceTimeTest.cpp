@@ -96,6 +96,15 @@ TEST_CASE("Quasar recordings: sources of different length meet at their markers"
     updateUnitSourceTimes(motion, 64.0f, place, aStart, aEnd);
     CHECK(aEnd[2] == Approx(1.0));
 
+    motion.m_eLoop = kLoopContinuous; // and turn together
+    motion.m_iLoopEnd = 1;
+    motion.m_dPositionStart = 0.0;
+    ValuePair aLoops[kQuasarSources];
+    updateUnitSourceTimes(motion, 64.0f, place, aStart, aEnd, aLoops);
+    CHECK(aLoops[0] == ValuePair{ 0.0f, 1.0f });
+    CHECK(aLoops[2] == ValuePair{ 1.0f, 4.0f });
+    motion.m_eLoop = kLoopNone;
+
     const WarpPoints empty;
     motion.m_apMarkers[2] = &empty;
     motion.m_dPositionStart = 0.0;

@@ -7,6 +7,7 @@
 namespace QuasarAudioLib2 {
 
 static constexpr int kFrames = kQuasarBlock;
+static constexpr float kSpray = 0.05f; // seconds, for the whole of random time
 
 void GrainCloud::reset()
 {
@@ -20,10 +21,13 @@ void GrainCloud::reset()
 struct GrainCloud::Event
 {
     const AudioFile& m_File;
-    int m_iFrame; // in the block
+    const SampleSeam& m_Loop; // the file's
+    int m_iFrame;             // in the block
     float m_fStep, m_fAmplitude;
     float m_fTogether; // gain of taps that go on with one wave: they would add up to far more than others do
     double m_dSpeed;   // at which the place moves, in frames of the sample
+    bool m_bLed;       // by a handle
+    bool m_bStands;    // there, or nearly so: it may never come to what lies ahead
     int m_iLength;     // frames
     double m_dAhead;   // frames by which one channel is ahead
     bool m_bLeftAhead;
@@ -32,12 +36,12 @@ struct GrainCloud::Event
 };
 
 // A tap whose grains are all busy leaves one out
-void GrainCloud::Add(const Event& event, int iTap, Start start, float fPan, int iElapsed)
+void GrainCloud::Add(const Event& event, Tap tap, Start start, float fPan, int iElapsed)
 {
     int iBusy = 0;
     for (int i = 0; i < m_iGrains; ++i)
-        iBusy += m_aGrains[i].m_iTap == iTap && m_aGrains[i].m_iLength - m_aGrains[i].m_iElapsed >
-                                                    event.m_iFrame - m_aGrains[i].m_iFirst + kMaxDensity;
+        iBusy += m_aGrains[i].m_Tap.m_iTap == tap.m_iTap && m_aGrains[i].m_iLength - m_aGrains[i].m_iElapsed >
+                                                                event.m_iFrame - m_aGrains[i].m_iFirst + kMaxDensity;
     if (iBusy >= kMaxDensity || m_iGrains == int(std::size(m_aGrains)))
         return;
     Grain& grain = m_aGrains[m_iGrains++];
@@ -47,16 +51,29 @@ void GrainCloud::Add(const Event& event, int iTap, Start start, float fPan, int 
     grain.m_fStep = event.m_fStep;
     grain.m_fAmplitude = event.m_fAmplitude * (start.m_bTogether ? event.m_fTogether : 1.0f);
     grain.m_bTogether = start.m_bTogether;
+    grain.m_bStrikes = start.m_bStrikes;
     grain.m_fPan = fPan;
     grain.m_iElapsed = iElapsed;
     grain.m_iLength = event.m_iLength;
     grain.m_iFirst = event.m_iFrame;
-    grain.m_iTap = iTap;
+    grain.m_Tap = tap;
+}
+
+static int Loudest(const AudioFile& file, double dFrom, double dTo)
+{
+    const int iFrom = int(std::max(dFrom, 0.0)), iTo = std::min(int(dTo), int(file.numFrames()));
+    int iMost = 0;
+    for (int c = 0; c < file.getNumChannels(); ++c) {
+        const short* const p = file.getSamples(c);
+        for (int i = iFrom; i < iTo; ++i)
+            iMost = std::max(iMost, std::abs(int(p[i])));
+    }
+    return iMost;
 }
 
 // Where a grain goes on with the wave of those before it
-GrainCloud::Start GrainCloud::FollowWave(const Event& event, const SampleSeam& loop, int iTap, double dSeconds,
-                                         float fSpray, float fRandomTime) const
+GrainCloud::Start GrainCloud::FollowWave(const Event& event, const Tap& tap, double dSeconds, float fSpray,
+                                         float fRandomTime) const
 {
     const auto left = [&](const Grain& grain) {
         return grain.m_iLength - grain.m_iElapsed - (event.m_iFrame - grain.m_iFirst);
@@ -64,14 +81,23 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const SampleSeam& l
     const Grain *pBefore = nullptr, *pNewest = nullptr; // of its tap, and of them all
     for (int i = 0; i < m_iGrains; ++i) {
         const Grain& grain = m_aGrains[i];
-        if (grain.m_iTap == iTap && left(grain) > (pBefore ? left(*pBefore) : 0))
+        if (grain.m_Tap.m_iTap == tap.m_iTap && left(grain) > (pBefore ? left(*pBefore) : 0))
             pBefore = &grain;
         if (!pNewest || left(grain) > left(*pNewest))
             pNewest = &grain;
     }
-    if (!pBefore)
-        return { dSeconds };
     const double dRate = event.m_File.samplerate(), dStep = event.m_fStep, dLength = event.m_iLength;
+    const bool bTurns = tap.m_Turn.m_iFade > 0;
+    const SampleSeam& loop = bTurns ? tap.m_Turn : event.m_Loop;
+    const double dPlace = dSeconds * dRate, dToHit = FramesToHit(event.m_File, loop, dPlace);
+    if (!pBefore) { // a note sounds at once, but what is struck behind a silence comes in its time
+        const double dHit = dPlace + dToHit, dInTime = dHit - std::min(dToHit / event.m_dSpeed, dLength) * dStep;
+        const bool bWaits = event.m_bFirst && event.m_dSpeed > 0.0 && !event.m_bStands &&
+                            dToHit < std::max(dStep, event.m_dSpeed) * dLength &&
+                            30 * Loudest(event.m_File, std::min(dPlace, dInTime), dHit) <
+                                Loudest(event.m_File, dHit, dHit + 2 * event.m_File.getHitLength());
+        return { bWaits ? dInTime / dRate : dSeconds };
+    }
     const auto heard = [&](const Grain& grain, double dFrames) { // so many frames of output from here on
         return grain.m_aPlaces[event.m_bLeftAhead && event.m_dAhead > 0.0] +
                double(grain.m_fStep) * (double(event.m_iFrame - grain.m_iFirst) + dFrames);
@@ -83,11 +109,19 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const SampleSeam& l
 
     // All grains play a hit at the moment when their place comes to it, so it is heard once, as it was struck. Those
     // that end before that moment don't reach it
-    const double dPlace = dSeconds * dRate, dToHit = FramesToHit(event.m_File, loop, dPlace);
-    if (dToHit < event.m_dSpeed * dLength) {
-        const double dRatio = dStep / event.m_dSpeed, dStart = dPlace + dToHit * (1.0 - dRatio);
-        const bool bSame = std::abs(dStart - dHeard) < 0.0016 * dRate * dRatio; // but for a little random time
-        return bSame ? goesOn : Start{ std::max(dStart, 0.0) / dRate };
+    const double dToNext = event.m_dSpeed < 0.0 ? LastHit(event.m_File, dPlace) - dPlace : dToHit;
+    const double dUntil = dToNext / event.m_dSpeed; // frames of output
+    const bool bBehindTurn = !bTurns && tap.m_Turn.m_iEnd > 0 && dPlace + dToNext >= tap.m_Turn.m_iEnd;
+    if (event.m_bStands) {
+        if (dToHit < dStep * dLength)
+            return { dSeconds };
+    } else if (dUntil < dLength && !bBehindTurn) {
+        const double dStart = dPlace + dToNext - dUntil * dStep, dRatio = dStep / event.m_dSpeed;
+        const double dBeside = dStart - dHeard - double(fSpray * fRandomTime * kSpray) * dRate * dRatio; // on average
+        const double dRound = bTurns ? double(loop.m_iEnd - loop.m_iStart) : HUGE_VAL;
+        const double dMiss = event.m_bLed && pBefore->m_bStrikes ? 0.03 : 0.0008; // seconds; hands are uneven
+        const bool bSame = std::abs(std::remainder(dBeside, dRound)) < dMiss * dRate * std::abs(dRatio);
+        return { bSame ? dHeard / dRate : dStart / dRate, bSame && pBefore->m_bTogether, true };
     }
     const double dLast = dPlace + dToHit - dStep * dLength;
     if (event.m_bGoesOn && dHeard < dLast)
@@ -105,8 +139,8 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const SampleSeam& l
     if (!same && FramesToHit(event.m_File, loop, dPlace - 0.5 * dRate) < dRate) { // it belongs to what is struck
         const bool bNear = std::abs(dPlace - dHeard) < 0.005 * dRate;
         const auto isFree = [&](double d) { return FramesToHit(event.m_File, loop, d) > dStep * dLength - 1.0; };
-        if (dLast > 0.0 && dLast < (bNear ? dHeard : dPlace) && isFree(dLast)) { // there is room behind the last hit
-            const double dBeside = std::max(dLast - 0.02 * double(0.5f + fSpray) * dRate, 0.0);
+        if (dLast < (bNear ? dHeard : dPlace) && isFree(dLast)) { // there is room behind the last hit
+            const double dBeside = std::max(dLast - 0.02 * double(0.5f + fSpray) * dRate, std::min(dLast, 0.0));
             return { (isFree(dBeside) ? dBeside : dLast) / dRate }; // noise would buzz if all began at one place
         }
         return bNear ? goesOn : Start{ dSeconds };
@@ -130,6 +164,55 @@ static SampleSeam LoopOf(const SampleSettings& settings)
     return iEnd > iStart ? SampleSeam{ iStart, iEnd } : SampleSeam{}; // of a damaged file
 }
 
+// The zone's own loop, for a tap that is so far ahead. Where hits follow its start or its end, grains go round it, too;
+// else there is no fade, and they read on behind its end, so that tones don't click
+static SampleSeam TurnOf(const GrainCloud::Settings& settings, const SampleSeam& loop, int iAhead, double dReach)
+{
+    const AudioFile& file = *settings.m_pFile;
+    const auto frame = [&](float f) { return int(std::lround(double(f) * file.samplerate())) + iAhead; };
+    const int iStart = frame(settings.m_Loop.m_fStart), iEnd = frame(settings.m_Loop.m_fEnd);
+    const bool bOfFile = std::abs(iStart - loop.m_iStart) + std::abs(iEnd - loop.m_iEnd) < 3; // but for rounding
+    if (iEnd <= iStart || iStart < 0 || iEnd > int(file.numFrames()) || bOfFile)
+        return {};
+    const int iFade = int(0.005 * file.samplerate());
+    const auto isHitNear = [&](int iPlace) { // which may have been set by ear, a little behind it
+        return FramesToHit(file, {}, iPlace - 2 * iFade) < dReach + 2 * iFade;
+    };
+    if (iEnd - iStart < 2 * iFade || !(isHitNear(iStart) || isHitNear(iEnd)))
+        return { iStart, iEnd };
+    const int iEarly = std::min(file.getHitLength(), iStart); // hits are found up to so much before they are struck
+    return { iStart - iEarly, iEnd - iEarly, iFade };
+}
+
+// Hands and hosts move the place by steps, and the blocks before and behind a turn are shorter or longer
+void GrainCloud::MeasureSpeed(const Settings& settings, float fSampleRate)
+{
+    const double dRate = settings.m_pFile->samplerate();
+    const double dSpeed = double(settings.m_fEnd - settings.m_fStart) * dRate / double(kFrames);
+    const auto isTurn = [&](float f) { return f == settings.m_Loop.m_fEnd || f == settings.m_Loop.m_fStart; };
+    if (m_bBegun && settings.m_bLed && !m_bStands && dSpeed * m_dSpeed >= 0.0)
+        m_dSpeed += double(kFrames) / (0.05 * double(fSampleRate)) * (dSpeed - m_dSpeed);
+    else if (!m_bBegun || settings.m_Loop == ValuePair{} || !(isTurn(settings.m_fStart) || isTurn(settings.m_fEnd)))
+        m_dSpeed = dSpeed;
+    m_bStands = settings.m_bLed && std::abs(m_dSpeed) * double(fSampleRate) < 0.1 * dRate;
+}
+
+// A loop that has moved or ended holds at once for the grains that are still before its end
+void GrainCloud::TakeLoop(const Settings& settings, const SampleSeam& loop, double dReach)
+{
+    m_Loop = settings.m_Loop;
+    const auto fadesAt = [](const SampleSeam& turn) {
+        return turn.m_iFade > 0 ? double(turn.m_iEnd - turn.m_iFade) : HUGE_VAL;
+    };
+    for (int i = 0; i < m_iGrains; ++i) {
+        Grain& grain = m_aGrains[i];
+        const SampleSeam turn = TurnOf(settings, loop, grain.m_Tap.m_iAhead, dReach);
+        const double dNext = std::max(grain.m_aPlaces[0], grain.m_aPlaces[1]) + double(grain.m_fStep) * kFrames;
+        if (dNext < std::min(fadesAt(turn), fadesAt(grain.m_Tap.m_Turn)))
+            grain.m_Tap.m_Turn = turn;
+    }
+}
+
 void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight,
                          VXRandomnessSource& random)
 {
@@ -150,6 +233,11 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
     const double dRootHz = 440.0 * std::exp2(double(settings.m_iRootKey - 69) / 12.0);
 
     const SampleSeam loop = LoopOf(settings);
+    MeasureSpeed(settings, fSampleRate);
+    const double dRead = double(settings.m_pHz[0]) / dRootHz * dRate; // frames a second
+    const double dReach = double(fSize) * std::max(std::abs(m_dSpeed) * double(fSampleRate), dRead);
+    if (settings.m_bFollowWave && settings.m_Loop != m_Loop)
+        TakeLoop(settings, loop, dReach);
 
     // Without random time a note sounds the same each time
     const bool bAlike = settings.m_bFollowWave && !(settings.m_fRandomTime > 0.0f);
@@ -170,11 +258,14 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         const float fVolume = settings.m_pVolume[iPoint];
         const double dRatio = double(settings.m_pHz[iPoint]) / dRootHz;
         const Event event = { file,
+                              loop,
                               iFrame,
                               float(dRatio * dRate / double(fSampleRate)),
                               settings.m_fLevel * fVolume * fVolume * fVolume / float(iDensity),
                               1.0f / std::sqrt(float(iTaps)),
-                              double(settings.m_fEnd - settings.m_fStart) * dRate / double(kFrames),
+                              m_dSpeed,
+                              settings.m_bLed,
+                              m_bStands,
                               int(fSize * fSampleRate + 0.5f),
                               pRight ? std::abs(double(settings.m_fStereoOffset) * double(fSize) * dRate) : 0.0,
                               settings.m_fStereoOffset < 0.0f,
@@ -186,7 +277,7 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         const double dWay = double(iFrame) / double(kFrames);
         const double dCentre = (1.0 - dWay) * double(settings.m_fStart) + dWay * double(settings.m_fEnd);
         const auto start = [&](float fSpray, float fGrainPan, int iElapsed) {
-            const double dSpray = double(fSpray * settings.m_fRandomTime * 0.05f);
+            const double dSpray = double(fSpray * settings.m_fRandomTime * kSpray);
             for (int iTap = 0; iTap < iTaps; ++iTap) {
                 double d = dCentre + dSpray + dTapStep * double(iTap);
                 if (d >= dDuration)
@@ -201,10 +292,14 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
                         continue;
                     d = dDuration - 1e-6;
                 }
-                const Start place = settings.m_bFollowWave
-                                        ? FollowWave(event, loop, iTap, d, fSpray, settings.m_fRandomTime)
-                                        : Start{ d };
-                Add(event, iTap, place, fGrainPan, iElapsed);
+                Tap tap = { iTap };
+                if (settings.m_bFollowWave) {
+                    tap.m_iAhead = int(std::lround((d - dCentre - dSpray) * dRate));
+                    tap.m_Turn = TurnOf(settings, loop, tap.m_iAhead, dReach);
+                }
+                const Start place =
+                    settings.m_bFollowWave ? FollowWave(event, tap, d, fSpray, settings.m_fRandomTime) : Start{ d };
+                Add(event, tap, place, fGrainPan, iElapsed);
             }
         };
         if (bFirst) { // a cloud begins as if it had been there before
@@ -225,23 +320,42 @@ static void AddGrain(const AudioFile& file, int iChannel, double& dPlace, float 
                      const SampleSeam& loop, float* pTo)
 {
     const int iLast = int(file.numFrames()) - 1;
+    const double dEnd = loop.m_iEnd > 0 ? double(loop.m_iEnd) : double(iLast + 1), dFade = dEnd - loop.m_iFade;
     for (int iDone = 0; iDone < iFrames;) {
-        const double dEnd = loop.m_iEnd > 0 ? double(loop.m_iEnd) : double(iLast + 1);
+        if (dPlace < 0.0) { // silence
+            const int iSilent = int(std::min(std::ceil(-dPlace / double(fStep)), double(iFrames - iDone)));
+            dPlace += double(fStep) * double(iSilent);
+            iDone += iSilent;
+            continue;
+        }
         if (dPlace >= dEnd) {
             if (loop.m_iEnd == 0)
                 return;
             dPlace = loop.m_iStart + std::fmod(dPlace - loop.m_iStart, double(loop.m_iEnd - loop.m_iStart));
         }
-        const double dThere = std::ceil((dEnd - dPlace) / double(fStep));
+        const bool bFades = dPlace >= dFade;
+        const double dThere = std::ceil(((bFades ? dEnd : dFade) - dPlace) / double(fStep));
         const int iRun = dThere < double(iFrames - iDone) ? std::max(int(dThere), 1) : iFrames - iDone;
-        const SampleReader reader(file.getSamples(iChannel), iLast, { dPlace, fStep, 0.0f }, loop);
+        const SampleReader reader(file.getSamples(iChannel), iLast, { dPlace, fStep, 0.0f },
+                                  loop.m_iFade > 0 ? SampleSeam{} : loop);
+        const auto read = [&](int i) {
+            const SampleReader::Places places = reader.PlacesAt(i);
+            const TFloat8 v = reader.Read(places);
+            if (!bFades)
+                return v;
+            const TFloat8 vWay = (__builtin_convertvector(places.m_vFrames - int(dFade), TFloat8) + places.m_vBetween) *
+                                 (1.0f / float(loop.m_iFade));
+            const TFloat8 vBefore =
+                reader.Read({ places.m_vFrames + (loop.m_iStart - loop.m_iEnd), places.m_vBetween });
+            return v + vWay * vWay * (3.0f - 2.0f * vWay) * (vBefore - v);
+        };
         int i = 0;
         for (; i + 8 <= iRun; i += 8) {
             float* const p = pTo + iDone + i;
-            Store8(p, Load8(p) + Load8(pGains + iDone + i) * reader.Read(reader.PlacesAt(i)));
+            Store8(p, Load8(p) + Load8(pGains + iDone + i) * read(i));
         }
         if (i < iRun) {
-            const TFloat8 v = Load8(pGains + iDone + i) * reader.Read(reader.PlacesAt(i));
+            const TFloat8 v = Load8(pGains + iDone + i) * read(i);
             for (int k = 0; i + k < iRun; ++k)
                 pTo[iDone + i + k] += v[k];
         }
@@ -254,10 +368,11 @@ void GrainCloud::Render(const Settings& settings, float* pLeft, float* pRight)
 {
     const AudioFile& file = *settings.m_pFile;
     const bool bStereo = pRight && file.getNumChannels() > 1;
-    const SampleSeam loop = LoopOf(settings);
+    const SampleSeam common = LoopOf(settings);
     const float* const pWindow = settings.m_pWindow;
     for (int i = 0; i < m_iGrains;) {
         Grain& grain = m_aGrains[i];
+        const SampleSeam& loop = grain.m_Tap.m_Turn.m_iFade > 0 ? grain.m_Tap.m_Turn : common;
         const int iFrames = std::min(grain.m_iLength - grain.m_iElapsed, kFrames - grain.m_iFirst);
 
         // The window bends every eight frames

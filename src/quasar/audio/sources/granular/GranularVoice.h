@@ -1,10 +1,11 @@
 #pragma once
 #include "platform/Random.h"
 #include "quasar/Types.h"
+#include "quasar/audio/sources/analog/ValuePair.h"
+#include "quasar/audio/sources/granular/SampleReader.h"
 
 namespace QuasarAudioLib2 {
 class AudioFile;
-struct SampleSeam;
 
 // What both ways of playing a sample need to know in a block. Arrays hold the block's five points
 struct SampleSettings
@@ -59,6 +60,8 @@ public:
         const float* m_pWindow = nullptr; // how a grain's level goes: kWindow values
         float m_fLevel = 1.0f;
         float m_fStart = 0.0f, m_fEnd = 0.0f; // seconds: where the block begins and ends
+        ValuePair m_Loop;                     // seconds: from its end the place jumps back to its start
+        bool m_bLed = false;                  // the place doesn't go by itself
         int m_iDensity = 1;                   // grains at once
         int m_iTaps = 1;                      // places at which each of them is played
         float m_fTapSpacing = 1.0f;           // 1: over the whole sample
@@ -75,26 +78,34 @@ public:
     void process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight, VXRandomnessSource& random);
 
 private:
+    struct Tap
+    {
+        int m_iTap;
+        int m_iAhead = 0;       // frames between its place and the cloud's
+        SampleSeam m_Turn = {}; // where its place jumps back
+    };
     struct Grain
     {
         double m_aPlaces[2]; // frames, left and right
         float m_fStep, m_fAmplitude, m_fPan;
         int m_iElapsed, m_iLength; // frames of output
         int m_iFirst;              // at which it begins in this block
-        int m_iTap;
-        bool m_bTogether;
+        Tap m_Tap;
+        bool m_bTogether, m_bStrikes;
     };
     struct Start
     {
         double m_dSeconds;        // in the sample
         bool m_bTogether = false; // it goes on with one wave with other taps
+        bool m_bStrikes = false;  // it plays a hit when its place comes to it
     };
     struct Event;
     static constexpr int kSpare = 8; // those that end in a block are there until it is done
 
-    void Add(const Event& event, int iTap, Start start, float fPan, int iElapsed);
-    Start FollowWave(const Event& event, const SampleSeam& loop, int iTap, double dSeconds, float fSpray,
-                     float fRandomTime) const;
+    void Add(const Event& event, Tap tap, Start start, float fPan, int iElapsed);
+    Start FollowWave(const Event& event, const Tap& tap, double dSeconds, float fSpray, float fRandomTime) const;
+    void MeasureSpeed(const Settings& settings, float fSampleRate);
+    void TakeLoop(const Settings& settings, const SampleSeam& loop, double dReach);
     void Render(const Settings& settings, float* pLeft, float* pRight);
 
     const AudioFile* m_pFile = nullptr; // whose grains these are
@@ -102,6 +113,9 @@ private:
     int m_iCountdown = 0; // frames until the next grains
     int m_iSinceLook = 0; // frames from when some last looked for their wave to the next ones
     int m_iGrains = 0;
+    ValuePair m_Loop;       // of the last block
+    double m_dSpeed = 0.0;  // at which the place moves, in frames of the sample for each of output
+    bool m_bStands = false; // or hardly moves, where a handle is
     VXRandomnessSource m_Alike{ "GrainCloud", 0, true }; // for what a note does alike each time
     Grain m_aGrains[(kMaxDensity + kSpare) * kMaxTaps];
 };

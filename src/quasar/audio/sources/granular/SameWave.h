@@ -7,6 +7,8 @@ class AudioFile;
 
 // From a place to the next hit, round the loop's end
 double FramesToHit(const AudioFile& file, const SampleSeam& loop, double dPlace);
+// The frame of the one before a place, or far below 0
+double LastHit(const AudioFile& file, double dPlace);
 
 // Where a grain is to begin, while another one sounds. In frames of the sample
 struct WavePlaces

@@ -182,15 +182,19 @@ struct CloudRig
         m_Settings.m_iRootKey = 69;
         m_Settings.m_pWindow = m_aWindow;
     }
-    // The place moves with time. Left, then right
+    // The place moves with time, and round the loop, which is whole blocks long. Left, then right
     void Play(int iBlocks)
     {
         for (auto& v : m_avOut)
             v.resize(v.size() + size_t(iBlocks * kQuasarBlock));
         for (; iBlocks > 0; --iBlocks) {
             const size_t i = m_avOut[0].size() - size_t(iBlocks * kQuasarBlock);
-            m_Settings.m_fStart = m_Settings.m_fEnd;
-            m_Settings.m_fEnd += m_fSpeed * float(kQuasarBlock) / kRate;
+            const ValuePair loop = m_Settings.m_Loop;
+            const auto isEnd = [&](float f) { return loop.m_fEnd > 0.0f && std::abs(f - loop.m_fEnd) < 1e-4f; };
+            m_Settings.m_fStart = isEnd(m_Settings.m_fEnd) ? loop.m_fStart : m_Settings.m_fEnd;
+            m_Settings.m_fEnd = m_Settings.m_fStart + m_fSpeed * float(kQuasarBlock) / kRate;
+            if (isEnd(m_Settings.m_fEnd))
+                m_Settings.m_fEnd = loop.m_fEnd;
             m_Cloud.process(kRate, m_Settings, &m_avOut[0][i], m_bStereo ? &m_avOut[1][i] : nullptr, m_Random);
         }
     }
@@ -358,6 +362,73 @@ TEST_CASE("Quasar grains: a hit is heard once, when its place is reached, in a t
         CHECK(std::abs(iFirst - 48000) < 150);
         CHECK(iLast - iFirst < 150);
     }
+}
+
+TEST_CASE("Quasar grains: drums are struck once and in time, wherever their place comes from")
+{
+    const auto drums = [](int i) { // at starts of the pieces in which hits are looked for
+        double d = 0.0;
+        for (int iHit : { 3893, 27940, 51014, 75895 })
+            d += i >= iHit && i < iHit + 48 ? (i / 8 % 2 ? 0.8 : -0.8) : 0.0;
+        return d;
+    };
+    const AudioFile file = Sample(96000, { drums });
+    const struct
+    {
+        char m_aWhat[40];
+        int m_iFrom;
+        float m_fSpeed;
+        int m_iLoopStart, m_iLoopEnd;
+        int m_aHits[4];
+    } aCases[] = {
+        { "behind a silence", 0, 1.0f, 0, 0, { 3893, 27940, 51014, 75895 } },
+        { "back", 80000, -1.0f, 0, 0, { 4105, 28986, 52060, 76107 } },
+        { "a loop from a hit on", 27940, 1.0f, 27940, 50340, { 0, 22400, 44800, 67200 } },
+        { "a loop that begins before one", 25600, 1.0f, 25600, 49600, { 2340, 26340, 50340, 74340 } },
+    };
+    for (const auto& c : aCases)
+        for (double dRatio : { 0.5, 0.94, 1.0, 1.5, 2.0 }) {
+            CAPTURE(c.m_aWhat);
+            CAPTURE(dRatio);
+            CloudRig rig(file);
+            std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), float(440.0 * dRatio));
+            rig.m_fSpeed = c.m_fSpeed;
+            rig.m_Settings.m_fEnd = float(c.m_iFrom) / kRate;
+            rig.m_Settings.m_Loop = { float(c.m_iLoopStart) / kRate, float(c.m_iLoopEnd) / kRate };
+            rig.m_Settings.m_bLed = c.m_fSpeed < 0.0f;
+            rig.m_Settings.m_bFollowWave = true;
+            rig.m_Settings.m_iDensity = 5;
+            rig.m_Settings.m_fSize = 0.116f;
+            rig.m_Settings.m_fRandomTime = 0.03f;
+            rig.Play(1250);
+            std::vector<float> const& v = rig.m_avOut[0];
+            for (int i = 1; i < int(v.size()); ++i) {
+                const bool bHit = std::any_of(std::begin(c.m_aHits), std::end(c.m_aHits),
+                                              [&](int iHit) { return std::abs(i - iHit - 50) < 200; });
+                if (!bHit)
+                    REQUIRE(std::abs(v[size_t(i)]) < 0.01f);
+            }
+            for (int iHit : c.m_aHits) {
+                CAPTURE(iHit);
+                const auto it = v.begin() + std::max(iHit - 150, 0);
+                CHECK(*std::max_element(it, it + 400) > 0.15f); // of 0.2
+            }
+        }
+}
+
+TEST_CASE("Quasar grains: a place that a handle holds before a hit isn't silent")
+{
+    const AudioFile file = Sample(96000, { [](int i) { return i >= 48000 && i < 48480 ? Sine(i) : 0.0; } });
+    CloudRig rig(file);
+    rig.m_fSpeed = 0.0f;
+    rig.m_Settings.m_fEnd = 0.95f;
+    rig.m_Settings.m_bLed = rig.m_Settings.m_bFollowWave = true;
+    rig.m_Settings.m_iDensity = 5;
+    rig.m_Settings.m_fSize = 0.116f;
+    rig.Play(600);
+    std::vector<float> const& v = rig.m_avOut[0];
+    for (auto it = v.begin(); v.end() - it >= 4800; it += 4800)
+        CHECK(*std::max_element(it, it + 4800) > 0.03f);
 }
 
 TEST_CASE("Quasar grains: noise before a hit stays noise where it plays higher and slower")
