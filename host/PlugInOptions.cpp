@@ -193,9 +193,10 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHo
     for (const std::string& sFile : arguments.All("file"))
         hosted.Host().m_vFiles.push_back(sFile);
     if (arguments.Has("settings")) {
-        LoadSettings(hosted.PlugIn(), arguments.Text("settings"));
+        const std::string sPath = arguments.Text("settings"), sSetting = ReadWholeFile(sPath); // once: it may be a pipe
+        LoadSettings(hosted.PlugIn(), sPath, sSetting);
         if (hosted.Host().MatchAgain()) // now it knows all that is missing
-            LoadSettings(hosted.PlugIn(), arguments.Text("settings"));
+            LoadSettings(hosted.PlugIn(), sPath, sSetting);
     }
     GiveScript(hosted);
     if (arguments.Has("set"))

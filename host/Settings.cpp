@@ -11,8 +11,6 @@
 #include <map>
 #include <set>
 
-void LoadSettings(CPlugInShell& plugIn, const std::string& sPath) { LoadSettings(plugIn, sPath, ReadWholeFile(sPath)); }
-
 void LoadSettings(CPlugInShell& plugIn, const std::string& sPath, const std::string& sContent)
 {
     const auto pList = KolxAdopt(
