@@ -79,7 +79,8 @@ std::string CProgramHost::FindInProject(const std::string& sPath)
     return "";
 }
 
-// How much of their ends two paths have in common: 2 for each whole name, and 1 where capitals are the same, too
+// How much of their ends two paths have in common: 2 for each whole name, and 1 where capitals are the same, too, or
+// where a file has only become another kind of file
 static int Likeness(const std::string& a, const std::string& b)
 {
     int iLikeness = 0;
@@ -89,7 +90,7 @@ static int Likeness(const std::string& a, const std::string& b)
         if ((itA == a.rend() || *itA == '/') && (itB == b.rend() || *itB == '/'))
             iLikeness = iLikeness / 2 * 2 + 2 + bSameCase;
         if (bEnd || std::tolower((unsigned char)*itA) != std::tolower((unsigned char)*itB))
-            return iLikeness;
+            return iLikeness ? iLikeness : std::filesystem::path(a).stem() == std::filesystem::path(b).stem();
         bSameCase = bSameCase && *itA == *itB;
     }
 }

@@ -131,6 +131,7 @@ TEST_CASE("Samples that have moved keep their places, in whatever order the user
         { { "a/hit.wav", "b/hit.wav" }, { "b/hit.wav", "a/hit.wav" }, { "a/hit.wav", "b/hit.wav" } },
         { { "a/hit.wav", "b/hit.wav" }, { "b/hit.wav", "tom.wav" }, { "tom.wav", "b/hit.wav" } },
         { { "clap.wav", "tom.wav", "crash.wav" }, { "tom.wav", "one.wav", "two.wav" }, { "one.wav", "tom.wav", "two.wav" } },
+        { { "snare.wav", "tom.wav" }, { "tom.aif", "snare.aif" }, { "snare.aif", "tom.aif" } },
         { { "snare.wav", "tom.wav" }, { "tom.wav" }, { "", "tom.wav" } },
     };
     for (auto const& c : aCases) {
