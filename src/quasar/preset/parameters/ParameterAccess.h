@@ -14,6 +14,9 @@ QuasarAudioLib2::ControlSignal* editedSignal(QuasarPreset& preset);
 // The depth of a slot as a signal; null: it has no such slot. Slots take memory with their first use, and the engine
 // must not look at them at that moment
 QuasarAudioLib2::ControlSignal* slotSignal(QuasarPreset& preset, QuasarAudioLib2::ControlSignal* pSignal, int iSlot);
+// As hosts see it: an empty slot has the one that its next modulator begins with
+float getSlotDepth(QuasarPreset const& preset, QuasarAudioLib2::ControlSignal const& signal, int iSlot);
+void setSlotDepth(QuasarPreset const& preset, QuasarAudioLib2::ControlSignal& signal, int iSlot, float fDepth);
 
 // Menus and numbers count from 0, what is stored of some of them doesn't
 int positionOfParamValue(int id, int iValue);

@@ -77,7 +77,11 @@ float QuasarPreset::getParamFloat(int idAsked, bool bMaster)
         if (IsModDepth(id)) {
             ControlSignal* pSignal = editedSignal(*this);
             const int iSlot = (id - kMr1Depth) / 5;
-            return !pSignal ? 0.0f : iSlot >= pSignal->m_uNumModulators ? 1.0f : pSignal->getSlotDepth(iSlot);
+            if (!pSignal)
+                return 0.0f;
+            const int iSlots =
+                getPlugInSubID() == kSampleInstrument ? pSignal->m_uNumModulators.Get() : pSignal->m_uMaxModulators;
+            return iSlot < iSlots ? getSlotDepth(*this, *pSignal, iSlot) : 1.0f;
         }
         ControlSignal const* pSignal = getCSParamValue(id, false);
         return pSignal ? pSignal->m_fValue.Get() : 0.0f;
@@ -178,7 +182,7 @@ void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventS
                 return;
             const CStoreLock lock(m_Mutex);
             bChanged = pSignal->getSlotDepth(iSlot) != fValue;
-            pSignal->setSlotDepth(iSlot, fValue);
+            setSlotDepth(*this, *pSignal, iSlot, fValue);
         } else {
             ControlSignal* pSignal = getCSParamValue(id, false);
             if (!pSignal)

@@ -7,6 +7,7 @@
 #include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
 #include <climits>
+#include <cmath>
 
 // Plain reads and stores of parameters, by kind of value. Most have a place in the settings; others belong to the
 // current zone, to a modulation slot of the current target, or are worked out. Stores tell nobody and limit
@@ -169,6 +170,22 @@ static bool IsModSlotParam(int id) { return id >= kMr1On && id <= kM10Depth; }
 static int ModSlotOf(int id) { return (id - kMr1On) / 5; }
 static QuasarParamID FirstModSlotParam(int id) { return kMr1On + (id - kMr1On) % 5; }
 
+// Cleared slots hold 0.5, but their next modulator begins with 1. Where a host has set 0.5, it is stored a touch
+// higher. The sample instrument has depths without a modulator
+static bool IsCleared(QuasarPreset const& preset, ControlSignal const& signal, int iSlot, float fDepth)
+{
+    return fDepth == 0.5f && signal.getSlotSelector(iSlot) == kModNone && preset.getPlugInSubID() != kSampleInstrument;
+}
+float getSlotDepth(QuasarPreset const& preset, ControlSignal const& signal, int iSlot)
+{
+    const float fDepth = signal.getSlotDepth(iSlot);
+    return IsCleared(preset, signal, iSlot, fDepth) ? 1.0f : fDepth;
+}
+void setSlotDepth(QuasarPreset const& preset, ControlSignal& signal, int iSlot, float fDepth)
+{
+    signal.setSlotDepth(iSlot, IsCleared(preset, signal, iSlot, fDepth) ? std::nextafter(fDepth, 1.0f) : fDepth);
+}
+
 static int GetModSlotInt(QuasarPreset& preset, int id)
 {
     ControlSignal* pSignal = editedSignal(preset);
@@ -201,23 +218,21 @@ static void SetModSlotInt(QuasarPreset& preset, QuasarParamID id, int iValue)
     case kMr1On: pSignal->setSlotActive(iSlot, iValue != 0); break;
     case kMr1Type: {
         // Who fills an empty slot wants to hear it. One that was switched off stays off
-        const bool bWasOn = pSignal->isSlotActive(iSlot),
-                   bFills = iValue != kModNone && !bWasOn && pSignal->getSlotSelector(iSlot) == kModNone;
-        if (bFills && pSignal->getSlotDepth(iSlot) == 0.5f) // none: it was cleared
-            pSignal->setSlotDepth(iSlot, 1.0f);
-        if (bFills || iValue == kModNone)
-            pSignal->setSlotActive(iSlot, bFills);
+        const bool bWasOn = pSignal->isSlotActive(iSlot), bWasEmpty = pSignal->getSlotSelector(iSlot) == kModNone;
+        const float fDepth = getSlotDepth(preset, *pSignal, iSlot);
+        if (bWasEmpty || iValue == kModNone)
+            pSignal->setSlotActive(iSlot, iValue != kModNone);
         const bool bSwitched = pSignal->isSlotActive(iSlot) != bWasOn;
         pSignal->setSlotSelector(iSlot, iValue);
         if (iValue == kModNone)
             forgetModulator(*pSignal, iSlot);
+        setSlotDepth(preset, *pSignal, iSlot, fDepth);
         const QuasarParamID idIndex = id + 1;
         const bool bBeyond = pSignal->getSlotId(iSlot) >= preset.getValueCount(idIndex);
         setSource(bBeyond ? 0 : pSignal->getSlotId(iSlot));
         lock.unlock();
-        for (QuasarParamID idFirst : { kMr1On, kMr1Depth })
-            if (bSwitched)
-                shell.notifyControlChanged(QuasarModSlotParam(idFirst, iSlot), kSourceLibrary, -1);
+        if (bSwitched)
+            shell.notifyControlChanged(QuasarModSlotParam(kMr1On, iSlot), kSourceLibrary, -1);
         if (bBeyond)
             shell.notifyControlChanged(idIndex, kSourceLibrary, -1);
         shell.notifyParameterListChanged(idIndex);

@@ -429,6 +429,32 @@ TEST_CASE("Quasar preset: a modulator that is chosen for an empty slot is heard"
     }
 }
 
+TEST_CASE("Quasar preset: a modulator's parameters may come in any order")
+{
+    Preset preset;
+    preset->CSCur = kAPan;
+    preset->setModulatorType(kAPan, -1, -1, -1, kModLfo, 0, 5);
+    std::array<int, 3> aOrder = { kMr1On, kMr1Type, kMr1Depth };
+    do
+        for (float fDepth : { -1.0f, 0.5f, 0.75f }) { // the first: nobody sets it
+            preset->clearModulation(kAPan, -1, -1, -1, true);
+            for (int id : aOrder)
+                if (id != kMr1Depth)
+                    preset->setParamInt(id, id == kMr1On ? 1 : int(kModLfo), true, kSourceAutomation);
+                else if (fDepth >= 0.0f)
+                    preset->setParamFloat(id, fDepth, true, kSourceAutomation);
+            const auto check = [&] {
+                CHECK(preset->getParamFloat(kMr1Depth, true) == doctest::Approx(std::abs(fDepth)));
+                CHECK(preset->sources[0].Pan.getSlotDepth(0) == doctest::Approx(std::abs(fDepth)));
+            };
+            check();
+            preset->setParamInt(kMr1Type, kModNone, true, kSourceAutomation);
+            preset->setParamInt(kMr1Type, kModMseg, true, kSourceAutomation);
+            check();
+        }
+    while (std::next_permutation(aOrder.begin(), aOrder.end()));
+}
+
 TEST_CASE("Quasar preset: what else changes when a parameter was set")
 {
     Preset preset;
