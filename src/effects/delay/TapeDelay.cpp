@@ -4,6 +4,7 @@
 #include "dsp/filters/OnePole.h"
 #include "platform/VectorDSP.h"
 #include <cmath>
+#include <utility>
 
 static constexpr float kLongest = 5.0f, kGlideMs = 50.0f, kJumpMs = 20.0f;
 static constexpr long kBandStep = 8; // frames between designs of a moving filter
@@ -116,10 +117,11 @@ void CTapeDelay::MoveHead(float* pWay, float* pOldWay, long lFrames)
     const double dTime = 0.001 * double(m_Settings.m_fTime) / double(m_Settings.m_bSynced ? m_fBPM : 1.0f);
     const double dLongest = std::floor(double(kLongest * m_fFs));
     double dTarget = std::round((dTime - (m_Settings.m_bDiffuse ? kDiffuserLate : 0.0)) * double(m_fFs));
+    const bool bJumps = std::exchange(m_bJumpsNow, false) || m_Settings.m_bJumps;
     if (m_bFresh) {
         m_Head.JumpTo(dTarget);
         m_Jump.JumpTo(1.0f);
-    } else if (m_Settings.m_bJumps && std::abs(dTarget - m_Head.Delay()) > double(0.001f * kNearMs * m_fFs)) {
+    } else if (bJumps && std::abs(dTarget - m_Head.Delay()) > double(0.001f * kNearMs * m_fFs)) {
         if (m_Jump.Value() < 1.0f) { // one at a time
             dTarget = m_Head.Delay();
         } else {

@@ -38,8 +38,9 @@ public:
 
     long Set(const TSettings& settings); // 0, or kOutOfRange when something had to be clamped
     void SetTempo(float fBPM) { m_fBPM = fBPM > 0.0f ? fBPM : 120.0f; }
-    void Reset() override; // a frozen tape keeps its sound
-    void EraseTape();      // also that
+    void Reset() override;              // a frozen tape keeps its sound
+    void EraseTape();                   // also that
+    void Jump() { m_bJumpsNow = true; } // to the time that was just set, as with m_bJumps
     long OnProcess(TProcessInfo* pInfo) override;
     // Frames that sound after the input has ended: without feedback and freeze, the longest delay
     static long RegionGate(float fFs, bool bGoesRound)
@@ -75,6 +76,7 @@ private:
 
     EFeedbackLaw m_eLaw;
     TSettings m_Settings;
+    bool m_bJumpsNow = false;
     float m_fBPM = 120.0f;
     std::vector<TChannel> m_vChannels;
     CVovorVerb m_Diffuser;

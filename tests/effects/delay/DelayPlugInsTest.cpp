@@ -296,6 +296,21 @@ TEST_CASE("Sample delay: both units show the same delay, cut to whole samples")
     }
 }
 
+TEST_CASE("Echo: what still echoes doesn't chirp when a setting with another time is loaded")
+{
+    CTestPlugIn echo(NewInstanceCEchoShell_33(), 1, 48000.0f, 48000), other(NewInstanceCEchoShell_33());
+    Turn(other, kEchoTime, 11.0f);
+    const std::vector<char> vSetting = SettingOf(*other);
+    for (auto& v : echo.m_vIn)
+        std::ranges::copy(Sine(48000, 220.0f, 0.25f), v.begin());
+    echo.Run(48000);
+    echo.Run(48000);
+    const float fBend = LargestBend(echo.m_vOut[0]);
+    echo->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+    echo.Run(48000);
+    CHECK(LargestBend(echo.m_vOut[0]) < 2.0f * fBend);
+}
+
 TEST_CASE("Older settings of the delays keep their sound")
 {
     // The sample delay knew no milliseconds, and before that no unit
