@@ -31,7 +31,7 @@ TSoundFile::TSoundFile(const std::string& sPath) : m_Ref(InputPath(sPath).c_str(
                 throw TFailure("can't keep what '" + sPath + "' brings: " + std::strerror(errno));
         m_Ref.Set(PathOf(m_iCopy).c_str());
     }
-    if (!CheckSound(m_Ref.GetPath(), sPath)) { // the library has to know the length
+    if (!CheckSound(m_Ref.GetPath(), sPath)) {
         const int iCopy = MakeCopy();
         std::ofstream copy(PathOf(iCopy), std::ios::binary);
         CheckSound(m_Ref.GetPath(), sPath, &copy);

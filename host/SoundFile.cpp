@@ -36,6 +36,19 @@ static bool IsPageCutOff(std::ifstream& file, uintmax_t uLength)
     return uEnd > s.size() || (uEnd < s.size() && !bLast);
 }
 
+// Whether the samples of a WAV, AIFF or CAF file lack their end. Where only tags do, or a wrong length is told, they
+// are whole.
+static bool IsSoundCutOff(std::ifstream& file, uintmax_t uLength)
+{
+    const auto Read = [&](void* p, int64_t llFrom, int64_t ll) {
+        return bool(file.seekg(llFrom).read(static_cast<char*>(p), ll));
+    };
+    TAudioContainer container;
+    container.Parse(Read, int64_t(uLength));
+    const uint32_t uLast = container.m_vChunks.empty() ? 0 : container.m_vChunks.back().m_uID;
+    return !container.m_bWhole && (uLast == FourCC("data") || uLast == FourCC("SSND"));
+}
+
 // Whether a file is shorter than it says; libsndfile takes what is there
 static bool IsCutOff(const std::string& sPath)
 {
@@ -52,22 +65,15 @@ static bool IsCutOff(const std::string& sPath)
         return ReadAt<uint64_t>(a + 16) > uLength && int64_t(ReadAt<uint64_t>(a + 16)) > 0;
     if (sKind == "OggS")
         return IsPageCutOff(file, uLength);
-    if (sKind == "caff") {
-        const auto Read = [&](void* p, int64_t llFrom, int64_t ll) {
-            return bool(file.seekg(llFrom).read(static_cast<char*>(p), ll));
-        };
-        TAudioContainer container;
-        container.Parse(Read, int64_t(uLength));
-        TAudioContainer::TChunk const* const pData = container.Find(FourCC("data"));
-        int64_t llSaid = 0; // negative: up to the file's end
-        return pData && Read(&llSaid, pData->m_llHeader + 4, 8) && int64_t(__builtin_bswap64(llSaid)) > pData->m_llSize;
-    }
+    if (sKind == "caff")
+        return IsSoundCutOff(file, uLength);
     const auto Big = [&](int i) { return uint64_t(__builtin_bswap32(ReadAt<uint32_t>(a + i))); };
     const uint64_t uSaid = sKind == "RIFF"   ? ReadAt<uint32_t>(a + 4)
                            : sKind == "FORM" ? Big(4)
                            : sKind == ".snd" ? Big(4) + Big(8)
                                              : 0;
-    return uSaid > uLength && uSaid < 0x7FFF0000; // streams' writers leave more
+    return uSaid > uLength && uSaid < 0x7FFF0000 && // streams' writers leave more
+           (sKind == ".snd" || IsSoundCutOff(file, uLength));
 }
 
 static void CheckLength(const std::string& sPath, const std::string& sName)
@@ -95,7 +101,7 @@ void CSoundSource::Open()
     std::error_code error;
     if (!std::filesystem::is_regular_file(m_sPath, error)) { // streams' writers leave 2 or 4 GB, or still more
         const double dBytes = double(m_Info.frames) / m_Info.samplerate * sf_current_byterate(m_pFile.get());
-        if ((dBytes > 0x7FFF0000 && dBytes < 0x80000000) || (dBytes > 0xFFFF0000 && dBytes < 0x100000000))
+        if ((dBytes > 0x7FFF0000 && dBytes < 0x80010000) || (dBytes > 0xFFFF0000 && dBytes < 0x100000000))
             m_llMost = std::exchange(m_Info.frames, SF_COUNT_MAX);
         else if (dBytes > 0x1p60)
             m_Info.frames = SF_COUNT_MAX;
@@ -104,46 +110,51 @@ void CSoundSource::Open()
     }
 }
 
-// Not all count their frames. libsndfile then guesses from the file's length, and reads no further than that. When it
-// can't find out where the end is, it reads up to there.
+// As if the file went on for ever, or nobody knew how far
+template <bool t_bEndless> static sf_count_t Seek(sf_count_t ll, int iFrom, void* p)
+{
+    constexpr sf_count_t kFar = sf_count_t(1) << 40;
+    FILE* const pFile = static_cast<FILE*>(p);
+    if ((iFrom == SEEK_END && !t_bEndless) || fseeko(pFile, ll, iFrom) != 0)
+        return -1;
+    return ftello(pFile) + (iFrom == SEEK_END ? kFar : 0);
+}
+
+// Not all count their frames. libsndfile then guesses from the file's length, and reads no further than that.
 void CSoundSource::OpenMP3()
 {
     std::unique_ptr<FILE, int (*)(FILE*)> pBytes(std::fopen(m_sPath.c_str(), "rb"), std::fclose);
     if (!pBytes)
         return;
-    static constexpr auto File = [](void* p) { return static_cast<FILE*>(p); };
     SF_VIRTUAL_IO io = {};
     io.get_filelen = [](void*) { return SF_COUNT_MAX; };
-    io.seek = [](sf_count_t ll, int iFrom, void* p) {
-        return iFrom != SEEK_END && fseeko(File(p), ll, iFrom) == 0 ? sf_count_t(ftello(File(p))) : -1;
+    io.read = [](void* pTo, sf_count_t ll, void* p) {
+        return sf_count_t(std::fread(pTo, 1, size_t(ll), static_cast<FILE*>(p)));
     };
-    io.read = [](void* pTo, sf_count_t ll, void* p) { return sf_count_t(std::fread(pTo, 1, size_t(ll), File(p))); };
     io.write = [](void const*, sf_count_t, void*) { return sf_count_t(0); };
-    io.tell = [](void* p) { return sf_count_t(ftello(File(p))); };
+    io.tell = [](void* p) { return sf_count_t(ftello(static_cast<FILE*>(p))); };
+    const auto Open = [&](sf_count_t (*pfnSeek)(sf_count_t, int, void*), SF_INFO& info) {
+        std::rewind(pBytes.get());
+        io.seek = pfnSeek;
+        return TFile(sf_open_virtual(&io, SFM_READ, &info, pBytes.get()), sf_close);
+    };
     SF_INFO info = {};
-    TFile pFile(sf_open_virtual(&io, SFM_READ, &info, pBytes.get()), sf_close);
-    if (pFile && info.frames == m_Info.frames) // it has counted them
+    if (Open(Seek<false>, info) && info.frames == m_Info.frames) // it has counted them
         return;
     m_Info.frames = SF_COUNT_MAX;
-    if (pFile && info.frames == SF_COUNT_MAX) {
+    info = {};
+    if (TFile pFile = Open(Seek<true>, info)) {
         m_pFile = std::move(pFile);
         m_pBytes = std::move(pBytes);
     }
-}
-
-// Whether nothing but zeros follows
-static bool IsAtEnd(FILE* pFile)
-{
-    int i = 0;
-    while (i == 0)
-        i = std::getc(pFile);
-    return i == EOF;
 }
 
 long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
 {
     constexpr long kMP3Piece = 64;              // an error takes all with it that is asked for at once
     constexpr sf_count_t kMP3Margin = 3 * 1152; // they may count what holds no sound
+    constexpr sf_count_t kMargin = 64;          // others may count their header
+    constexpr uintmax_t kMostBehind = 16384;    // bytes of padding or odd tags
     long lDone = 0;
     bool bError = false;
     for (long n = 1; n > 0 && lDone < lFrames; lDone += n) {
@@ -153,8 +164,11 @@ long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
     }
     m_llRead += lDone;
     if (lDone < lFrames) {
-        const bool bWhole = KnowsLength() ? m_llRead + (IsMP3() ? kMP3Margin : 0) >= m_Info.frames
-                                          : !bError || (m_pBytes && IsAtEnd(m_pBytes.get())); // a frame may be cut
+        std::error_code error;
+        const bool bWhole =
+            m_pBytes ? uintmax_t(ftello(m_pBytes.get())) + kMostBehind >= std::filesystem::file_size(m_sPath, error)
+            : KnowsLength() ? m_llRead + (IsMP3() ? kMP3Margin : kMargin) >= m_Info.frames
+                            : !bError;
         if (!bWhole)
             throw TFailure("can't read " + sName + " to its end: it is damaged there, or cut off");
         if (m_llRead == m_llMost)
@@ -195,11 +209,11 @@ bool CheckSound(const std::string& sPath, const std::string& sName, std::ostream
         llFrames += n;
     }
     WriteHeader(llFrames);
-    return source.KnowsLength();
+    return source.KnowsLength() && info.seekable;
 }
 
 CSoundReader::CSoundReader(const std::string& sPath)
-    : m_sPath(InputPath(sPath)), m_Source((CheckReadable(m_sPath), m_sPath))
+    : m_sPath(sPath), m_Source((CheckReadable(InputPath(sPath)), InputPath(sPath)))
 {
     const SF_INFO& info = m_Source.Info();
     if (!m_Source.Get())
@@ -207,7 +221,7 @@ CSoundReader::CSoundReader(const std::string& sPath)
     if (info.samplerate < 8000 || info.samplerate > 384000)
         throw TFailure(sPath + " has a sample rate of " + std::to_string(info.samplerate) +
                        " Hz; it takes 8000 to 384000");
-    CheckLength(m_sPath, sPath);
+    CheckLength(InputPath(sPath), sPath);
     m_vChannels.assign(size_t(info.channels), std::vector<float>(kPiece));
     m_vSpeakers = SpeakersOf(m_Source.Get(), info.channels);
     m_vOrder = ChannelsFor(0, {}, info.channels);

@@ -24,7 +24,11 @@ private:
     using TFile = std::unique_ptr<SNDFILE, int (*)(SNDFILE*)>;
     void Open();
     void OpenMP3();
-    bool IsMP3() const { return (m_Info.format & SF_FORMAT_TYPEMASK) == SF_FORMAT_MPEG; }
+    bool IsMP3() const // or its sisters, also within a WAV file
+    {
+        const int iCoding = m_Info.format & SF_FORMAT_SUBMASK;
+        return iCoding >= SF_FORMAT_MPEG_LAYER_I && iCoding <= SF_FORMAT_MPEG_LAYER_III;
+    }
 
     std::string m_sPath;
     std::unique_ptr<FILE, int (*)(FILE*)> m_pBytes{ nullptr, std::fclose }; // of an MP3 that doesn't count its frames
@@ -34,7 +38,8 @@ private:
 };
 
 // Reads the whole file and throws TFailure when it is damaged or cut off. The name is for people. Answers whether the
-// file tells its length. Where a copy is wanted, that is a WAV file of floats, which does.
+// library can read it as it is: the file tells its length, and any place can be read. Where a copy is wanted, that is a
+// WAV file of floats.
 bool CheckSound(const std::string& sPath, const std::string& sName, std::ostream* pCopy = nullptr);
 
 // A sound file, read piece by piece: whatever libsndfile reads. Throws TFailure, also for what CheckSound refuses.

@@ -68,14 +68,30 @@ TEST_CASE("vxhost reads whole recordings to their end, and refuses damaged ones"
     REQUIRE(uTag < 1000);
     std::fill_n(sMP3.begin() + long(uTag), 150, '\0'); // now a frame of silence
     Put("streamed.mp3", sMP3 + "TAG" + std::string(125, ' '));
+    Put("zeros.mp3", sMP3.substr(0, sMP3.size() / 4) + std::string(50000, '\0')); // a download that has ended early
+    const std::string sFormat("fmt \x1E\0\0\0\x55\0\2\0\x44\xAC\0\0\x80\x3E\0\0\1\0\0\0\x0C\0\1\0\2\0\0\0\0\4\1\0\0\0",
+                              38);
+    const uint32_t uMP3 = uint32_t(sMP3.size()), uRIFF = uMP3 + 50;
+    Put("mp3.wav", "RIFF" + std::string(reinterpret_cast<char const*>(&uRIFF), 4) + "WAVE" + sFormat + "data" +
+                       std::string(reinterpret_cast<char const*>(&uMP3), 4) + sMP3);
     std::fill_n(sFLAC.begin() + 22, 4, '\0');
     Put("streamed.flac", sFLAC);
+    std::string sWAV = folder.Read("a.wav");
+    sWAV[5] = char(sWAV[5] + 100); // 25 kB more than there are, but not of samples
+    Put("miscounted.wav", sWAV);
     for (const std::string& s : asCommands) {
-        CHECK(folder.Run(s, "F=streamed.mp3;") == 0);
-        CHECK(Frames() >= kFrames);
-        CHECK(Frames() < kFrames + 4 * 1152);
-        CHECK(folder.Run(s, "F=streamed.flac;") == 0);
-        CHECK(Frames() == kFrames);
+        for (const std::string sFile : { "streamed.mp3", "mp3.wav" }) {
+            CAPTURE(sFile);
+            CHECK(folder.Run(s, "F=" + sFile + ";") == 0);
+            CHECK(Frames() >= kFrames);
+            CHECK(Frames() < kFrames + 4 * 1152);
+        }
+        CHECK(folder.Run(s, "F=zeros.mp3;") == 1);
+        for (const std::string sFile : { "streamed.flac", "miscounted.wav" }) {
+            CAPTURE(sFile);
+            CHECK(folder.Run(s, "F=" + sFile + ";") == 0);
+            CHECK(Frames() == kFrames);
+        }
     }
 }
 
@@ -84,12 +100,13 @@ TEST_CASE("vxhost hands a sound of unknown length from pipe to pipe")
     const TFolder folder;
     folder.WriteWav("in.wav", 48000, std::vector<float>(20000, 0.1f));
     std::string s = folder.Read("in.wav");
-    std::fill_n(s.begin() + 4, 4, '\xFF');
-    std::fill_n(s.begin() + 40, 4, '\xFF');
-    std::ofstream(folder.m_Path / "stream", std::ios::binary) << s;
-    REQUIRE(folder.Run("render - - --plugin Gain", "cat stream |") == 0);
-    fs::rename(folder.m_Path / "out.txt", folder.m_Path / "next");
-    CHECK(folder.Read("next").substr(0, 8) == "RIFF\xFF\xFF\xFF\xFF");
-    REQUIRE(folder.Run("render - out.wav --plugin Gain", "cat next |") == 0);
-    CHECK(folder.Read("out.wav").substr(94) == s.substr(44));
+    for (const std::string& sLength : { std::string("\xFF\xFF\xFF\xFF"), std::string("\0\0\0\x80", 4) }) {
+        s.replace(4, 4, sLength).replace(40, 4, sLength); // as other programs write them
+        std::ofstream(folder.m_Path / "stream", std::ios::binary) << s;
+        REQUIRE(folder.Run("render - - --plugin Gain", "cat stream |") == 0);
+        fs::rename(folder.m_Path / "out.txt", folder.m_Path / "next");
+        CHECK(folder.Read("next").substr(0, 8) == "RIFF\xFF\xFF\xFF\xFF");
+        REQUIRE(folder.Run("render - out.wav --plugin Gain", "cat next |") == 0);
+        CHECK(folder.Read("out.wav").substr(94) == s.substr(44));
+    }
 }
