@@ -190,8 +190,13 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHo
     if (arguments.Has("save-settings"))
         CheckWritable(arguments.Text("save-settings")); // or the sound would be replaced without it
     hosted.Host().m_vRead = FilesRead(arguments);
-    for (const std::string& sFile : arguments.All("file"))
+    for (const std::string& sFile : arguments.All("file")) {
+        std::error_code error; // pipes can be read only once
+        if (std::filesystem::is_regular_file(sFile, error) && !CheckSound(sFile, sFile)) // they'd play what is there
+            std::fprintf(stderr, "vxhost: plug-ins may not read all of %s; they do of an uncompressed copy\n",
+                         sFile.c_str());
         hosted.Host().m_vFiles.push_back(sFile);
+    }
     if (arguments.Has("settings")) {
         const std::string sPath = arguments.Text("settings"), sSetting = ReadWholeFile(sPath); // once: it may be a pipe
         LoadSettings(hosted.PlugIn(), sPath, sSetting);

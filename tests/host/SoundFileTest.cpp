@@ -93,6 +93,7 @@ TEST_CASE("vxhost reads whole recordings to their end, and refuses damaged ones"
             CHECK(Frames() == kFrames);
         }
     }
+    CHECK(folder.Run("render a.wav out.wav --plugin 'Space Jigsaw' --file half.wav --set 'Load IR=Load IR...'") == 1);
 }
 
 TEST_CASE("vxhost hands a sound of unknown length from pipe to pipe")
