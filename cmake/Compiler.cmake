@@ -3,8 +3,8 @@
 # Options for a processor hold, wherever they are given; without any, the build is for the machine at hand.
 get_directory_property(options COMPILE_OPTIONS)
 string(TOUPPER "CMAKE_CXX_FLAGS_${CMAKE_BUILD_TYPE}" flags_of_type)
-string(REGEX MATCHALL "-m(arch|cpu|tune|sse|avx)[^ ;>]*" processor
-  "${CMAKE_CXX_COMPILER_ARG1} ${CMAKE_CXX_FLAGS} ${${flags_of_type}} ${options}")
+string(REGEX REPLACE "[ :>]" ";" processor "${CMAKE_CXX_COMPILER_ARG1} ${CMAKE_CXX_FLAGS} ${${flags_of_type}} ${options}")
+list(FILTER processor INCLUDE REGEX "^-m(arch|cpu|tune|sse|avx)")
 if(VXDSP_ARCH)
   set(processor -march=${VXDSP_ARCH})
 elseif(NOT DEFINED VXDSP_ARCH AND NOT processor AND CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
