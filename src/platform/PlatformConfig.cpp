@@ -28,7 +28,7 @@ static std::string LibraryBundle()
     if (!dladdr(reinterpret_cast<void const*>(&GetPlatformConfig), &info) || !info.dli_fname)
         return "";
     std::error_code error;
-    const std::filesystem::path folder = std::filesystem::absolute(info.dli_fname, error).parent_path();
+    const std::filesystem::path folder = std::filesystem::weakly_canonical(info.dli_fname, error).parent_path();
     std::filesystem::path bundle;
     for (char const* pPlace : { "VXDSP.framework", "../VXDSP.framework", VXDSP_INSTALLED_DATA }) {
         bundle = folder / pPlace;
