@@ -62,12 +62,13 @@ private:
     {
         long m_lNumber = 0; // of the played note, by which its echoes find their ends; 0: none follows
         long m_lStart = 0;  // when it was played
+        long m_lLater = 0;  // by how much its end waits longer than the delay is now: as long as its start does
     };
 
     bool IsInRange(int iNote) { return ::IsInRange(iNote, int(CtrlValue(kRangeMin)), int(CtrlValue(kRangeMax))); }
-    double Delay(CMusicalContext const& context);
+    double Delay(CMusicalContext const& context, double dBar);
     void TakeInput(TEvent event, CMidiEventQueue& out, long lPosition, double dUnits);
-    bool MakeEcho(TEvent& event, bool& bSounds);
+    bool MakeEcho(TEvent& event, TNote& echo);
 
     // Events that are still to be repeated; their time is that of the song, which goes on while it stands, their tag
     // the note's number, and their length how often they have been
@@ -77,18 +78,19 @@ private:
     long m_alSilenced[16] = {}; // by channel: the newest note whose echoes "All Sound Off" has ended
     double m_dClock = 0.0;      // at the block's start
     long m_lLast = 0;           // the newest time in the queue
+    double m_dBar = 1.0;        // of the last block, in whole notes
     bool m_bThrough = true, m_bPlaying = false;
     bool m_bEndEchoes = false; // those that sounded at a reset
 };
 } // namespace
 
-double CMidiNoteRepeaterShell::Delay(CMusicalContext const& context)
+double CMidiNoteRepeaterShell::Delay(CMusicalContext const& context, double dBar)
 {
     constexpr double kWholeNote = 4.0 * kSongUnitsPerQuarter;
     const double dDelay = double(CtrlValue(kDelay));
     switch (static_cast<CCTRLPolySync*>(GetController(kDelay))->GetValueType(float(dDelay))) {
     case 2: return dDelay * kWholeNote;
-    case 1: return dDelay * kWholeNote * double(context.lNumerator) / double(context.lDenominator);
+    case 1: return dDelay * kWholeNote * dBar;
     default: return dDelay * 1e-3 * double(context.lTempo) / 60000.0 * kSongUnitsPerQuarter;
     }
 }
@@ -105,7 +107,7 @@ void CMidiNoteRepeaterShell::TakeInput(TEvent event, CMidiEventQueue& out, long 
     // A frame early: an echo that begins at the same time, as far as times can be rounded, isn't to be ended instead
     const auto endEchoes = [&](TNote& note, TEvent const& end) {
         if (const long lNumber = std::exchange(note.m_lNumber, 0))
-            repeat(end, std::max(timeAt(end.m_lTime - 1), note.m_lStart), lNumber);
+            repeat(end, std::max(timeAt(end.m_lTime - 1), note.m_lStart) + note.m_lLater, lNumber);
     };
 
     if (IsNoteOn(event)) {
@@ -147,26 +149,24 @@ void CMidiNoteRepeaterShell::TakeInput(TEvent event, CMidiEventQueue& out, long 
 
 // Makes the next echo of an event; false when there is none. An end goes on to later echoes also from one that no
 // longer sounds.
-bool CMidiNoteRepeaterShell::MakeEcho(TEvent& event, bool& bSounds)
+bool CMidiNoteRepeaterShell::MakeEcho(TEvent& event, TNote& echo)
 {
-    bSounds = true;
     if (IsNoteOn(event)) {
         if (!IsProcessing() || event.m_lLength >= long(CtrlValue(kRepeats)) ||
             event.m_lTag <= m_alSilenced[event.Channel()])
             return false;
         const int iNote = std::clamp(event.GetData1() + int(CtrlValue(kTranspose)), 0, 127),
                   iVelocity = std::clamp(event.GetData2() * int(CtrlValue(kVelocityRamp)) / 100, 1, 127);
-        if (!m_Echoes.push_back({ THeldNote(event, iNote), event.m_lTag }))
+        echo = { THeldNote(event, iNote), event.m_lTag };
+        if (!m_Echoes.push_back(echo))
             return false;
         event.SetData1(iNote);
         event.value = event._M1toM2Data(iVelocity);
         return true;
     }
-    TNote echo;
     if (!m_Echoes.Take([&](TNote const& n) { return n.m_lNumber == event.m_lTag; }, echo))
         return false;
     event.SetData1(echo.m_iSent);
-    bSounds = echo.m_uVelocity > 0;
     return true;
 }
 
@@ -199,9 +199,19 @@ void CMidiNoteRepeaterShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
             if (IsInRange(note.m_iKey))
                 silence(note);
 
+    // A new metre has other bars: what was played before keeps its delay, or many echoes would come at once
+    const double dBar = double(context.lNumerator) / double(context.lDenominator);
+    if (const long lLater = long(Delay(context, m_dBar)) - long(Delay(context, dBar))) {
+        m_Repeats.Move(lLater);
+        for (auto* pNotes : { &m_Played, &m_Echoes })
+            for (TNote& note : *pNotes)
+                note.m_lLater += lLater;
+    }
+    m_dBar = dBar;
+
     // On the beat, echoes meet notes that end and others that begin, and each time was rounded in its own way. Within a
     // frame, ends come first, then echoes, and then what is played: so it has the key's voice.
-    const long lEnd = lPosition + lFrames, lDelay = std::max(long(Delay(context)), 1L);
+    const long lEnd = lPosition + lFrames, lDelay = std::max(long(Delay(context, dBar)), 1L);
     for (;;) {
         TEvent event;
         const bool bInput = in.Out(event, false) == CMidiEventQueue::kDone, bNote = bInput && IsNoteOn(event);
@@ -217,17 +227,18 @@ void CMidiNoteRepeaterShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
             continue;
         }
 
-        bool bSounds;
+        TNote echo;
         m_Repeats.Out(event, true);
         const long lTime = event.m_lTime + lDelay;
-        if (!MakeEcho(event, bSounds))
+        if (!MakeEcho(event, echo))
             continue;
         TEvent sent = event;
         sent.m_lTime = std::max(bNote ? std::min(lEcho, lInput) : lEcho, lPosition);
         sent.m_lTag = sent.m_lLength = 0;
-        if (bSounds)
+        if (echo.m_uVelocity > 0)
             out.In(sent, false);
-        event.m_lTime = m_lLast = std::max(lTime, m_lLast);
+        m_lLast = std::max(lTime, m_lLast);
+        event.m_lTime = m_lLast + echo.m_lLater;
         ++event.m_lLength;
         m_Repeats.In(event, false);
     }

@@ -889,6 +889,33 @@ TEST_CASE("Note Repeater: echoes last as long as their notes, and leave the voic
     }
 }
 
+TEST_CASE("Note Repeater: bars are those in which a note was played, and its end keeps to them")
+{
+    constexpr int kThrough = 1, kSync = 2, kDelay = 3, kRepeats = 4;
+    constexpr long kBeat = 24000;
+    TMidiEffect repeater(NewInstanceCMidiNoteRepeaterShell());
+    for (auto [i, f] : { std::pair(kThrough, 0.0f), { kSync, 1.0f }, { kDelay, 1.0f }, { kRepeats, 2.0f } })
+        repeater.Set(i, f);
+    const struct
+    {
+        int m_iKey;
+        double m_dOn, m_dOff; // beats
+    } aNotes[] = { { 60, 1.0, 1.5 }, { 62, 3.5, 4.5 }, { 64, 4.75, 6.5 } };
+    std::vector<CTestEventSink::TEvent> vAll;
+    while (repeater.m_lPosition < 14 * kBeat) {
+        const long lBeat = repeater.m_lPosition / kBeat;
+        repeater.m_Transport.SetMetre(lBeat == 4 || lBeat == 5 ? 2 : 4, 4);
+        for (auto const& note : aNotes)
+            for (auto [dBeat, iVelocity] : { std::pair(note.m_dOn, 100), { note.m_dOff, 0 } })
+                if (const long l = std::lround(dBeat * kBeat) - repeater.m_lPosition; l >= 0 && l < 480)
+                    repeater.Note(repeater.m_lPosition + l, note.m_iKey, iVelocity);
+        repeater.Play(480);
+        vAll.insert(vAll.end(), repeater.m_vLast.begin(), repeater.m_vLast.end());
+    }
+    CHECK(Heard(vAll) == "60/100@120000+11999 64/100@162000+41999 60/100@168000+11999 62/100@180000+23999 "
+                         "64/100@258000+41999 62/100@276000+23999 ");
+}
+
 TEST_CASE("Transposer: a change strikes again what goes on, not what ends there")
 {
     constexpr int kTranspose = 1, kRetrigger = 18;
