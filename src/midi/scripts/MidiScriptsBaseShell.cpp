@@ -277,9 +277,17 @@ void CMidiScriptsBaseShell::HandleEvent(TEvent const& event, double dBeat)
     e.m_lTime = event.m_lTime;
     e.m_dBeat = dBeat;
     e.m_pOriginal = bMessage ? nullptr : &event;
+    if (m_pContext && (uKind == 0x90 || uKind == 0x80)) {
+        uint8_t& uDenominator = m_aauDenominator[event.Channel()][event.index & 127];
+        if (uKind == 0x90)
+            uDenominator = uint8_t(m_pContext->lDenominator);
+        else if (uDenominator > 0)
+            m_dBeatLength = double(m_pContext->lDenominator) / double(uDenominator);
+    }
     m_bHandlesEvent = true;
     m_pProcessor->HandleMIDI(e);
     m_bHandlesEvent = false;
+    m_dBeatLength = 1.0;
 }
 
 // What goes out
@@ -354,6 +362,7 @@ void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& f
         return;
     if (dAfterBeats == 0.0 && dAtBeat == from.m_dOriginBeat)
         return shell.Emit(event, double(from.m_lOriginTime - shell.m_lEventTime));
+    dAfterBeats *= shell.m_dBeatLength;
     const double dFrom = dAfterBeats != 0.0 && dAtBeat != 0.0 ? dAtBeat : shell.m_dBeat;
     const double dBeat = dAfterBeats != 0.0 ? dFrom + dAfterBeats : dAtBeat;
     double dSong = std::clamp((dBeat - 1.0) * UnitsPerBeat(*pContext), -0x1p60, 0x1p60);

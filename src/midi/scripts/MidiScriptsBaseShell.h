@@ -83,8 +83,8 @@ protected:
     TBlock NextBlock(long lPosition, long lFrames);
     void SetPlayed(TBlock const& block);                                            // it is, or will be
     void PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out, TBlock const& block); // under the lock
-    bool HasWork() const; // under the lock: a block without events would do something
-    bool LockForBlock();  // the audio thread; false: the block has to do without
+    bool HasWork() const;                                 // under the lock: a block without events would do something
+    bool LockForBlock();                                  // the audio thread; false: the block has to do without
     void DropStarts(CMidiEventQueue& queue, long lAfter); // notes that were to begin later
 
     // The main thread, under the lock. While one of these lives, no other thread turns a parameter.
@@ -173,6 +173,10 @@ private:
     uint8_t m_aauPort[16][128] = {};        // where each went last
     std::bitset<128> m_aPlayed[16];         // all notes that were ever sent
     uint8_t m_aauBegunByTime[16][128] = {}; // echoes from before the song has started, without their end
+    // Beats are those of the metre, but what a key's end sends waits as long as what its start has sent, also when
+    // another metre has begun: echoes would end before they begin.
+    uint8_t m_aauDenominator[16][128] = {}; // of the metre as each key went down
+    double m_dBeatLength = 1.0;             // to wait for, in the present ones
     CMidiEventQueue* m_pOut = nullptr;
     CMidiEventQueue m_Kept{ 256 }; // for a moment
     CMusicalContext const* m_pContext = nullptr;

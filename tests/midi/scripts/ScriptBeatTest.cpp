@@ -127,6 +127,22 @@ TEST_CASE("Notes that a script holds by beats last as long while the tempo chang
         }
 }
 
+TEST_CASE("Echoes last as long as their notes where a metre with other beats begins")
+{
+    CScripted run("var NeedsTimingInfo = true; function HandleMIDI(e) { e.sendAfterBeats(2); }");
+    run.m_Transport.Play();
+    while (run.m_lPosition < 96000) {
+        if (run.m_lPosition == 24000)
+            run.m_Transport.SetMetre(6, 8);
+        for (auto [lTime, iKey, iVelocity] :
+             { std::tuple(18000L, 60, 100), { 30000, 60, 0 }, { 40000, 62, 100 }, { 46000, 62, 0 } })
+            if (lTime >= run.m_lPosition && lTime < run.m_lPosition + 480)
+                run.Note(lTime, iKey, iVelocity);
+        run.Run(480);
+    }
+    CHECK(run.Sent() == "64000:91,62,100 66000:91,60,100 70000:81,62,0 78000:81,60,0 ");
+}
+
 TEST_CASE("Steps between the ends of blocks are played once, with the chord that begins on them")
 {
     for (auto [dTempo, lFrames] : { std::pair{ 100.0, 480L }, { 90.0, 480L }, { 125.0, 1000L } }) {
