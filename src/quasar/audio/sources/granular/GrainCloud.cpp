@@ -59,16 +59,27 @@ void GrainCloud::Add(const Event& event, Tap tap, Start start, float fPan, int i
     grain.m_Tap = tap;
 }
 
+// Of long stretches only a part is looked at, since many notes may begin at once
 static int Loudest(const AudioFile& file, double dFrom, double dTo)
 {
+    constexpr int kRun = 16;
     const int iFrom = int(std::max(dFrom, 0.0)), iTo = std::min(int(dTo), int(file.numFrames()));
-    int iMost = 0;
+    const int iStep = std::max((iTo - iFrom) / 256, kRun);
+    int aMost[kRun] = {};
     for (int c = 0; c < file.getNumChannels(); ++c) {
         const short* const p = file.getSamples(c);
-        for (int i = iFrom; i < iTo; ++i)
-            iMost = std::max(iMost, std::abs(int(p[i])));
+        for (int i = iFrom; i + kRun <= iTo; i += iStep)
+            for (int k = 0; k < kRun; ++k)
+                aMost[k] = std::max(aMost[k], std::abs(int(p[i + k])));
     }
-    return iMost;
+    return *std::max_element(aMost, aMost + kRun);
+}
+
+// Whether next to nothing lies before a hit, which may come round the loop
+static bool IsFromSilence(const AudioFile& file, const SampleSeam& loop, double dFrom, double dHit)
+{
+    const int iBack = loop.m_iEnd > 0 && dHit >= loop.m_iEnd ? loop.m_iEnd - loop.m_iStart : 0;
+    return 8 * Loudest(file, dFrom, dHit) < Loudest(file, dHit - iBack, dHit - iBack + 2 * file.getHitLength());
 }
 
 // Where a grain goes on with the wave of those before it
@@ -94,8 +105,7 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const Tap& tap, dou
         const double dHit = dPlace + dToHit, dInTime = dHit - std::min(dToHit / event.m_dSpeed, dLength) * dStep;
         const bool bWaits = event.m_bFirst && event.m_dSpeed > 0.0 && !event.m_bStands &&
                             dToHit < std::max(dStep, event.m_dSpeed) * dLength &&
-                            30 * Loudest(event.m_File, std::min(dPlace, dInTime), dHit) <
-                                Loudest(event.m_File, dHit, dHit + 2 * event.m_File.getHitLength());
+                            IsFromSilence(event.m_File, loop, std::min(dPlace, dInTime), dHit);
         return { bWaits ? dInTime / dRate : dSeconds };
     }
     const auto heard = [&](const Grain& grain, double dFrames) { // so many frames of output from here on
@@ -109,21 +119,33 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const Tap& tap, dou
 
     // All grains play a hit at the moment when their place comes to it, so it is heard once, as it was struck. Those
     // that end before that moment don't reach it
-    const double dToNext = event.m_dSpeed < 0.0 ? LastHit(event.m_File, dPlace) - dPlace : dToHit;
+    double dToNext = dToHit;
+    if (event.m_dSpeed < 0.0) { // back to drums, not to consonants: the vowel behind would be lost
+        const double dHit = LastHit(event.m_File, dPlace), dStruck = dHit + 2 * event.m_File.getHitLength();
+        const bool bDrum = dHit >= 0.0 && Loudest(event.m_File, dStruck, dPlace) < Loudest(event.m_File, dHit, dStruck);
+        dToNext = bDrum ? dHit - dPlace : -HUGE_VAL;
+    }
     const double dUntil = dToNext / event.m_dSpeed; // frames of output
     const bool bBehindTurn = !bTurns && tap.m_Turn.m_iEnd > 0 && dPlace + dToNext >= tap.m_Turn.m_iEnd;
-    if (event.m_bStands) {
-        if (dToHit < dStep * dLength)
+    // Before the first frame is silence. What swells from there on would get a hole, if a grain began with it
+    const auto fits = [&](double dStart, double dHit) {
+        return dStart >= 0.0 || IsFromSilence(event.m_File, loop, 0.0, dHit);
+    };
+    const double dLast = dPlace + dToHit - dStep * dLength; // a grain from there ends with the hit
+    if (event.m_bStands) { // a tone before the hit goes on alone if it has room; else there would be next to nothing
+        if (dPlace > dLast && (dLast < 0.0 || IsFromSilence(event.m_File, loop, dPlace, dPlace + dToHit)))
             return { dSeconds };
     } else if (dUntil < dLength && !bBehindTurn) {
-        const double dStart = dPlace + dToNext - dUntil * dStep, dRatio = dStep / event.m_dSpeed;
+        const double dRatio = dStep / event.m_dSpeed;
+        double dStart = dPlace + dToNext - dUntil * dStep;
+        if (!fits(dStart, dPlace + dToNext))
+            dStart = 0.0;
         const double dBeside = dStart - dHeard - double(fSpray * fRandomTime * kSpray) * dRate * dRatio; // on average
         const double dRound = bTurns ? double(loop.m_iEnd - loop.m_iStart) : HUGE_VAL;
         const double dMiss = event.m_bLed && pBefore->m_bStrikes ? 0.03 : 0.0008; // seconds; hands are uneven
         const bool bSame = std::abs(std::remainder(dBeside, dRound)) < dMiss * dRate * std::abs(dRatio);
         return { bSame ? dHeard / dRate : dStart / dRate, bSame && pBefore->m_bTogether, true };
     }
-    const double dLast = dPlace + dToHit - dStep * dLength;
     if (event.m_bGoesOn && dHeard < dLast)
         return goesOn;
 
@@ -139,7 +161,8 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const Tap& tap, dou
     if (!same && FramesToHit(event.m_File, loop, dPlace - 0.5 * dRate) < dRate) { // it belongs to what is struck
         const bool bNear = std::abs(dPlace - dHeard) < 0.005 * dRate;
         const auto isFree = [&](double d) { return FramesToHit(event.m_File, loop, d) > dStep * dLength - 1.0; };
-        if (dLast < (bNear ? dHeard : dPlace) && isFree(dLast)) { // there is room behind the last hit
+        // Is there room behind the last hit?
+        if (dLast < (bNear ? dHeard : dPlace) && isFree(dLast) && fits(dLast, dPlace + dToHit)) {
             const double dBeside = std::max(dLast - 0.02 * double(0.5f + fSpray) * dRate, std::min(dLast, 0.0));
             return { (isFree(dBeside) ? dBeside : dLast) / dRate }; // noise would buzz if all began at one place
         }

@@ -431,6 +431,53 @@ TEST_CASE("Quasar grains: a place that a handle holds before a hit isn't silent"
         CHECK(*std::max_element(it, it + 4800) > 0.03f);
 }
 
+TEST_CASE("Quasar grains: a vowel before or behind a consonant is as loud where a handle holds it or goes back")
+{
+    const auto speech = [](int i) { // a consonant each half a second, and a vowel that swells behind it
+        const int k = i % 24000;
+        return k < 480 ? (k % 2 ? 0.3 : -0.3)
+                       : std::min(k / 6000.0, 1.0) * std::sin(2.0 * 3.141592653589793 * i / 99.4);
+    };
+    const AudioFile file = Sample(192000, { speech });
+    for (float fSpeed : { 0.0f, -3.0f }) {
+        CAPTURE(fSpeed);
+        CloudRig rig(file);
+        rig.m_fSpeed = fSpeed;
+        rig.m_Settings.m_fEnd = fSpeed < 0.0f ? 3.9f : 1.95f;
+        rig.m_Settings.m_bLed = rig.m_Settings.m_bFollowWave = true;
+        rig.m_Settings.m_iDensity = 5;
+        rig.m_Settings.m_fSize = 0.116f;
+        rig.Play(750);
+        double dSum = 0.0;
+        for (float f : rig.m_avOut[0])
+            dSum += double(f * f);
+        CHECK(std::sqrt(dSum / double(rig.m_avOut[0].size())) > 0.15); // of 0.18
+    }
+}
+
+TEST_CASE("Quasar grains: a pad that swells from its first frame on has no hole where it is played slowly")
+{
+    const auto pad = [](int i) {
+        double d = 0.0;
+        for (double dHz : { 130.8, 164.8, 196.0, 246.9 })
+            for (double dTune : { 0.997, 1.0, 1.0035 })
+                for (int h = 1; h < 6; ++h)
+                    d +=
+                        std::sin(2.0 * 3.141592653589793 * dHz * dTune * h * i / double(kRate) + dHz * dTune) / (h * h);
+        return 0.08 * std::min(i / 16000.0, 1.0) * d;
+    };
+    const AudioFile file = Sample(192000, { pad });
+    CloudRig rig(file);
+    rig.m_fSpeed = 0.1f;
+    rig.m_Settings.m_bFollowWave = true;
+    rig.m_Settings.m_iDensity = 5;
+    rig.m_Settings.m_fSize = 0.116f;
+    rig.Play(600);
+    std::vector<float> const& v = rig.m_avOut[0];
+    for (auto it = v.begin(); v.end() - it >= 2400; it += 2400)
+        CHECK(*std::max_element(it, it + 2400) > 0.005f);
+}
+
 TEST_CASE("Quasar grains: noise before a hit stays noise where it plays higher and slower")
 {
     VXRandomnessSource noise("test", 1, true);
