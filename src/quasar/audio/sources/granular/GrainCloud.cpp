@@ -138,10 +138,15 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const Tap& tap, dou
     } else if (dUntil < dLength && !bBehindTurn) {
         const double dRatio = dStep / event.m_dSpeed;
         double dStart = dPlace + dToNext - dUntil * dStep;
+        const double dRound = bTurns ? double(loop.m_iEnd - loop.m_iStart) : HUGE_VAL;
+        // A grain is loudest in its middle. Where the loop is shorter than that, it is in time there, some rounds later
+        if (const double dRounds = std::floor((0.5 * dLength - dUntil) * event.m_dSpeed / dRound); dRounds > 0.0) {
+            dStart -= dRounds * dRound * dRatio;
+            dStart += std::ceil(std::max(loop.m_iStart - dStart, 0.0) / dRound) * dRound;
+        }
         if (!fits(dStart, dPlace + dToNext))
             dStart = 0.0;
         const double dBeside = dStart - dHeard - double(fSpray * fRandomTime * kSpray) * dRate * dRatio; // on average
-        const double dRound = bTurns ? double(loop.m_iEnd - loop.m_iStart) : HUGE_VAL;
         const double dMiss = event.m_bLed && pBefore->m_bStrikes ? 0.03 : 0.0008; // seconds; hands are uneven
         const bool bSame = std::abs(std::remainder(dBeside, dRound)) < dMiss * dRate * std::abs(dRatio);
         return { bSame ? dHeard / dRate : dStart / dRate, bSame && pBefore->m_bTogether, true };
