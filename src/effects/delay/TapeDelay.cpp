@@ -124,6 +124,7 @@ void CTapeDelay::MoveHead(float* pWay, float* pOldWay, long lFrames)
     } else if (bJumps && std::abs(dTarget - m_Head.Delay()) > double(0.001f * kNearMs * m_fFs)) {
         if (m_Jump.Value() < 1.0f) { // one at a time
             dTarget = m_Head.Delay();
+            m_bJumpsNow = true;
         } else {
             m_OldHead = m_Head;
             m_Head.JumpTo(dTarget);

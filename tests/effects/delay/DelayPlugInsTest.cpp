@@ -302,10 +302,16 @@ TEST_CASE("Echo: what still echoes doesn't chirp when a setting with another tim
     Turn(other, kEchoTime, 11.0f);
     const std::vector<char> vSetting = SettingOf(*other);
     for (auto& v : echo.m_vIn)
-        std::ranges::copy(Sine(48000, 220.0f, 0.25f), v.begin());
+        std::ranges::copy(Sine(48000, 200.0f, 0.25f), v.begin());
     echo.Run(48000);
     echo.Run(48000);
     const float fBend = LargestBend(echo.m_vOut[0]);
+    const std::vector<char> vBefore = SettingOf(*echo);
+    echo->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
+    echo.Run(48000);
+    CHECK(LargestBend(echo.m_vOut[0]) < 2.0f * fBend);
+    echo->SetSettings(vBefore.data(), long(vBefore.size()), 0, nullptr);
+    echo.Run(480); // it still fades over when the next one comes
     echo->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr);
     echo.Run(48000);
     CHECK(LargestBend(echo.m_vOut[0]) < 2.0f * fBend);
