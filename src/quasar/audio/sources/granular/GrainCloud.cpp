@@ -82,6 +82,13 @@ static bool IsFromSilence(const AudioFile& file, const SampleSeam& loop, double 
     return 8 * Loudest(file, dFrom, dHit) < Loudest(file, dHit - iBack, dHit - iBack + 2 * file.getHitLength());
 }
 
+// Whether a hit fades at once. Its first wave need not be the loudest one: many drum loops are clipped or limited
+static bool IsDrum(const AudioFile& file, double dHit)
+{
+    const double dRate = file.samplerate(), dSoon = dHit + std::min(FramesToHit(file, {}, dHit), 0.1 * dRate);
+    return 3 * Loudest(file, dSoon - 0.02 * dRate, dSoon) < 2 * Loudest(file, dHit, dHit + 2 * file.getHitLength());
+}
+
 // Where a grain goes on with the wave of those before it
 GrainCloud::Start GrainCloud::FollowWave(const Event& event, const Tap& tap, double dSeconds, float fSpray,
                                          float fRandomTime) const
@@ -121,9 +128,8 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const Tap& tap, dou
     // that end before that moment don't reach it
     double dToNext = dToHit;
     if (event.m_dSpeed < 0.0) { // back to drums, not to consonants: the vowel behind would be lost
-        const double dHit = LastHit(event.m_File, dPlace), dStruck = dHit + 2 * event.m_File.getHitLength();
-        const bool bDrum = dHit >= 0.0 && Loudest(event.m_File, dStruck, dPlace) < Loudest(event.m_File, dHit, dStruck);
-        dToNext = bDrum ? dHit - dPlace : -HUGE_VAL;
+        const double dHit = LastHit(event.m_File, dPlace);
+        dToNext = dHit >= 0.0 && IsDrum(event.m_File, dHit) ? dHit - dPlace : -HUGE_VAL;
     }
     const double dUntil = dToNext / event.m_dSpeed; // frames of output
     const bool bBehindTurn = !bTurns && tap.m_Turn.m_iEnd > 0 && dPlace + dToNext >= tap.m_Turn.m_iEnd;

@@ -416,6 +416,26 @@ TEST_CASE("Quasar grains: drums are struck once and in time, wherever their plac
         }
 }
 
+TEST_CASE("Quasar grains: a place that goes back strikes clipped drums, too")
+{
+    constexpr int kHit = 27940;
+    const auto drum = [](int i) { // whose first wave is no louder than those behind it
+        const double dTime = double(i - kHit) / double(kRate);
+        return i < kHit ? 0.0 : std::clamp(2.0 * std::exp(-40.0 * dTime) * std::cos(1500.0 * dTime), -0.8, 0.8);
+    };
+    const AudioFile file = Sample(96000, { drum });
+    CloudRig rig(file);
+    rig.m_fSpeed = -1.0f;
+    rig.m_Settings.m_fEnd = float(kHit + 24000) / kRate;
+    rig.m_Settings.m_bLed = rig.m_Settings.m_bFollowWave = true;
+    rig.m_Settings.m_iDensity = 5;
+    rig.m_Settings.m_fSize = 0.116f;
+    rig.Play(500);
+    const auto it = rig.m_avOut[0].begin() + 24000; // when the place comes to the hit
+    CHECK(std::abs(*std::max_element(it - 2400, it - 240)) < 0.01f);
+    CHECK(*std::max_element(it - 240, it + 480) > 0.15f);
+}
+
 TEST_CASE("Quasar grains: a place that a handle holds before a hit isn't silent")
 {
     const AudioFile file = Sample(96000, { [](int i) { return i >= 48000 && i < 48480 ? Sine(i) : 0.0; } });
