@@ -12,6 +12,9 @@
 #include "platform/FileTools.h"
 #include "platform/MainLoop.h"
 #include "platform/Notifications.h"
+#include "quasar/preset/QuasarPreset.h"
+#include "quasar/preset/text/ZoneAudio.h"
+#include "quasar/shell/QuasarBaseShell.h"
 #include <cmath>
 #include <cstdio>
 #include <exception>
@@ -177,6 +180,17 @@ void CheckScript(CHostedPlugIn& hosted)
         std::fprintf(stderr, "vxhost: the script fails at times: %s\n", error.m_sText.c_str());
 }
 
+// Quasar plays on without samples of a setting that it can't read, and says nothing
+static void CheckSamples(CHostedPlugIn& hosted)
+{
+    using namespace QuasarSharedLib2;
+    auto* const pShell = dynamic_cast<QuasarBaseShell*>(&hosted.PlugIn());
+    for (int s = 0; pShell && s < kQuasarSources; ++s)
+        for (const AudioAssetRef& sound : soundsOf(static_cast<QuasarPreset&>(*pShell->getPreset()), s))
+            if (sound && sound->hasFlag(AudioAsset::kMissing))
+                hosted.Host().FileIsSilent(sound->getFilename());
+}
+
 void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song)
 {
     if (arguments.Has("project")) {
@@ -208,6 +222,7 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHo
         hosted.Prepare(song); // what it finds by itself would replace them
     for (const std::string& sSetting : arguments.All("set"))
         Set(sSetting, hosted, song);
+    CheckSamples(hosted);
     if (arguments.Plain().size() > 1) { // there is a result; a setting may have named that file
         const std::set<std::string> files = FilesOf(hosted.PlugIn());
         CheckApart(arguments.Plain()[1], { files.begin(), files.end() });

@@ -27,6 +27,8 @@ public:
     // After a setting has asked for all that it misses: whether to load it again, because one went to another's place
     bool MatchAgain();
 
+    void FileIsSilent(const std::string& sPath); // where a setting says it is; the plug-in can't read what was found
+
     std::deque<std::string> m_vFiles; // the answers to file dialogs, in order; without one, they are cancelled
     std::vector<std::string> m_vRead; // what the command reads: no plug-in may write there
     std::string m_sProject;           // the folder for what belongs to the song; none at first

@@ -202,12 +202,16 @@ TEST_CASE("vxhost writes nothing when a plug-in can't load its file, or isn't gi
     folder.WriteWav("in.wav", 48000, std::vector<float>(2000, 0.5f));
     folder.WriteWav("cut.wav", 48000, std::vector<float>(2000, 0.5f), 30);
     const std::string sPlay = "play C3:0:1:100 out.wav --plugin ", sRender = "render in.wav out.wav --plugin ";
+    fs::copy(folder.m_Path / "in.wav", folder.m_Path / "gone.wav");
+    REQUIRE(folder.Run(sPlay + "'Sample Quasar' --set 'Sample Commands=Load Audio...' --file gone.wav "
+                               "--save-settings setting") == 0);
+    fs::remove(folder.m_Path / "gone.wav");
     for (const std::string& sWords :
          { sPlay + "Quasar --set 'Source A File=Import Audio'", sPlay + "Quasar --set 'Source A File=Import Audio@0.5'",
            sPlay + "Quasar --set 'Source A File=Import Audio@2.95'",
            sPlay + "'Sample Quasar' --set 'Sample Commands=Load Audio...'",
            sPlay + "'Sample Quasar' --set 'Sample Commands=Load Audio...@0.5'",
-           sPlay + "Drumlin --set 'Load Sample=Load Sample'",
+           sPlay + "'Sample Quasar' --settings setting", sPlay + "Drumlin --set 'Load Sample=Load Sample'",
            sPlay +
                "Larkspur --set 'Oscillator Type=Table' --set 'Wavetable Action=Create Wavetable from Audio File ...'",
            sRender + "'Space Jigsaw' --set 'Load IR=Load IR...'",
