@@ -86,6 +86,7 @@ public:
     bool isTruncated() const { return m_bTruncated; } // the source was longer
     // Frames at which something is struck, or begins as suddenly; so many frames later it has
     std::vector<int> const& getHits() const { return m_vHits; }
+    std::vector<int> const& getDrums() const { return m_vDrums; } // hits, but for consonants and the like
     int getHitLength() const { return std::max(int(m_fRate / 345.0f), 1); }
 
 private:
@@ -102,7 +103,7 @@ private:
     float m_fBeats = 0.0f, m_fTempo = 0.0f;
     int m_iOrigStart = 0, m_iRegionStart = 0, m_iRegionEnd = 0, m_iLoopStart = 0, m_iLoopEnd = 0;
     bool m_bTruncated = false, m_bOneShot = false;
-    std::vector<int> m_vHits;
+    std::vector<int> m_vHits, m_vDrums;
 };
 
 // What zones play

@@ -198,8 +198,8 @@ static SampleSeam LoopOf(const SampleSettings& settings)
     return iEnd > iStart ? SampleSeam{ iStart, iEnd } : SampleSeam{}; // of a damaged file
 }
 
-// The zone's own loop, for a tap that is so far ahead. Where hits follow its start or its end, grains go round it, too;
-// else there is no fade, and they read on behind its end, so that tones don't click
+// The zone's own loop, for a tap that is so far ahead. Where drums follow its start or its end, grains go round it,
+// too; else there is no fade, and they read on behind its end, so that tones don't click and vowels stay whole
 static SampleSeam TurnOf(const GrainCloud::Settings& settings, const SampleSeam& loop, int iAhead, double dReach)
 {
     const AudioFile& file = *settings.m_pFile;
@@ -209,10 +209,12 @@ static SampleSeam TurnOf(const GrainCloud::Settings& settings, const SampleSeam&
     if (iEnd <= iStart || iStart < 0 || iEnd > int(file.numFrames()) || bOfFile)
         return {};
     const int iFade = int(0.005 * file.samplerate());
-    const auto isHitNear = [&](int iPlace) { // which may have been set by ear, a little behind it
-        return FramesToHit(file, {}, iPlace - 2 * iFade) < dReach + 2 * iFade;
+    const auto isDrumNear = [&](int iPlace) { // which may have been set by ear, a little behind it
+        const std::vector<int>& vDrums = file.getDrums();
+        const auto it = std::upper_bound(vDrums.begin(), vDrums.end(), iPlace - 2 * iFade);
+        return it != vDrums.end() && *it < iPlace + dReach;
     };
-    if (iEnd - iStart < 2 * iFade || !(isHitNear(iStart) || isHitNear(iEnd)))
+    if (iEnd - iStart < 2 * iFade || !(isDrumNear(iStart) || isDrumNear(iEnd)))
         return { iStart, iEnd };
     const int iEarly = std::min(file.getHitLength(), iStart); // hits are found up to so much before they are struck
     return { iStart - iEarly, iEnd - iEarly, iFade };

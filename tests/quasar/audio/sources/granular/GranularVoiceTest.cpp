@@ -475,6 +475,28 @@ TEST_CASE("Quasar grains: a vowel before or behind a consonant is as loud where 
     }
 }
 
+TEST_CASE("Quasar grains: a short loop plays the vowel behind a consonant, too")
+{
+    const auto speech = [](int i) { // silence, a consonant, and a vowel
+        const int k = i - 24000;
+        return k < 0 ? 0.0 : k < 480 ? (k % 2 ? 0.3 : -0.3) : std::min(k / 3000.0, 1.0) * Sine(i);
+    };
+    const AudioFile file = Sample(96000, { speech });
+    CloudRig rig(file);
+    std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), 293.7f);
+    rig.m_fSpeed = 2.0f;
+    rig.m_Settings.m_fEnd = 0.45f;
+    rig.m_Settings.m_Loop = { 0.45f, 0.45f + 0.256f };
+    rig.m_Settings.m_bFollowWave = true;
+    rig.m_Settings.m_iDensity = 5;
+    rig.m_Settings.m_fSize = 0.116f;
+    rig.Play(960);
+    double dSum = 0.0;
+    for (float f : rig.m_avOut[0])
+        dSum += double(f * f);
+    CHECK(std::sqrt(dSum / double(rig.m_avOut[0].size())) > 0.12); // of 0.15
+}
+
 TEST_CASE("Quasar grains: a pad that swells from its first frame on has no hole where it is played slowly")
 {
     const auto pad = [](int i) {
