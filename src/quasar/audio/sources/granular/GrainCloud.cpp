@@ -82,8 +82,8 @@ static bool IsFromSilence(const AudioFile& file, const SampleSeam& loop, double 
     return 8 * Loudest(file, dFrom, dHit) < Loudest(file, dHit - iBack, dHit - iBack + 2 * file.getHitLength());
 }
 
-// Whether a hit fades at once. Its first wave need not be the loudest one: many drum loops are clipped or limited
-static bool IsDrum(const AudioFile& file, double dHit)
+// As hits of dry drums do, not those of pianos. The first wave need not be the loudest one: many drum loops are limited
+static bool FadesAtOnce(const AudioFile& file, double dHit)
 {
     const double dRate = file.samplerate(), dSoon = dHit + std::min(FramesToHit(file, {}, dHit), 0.1 * dRate);
     return 3 * Loudest(file, dSoon - 0.02 * dRate, dSoon) < 2 * Loudest(file, dHit, dHit + 2 * file.getHitLength());
@@ -129,7 +129,7 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const Tap& tap, dou
     double dToNext = dToHit;
     if (event.m_dSpeed < 0.0) { // back to drums, not to consonants: the vowel behind would be lost
         const double dHit = LastHit(event.m_File, dPlace);
-        dToNext = dHit >= 0.0 && IsDrum(event.m_File, dHit) ? dHit - dPlace : -HUGE_VAL;
+        dToNext = dHit >= 0.0 && FadesAtOnce(event.m_File, dHit) ? dHit - dPlace : -HUGE_VAL;
     }
     const double dUntil = dToNext / event.m_dSpeed; // frames of output
     const bool bBehindTurn = !bTurns && tap.m_Turn.m_iEnd > 0 && dPlace + dToNext >= tap.m_Turn.m_iEnd;
