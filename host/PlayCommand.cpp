@@ -20,7 +20,7 @@ static void PlayThrough(const CArguments& arguments, CHostedPlugIn& hosted, cons
     CheckWritable(sOut); // or the settings would be replaced without it
     hosted.Play(song, nullptr);
     CheckScript(hosted);
-    FinishPlaying(arguments, hosted, double(hosted.PlugIn().GetSampleRate())); // before it plays on
+    FinishPlaying(arguments, hosted); // before it plays on
     std::vector<TTimedEvent> vEvents = hosted.SentEvents();
     if (const double dMore = arguments.Has("seconds") ? 0.0 : hosted.SendsFor(); std::isinf(dMore)) {
         std::fprintf(stderr, "vxhost: %s ends while notes still come; --seconds N plays on\n", sOut.c_str());
@@ -72,7 +72,7 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
     CSoundWriter output(sOut, setup.m_dRate, hosted.NumOutputs(), song.m_lFrames, hosted.OutputLayout());
     hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
     output.Finish();
-    FinishPlaying(arguments, hosted, setup.m_dRate);
+    FinishPlaying(arguments, hosted);
     if (dSeconds >= dLastNote + kRingsOut) // who wants less wants it cut
         CheckEnd(hosted, sOut, "--seconds", dSeconds);
 }

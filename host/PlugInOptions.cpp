@@ -205,8 +205,9 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHo
         CheckWritable(arguments.Text("save-settings")); // or the sound would be replaced without it
     hosted.Host().m_vRead = FilesRead(arguments);
     for (const std::string& sFile : arguments.All("file")) {
-        std::error_code error; // pipes can be read only once
-        if (std::filesystem::is_regular_file(sFile, error) && !CheckSound(sFile, sFile)) // they'd play what is there
+        std::error_code error;
+        // Of a damaged one they would play what is there. Pipes can be read only once.
+        if (std::filesystem::is_regular_file(sFile, error) && !CheckSound(sFile, sFile))
             std::fprintf(stderr, "vxhost: plug-ins may not read all of %s; they do of an uncompressed copy\n",
                          sFile.c_str());
         hosted.Host().m_vFiles.push_back(sFile);
@@ -230,11 +231,11 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHo
     hosted.PlugIn().Reset(); // the sound starts with these values
 }
 
-static void PrintTime(const CHostedPlugIn& hosted, double dRate, FILE* pTo)
+static void PrintTime(const CHostedPlugIn& hosted, FILE* pTo)
 {
     const double dNs = hosted.NsPerFrame();
     if (dNs > 0.0)
-        std::fprintf(pTo, "%.1f ns/frame, %.0f x real time\n", dNs, 1e9 / (dNs * dRate));
+        std::fprintf(pTo, "%.1f ns/frame, %.0f x real time\n", dNs, 1e9 / (dNs * hosted.Setup().m_dRate));
     else
         std::fprintf(pTo, "too short to time: the first half second is not counted\n");
 }
@@ -259,7 +260,7 @@ static void TellUnsaved(CHostedPlugIn& hosted, const std::string& sPath, const s
         std::fprintf(stderr, "vxhost: %s doesn't keep %s\n", sPath.c_str(), s.c_str());
 }
 
-void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dRate)
+void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted)
 {
     hosted.Idle(MainLoop::Now() + 0.1); // what was measured last belongs to the settings
     if (arguments.Has("save-settings")) {
@@ -268,7 +269,7 @@ void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dR
             TellUnsaved(hosted, sPath, sSetting);
     }
     if (arguments.Has("time"))
-        PrintTime(hosted, dRate, arguments.Plain()[1] == "-" ? stderr : stdout);
+        PrintTime(hosted, arguments.Plain()[1] == "-" ? stderr : stdout);
 }
 
 void CheckEnd(CHostedPlugIn& hosted, const std::string& sResult, char const* pOption, double dSeconds)

@@ -17,8 +17,8 @@ std::unique_ptr<CSoundReader> OpenSideChain(const CArguments& arguments, CHosted
 // --file, --settings, then each --set, now or at its time
 void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song);
 void CheckScript(CHostedPlugIn& hosted); // after it has played: throws TFailure for a user's script that doesn't work
-void CheckTimes(const CArguments& arguments, double dSeconds);                        // refuses a --set after the end
-void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted, double dRate); // --save-settings and --time
+void CheckTimes(const CArguments& arguments, double dSeconds);          // refuses a --set after the end
+void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted); // --save-settings and --time
 // Says so when the result ends while its sound still rings. The option that helps stands at dSeconds now.
 void CheckEnd(CHostedPlugIn& hosted, const std::string& sResult, char const* pOption, double dSeconds);
 

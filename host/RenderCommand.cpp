@@ -51,7 +51,7 @@ static void Render(const std::vector<std::string>& vWords)
         hosted.Play(song, nullptr);
     }
     output.Finish();
-    FinishPlaying(arguments, hosted, input.Rate());
+    FinishPlaying(arguments, hosted);
     if (const long l = LayoutFromMonoToStereo(hosted.PlugIn());
         l >= 0 && hosted.NumOutputs() == 1 && !arguments.Has("io"))
         std::fprintf(stderr, "vxhost: the result has one channel; --io %ld gives two\n", l);

@@ -158,19 +158,19 @@ static void Stretch(const std::vector<std::string>& vWords)
                      stretched.m_Spent.count() / double(std::max(lFrames, 1L)));
 }
 
-const TCommand kStretchCommand = { "stretch",
-                                   "IN.wav OUT.wav [--ratio 1.25] [--transpose SEMITONES] [--type N] [--time]",
-                                   Stretch,
-                                   "Makes a sound longer or shorter at the same pitch, or higher or lower at the same "
-                                   "length.\n"
-                                   "--ratio R                  how long the result is: 2 is twice as long, 0.5 half; "
-                                   "0.05 to 20, otherwise 1\n"
-                                   "--transpose SEMITONES      how much higher it is, -36 to 36; not with types 2 and 9\n"
-                                   "--type N                   how it is done:\n"
-                                   "                           1 slices that are looped, 2 a tape (longer is lower), "
-                                   "3 slices, 4 grains,\n"
-                                   "                           5 for all music (otherwise this), 6 one voice, "
-                                   "7 loops, 8 notes of one voice,\n"
-                                   "                           9 the same by phase vocoder\n"
-                                   "--time                     tells how long the engine itself took\n"
-                                   "OUT.wav holds 32-bit floats, which some programs can't read.\n" };
+const TCommand kStretchCommand = {
+    "stretch", "IN.wav OUT.wav [--ratio 1.25] [--transpose SEMITONES] [--type N] [--time]", Stretch,
+    "Makes a sound longer or shorter at the same pitch, or higher or lower at the same "
+    "length.\n"
+    "--ratio R                  how long the result is: 2 is twice as long, 0.5 half; "
+    "0.05 to 20, otherwise 1\n"
+    "--transpose SEMITONES      how much higher it is, -36 to 36; not with types 2 and 9\n"
+    "--type N                   how it is done:\n"
+    "                           1 slices that are looped, 2 a tape (longer is lower), "
+    "3 slices, 4 grains,\n"
+    "                           5 for all music (otherwise this), 6 one voice, "
+    "7 loops, 8 notes of one voice,\n"
+    "                           9 the same by phase vocoder\n"
+    "--time                     tells how long the engine itself took\n"
+    "OUT.wav holds 32-bit floats, which some programs can't read.\n"
+};
