@@ -173,7 +173,7 @@ public:
     virtual long ReservedH() { return 0; }
     virtual long GetXYPath(long lIndex, long& lPoints, float** ppX, float** ppY) { return 0; }
     virtual std::vector<int> GetMostImportantParameterIDs() = 0;
-    virtual void SetValueForKey(void const* pKey, void const* pValue) {} // "OfflineRendering": nobody listens
+    virtual void SetValueForKey(void const* pKey, void const* pValue) {} // "OfflineRendering": a bounce begins or ends
     virtual void const* GetValueForKey(void const* pKey);                // kKolxNull for unknown keys
     virtual void SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface* pInterface) {}
     virtual long ReservedI() { return 0; }
