@@ -216,8 +216,15 @@ CSoundReader::CSoundReader(const std::string& sPath)
     : m_sPath(sPath), m_Source((CheckReadable(InputPath(sPath)), InputPath(sPath)))
 {
     const SF_INFO& info = m_Source.Info();
+    const std::string sWhyNot = m_Source.Get() ? "" : sf_strerror(nullptr);
+    const int iKind = info.format & SF_FORMAT_TYPEMASK;
+    // Of a pipe, libsndfile misses the beginning of their sound, or all of it
+    const bool bFilesOnly =
+        iKind == SF_FORMAT_CAF || iKind == SF_FORMAT_RF64 || sWhyNot.find("flac") != std::string::npos;
+    if (std::error_code error; bFilesOnly && !std::filesystem::is_regular_file(InputPath(sPath), error))
+        throw TFailure("can't read " + sPath + ": FLAC, CAF and RF64 files can't come through a pipe");
     if (!m_Source.Get())
-        throw TFailure("can't read " + sPath + ": " + sf_strerror(nullptr));
+        throw TFailure("can't read " + sPath + ": " + sWhyNot);
     if (info.samplerate < 8000 || info.samplerate > 384000)
         throw TFailure(sPath + " has a sample rate of " + std::to_string(info.samplerate) +
                        " Hz; it takes 8000 to 384000");

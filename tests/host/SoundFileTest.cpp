@@ -96,6 +96,19 @@ TEST_CASE("vxhost reads whole recordings to their end, and refuses damaged ones"
     CHECK(folder.Run("render a.wav out.wav --plugin 'Space Jigsaw' --file half.wav --set 'Load IR=Load IR...'") == 1);
 }
 
+TEST_CASE("vxhost refuses what it would misread from a pipe")
+{
+    const TFolder folder;
+    for (const int iFormat : { SF_FORMAT_FLAC | SF_FORMAT_PCM_16, SF_FORMAT_CAF | SF_FORMAT_PCM_16,
+                               SF_FORMAT_RF64 | SF_FORMAT_PCM_24 }) { // that one became noise
+        CAPTURE(iFormat);
+        WriteSound(folder, "in", iFormat);
+        CHECK(folder.Run("render - out.wav --plugin Gain", "cat in |") == 1);
+        CHECK(folder.Read("err.txt").find("can't come through a pipe") != std::string::npos);
+        CHECK(folder.Run("render in out.wav --plugin Gain") == 0);
+    }
+}
+
 TEST_CASE("vxhost hands a sound of unknown length from pipe to pipe")
 {
     const TFolder folder;
