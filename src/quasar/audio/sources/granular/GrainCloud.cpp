@@ -78,8 +78,15 @@ static int Loudest(const AudioFile& file, double dFrom, double dTo)
 // Whether next to nothing lies before a hit, which may come round the loop
 static bool IsFromSilence(const AudioFile& file, const SampleSeam& loop, double dFrom, double dHit)
 {
-    const int iBack = loop.m_iEnd > 0 && dHit >= loop.m_iEnd ? loop.m_iEnd - loop.m_iStart : 0;
-    return 8 * Loudest(file, dFrom, dHit) < Loudest(file, dHit - iBack, dHit - iBack + 2 * file.getHitLength());
+    int iBeforeEnd = 0;
+    if (loop.m_iEnd > 0 && dHit >= loop.m_iEnd) {
+        const double dRest = std::fmod(dHit - loop.m_iStart, loop.m_iEnd - loop.m_iStart), dLength = dHit - dFrom;
+        if (dLength > dRest)
+            iBeforeEnd = Loudest(file, loop.m_iEnd - (dLength - dRest), loop.m_iEnd);
+        dHit = loop.m_iStart + dRest;
+        dFrom = dHit - std::min(dLength, dRest);
+    }
+    return 8 * std::max(iBeforeEnd, Loudest(file, dFrom, dHit)) < Loudest(file, dHit, dHit + 2 * file.getHitLength());
 }
 
 // As hits of dry drums do, not those of pianos. The first wave need not be the loudest one: many drum loops are limited

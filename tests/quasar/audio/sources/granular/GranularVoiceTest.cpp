@@ -416,6 +416,30 @@ TEST_CASE("Quasar grains: drums are struck once and in time, wherever their plac
         }
 }
 
+TEST_CASE("Quasar grains: what lies behind a loop's end doesn't move the hit that comes round it")
+{
+    std::vector<float> avOut[2];
+    for (const bool bMore : { false, true }) { // the loop's one hit comes 30 ms behind its start
+        AudioFile file = Sample(96000, { [=](int i) {
+                                    const int iHit = bMore && i >= 48240 ? 48240 : 25440;
+                                    return i < iHit ? 0.0 : std::exp(-(i - iHit) / 600.0) * std::sin(0.9 * (i - iHit));
+                                } });
+        file.setLoopStartSample(24000);
+        file.setLoopEndSample(48000);
+        CloudRig rig(file);
+        std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), 880.0f);
+        rig.m_Settings.m_eLoop = kLoopContinuous;
+        rig.m_Settings.m_Loop = { 0.5f, 1.0f };
+        rig.m_Settings.m_bFollowWave = true;
+        rig.m_Settings.m_iDensity = 5;
+        rig.m_Settings.m_fEnd = 0.96f; // where the note begins
+        rig.Play(100);
+        avOut[bMore] = rig.m_avOut[0];
+    }
+    CHECK(*std::max_element(avOut[0].begin(), avOut[0].end()) > 0.1f);
+    CHECK(avOut[0] == avOut[1]);
+}
+
 TEST_CASE("Quasar grains: a place that goes back strikes clipped drums, too")
 {
     constexpr int kHit = 27940;
