@@ -146,6 +146,7 @@ CMidiScriptsBaseShell::EScript CMidiJavaScriptShell::TakeScript(std::string cons
 {
     VXRealtimeLogIngestPeriodic(m_pLogger, 20, [=](char const* pText, int) { pfnConsole(pText); });
     UpdateFromScript(sScript, false);
+    const CScriptLock lock(*this);
     Script()->SetErrorsLogged(false);
     return Script()->LastEvaluationSuccessful() ? EScript::Runs : EScript::Fails;
 }
