@@ -182,6 +182,20 @@ struct CloudRig
         m_Settings.m_iRootKey = 69;
         m_Settings.m_pWindow = m_aWindow;
     }
+    // As notes of a user's recordings are played
+    void FollowWave()
+    {
+        m_Settings.m_bFollowWave = true;
+        m_Settings.m_iDensity = 5;
+        m_Settings.m_fSize = 0.116f;
+    }
+    double Level() const
+    {
+        double dSum = 0.0;
+        for (float f : m_avOut[0])
+            dSum += double(f) * double(f);
+        return std::sqrt(dSum / double(m_avOut[0].size()));
+    }
     // The place moves with time, and round the loop, which is whole blocks long. Left, then right
     void Play(int iBlocks)
     {
@@ -320,9 +334,7 @@ TEST_CASE("Quasar grains: a plucked string is in tune and as loud on each key")
             const double dRatio = std::exp2(iKey / 12.0);
             CloudRig rig(file);
             std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), float(440.0 * dRatio));
-            rig.m_Settings.m_bFollowWave = true;
-            rig.m_Settings.m_iDensity = 5;
-            rig.m_Settings.m_fSize = 0.116f;
+            rig.FollowWave();
             rig.m_Settings.m_iTaps = c.m_iTaps;
             rig.m_Settings.m_fTapSpacing = c.m_fSpacing;
             rig.m_Settings.m_fRandomTime = c.m_fRandomTime;
@@ -347,9 +359,7 @@ TEST_CASE("Quasar grains: a hit is heard once, when its place is reached, in a t
         CAPTURE(dRatio);
         CloudRig rig(file);
         std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), float(440.0 * dRatio));
-        rig.m_Settings.m_bFollowWave = true;
-        rig.m_Settings.m_iDensity = 5;
-        rig.m_Settings.m_fSize = 0.116f;
+        rig.FollowWave();
         rig.m_Settings.m_fRandomTime = 0.03f;
         rig.Play(1200);
         std::vector<float> const& v = rig.m_avOut[0];
@@ -396,9 +406,7 @@ TEST_CASE("Quasar grains: drums are struck once and in time, wherever their plac
             rig.m_Settings.m_fEnd = float(c.m_iFrom) / kRate;
             rig.m_Settings.m_Loop = { float(c.m_iLoopStart) / kRate, float(c.m_iLoopEnd) / kRate };
             rig.m_Settings.m_bLed = c.m_fSpeed < 0.0f;
-            rig.m_Settings.m_bFollowWave = true;
-            rig.m_Settings.m_iDensity = 5;
-            rig.m_Settings.m_fSize = 0.116f;
+            rig.FollowWave();
             rig.m_Settings.m_fRandomTime = 0.03f;
             rig.Play(1250);
             std::vector<float> const& v = rig.m_avOut[0];
@@ -451,9 +459,8 @@ TEST_CASE("Quasar grains: a place that goes back strikes clipped drums, too")
     CloudRig rig(file);
     rig.m_fSpeed = -1.0f;
     rig.m_Settings.m_fEnd = float(kHit + 24000) / kRate;
-    rig.m_Settings.m_bLed = rig.m_Settings.m_bFollowWave = true;
-    rig.m_Settings.m_iDensity = 5;
-    rig.m_Settings.m_fSize = 0.116f;
+    rig.m_Settings.m_bLed = true;
+    rig.FollowWave();
     rig.Play(500);
     const auto it = rig.m_avOut[0].begin() + 24000; // when the place comes to the hit
     CHECK(std::abs(*std::max_element(it - 2400, it - 240)) < 0.01f);
@@ -466,9 +473,8 @@ TEST_CASE("Quasar grains: a place that a handle holds before a hit isn't silent"
     CloudRig rig(file);
     rig.m_fSpeed = 0.0f;
     rig.m_Settings.m_fEnd = 0.95f;
-    rig.m_Settings.m_bLed = rig.m_Settings.m_bFollowWave = true;
-    rig.m_Settings.m_iDensity = 5;
-    rig.m_Settings.m_fSize = 0.116f;
+    rig.m_Settings.m_bLed = true;
+    rig.FollowWave();
     rig.Play(600);
     std::vector<float> const& v = rig.m_avOut[0];
     for (auto it = v.begin(); v.end() - it >= 4800; it += 4800)
@@ -488,14 +494,10 @@ TEST_CASE("Quasar grains: a vowel before or behind a consonant is as loud where 
         CloudRig rig(file);
         rig.m_fSpeed = fSpeed;
         rig.m_Settings.m_fEnd = fSpeed < 0.0f ? 3.9f : 1.95f;
-        rig.m_Settings.m_bLed = rig.m_Settings.m_bFollowWave = true;
-        rig.m_Settings.m_iDensity = 5;
-        rig.m_Settings.m_fSize = 0.116f;
+        rig.m_Settings.m_bLed = true;
+        rig.FollowWave();
         rig.Play(750);
-        double dSum = 0.0;
-        for (float f : rig.m_avOut[0])
-            dSum += double(f * f);
-        CHECK(std::sqrt(dSum / double(rig.m_avOut[0].size())) > 0.15); // of 0.18
+        CHECK(rig.Level() > 0.15); // of 0.18
     }
 }
 
@@ -511,14 +513,9 @@ TEST_CASE("Quasar grains: a short loop plays the vowel behind a consonant, too")
     rig.m_fSpeed = 2.0f;
     rig.m_Settings.m_fEnd = 0.45f;
     rig.m_Settings.m_Loop = { 0.45f, 0.45f + 0.256f };
-    rig.m_Settings.m_bFollowWave = true;
-    rig.m_Settings.m_iDensity = 5;
-    rig.m_Settings.m_fSize = 0.116f;
+    rig.FollowWave();
     rig.Play(960);
-    double dSum = 0.0;
-    for (float f : rig.m_avOut[0])
-        dSum += double(f * f);
-    CHECK(std::sqrt(dSum / double(rig.m_avOut[0].size())) > 0.12); // of 0.15
+    CHECK(rig.Level() > 0.12); // of 0.15
 }
 
 TEST_CASE("Quasar grains: a pad that swells from its first frame on has no hole where it is played slowly")
@@ -535,9 +532,7 @@ TEST_CASE("Quasar grains: a pad that swells from its first frame on has no hole 
     const AudioFile file = Sample(192000, { pad });
     CloudRig rig(file);
     rig.m_fSpeed = 0.1f;
-    rig.m_Settings.m_bFollowWave = true;
-    rig.m_Settings.m_iDensity = 5;
-    rig.m_Settings.m_fSize = 0.116f;
+    rig.FollowWave();
     rig.Play(600);
     std::vector<float> const& v = rig.m_avOut[0];
     for (auto it = v.begin(); v.end() - it >= 2400; it += 2400)
@@ -553,9 +548,7 @@ TEST_CASE("Quasar grains: noise before a hit stays noise where it plays higher a
     CloudRig rig(file);
     std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), 880.0f);
     rig.m_fSpeed = 0.5f;
-    rig.m_Settings.m_bFollowWave = true;
-    rig.m_Settings.m_iDensity = 5;
-    rig.m_Settings.m_fSize = 0.116f;
+    rig.FollowWave();
     rig.Play(1500);
     std::vector<float> const& v = rig.m_avOut[0];
     constexpr int kSpacing = 1113; // of the grains
@@ -596,10 +589,7 @@ TEST_CASE("Quasar grains: taps without a wave in common add up as they do in old
         rig.m_Settings.m_iTaps = 8;
         rig.m_Settings.m_fRandomTime = 0.03f;
         rig.Play(1200);
-        double dSum = 0.0;
-        for (float f : rig.m_avOut[0])
-            dSum += double(f) * double(f);
-        aLevels[bFollowWave] = 10.0 * std::log10(dSum);
+        aLevels[bFollowWave] = 20.0 * std::log10(rig.Level());
     }
     CHECK(std::abs(aLevels[1] - aLevels[0]) < 1.5);
 }
