@@ -342,96 +342,116 @@ void CMidiScriptsBaseShell::Emit(TEvent& event, double dFramesLater)
         Flood();
 }
 
-void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& from, double dAfterMs,
+void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& event, double dAfterMs,
                                             double dAfterBeats, double dAtBeat)
 {
-    CMidiScriptsBaseShell& shell = *static_cast<CMidiScriptsBaseShell*>(pShell);
-    if (!shell.m_pOut) // outside a block
+    static_cast<CMidiScriptsBaseShell*>(pShell)->Send(event, dAfterMs, dAfterBeats, dAtBeat);
+}
+
+void CMidiScriptsBaseShell::Send(CMidiProcessorEvent const& from, double dAfterMs, double dAfterBeats, double dAtBeat)
+{
+    if (!m_pOut) // outside a block
         return;
     if (from.m_pOriginal) {
-        shell.m_pOut->In(*from.m_pOriginal, false);
+        m_pOut->In(*from.m_pOriginal, false);
         return;
     }
-    TEvent event = shell.MakeEvent(from);
+    TEvent event = MakeEvent(from);
     if (dAfterMs != 0.0)
-        return shell.Emit(event, dAfterMs * 0.001 * double(shell.GetSampleRate()));
+        return Emit(event, dAfterMs * 0.001 * double(GetSampleRate()));
     if (dAfterBeats == 0.0 && dAtBeat == 0.0)
-        return shell.Emit(event, 0.0);
-    CMusicalContext const* const pContext = shell.m_pContext;
-    if (!pContext)
+        return Emit(event, 0.0);
+    if (!m_pContext) // the processor doesn't count in beats
         return;
     if (dAfterBeats == 0.0 && dAtBeat == from.m_dOriginBeat)
-        return shell.Emit(event, double(from.m_lOriginTime - shell.m_lEventTime));
-    dAfterBeats *= shell.m_dBeatLength;
-    const double dFrom = dAfterBeats != 0.0 && dAtBeat != 0.0 ? dAtBeat : shell.m_dBeat;
-    const double dBeat = dAfterBeats != 0.0 ? dFrom + dAfterBeats : dAtBeat;
-    double dSong = std::clamp((dBeat - 1.0) * UnitsPerBeat(*pContext), -0x1p60, 0x1p60);
-    const double dFrame = UnitsPerFrame(*pContext);
-    const double dFramesLater = (dBeat - shell.m_dBeat) * UnitsPerBeat(*pContext) / dFrame;
-    const bool bBehindJump = shell.m_bHandlesEvent && shell.m_bBehindJump;
-    const bool bPassed = pContext->bPlaying && pContext->bCycling && !bBehindJump &&
-                         dSong < double(pContext->lBlockStart) - kHair * dFrame;
-    bool bNextPass = bBehindJump || bPassed;
-    // What begins in a song that stands comes after its time, wherever the song is by then, and so does its end
-    if (dAfterBeats != 0.0 && (event.Kind() == 0x90 || event.Kind() == 0x80)) {
-        uint8_t& uByTime = shell.m_aauBegunByTime[event.Channel()][event.index & 127];
-        if (event.Kind() == 0x90) {
-            uByTime = pContext->bPlaying ? uint8_t(0) : uint8_t(std::min(uByTime + 1, 255));
-        } else if (uByTime > 0) {
-            --uByTime;
-            return shell.Emit(event, dFramesLater);
-        }
+        return Emit(event, double(from.m_lOriginTime - m_lEventTime));
+    if (dAfterBeats == 0.0)
+        return SendAtBeat(event, dAtBeat, false);
+    const double dFrom = dAtBeat != 0.0 ? dAtBeat : m_dBeat;
+    SendAtBeat(event, dFrom + dAfterBeats * m_dBeatLength, true);
+}
+
+void CMidiScriptsBaseShell::SendAtBeat(TEvent& event, double dBeat, bool bAfterBeats)
+{
+    CMusicalContext const& c = *m_pContext;
+    const double dFrame = UnitsPerFrame(c), dFramesLater = (dBeat - m_dBeat) * UnitsPerBeat(c) / dFrame;
+    if (GoesByTime(event, bAfterBeats))
+        return Emit(event, dFramesLater);
+    const double dSong = std::clamp((dBeat - 1.0) * UnitsPerBeat(c), -0x1p60, 0x1p60);
+    const bool bBehindJump = m_bHandlesEvent && m_bBehindJump;
+    // Round the cycle the song comes to it again
+    const bool bPassed = c.bCycling && !bBehindJump && dSong < double(c.lBlockStart) - kHair * dFrame;
+    if (m_bHandlesEvent && dFramesLater < 1.0 && !bPassed) // now, or too late
+        return Emit(event, dFramesLater);
+    WaitForBeat(event, { dSong, bBehindJump || bPassed }, bAfterBeats);
+}
+
+// What begins in a song that stands comes after its time, wherever the song is by then, and so does its end
+bool CMidiScriptsBaseShell::GoesByTime(TEvent const& event, bool bAfterBeats)
+{
+    const bool bPlaying = m_pContext->bPlaying;
+    uint8_t& uBegun = m_aauBegunByTime[event.Channel()][event.index & 127];
+    if (bAfterBeats && event.Kind() == 0x90)
+        uBegun = bPlaying ? uint8_t(0) : uint8_t(std::min(uBegun + 1, 255));
+    if (bAfterBeats && event.Kind() == 0x80 && uBegun > 0) {
+        --uBegun;
+        return true;
     }
-    if (!pContext->bPlaying || (shell.m_bHandlesEvent && dFramesLater < 1.0 && !bPassed))
-        return shell.Emit(event, dFramesLater);
-    if (shell.m_vWaiting.size() == shell.m_vWaiting.capacity())
-        return shell.Flood();
-    const auto begins = [&](TWaiting const& other) {
-        return other.m_Event.Kind() == 0x90 && other.m_Event.Channel() == event.Channel() &&
-               other.m_Event.index == event.index;
-    };
-    // Where the cycle ends in the block, notes that begin there have gone to its start by now, and their ends follow
-    const double dCycle = double(pContext->lCycleEnd - pContext->lCycleStart);
-    const auto hasGone = [&](TWaiting const& other) {
-        return begins(other) && other.m_bNextPass && double(other.m_lSong) + dCycle - dSong < dFrame;
-    };
-    if (event.Kind() == 0x80 && !bNextPass && HoldsCycleEnd(*pContext) &&
-        std::any_of(shell.m_vWaiting.begin(), shell.m_vWaiting.end(), hasGone)) {
-        dSong -= dCycle;
-        bNextPass = true;
-    }
-    const auto beginsHere = [&](TWaiting const& other) {
-        return begins(other) && other.m_bNextPass == bNextPass && std::abs(double(other.m_lSong) - dSong) < dFrame;
-    };
-    const auto itStart = std::find_if(shell.m_vWaiting.begin(), shell.m_vWaiting.end(), beginsHere);
-    const bool bEndsNote = event.Kind() == 0x80 &&
-                           (itStart == shell.m_vWaiting.end() || shell.SoundsUntil(event, dSong, bNextPass, dFrame));
-    shell.Remember(event);
+    return !bPlaying;
+}
+
+double CMidiScriptsBaseShell::TPlace::To(TWaiting const& other) const
+{
+    if (other.m_bNextPass != m_bNextPass)
+        return other.m_bNextPass ? HUGE_VAL : -HUGE_VAL;
+    return double(other.m_lSong) - m_dSong;
+}
+
+void CMidiScriptsBaseShell::WaitForBeat(TEvent const& event, TPlace place, bool bAfterBeats)
+{
+    if (m_vWaiting.size() == m_vWaiting.capacity())
+        return Flood();
+    place = FollowStart(event, place);
+    const double dFrame = UnitsPerFrame(*m_pContext);
+    const auto itStart = std::find_if(m_vWaiting.begin(), m_vWaiting.end(), [&](TWaiting const& other) {
+        return other.Begins(event) && std::abs(place.To(other)) < dFrame;
+    });
+    const bool bEndsNote = event.Kind() == 0x80 && (itStart == m_vWaiting.end() || SoundsUntil(event, place));
+    Remember(event);
     // In the order of their beats, in which they leave after a jump; what belongs to one frame stays as it was sent
-    const auto isLater = [&](TWaiting const& other) {
-        return other.m_bNextPass == bNextPass ? double(other.m_lSong) - dSong > 0.5 * dFrame : other.m_bNextPass;
-    };
-    auto it = shell.m_vWaiting.end();
-    while (it != shell.m_vWaiting.begin() && isLater(it[-1]))
+    auto it = m_vWaiting.end();
+    while (it != m_vWaiting.begin() && place.To(it[-1]) > 0.5 * dFrame)
         --it;
     if (bEndsNote) // an echo may be as long as the time to the next one
         it = std::min(it, itStart);
-    shell.m_vWaiting.insert(it, { event, long(dSong), bNextPass, bEndsNote, dAfterBeats != 0.0 });
+    m_vWaiting.insert(it, { event, long(place.m_dSong), place.m_bNextPass, bEndsNote, bAfterBeats });
+}
+
+// Where the cycle ends in the block, notes that begin there have gone to its start by now, and their ends follow
+CMidiScriptsBaseShell::TPlace CMidiScriptsBaseShell::FollowStart(TEvent const& event, TPlace const& place) const
+{
+    CMusicalContext const& c = *m_pContext;
+    if (event.Kind() != 0x80 || place.m_bNextPass || !HoldsCycleEnd(c))
+        return place;
+    const TPlace next = { place.m_dSong - double(c.lCycleEnd - c.lCycleStart), true };
+    const bool bHasGone = std::any_of(m_vWaiting.begin(), m_vWaiting.end(), [&](TWaiting const& other) {
+        return other.Begins(event) && other.m_bNextPass && next.To(other) < UnitsPerFrame(c);
+    });
+    return bHasGone ? next : place;
 }
 
 // Whether a note of that key still sounds as the beat comes
-bool CMidiScriptsBaseShell::SoundsUntil(TEvent const& event, double dSong, bool bNextPass, double dFrame) const
+bool CMidiScriptsBaseShell::SoundsUntil(TEvent const& event, TPlace const& place) const
 {
+    const double dFrame = UnitsPerFrame(*m_pContext);
     int iSounding = m_aauSounding[event.Channel()][event.index & 127]; // without what begins or ends from there on
     for (TWaiting const& other : m_vWaiting) {
-        const double dBehind = double(other.m_lSong) - dSong;
-        const bool bHere = other.m_bNextPass == bNextPass && std::abs(dBehind) < dFrame,
-                   bLater = other.m_bNextPass == bNextPass ? dBehind >= dFrame : other.m_bNextPass;
-        if (other.m_Event.Channel() != event.Channel() || other.m_Event.index != event.index || !(bHere || bLater))
+        const double dTo = place.To(other);
+        if (!other.IsOfKey(event) || !(dTo > -dFrame))
             continue;
         if (other.m_Event.Kind() == 0x90)
             --iSounding;
-        else if (other.m_Event.Kind() == 0x80 && !(bHere && other.m_bEndsNote))
+        else if (other.m_Event.Kind() == 0x80 && !(dTo < dFrame && other.m_bEndsNote))
             ++iSounding;
     }
     return iSounding > 0;
@@ -482,8 +502,7 @@ void CMidiScriptsBaseShell::MoveToNextPass(CMusicalContext const& c)
         if (!bStarts)
             continue;
         const auto itEnd = std::find_if(it + 1, m_vWaiting.end(), [&](TWaiting const& other) {
-            return !other.m_bNextPass && other.m_Event.Kind() == 0x80 &&
-                   other.m_Event.Channel() == it->m_Event.Channel() && other.m_Event.index == it->m_Event.index;
+            return !other.m_bNextPass && other.m_Event.Kind() == 0x80 && other.IsOfKey(it->m_Event);
         });
         if (itEnd != m_vWaiting.end())
             move(*itEnd);

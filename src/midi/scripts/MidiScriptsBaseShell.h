@@ -124,6 +124,17 @@ private:
         bool m_bNextPass;   // of the cycle
         bool m_bEndsNote;   // that has begun in an earlier frame
         bool m_bAfterBeats; // it waits for time to pass, wherever the cycle ends
+        bool IsOfKey(TEvent const& event) const
+        {
+            return m_Event.Channel() == event.Channel() && m_Event.index == event.index;
+        }
+        bool Begins(TEvent const& event) const { return m_Event.Kind() == 0x90 && IsOfKey(event); }
+    };
+    struct TPlace // in the song, in its units
+    {
+        double m_dSong;
+        bool m_bNextPass;                       // of the cycle
+        double To(TWaiting const& other) const; // infinite to the other pass
     };
     static void MIDIOutCallback(void* pShell, CMidiProcessorEvent& event, double dAfterMs, double dAfterBeats,
                                 double dAtBeat);
@@ -136,7 +147,13 @@ private:
     TEvent MakeEvent(CMidiProcessorEvent const& event) const;
     void Emit(TEvent& event, double dFramesLater);
     void Remember(TEvent const& event);
-    bool SoundsUntil(TEvent const& event, double dSong, bool bNextPass, double dFrame) const;
+    // What the processor sends
+    void Send(CMidiProcessorEvent const& event, double dAfterMs, double dAfterBeats, double dAtBeat);
+    void SendAtBeat(TEvent& event, double dBeat, bool bAfterBeats);
+    bool GoesByTime(TEvent const& event, bool bAfterBeats);
+    void WaitForBeat(TEvent const& event, TPlace place, bool bAfterBeats);
+    TPlace FollowStart(TEvent const& event, TPlace const& place) const;
+    bool SoundsUntil(TEvent const& event, TPlace const& place) const;
     void Flood();
     void EndWaiting(long lTime, bool bWrapped);
     void EndNotes(long lTime, bool bAll);
