@@ -307,8 +307,39 @@ void CDS1Seq::SetUpClock()
 long CDS1Seq::Process(long lPosition, long lFrames)
 {
     SetUpClock();
-    const long lLength = m_lClockLength;
-    long lBegins, lOffset;
+    const TClockStep step = RunClock(lPosition, lFrames);
+    long lNews = std::exchange(m_bSwitchedOn, false) ? News(0) : 0;
+    const bool bSong = m_Clock.IsRunning(), bSongPlayed = std::exchange(m_bSongPlayed, bSong),
+               bStays = std::exchange(m_bStaysStopped, false);
+    if (!bSong && bSongPlayed) {
+        Reset();
+        return News(kHalted);
+    }
+    if (bSong && !bSongPlayed) {
+        if (!step.m_bByKey) // that came with it, or right behind the end of the one before
+            m_eBegin = kInStep;
+        if (!m_bKeys && !bStays) {
+            Go();
+            lNews = News(0);
+        }
+    }
+    if (m_bHalted)
+        return lNews | kHalted;
+    if (step.m_lIndex < 0)
+        return lNews;
+    m_lKeyTime = kUnknown;
+    if (m_eBegin == kInStep && m_bWaitsForTop && bSong && step.m_lIndex % m_lClockLength != 0)
+        return lNews;
+    m_bWaitsForTop = false;
+    const bool bBegins = m_eBegin == kFromTheTop || m_eBegin == kInStep;
+    BeginStep(step);
+    if (bBegins)
+        return News(lNews);
+    return m_lStep == 0 ? GoRound(step, lNews) : lNews;
+}
+
+CDS1Seq::TClockStep CDS1Seq::RunClock(long lPosition, long lFrames)
+{
     // While the song stands there is no beat to wait for
     const bool bAtOnce = std::exchange(m_bAtOnce, false) && !m_bHalted && !GetTransportState().bPlaying;
     // A key that comes a little late has meant the step that has just begun
@@ -320,50 +351,33 @@ long CDS1Seq::Process(long lPosition, long lFrames)
                  dLate = dBeat * std::min(kMostLate, 2.0 / double(m_lClockSteps)); // half a step
     m_Clock.m_fLateWindow960 =
         bByKey ? float(960.0 * (dLate - double(std::max(lKeyTime - lPosition, 0L))) / dBeat) : 0.0f;
-    m_Clock.Process(lPosition, lFrames, lBegins, lOffset, bByKey, bAtOnce);
-    long lNews = std::exchange(m_bSwitchedOn, false) ? News(0) : 0;
-    const bool bSong = m_Clock.IsRunning(), bSongPlayed = std::exchange(m_bSongPlayed, bSong),
-               bStays = std::exchange(m_bStaysStopped, false);
-    if (!bSong && bSongPlayed) {
-        Reset();
-        return News(kHalted);
-    }
-    if (bSong && !bSongPlayed) {
-        if (!bByKey) // that came with it, or right behind the end of the one before
-            m_eBegin = kInStep;
-        if (!m_bKeys && !bStays) {
-            Go();
-            lNews = News(0);
-        }
-    }
-    if (m_bHalted)
-        return lNews | kHalted;
-    if (lBegins < 0 || (bByKey && bSong && double(lKeyTime - lPosition - lOffset) > dLate))
-        return lNews; // there is no step, or the key comes far behind it in a long block
-    m_lKeyTime = kUnknown;
+    long lIndex, lOffset;
+    m_Clock.Process(lPosition, lFrames, lIndex, lOffset, bByKey, bAtOnce);
+    const long lTime = lPosition + lOffset, lSince = lTime - m_lStepTime;
+    if (bByKey && m_Clock.IsRunning() && double(lKeyTime - lTime) > dLate) // far behind it in a long block
+        lIndex = kUnknown;
+    return { lIndex, lTime, bByKey, bByKey && !bAtOnce && lSince >= 0 && double(lSince) <= dLate };
+}
 
-    if (m_eBegin == kInStep && m_bWaitsForTop && bSong && lBegins % lLength != 0)
-        return lNews;
-    m_bWaitsForTop = false;
-    const EBegin eBegin = std::exchange(m_eBegin, kBegun);
-    if (eBegin == kFromTheTop)
-        m_lStart = lBegins;
-    else if (eBegin == kInStep)
-        m_lStart = 0;
-    else if (eBegin == kGoOn)
-        m_lStart = lBegins - m_lStep - 1;
-    m_lStep = ((lBegins - m_lStart) % lLength + lLength) % lLength;
-    const long lSince = lPosition + lOffset - std::exchange(m_lStepTime, lPosition + lOffset);
-    // Else drums of the pattern before aren't struck again
-    if (!bByKey || bAtOnce || lSince < 0 || double(lSince) > dLate)
+void CDS1Seq::BeginStep(TClockStep const& step)
+{
+    switch (std::exchange(m_eBegin, kBegun)) {
+    case kFromTheTop: m_lStart = step.m_lIndex; break;
+    case kInStep: m_lStart = 0; break;
+    case kGoOn: m_lStart = step.m_lIndex - m_lStep - 1; break;
+    case kBegun: break;
+    }
+    const long lLength = m_lClockLength;
+    m_lStep = ((step.m_lIndex - m_lStart) % lLength + lLength) % lLength;
+    m_lStepTime = step.m_lTime;
+    if (!step.m_bAgain)
         m_lStruck = 0;
     m_lPending = kUnknown;
-    if (eBegin == kFromTheTop || eBegin == kInStep)
-        return News(lNews);
-    if (m_lStep != 0)
-        return lNews;
+}
 
-    // The pattern is back at its first step
+// The pattern is back at its first step
+long CDS1Seq::GoRound(TClockStep const& step, long lNews)
+{
     const bool bGoesOn = !m_bKeys || (m_lTriggerMode == kSustain ? m_lState == kTriggered // until its key is let go
                                                                  : m_lTriggerMode != kOneShot && m_bToggled);
     if (!bGoesOn) {
@@ -375,7 +389,7 @@ long CDS1Seq::Process(long lPosition, long lFrames)
     Go();
     if (m_bKeys && m_lTriggerMode == kToggleOnStep1 && m_lPlaying != m_lNext) {
         m_lPlaying = m_lNext; // its first step is now
-        m_lStart = lBegins;
+        m_lStart = step.m_lIndex;
         lNews |= kNewPattern;
     }
     return lNews;

@@ -178,6 +178,13 @@ private:
     {
         long m_lStart, m_lGate;
     };
+    struct TClockStep // that begins in a block
+    {
+        long m_lIndex; // on the clock; negative: none
+        long m_lTime;
+        bool m_bByKey; // of a pattern
+        bool m_bAgain; // it has just begun for another pattern, whose drums aren't struck again
+    };
     struct TPatternClipboard
     {
         TPattern m_Pattern;
@@ -202,6 +209,9 @@ private:
     TTiming Timing(long p, long lRow, long lStep, long lTime, double dStepSamples) const;
 
     void SetUpClock();
+    TClockStep RunClock(long lPosition, long lFrames);
+    void BeginStep(TClockStep const& step);
+    long GoRound(TClockStep const& step, long lNews);
     void Halt(bool bRewind);
     void Rearm(); // no longer plays
     void Go();    // plays
