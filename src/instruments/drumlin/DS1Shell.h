@@ -11,6 +11,7 @@
 #include <thread>
 
 class CDEPMIDICtrlLearn;
+struct TSamplerZone;
 
 // Whether a stored setting has the sequencer switched on
 bool DS1SequencerActive(void const* pData, long lSize);
@@ -255,6 +256,11 @@ private:
     static int PreviewCB(void* pThis, CFileRef* pFile, eAudioFileDialogFlags eFlags);
     bool Setting2Dialog();
     bool DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank);
+    void FillPlayingKit(std::vector<TSamplerZone> const& vZones);
+    void FillSecondKit(std::vector<TSamplerZone> const& vZones, CFileRef const& kit, long lBank);
+    CDrumFiles::TDrum DrumOfKey(std::vector<TSamplerZone> const& vZones, long lKey, size_t& uMissing);
+    void PutDrum(long lDrum, bool bSecondKit, CDrumFiles::TDrum drum);
+    std::vector<TSamplerZone> ZonesOf(CFileRef& kit);
     uint32_t CoveredDrums(CFileRef& kit);
     void FileError(CFileRef const& file);
 

@@ -14,6 +14,7 @@ using C = CCTRLController;
 static constexpr long kAmpDecay = Place::Env(4, Place::kDecay);
 static constexpr long kSampleKinds = 223395, kKitKinds = 6144; // that the host's dialogs offer
 static constexpr long kWithPreview = 3;
+static constexpr size_t kMostMissing = 2; // files of a kit: then the others are hardly there
 
 void CDS1Shell::SetSamples(long lDrum, bool bSecondKit, CDrumFiles::TDrum files)
 {
@@ -238,88 +239,108 @@ static uint32_t CoveredBy(std::vector<TSamplerZone> const& vZones)
     return u;
 }
 
-static constexpr size_t kMostZones = 5000;
-
-uint32_t CDS1Shell::CoveredDrums(CFileRef& kit)
+// Empty: it can't be read
+std::vector<TSamplerZone> CDS1Shell::ZonesOf(CFileRef& kit)
 {
+    constexpr size_t kMostZones = 5000;
     std::vector<TSamplerZone> vZones;
     m_pFiles->AskAgain();
-    return m_pFiles->Find(kit, nullptr) && ReadSamplerFile(GetHost(), kit, vZones, false, kMostZones)
-               ? CoveredBy(vZones)
-               : 0;
+    if (m_pFiles->Find(kit, nullptr))
+        ReadSamplerFile(GetHost(), kit, vZones, false, kMostZones);
+    return vZones;
 }
 
-// Each key of a kit becomes a drum. The playing kit takes those of its own keys for which a sample is found; the second
-// one takes 25 at a time, in banks.
+uint32_t CDS1Shell::CoveredDrums(CFileRef& kit) { return CoveredBy(ZonesOf(kit)); }
+
+// Each key of a kit becomes a drum
 bool CDS1Shell::DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank)
 {
-    std::vector<TSamplerZone> vZones;
-    m_pFiles->AskAgain();
-    if (!m_pFiles->Find(kit, nullptr) || !ReadSamplerFile(GetHost(), kit, vZones, false, kMostZones) || vZones.empty())
+    const std::vector<TSamplerZone> vZones = ZonesOf(kit);
+    if (vZones.empty())
         return false;
-    std::vector<long> vKeys;
-    if (bSecondKit) {
-        for (long lKey = 0; lKey < 128; ++lKey)
-            if (std::any_of(vZones.begin(), vZones.end(), [=](TSamplerZone const& zone) { return HasKey(zone, lKey); }))
-                vKeys.push_back(lKey);
-        if (!(kit == m_SecondKit)) {
-            lBank = 0;
-            m_lKitBanks = vKeys.size() > size_t(kDrums) ? (long(vKeys.size()) - 1) / kDrums : 0;
-            TellProperty(kPropKitBanks, KolxLend(KolxNumberWithLong(m_lKitBanks)));
-        }
-        m_SecondKit = kit;
-        lBank = std::clamp(lBank, 0L, m_lKitBanks);
-        Set(kCorvexBank, float(lBank), kQuietly);
-    }
-    constexpr size_t kMostMissing = 2; // then the others are hardly there
-    size_t uMissing = 0;
-    const uint32_t uCovered = bSecondKit ? ~0u : CoveredBy(vZones);
-    for (long d = 0; d < kDrums; ++d) {
-        if (!(uCovered >> d & 1) || (!bSecondKit && uMissing >= kMostMissing))
-            continue;
-        const size_t uKey = size_t(d + kDrums * lBank);
-        const long lKey = !bSecondKit ? CDS1::kFirstKey + d : uKey < vKeys.size() ? vKeys[uKey] : -1;
-        CDrumFiles::TDrum drum;
-        long lPlace = 0;
-        for (TSamplerZone const& zone : vZones) {
-            if (!HasKey(zone, lKey) || lPlace == DS1Setting::kMostLayers ||
-                uMissing + drum.m_vMissing.size() >= kMostMissing)
-                continue;
-            DS1Setting::TLayer layer = CDrumFiles::LayerOf(zone.m_Sample);
-            layer.m_fTune = zone.TuneAt(int(lKey));
-            m_pFiles->AddLayer(drum, lPlace, layer, zone.m_Sample.m_File, nullptr);
-            ++lPlace;
-        }
-        uMissing += drum.m_vMissing.size();
-        if (!bSecondKit && drum.m_vSamples.empty()) { // it plays on, and shows what is missing if it has no samples
-            if (m_pFiles->Drum(d).m_vSamples.empty() && BuiltInSound(d) < 1)
-                m_pFiles->Drum(d) = std::move(drum);
-            continue;
-        }
-        if (!bSecondKit) { // first, as a pan takes its modulation along
-            Set(B::kLevel + d, 0.0f);
-            Set(B::kPanning + d, 0.0f);
-        }
-        SetPresetVoice(d, kSamplePreset, bSecondKit);
-        Drums().RegisterSampleInfo(d, bSecondKit, drum.m_vSamples);
-        char acName[200];
-        std::snprintf(acName, sizeof acName, "--- Voice %2ld ---", d + 1);
-        if (!drum.m_vSamples.empty())
-            drum.m_vSamples[0].m_File.GetFileName(acName, sizeof acName);
-        std::string sName = acName;
-        if (!drum.m_vSamples.empty())
-            std::erase(sName, ' ');
-        SetVoiceName(d, sName, bSecondKit);
-        m_pFiles->Drum(d, bSecondKit) = std::move(drum);
-    }
-    if (!bSecondKit) {
-        Set(kEnvSelect, 3.0f);
-        Set(kEnvZoomFactor, 2.0f);
-        SelectDrum(m_lDrum);
-        SetSettingDirty(true);
-    }
+    if (bSecondKit)
+        FillSecondKit(vZones, kit, lBank);
+    else
+        FillPlayingKit(vZones);
     TellHostOfAll();
     return true;
+}
+
+// It takes those of its own keys for which a sample is found
+void CDS1Shell::FillPlayingKit(std::vector<TSamplerZone> const& vZones)
+{
+    const uint32_t uCovered = CoveredBy(vZones);
+    size_t uMissing = 0;
+    for (long d = 0; d < kDrums && uMissing < kMostMissing; ++d) {
+        if (!(uCovered >> d & 1))
+            continue;
+        CDrumFiles::TDrum drum = DrumOfKey(vZones, CDS1::kFirstKey + d, uMissing);
+        if (!drum.m_vSamples.empty()) {
+            Set(B::kLevel + d, 0.0f); // first, as a pan takes its modulation along
+            Set(B::kPanning + d, 0.0f);
+            PutDrum(d, false, std::move(drum));
+        } else if (m_pFiles->Drum(d).m_vSamples.empty() && BuiltInSound(d) < 1) {
+            m_pFiles->Drum(d) = std::move(drum); // shows what is missing; others play on
+        }
+    }
+    Set(kEnvSelect, 3.0f);
+    Set(kEnvZoomFactor, 2.0f);
+    SelectDrum(m_lDrum);
+    SetSettingDirty(true);
+}
+
+// It takes all keys in order, 25 at a time, in banks
+void CDS1Shell::FillSecondKit(std::vector<TSamplerZone> const& vZones, CFileRef const& kit, long lBank)
+{
+    std::vector<long> vKeys;
+    for (long lKey = 0; lKey < 128; ++lKey)
+        if (std::any_of(vZones.begin(), vZones.end(), [=](TSamplerZone const& zone) { return HasKey(zone, lKey); }))
+            vKeys.push_back(lKey);
+    if (!(kit == m_SecondKit)) {
+        lBank = 0;
+        m_lKitBanks = vKeys.size() > size_t(kDrums) ? (long(vKeys.size()) - 1) / kDrums : 0;
+        TellProperty(kPropKitBanks, KolxLend(KolxNumberWithLong(m_lKitBanks)));
+    }
+    m_SecondKit = kit;
+    lBank = std::clamp(lBank, 0L, m_lKitBanks);
+    Set(kCorvexBank, float(lBank), kQuietly);
+    size_t uMissing = 0;
+    for (long d = 0; d < kDrums; ++d) {
+        const size_t uKey = size_t(d + kDrums * lBank);
+        PutDrum(d, true, DrumOfKey(vZones, uKey < vKeys.size() ? vKeys[uKey] : -1, uMissing));
+    }
+}
+
+// uMissing counts the files of the whole kit that are missing
+CDrumFiles::TDrum CDS1Shell::DrumOfKey(std::vector<TSamplerZone> const& vZones, long lKey, size_t& uMissing)
+{
+    CDrumFiles::TDrum drum;
+    const size_t uBefore = uMissing;
+    long lPlace = 0;
+    for (TSamplerZone const& zone : vZones) {
+        if (!HasKey(zone, lKey) || lPlace == DS1Setting::kMostLayers || uMissing >= kMostMissing)
+            continue;
+        DS1Setting::TLayer layer = CDrumFiles::LayerOf(zone.m_Sample);
+        layer.m_fTune = zone.TuneAt(int(lKey));
+        m_pFiles->AddLayer(drum, lPlace++, layer, zone.m_Sample.m_File, nullptr);
+        uMissing = uBefore + drum.m_vMissing.size();
+    }
+    return drum;
+}
+
+void CDS1Shell::PutDrum(long lDrum, bool bSecondKit, CDrumFiles::TDrum drum)
+{
+    char acName[200];
+    std::snprintf(acName, sizeof acName, "--- Voice %2ld ---", lDrum + 1);
+    std::string sName = acName;
+    if (!drum.m_vSamples.empty()) {
+        drum.m_vSamples[0].m_File.GetFileName(acName, sizeof acName);
+        sName = acName;
+        std::erase(sName, ' ');
+    }
+    SetPresetVoice(lDrum, kSamplePreset, bSecondKit);
+    SetSamples(lDrum, bSecondKit, std::move(drum));
+    SetVoiceName(lDrum, sName, bSecondKit);
 }
 
 // Files that settings name
