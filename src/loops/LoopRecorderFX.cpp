@@ -64,26 +64,7 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     // Who is a little early begins with the bar that comes
     if (m_eMode != kLooperRecording || double(m_lPosition) < 0.5 * FramesPerBeat())
         m_lTakeBar = BeatsPerBar();
-    const auto [dDistance, dOrigin] = PointsOf(SnapTo());
-    m_lMissed = 0;
-    const bool bPoint = !m_bCountIn && !WillChange() && HasPoint(dDistance, lFrames, dOrigin);
-    if (m_Commands.Next() != kNoCommand && MustWait(m_Commands.Next())) // for a fade, not until a loop has filled up
-        m_PunchOut.Fade();
-    if (MayTakeCommands(bPoint) && !MustWait(m_Commands.Next())) {
-        if (!m_bCountIn && !m_Commands.IsEmpty())
-            m_lMissed = FramesMissed(dDistance, dOrigin);
-        while (m_eMode == kLooperStopped && EndsSomething(m_Commands.Next())) // there is nothing to end
-            ReceiveCommand();
-        while (isStopped() && m_Commands.Next() == kClearCommand) // what follows may begin with this block
-            DoNextCommand();
-        DoNextCommand();
-        if (IsCleared() && IsRecord(m_Commands.Next()))
-            DoNextCommand();
-        while (isStopped() && EndsSomething(m_Commands.Next())) // called off before it has begun
-            DoNextCommand();
-        while (m_bCountIn && m_lGroup != 0 && IsPlay(m_Commands.Next()) && !MustWait(m_Commands.Next()))
-            DoNextCommand(); // in this block, too, as the others do that it counts in with
-    }
+    TakeCommands(lFrames);
     FollowSong();
 
     // The outputs may be the inputs
@@ -115,6 +96,31 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     Publish(lFrames);
     m_bMayChange.store(false, std::memory_order_release);
     return lFrames;
+}
+
+// Those that begin with this block
+void CLoopRecorderFX::TakeCommands(long lFrames)
+{
+    const auto [dDistance, dOrigin] = PointsOf(SnapTo());
+    m_lMissed = 0;
+    const bool bPoint = !m_bCountIn && !WillChange() && HasPoint(dDistance, lFrames, dOrigin);
+    if (m_Commands.Next() != kNoCommand && MustWait(m_Commands.Next())) // for a fade, not until a loop has filled up
+        m_PunchOut.Fade();
+    if (!MayTakeCommands(bPoint) || MustWait(m_Commands.Next()))
+        return;
+    if (!m_bCountIn && !m_Commands.IsEmpty())
+        m_lMissed = FramesMissed(dDistance, dOrigin);
+    while (m_eMode == kLooperStopped && EndsSomething(m_Commands.Next())) // there is nothing to end
+        ReceiveCommand();
+    while (isStopped() && m_Commands.Next() == kClearCommand) // what follows may begin with this block
+        DoNextCommand();
+    DoNextCommand();
+    if (IsCleared() && IsRecord(m_Commands.Next()))
+        DoNextCommand();
+    while (isStopped() && EndsSomething(m_Commands.Next())) // called off before it has begun
+        DoNextCommand();
+    while (m_bCountIn && m_lGroup != 0 && IsPlay(m_Commands.Next()) && !MustWait(m_Commands.Next()))
+        DoNextCommand(); // in this block, too, as the others do that it counts in with
 }
 
 // What may change the loop is told before it leaves the queue, so that HasNewerLoop doesn't miss it

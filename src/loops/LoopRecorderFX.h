@@ -129,6 +129,7 @@ private:
 
     // LoopRecorderFX.cpp: the transport
     float MonitorGain() const;
+    void TakeCommands(long lFrames);
     void DoNextCommand();
     void DoCommand(eLooperCommand eCommand);
     void FollowSong();
