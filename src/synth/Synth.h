@@ -254,6 +254,10 @@ private:
                       float fTuning, long lTag);
     bool AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8_t& uVelocity, float fDetune, long lTime,
                       long lTag);
+    bool Plays(long lVoice, uint8_t uKey, uint8_t uChannel) const;
+    long FindEndingVoice(uint8_t uKey, uint8_t uChannel, long lTime) const; // for the end of one note; -1: none
+    bool Release(long lVoice, float fRelease); // with its partners; true: the pedal holds them instead
+    bool ReleaseMono(TEvent& event, uint8_t uKey, float fRelease, long lTime); // true: the same
     void GrowOlder(long lVoices);
     void HoldByPedal(long lVoice) { m_aVoice[lVoice].m_lAge = kPedal; }
     void MarkStopped(long lVoice);

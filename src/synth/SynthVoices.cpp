@@ -409,94 +409,93 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
     return true;
 }
 
+bool CSynth::Release(long lFirst, float fRelease)
+{
+    ForStack(lFirst, [&](long v, int) { m_bSustain ? HoldByPedal(v) : void(StopSpecificVoice(v, fRelease)); });
+    return m_bSustain;
+}
+
+bool CSynth::Plays(long v, uint8_t uKey, uint8_t uChannel) const
+{
+    const long lChannel = m_aVoice[v].m_lChannel;
+    return m_aVoice[v].m_bActive && m_aVoice[v].m_lKey == uKey &&
+           (lChannel == uChannel || lChannel == 255 || uChannel == 255 || m_cBaseChannel == 255);
+}
+
+long CSynth::FindEndingVoice(uint8_t uKey, uint8_t uChannel, long lTime) const
+{
+    const long lRange = PolyRange();
+    long lOldest = -1, lPlaying = 0; // the latter with those that still wait for their voice
+    for (long v = 0; v < lRange; ++v) {
+        lPlaying += m_abVoicePending[v] && m_aWaiting[v].m_uKey == uKey;
+        if (!Plays(v, uKey, uChannel) || (m_bSustain && m_aVoice[v].m_lAge >= kPedal))
+            continue;
+        ++lPlaying;
+        if (lOldest < 0 || m_aVoice[v].m_lAge > m_aVoice[lOldest].m_lAge)
+            lOldest = v;
+    }
+    // An end doesn't say which note of its key it belongs to, and drawn notes often reach a little into the next one.
+    // If the first has lost its voice to another note meanwhile, its end mustn't cut off the second. A later end does,
+    // as the first one's may never come: a note that is cut is better than one that hangs.
+    constexpr float kOverlap = 0.05f; // seconds
+    // A synth that decides for another one runs no blocks, but its events have their time. Below 0: the host has
+    // jumped.
+    const long lSince = std::max(lTime, Now()) - m_aNote[uKey].m_lStart;
+    const bool bOfLostNote =
+        lPlaying == 1 && IsHeldOn(uKey, uChannel) && lSince >= 0 && lSince < long(kOverlap * m_fFs);
+    return bOfLostNote ? -1 : lOldest;
+}
+
+// It goes back to the newest key that is still held
+bool CSynth::ReleaseMono(TEvent& event, uint8_t uKey, float fRelease, long lTime)
+{
+    if (m_aVoice[0].m_lKey != uKey || m_aVoice[0].m_lAge < 1 || m_aVoice[0].m_lAge > kOldestPedal)
+        return false;
+    if (m_bSustain)
+        return Release(0, fRelease);
+    const bool bLegato = m_eKybdMode == kLegato || m_eKybdMode == kLegatoRestart;
+    const bool bBack = !m_HeldNotes.empty() && m_DeferredQueue.Size() == 0;
+    if (!bBack || !bLegato)
+        Release(0, fRelease);
+    if (bBack) {
+        const THeldNote held = m_HeldNotes.back();
+        AllocateVoice(event, held.m_uChannel, held.m_uKey, held.m_uVelocity, 0.0f, lTime, -1);
+    }
+    return false;
+}
+
 long CSynth::DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity,
                              long lTime, bool bForced)
 {
     const float fRelease = (float(uVelocity) - 64.0f) / 127.0f * 2.0f;
-    if (!bForced && !(m_eKybdMode == kPoly && m_lMaxVoicesPerNote != 1) && IsHeldOn(uKey, uChannel))
+    const bool bVoiceForEachNote = m_eKybdMode == kPoly && m_lMaxVoicesPerNote != 1;
+    if (!bForced && !bVoiceForEachNote && IsHeldOn(uKey, uChannel))
         return 0;
-    const auto Plays = [=, this](long v) {
-        const long lChannel = m_aVoice[v].m_lChannel;
-        return m_aVoice[v].m_lKey == uKey &&
-               (lChannel == uChannel || lChannel == 255 || uChannel == 255 || m_cBaseChannel == 255);
-    };
-    // Answers whether the pedal holds them instead
-    const auto Release = [&](long lFirst) {
-        ForStack(lFirst, [&](long v, int) { m_bSustain ? HoldByPedal(v) : void(StopSpecificVoice(v, fRelease)); });
-        return m_bSustain;
-    };
 
-    long lEnd = std::min(PolyRange(), m_lNumVoices);
+    const long lRange = IsMono() ? 1 : PolyRange();
+    bool bHeldByPedal = false;
     if (m_eKybdMode == kKeyVoices) {
         const long v = uKey - m_lLowestKey;
         if (v < 0 || v >= m_lNumVoices) {
             OutOfRangeNoteOff(uKey, uVelocity);
             return 0;
         }
-        if (m_aVoice[v].m_bActive) {
-            if (m_bSustain) {
-                HoldByPedal(v);
-                return 0;
-            }
-            StopSpecificVoice(v, fRelease);
-        }
-    } else if (m_eKybdMode == kPoly) {
-        if (bForced) {
-            for (long v = 0; v < lEnd; ++v)
-                if (m_aVoice[v].m_bActive && Plays(v))
-                    Release(v);
-        } else {
-            long lOldest = -1, lPlaying = 0; // the latter with those that still wait for their voice
-            for (long v = 0; v < lEnd; ++v) {
-                lPlaying += m_abVoicePending[v] && m_aWaiting[v].m_uKey == uKey;
-                if (!m_aVoice[v].m_bActive || !Plays(v) || (m_bSustain && m_aVoice[v].m_lAge >= kPedal))
-                    continue;
-                ++lPlaying;
-                if (lOldest < 0 || m_aVoice[v].m_lAge > m_aVoice[lOldest].m_lAge)
-                    lOldest = v;
-            }
-            // An end doesn't say which note of its key it belongs to, and drawn notes often reach a little into the
-            // next one. If the first has lost its voice to another note meanwhile, its end mustn't cut off the second.
-            // A later end does, as the first one's may never come: a note that is cut is better than one that hangs.
-            constexpr float kOverlap = 0.05f; // seconds
-            // A synth that decides for another one runs no blocks, but its events have their time. Below 0: the host
-            // has jumped.
-            const long lSince = std::max(lTime, Now()) - m_aNote[uKey].m_lStart;
-            const bool bOfLostNote =
-                lPlaying == 1 && IsHeldOn(uKey, uChannel) && lSince >= 0 && lSince < long(kOverlap * m_fFs);
-            if (lOldest >= 0 && !bOfLostNote)
-                Release(lOldest);
-        }
-        if (m_bSustain)
-            return 0;
-    } else if (IsPoly()) {
-        bool bPlayed = false;
-        for (long v = 0; v < lEnd; ++v) // one, as a rule; on channels of their own a key may have got several
-            if (m_aVoice[v].m_bActive && Plays(v)) {
-                Release(v);
-                bPlayed = true;
-            }
-        if (bPlayed && m_bSustain)
-            return 0;
+        bHeldByPedal = m_aVoice[v].m_bActive && Release(v, fRelease);
     } else if (IsMono()) {
-        lEnd = 1;
-        if (m_aVoice[0].m_lKey == uKey && m_aVoice[0].m_lAge >= 1 && m_aVoice[0].m_lAge <= kOldestPedal) {
-            if (m_bSustain) {
-                Release(0);
-                return 0;
-            }
-            // Back to the newest key that is still held
-            const bool bLegato = m_eKybdMode == kLegato || m_eKybdMode == kLegatoRestart;
-            const bool bBack = !m_HeldNotes.empty() && m_DeferredQueue.Size() == 0;
-            if (!bBack || !bLegato)
-                Release(0);
-            if (bBack) {
-                const THeldNote held = m_HeldNotes.back();
-                AllocateVoice(event, held.m_uChannel, held.m_uKey, held.m_uVelocity, 0.0f, lTime, -1);
-            }
-        }
+        bHeldByPedal = ReleaseMono(event, uKey, fRelease, lTime);
+    } else if (m_eKybdMode == kPoly && !bForced) {
+        if (const long v = FindEndingVoice(uKey, uChannel, lTime); v >= 0)
+            Release(v, fRelease);
+        bHeldByPedal = m_bSustain;
+    } else {
+        for (long v = 0; v < lRange; ++v) // one, as a rule; on channels of their own a key may have got several
+            if (Plays(v, uKey, uChannel))
+                bHeldByPedal = Release(v, fRelease);
     }
-    if (std::none_of(m_aVoice, m_aVoice + std::max(lEnd, 0L), [](TVoice const& v) { return v.m_bActive; }))
+    if (bHeldByPedal)
+        return 0;
+
+    if (std::none_of(m_aVoice, m_aVoice + lRange, [](TVoice const& v) { return v.m_bActive; }))
         m_pBackplane->LastVoiceOff();
     m_pBackplane->AnyVoiceOff(fRelease);
     return 1;
