@@ -110,6 +110,9 @@ private:
     // Settings
     struct TSetting;
     bool FitsVariant(TSetting const& setting) const;
+    void RestoreValues(TSetting const& setting, bool bSound);
+    void ConvertAnalog(TSetting const& setting);
+    void ConvertFilterFM(float fAmount);
     void RestoreEnvelope(TSetting const& setting);
     void RestoreEasyControls(TSetting const& setting);
     bool IsInTolerantFixedList(long lIndex) const;

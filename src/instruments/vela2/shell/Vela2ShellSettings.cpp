@@ -61,7 +61,8 @@ struct CVela2Shell::TSetting
     }
     long Count() const { return long(m_vValues.size()); }
     bool Has(long lSlot) const { return lSlot < Count(); }
-    float& At(long lSlot) { return m_vValues[lSlot]; }
+    float& At(long lParam) { return m_vValues[SlotOf(lParam)]; }
+    int Version() const { return int16_t(m_Header.version); }
     float Value(long lParam) const { return Has(SlotOf(lParam)) ? m_vValues[SlotOf(lParam)] : 0.0f; }
     TPoint Fixed() const // zeros, as in older settings, stand for the start values
     {
@@ -77,6 +78,7 @@ struct CVela2Shell::TSetting
     }
     CChunkReader Chunks() const { return CChunkReader(m_vChunks.data(), m_vChunks.size(), false); }
     bool HasChunk(uint32_t uTag) const { return Chunks().FindChunk(uTag); }
+    void BringUpToDate();
 
     tSetHeader m_Header;
     std::vector<float> m_vValues, m_vPoints;
@@ -220,21 +222,48 @@ static void ConvertLoop(float& fLoop, float& fStop, bool bLoopBeforeSustain)
     }
 }
 
+void CVela2Shell::TSetting::BringUpToDate()
+{
+    if (m_Header.subType != 0 && Count() >= SlotOf(kCtrlF) && At(kCtrlA) == 11.0f)
+        At(kCtrlA) = 4.0f;
+    if (Version() < 2 || Version() > 3 || !Has(SlotOf(kVectorMode)))
+        return;
+    ConvertLoop(At(kLoopMode), At(kStopMode), Value(kLoopSeg) < Value(kSustainSeg));
+    if (float& fMode = At(kVectorMode); fMode == 0.0f || fMode == 1.0f)
+        fMode = fMode == 0.0f ? 1.0f : 3.0f;
+    if (Has(SlotOf(kRandomIntensity)) && Value(kRandomIntensity) == 0.0f)
+        At(kRandomIntensity) = 1.0f;
+}
+
 bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
     if (lSize < kHeader || ReadSetHeader(pBlob).size < kHeader)
         return false;
     TSetting setting(pBlob, lSize);
-    const int iVersion = int16_t(setting.m_Header.version);
-    const long lCount = std::min(setting.Count(), kNumSlots);
     if (!IsOfThisKind(setting.m_Header, GetPlugInID()))
         return false;
-    constexpr long kCtrlASlot = SlotOf(kCtrlA);
-    if (setting.m_Header.subType != 0 && setting.Count() >= SlotOf(kCtrlF) && setting.At(kCtrlASlot) == 11.0f)
-        setting.At(kCtrlASlot) = 4.0f;
-    if (GetPlugInSubID() != 0 && !FitsVariant(setting))
+    if (GetPlugInSubID() != 0 && !FitsVariant(setting)) // which compares the values as they were stored
         return false;
+    setting.BringUpToDate();
 
+    const bool bSound = !(lFlags & kLoadPlayersPart);
+    RestoreValues(setting, bSound);
+    if (m_bSurround && lFlags == 0 && !setting.Has(SlotOf(kLegacySurround)))
+        Set(kLegacySurround, 1.0f);
+    if (setting.Version() < 3)
+        ConvertAnalog(setting);
+    if (bSound)
+        RestoreEnvelope(setting);
+    if (GetPlugInSubID() != 0)
+        RestoreEasyControls(setting);
+    if (!setting.HasChunk(kNewFM))
+        ConvertFilterFM(setting.Value(kFilterFM));
+    RememberControlChange(kOscStart); // so that no phases of the old sound stay
+    return true;
+}
+
+void CVela2Shell::RestoreValues(TSetting const& setting, bool bSound)
+{
     const auto isFixed = [this](long lParam) {
         C const* const p = GetController(int(lParam));
         return !p || p->CheckFlag(C::kFlagFixed);
@@ -257,64 +286,52 @@ bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     for (long l : { kKeyboardMode, kUnison })
         if (!isFixed(l))
             load(l);
-    if ((iVersion == 2 || iVersion == 3) && setting.Has(SlotOf(kVectorMode))) {
-        ConvertLoop(setting.At(SlotOf(kLoopMode)), setting.At(SlotOf(kStopMode)),
-                    setting.Value(kLoopSeg) < setting.Value(kSustainSeg));
-        if (float& fMode = setting.At(SlotOf(kVectorMode)); fMode == 0.0f || fMode == 1.0f)
-            fMode = fMode == 0.0f ? 1.0f : 3.0f;
-        if (setting.Has(SlotOf(kRandomIntensity)) && setting.Value(kRandomIntensity) == 0.0f)
-            setting.At(SlotOf(kRandomIntensity)) = 1.0f;
-    }
-    const bool bSound = !(lFlags & kLoadPlayersPart);
     if (!isFixed(kVectorMode)) {
         if (bSound)
             m_pSynth->m_Fixed = setting.Fixed(); // what the mode shows is loaded behind it
         load(kVectorMode);
     }
 
+    const long lCount = std::min(setting.Count(), kNumSlots);
     for (long i = 1; i < lCount; ++i)
         if (const long l = kSlots[i];
             l != kKeyboardMode && l != kUnison && l != kSelectPoint && l != kVectorMode && l != kDisplay)
             Set(l, setting.m_vValues[i], C::kModeLoad);
     for (long i = std::max(lCount, 1L); i < kNumSlots; ++i)
         ResetToDefault(kSlots[i], C::kModeLoad);
-    if (m_bSurround && lFlags == 0 && !setting.Has(SlotOf(kLegacySurround)))
-        Set(kLegacySurround, 1.0f);
-    if (iVersion < 3) { // "Analog" decided how oscillators and filters begin
-        const bool bHard = CtrlValue(kAnalog) <= 0.0f;
-        Set(kFilterReset, bHard ? 1.0f : 0.0f, C::kModeLoad);
-        Set(kOscStart, bHard ? 2.0f : 0.0f, C::kModeLoad);
-        if (setting.Has(SlotOf(kFilterReset)))
-            Set(kOscStart, 2.0f * setting.Value(kFilterReset));
-    }
+}
 
-    if (bSound)
-        RestoreEnvelope(setting);
-    if (GetPlugInSubID() != 0)
-        RestoreEasyControls(setting);
-    if (!setting.HasChunk(kNewFM)) { // the filter's modulation was counted from its own amount
-        const float fScale = setting.Value(kFilterFM) - 1.0f;
-        constexpr float kFMTarget = 18.0f;
-        const auto convert = [&](long lTarget, long lAmount) {
-            if (CtrlValue(lTarget) == kFMTarget)
-                Set(lAmount, fScale * CtrlValue(lAmount), C::kModeLoad);
-        };
-        for (long l = 0; l < kRoutes * kPerRoute; l += kPerRoute) {
-            convert(kTarget + l, kAmount + l);
-            convert(kTarget + l, kAmountVia + l);
-        }
-        convert(kPadXTarget, kPadXAmount);
-        convert(kPadYTarget, kPadYAmount);
+// Until version 2 "Analog" decided how oscillators and filters begin
+void CVela2Shell::ConvertAnalog(TSetting const& setting)
+{
+    const bool bHard = CtrlValue(kAnalog) <= 0.0f;
+    Set(kFilterReset, bHard ? 1.0f : 0.0f, C::kModeLoad);
+    Set(kOscStart, bHard ? 2.0f : 0.0f, C::kModeLoad);
+    if (setting.Has(SlotOf(kFilterReset)))
+        Set(kOscStart, 2.0f * setting.Value(kFilterReset));
+}
+
+// The filter's modulation was counted from its own amount
+void CVela2Shell::ConvertFilterFM(float fAmount)
+{
+    constexpr float kFMTarget = 18.0f;
+    const auto convert = [&](long lTarget, long lAmount) {
+        if (CtrlValue(lTarget) == kFMTarget)
+            Set(lAmount, (fAmount - 1.0f) * CtrlValue(lAmount), C::kModeLoad);
+    };
+    for (long l = 0; l < kRoutes * kPerRoute; l += kPerRoute) {
+        convert(kTarget + l, kAmount + l);
+        convert(kTarget + l, kAmountVia + l);
     }
-    RememberControlChange(kOscStart); // so that no phases of the old sound stay
-    return true;
+    convert(kPadXTarget, kPadXAmount);
+    convert(kPadYTarget, kPadYAmount);
 }
 
 void CVela2Shell::RestoreEnvelope(TSetting const& setting)
 {
     TPoint* const pPoints = m_pSynth->m_atVecSegData;
     CChunkReader chunks = setting.Chunks();
-    if (int16_t(setting.m_Header.version) < 2) {
+    if (setting.Version() < 2) {
         std::fill_n(pPoints, CVela2Controls::kPoints,
                     TPoint{ CtrlValue(kOscX), CtrlValue(kOscY), CtrlValue(kPadX), CtrlValue(kPadY), CtrlValue(kTime) });
     } else if (chunks.FindChunk(kEnvelope)) {
