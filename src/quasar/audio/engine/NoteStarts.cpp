@@ -99,6 +99,61 @@ float QuasarVoiceManager::readForNote(const EngineBlock& block, const SourceSett
     return fGlide;
 }
 
+// What is held when a note of the same source and context comes
+struct QuasarVoiceManager::HeldVoices
+{
+    bool m_bAny = false;
+    QuasarVoice* m_pSame = nullptr;              // its key is struck again, and so its note begins anew
+    TBoundedList<QuasarVoice*, 128> m_GivingWay; // to the new key
+    int m_iStaying = 0;
+};
+
+QuasarVoiceManager::HeldVoices QuasarVoiceManager::findHeldVoices(const SourceSettings& settings,
+                                                                  const VoiceNote& note) const
+{
+    HeldVoices held;
+    for (QuasarVoice* p : m_vUsedVoices) {
+        if (!p->isKeyDown() || p->getContext() != note.m_iContext || p->getSource() != settings.m_iSource)
+            continue;
+        held.m_bAny = true;
+        if (!p->hasLiveZone())
+            continue; // whoever takes it over would be silent, too
+        if (p->getNote() == note.m_iNote && note.m_iContext == 0)
+            held.m_pSame = p;
+        if (settings.MayTakeOver(*p, note.m_iNote))
+            held.m_GivingWay.push_back(p);
+        else
+            ++held.m_iStaying;
+    }
+    return held;
+}
+
+// The held voice that goes over to the new note. Null: it gets a voice of its own, if any
+QuasarVoice* QuasarVoiceManager::findVoiceToGlide(const SourceSettings& settings, const VoiceNote& note,
+                                                  const HeldVoices& held) const
+{
+    if (settings.m_ePlayMode == kPlayRetrigger || held.m_pSame || held.m_GivingWay.empty())
+        return nullptr;
+    if (settings.IsMono())
+        return held.m_GivingWay.front();
+    if (settings.m_ePlayMode != kPlayLegato || held.m_iStaying >= settings.m_iLimit)
+        return nullptr;
+
+    // The nearest one, if it has been there for a while
+    constexpr int kTooFresh = 100; // outweighs most distances
+    QuasarVoice* pNearest = nullptr;
+    int iNearest = 1000;
+    for (QuasarVoice* pVoice : held.m_GivingWay) {
+        const int iDistance = std::abs(pVoice->getNote() - note.m_iNote) + (pVoice->getTime() < 0.2f ? kTooFresh : 0) +
+                              (pVoice->isGliding() ? kTooFresh : 0);
+        if (iDistance < iNearest) {
+            iNearest = iDistance;
+            pNearest = pVoice;
+        }
+    }
+    return iNearest >= kTooFresh && int(m_vUsedVoices.size()) < m_iMaxVoices ? nullptr : pNearest;
+}
+
 bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const VoiceNote& note, int iSource)
 {
     SourceSettings settings(outerBlock.m_Preset, iSource);
@@ -112,89 +167,36 @@ bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const Vo
     block.m_pKeyswitches = aKeyswitches;
 
     const int iPrevious = std::exchange(m_aLastNotes[iSource + 1], note.m_iNote);
-    QuasarVoice* pHeld = nullptr; // its key gives way to the new one
-    QuasarVoice* pSame = nullptr; // its key is struck again, and so its note begins anew
-    int iStay = 0;                // others don't give way
-    bool bLegato = false;
-    for (QuasarVoice* p : m_vUsedVoices) {
-        if (!p->isKeyDown() || p->getContext() != note.m_iContext || p->getSource() != iSource)
-            continue;
-        bLegato = true;
-        if (!p->hasLiveZone())
-            continue; // whoever takes it over would be silent, too
-        if (p->getNote() == note.m_iNote && note.m_iContext == 0)
-            pSame = p;
-        if (!settings.MayTakeOver(*p, note.m_iNote))
-            ++iStay;
-        else if (!pHeld)
-            pHeld = p;
-    }
-    bool bBlocked = iStay >= settings.m_iLimit;
-    float fStartPitch = float(iPrevious >= 0 ? iPrevious : note.m_iNote);
-    if (!settings.IsMono() && block.m_Preset.getLegPorta())
-        fStartPitch = -1.0f; // each voice comes from its own last pitch
-
-    if (!settings.IsMono() || pSame)
-        pHeld = nullptr;
-    if (!pHeld && !pSame && !bBlocked && settings.m_ePlayMode == kPlayLegato) {
-        pHeld = findLegatoVoice(settings, note, bBlocked);
-        if (pHeld)
-            fStartPitch = pHeld->getPitch();
-    }
-
+    const auto fPrevious = float(iPrevious >= 0 ? iPrevious : note.m_iNote);
+    const HeldVoices held = findHeldVoices(settings, note);
+    const bool bLegato = settings.m_ePlayMode == kPlayLegato && !held.m_pSame;
+    const bool bBlocked = held.m_iStaying >= (bLegato ? 1 : settings.m_iLimit);
+    const bool bFirst = m_vUsedVoices.empty();
     bool bTaken = true;
-    QuasarVoice* pVoice = nullptr; // that plays it
-    if (pHeld && settings.m_ePlayMode != kPlayRetrigger) {
-        pVoice = pHeld;
-        bTaken = glideVoice(block, settings, note, *pVoice, fStartPitch);
+    QuasarVoice* pVoice = findVoiceToGlide(settings, note, held); // that plays it
+    if (pVoice) {
+        bTaken = glideVoice(block, settings, note, *pVoice, settings.IsMono() ? fPrevious : pVoice->getPitch());
     } else if (bBlocked) { // it may be heard once the others are let go
         bTaken = QuasarVoice::HasZone(block, iSource, note.m_iNote, note.m_fPitchOffset);
-    } else {
-        const bool bFirst = m_vUsedVoices.empty();
-        pVoice = allocateVoice();
-        if (pVoice) {
-            bTaken = startVoice(block, settings, note, *pVoice, fStartPitch, bLegato, bFirst);
-        } else if (const int i = findVoiceToKill(settings.m_ePriority, iSource, note.m_iContext, nullptr); i != -1) {
-            pVoice = m_vUsedVoices[size_t(i)];
-            bTaken = restartVoice(block, settings, note, *pVoice, bLegato);
-        }
+    } else if ((pVoice = allocateVoice())) {
+        const bool bFromOwn = !settings.IsMono() && block.m_Preset.getLegPorta(); // the voice's own last pitch
+        bTaken = startVoice(block, settings, note, *pVoice, bFromOwn ? -1.0f : fPrevious, held.m_bAny, bFirst);
+    } else if (const int i = findVoiceToKill(settings.m_ePriority, iSource, note.m_iContext, nullptr); i != -1) {
+        pVoice = m_vUsedVoices[size_t(i)];
+        bTaken = restartVoice(block, settings, note, *pVoice, held.m_bAny);
     }
     if (!pVoice || !bTaken) { // nobody hears it
         m_aLastNotes[iSource + 1] = iPrevious;
         block.m_Audio.sendNoteOn(iSource, note.m_iNote, note.m_iVelocity, false);
         return bTaken;
     }
+
     if (settings.IsMono())
         for (QuasarVoice* pOther : m_vUsedVoices)
             if (pOther != pVoice && pOther->getSource() == iSource)
                 pOther->kill();
-    limitVoices(settings, note.m_iContext, pSame == pVoice ? nullptr : pSame);
+    limitVoices(settings, note.m_iContext, held.m_pSame == pVoice ? nullptr : held.m_pSame);
     return true;
-}
-
-// The nearest held voice, if it has been there for a while. bBlocked: those that are held have priority
-QuasarVoice* QuasarVoiceManager::findLegatoVoice(const SourceSettings& settings, const VoiceNote& note,
-                                                 bool& bBlocked) const
-{
-    constexpr int kTooFresh = 100; // outweighs most distances
-    QuasarVoice* pNearest = nullptr;
-    int iNearest = 1000;
-    for (QuasarVoice* pVoice : m_vUsedVoices) {
-        if (!pVoice->isKeyDown() || pVoice->getContext() != note.m_iContext ||
-            pVoice->getSource() != settings.m_iSource || !pVoice->hasLiveZone())
-            continue;
-        if (!settings.MayTakeOver(*pVoice, note.m_iNote)) {
-            bBlocked = true;
-            continue;
-        }
-        const int iDistance = std::abs(pVoice->getNote() - note.m_iNote) + (pVoice->getTime() < 0.2f ? kTooFresh : 0) +
-                              (pVoice->isGliding() ? kTooFresh : 0);
-        if (iDistance < iNearest) {
-            iNearest = iDistance;
-            pNearest = pVoice;
-        }
-    }
-    return iNearest >= kTooFresh && int(m_vUsedVoices.size()) < m_iMaxVoices ? nullptr : pNearest;
 }
 
 bool QuasarVoiceManager::startVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note,

@@ -110,6 +110,7 @@ public:
 
 private:
     struct SourceSettings; // how a source, or the whole instrument, takes its notes
+    struct HeldVoices;
 
     // QuasarVoiceManager.cpp
     QuasarVoice* allocateVoice(); // null: all are sounding
@@ -125,7 +126,8 @@ private:
     float readForNote(const EngineBlock& block, const SourceSettings& settings, int iNote, float fPitchOffset,
                       int iVelocity, int* pKeyswitches) const;
     bool noteOnForSource(const EngineBlock& block, const VoiceNote& note, int iSource);
-    QuasarVoice* findLegatoVoice(const SourceSettings& settings, const VoiceNote& note, bool& bBlocked) const;
+    HeldVoices findHeldVoices(const SourceSettings& settings, const VoiceNote& note) const;
+    QuasarVoice* findVoiceToGlide(const SourceSettings& settings, const VoiceNote& note, const HeldVoices& held) const;
     bool startVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note, QuasarVoice& voice,
                     float fStartPitch, bool bLegato, bool bFirst);
     bool glideVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note, QuasarVoice& voice,
