@@ -46,6 +46,20 @@ struct SamplePlayer::Bounds
     {
         return std::min(m_iXFade, bForwards ? m_iLoopStart - m_iStart : m_iEnd - m_iLoopEnd);
     }
+    double Turn(bool bForwards) const // how far it plays: then it goes on elsewhere, or is over
+    {
+        return bForwards ? (m_bLoops ? m_iLoopEnd : m_iEnd) : (m_bLoops ? m_iLoopStart : m_iStart);
+    }
+    double TurnBack(double dPlace, bool bForwards) const
+    {
+        const double dBack = std::fmod(bForwards ? dPlace - m_iLoopEnd : m_iLoopStart - dPlace, double(Length()));
+        return bForwards ? m_iLoopEnd - std::max(dBack, 1e-6) : m_iLoopStart + dBack;
+    }
+    double GoRound(double dPlace) const
+    {
+        const double dInside = std::fmod(dPlace - m_iLoopStart, double(Length()));
+        return m_iLoopStart + (dInside < 0.0 ? dInside + Length() : dInside);
+    }
 
     int m_iStart, m_iEnd;
     bool m_bLoops = false, m_bTurnsOnce = false;
@@ -79,20 +93,18 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
         m_bForwards = !settings.m_bReverse;
         m_bWrapped = false;
     }
-    if (settings.m_eLoop != kLoopForwardBack && !bounds.m_bTurnsOnce)
+    const bool bAlternates = settings.m_eLoop == kLoopForwardBack;
+    if (!bAlternates && !bounds.m_bTurnsOnce)
         m_bForwards = !settings.m_bReverse;
     if (bounds.m_bLoops && bounds.Length() < 2)
         bounds.EndAtLoop(m_bForwards);
     const bool bEnded = m_dPlace < bounds.m_iStart || m_dPlace >= bounds.m_iEnd;
     if (bEnded && !bounds.m_bLoops)
         return;
-
-    const bool bAlternates = settings.m_eLoop == kLoopForwardBack;
-    const double dLoopStart = bounds.m_iLoopStart, dLoopEnd = bounds.m_iLoopEnd;
     if (bEnded) // the loop takes it back: on a morph pad there may be one at one end only
-        m_dPlace = m_bForwards ? dLoopEnd : dLoopStart;
-    else if (bounds.m_bLoops)
-        m_dPlace = m_bForwards ? std::min(m_dPlace, dLoopEnd) : std::max(m_dPlace, dLoopStart);
+        m_dPlace = bounds.Turn(m_bForwards);
+    else
+        m_dPlace = m_bForwards ? std::min(m_dPlace, bounds.Turn(true)) : std::max(m_dPlace, bounds.Turn(false));
 
     const double dStepPerHz = file.samplerate() / RootHz(settings.m_iRootKey) / double(fSampleRate);
     const auto fStepStart = float(dStepPerHz * double(settings.m_pHz[0])),
@@ -105,8 +117,7 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
     while (iDone < kQuasarBlock) {
         const float fSign = m_bForwards ? 1.0f : -1.0f;
         const SamplePath path = { m_dPlace, fSign * (fStepStart + fBend * float(iDone)), fSign * fBend };
-        const double dTurn = m_bForwards ? (bounds.m_bLoops ? dLoopEnd : double(bounds.m_iEnd))
-                                         : (bounds.m_bLoops ? dLoopStart : double(bounds.m_iStart));
+        const double dTurn = bounds.Turn(m_bForwards);
         const int iFrames = FramesUntil(path, m_bForwards, dTurn, kQuasarBlock - iDone);
 
         // Behind the loop's last frame comes its first one, unless a fade has brought them together
@@ -143,17 +154,14 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
             break;
         }
         if (bAlternates) {
-            const double dBeyond = m_bForwards ? m_dPlace - dLoopEnd : dLoopStart - m_dPlace;
-            const double dBack = std::fmod(dBeyond, double(bounds.Length()));
-            m_dPlace = m_bForwards ? dLoopEnd - std::max(dBack, 1e-6) : dLoopStart + dBack;
+            m_dPlace = bounds.TurnBack(m_dPlace, m_bForwards);
             m_bForwards = !m_bForwards;
         } else if (bounds.m_bTurnsOnce && m_bForwards != settings.m_bReverse) {
-            m_dPlace = std::clamp(m_dPlace, dLoopStart, dLoopEnd - 1e-6);
+            m_dPlace = std::clamp(m_dPlace, double(bounds.m_iLoopStart), bounds.m_iLoopEnd - 1e-6);
             m_bForwards = !m_bForwards;
             m_bWrapped = false;
         } else {
-            const double dInside = std::fmod(m_dPlace - dLoopStart, double(bounds.Length()));
-            m_dPlace = dLoopStart + (dInside < 0.0 ? dInside + double(bounds.Length()) : dInside);
+            m_dPlace = bounds.GoRound(m_dPlace);
             m_bWrapped = true;
         }
     }
