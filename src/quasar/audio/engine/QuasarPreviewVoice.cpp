@@ -134,7 +134,7 @@ void QuasarPreviewVoice::playPartials(const Sound& sound)
     AdditiveSettings::Source& source = settings.m_aSources[s];
     source.m_fWeight = 1.0f;
     source.m_bResynth = settings.m_bResynth = true;
-    source.m_pData = pData.get();
+    source.m_pData = pData;
     source.m_Time = { sound.m_fStart, sound.m_fEnd };
     source.m_fPitchVariation = 1.0f;
     settings.m_Count = { float(pData->numPartials), float(pData->numPartials) };

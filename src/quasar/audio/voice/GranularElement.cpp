@@ -56,23 +56,8 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
         weights.m_Start.normalise(group.m_Members.m_aIn);
         weights.m_End.normalise(group.m_Members.m_aIn);
     }
-    // One source has its own volume in all points; of many, each adds its share to the common level
-    const SourceControl eVolume = bSampler ? kSamplerVolume : kGranularVolume;
     float aVolume[kPoints];
-    ValuePair level = weights[iFirst];
-    if (bAlone)
-        render(c, iFirst, eVolume, aVolume, true);
-    else {
-        level = {};
-        for (int s = 0; s < kQuasarSources; ++s) {
-            if (!members.m_aIn[s])
-                continue;
-            render(c, s, eVolume, aVolume, true);
-            level.m_fStart += weights.m_Start[s] *= aVolume[0] * m_aSourceLevels[s][0];
-            level.m_fEnd += weights.m_End[s] *= aVolume[4] * m_aSourceLevels[s][4];
-        }
-        FillPoints(aVolume, 1.0f);
-    }
+    const ValuePair level = weighByVolume(c, members, bSampler ? kSamplerVolume : kGranularVolume, weights, aVolume);
 
     GrainCloud::Settings grains;
     if (!bSampler) {

@@ -334,6 +334,8 @@ private:
 
     // AdditiveElement.cpp
     void processAdditive(const Context& c, const SourceGroup& group);
+    SourceSet additiveMembers(const Context& c, const SourceGroup& group) const; // a recording leads, if there is one
+    int readPartials(const Context& c, const SourceSet& members, int iLayer, AdditiveSettings& settings) const;
     float additivePitch(const Context& c, const SourceGroup& group, const SourceSet& members, int iMaster,
                         int iLayer) const;
 
@@ -351,6 +353,11 @@ private:
 
     // VoiceRecordings.cpp
     int firstWithZone(const SourceSet& members) const;
+    // The level of an element. A single source has its own volume in all points; of several, each adds its share, which
+    // is its weight from then on
+    ValuePair weighByVolume(const Context& c, const SourceSet& members, SourceControl eVolume, WeightPair& weights,
+                            float* pVolume);
+    bool isOver(const Context& c, int iLayer, int iSource, float fSeconds) const; // the recording has ended
     SourceMotion readMotion(const Context& c, const SourceGroup& group);
     void advanceRecordings(const Context& c, const SourceGroup& group, SourceMotion motion, int iLayer);
     float playPlace(int iLayer, int iSource) const; // 0 to 1, of the recording

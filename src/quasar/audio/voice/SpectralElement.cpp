@@ -135,23 +135,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
     settings.m_bNarrow = sound.m_iQuality == 0;
     settings.m_fTempo = c.m_Block.m_fTempo;
 
-    // A single source has its volume in its frames; of several, each has its own
-    ValuePair gain = weights[iFirst];
-    if (bAlone) {
-        render(c, iFirst, kSpectralVolume, settings.m_aLevels, true);
-    } else {
-        FillPoints(settings.m_aLevels, 1.0f);
-        gain = {};
-        for (int s = 0; s < kQuasarSources; ++s) {
-            if (!members.m_aIn[s])
-                continue;
-            float aVolume[kPoints];
-            render(c, s, kSpectralVolume, aVolume, true);
-            weights.m_Start[s] *= aVolume[0] * m_aSourceLevels[s][0];
-            weights.m_End[s] *= aVolume[4] * m_aSourceLevels[s][4];
-            gain = { gain.m_fStart + weights.m_Start[s], gain.m_fEnd + weights.m_End[s] };
-        }
-    }
+    const ValuePair level = weighByVolume(c, members, kSpectralVolume, weights, settings.m_aLevels);
 
     for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {
         const ActiveZone* const pZones = m_aZones[iLayer];
@@ -160,9 +144,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
         if (!m_aSpectralPlays[iLayer])
             startSpectral(c, iLayer);
         QuasarPresetInterface& preset = c.m_Block.m_Preset;
-        const WarpPoints* const pMarkers = preset.getZoneWarpMarkers(iMaster, pZones[iMaster].m_iZone);
-        settings.m_bOver = pZones[iMaster].m_eLoop == kLoopNone &&
-                           (!pMarkers || float(pMarkers->maxX()) <= pZones[iMaster].m_fStartTime);
+        settings.m_bOver = isOver(c, iLayer, iMaster, pZones[iMaster].m_fStartTime);
         spectralPitches(c, group, members, iMaster, iLayer, settings);
         settings.m_pFormants = formants(iLayer);
         settings.m_bAutoGain = !bAlone && sound.m_bMorphAutoGain && settings.m_pFormants;
@@ -210,7 +192,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
                 Process(m_aSpectral[iLayer]);
         }
 
-        mixZone(c, group, kSpectralElement, pZones[iFirst], bAlone, present, weights, gain);
+        mixZone(c, group, kSpectralElement, pZones[iFirst], bAlone, present, weights, level);
     }
 }
 

@@ -31,6 +31,32 @@ int QuasarVoice::firstWithZone(const SourceSet& members) const
     return members.m_iFirst;
 }
 
+ValuePair QuasarVoice::weighByVolume(const Context& c, const SourceSet& members, SourceControl eVolume,
+                                     WeightPair& weights, float* pVolume)
+{
+    if (members.m_iCount == 1) {
+        render(c, members.m_iFirst, eVolume, pVolume, true);
+        return weights[members.m_iFirst];
+    }
+    ValuePair level;
+    for (int s = 0; s < kQuasarSources; ++s) {
+        if (!members.m_aIn[s])
+            continue;
+        render(c, s, eVolume, pVolume, true);
+        level.m_fStart += weights.m_Start[s] *= pVolume[0] * m_aSourceLevels[s][0];
+        level.m_fEnd += weights.m_End[s] *= pVolume[4] * m_aSourceLevels[s][4];
+    }
+    FillPoints(pVolume, 1.0f);
+    return level;
+}
+
+bool QuasarVoice::isOver(const Context& c, int iLayer, int iSource, float fSeconds) const
+{
+    const ActiveZone& zone = m_aZones[iLayer][iSource];
+    const WarpPoints* const pMarkers = c.m_Block.m_Preset.getZoneWarpMarkers(iSource, zone.m_iZone);
+    return zone.m_eLoop == kLoopNone && (!pMarkers || float(pMarkers->maxX()) <= fSeconds);
+}
+
 SourceMotion QuasarVoice::readMotion(const Context& c, const SourceGroup& group)
 {
     const int iMaster = firstWithZone(group.m_Members);

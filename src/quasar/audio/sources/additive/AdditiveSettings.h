@@ -1,6 +1,7 @@
 #pragma once
 #include "quasar/audio/sources/additive/AdditiveEffect.h"
 #include "quasar/audio/sources/additive/PartialOscillators.h"
+#include <memory>
 
 namespace QuasarAudioLib2 {
 class Envelope;
@@ -13,12 +14,12 @@ struct AdditiveSettings
 {
     struct Source
     {
-        float m_fWeight = 0.0f;                    // at the end of the block
-        bool m_bResynth = false;                   // its recording's partials; else harmonics
-        const ZoneAdditiveData* m_pData = nullptr; // null: there are none, and it is silent
-        ValuePair m_Time;                          // seconds in the recording
-        float m_fPitchVariation = 0.0f;            // how much of it is left
-        float m_fFormantHz = 0.0f;                 // pitch of the recording at its formants
+        float m_fWeight = 0.0f;                          // at the end of the block
+        bool m_bResynth = false;                         // its recording's partials; else harmonics
+        std::shared_ptr<const ZoneAdditiveData> m_pData; // null: there are none, and it is silent
+        ValuePair m_Time;                                // seconds in the recording
+        float m_fPitchVariation = 0.0f;                  // how much of it is left
+        float m_fFormantHz = 0.0f;                       // pitch of the recording at its formants
     };
     Source m_aSources[kQuasarSources];
     bool m_bResynth = false;   // phases come from the recording

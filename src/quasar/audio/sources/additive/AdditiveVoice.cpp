@@ -222,7 +222,7 @@ void AdditiveVoice::process(int iSource, const AdditiveSettings& settings, const
     // Each block begins where the last one ended. New partials fade in where they will be
     computePartials(b, true, fAutoGain, work.m_Next);
     if (source.m_iCount < 0) {
-        startPhases(source, settings, settings.m_aSources[iSource].m_pData, block.m_Random);
+        startPhases(source, settings, settings.m_aSources[iSource].m_pData.get(), block.m_Random);
         computePartials(b, false, fAutoGain, source.m_Now);
     } else {
         for (int i = source.m_iCount; i < PartialRow::Padded(b.m_iCount); ++i) {
