@@ -235,14 +235,17 @@ int AudioAnalyser::findRootKey(int iNote, float fCents, bool bLoop)
     const float fThere = 0.006f * fMost;  // rooms and hammers are below
     const float fWeakest = 1e-4f * fMost; // of a note's own fundamental
     unsigned uPartials = 0;
-    float fLowest = 0.0f; // as a multiple of the pitch
+    float aPowers[13] = {}; // of the first partials
+    float fLowest = 0.0f;   // as a multiple of the pitch
     for (long k = 3; k + 1 < frame.Half(); ++k) {
         float const* const p = &vPowers[size_t(k)];
         if (p[0] < fWeakest || p[0] <= p[-1] || p[0] < p[1])
             continue;
         const float f = (float(k) + ParabolaTop(p[-1], p[0], p[1])) / fPitch, fPartial = std::round(f);
-        if (std::abs(f - 1.0f) < (p[0] < fThere ? 0.01f : 0.1f)) // chords may have hum beside it
+        if (p[0] >= fThere && std::abs(f - 1.0f) < 0.1f)
             return iNote;
+        if (fPartial < 13.0f && std::abs(f - fPartial) < 0.01f * fPartial) // chords may have hum beside it
+            aPowers[int(fPartial)] = std::max(aPowers[int(fPartial)], p[0]);
         if (p[0] < fThere)
             continue;
         if (fPartial < 16.0f && std::abs(f - fPartial) < 0.03f + 0.01f * fPartial) // stiff strings have sharp ones
@@ -250,6 +253,11 @@ int AudioAnalyser::findRootKey(int iNote, float fCents, bool bLoop)
         if (fLowest == 0.0f && f > 1.9f)
             fLowest = f;
     }
+    // Amps give chords a weak fundamental, too, but hardly a seventh and eleventh partial between strong ones
+    const float fBetween = std::max({ fThere, 4.0f * aPowers[7], 4.0f * aPowers[11] });
+    const auto iStrong = std::count_if(aPowers + 8, aPowers + 13, [=](float f) { return f > fBetween; });
+    if (aPowers[1] > 0.0f && iStrong < 3)
+        return iNote;
     if (uPartials & kOnlyNotes || (uPartials & kHardlyChords) == kHardlyChords || iNote > kHighest || fLowest == 0.0f)
         return iNote;
     return int(std::lround(float(iNote) + 0.01f * fCents + 12.0f * std::log2(fLowest)));

@@ -213,6 +213,19 @@ TEST_CASE("Quasar import: loops and chords are played as they were recorded, and
              return tone(1, 47, t) + tone(1, 54, t) + 0.005 * std::sin(kTurn * 60.0 * t);
          },
           47, 0.5f },
+        { [&](double t) { // a fifth through an amp, which adds their difference
+             const double d = tone(1, 47, t) + tone(1, 54, t);
+             return d + 0.05 * d * d;
+         },
+          47, 0.5f },
+        { [&](double t) { // a low string of a harp, whose odd partials are weak
+             constexpr double aLevels[] = { 0.06, 0.13, 0.8, 0.56, 0.25, 1.0, 0.14, 0.18, 0.07, 0.11 };
+             double d = 0.0;
+             for (int h = 1; h <= 10; ++h)
+                 d += aLevels[h - 1] * std::sin(kTurn * h * t * 440.0 * std::exp2((28 - 69.0) / 12.0));
+             return d * std::exp(-t);
+         },
+          28, 0.5f },
     };
     ImportRig rig;
     for (auto const& c : aCases) {
