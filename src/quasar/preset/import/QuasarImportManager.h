@@ -169,12 +169,11 @@ private:
         AudioAssetRef sample;
         std::pair<long, long> range, loop; // frames; loop both 0: the file's
     };
+    struct SampleAnalysis;
 
     void readMorphedSource(int iSource);
     LoadedRegion loadRegion(ImportRegion const& region);
     void analyseRegion(int iSource, ImportRegion const& region, AnalysisResults& r);
-    bool analyseSample(AnalysisResults& r, std::unique_ptr<QuasarAudioLib2::AudioAnalyser>& pAnalyser,
-                       std::pair<long, long> const& range, TImportAnalysisType eType, bool bFormants);
 
     void findTransformedSamples();
     AudioAssetRef transformSample(AnalysisResults& r, std::string const& sPath, long lFrames);

@@ -30,6 +30,198 @@ static constexpr float kRhythmic = 0.55f; // confidence in a tempo
 static bool NeedsPartials(TImportAnalysisType e) { return e == kImportAdditive || e == kImportAdditiveSpectral; }
 static bool NeedsSpectra(TImportAnalysisType e) { return e == kImportSpectral || e == kImportAdditiveSpectral; }
 
+// What is found out about a sample, one step after the other. Each analyses only what isn't known from an import before
+struct QuasarImportManager::SampleAnalysis
+{
+    QuasarImportManager& importer;
+    AnalysisResults& r;
+    std::unique_ptr<AudioAnalyser> analyser;
+    const std::pair<long, long> range;
+    const TImportAnalysisType type;
+    const bool withFormants;
+
+    AudioFile const& audio = *r.sample->getSample();
+    Envelope levels = Envelope();
+    bool canBeHeld = false; // there is a loop, or a place to stay at
+
+    // False: stopped. What has been found out until then is kept
+    bool run()
+    {
+        const QuasarJobContext context(importer.job, unsigned(numAnalysesForImportMode(type, withFormants)));
+        if (!findTempo() || !findPitch() || !findRootKey())
+            return false;
+        findLoop();
+        if (type > kImportAdditiveSpectral)
+            return true;
+        if (NeedsSpectra(type) && !findSpectra())
+            return false;
+        adjustLoop();
+        if (NeedsPartials(type) && !findPartials())
+            return false;
+        return !withFormants || findFormants();
+    }
+
+    bool findTempo()
+    {
+        if (!known().tempoAnalysed) {
+            QsaFile& qsa = own();
+            qsa.tempo = audio.getTempo();
+            qsa.tempoConfidence = 4.0f;
+            if (qsa.tempo <= 0.0f)
+                qsa.tempo = analyser->getTempo(qsa.tempoConfidence);
+            qsa.onsetCount = unsigned(std::distance(analyser->getOnsets().begin(), analyser->getOnsets().end()));
+            qsa.tempoAnalysed = true;
+        }
+        r.tempo = isRhythmic() && known().tempo >= 5.0f && known().tempo <= 990.0f ? known().tempo : 0.0f;
+        if (audio.getTempo() <= 0.0f)
+            r.tempo = importer.preset.unfoldTempo(r.tempo);
+        return importer.job.step();
+    }
+
+    bool findPitch()
+    {
+        if (!known().pitchAnalysed) {
+            bool bPitched;
+            int iNote;
+            float fCents;
+            if (!analyser->analysePitch(bPitched, iNote, fCents))
+                return false;
+            QsaFile& qsa = own();
+            qsa.soundIsPitched = bPitched;
+            qsa.additiveAnalysisPitch = iNote;
+            qsa.analysisPitchCents = fCents;
+            std::vector<float> const& vNotes = analyser->getPitchCurve();
+            const double dStep = double(analyser->getNumSamples()) / double(analyser->getSampleRate()) /
+                                 double(std::max<size_t>(vNotes.size(), 1));
+            qsa.pitchOffset.clear();
+            qsa.pitchOffset.resize(int(vNotes.size()));
+            for (size_t k = 0; k < vNotes.size(); ++k)
+                qsa.pitchOffset.insert(float(double(k) * dStep), vNotes[k] - float(iNote));
+            qsa.originalPitchOffset = qsa.pitchOffset;
+            qsa.pitchAnalysed = true;
+        }
+        r.pitched = known().soundIsPitched;
+        return true;
+    }
+
+    bool findRootKey()
+    {
+        const int iNote = known().additiveAnalysisPitch;
+        const bool bTempo = r.tempo > 0.0f || (known().tempo > 0.0f && iNote < 40); // an unsure one with a bass drum
+        const bool bAlone = importer.files.size() == 1;                             // several need keys of their own
+        const bool bInTime = bTempo && known().onsetCount > 1 && bAlone;
+        const int iKey = r.pitched && r.pitchLock == kPitchLockOff
+                             ? analyser->findRootKey(iNote, known().analysisPitchCents, bInTime)
+                             : iNote;
+        const float fCents = iKey == iNote ? known().analysisPitchCents : 0.0f;
+        r.fineTune = std::clamp((fCents + 100.0f) / -200.0f + 1.0f, 0.0f, 1.0f);
+        if (r.pitchLock != kPitchLockOff)
+            r.rootKey = iKey; // names and files tell the pitch that the recording had
+        if (r.rootKey == -1 && audio.getBeatCount() >= 1.0f)
+            r.rootKey = audio.getRootKey();
+        if (int iVelocity, iTrailing; r.rootKey == -1)
+            r.rootKey = getMidiNoteFromFilename(r.path, iVelocity, iTrailing);
+        if (r.rootKey == -1)
+            r.rootKey = iKey;
+        r.rootKey = std::clamp(r.rootKey, 0, 127);
+        return importer.job.step();
+    }
+
+    void findLoop()
+    {
+        const auto hears = [&](int iChannel) {
+            levels = Envelope();
+            return AudioAnalyser::setEnvShapeFromAudioFile(levels, audio, 64.0f / 44100.0f, false, iChannel,
+                                                           unsigned(range.first), unsigned(range.second));
+        };
+        if (!hears(0) && audio.getNumChannels() > 1)
+            hears(1);
+        r.peakLevel = levels.getMax(0);
+        canBeHeld = analyser->analyseLoopMarkers(r.loopMode, levels, r.peakLevel,
+                                                 known().soundIsPitched && known().onsetCount < 2);
+        r.markers = analyser->getKeyMarkers();
+        if (type == kImportGranular && canBeHeld && r.loopMode == kLoopNone) { // held grains don't reach the end
+            constexpr double kLongestGrain = 0.23;
+            const double dHalf = 0.5 * (r.markers.m_dRegionStart + r.markers.m_dLoopEnd);
+            r.markers.m_dLoopStart = r.markers.m_dLoopEnd =
+                std::min(r.markers.m_dLoopEnd, std::max(r.markers.m_dRegionEnd - kLongestGrain, dHalf));
+        }
+    }
+
+    bool findSpectra()
+    {
+        if (known().spectralData->getNumFrames() == 0) {
+            const auto pData = importer.assetManager->createNewSpectralData();
+            if (spectralAnalyser().analyseSpectral(*pData, known().originalPitchOffset,
+                                                   float(known().additiveAnalysisPitch),
+                                                   type == kImportAdditiveSpectral))
+                own().spectralData = pData;
+        }
+        return importer.job.step();
+    }
+
+    // A file's own loop keeps its length, which may be in time
+    void adjustLoop()
+    {
+        if (!canBeHeld || isRhythmic() || r.loopMode != kLoopNone)
+            return;
+        if (known().spectralData->getNumFrames() > 0) {
+            levels.clear();
+            AudioAnalyser::computeAmpEnvFromSpectralData(levels, *known().spectralData, 1024);
+        }
+        analyser->adjustLoopMarkers(levels);
+        r.markers = analyser->getKeyMarkers();
+    }
+
+    bool findPartials()
+    {
+        if (known().additiveData->numPartials == 0) {
+            const auto hz = [](float fNote) { return 440.0f * std::exp2((fNote - 69.0f) / 12.0f); };
+            const auto fNote = float(known().additiveAnalysisPitch);
+            const float fTop = std::min(fNote + known().originalPitchOffset.getMax(0) + 1.0f, 127.0f);
+            const auto pData = importer.assetManager->createNewAdditiveData();
+            if (spectralAnalyser().analyseAdditive(
+                    *pData, { hz(fNote), known().soundIsPitched, hz(fTop), type == kImportAdditiveSpectral },
+                    known().originalPitchOffset))
+                own().additiveData = pData;
+        }
+        return importer.job.step();
+    }
+
+    bool findFormants()
+    {
+        if (Envelope formants; known().formantEnvelope.empty() && spectralAnalyser().extractFormants(formants)) {
+            QsaFile& qsa = own();
+            qsa.formantEnvelope = std::move(formants);
+            if (!qsa.formantEnvelope.empty())
+                QuasarAudioLib2::computeInverseFilterCompressed(qsa.formantEnvelope, qsa.inverseFilter);
+        }
+        return importer.job.step();
+    }
+
+    QsaFile const& known() const { return *r.analysis->getQsa(); }
+    QsaFile& own() // others may be reading what was found in the cache
+    {
+        if (r.analysis->hasFlag(AudioAsset::kLoaded))
+            r.analysis = importer.assetManager->copyAudioAsset(r.analysis);
+        r.analysisChanged = true;
+        return *r.analysis->getQsa();
+    }
+    bool isRhythmic() const { return known().tempoConfidence >= kRhythmic; }
+
+    // At the rate that spectra, partials and formants need
+    AudioAnalyser& spectralAnalyser()
+    {
+        if (analyser->getSampleRate() != QuasarAudioLib2::kAnalysisRate) {
+            const ZoneKeyMarkers markers = analyser->getKeyMarkers();
+            analyser =
+                std::make_unique<AudioAnalyser>(audio, range, QuasarAudioLib2::kAnalysisRate, true, importer.job);
+            analyser->getKeyMarkers() = markers;
+        }
+        return *analyser;
+    }
+};
+
 QuasarImportError QuasarImportManager::analyseRegions(int iSource, int iCount)
 {
     if (const int iOther = copyFromSource[iSource]; iOther != -1) {
@@ -131,7 +323,8 @@ void QuasarImportManager::analyseRegion(int iSource, ImportRegion const& region,
                        original->getDerivedFilename(
                            cacheEntry.folder, suffixForImportCacheFile(eType, r.rootKey, sTransform), "qsa", true),
                        loaded.range);
-    const bool bDone = analyseSample(r, pAnalyser, loaded.range, eType, formantAnalysis[iSource]);
+    const bool bDone =
+        SampleAnalysis{ *this, r, std::move(pAnalyser), loaded.range, eType, formantAnalysis[iSource] }.run();
     if (original->getSample()->isOneShot())
         r.tempo = 0.0f;
     const int iStatus = updateImportCache(r);
@@ -144,149 +337,6 @@ void QuasarImportManager::analyseRegion(int iSource, ImportRegion const& region,
         assignAnalysisQsa(r, eType, formantAnalysis[iSource]);
     else
         r.analysis = {};
-}
-
-// False: stopped. What has been found out until then is kept
-bool QuasarImportManager::analyseSample(AnalysisResults& r, std::unique_ptr<AudioAnalyser>& pAnalyser,
-                                        std::pair<long, long> const& range, TImportAnalysisType eType, bool bFormants)
-{
-    const QuasarJobContext context(job, unsigned(numAnalysesForImportMode(eType, bFormants)));
-    AudioFile const& audio = *r.sample->getSample();
-    const auto own = [&]() -> QsaFile& { // others may be reading what was found in the cache
-        if (r.analysis->hasFlag(AudioAsset::kLoaded))
-            r.analysis = assetManager->copyAudioAsset(r.analysis);
-        r.analysisChanged = true;
-        return *r.analysis->getQsa();
-    };
-    const auto known = [&]() -> QsaFile const& { return *r.analysis->getQsa(); };
-
-    if (!known().tempoAnalysed) {
-        QsaFile& qsa = own();
-        qsa.tempo = audio.getTempo();
-        qsa.tempoConfidence = 4.0f;
-        if (qsa.tempo <= 0.0f)
-            qsa.tempo = pAnalyser->getTempo(qsa.tempoConfidence);
-        qsa.onsetCount = unsigned(std::distance(pAnalyser->getOnsets().begin(), pAnalyser->getOnsets().end()));
-        qsa.tempoAnalysed = true;
-    }
-    const bool bRhythmic = known().tempoConfidence >= kRhythmic;
-    r.tempo = bRhythmic && known().tempo >= 5.0f && known().tempo <= 990.0f ? known().tempo : 0.0f;
-    if (audio.getTempo() <= 0.0f)
-        r.tempo = preset.unfoldTempo(r.tempo);
-    if (!job.step())
-        return false;
-
-    if (!known().pitchAnalysed) {
-        bool bPitched;
-        int iNote;
-        float fCents;
-        if (!pAnalyser->analysePitch(bPitched, iNote, fCents))
-            return false;
-        QsaFile& qsa = own();
-        qsa.soundIsPitched = bPitched;
-        qsa.additiveAnalysisPitch = iNote;
-        qsa.analysisPitchCents = fCents;
-        std::vector<float> const& vNotes = pAnalyser->getPitchCurve();
-        const double dStep = double(pAnalyser->getNumSamples()) / double(pAnalyser->getSampleRate()) /
-                             double(std::max<size_t>(vNotes.size(), 1));
-        qsa.pitchOffset.clear();
-        qsa.pitchOffset.resize(int(vNotes.size()));
-        for (size_t k = 0; k < vNotes.size(); ++k)
-            qsa.pitchOffset.insert(float(double(k) * dStep), vNotes[k] - float(iNote));
-        qsa.originalPitchOffset = qsa.pitchOffset;
-        qsa.pitchAnalysed = true;
-    }
-    r.pitched = known().soundIsPitched;
-    const int iNote = known().additiveAnalysisPitch;
-    const bool bTempo = r.tempo > 0.0f || (known().tempo > 0.0f && iNote < 40); // an unsure one with a bass drum
-    const bool bInTime = bTempo && known().onsetCount > 1 && files.size() == 1; // several need keys of their own
-    const int iKey = r.pitched && r.pitchLock == kPitchLockOff
-                         ? pAnalyser->findRootKey(iNote, known().analysisPitchCents, bInTime)
-                         : iNote;
-    const float fCents = iKey == iNote ? known().analysisPitchCents : 0.0f;
-    r.fineTune = std::clamp((fCents + 100.0f) / -200.0f + 1.0f, 0.0f, 1.0f);
-    if (r.pitchLock != kPitchLockOff)
-        r.rootKey = iKey; // names and files tell the pitch that the recording had
-    if (r.rootKey == -1 && audio.getBeatCount() >= 1.0f)
-        r.rootKey = audio.getRootKey();
-    if (int iVelocity, iTrailing; r.rootKey == -1)
-        r.rootKey = getMidiNoteFromFilename(r.path, iVelocity, iTrailing);
-    if (r.rootKey == -1)
-        r.rootKey = iKey;
-    r.rootKey = std::clamp(r.rootKey, 0, 127);
-    if (!job.step())
-        return false;
-
-    Envelope levels;
-    const auto hears = [&](int iChannel) {
-        levels = Envelope();
-        return AudioAnalyser::setEnvShapeFromAudioFile(levels, audio, 64.0f / 44100.0f, false, iChannel,
-                                                       unsigned(range.first), unsigned(range.second));
-    };
-    if (!hears(0) && audio.getNumChannels() > 1)
-        hears(1);
-    r.peakLevel = levels.getMax(0);
-    const bool bLoop = pAnalyser->analyseLoopMarkers(r.loopMode, levels, r.peakLevel,
-                                                     known().soundIsPitched && known().onsetCount < 2);
-    r.markers = pAnalyser->getKeyMarkers();
-    if (eType == kImportGranular && bLoop && r.loopMode == kLoopNone) { // held grains don't reach the end
-        constexpr double kLongestGrain = 0.23;
-        const double dHalf = 0.5 * (r.markers.m_dRegionStart + r.markers.m_dLoopEnd);
-        r.markers.m_dLoopStart = r.markers.m_dLoopEnd =
-            std::min(r.markers.m_dLoopEnd, std::max(r.markers.m_dRegionEnd - kLongestGrain, dHalf));
-    }
-    if (eType > kImportAdditiveSpectral)
-        return true;
-
-    const bool bSpectra = NeedsSpectra(eType) && known().spectralData->getNumFrames() == 0;
-    const bool bPartials = NeedsPartials(eType) && known().additiveData->numPartials == 0;
-    const bool bEnvelope = bFormants && known().formantEnvelope.empty();
-    if ((bSpectra || bPartials || bEnvelope) && pAnalyser->getSampleRate() != QuasarAudioLib2::kAnalysisRate) {
-        const ZoneKeyMarkers markers = pAnalyser->getKeyMarkers();
-        pAnalyser = std::make_unique<AudioAnalyser>(audio, range, QuasarAudioLib2::kAnalysisRate, true, job);
-        pAnalyser->getKeyMarkers() = markers;
-    }
-    const bool bBoth = eType == kImportAdditiveSpectral;
-    if (bSpectra) {
-        const auto pData = assetManager->createNewSpectralData();
-        if (pAnalyser->analyseSpectral(*pData, known().originalPitchOffset, float(known().additiveAnalysisPitch),
-                                       bBoth))
-            own().spectralData = pData;
-    }
-    if (NeedsSpectra(eType) && !job.step())
-        return false;
-
-    if (bLoop && !bRhythmic && r.loopMode == kLoopNone) { // a file's own loop keeps its length, which may be in time
-        if (known().spectralData->getNumFrames() > 0) {
-            levels.clear();
-            AudioAnalyser::computeAmpEnvFromSpectralData(levels, *known().spectralData, 1024);
-        }
-        pAnalyser->adjustLoopMarkers(levels);
-        r.markers = pAnalyser->getKeyMarkers();
-    }
-
-    if (bPartials) {
-        const auto hz = [](float fNote) { return 440.0f * std::exp2((fNote - 69.0f) / 12.0f); };
-        const auto fNote = float(known().additiveAnalysisPitch);
-        const float fTop = std::min(fNote + known().originalPitchOffset.getMax(0) + 1.0f, 127.0f);
-        const auto pData = assetManager->createNewAdditiveData();
-        if (pAnalyser->analyseAdditive(*pData, { hz(fNote), known().soundIsPitched, hz(fTop), bBoth },
-                                       known().originalPitchOffset))
-            own().additiveData = pData;
-    }
-    if (NeedsPartials(eType) && !job.step())
-        return false;
-
-    if (bEnvelope) {
-        Envelope formants;
-        if (pAnalyser->extractFormants(formants)) {
-            QsaFile& qsa = own();
-            qsa.formantEnvelope = std::move(formants);
-            if (!qsa.formantEnvelope.empty())
-                QuasarAudioLib2::computeInverseFilterCompressed(qsa.formantEnvelope, qsa.inverseFilter);
-        }
-    }
-    return !bFormants || job.step();
 }
 
 // Transformed samples and analyses. They get the date of what they are made from: it tells whether that is still there
