@@ -98,6 +98,60 @@ void QuasarLoadManager::readControlSignalParam(ControlSignal& signal, QuasarPara
     }
 }
 
+// The four lines of a slot. Those of the slots that modulate its depth follow them
+struct QuasarLoadManager::StoredSlot
+{
+    int m_iType = kModNone, m_iID = 0, m_iModMap = 0;
+    bool m_bOff = false;
+    bool m_bBipolarAftertouch = false;
+    TSignalLine m_Depth{ 0.5f }; // none
+
+    explicit StoredSlot(QuasarSettingsLoader& text)
+    {
+        std::string_view sKey, sValue;
+        const auto line = [&](std::string_view sExpected, auto&& take) {
+            if (!text.expectParam(sKey, sValue) || sKey != sExpected || !take())
+                text.missValues();
+            text.getNextLine();
+        };
+        line("Type", [&] {
+            if (!takeNumber(sValue, m_iType))
+                return false;
+            if (m_iType == kModNone) // the modulator of a slot that is off stands behind it
+                m_bOff = takeNumber(sValue, m_iType) && m_iType != kModNone;
+            return true;
+        });
+        line("Id", [&] { return takeNumber(sValue, m_iID); });
+        line("ModMap", [&] { return takeNumber(sValue, m_iModMap); });
+        line("Depth", [&] { return m_Depth.Parse(sValue); });
+        m_iModMap = std::clamp(m_iModMap, 0, kQuasarModMaps);
+    }
+};
+
+// Earlier versions counted modulators otherwise
+void QuasarLoadManager::translateSlot(StoredSlot& slot, bool bByPitch)
+{
+    int& iID = slot.m_iID;
+    if (slot.m_iType < 0 || slot.m_iType >= kNumModTypes)
+        slot.m_iType = kModNone;
+    if (slot.m_iType == kModEnvFollower && m_iVersion <= 129)
+        slot.m_iType = kModArpSequencer;
+
+    if (slot.m_iType == kModPerform) {
+        int const* const pPlaces = performControlPlaces(m_iVersion);
+        if (pPlaces && iID >= 0 && iID < 8)
+            iID = pPlaces[iID];
+    } else if (slot.m_iType == kModNoteProperty) {
+        bool bPolyAftertouch;
+        iID = notePropertyType(iID, slot.m_bBipolarAftertouch, bPolyAftertouch, bByPitch, m_iVersion);
+    } else if (slot.m_iType == kModEnvFollower) {
+        if (hasFlag(kLoadFlagNewEnvFollowers))
+            m_pPreset->EfNum = std::max<int>(m_pPreset->EfNum, std::clamp(iID + 1, 1, kQuasarModulators));
+        else if (!m_Summary.has(QuasarPresetSummary::kHasEnvFollowers))
+            iID = m_pPreset->envFollowerForSource(iID);
+    }
+}
+
 void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel, bool bByPitch, float fSmoothing)
 {
     signal.m_fSmoothing = std::sqrt(std::max(fSmoothing, 0.0f) / 2);
@@ -107,59 +161,26 @@ void QuasarLoadManager::readCSVals(ControlSignal& signal, int iSlots, int iLevel
     int iSlot = 0;
     std::string_view sKey, sValue;
     for (int n = 0; n < iSlots && m_pText->expectParam(sKey, sValue) && sKey == "Type"; ++n) {
-        const auto readInt = [&](std::string_view sExpected) {
-            int i = 0;
-            if (!m_pText->expectParam(sKey, sValue) || sKey != sExpected || !takeNumber(sValue, i))
-                m_pText->missValues();
-            m_pText->getNextLine();
-            return i;
-        };
-        int iOff = kModNone; // the modulator of a slot that is off stands behind its type, which is 0
-        if (std::string_view s = sValue; takeNumber(s, iOff) && (iOff != kModNone || !takeNumber(s, iOff)))
-            iOff = kModNone;
-        int iType = readInt("Type"), iID = readInt("Id");
-        const bool bOff = iType == kModNone && iOff != kModNone;
-        if (bOff)
-            iType = iOff;
-        const int iModMap = std::clamp(readInt("ModMap"), 0, kQuasarModMaps);
-        TSignalLine depth{ 0.5f }; // none
-        if (!m_pText->expectParam(sKey, sValue) || sKey != "Depth" || !depth.Parse(sValue))
-            m_pText->missValues();
-        m_pText->getNextLine();
-
-        if (iType < 0 || iType >= kNumModTypes)
-            iType = kModNone;
-        if (iType == kModEnvFollower && m_iVersion <= 129)
-            iType = kModArpSequencer;
-        if (int const* pPlaces = performControlPlaces(m_iVersion);
-            iType == kModPerform && iID >= 0 && iID < 8 && pPlaces)
-            iID = pPlaces[iID];
-        else if (iType == kModEnvFollower && hasFlag(kLoadFlagNewEnvFollowers))
-            m_pPreset->EfNum = std::max<int>(m_pPreset->EfNum, std::clamp(iID + 1, 1, kQuasarModulators));
-        else if (iType == kModEnvFollower && !m_Summary.has(QuasarPresetSummary::kHasEnvFollowers))
-            iID = m_pPreset->envFollowerForSource(iID);
-        else if (iType == kModNoteProperty) {
-            bool bBipolarAftertouch, bPolyAftertouch;
-            iID = notePropertyType(iID, bBipolarAftertouch, bPolyAftertouch, bByPitch, m_iVersion);
-            if (bBipolarAftertouch && iBipolarAftertouch < 0)
-                iBipolarAftertouch = iSlot;
-        }
+        StoredSlot slot(*m_pText);
+        translateSlot(slot, bByPitch);
+        if (slot.m_bBipolarAftertouch && iBipolarAftertouch < 0)
+            iBipolarAftertouch = iSlot;
 
         ControlSignalCSD surplus; // more than there is room for is read and forgotten
-        const bool bKeep = (iType != kModNone || bKeepEmpty) && iSlot < signal.m_uMaxModulators;
+        const bool bKeep = (slot.m_iType != kModNone || bKeepEmpty) && iSlot < signal.m_uMaxModulators;
         ControlSignal* pDepth = &surplus;
         if (bKeep) {
-            signal.setSlotActive(iSlot, !bOff && (iLevel > 0 || iType != kModNone));
-            signal.setSlotSelector(iSlot, iType);
-            signal.setSlotId(iSlot, iID);
-            if (!bOff && iType == kModEnvFollower && iID >= 0 && iID < kQuasarModulators)
-                ++m_pPreset->m_aEnvFollowerUses[iID];
-            signal.setSlotOption(iSlot, iModMap);
-            signal.setSlotDepth(iSlot, depth.m_fValue);
+            signal.setSlotActive(iSlot, !slot.m_bOff && (iLevel > 0 || slot.m_iType != kModNone));
+            signal.setSlotSelector(iSlot, slot.m_iType);
+            signal.setSlotId(iSlot, slot.m_iID);
+            if (!slot.m_bOff && slot.m_iType == kModEnvFollower && slot.m_iID >= 0 && slot.m_iID < kQuasarModulators)
+                ++m_pPreset->m_aEnvFollowerUses[slot.m_iID];
+            signal.setSlotOption(iSlot, slot.m_iModMap);
+            signal.setSlotDepth(iSlot, slot.m_Depth.m_fValue);
             pDepth = signal.getSlotSignal(iSlot++);
         }
         if (pDepth && bDepthIsSignal)
-            readCSVals(*pDepth, depth.m_iSlots, iLevel + 1, false, depth.m_fSmoothing);
+            readCSVals(*pDepth, slot.m_Depth.m_iSlots, iLevel + 1, false, slot.m_Depth.m_fSmoothing);
     }
     if (iBipolarAftertouch >= 0 && iBipolarAftertouch < iSlot)
         handleLegacyBipolarAftertouch(signal, iBipolarAftertouch, m_iVersion);

@@ -133,6 +133,8 @@ private:
     bool bringBackOldPreset();
     void showAlerts(QuasarLoadError eError) const;
     void readCSVals(ControlSignal& signal, int iSlots, int iLevel, bool bByPitch, float fSmoothing);
+    struct StoredSlot;
+    void translateSlot(StoredSlot& slot, bool bByPitch);
 
     QuasarPreset* const m_pPreset;
     QuasarSettingsLoader* m_pText = nullptr;
