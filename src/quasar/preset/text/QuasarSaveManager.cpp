@@ -65,81 +65,92 @@ QuasarSaveManager::QuasarSaveManager(std::string const& sPath, QuasarPreset* pPr
     : m_pPreset(pPreset), m_pFeatures(pPreset->getShellInterface()->getSystemFeatures()), m_eMode(eMode),
       m_uFlags(uFlags), m_sPresetPath(sPath)
 {
-    if (hasFlag(kSaveFlagEmbedAnalysisOnly))
-        m_uFlags |= kSaveFlagEmbedFiles;
-    if (hasFlag(kSaveFlagIncludeFactoryAssets))
-        m_uFlags |= kSaveFlagCopySamples;
-    if (pPreset->getPlugInSubID() == kSampleInstrument)
-        m_uFlags |= kSaveFlagSampleInstrument;
-
-    const bool bNamedByFile = eMode >= kSaveModePresetFile && eMode <= kSaveModeHostPatch;
-    m_sSaveName = fileNameFrom(bNamedByFile ? VXPathUtils::nameFromPath(sPath) : pPreset->Name);
+    m_sSaveName = fileNameFrom(isNamedByFile() ? VXPathUtils::nameFromPath(sPath) : pPreset->Name);
     if (m_sSaveName.empty()) {
         m_sSaveName = TimeAsName();
         m_bNameFromTime = true;
     }
-    chooseFolders();
-    if (eMode >= kSaveModePresetFile && pPreset->hasNewEnvFollowers()) // parts of presets don't bring them along
-        m_uFlags |= kSaveFlagNewEnvFollowers;
+    completeFlags();
+    chooseDataDir();
+    if (m_pFeatures && isFactorySave())
+        listFactoryFiles();
+    if (m_pFeatures && isNamedByFile())
+        m_sCategoryDir = findCategory();
     for (int s = 0; s < kQuasarSources; ++s)
         m_aZoneFiles[s].resize(size_t(std::max<int>(pPreset->numZones[s], 0)) + 1);
 }
 
-// Where files go that are saved with the preset
-void QuasarSaveManager::chooseFolders()
+// By those that were asked for, by what is saved, and where
+void QuasarSaveManager::completeFlags()
 {
-    const bool bNamedByFile = m_eMode >= kSaveModePresetFile && m_eMode <= kSaveModeHostPatch;
-    if (m_eMode >= kSaveModeHostProject) {
-        if (m_sPresetPath.empty())
-            m_sPresetPath = m_pPreset->getShellInterface()->projectDirectory(kProjectFolder14);
-        m_sDataDir = !m_sPresetPath.empty() ? Join(m_sPresetPath, "Quasar Samples")
-                     : m_pFeatures          ? m_pFeatures->directoryForUserContent(kContentSamples)
-                                            : std::string();
-    } else
-        m_sDataDir = VXPathUtils::deleteLastPathComponent(m_sPresetPath);
+    if (hasFlag(kSaveFlagEmbedAnalysisOnly))
+        m_uFlags |= kSaveFlagEmbedFiles;
+    if (hasFlag(kSaveFlagIncludeFactoryAssets))
+        m_uFlags |= kSaveFlagCopySamples;
+    if (m_pPreset->getPlugInSubID() == kSampleInstrument)
+        m_uFlags |= kSaveFlagSampleInstrument;
+    if (m_eMode >= kSaveModePresetFile && m_pPreset->hasNewEnvFollowers()) // parts of presets don't bring them along
+        m_uFlags |= kSaveFlagNewEnvFollowers;
     if (m_eMode == kSaveModeHostPatch)
         m_uFlags &= ~kSaveFlagEmbedFiles;
-    const bool bReduced = bNamedByFile && m_pFeatures && m_pFeatures->m_zpmMode == 2;
-    if (bNamedByFile && !bReduced)
+    const bool bReduced = isNamedByFile() && m_pFeatures && m_pFeatures->m_zpmMode == 2;
+    if (isNamedByFile() && !bReduced)
         m_uFlags |= kSaveFlagNamedDataFolder;
-    if (hasFlag(kSaveFlagNamedDataFolder) && !m_bNameFromTime)
-        m_sDataDir = Join(m_sDataDir, m_sSaveName);
     if (!m_pFeatures)
         return;
 
     if (m_eMode == kSaveModePresetFile && m_pFeatures->m_checkFactoryLocationOnLoad &&
         m_pFeatures->isInFactoryLocation(m_sPresetPath, kContentPresets))
         m_uFlags = (m_uFlags & ~kSaveFlagIncludeFactoryAssets) | kSaveFlagFactoryFolder | kSaveFlagKeepAnalysisInPlace;
-    if (isFactorySave()) {
+    if (isFactorySave())
         m_uFlags |= kSaveFlagValidate | kSaveFlagPreventOverwrite;
-        std::vector<std::string> vExtensions = m_pFeatures->m_audioFileExtensions;
-        vExtensions.insert(vExtensions.end(), m_pFeatures->m_qsaFileExtensions.begin(),
-                           m_pFeatures->m_qsaFileExtensions.end());
-        for (std::string const& sFolder :
-             { m_pFeatures->directoryForFactoryContent(kContentSamples), m_pFeatures->m_factoryLoopsFolder,
-               m_pFeatures->m_factoryImpulseResponsesFolder })
-            VXDirEntry::scanDirectory(sFolder, m_vFactoryFiles, "", "", vExtensions, 0, 0,
-                                      VXDirEntry::kFiles | VXDirEntry::kWithExtension);
-    } else if (bReduced && !hasFlag(kSaveFlagFactory))
+    else if (bReduced && !hasFlag(kSaveFlagFactory))
         beginReducedContent();
     else if (hasFlag(kSaveFlagFactoryFolder) && !hasFlag(kSaveFlagFactory))
         m_uFlags |= kSaveFlagValidate;
+}
 
-    if (bNamedByFile) {
-        const ContentType eType = m_eMode == kSaveModeHostPatch ? kContentPatches : kContentPresets;
-        size_t u = m_pFeatures->isInFactoryLocation(m_sPresetPath, eType);
-        if (u == 0)
-            u = m_pFeatures->isInUserLocation(m_sPresetPath, eType);
-        const std::string sShared = Join(m_sLibraryDir, "Application Support/Rozerorazo Didozad");
-        const bool bSampleInstrument = m_pPreset->getPlugInSubID() == kSampleInstrument;
-        for (char const* pFolder :
-             { bSampleInstrument ? "Plug-In Settings/Sample Quasar" : "Plug-In Settings/Quasar", "Patches" })
-            if (u == 0 && m_uZPMMode)
-                u = QuasarSystemFeatures::isPathInDir(m_sPresetPath, Join(sShared, pFolder));
-        if (u > 0 && u < m_sPresetPath.size())
-            m_sCategoryDir =
-                VXPathUtils::lastPathComponent(VXPathUtils::deleteLastPathComponent(m_sPresetPath.substr(u)));
+// Where files go that are saved with the preset
+void QuasarSaveManager::chooseDataDir()
+{
+    if (m_eMode < kSaveModeHostProject)
+        m_sDataDir = VXPathUtils::deleteLastPathComponent(m_sPresetPath);
+    else {
+        if (m_sPresetPath.empty())
+            m_sPresetPath = m_pPreset->getShellInterface()->projectDirectory(kProjectFolder14);
+        m_sDataDir = !m_sPresetPath.empty() ? Join(m_sPresetPath, "Quasar Samples")
+                     : m_pFeatures          ? m_pFeatures->directoryForUserContent(kContentSamples)
+                                            : std::string();
     }
+    if (hasFlag(kSaveFlagNamedDataFolder) && !m_bNameFromTime)
+        m_sDataDir = Join(m_sDataDir, m_sSaveName);
+}
+
+// What is there already isn't written again
+void QuasarSaveManager::listFactoryFiles()
+{
+    std::vector<std::string> vExtensions = m_pFeatures->m_audioFileExtensions;
+    vExtensions.insert(vExtensions.end(), m_pFeatures->m_qsaFileExtensions.begin(),
+                       m_pFeatures->m_qsaFileExtensions.end());
+    for (std::string const& sFolder :
+         { m_pFeatures->directoryForFactoryContent(kContentSamples), m_pFeatures->m_factoryLoopsFolder,
+           m_pFeatures->m_factoryImpulseResponsesFolder })
+        VXDirEntry::scanDirectory(sFolder, m_vFactoryFiles, "", "", vExtensions, 0, 0,
+                                  VXDirEntry::kFiles | VXDirEntry::kWithExtension);
+}
+
+// The preset's folder, if it lies below that of all presets or patches
+std::string QuasarSaveManager::findCategory() const
+{
+    const ContentType eType = m_eMode == kSaveModeHostPatch ? kContentPatches : kContentPresets;
+    size_t u = m_pFeatures->isInFactoryLocation(m_sPresetPath, eType);
+    if (u == 0)
+        u = m_pFeatures->isInUserLocation(m_sPresetPath, eType);
+    if (u == 0 && m_uZPMMode)
+        u = isInSharedPresets(m_sPresetPath);
+    if (u == 0 || u >= m_sPresetPath.size())
+        return {};
+    return VXPathUtils::lastPathComponent(VXPathUtils::deleteLastPathComponent(m_sPresetPath.substr(u)));
 }
 
 // --- The end

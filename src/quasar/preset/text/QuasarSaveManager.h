@@ -135,7 +135,10 @@ private:
     void beginLine(std::string_view sKey);
     void endLine() { m_sText += "\r\n"; }
 
-    void chooseFolders();
+    void completeFlags();
+    void chooseDataDir();
+    void listFactoryFiles();
+    std::string findCategory() const;
     void writeQsaFilesToChunk(QuasarAudioLib2::FileIO& output) const;
     bool writeFilesToSettingsDictionary(__KolxDictionary* pDictionary) const;
 
@@ -149,6 +152,7 @@ private:
     bool isOnlyOnClipboard(std::string const& sPath) const;
     void saveSignalLevel(std::string_view sKey, ControlSignal& signal, int iLevel, bool bModulation);
     bool isInFactorySampleDir(std::string const& sPath) const;
+    bool isNamedByFile() const { return m_eMode >= kSaveModePresetFile && m_eMode <= kSaveModeHostPatch; }
     bool isFactorySave() const { return hasFlag(kSaveFlagFactory) && hasFlag(kSaveFlagFactoryFolder); }
     std::string referenceTo(std::string const& sPath, bool bInMemory);
 
@@ -160,6 +164,7 @@ private:
 
     void beginReducedContent();
     void endReducedContent();
+    size_t isInSharedPresets(std::string const& sPath) const; // 0: no, otherwise the position behind their folder
     std::string convertFactoryPathForZPM(std::string const& sName, std::string const& sSource) const;
     int64_t estimateMemoryForZPM(QuasarSavedFile const& file) const;
     std::vector<int> filterZPMZones(int iSource, std::vector<std::shared_ptr<QuasarZone>>& vZones, int iNote,

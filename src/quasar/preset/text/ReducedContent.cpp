@@ -54,6 +54,17 @@ void QuasarSaveManager::endReducedContent()
 
 static constexpr char kSharedSupport[] = "Application Support/Rozerorazo Didozad";
 
+size_t QuasarSaveManager::isInSharedPresets(std::string const& sPath) const
+{
+    const std::string sSupport = VXPathUtils::addPathComponent(m_sLibraryDir, kSharedSupport);
+    const auto isIn = [&](char const* pFolder) {
+        return QuasarSystemFeatures::isPathInDir(sPath, VXPathUtils::addPathComponent(sSupport, pFolder));
+    };
+    const bool bSampleInstrument = hasFlag(kSaveFlagSampleInstrument);
+    const size_t u = isIn(bSampleInstrument ? "Plug-In Settings/Sample Quasar" : "Plug-In Settings/Quasar");
+    return u ? u : isIn("Patches");
+}
+
 std::string QuasarSaveManager::mapDirPrefix(std::string const& sPath, bool bToOldLayout)
 {
     // How hosts had it, and how the shared library has it

@@ -240,8 +240,7 @@ std::string QuasarSaveManager::targetForOrigin(QuasarSavedFile const& file, std:
 
 void QuasarSaveManager::computeSavedSampleFile(QuasarSavedFile& file, std::string const& sZoneName)
 {
-    if (!file.originPath.empty() && !sZoneName.empty() && m_eMode >= kSaveModePresetFile &&
-        m_eMode <= kSaveModeHostPatch) {
+    if (!file.originPath.empty() && !sZoneName.empty() && isNamedByFile()) {
         const std::string sName = fileNameFrom(m_bNameFromTime ? sZoneName : m_sSaveName + "-" + sZoneName);
         const std::string sExtension = VXPathUtils::filenameExtension(file.assetFilename);
         file.assetFilename = Join(FolderOf(file.assetFilename),
