@@ -206,30 +206,47 @@ double SampleQuasarPreset::getLengthOfRecording()
     return getZoneSamplePositions(0, 0, lStart, lEnd, lFrames) && dRate > 0.0 ? double(lFrames) / dRate : 0.0;
 }
 
+// What was set before an import, and may outlast it
+struct SampleQuasarPreset::BeforeImport
+{
+    struct Source
+    {
+        WarpPoints markers;
+        int loopMode; // -1: its zones differ
+        float variation, tempo, fineTune = 0.5f;
+    } sources[kQuasarSources];
+    int rootKey;
+    bool sameTuning; // the recording stays, and is brought to one pitch or not, as before
+    bool wasReversed, turnsRound;
+    double length;
+};
+
+SampleQuasarPreset::BeforeImport SampleQuasarPreset::readBeforeImport(SampleImport const& import)
+{
+    BeforeImport before;
+    QuasarZone const* const pFirst = findZone(*this, std::countr_zero(import.sources), 0);
+    before.rootKey = quick.RootKey;
+    before.sameTuning = !import.isNew() && pFirst && (pFirst->pitchLockMode != kPitchLockOff) == quick.PitchLock;
+    before.wasReversed = pFirst && pFirst->reverse;
+    before.turnsRound = pFirst && pFirst->reverse != quick.SampleReverse;
+    before.length = getLengthOfRecording();
+    for (int s = 0; s < kQuasarSources; ++s) {
+        BeforeImport::Source& source = before.sources[s];
+        const std::lock_guard edit(m_EditMutex);
+        if (QuasarZone const* const pZone = findZone(*this, s, 0)) {
+            source.markers = pZone->markers.times;
+            source.fineTune = pZone->fineTune;
+        }
+        source.loopMode = getSourceLoopMode(s);
+        source.variation = sources[s].AdPVar.m_fValue;
+        source.tempo = sources[s].SSTempo;
+    }
+    return before;
+}
+
 void SampleQuasarPreset::applyImport(SampleImport& import)
 {
-    QuasarShellInterface& shell = *getShellInterface();
-    const int iRootKey = quick.RootKey;
-    const auto isIn = [&](int s) { return import.sources >> s & 1; };
-    QuasarZone const* const pFirst = findZone(*this, std::countr_zero(import.sources), 0);
-    const bool bWasReversed = pFirst && pFirst->reverse,
-               bSameDirection = !pFirst || bWasReversed == quick.SampleReverse;
-    const double dLengthBefore = getLengthOfRecording();
-    const bool bSameTuning = !import.isNew() && pFirst && (pFirst->pitchLockMode != kPitchLockOff) == quick.PitchLock;
-    WarpPoints aMarkers[kQuasarSources];
-    int aLoopModes[kQuasarSources];
-    float aVariations[kQuasarSources], aTempos[kQuasarSources], aFineTunes[kQuasarSources];
-    for (int s = 0; s < kQuasarSources; ++s) {
-        const std::lock_guard edit(m_EditMutex);
-        if (WarpPoints const* const p = getZoneWarpMarkers(s, 0))
-            aMarkers[s] = *p;
-        aLoopModes[s] = getSourceLoopMode(s);
-        aVariations[s] = sources[s].AdPVar.m_fValue;
-        aTempos[s] = sources[s].SSTempo;
-        QuasarZone const* const pZone = findZone(*this, s, 0);
-        aFineTunes[s] = pZone ? pZone->fineTune : 0.5f;
-    }
-
+    const BeforeImport before = readBeforeImport(import);
     m_bApplyingStoredValues = true; // what it sets is no user's choice
     import.importer->finalise(import.error);
     m_bApplyingStoredValues = false;
@@ -240,53 +257,79 @@ void SampleQuasarPreset::applyImport(SampleImport& import)
     m_uStaleSources &= ~import.sources;
 
     for (int s = 0; s < kQuasarSources; ++s) {
-        if (isIn(s)) {
-            if (!import.isNew() && !aMarkers[s].empty()) {
-                if (bSameDirection)
-                    setZoneWarpMarkers(s, 0, aMarkers[s]);
-                else
-                    reverseZoneWarpMarkers(s, 0, aMarkers[s], bWasReversed ? dLengthBefore : getLengthOfRecording());
-            }
-            if (!import.isNew())
-                setFloat(kASSTempo + s, aTempos[s]);
-            if (QuasarZone* const pZone = findZone(*this, s, 0); pZone && bSameTuning) {
-                const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
-                pZone->fineTune = aFineTunes[s];
-            }
-            if (aLoopModes[s] >= 0)
-                setSourceLoopMode(s, LoopMode(aLoopModes[s]));
-        }
+        if (import.sources >> s & 1)
+            bringBack(s, import, before);
         const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
-        sources[s].AdPVar.m_fValue = aVariations[s];
+        sources[s].AdPVar.m_fValue = before.sources[s].variation;
     }
-    QuasarZone const* const pZone = findZone(*this, 0, 0);
-    if (import.isForMode() || bSameTuning)
-        set(kQARootKey, iRootKey);
-    else if (pZone) { // by octaves, into the middle of the keyboard
-        int iKey = pZone->rootKey;
-        while (iKey < 48)
-            iKey += 12;
-        while (iKey > 84)
-            iKey -= 12;
-        setAndNotify(kQARootKey, iKey);
-        set(kQASamplePreviewRootKey, iKey);
-    }
+    if (import.isForMode() || before.sameTuning)
+        set(kQARootKey, before.rootKey);
+    else
+        readRootKey();
     readTransform();
-    if (isPartOfSample(import.order.start, import.order.end)) {
-        long lStart = import.order.start, lEnd = import.order.end, lOldStart, lOldEnd, lFrames;
-        if (pZone && pZone->reverse && getZoneSamplePositions(0, 0, lOldStart, lOldEnd, lFrames))
-            std::tie(lStart, lEnd) = std::pair(lFrames - lEnd, lFrames - lStart);
-        for (int s = 0; s < kQuasarSources; ++s)
-            setZoneSamplePositions(s, 0, lStart, lEnd);
+    playPart(import.order.start, import.order.end);
+    followNewTempo(import);
+    getShellInterface()->reset(true);
+}
+
+// The loop mode stays in any case, the rest only with the same recording
+void SampleQuasarPreset::bringBack(int iSource, SampleImport const& import, BeforeImport const& before)
+{
+    BeforeImport::Source const& source = before.sources[iSource];
+    if (!import.isNew()) {
+        if (!source.markers.empty() && !before.turnsRound)
+            setZoneWarpMarkers(iSource, 0, source.markers);
+        else if (!source.markers.empty())
+            reverseZoneWarpMarkers(iSource, 0, source.markers,
+                                   before.wasReversed ? before.length : getLengthOfRecording());
+        setFloat(kASSTempo + iSource, source.tempo);
     }
+    if (QuasarZone* const pZone = findZone(*this, iSource, 0); pZone && before.sameTuning) {
+        const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
+        pZone->fineTune = source.fineTune;
+    }
+    if (source.loopMode >= 0)
+        setSourceLoopMode(iSource, LoopMode(source.loopMode));
+}
+
+// By octaves, into the middle of the keyboard
+void SampleQuasarPreset::readRootKey()
+{
+    QuasarZone const* const pZone = findZone(*this, 0, 0);
+    if (!pZone)
+        return;
+    int iKey = pZone->rootKey;
+    while (iKey < 48)
+        iKey += 12;
+    while (iKey > 84)
+        iKey -= 12;
+    setAndNotify(kQARootKey, iKey);
+    set(kQASamplePreviewRootKey, iKey);
+}
+
+// Frames of the recording as it lies in its file
+void SampleQuasarPreset::playPart(long lStart, long lEnd)
+{
+    if (!isPartOfSample(lStart, lEnd))
+        return;
+    QuasarZone const* const pZone = findZone(*this, 0, 0);
+    long lOldStart, lOldEnd, lFrames;
+    if (pZone && pZone->reverse && getZoneSamplePositions(0, 0, lOldStart, lOldEnd, lFrames))
+        std::tie(lStart, lEnd) = std::pair(lFrames - lEnd, lFrames - lStart);
+    for (int s = 0; s < kQuasarSources; ++s)
+        setZoneSamplePositions(s, 0, lStart, lEnd);
+}
+
+// Without one, nothing can follow beats
+void SampleQuasarPreset::followNewTempo(SampleImport const& import)
+{
     const bool bTempo = sources[0].SSTempo != 0.0f;
     constexpr int kAuto = 0, kBeat = 3;
-    if (!import.isForMode() && quick.HorizontalSnap == kBeat && !bTempo)
+    if (!bTempo && !import.isForMode() && quick.HorizontalSnap == kBeat)
         setAndNotify(kQAHorizontalSnap, kAuto);
-    for (int s = 0; s < kQuasarSources && import.isNew() && !bTempo; ++s) // nobody could switch it off any more
+    for (int s = 0; s < kQuasarSources && !bTempo && import.isNew(); ++s) // nobody could switch it off any more
         setAndNotify(kQAS1SpeedSync + s, 0);
     enableSpeedSyncControl(bTempo);
-    shell.reset(true);
 }
 
 // The switches show what the recording is like

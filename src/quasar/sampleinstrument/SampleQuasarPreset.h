@@ -433,7 +433,13 @@ private:
     bool shareAnalysis(int iSource);
     bool isSoundPitched(int iSource) const;
     void abandonImport();
+    struct BeforeImport;
+    BeforeImport readBeforeImport(SampleImport const& import);
     void applyImport(SampleImport& import);
+    void bringBack(int iSource, SampleImport const& import, BeforeImport const& before);
+    void readRootKey();
+    void playPart(long lStart, long lEnd);
+    void followNewTempo(SampleImport const& import);
     void readTransform();
 
     bool m_aLoopSavedSourceOn[kQuasarSources] = { true, false, false, false };
