@@ -1,0 +1,211 @@
+#include "SoundSource.h"
+#include "Errors.h"
+#include "platform/AudioContainer.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <utility>
+#include <vector>
+
+static constexpr long kPiece = 65536; // frames
+
+template <class T> static T ReadAt(char const* p)
+{
+    T value;
+    std::memcpy(&value, p, sizeof value);
+    return value;
+}
+
+// Whether the last page of an Ogg file lacks its end, or isn't the last one that there was. Behind that may lie a tag.
+static bool IsPageCutOff(std::ifstream& file, uintmax_t uLength)
+{
+    constexpr uintmax_t kLongest = 65307;
+    std::string s(size_t(std::min(uLength, 2 * kLongest)), 0);
+    file.seekg(std::streamoff(uLength - s.size())).read(s.data(), std::streamsize(s.size()));
+    const size_t uPage = s.rfind("OggS"), uHead = uPage + 27; // its last byte counts those that follow, each a length
+    if (uPage == std::string::npos)
+        return false;
+    if (uHead > s.size() || uHead + uint8_t(s[uHead - 1]) > s.size())
+        return true;
+    size_t uEnd = uHead + uint8_t(s[uHead - 1]);
+    for (size_t u = uHead, n = uEnd; u < n; ++u)
+        uEnd += uint8_t(s[u]);
+    const bool bLast = s[uPage + 5] & 4;
+    return uEnd > s.size() || (uEnd < s.size() && !bLast);
+}
+
+// Whether the samples of a WAV, AIFF or CAF file lack their end. Where only tags do, or a wrong length is told, they
+// are whole.
+static bool IsSoundCutOff(std::ifstream& file, uintmax_t uLength)
+{
+    const auto Read = [&](void* p, int64_t llFrom, int64_t ll) {
+        return bool(file.seekg(llFrom).read(static_cast<char*>(p), ll));
+    };
+    TAudioContainer container;
+    container.Parse(Read, int64_t(uLength));
+    const uint32_t uLast = container.m_vChunks.empty() ? 0 : container.m_vChunks.back().m_uID;
+    return !container.m_bWhole && (uLast == FourCC("data") || uLast == FourCC("SSND"));
+}
+
+// Whether a file is shorter than it says; libsndfile takes what is there
+static bool IsCutOff(const std::string& sPath)
+{
+    std::error_code error;
+    const uintmax_t uLength = std::filesystem::file_size(sPath, error); // pipes have none
+    std::ifstream file(sPath, std::ios::binary);
+    char a[28] = {};
+    if (error || !file.read(a, sizeof a))
+        return false;
+    const std::string sKind(a, a + 4);
+    if (sKind == "RF64" && std::memcmp(a + 12, "ds64", 4) == 0)
+        return ReadAt<uint64_t>(a + 20) > uLength;
+    if (sKind == "riff") // W64
+        return ReadAt<uint64_t>(a + 16) > uLength && int64_t(ReadAt<uint64_t>(a + 16)) > 0;
+    if (sKind == "OggS")
+        return IsPageCutOff(file, uLength);
+    if (sKind == "caff")
+        return IsSoundCutOff(file, uLength);
+    const auto Big = [&](int i) { return uint64_t(__builtin_bswap32(ReadAt<uint32_t>(a + i))); };
+    const uint64_t uSaid = sKind == "RIFF"   ? ReadAt<uint32_t>(a + 4)
+                           : sKind == "FORM" ? Big(4)
+                           : sKind == ".snd" ? Big(4) + Big(8)
+                                             : 0;
+    return uSaid > uLength && uSaid < 0x7FFF0000 && // streams' writers leave more
+           (sKind == ".snd" || IsSoundCutOff(file, uLength));
+}
+
+void CheckLength(const std::string& sPath, const std::string& sName)
+{
+    if (IsCutOff(sPath))
+        throw TFailure("can't read " + sName + " to its end: it is cut off");
+}
+
+static void CheckSamples(float const* pSamples, size_t uCount, const std::string& sName)
+{
+    constexpr float kLoudest = 1e10f; // the square of what is far beyond that is no number any more
+    if (!std::all_of(pSamples, pSamples + uCount, [](float f) { return std::abs(f) < kLoudest; }))
+        throw TFailure(sName + " is damaged: it holds samples that are no numbers, or far too large");
+}
+
+CSoundSource::CSoundSource(const std::string& sPath) : m_sPath(sPath) { Open(); }
+
+void CSoundSource::Open()
+{
+    m_pFile.reset(sf_open(m_sPath.c_str(), SFM_READ, &m_Info));
+    if (!m_pFile)
+        return;
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(m_sPath, error)) { // streams' writers leave 2 or 4 GB, or still more
+        const double dBytes = double(m_Info.frames) / m_Info.samplerate * sf_current_byterate(m_pFile.get());
+        if ((dBytes > 0x7FFF0000 && dBytes < 0x80010000) || (dBytes > 0xFFFF0000 && dBytes < 0x100000000))
+            m_llMost = std::exchange(m_Info.frames, SF_COUNT_MAX);
+        else if (dBytes > 0x1p60)
+            m_Info.frames = SF_COUNT_MAX;
+    } else if (IsMP3()) {
+        OpenMP3();
+    }
+}
+
+// As if the file went on for ever, or nobody knew how far
+template <bool t_bEndless> static sf_count_t Seek(sf_count_t ll, int iFrom, void* p)
+{
+    constexpr sf_count_t kFar = sf_count_t(1) << 40;
+    FILE* const pFile = static_cast<FILE*>(p);
+    if ((iFrom == SEEK_END && !t_bEndless) || fseeko(pFile, ll, iFrom) != 0)
+        return -1;
+    return ftello(pFile) + (iFrom == SEEK_END ? kFar : 0);
+}
+
+// Not all count their frames. libsndfile then guesses from the file's length, and reads no further than that.
+void CSoundSource::OpenMP3()
+{
+    std::unique_ptr<FILE, int (*)(FILE*)> pBytes(std::fopen(m_sPath.c_str(), "rb"), std::fclose);
+    if (!pBytes)
+        return;
+    SF_VIRTUAL_IO io = {};
+    io.get_filelen = [](void*) { return SF_COUNT_MAX; };
+    io.read = [](void* pTo, sf_count_t ll, void* p) {
+        return sf_count_t(std::fread(pTo, 1, size_t(ll), static_cast<FILE*>(p)));
+    };
+    io.write = [](void const*, sf_count_t, void*) { return sf_count_t(0); };
+    io.tell = [](void* p) { return sf_count_t(ftello(static_cast<FILE*>(p))); };
+    const auto Open = [&](sf_count_t (*pfnSeek)(sf_count_t, int, void*), SF_INFO& info) {
+        std::rewind(pBytes.get());
+        io.seek = pfnSeek;
+        return TFile(sf_open_virtual(&io, SFM_READ, &info, pBytes.get()), sf_close);
+    };
+    SF_INFO info = {};
+    if (Open(Seek<false>, info) && info.frames == m_Info.frames) // it has counted them
+        return;
+    m_Info.frames = SF_COUNT_MAX;
+    info = {};
+    if (TFile pFile = Open(Seek<true>, info)) {
+        m_pFile = std::move(pFile);
+        m_pBytes = std::move(pBytes);
+    }
+}
+
+long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
+{
+    constexpr long kMP3Piece = 64;              // an error takes all with it that is asked for at once
+    constexpr sf_count_t kMP3Margin = 3 * 1152; // they may count what holds no sound
+    constexpr sf_count_t kMargin = 64;          // others may count their header
+    constexpr uintmax_t kMostBehind = 16384;    // bytes of padding or odd tags
+    long lDone = 0;
+    bool bError = false;
+    for (long n = 1; n > 0 && lDone < lFrames; lDone += n) {
+        const long lPiece = IsMP3() ? std::min(kMP3Piece, lFrames - lDone) : lFrames - lDone;
+        n = std::max(long(sf_readf_float(m_pFile.get(), pTo + lDone * m_Info.channels, lPiece)), 0L);
+        bError = bError || sf_error(m_pFile.get()) != SF_ERR_NO_ERROR;
+    }
+    m_llRead += lDone;
+    if (lDone < lFrames) {
+        std::error_code error;
+        const bool bWhole =
+            m_pBytes ? uintmax_t(ftello(m_pBytes.get())) + kMostBehind >= std::filesystem::file_size(m_sPath, error)
+            : KnowsLength() ? m_llRead + (IsMP3() ? kMP3Margin : kMargin) >= m_Info.frames
+                            : !bError;
+        if (!bWhole)
+            throw TFailure("can't read " + sName + " to its end: it is damaged there, or cut off");
+        if (m_llRead == m_llMost)
+            throw TFailure("can't read " + sName +
+                           " to its end: without its length a pipe's WAV file ends at 2 or 4 GB");
+    }
+    CheckSamples(pTo, size_t(lDone * m_Info.channels), sName);
+    return lDone;
+}
+
+bool CSoundSource::Rewind()
+{
+    m_llRead = 0;
+    if (!m_pBytes)
+        return sf_seek(m_pFile.get(), 0, SEEK_SET) == 0;
+    Open();
+    return m_pFile != nullptr;
+}
+
+bool CheckSound(const std::string& sPath, const std::string& sName, std::ostream* pCopy)
+{
+    CheckLength(sPath, sName);
+    CSoundSource source(sPath);
+    if (!source.Get())
+        return true; // the library may read it all the same
+    const SF_INFO& info = source.Info();
+    const auto WriteHeader = [&](long long llFrames) {
+        if (pCopy)
+            pCopy->seekp(0) << MakeAudioHeader(kAudioFileTypeWave, { info.samplerate, info.channels, 32, true },
+                                               llFrames, 0);
+    };
+    WriteHeader(0);
+    std::vector<float> vPiece(size_t(info.channels) * kPiece);
+    long long llFrames = 0;
+    while (const long n = source.Read(vPiece.data(), kPiece, sName)) {
+        if (pCopy)
+            pCopy->write(reinterpret_cast<char const*>(vPiece.data()), std::streamsize(4) * n * info.channels);
+        llFrames += n;
+    }
+    WriteHeader(llFrames);
+    return source.KnowsLength() && info.seekable;
+}

@@ -1,0 +1,43 @@
+#pragma once
+#include <sndfile.h>
+#include <cstdio>
+#include <iosfwd>
+#include <memory>
+#include <string>
+
+// What libsndfile reads, to its true end
+class CSoundSource
+{
+public:
+    explicit CSoundSource(const std::string& sPath);
+    SNDFILE* Get() const { return m_pFile.get(); } // null when it can't
+    const SF_INFO& Info() const { return m_Info; }
+    bool KnowsLength() const { return m_Info.frames != SF_COUNT_MAX; } // else only the end tells
+    // Interleaved; fewer frames only at the end. Throws TFailure, with this name, for what is damaged or cut off.
+    long Read(float* pTo, long lFrames, const std::string& sName);
+    bool Rewind();
+
+private:
+    using TFile = std::unique_ptr<SNDFILE, int (*)(SNDFILE*)>;
+    void Open();
+    void OpenMP3();
+    bool IsMP3() const // or its sisters, also within a WAV file
+    {
+        const int iCoding = m_Info.format & SF_FORMAT_SUBMASK;
+        return iCoding >= SF_FORMAT_MPEG_LAYER_I && iCoding <= SF_FORMAT_MPEG_LAYER_III;
+    }
+
+    std::string m_sPath;
+    std::unique_ptr<FILE, int (*)(FILE*)> m_pBytes{ nullptr, std::fclose }; // of an MP3 that doesn't count its frames
+    TFile m_pFile{ nullptr, sf_close };
+    SF_INFO m_Info{};
+    sf_count_t m_llRead = 0, m_llMost = -1; // libsndfile reads no more of a pipe that doesn't tell its length
+};
+
+// Throws TFailure, with this name, when the file is shorter than it says; libsndfile takes what is there
+void CheckLength(const std::string& sPath, const std::string& sName);
+
+// Reads the whole file and throws TFailure when it is damaged or cut off. The name is for people. Answers whether the
+// library can read it as it is: the file tells its length, and any place can be read. Where a copy is wanted, that is a
+// WAV file of floats.
+bool CheckSound(const std::string& sPath, const std::string& sName, std::ostream* pCopy = nullptr);
