@@ -50,6 +50,8 @@ static void Render(const std::vector<std::string>& vWords)
         song.Rewind();
         hosted.Play(song, nullptr);
     }
+    if (input.IsMP3()) // some count more frames than they hold
+        output.FillUp();
     output.Finish();
     FinishPlaying(arguments, hosted);
     if (const long l = LayoutFromMonoToStereo(hosted.PlugIn());

@@ -149,6 +149,14 @@ void CSoundWriter::Flush()
     m_vInterleaved.clear();
 }
 
+void CSoundWriter::FillUp()
+{
+    if (m_File.CanGoBack() || m_uFrames >= m_uExpected)
+        return;
+    m_vInterleaved.resize(m_vInterleaved.size() + m_uChannels * (m_uExpected - m_uFrames));
+    m_uFrames = m_uExpected;
+}
+
 void CSoundWriter::Finish()
 {
     Flush();

@@ -13,7 +13,8 @@ public:
     double Rate() const { return m_Source.Info().samplerate; }
     long Channels() const { return long(m_vChannels.size()); }
     long Frames() const { return m_Source.KnowsLength() ? long(m_Source.Info().frames) : 0; } // 0: only the end tells
-    const std::vector<unsigned>& Speakers() const { return m_vSpeakers; }                     // see FileSpeakers.h
+    bool IsMP3() const { return m_Source.IsMP3(); }
+    const std::vector<unsigned>& Speakers() const { return m_vSpeakers; } // see FileSpeakers.h
 
     // Answers how many frames there were; silence follows. Channels beyond the file's repeat its last one.
     long Read(float* const* ppTo, long lChannels, long lFrames);
@@ -41,6 +42,7 @@ public:
     // come in the order of a layout are written in that of files.
     CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames, TAudioBusFormat eLayout = 0);
     void Write(float const* const* ppFrom, long lFrames);
+    void FillUp(); // with silence, what a pipe was promised
     void Finish();
 
 private:

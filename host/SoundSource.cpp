@@ -45,18 +45,26 @@ static bool IsSoundCutOff(std::ifstream& file, uintmax_t uLength)
     };
     TAudioContainer container;
     container.Parse(Read, int64_t(uLength));
-    const uint32_t uLast = container.m_vChunks.empty() ? 0 : container.m_vChunks.back().m_uID;
-    return !container.m_bWhole && (uLast == FourCC("data") || uLast == FourCC("SSND"));
+    if (container.m_bWhole || container.m_vChunks.empty())
+        return false;
+    TAudioContainer::TChunk const& last = container.m_vChunks.back();
+    uint32_t uSaid = 0;
+    const bool bCountsHeader = // as simple recorders do, with or without its first 8 bytes
+        container.m_uType == kAudioFileTypeWave && Read(&uSaid, last.m_llHeader + 4, 4) &&
+        (uSaid == uLength || uSaid + 8 == uLength);
+    return (last.m_uID == FourCC("data") || last.m_uID == FourCC("SSND")) && !bCountsHeader;
 }
 
 // Whether a file is shorter than it says; libsndfile takes what is there
 static bool IsCutOff(const std::string& sPath)
 {
     std::error_code error;
-    const uintmax_t uLength = std::filesystem::file_size(sPath, error); // pipes have none
+    const uintmax_t uLength = std::filesystem::file_size(sPath, error);
+    if (error) // a pipe, which may wait for another writer when it is opened again
+        return false;
     std::ifstream file(sPath, std::ios::binary);
     char a[28] = {};
-    if (error || !file.read(a, sizeof a))
+    if (!file.read(a, sizeof a))
         return false;
     const std::string sKind(a, a + 4);
     if (sKind == "RF64" && std::memcmp(a + 12, "ds64", 4) == 0)
@@ -72,8 +80,8 @@ static bool IsCutOff(const std::string& sPath)
                            : sKind == "FORM" ? Big(4)
                            : sKind == ".snd" ? Big(4) + Big(8)
                                              : 0;
-    return uSaid > uLength && uSaid < 0x7FFF0000 && // streams' writers leave more
-           (sKind == ".snd" || IsSoundCutOff(file, uLength));
+    const uint64_t uStream = sKind == "FORM" ? 0x7F000000 : 0x7FFF0000; // their writers leave this or more
+    return uSaid > uLength && uSaid < uStream && (sKind == ".snd" || IsSoundCutOff(file, uLength));
 }
 
 void CheckLength(const std::string& sPath, const std::string& sName)
@@ -89,7 +97,64 @@ static void CheckSamples(float const* pSamples, size_t uCount, const std::string
         throw TFailure(sName + " is damaged: it holds samples that are no numbers, or far too large");
 }
 
+// The bytes of an MP3, from its first frame on
+struct CSoundSource::TMP3Bytes
+{
+    explicit TMP3Bytes(const std::string& sPath) : m_pBytes(std::fopen(sPath.c_str(), "rb"), std::fclose) {}
+    TFile Open(bool bEndless, SF_INFO& info); // as if the file went on for ever, or nobody knew how far
+    void SkipPadding();
+    sf_count_t Tell() const { return ftello(m_pBytes.get()) - m_llFirst; }
+    sf_count_t Seek(sf_count_t ll, int iFrom);
+
+    std::unique_ptr<FILE, int (*)(FILE*)> m_pBytes;
+    off_t m_llFirst = 0;
+    bool m_bEndless = false;
+};
+
+sf_count_t CSoundSource::TMP3Bytes::Seek(sf_count_t ll, int iFrom)
+{
+    constexpr sf_count_t kFar = sf_count_t(1) << 40;
+    const bool bEnd = iFrom == SEEK_END, bStart = iFrom == SEEK_SET;
+    if ((bEnd && !m_bEndless) || fseeko(m_pBytes.get(), ll + (bStart ? m_llFirst : 0), iFrom) != 0)
+        return -1;
+    return Tell() + (bEnd ? kFar : 0);
+}
+
+CSoundSource::TFile CSoundSource::TMP3Bytes::Open(bool bEndless, SF_INFO& info)
+{
+    SF_VIRTUAL_IO io = {};
+    io.get_filelen = [](void*) { return SF_COUNT_MAX; };
+    io.seek = [](sf_count_t ll, int iFrom, void* p) { return static_cast<TMP3Bytes*>(p)->Seek(ll, iFrom); };
+    io.read = [](void* pTo, sf_count_t ll, void* p) {
+        return sf_count_t(std::fread(pTo, 1, size_t(ll), static_cast<TMP3Bytes*>(p)->m_pBytes.get()));
+    };
+    io.write = [](void const*, sf_count_t, void*) { return sf_count_t(0); };
+    io.tell = [](void* p) { return static_cast<TMP3Bytes*>(p)->Tell(); };
+    m_bEndless = bEndless;
+    Seek(0, SEEK_SET);
+    info = {};
+    return TFile(sf_open_virtual(&io, SFM_READ, &info, this), sf_close);
+}
+
+// Behind a tag and whatever follows that
+void CSoundSource::TMP3Bytes::SkipPadding()
+{
+    const auto IsFrame = [](uint32_t u) {
+        const uint32_t uVersion = u >> 19 & 3, uLayer = u >> 17 & 3, uBitrate = u >> 12 & 15, uRate = u >> 10 & 3;
+        return u >> 21 == 0x7FF && uVersion != 1 && uLayer != 0 && uBitrate != 15 && uRate != 3;
+    };
+    unsigned char a[10] = {};
+    Seek(0, SEEK_SET);
+    const bool bTag = std::fread(a, 1, sizeof a, m_pBytes.get()) == sizeof a && std::memcmp(a, "ID3", 3) == 0;
+    Seek(bTag ? 10 + (a[6] << 21 | a[7] << 14 | a[8] << 7 | a[9]) : 0, SEEK_SET);
+    uint32_t u = 0;
+    for (int i; !IsFrame(u) && (i = std::fgetc(m_pBytes.get())) != EOF;)
+        u = u << 8 | uint32_t(i);
+    m_llFirst = ftello(m_pBytes.get()) - 4;
+}
+
 CSoundSource::CSoundSource(const std::string& sPath) : m_sPath(sPath) { Open(); }
+CSoundSource::~CSoundSource() = default;
 
 void CSoundSource::Open()
 {
@@ -97,9 +162,10 @@ void CSoundSource::Open()
     if (!m_pFile)
         return;
     std::error_code error;
-    if (!std::filesystem::is_regular_file(m_sPath, error)) { // streams' writers leave 2 or 4 GB, or still more
+    if (!std::filesystem::is_regular_file(m_sPath, error)) { // streams' writers leave about 2 or 4 GB, or still more
         const double dBytes = double(m_Info.frames) / m_Info.samplerate * sf_current_byterate(m_pFile.get());
-        if ((dBytes > 0x7FFF0000 && dBytes < 0x80010000) || (dBytes > 0xFFFF0000 && dBytes < 0x100000000))
+        const auto IsNear = [=](double d) { return std::abs(dBytes - d) < 0x10000; };
+        if (IsNear(0x7F000000) || IsNear(0x80000000) || IsNear(0x100000000))
             m_llMost = std::exchange(m_Info.frames, SF_COUNT_MAX);
         else if (dBytes > 0x1p60)
             m_Info.frames = SF_COUNT_MAX;
@@ -108,42 +174,25 @@ void CSoundSource::Open()
     }
 }
 
-// As if the file went on for ever, or nobody knew how far
-template <bool t_bEndless> static sf_count_t Seek(sf_count_t ll, int iFrom, void* p)
-{
-    constexpr sf_count_t kFar = sf_count_t(1) << 40;
-    FILE* const pFile = static_cast<FILE*>(p);
-    if ((iFrom == SEEK_END && !t_bEndless) || fseeko(pFile, ll, iFrom) != 0)
-        return -1;
-    return ftello(pFile) + (iFrom == SEEK_END ? kFar : 0);
-}
-
 // Not all count their frames. libsndfile then guesses from the file's length, and reads no further than that.
 void CSoundSource::OpenMP3()
 {
-    std::unique_ptr<FILE, int (*)(FILE*)> pBytes(std::fopen(m_sPath.c_str(), "rb"), std::fclose);
-    if (!pBytes)
+    auto pMP3 = std::make_unique<TMP3Bytes>(m_sPath);
+    if (!pMP3->m_pBytes)
         return;
-    SF_VIRTUAL_IO io = {};
-    io.get_filelen = [](void*) { return SF_COUNT_MAX; };
-    io.read = [](void* pTo, sf_count_t ll, void* p) {
-        return sf_count_t(std::fread(pTo, 1, size_t(ll), static_cast<FILE*>(p)));
-    };
-    io.write = [](void const*, sf_count_t, void*) { return sf_count_t(0); };
-    io.tell = [](void* p) { return sf_count_t(ftello(static_cast<FILE*>(p))); };
-    const auto Open = [&](sf_count_t (*pfnSeek)(sf_count_t, int, void*), SF_INFO& info) {
-        std::rewind(pBytes.get());
-        io.seek = pfnSeek;
-        return TFile(sf_open_virtual(&io, SFM_READ, &info, pBytes.get()), sf_close);
-    };
-    SF_INFO info = {};
-    if (Open(Seek<false>, info) && info.frames == m_Info.frames) // it has counted them
+    SF_INFO info;
+    TFile pFile = pMP3->Open(false, info);
+    if (!pFile) { // libsndfile knows it by nothing but its name
+        pMP3->SkipPadding();
+        pFile = pMP3->Open(false, info);
+    }
+    if (pFile && info.frames == m_Info.frames) // it has counted them
         return;
     m_Info.frames = SF_COUNT_MAX;
-    info = {};
-    if (TFile pFile = Open(Seek<true>, info)) {
+    pFile = pMP3->Open(true, info);
+    if (pFile) {
         m_pFile = std::move(pFile);
-        m_pBytes = std::move(pBytes);
+        m_pMP3 = std::move(pMP3);
     }
 }
 
@@ -163,15 +212,15 @@ long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
     m_llRead += lDone;
     if (lDone < lFrames) {
         std::error_code error;
-        const bool bWhole =
-            m_pBytes ? uintmax_t(ftello(m_pBytes.get())) + kMostBehind >= std::filesystem::file_size(m_sPath, error)
-            : KnowsLength() ? m_llRead + (IsMP3() ? kMP3Margin : kMargin) >= m_Info.frames
-                            : !bError;
+        const bool bWhole = m_pMP3 ? uintmax_t(ftello(m_pMP3->m_pBytes.get())) + kMostBehind >=
+                                         std::filesystem::file_size(m_sPath, error)
+                            : KnowsLength() ? m_llRead + (IsMP3() ? kMP3Margin : kMargin) >= m_Info.frames
+                                            : !bError;
         if (!bWhole)
             throw TFailure("can't read " + sName + " to its end: it is damaged there, or cut off");
         if (m_llRead == m_llMost)
             throw TFailure("can't read " + sName +
-                           " to its end: without its length a pipe's WAV file ends at 2 or 4 GB");
+                           " to its end: without its length a pipe's WAV or AIFF file ends at 2 or 4 GB");
     }
     CheckSamples(pTo, size_t(lDone * m_Info.channels), sName);
     return lDone;
@@ -180,7 +229,7 @@ long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
 bool CSoundSource::Rewind()
 {
     m_llRead = 0;
-    if (!m_pBytes)
+    if (!m_pMP3)
         return sf_seek(m_pFile.get(), 0, SEEK_SET) == 0;
     Open();
     return m_pFile != nullptr;

@@ -1,6 +1,5 @@
 #pragma once
 #include <sndfile.h>
-#include <cstdio>
 #include <iosfwd>
 #include <memory>
 #include <string>
@@ -10,25 +9,27 @@ class CSoundSource
 {
 public:
     explicit CSoundSource(const std::string& sPath);
+    ~CSoundSource();
     SNDFILE* Get() const { return m_pFile.get(); } // null when it can't
     const SF_INFO& Info() const { return m_Info; }
     bool KnowsLength() const { return m_Info.frames != SF_COUNT_MAX; } // else only the end tells
+    bool IsMP3() const                                                 // or its sisters, also within a WAV file
+    {
+        const int iCoding = m_Info.format & SF_FORMAT_SUBMASK;
+        return iCoding >= SF_FORMAT_MPEG_LAYER_I && iCoding <= SF_FORMAT_MPEG_LAYER_III;
+    }
     // Interleaved; fewer frames only at the end. Throws TFailure, with this name, for what is damaged or cut off.
     long Read(float* pTo, long lFrames, const std::string& sName);
     bool Rewind();
 
 private:
     using TFile = std::unique_ptr<SNDFILE, int (*)(SNDFILE*)>;
+    struct TMP3Bytes;
     void Open();
     void OpenMP3();
-    bool IsMP3() const // or its sisters, also within a WAV file
-    {
-        const int iCoding = m_Info.format & SF_FORMAT_SUBMASK;
-        return iCoding >= SF_FORMAT_MPEG_LAYER_I && iCoding <= SF_FORMAT_MPEG_LAYER_III;
-    }
 
     std::string m_sPath;
-    std::unique_ptr<FILE, int (*)(FILE*)> m_pBytes{ nullptr, std::fclose }; // of an MP3 that doesn't count its frames
+    std::unique_ptr<TMP3Bytes> m_pMP3; // one that doesn't count its frames
     TFile m_pFile{ nullptr, sf_close };
     SF_INFO m_Info{};
     sf_count_t m_llRead = 0, m_llMost = -1; // libsndfile reads no more of a pipe that doesn't tell its length

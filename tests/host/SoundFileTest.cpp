@@ -66,8 +66,11 @@ TEST_CASE("vxhost reads whole recordings to their end, and refuses damaged ones"
     std::string sMP3 = folder.Read("a.mp3"), sFLAC = folder.Read("a.flac");
     const size_t uTag = std::min(sMP3.find("Xing"), sMP3.find("Info"));
     REQUIRE(uTag < 1000);
+    ++sMP3[uTag + 11];
+    Put("counted.mp3", sMP3);
     std::fill_n(sMP3.begin() + long(uTag), 150, '\0'); // now a frame of silence
     Put("streamed.mp3", sMP3 + "TAG" + std::string(125, ' '));
+    Put("padded.mp3", std::string(3000, '\0') + sMP3);
     Put("zeros.mp3", sMP3.substr(0, sMP3.size() / 4) + std::string(50000, '\0')); // a download that has ended early
     const std::string sFormat("fmt \x1E\0\0\0\x55\0\2\0\x44\xAC\0\0\x80\x3E\0\0\1\0\0\0\x0C\0\1\0\2\0\0\0\0\4\1\0\0\0",
                               38);
@@ -79,20 +82,36 @@ TEST_CASE("vxhost reads whole recordings to their end, and refuses damaged ones"
     std::string sWAV = folder.Read("a.wav");
     sWAV[5] = char(sWAV[5] + 100); // 25 kB more than there are, but not of samples
     Put("miscounted.wav", sWAV);
+    sWAV = folder.Read("a.wav");
+    for (const size_t u : { 4, 40 })
+        sWAV[u] = char(sWAV[u] + 44);
+    Put("header.wav", sWAV);
+    std::string sAIFF = folder.Read("a.aiff");
+    for (const size_t u : { size_t(4), sAIFF.find("SSND") + 4 })
+        sAIFF.replace(u, 4, std::string("\x7F\0\0\x08", 4)); // as those who don't know it write the length
+    constexpr uint32_t kBytes = 0x7F000000, kPerFrame = 6;
+    const uint32_t uFrames = __builtin_bswap32(kBytes / kPerFrame);
+    std::memcpy(&sAIFF[sAIFF.find("COMM") + 10], &uFrames, sizeof uFrames);
+    Put("streamed.aiff", sAIFF);
     for (const std::string& s : asCommands) {
-        for (const std::string sFile : { "streamed.mp3", "mp3.wav" }) {
+        for (const std::string sFile : { "streamed.mp3", "mp3.wav", "padded.mp3" }) {
             CAPTURE(sFile);
             CHECK(folder.Run(s, "F=" + sFile + ";") == 0);
             CHECK(Frames() >= kFrames);
             CHECK(Frames() < kFrames + 4 * 1152);
         }
         CHECK(folder.Run(s, "F=zeros.mp3;") == 1);
-        for (const std::string sFile : { "streamed.flac", "miscounted.wav" }) {
+        for (const std::string sFile : { "streamed.flac", "streamed.aiff", "miscounted.wav", "header.wav" }) {
             CAPTURE(sFile);
             CHECK(folder.Run(s, "F=" + sFile + ";") == 0);
             CHECK(Frames() == kFrames);
         }
     }
+    CHECK(folder.Run("render - out.wav --plugin Gain", "cat streamed.aiff |") == 0);
+    CHECK(Frames() == kFrames);
+    REQUIRE(folder.Run("render counted.mp3 - --plugin Gain") == 0);
+    fs::rename(folder.m_Path / "out.txt", folder.m_Path / "next");
+    CHECK(folder.Run("render - out.wav --plugin Gain", "cat next |") == 0);
     CHECK(folder.Run("render a.wav out.wav --plugin 'Space Jigsaw' --file half.wav --set 'Load IR=Load IR...'") == 1);
 }
 
@@ -123,4 +142,6 @@ TEST_CASE("vxhost hands a sound of unknown length from pipe to pipe")
         REQUIRE(folder.Run("render - out.wav --plugin Gain", "cat next |") == 0);
         CHECK(folder.Read("out.wav").substr(94) == s.substr(44));
     }
+    folder.WriteWav("short.wav", 48000, std::vector<float>(2000, 0.1f)); // so that its writer ends before it is read
+    CHECK(folder.Run("render pipe out.wav --plugin Gain", "mkfifo pipe && (cat short.wav >pipe &) && timeout 9") == 0);
 }
