@@ -1,4 +1,5 @@
 #include "FileSpeakers.h"
+#include <sndfile.h>
 #include <algorithm>
 #include <bit>
 #include <numeric>
@@ -28,7 +29,7 @@ enum ESpeakerBit : unsigned {
     kTopSideRight
 };
 
-std::vector<unsigned> SpeakersOf(SNDFILE* pFile, long lChannels)
+std::vector<unsigned> SpeakersOf(const std::vector<int>& vMap)
 {
     static constexpr unsigned kBits[] = {
         // from SF_CHANNEL_MAP_LEFT on
@@ -36,9 +37,6 @@ std::vector<unsigned> SpeakersOf(SNDFILE* pFile, long lChannels)
         kBackLeft, kBackRight,    kLFE,           kLeftCentre,     kRightCentre, kSideLeft,     kSideRight,
         kTop,      kTopFrontLeft, kTopFrontRight, kTopFrontCentre, kTopBackLeft, kTopBackRight, kTopBackCentre
     };
-    std::vector<int> vMap(size_t(lChannels), 0);
-    if (sf_command(pFile, SFC_GET_CHANNEL_MAP_INFO, vMap.data(), int(vMap.size() * sizeof(int))) == SF_FALSE)
-        return {};
     std::vector<unsigned> vSpeakers;
     for (const int i : vMap) {
         const int iBit = i - SF_CHANNEL_MAP_LEFT;

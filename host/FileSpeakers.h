@@ -1,12 +1,11 @@
 #pragma once
 #include "platform/SpeakerLayouts.h"
-#include <sndfile.h>
 #include <vector>
 
 // Sound files hold the channels of one layout in another order than the library: L R C LFE ... instead of L R Ls Rs ...
 // A speaker of a file is a bit of the channel mask that WAV files have.
 
-std::vector<unsigned> SpeakersOf(SNDFILE* pFile, long lChannels); // by channel; empty: the file doesn't say
+std::vector<unsigned> SpeakersOf(const std::vector<int>& vMap); // as libsndfile names them; empty: not known
 
 // For each channel of the layout, in the library's order, its speaker. In the order of their numbers they lie in files.
 std::vector<unsigned> FileSpeakersFor(TAudioBusFormat eLayout);

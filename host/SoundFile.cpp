@@ -24,7 +24,7 @@ CSoundReader::CSoundReader(const std::string& sPath)
                        " Hz; it takes 8000 to 384000");
     CheckLength(InputPath(sPath), sPath);
     m_vChannels.assign(size_t(info.channels), std::vector<float>(kPiece));
-    m_vSpeakers = SpeakersOf(m_Source.Get(), info.channels);
+    m_vSpeakers = SpeakersOf(m_Source.Speakers());
     m_vOrder = ChannelsFor(0, {}, info.channels);
     m_vInterleaved.resize(size_t(info.channels) * kPiece);
     Fill();

@@ -161,6 +161,7 @@ void CSoundSource::Open()
     m_pFile.reset(sf_open(m_sPath.c_str(), SFM_READ, &m_Info));
     if (!m_pFile)
         return;
+    m_Channels = CFileChannels(m_pFile.get(), m_Info);
     std::error_code error;
     if (!std::filesystem::is_regular_file(m_sPath, error)) { // streams' writers leave about 2 or 4 GB, or still more
         const double dBytes = double(m_Info.frames) / m_Info.samplerate * sf_current_byterate(m_pFile.get());
@@ -209,6 +210,7 @@ long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
         n = std::max(long(sf_readf_float(m_pFile.get(), pTo + lDone * m_Info.channels, lPiece)), 0L);
         bError = bError || sf_error(m_pFile.get()) != SF_ERR_NO_ERROR;
     }
+    m_Channels.Arrange(pTo, lDone);
     m_llRead += lDone;
     if (lDone < lFrames) {
         std::error_code error;

@@ -1,8 +1,9 @@
 #pragma once
-#include <sndfile.h>
+#include "platform/FileChannels.h"
 #include <iosfwd>
 #include <memory>
 #include <string>
+#include <vector>
 
 // What libsndfile reads, to its true end
 class CSoundSource
@@ -12,8 +13,9 @@ public:
     ~CSoundSource();
     SNDFILE* Get() const { return m_pFile.get(); } // null when it can't
     const SF_INFO& Info() const { return m_Info; }
-    bool KnowsLength() const { return m_Info.frames != SF_COUNT_MAX; } // else only the end tells
-    bool IsMP3() const                                                 // or its sisters, also within a WAV file
+    bool KnowsLength() const { return m_Info.frames != SF_COUNT_MAX; }         // else only the end tells
+    const std::vector<int>& Speakers() const { return m_Channels.Speakers(); } // see FileChannels.h
+    bool IsMP3() const                                                         // or its sisters, also within a WAV file
     {
         const int iCoding = m_Info.format & SF_FORMAT_SUBMASK;
         return iCoding >= SF_FORMAT_MPEG_LAYER_I && iCoding <= SF_FORMAT_MPEG_LAYER_III;
@@ -32,6 +34,7 @@ private:
     std::unique_ptr<TMP3Bytes> m_pMP3; // one that doesn't count its frames
     TFile m_pFile{ nullptr, sf_close };
     SF_INFO m_Info{};
+    CFileChannels m_Channels;
     sf_count_t m_llRead = 0, m_llMost = -1; // libsndfile reads no more of a pipe that doesn't tell its length
 };
 

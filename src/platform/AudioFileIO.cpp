@@ -1,6 +1,7 @@
 #include "platform/AudioFileIO.h"
 #include "platform/AudioChunks.h"
 #include "platform/AudioFileMarks.h"
+#include "platform/FileChannels.h"
 #include "platform/SampleFormats.h"
 #include "platform/SpeakerLayouts.h"
 #include "platform/SystemServices.h"
@@ -16,6 +17,7 @@ struct CAudioFileIO::TDecoder
 {
     ~TDecoder() { sf_close(m_pFile); }
     SNDFILE* m_pFile = nullptr;
+    CFileChannels m_Channels;
     std::mutex m_Mutex;
 };
 
@@ -64,6 +66,7 @@ short CAudioFileIO::Open(CFileRef const& file, unsigned)
             Close();
             return -50;
         }
+        pDecoder->m_Channels = CFileChannels(pDecoder->m_pFile, info);
         m_pDecoder = std::move(pDecoder);
         if (m_Container.m_uType)
             ReadAudioFileInfo(*this, m_Container, m_Info);
@@ -173,6 +176,7 @@ short CAudioFileIO::Read(float* pTo, long lStart, long lFrames)
         const std::lock_guard<std::mutex> lock(m_pDecoder->m_Mutex);
         if (lLeft > 0 && sf_seek(m_pDecoder->m_pFile, lStart, SEEK_SET) == lStart)
             lDone = std::max(long(sf_readf_float(m_pDecoder->m_pFile, pTo, lLeft)), 0L);
+        m_pDecoder->m_Channels.Arrange(pTo, lDone);
     } else {
         TPCMFormat const& format = m_Container.m_Format;
         const long lBytes = format.BytesPerFrame();

@@ -1,6 +1,8 @@
 #include "host/TemporaryFolder.h"
 #include <doctest/doctest.h>
 #include <sndfile.h>
+#include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 static constexpr long kFrames = 4 * 44100;
@@ -144,4 +146,58 @@ TEST_CASE("vxhost hands a sound of unknown length from pipe to pipe")
     }
     folder.WriteWav("short.wav", 48000, std::vector<float>(2000, 0.1f)); // so that its writer ends before it is read
     CHECK(folder.Run("render pipe out.wav --plugin Gain", "mkfifo pipe && (cat short.wav >pipe &) && timeout 9") == 0);
+}
+
+static uint32_t ChecksumOf(const std::string& sOggPage)
+{
+    uint32_t u = 0;
+    for (const char c : sOggPage) {
+        u ^= uint32_t(uint8_t(c)) << 24;
+        for (int i = 0; i < 8; ++i)
+            u = u << 1 ^ (u >> 31 ? 0x04C11DB7 : 0);
+    }
+    return u;
+}
+
+TEST_CASE("vxhost finds the centre of surround OGG files, and leaves channels that are for no speakers")
+{
+    const TFolder folder;
+    constexpr long kLength = 48000;
+    const struct
+    {
+        char const* m_pName;
+        int m_iCoding, m_iFamily, m_iPlace;
+    } aCases[] = {
+        { "Vorbis", SF_FORMAT_VORBIS, 1, 2 },
+        { "Opus", SF_FORMAT_OPUS, 1, 2 },
+        { "Opus, no speakers", SF_FORMAT_OPUS, 255, 1 },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(std::string(c.m_pName));
+        SF_INFO info = { 0, 48000, 6, SF_FORMAT_OGG | c.m_iCoding, 0, 0 };
+        SNDFILE* const pFile = sf_open((folder.m_Path / "in.ogg").c_str(), SFM_WRITE, &info);
+        REQUIRE(pFile);
+        std::vector<float> v(6 * kLength);
+        for (size_t i = 0; i < kLength; ++i)
+            v[6 * i + 1] = 0.5f * std::sin(0.1f * float(i)); // libsndfile writes them as they come
+        sf_writef_float(pFile, v.data(), kLength);
+        sf_close(pFile);
+        if (c.m_iFamily != 1) {
+            std::string s = folder.Read("in.ogg");
+            const size_t uSecond = s.find("OggS", 4);
+            s[s.find("OpusHead") + 18] = char(c.m_iFamily);
+            std::fill_n(s.begin() + 22, 4, '\0');
+            const uint32_t u = ChecksumOf(s.substr(0, uSecond));
+            std::memcpy(&s[22], &u, sizeof u);
+            std::ofstream(folder.m_Path / "in.ogg", std::ios::binary) << s;
+        }
+        for (char const* pWords :
+             { "render in.ogg out.wav --plugin Tuner", "stretch in.ogg out.wav --ratio 1 --type 2" }) {
+            CAPTURE(std::string(pWords));
+            REQUIRE(folder.Run(pWords) == 0);
+            const std::string s = folder.Read("out.wav");
+            std::memcpy(v.data(), &s[s.size() - 4 * v.size()], 4 * v.size());
+            CHECK((std::max_element(v.begin(), v.end()) - v.begin()) % 6 == c.m_iPlace);
+        }
+    }
 }
