@@ -11,6 +11,7 @@ static constexpr float kSpray = 0.05f; // seconds, for the whole of random time
 
 void GrainCloud::reset()
 {
+    m_Motion = {};
     m_bBegun = false;
     m_iCountdown = 0;
     m_iSinceLook = 0;
@@ -146,7 +147,12 @@ GrainCloud::Start GrainCloud::FollowWave(const Event& event, const Tap& tap, dou
     };
     const double dLast = dPlace + dToHit - dStep * dLength; // a grain from there ends with the hit
     if (event.m_bStands) { // a tone before the hit goes on alone if it has room; else there would be next to nothing
-        if (dPlace > dLast && (dLast < 0.0 || IsFromSilence(event.m_File, loop, dPlace, dPlace + dToHit)))
+        const double dHit = dPlace + dToHit, dPiece = event.m_File.getHitLength(), dBegins = dHit - dPiece;
+        const auto isFromSilence = [&] { // some hits are found a little late
+            return IsFromSilence(event.m_File, loop, dPlace, dHit) ||
+                   IsFromSilence(event.m_File, loop, std::min(dPlace, dBegins - 2.0 * dPiece), dBegins);
+        };
+        if (dPlace > dLast && (dLast < 0.0 || isFromSilence()))
             return { dSeconds };
     } else if (dUntil < dLength && !bBehindTurn) {
         const double dRatio = dStep / event.m_dSpeed;
@@ -227,19 +233,6 @@ static SampleSeam TurnOf(const GrainCloud::Settings& settings, const SampleSeam&
     return { iStart - iEarly, iEnd - iEarly, iFade };
 }
 
-// Hands and hosts move the place by steps, and the blocks before and behind a turn are shorter or longer
-void GrainCloud::MeasureSpeed(const Settings& settings, float fSampleRate)
-{
-    const double dRate = settings.m_pFile->samplerate();
-    const double dSpeed = double(settings.m_fEnd - settings.m_fStart) * dRate / double(kFrames);
-    const auto isTurn = [&](float f) { return f == settings.m_Loop.m_fEnd || f == settings.m_Loop.m_fStart; };
-    if (m_bBegun && settings.m_bLed && !m_bStands && dSpeed * m_dSpeed >= 0.0)
-        m_dSpeed += double(kFrames) / (0.05 * double(fSampleRate)) * (dSpeed - m_dSpeed);
-    else if (!m_bBegun || settings.m_Loop == ValuePair{} || !(isTurn(settings.m_fStart) || isTurn(settings.m_fEnd)))
-        m_dSpeed = dSpeed;
-    m_bStands = settings.m_bLed && std::abs(m_dSpeed) * double(fSampleRate) < 0.1 * dRate;
-}
-
 // A loop that has moved or ended holds at once for the grains that are still before its end
 void GrainCloud::TakeLoop(const Settings& settings, const SampleSeam& loop, double dReach)
 {
@@ -276,9 +269,9 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
     const double dRootHz = 440.0 * std::exp2(double(settings.m_iRootKey - 69) / 12.0);
 
     const SampleSeam loop = LoopOf(settings);
-    MeasureSpeed(settings, fSampleRate);
+    m_Motion.Step({ settings.m_fStart, settings.m_fEnd }, settings.m_Loop, settings.m_bLed, dRate, fSampleRate);
     const double dRead = double(settings.m_pHz[0]) / dRootHz * dRate; // frames a second
-    const double dReach = double(fSize) * std::max(std::abs(m_dSpeed) * double(fSampleRate), dRead);
+    const double dReach = double(fSize) * std::max(std::abs(m_Motion.Speed()) * double(fSampleRate), dRead);
     if (settings.m_bFollowWave && settings.m_Loop != m_Loop)
         TakeLoop(settings, loop, dReach);
 
@@ -288,6 +281,7 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         m_Alike.state = uint32_t(std::lround(12.0f * std::log2(settings.m_pHz[0]))); // other keys, other grains
     VXRandomnessSource& randomTime = bAlike ? m_Alike : random;
 
+    const bool bLeaps = settings.m_bFollowWave && m_Motion.Leaps(); // until it has arrived, what was there goes on
     int iFrame = m_iCountdown;
     for (; iFrame < kFrames; iFrame += iSpacing) {
         const bool bFirst = !std::exchange(m_bBegun, true);
@@ -295,6 +289,8 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         const bool bGoesOn = m_iSinceLook < kSoon;
         m_iSinceLook = (bGoesOn ? m_iSinceLook : 0) + iSpacing;
         if (settings.m_bOver || double(settings.m_fStart) >= dDuration)
+            continue;
+        if (bLeaps && m_Motion.Before() + double(fSize) > dDuration) // or has ended
             continue;
         const int iPoint = iFrame / (kFrames / (kQuasarBlockPoints - 1));
         const float fTime = randomTime.Uniform() - 0.5f, fPan = random.Uniform() - 0.5f;
@@ -306,9 +302,9 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
                               float(dRatio * dRate / double(fSampleRate)),
                               settings.m_fLevel * fVolume * fVolume * fVolume / float(iDensity),
                               1.0f / std::sqrt(float(iTaps)),
-                              m_dSpeed,
+                              m_Motion.Speed(),
                               settings.m_bLed,
-                              m_bStands,
+                              m_Motion.Stands(),
                               int(fSize * fSampleRate + 0.5f),
                               pRight ? std::abs(double(settings.m_fStereoOffset) * double(fSize) * dRate) : 0.0,
                               settings.m_fStereoOffset < 0.0f,
@@ -318,7 +314,8 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
             continue;
 
         const double dWay = double(iFrame) / double(kFrames);
-        const double dCentre = (1.0 - dWay) * double(settings.m_fStart) + dWay * double(settings.m_fEnd);
+        const double dCentre =
+            bLeaps ? m_Motion.Before() : (1.0 - dWay) * double(settings.m_fStart) + dWay * double(settings.m_fEnd);
         const auto start = [&](float fSpray, float fGrainPan, int iElapsed) {
             const double dSpray = double(fSpray * settings.m_fRandomTime * kSpray);
             for (int iTap = 0; iTap < iTaps; ++iTap) {

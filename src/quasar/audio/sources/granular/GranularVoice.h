@@ -2,6 +2,7 @@
 #include "platform/Random.h"
 #include "quasar/Types.h"
 #include "quasar/audio/sources/analog/ValuePair.h"
+#include "quasar/audio/sources/granular/PlaceMotion.h"
 #include "quasar/audio/sources/granular/SampleReader.h"
 
 namespace QuasarAudioLib2 {
@@ -104,7 +105,6 @@ private:
 
     void Add(const Event& event, Tap tap, Start start, float fPan, int iElapsed);
     Start FollowWave(const Event& event, const Tap& tap, double dSeconds, float fSpray, float fRandomTime) const;
-    void MeasureSpeed(const Settings& settings, float fSampleRate);
     void TakeLoop(const Settings& settings, const SampleSeam& loop, double dReach);
     void Render(const Settings& settings, float* pLeft, float* pRight);
 
@@ -113,9 +113,8 @@ private:
     int m_iCountdown = 0; // frames until the next grains
     int m_iSinceLook = 0; // frames from when some last looked for their wave to the next ones
     int m_iGrains = 0;
-    ValuePair m_Loop;       // of the last block
-    double m_dSpeed = 0.0;  // at which the place moves, in frames of the sample for each of output
-    bool m_bStands = false; // or hardly moves, where a handle is
+    ValuePair m_Loop; // of the last block
+    PlaceMotion m_Motion;
     VXRandomnessSource m_Alike{ "GrainCloud", 0, true }; // for what a note does alike each time
     Grain m_aGrains[(kMaxDensity + kSpare) * kMaxTaps];
 };

@@ -469,16 +469,86 @@ TEST_CASE("Quasar grains: a place that goes back strikes clipped drums, too")
 
 TEST_CASE("Quasar grains: a place that a handle holds before a hit isn't silent")
 {
-    const AudioFile file = Sample(96000, { [](int i) { return i >= 48000 && i < 48480 ? Sine(i) : 0.0; } });
-    CloudRig rig(file);
-    rig.m_fSpeed = 0.0f;
-    rig.m_Settings.m_fEnd = 0.95f;
-    rig.m_Settings.m_bLed = true;
-    rig.FollowWave();
-    rig.Play(600);
-    std::vector<float> const& v = rig.m_avOut[0];
-    for (auto it = v.begin(); v.end() - it >= 4800; it += 4800)
-        CHECK(*std::max_element(it, it + 4800) > 0.03f);
+    const auto drums = [](int i) { // a bright one, and one that swells, so that it is found a little late
+        const double dTime = double(i - 47955) / double(kRate);
+        return i < 480 ? (i % 2 ? 0.6 : -0.6) : std::clamp(dTime / 0.004, 0.0, std::exp(-18.0 * dTime)) * Sine(2 * i);
+    };
+    const AudioFile beep = Sample(96000, { [](int i) { return i >= 48000 && i < 48480 ? Sine(i) : 0.0; } });
+    const AudioFile soft = Sample(96000, { drums });
+    const struct
+    {
+        AudioFile const& m_File;
+        float m_fPlace;
+    } aCases[] = { { beep, 0.95f }, { soft, 1.0f } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_fPlace);
+        CloudRig rig(c.m_File);
+        rig.m_fSpeed = 0.0f;
+        rig.m_Settings.m_fEnd = c.m_fPlace;
+        rig.m_Settings.m_bLed = true;
+        rig.FollowWave();
+        rig.Play(600);
+        std::vector<float> const& v = rig.m_avOut[0];
+        for (auto it = v.begin(); v.end() - it >= 4800; it += 4800)
+            CHECK(*std::max_element(it, it + 4800) > 0.03f);
+    }
+}
+
+TEST_CASE("Quasar grains: a place that leaps plays what was there and what is there, and nothing else")
+{
+    constexpr double kNotes[] = { 400.0, 600.0, 800.0, 1000.0 }; // one each second
+    const auto record = [&](double dLength) {
+        return Sample(192000, { [&](int i) {
+                          const double dTime = double(i % 48000) / double(kRate), dGain = std::exp(-1.5 * dTime);
+                          return dTime < dLength ? dGain * std::sin(2.0 * 3.141592653589793 * kNotes[i / 48000] * dTime)
+                                                 : 0.0;
+                      } });
+    };
+    const AudioFile tones = record(1.0), beeps = record(0.12);
+    const struct
+    {
+        char m_aWhat[40];
+        AudioFile const& m_File;
+        float m_fFrom, m_fTo; // seconds
+        int m_iBlocks;        // in which it goes there
+    } aCases[] = {
+        { "a click", tones, 0.2f, 1.44f, 12 },
+        { "a click over two notes", tones, 0.2f, 3.2f, 12 },
+        { "a click to shortly before a note", tones, 0.7f, 0.86f, 12 },
+        { "it stops, and is where its handle is", beeps, 1.5f, 0.98f, 1 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CloudRig rig(c.m_File);
+        rig.m_fSpeed = 0.0f;
+        rig.m_Settings.m_fEnd = c.m_fFrom;
+        rig.m_Settings.m_bLed = true;
+        rig.FollowWave();
+        rig.Play(160);
+        rig.m_fSpeed = (c.m_fTo - c.m_fFrom) * kRate / float(c.m_iBlocks * kQuasarBlock);
+        rig.Play(c.m_iBlocks);
+        rig.m_fSpeed = 0.0f;
+        rig.Play(450);
+        std::vector<float> const& v = rig.m_avOut[0];
+        for (int iFrom = 0; iFrom + 4800 <= int(v.size()); iFrom += 1200) {
+            CAPTURE(iFrom);
+            const int iThere = int(c.m_fTo + 0.05f);
+            for (int k = 0; k < 4; ++k) {
+                double dSin = 0.0, dCos = 0.0;
+                for (int i = 0; i < 4800; ++i) {
+                    const double d = 2.0 * 3.141592653589793 * i;
+                    const double dLevel = double(v[size_t(iFrom + i)]) * (1.0 - std::cos(d / 4800.0)) / 4800.0;
+                    dSin += dLevel * std::sin(d * kNotes[k] / double(kRate));
+                    dCos += dLevel * std::cos(d * kNotes[k] / double(kRate));
+                }
+                const double dLevel = std::hypot(dSin, dCos);
+                if (k != int(c.m_fFrom) && k != iThere)
+                    CHECK(dLevel < 0.002);
+                else if (k == iThere && iFrom > 18000)
+                    CHECK(dLevel > 0.02);
+            }
+        }
+    }
 }
 
 TEST_CASE("Quasar grains: a vowel before or behind a consonant is as loud where a handle holds it or goes back")
