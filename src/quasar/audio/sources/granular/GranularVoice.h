@@ -4,6 +4,7 @@
 #include "quasar/audio/sources/analog/ValuePair.h"
 #include "quasar/audio/sources/granular/PlaceMotion.h"
 #include "quasar/audio/sources/granular/SampleReader.h"
+#include <span>
 
 namespace QuasarAudioLib2 {
 class AudioFile;
@@ -72,6 +73,8 @@ public:
         bool m_bFollowWave = false; // grains go on with the wave of those before them
         bool m_bLegacy = false;     // they may pass the end of a loop that turns
         bool m_bOver = false;       // nothing new begins; what was played fades out
+
+        SampleSeam FileLoop() const;
     };
 
     void reset();
@@ -79,39 +82,38 @@ public:
     void process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight, VXRandomnessSource& random);
 
 private:
-    struct Tap
-    {
-        int m_iTap;
-        int m_iAhead = 0;       // frames between its place and the cloud's
-        SampleSeam m_Turn = {}; // where its place jumps back
-    };
     struct Grain
     {
-        double m_aPlaces[2]; // frames, left and right
+        double m_aPlaces[2] = {}; // frames, left and right
         float m_fStep, m_fAmplitude, m_fPan;
         int m_iElapsed, m_iLength; // frames of output
         int m_iFirst;              // at which it begins in this block
-        Tap m_Tap;
-        bool m_bTogether, m_bStrikes;
-    };
-    struct Start
-    {
-        double m_dSeconds;        // in the sample
+        int m_iTap;
+        bool m_bLeftAhead;
+        int m_iAhead = 0;         // frames between its tap's place and the cloud's
+        SampleSeam m_Turn = {};   // where that place jumps back
         bool m_bTogether = false; // it goes on with one wave with other taps
         bool m_bStrikes = false;  // it plays a hit when its place comes to it
-    };
-    struct Event;
-    static constexpr int kSpare = 8; // those that end in a block are there until it is done
 
-    void Add(const Event& event, Tap tap, Start start, float fPan, int iElapsed);
-    Start FollowWave(const Event& event, const Tap& tap, double dSeconds, float fSpray, float fRandomTime) const;
-    void TakeLoop(const Settings& settings, const SampleSeam& loop, double dReach);
+        // Frames that it still has when another one begins
+        int Left(const Grain& next) const { return m_iLength - m_iElapsed - (next.m_iFirst - m_iFirst); }
+    };
+    struct Start;
+    static constexpr int kSpare = 8;       // those that end in a block are there until it is done
+    static constexpr float kSpray = 0.05f; // seconds, for the whole of random time
+
+    std::span<const Grain> Grains() const { return { m_aGrains, size_t(m_iGrains) }; }
+    void Add(const Grain& grain);
     void Render(const Settings& settings, float* pLeft, float* pRight);
+    // How grains go on with the wave of those before them: GrainStart.cpp. dReach: frames that one may play
+    double FollowWave(const Settings& settings, double dReach, double dSeconds, float fSpray, bool bFirst,
+                      Grain& grain) const;
+    void TakeLoop(const Settings& settings, double dReach);
 
     const AudioFile* m_pFile = nullptr; // whose grains these are
     bool m_bBegun = false;
     int m_iCountdown = 0; // frames until the next grains
-    int m_iSinceLook = 0; // frames from when some last looked for their wave to the next ones
+    int m_iSinceLook = 0; // frames since some looked for their wave; 0: the next ones do
     int m_iGrains = 0;
     ValuePair m_Loop; // of the last block
     PlaceMotion m_Motion;
