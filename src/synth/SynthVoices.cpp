@@ -446,7 +446,7 @@ long CSynth::FindEndingVoice(uint8_t uKey, uint8_t uChannel, long lTime) const
     return bOfLostNote ? -1 : lOldest;
 }
 
-// It goes back to the newest key that is still held
+// The one voice goes back to the newest key that is still held
 bool CSynth::ReleaseMono(TEvent& event, uint8_t uKey, float fRelease, long lTime)
 {
     if (m_aVoice[0].m_lKey != uKey || m_aVoice[0].m_lAge < 1 || m_aVoice[0].m_lAge > kOldestPedal)

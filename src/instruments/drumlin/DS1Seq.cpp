@@ -354,7 +354,8 @@ CDS1Seq::TClockStep CDS1Seq::RunClock(long lPosition, long lFrames)
     long lIndex, lOffset;
     m_Clock.Process(lPosition, lFrames, lIndex, lOffset, bByKey, bAtOnce);
     const long lTime = lPosition + lOffset, lSince = lTime - m_lStepTime;
-    if (bByKey && m_Clock.IsRunning() && double(lKeyTime - lTime) > dLate) // far behind it in a long block
+    // One that comes far behind the step, in a long block, means the next step
+    if (bByKey && m_Clock.IsRunning() && double(lKeyTime - lTime) > dLate)
         lIndex = kUnknown;
     return { lIndex, lTime, bByKey, bByKey && !bAtOnce && lSince >= 0 && double(lSince) <= dLate };
 }

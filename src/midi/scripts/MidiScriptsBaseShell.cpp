@@ -363,12 +363,13 @@ void CMidiScriptsBaseShell::Send(CMidiProcessorEvent const& from, double dAfterM
         return Emit(event, 0.0);
     if (!m_pContext) // the processor doesn't count in beats
         return;
-    if (dAfterBeats == 0.0 && dAtBeat == from.m_dOriginBeat)
+    if (dAfterBeats != 0.0) {
+        const double dFrom = dAtBeat != 0.0 ? dAtBeat : m_dBeat;
+        return SendAtBeat(event, dFrom + dAfterBeats * m_dBeatLength, true);
+    }
+    if (dAtBeat == from.m_dOriginBeat) // the one that it was made for
         return Emit(event, double(from.m_lOriginTime - m_lEventTime));
-    if (dAfterBeats == 0.0)
-        return SendAtBeat(event, dAtBeat, false);
-    const double dFrom = dAtBeat != 0.0 ? dAtBeat : m_dBeat;
-    SendAtBeat(event, dFrom + dAfterBeats * m_dBeatLength, true);
+    SendAtBeat(event, dAtBeat, false);
 }
 
 void CMidiScriptsBaseShell::SendAtBeat(TEvent& event, double dBeat, bool bAfterBeats)
@@ -400,7 +401,7 @@ bool CMidiScriptsBaseShell::GoesByTime(TEvent const& event, bool bAfterBeats)
     return !bPlaying;
 }
 
-double CMidiScriptsBaseShell::TPlace::To(TWaiting const& other) const
+double CMidiScriptsBaseShell::TPlace::DistanceTo(TWaiting const& other) const
 {
     if (other.m_bNextPass != m_bNextPass)
         return other.m_bNextPass ? HUGE_VAL : -HUGE_VAL;
@@ -414,13 +415,13 @@ void CMidiScriptsBaseShell::WaitForBeat(TEvent const& event, TPlace place, bool 
     place = FollowStart(event, place);
     const double dFrame = UnitsPerFrame(*m_pContext);
     const auto itStart = std::find_if(m_vWaiting.begin(), m_vWaiting.end(), [&](TWaiting const& other) {
-        return other.Begins(event) && std::abs(place.To(other)) < dFrame;
+        return other.Begins(event) && std::abs(place.DistanceTo(other)) < dFrame;
     });
     const bool bEndsNote = event.Kind() == 0x80 && (itStart == m_vWaiting.end() || SoundsUntil(event, place));
     Remember(event);
     // In the order of their beats, in which they leave after a jump; what belongs to one frame stays as it was sent
     auto it = m_vWaiting.end();
-    while (it != m_vWaiting.begin() && place.To(it[-1]) > 0.5 * dFrame)
+    while (it != m_vWaiting.begin() && place.DistanceTo(it[-1]) > 0.5 * dFrame)
         --it;
     if (bEndsNote) // an echo may be as long as the time to the next one
         it = std::min(it, itStart);
@@ -435,7 +436,7 @@ CMidiScriptsBaseShell::TPlace CMidiScriptsBaseShell::FollowStart(TEvent const& e
         return place;
     const TPlace next = { place.m_dSong - double(c.lCycleEnd - c.lCycleStart), true };
     const bool bHasGone = std::any_of(m_vWaiting.begin(), m_vWaiting.end(), [&](TWaiting const& other) {
-        return other.Begins(event) && other.m_bNextPass && next.To(other) < UnitsPerFrame(c);
+        return other.Begins(event) && other.m_bNextPass && next.DistanceTo(other) < UnitsPerFrame(c);
     });
     return bHasGone ? next : place;
 }
@@ -446,12 +447,12 @@ bool CMidiScriptsBaseShell::SoundsUntil(TEvent const& event, TPlace const& place
     const double dFrame = UnitsPerFrame(*m_pContext);
     int iSounding = m_aauSounding[event.Channel()][event.index & 127]; // without what begins or ends from there on
     for (TWaiting const& other : m_vWaiting) {
-        const double dTo = place.To(other);
-        if (!other.IsOfKey(event) || !(dTo > -dFrame))
+        const double dDistance = place.DistanceTo(other);
+        if (!other.IsOfKey(event) || !(dDistance > -dFrame))
             continue;
         if (other.m_Event.Kind() == 0x90)
             --iSounding;
-        else if (other.m_Event.Kind() == 0x80 && !(dTo < dFrame && other.m_bEndsNote))
+        else if (other.m_Event.Kind() == 0x80 && !(dDistance < dFrame && other.m_bEndsNote))
             ++iSounding;
     }
     return iSounding > 0;

@@ -133,8 +133,8 @@ private:
     struct TPlace // in the song, in its units
     {
         double m_dSong;
-        bool m_bNextPass;                       // of the cycle
-        double To(TWaiting const& other) const; // infinite to the other pass
+        bool m_bNextPass;                               // of the cycle
+        double DistanceTo(TWaiting const& other) const; // infinite to the other pass
     };
     static void MIDIOutCallback(void* pShell, CMidiProcessorEvent& event, double dAfterMs, double dAfterBeats,
                                 double dAtBeat);

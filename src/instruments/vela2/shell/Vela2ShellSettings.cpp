@@ -224,7 +224,7 @@ static void ConvertLoop(float& fLoop, float& fStop, bool bLoopBeforeSustain)
 
 void CVela2Shell::TSetting::BringUpToDate()
 {
-    if (m_Header.subType != 0 && Count() >= SlotOf(kCtrlF) && At(kCtrlA) == 11.0f)
+    if (m_Header.subType != 0 && Count() >= SlotOf(kCtrlF) && At(kCtrlA) == 11.0f) // expression stays the volume
         At(kCtrlA) = 4.0f;
     if (Version() < 2 || Version() > 3 || !Has(SlotOf(kVectorMode)))
         return;
