@@ -103,8 +103,8 @@ struct QuasarLoadManager::StoredSlot
 {
     int m_iType = kModNone, m_iID = 0, m_iModMap = 0;
     bool m_bOff = false;
-    bool m_bBipolarAftertouch = false;
-    TSignalLine m_Depth{ 0.5f }; // none
+    bool m_bBipolarAftertouch = false; // only earlier versions had it; translateSlot finds out
+    TSignalLine m_Depth{ 0.5f };       // none
 
     explicit StoredSlot(QuasarSettingsLoader& text)
     {
