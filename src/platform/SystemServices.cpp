@@ -42,7 +42,7 @@ void SimulateLowMemory(bool bLow) { s_bLowMemory = bLow; }
 bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes)
 {
     static TShared<double> s_dLastRead{ -10.0 };
-    static TShared<unsigned long long> s_uAvailable{ 0 };
+    static TShared<unsigned long long> s_uAvailable{ ~0ull }; // other threads may ask while it's first read
     if (s_bLowMemory)
         return false;
     const double dNow = RealMonotonicSeconds();

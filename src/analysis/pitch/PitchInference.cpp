@@ -56,6 +56,8 @@ static std::vector<float> Activations(std::vector<float> const& vSound, size_t u
     PT model({});
     const auto pInput = MLArray::Create({ 1, 1, kSequence, 1 });
     const auto pOutput = MLArray::Create({ kFramesOfSequence, long(kNumPitches) });
+    if (!pInput || !pOutput) // too little memory
+        return {};
     MLPredictOptions options;
     options.m_Outputs["Identity"] = pOutput.get();
     std::vector<float> vActivations(uFrames * kNumPitches);

@@ -5,6 +5,7 @@
 #include "analysis/pitch/PitchStreaming.h"
 #include "platform/AudioFileIO.h"
 #include "platform/Progress.h"
+#include "platform/SystemServices.h"
 #include "platform/Transients.h"
 #include <doctest/doctest.h>
 #include <fstream>
@@ -174,6 +175,18 @@ TEST_CASE("Pitch of a buffer: however short, it has ten frames")
     DeleteEvents(events);
 }
 
+TEST_CASE("Pitch of a buffer: memory may be refused")
+{
+    const std::vector<float> v = Sine(44100, 440.0f, 0.3f, 44100.0f);
+    CPliantPitchEvents events;
+    bool bCancelled = false;
+    SimulateLowMemory(true);
+    CHECK(!VXDSPServiceAnalyzePitchForAudioBuffer(bCancelled, v.data(), (long long)(v.size()), &events, false, nullptr,
+                                                  nullptr, 44100.0f, 440.0f));
+    SimulateLowMemory(false);
+    DeleteEvents(events);
+}
+
 TEST_CASE("Pitch as text: one frequency for each 128 samples")
 {
     for (const int iFs : { 44100, 22050 }) {
@@ -191,7 +204,8 @@ TEST_CASE("Pitch as text: one frequency for each 128 samples")
             if (Melody(dTime) > 0.0 && dInNote > 0.06 && dInNote < 0.4)
                 lWrong += std::abs(dHz / Melody(dTime) - 1.0) > 0.04;
         }
-        CHECK(lLine == (long(3.2 * double(iFs)) + 1024 + 127) / 128 - 6); // windows of 2048 samples reach back by 6 hops
+        // Windows of 2048 samples reach back by 6 hops
+        CHECK(lLine == (long(3.2 * double(iFs)) + 1024 + 127) / 128 - 6);
         CHECK(lWrong == 0);
         CHECK(CPliantPitchEventConcrete::VerifyChunkInFile(file.m_Ref, 440.0f));
         std::filesystem::remove(sCSV);
