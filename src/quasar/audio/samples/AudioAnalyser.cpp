@@ -256,7 +256,9 @@ int AudioAnalyser::findRootKey(int iNote, float fCents, bool bLoop)
     // Amps give chords a weak fundamental, too, but hardly a seventh and eleventh partial between strong ones
     const float fBetween = std::max({ fThere, 4.0f * aPowers[7], 4.0f * aPowers[11] });
     const auto iStrong = std::count_if(aPowers + 8, aPowers + 13, [=](float f) { return f > fBetween; });
-    if (aPowers[1] > 0.0f && iStrong < 3)
+    // Organs look alike, but what sounds at their third partial is a pipe without overtones
+    const bool bOrgan = aPowers[3] >= fThere && aPowers[9] < fThere;
+    if (aPowers[1] > 0.0f && (iStrong < 3 || bOrgan))
         return iNote;
     if (uPartials & kOnlyNotes || (uPartials & kHardlyChords) == kHardlyChords || iNote > kHighest || fLowest == 0.0f)
         return iNote;

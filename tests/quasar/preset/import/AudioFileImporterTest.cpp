@@ -226,6 +226,15 @@ TEST_CASE("Quasar import: loops and chords are played as they were recorded, and
              return d * std::exp(-t);
          },
           28, 0.5f },
+        { [&](double t) { // an organ's pipes, with the lows cut off
+             constexpr double aPipes[][2] = { { 1, 0.04 }, { 2, 1.0 },  { 3, 0.38 },  { 4, 0.63 },
+                                              { 6, 0.33 }, { 8, 0.69 }, { 10, 0.35 }, { 12, 0.33 } };
+             double d = 0.0;
+             for (auto const& [dPartial, dLevel] : aPipes)
+                 d += dLevel * std::sin(kTurn * dPartial * t * 440.0 * std::exp2((36 - 69.0) / 12.0));
+             return d;
+         },
+          36, 0.5f },
     };
     ImportRig rig;
     for (auto const& c : aCases) {
