@@ -170,7 +170,7 @@ bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const Vo
     const auto fPrevious = float(iPrevious >= 0 ? iPrevious : note.m_iNote);
     const HeldVoices held = findHeldVoices(settings, note);
     const bool bLegato = settings.m_ePlayMode == kPlayLegato && !held.m_pSame;
-    const bool bBlocked = held.m_iStaying >= (bLegato ? 1 : settings.m_iLimit);
+    const bool bBlocked = held.m_iStaying >= (bLegato ? 1 : settings.m_iLimit); // those have priority
     const bool bFirst = m_vUsedVoices.empty();
     bool bTaken = true;
     QuasarVoice* pVoice = findVoiceToGlide(settings, note, held); // that plays it
