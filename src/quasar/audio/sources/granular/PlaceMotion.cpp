@@ -19,20 +19,25 @@ void PlaceMotion::Step(ValuePair block, ValuePair loop, bool bLed, double dRate,
         m_dDrift = m_dSpeed;
         m_dMoved = bFirst ? kClick : 0.0;
         m_dLeapt = m_dRested = 0.0;
+        m_dCalm = kClick;
     } else {
-        constexpr double kFastest = 15.0, kGlide = 0.015; // times the recording's speed; seconds
-        const bool bMoves = dWay != 0.0, bGlidesOn = bMoves && m_dLeapt > 0.0 && m_dLeapt < kGlide;
+        constexpr double kFastest = 15.0, kSlowest = 0.1, kGlide = 0.015; // times the recording's speed; seconds
+        const bool bMoves = std::abs(dWay) > kSlowest * dBlock;
+        const bool bGlidesOn = bMoves && m_dLeapt > 0.0 && m_dLeapt < kGlide;
         const bool bLeaps = std::abs(dWay) > kFastest * dBlock || bGlidesOn;
         if (m_dLeapt == 0.0)
             m_dBefore = double(block.m_fStart);
+        if (!bLeaps)
+            m_dCalm = m_dLeapt > 0.0 ? dBlock : m_dCalm + dBlock;
         m_dLeapt = bLeaps ? m_dLeapt + dBlock : 0.0;
         m_dRested = bMoves ? 0.0 : m_dRested + dBlock;
         if (bLeaps || m_dRested > 0.1) {
             m_dSpeed = m_dDrift = m_dMoved = 0.0;
+        } else if (m_dMoved < kClick) { // a click to a place nearby is as fast, but ends there
+            m_dMoved += bMoves ? dBlock : 0.0;
         } else {
             m_dSpeed += dBlock / 0.05 * (dSpeed - m_dSpeed);
             m_dDrift += dBlock / 0.3 * (dSpeed - m_dDrift);
-            m_dMoved += bMoves ? dBlock : 0.0;
         }
     }
     m_bStands = bLed && (m_dMoved < kClick || std::abs(m_dDrift) * double(fSampleRate) < 0.1 * dRate);

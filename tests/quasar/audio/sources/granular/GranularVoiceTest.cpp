@@ -551,6 +551,54 @@ TEST_CASE("Quasar grains: a place that leaps plays what was there and what is th
     }
 }
 
+TEST_CASE("Quasar grains: a fast LFO plays all that it passes, not only where it turns")
+{
+    const auto tones = [](int i) { return std::sin(2.0 * 3.141592653589793 * 400.0 * (1 + i / 48000) * i / kRate); };
+    const AudioFile file = Sample(192000, { tones });
+    CloudRig rig(file);
+    rig.m_Settings.m_fEnd = 2.0f;
+    rig.m_Settings.m_bLed = true;
+    rig.FollowWave();
+    for (int i = 1; i < 1500; ++i) {
+        const float fPlace = 2.0f + 1.5f * std::sin(2.0f * 3.1415927f * 16.0f * float(i * kQuasarBlock) / kRate);
+        rig.m_fSpeed = (fPlace - rig.m_Settings.m_fEnd) * kRate / float(kQuasarBlock);
+        rig.Play(1);
+    }
+    for (double dHz : { 400.0, 800.0, 1200.0, 1600.0 })
+        CHECK(ToneLevel(rig.m_avOut[0], 48000, dHz) > -45.0);
+}
+
+TEST_CASE("Quasar grains: a short click or a quick way there doesn't tell where a slow handle goes")
+{
+    const AudioFile file = Sample(96000, { [](int i) { return i >= 48000 && i < 52800 ? Sine(i) : 0.0; } });
+    const struct
+    {
+        char m_aWhat[40];
+        float m_fFrom, m_fFast; // seconds; the speed on the way there
+        int m_iBlocks;          // of it
+        float m_fSlow;          // the speed then
+        bool m_bHeard;          // in the end: the beep begins within a grain
+    } aCases[] = {
+        { "clicked near a beep, and dragged", 0.6f, 14.0f, 12, 0.3f, false },
+        { "back before a beep, and creeping", 1.6f, -1.0f, 487, 0.05f, true },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CloudRig rig(file);
+        rig.m_fSpeed = 0.0f;
+        rig.m_Settings.m_fEnd = c.m_fFrom;
+        rig.m_Settings.m_bLed = true;
+        rig.FollowWave();
+        rig.Play(150);
+        rig.m_fSpeed = c.m_fFast;
+        rig.Play(c.m_iBlocks);
+        rig.m_fSpeed = c.m_fSlow;
+        rig.Play(c.m_bHeard ? 300 : 120);
+        std::vector<float> const& v = rig.m_avOut[0];
+        CHECK((*std::max_element(v.end() - 4800, v.end()) > 0.03f) == c.m_bHeard);
+    }
+}
+
 TEST_CASE("Quasar grains: a vowel before or behind a consonant is as loud where a handle holds it or goes back")
 {
     const auto speech = [](int i) { // a consonant each half a second, and a vowel that swells behind it
