@@ -61,7 +61,7 @@ struct GrainCloud::Start
     bool m_bTurns = m_Grain.m_Turn.m_iFade > 0; // it goes round the zone's loop, not the file's
     SampleSeam m_Loop = m_bTurns ? m_Grain.m_Turn : m_Settings.FileLoop();
     double m_dToHit = FramesToHit(m_File, m_Loop, m_dPlace);           // from its place to the next one
-    double m_dLatest = m_dPlace + m_dToHit - m_dStep * m_dLength;      // a grain from there ends with that hit
+    double m_dLatest = m_dPlace + m_dToHit - m_dStep * m_dLength;      // a grain from there ends when that hit begins
     const Grain* m_pBefore = Before();                                 // of its tap; null: none sounds
     double m_dHeard = m_pBefore ? WhereIs(*m_pBefore, 0.0) : m_dPlace; // what that one plays now
 
@@ -98,7 +98,8 @@ struct GrainCloud::Start
         return bWaits ? dInTime / m_dRate : m_dSeconds;
     }
 
-    // So near that a tone before the hit has no room to go on alone, or there is none: next to nothing would be heard
+    // A handle holds it so near a hit that a tone before that has no room to go on alone, or there is no tone: next to
+    // nothing would be heard without the hit
     bool IsHeldBeforeHit() const
     {
         if (!m_bStands || m_dPlace <= m_dLatest)
@@ -108,7 +109,7 @@ struct GrainCloud::Start
                IsFromSilence(m_File, m_Loop, std::min(m_dPlace, dBegins - 2.0 * dPiece), dBegins);
     }
 
-    // How far the hit is that its place comes to while it sounds. Those that end before that moment don't reach it
+    // From its place to the hit that the place comes to while this grain sounds. Other hits are left to later grains
     std::optional<double> ToHitInReach() const
     {
         if (m_bStands)
@@ -170,11 +171,13 @@ struct GrainCloud::Start
 
     bool IsNearHits() const { return FramesToHit(m_File, m_Loop, m_dPlace - 0.5 * m_dRate) < m_dRate; }
 
-    // It belongs to what is struck, and ends with the next hit if there is room behind the last one
+    // Noise near hits belongs to what was struck, and ends when the next hit begins if the last one leaves room
     double PlayNoiseOfHit()
     {
         const bool bNear = std::abs(m_dPlace - m_dHeard) < 0.005 * m_dRate;
-        const auto isFree = [&](double d) { return FramesToHit(m_File, m_Loop, d) > m_dStep * m_dLength - 1.0; };
+        const auto isFree = [&](double d) { // no hit lies in a grain from there
+            return FramesToHit(m_File, m_Loop, d) > m_dStep * m_dLength - 1.0;
+        };
         if (m_dLatest >= (bNear ? m_dHeard : m_dPlace) || !isFree(m_dLatest) || HasHole(m_dLatest, m_dPlace + m_dToHit))
             return bNear ? GoOn() : m_dSeconds;
         const double dBeside = std::max(m_dLatest - 0.02 * double(0.5f + m_fSpray) * m_dRate, std::min(m_dLatest, 0.0));

@@ -12,7 +12,7 @@ public:
     void Step(ValuePair block, ValuePair loop, bool bLed, double dRate, float fSampleRate);
 
     double Speed() const { return m_dSpeed; } // frames of the sample for each of output
-    // Or hardly moves, where a handle is: it may never come to what lies ahead
+    // It rests where a handle is, or hardly moves: it may never come to what lies ahead
     bool Stands() const { return m_bStands; }
     // It has left for another place, and nothing between is played. A fast LFO leaps again at once: it plays all of it
     bool Leaps() const { return m_dLeapt > 0.0 && m_dLeapt < kClick && m_dCalm >= kClick; }
