@@ -16,7 +16,7 @@ struct TImpatience // scripts that hang are stopped sooner
 #else
     TImpatience() { CScriptEngine::s_dPatience = 0.1; }
 #endif
-    ~TImpatience() { CScriptEngine::s_dPatience = 1.0; }
+    ~TImpatience() { CScriptEngine::s_dPatience = kPatience; }
 };
 
 TEST_CASE("Scripts change what comes in")

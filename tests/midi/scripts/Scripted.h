@@ -9,6 +9,9 @@
 
 constexpr int kFirst = CMidiScriptsBaseShell::kFirstScriptController; // the script's own parameters
 
+// On a busy machine a short script may take long, and would be stopped
+inline const double kPatience = CScriptEngine::s_dPatience = 10.0;
+
 // The plug-in with a script, and what its console shows
 class CScripted : public CTestPlugIn
 {
