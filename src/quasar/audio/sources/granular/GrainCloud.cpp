@@ -79,7 +79,7 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
             m_iSinceLook = 0;
         if (settings.m_bOver || double(settings.m_fStart) >= dDuration)
             continue;
-        if (bLeaps && m_Motion.Before() + double(fSize) > dDuration) // or has ended
+        if (bLeaps && !bFirst && m_Motion.Before() + double(fSize) > dDuration) // or has ended
             continue;
         const int iPoint = iFrame / (kFrames / (kQuasarBlockPoints - 1));
         const float fTime = randomTime.Uniform() - 0.5f, fPan = random.Uniform() - 0.5f;

@@ -12,19 +12,22 @@ void PlaceMotion::Step(ValuePair block, ValuePair loop, bool bLed, double dRate,
     const bool bFirst = std::exchange(m_bFirstBlock, false);
     const double dBlock = double(kQuasarBlock) / double(fSampleRate); // seconds
     const double dWay = double(block.m_fEnd - block.m_fStart), dSpeed = dWay * dRate / double(kQuasarBlock);
+    constexpr double kFastest = 15.0, kSlowest = 0.1, kGlide = 0.015; // times the recording's speed; seconds
+    const bool bFast = bLed && std::abs(dWay) > kFastest * dBlock;
     if (bFirst || !bLed) { // the blocks before and behind a turn are shorter or longer
         const auto isTurn = [&](float f) { return f == loop.m_fEnd || f == loop.m_fStart; };
         if (bFirst || loop == ValuePair{} || !(isTurn(block.m_fStart) || isTurn(block.m_fEnd)))
-            m_dSpeed = dSpeed;
+            m_dSpeed = bFast ? 0.0 : dSpeed; // a note may begin just behind a click
         m_dDrift = m_dSpeed;
         m_dMoved = bFirst ? kClick : 0.0;
-        m_dLeapt = m_dRested = 0.0;
+        m_dLeapt = bFast ? dBlock : 0.0;
+        m_dBefore = double(block.m_fStart);
+        m_dRested = 0.0;
         m_dCalm = kClick;
     } else {
-        constexpr double kFastest = 15.0, kSlowest = 0.1, kGlide = 0.015; // times the recording's speed; seconds
         const bool bMoves = std::abs(dWay) > kSlowest * dBlock;
         const bool bGlidesOn = bMoves && m_dLeapt > 0.0 && m_dLeapt < kGlide;
-        const bool bLeaps = std::abs(dWay) > kFastest * dBlock || bGlidesOn;
+        const bool bLeaps = bFast || bGlidesOn;
         if (m_dLeapt == 0.0)
             m_dBefore = double(block.m_fStart);
         if (!bLeaps)

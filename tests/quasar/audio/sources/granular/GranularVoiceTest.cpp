@@ -511,9 +511,11 @@ TEST_CASE("Quasar grains: a place that leaps plays what was there and what is th
         AudioFile const& m_File;
         float m_fFrom, m_fTo; // seconds
         int m_iBlocks;        // in which it goes there
+        int m_iBefore = 160;  // blocks
     } aCases[] = {
         { "a click", tones, 0.2f, 1.44f, 12 },
         { "a click over two notes", tones, 0.2f, 3.2f, 12 },
+        { "a click just before the note begins", beeps, 0.8f, 3.02f, 12, 0 },
         { "a click to shortly before a note", tones, 0.7f, 0.86f, 12 },
         { "it stops, and is where its handle is", beeps, 1.5f, 0.98f, 1 },
     };
@@ -524,7 +526,7 @@ TEST_CASE("Quasar grains: a place that leaps plays what was there and what is th
         rig.m_Settings.m_fEnd = c.m_fFrom;
         rig.m_Settings.m_bLed = true;
         rig.FollowWave();
-        rig.Play(160);
+        rig.Play(c.m_iBefore);
         rig.m_fSpeed = (c.m_fTo - c.m_fFrom) * kRate / float(c.m_iBlocks * kQuasarBlock);
         rig.Play(c.m_iBlocks);
         rig.m_fSpeed = 0.0f;
