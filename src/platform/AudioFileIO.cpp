@@ -16,10 +16,52 @@ static constexpr long kMinRate = 1000, kMaxRate = 1000000; // others are damage,
 struct CAudioFileIO::TDecoder
 {
     ~TDecoder() { sf_close(m_pFile); }
+    long Read(float* pTo, long lStart, long lFrames);
+    long ReadOn(float* pTo, long lFrames);
+    void GoTo(long lFrame) { m_lNext = long(sf_seek(m_pFile, lFrame, SEEK_SET)); }
+
     SNDFILE* m_pFile = nullptr;
+    SF_INFO m_Info = {};
     CFileChannels m_Channels;
+    long m_lNext = 0; // the frame that comes next; -1: not known
     std::mutex m_Mutex;
 };
+
+static bool IsMP3(SF_INFO const& info) { return (info.format & SF_FORMAT_SUBMASK) == SF_FORMAT_MPEG_LAYER_III; }
+
+// For so many samples libsndfile may decode wrongly behind a leap. The bits of an MP3's frame may begin 9 frames before
+// it, and where there are checksums, frames that lack bits spoil 9 more. Below 32 kHz frames are smaller, and it may be
+// 85. In a Vorbis file it may be off until the next page.
+static long LeadOf(SF_INFO const& info)
+{
+    if (IsMP3(info))
+        return info.samplerate < 32000 ? 86 * 576 : 20 * 1152;
+    return (info.format & SF_FORMAT_SUBMASK) == SF_FORMAT_VORBIS ? 50000 : 0;
+}
+
+long CAudioFileIO::TDecoder::ReadOn(float* pTo, long lFrames)
+{
+    const long lDone = std::max(long(sf_readf_float(m_pFile, pTo, lFrames)), 0L);
+    m_lNext = lDone == lFrames ? m_lNext + lDone : -1; // an error may have swallowed more
+    return lDone;
+}
+
+long CAudioFileIO::TDecoder::Read(float* pTo, long lStart, long lFrames)
+{
+    if (const long lLead = LeadOf(m_Info); lLead > 0) {
+        const long lFrom = std::max(lStart - lLead, 0L);
+        if (m_lNext < lFrom || m_lNext > lStart) {
+            GoTo(0); // from elsewhere libsndfile misses what lies less than 2 seconds ahead in a Vorbis file
+            GoTo(lFrom);
+        }
+        while (m_lNext >= 0 && m_lNext < lStart)
+            ReadOn(pTo, std::min(lStart - m_lNext, lFrames));
+    }
+    // Others find their place behind a hole so; for an MP3 it would be another leap
+    if (m_lNext != lStart || !IsMP3(m_Info))
+        GoTo(lStart);
+    return m_lNext == lStart ? ReadOn(pTo, lFrames) : 0;
+}
 
 struct CAudioFileIO::TNewFile
 {
@@ -59,8 +101,8 @@ short CAudioFileIO::Open(CFileRef const& file, unsigned)
     if (m_Container.IsLinear()) {
         ReadAudioFileInfo(*this, m_Container, m_Info);
     } else {
-        SF_INFO info = {};
         auto pDecoder = std::make_unique<TDecoder>();
+        SF_INFO& info = pDecoder->m_Info;
         pDecoder->m_pFile = sf_open(file.ExpandedPath().c_str(), SFM_READ, &info);
         if (!pDecoder->m_pFile || info.channels < 1 || info.frames < 0 || info.frames == SF_COUNT_MAX) {
             Close();
@@ -174,8 +216,8 @@ short CAudioFileIO::Read(float* pTo, long lStart, long lFrames)
     long lDone = 0, lLeft = std::clamp<long>(long(m_Info.m_llFrames) - lStart, 0, lFrames);
     if (m_pDecoder) {
         const std::lock_guard<std::mutex> lock(m_pDecoder->m_Mutex);
-        if (lLeft > 0 && sf_seek(m_pDecoder->m_pFile, lStart, SEEK_SET) == lStart)
-            lDone = std::max(long(sf_readf_float(m_pDecoder->m_pFile, pTo, lLeft)), 0L);
+        if (lLeft > 0)
+            lDone = m_pDecoder->Read(pTo, lStart, lLeft);
         m_pDecoder->m_Channels.Arrange(pTo, lDone);
     } else {
         TPCMFormat const& format = m_Container.m_Format;

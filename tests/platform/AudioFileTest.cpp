@@ -5,6 +5,7 @@
 #include "platform/SampleFormats.h"
 #include "platform/SystemServices.h"
 #include <doctest/doctest.h>
+#include <sndfile.h>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
@@ -274,6 +275,58 @@ TEST_CASE("Sound files: damaged ones open with what is there, or not at all")
             GetAudioFileInfo(file.m_Ref, 0, nullptr, aMarkers, sizeof aMarkers, kGetMarkers);
         }
         io.Close();
+    }
+}
+
+TEST_CASE("Sound files: compressed ones sound the same in pieces, wherever these lie")
+{
+    const struct
+    {
+        char const* m_pWhat;
+        int m_iFormat, m_iRate, m_iChannels;
+    } aCases[] = {
+        { "MP3", SF_FORMAT_MPEG | SF_FORMAT_MPEG_LAYER_III, 44100, 1 },
+        { "MP3 of small frames", SF_FORMAT_MPEG | SF_FORMAT_MPEG_LAYER_III, 24000, 2 },
+        { "Vorbis", SF_FORMAT_OGG | SF_FORMAT_VORBIS, 44100, 2 },
+        { "FLAC", SF_FORMAT_FLAC | SF_FORMAT_PCM_16, 44100, 2 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(std::string(c.m_pWhat));
+        TFile file("compressed");
+        SF_INFO info = {};
+        info.samplerate = c.m_iRate;
+        info.channels = c.m_iChannels;
+        info.format = c.m_iFormat;
+        SNDFILE* const pFile = sf_open(file.m_sPath.c_str(), SFM_WRITE, &info);
+        REQUIRE(pFile);
+        int iVariable = SF_BITRATE_MODE_VARIABLE;
+        sf_command(pFile, SFC_SET_BITRATE_MODE, &iVariable, sizeof iVariable); // for MP3
+        const long lChannels = c.m_iChannels, lFrames = 8L * c.m_iRate;
+        std::vector<float> vWhole = Noise(size_t(lFrames * lChannels), 0.5f);
+        for (long i = 0; i < lFrames * lChannels; ++i) // hits, and silence between them
+            vWhole[i] *= std::exp(-30.0f * std::fmod(float(i / lChannels) / float(c.m_iRate), 1.7f));
+        sf_writef_float(pFile, vWhole.data(), lFrames);
+        sf_close(pFile);
+
+        vWhole = ReadAll(file.m_Ref);
+        CAudioFileIO io(file.m_Ref, 0);
+        REQUIRE(io.GetNumFrames() == lFrames);
+        const auto Difference = [&](long lStart, long l) {
+            std::vector<float> v(size_t(l * lChannels));
+            CHECK(io.Read(v.data(), lStart, l) == 0);
+            return Largest(0, v.size(), [&](size_t i) { return v[i] - vWhole[size_t(lStart * lChannels) + i]; });
+        };
+        constexpr long kPiece = 5000;
+        float fInOrder = 0.0f, fBackwards = 0.0f, fAhead = 0.0f;
+        for (long l = 0; l + kPiece <= lFrames; l += kPiece)
+            KeepLargest(fInOrder, Difference(l, kPiece));
+        for (long l = lFrames - kPiece; l >= 0; l -= kPiece)
+            KeepLargest(fBackwards, Difference(l, kPiece));
+        for (long l = 0; l + kPiece <= lFrames; l += 7 * kPiece)
+            KeepLargest(fAhead, Difference(l, 100));
+        CHECK(fInOrder < 1e-4f);
+        CHECK(fBackwards < 1e-4f);
+        CHECK(fAhead < 1e-4f);
     }
 }
 
