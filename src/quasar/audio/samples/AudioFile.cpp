@@ -6,6 +6,7 @@
 #include <climits>
 #include <cmath>
 #include <type_traits>
+#include <utility>
 
 namespace QuasarAudioLib2 {
 
@@ -62,12 +63,16 @@ template <class T> void AudioFileTemplate<T>::FindHits()
     };
     m_vHits.clear();
     m_vDrums.clear();
-    for (int i = 0; i < iPieces; ++i)
-        if (pLevels[i] > 2.0f * std::max(*std::max_element(pLevels + i - kBefore, pLevels + i), fQuiet)) {
-            m_vHits.push_back(i * iPiece);
-            if (10 * loudest(i, i + 2) > 9 * loudest(i + 14, i + 35))
-                m_vDrums.push_back(i * iPiece);
-        }
+    bool bRises = false;
+    for (int i = 0; i < iPieces; ++i) {
+        const float fBefore = std::max(*std::max_element(pLevels + i - kBefore, pLevels + i), fQuiet);
+        const bool bRose = std::exchange(bRises, pLevels[i] > 2.0f * fBefore);
+        if (!bRises || bRose) // or it has begun in the piece before
+            continue;
+        m_vHits.push_back(i * iPiece);
+        if (10 * loudest(i, i + 3) > 9 * loudest(i + 14, i + 35))
+            m_vDrums.push_back(i * iPiece);
+    }
 }
 
 template <class T> bool AudioFileTemplate<T>::isSupportedFileType(unsigned uType)
