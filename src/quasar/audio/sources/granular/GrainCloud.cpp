@@ -1,5 +1,4 @@
-#include "quasar/audio/samples/AudioFile.h"
-#include "quasar/audio/sources/granular/GranularVoice.h"
+#include "quasar/audio/sources/granular/GrainBlock.h"
 #include <cmath>
 #include <utility>
 
@@ -12,8 +11,9 @@ void GrainCloud::reset()
     m_Motion = {};
     m_bBegun = false;
     m_iCountdown = 0;
-    m_iSinceLook = 0;
+    m_iUntilLook = 0;
     m_iGrains = 0;
+    std::fill(std::begin(m_aHits), std::end(m_aHits), Hit{});
 }
 
 // A tap whose grains are all busy leaves one out
@@ -26,11 +26,21 @@ void GrainCloud::Add(const Grain& grain)
         m_aGrains[m_iGrains++] = grain;
 }
 
-SampleSeam GrainCloud::Settings::FileLoop() const
+// What goes round as fast as that has a pitch of its own
+bool GrainCloud::Settings::IsTone(const SampleSeam& loop) const
+{
+    return loop.m_iEnd > loop.m_iStart && loop.m_iEnd - loop.m_iStart < int(0.04 * m_pFile->samplerate());
+}
+
+SampleSeam GrainCloud::Settings::GrainLoop() const
 {
     const AudioFile& file = *m_pFile;
     const int iFrames = int(file.numFrames());
-    if (m_eLoop == kLoopNone)
+    const auto frame = [&](float f) { return std::clamp(int(std::lround(double(f) * file.samplerate())), 0, iFrames); };
+    const SampleSeam round = { frame(m_Loop.m_fStart), frame(m_Loop.m_fEnd) }; // as the place does
+    if (m_bFollowWave && IsTone(round))
+        return round;
+    if (m_eLoop == kLoopNone || (m_bFollowWave && m_eLoop == kLoopForwardBack)) // there the place turns
         return {};
     if (m_eLoop == kLoopAll || file.getLoopEndSample() == 0)
         return { 0, iFrames };
@@ -42,102 +52,68 @@ SampleSeam GrainCloud::Settings::FileLoop() const
 void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight,
                          VXRandomnessSource& random)
 {
-    const AudioFile& file = *settings.m_pFile;
-    if (m_pFile != &file) {
-        m_pFile = &file;
+    if (m_pFile != settings.m_pFile) {
+        m_pFile = settings.m_pFile;
         m_iGrains = 0;
+        std::fill(std::begin(m_aHits), std::end(m_aHits), Hit{});
     }
-    const int iDensity = std::clamp(settings.m_iDensity, 1, kMaxDensity);
-    const int iTaps = std::clamp(settings.m_iTaps, 1, kMaxTaps);
-    const float fSize = std::max(settings.m_fSize, 0.001f);
-    const int iSpacing = std::max(int(fSampleRate * fSize / float(iDensity)), 1);
+    Settings placed = settings;
+    if (settings.m_bFollowWave) {
+        m_Motion.Step({ settings.m_fStart, settings.m_fEnd }, settings.m_bLed, double(kFrames) / double(fSampleRate));
+        if (m_Motion.Leaps()) // until it has arrived, what was there goes on
+            placed.m_fStart = placed.m_fEnd = m_Motion.Before();
+    }
+    const Block block = { placed, fSampleRate, pRight != nullptr };
+    if (settings.m_bFollowWave)
+        Follow(block, random);
+    else
+        Scatter(block, random);
+    m_iCountdown = std::max(m_iCountdown - kFrames, 0);
+    Render(settings, pLeft, pRight);
+}
 
-    const double dRate = file.samplerate(), dDuration = double(file.getNumSamples()) / dRate;
+// Grains begin at the place, whatever is there: so older sounds were made
+void GrainCloud::Scatter(const Block& block, VXRandomnessSource& random)
+{
+    const Settings& settings = block.m_Settings;
+    const AudioFile& file = block.m_File;
     const bool bWhole = settings.m_eLoop == kLoopAll || file.getLoopEndSample() == 0;
-    const double dLoopEnd = bWhole ? dDuration : std::min(double(file.getLoopEndSample()) / dRate, dDuration);
-    const double dTapStep = dDuration / double(iTaps) * double(settings.m_fTapSpacing);
-    const double dRootHz = 440.0 * std::exp2(double(settings.m_iRootKey - 69) / 12.0);
-
-    m_Motion.Step({ settings.m_fStart, settings.m_fEnd }, settings.m_Loop, settings.m_bLed, dRate, fSampleRate);
-    const double dRead = double(settings.m_pHz[0]) / dRootHz * dRate; // frames a second
-    const double dReach = double(fSize) * std::max(std::abs(m_Motion.Speed()) * double(fSampleRate), dRead);
-    if (settings.m_bFollowWave && settings.m_Loop != m_Loop)
-        TakeLoop(settings, dReach);
-
-    // Without random time a note sounds the same each time
-    const bool bAlike = settings.m_bFollowWave && !(settings.m_fRandomTime > 0.0f);
-    if (!m_bBegun)
-        m_Alike.state = uint32_t(std::lround(12.0f * std::log2(settings.m_pHz[0]))); // other keys, other grains
-    VXRandomnessSource& randomTime = bAlike ? m_Alike : random;
-
-    const bool bLeaps = settings.m_bFollowWave && m_Motion.Leaps(); // until it has arrived, what was there goes on
-    int iFrame = m_iCountdown;
-    for (; iFrame < kFrames; iFrame += iSpacing, m_iSinceLook += iSpacing) {
+    const double dLoopEnd =
+        bWhole ? block.m_dDuration : std::min(double(file.getLoopEndSample()) / block.m_dRate, block.m_dDuration);
+    for (; m_iCountdown < kFrames; m_iCountdown += block.m_iSpacing) {
         const bool bFirst = !std::exchange(m_bBegun, true);
-        constexpr int kSoon = 4 * kFrames; // looking for waves more often would cost more than short grains do
-        if (m_iSinceLook >= kSoon)
-            m_iSinceLook = 0;
-        if (settings.m_bOver || double(settings.m_fStart) >= dDuration)
+        if (settings.m_bOver || double(settings.m_fStart) >= block.m_dDuration)
             continue;
-        if (bLeaps && !bFirst && m_Motion.Before() + double(fSize) > dDuration) // or has ended
+        const float fTime = random.Uniform() - 0.5f, fPan = random.Uniform() - 0.5f;
+        if (!(block.MakeGrain(m_iCountdown, 0).m_fAmplitude > 0.0f))
             continue;
-        const int iPoint = iFrame / (kFrames / (kQuasarBlockPoints - 1));
-        const float fTime = randomTime.Uniform() - 0.5f, fPan = random.Uniform() - 0.5f;
-        const float fVolume = settings.m_pVolume[iPoint];
-        const float fAmplitude = settings.m_fLevel * fVolume * fVolume * fVolume / float(iDensity);
-        if (!(fAmplitude > 0.0f))
-            continue;
-        const double dRatio = double(settings.m_pHz[iPoint]) / dRootHz;
-        const double dWay = double(iFrame) / double(kFrames);
-        const double dCentre =
-            bLeaps ? m_Motion.Before() : (1.0 - dWay) * double(settings.m_fStart) + dWay * double(settings.m_fEnd);
-        const double dAhead = pRight ? std::abs(double(settings.m_fStereoOffset) * double(fSize) * dRate) : 0.0;
         const auto start = [&](float fSpray, float fGrainPan, int iElapsed) {
             const double dSpray = double(fSpray * settings.m_fRandomTime * kSpray);
-            for (int iTap = 0; iTap < iTaps; ++iTap) {
-                double d = dCentre + dSpray + dTapStep * double(iTap);
-                if (d >= dDuration)
-                    d -= dDuration;
+            for (int iTap = 0; iTap < block.m_iTaps; ++iTap) {
+                double d = block.TapPlace(m_iCountdown, dSpray, iTap);
                 // Where the loop turns, grains stay a second away from what lies behind it
                 if (settings.m_eLoop == kLoopForwardBack && !settings.m_bLegacy &&
-                    d + double(fSize) * dRatio >= dLoopEnd)
-                    d = dLoopEnd - double(fSize) - 1.0 - std::abs(dSpray);
+                    d + double(block.m_fSize) * block.RatioAt(m_iCountdown) >= dLoopEnd)
+                    d = dLoopEnd - double(block.m_fSize) - 1.0 - std::abs(dSpray);
                 d = std::max(d, 0.0);
-                if (d >= dDuration) {
+                if (d >= block.m_dDuration) {
                     if (bFirst && settings.m_bLegacy)
                         continue;
-                    d = dDuration - 1e-6;
+                    d = block.m_dDuration - 1e-6;
                 }
-                Grain grain = { .m_fStep = float(dRatio * dRate / double(fSampleRate)),
-                                .m_fAmplitude = fAmplitude,
-                                .m_fPan = fGrainPan,
-                                .m_iElapsed = iElapsed,
-                                .m_iLength = int(fSize * fSampleRate + 0.5f),
-                                .m_iFirst = iFrame,
-                                .m_iTap = iTap,
-                                .m_bLeftAhead = pRight && settings.m_fStereoOffset < 0.0f };
-                if (settings.m_bFollowWave) {
-                    grain.m_iAhead = int(std::lround((d - dCentre - dSpray) * dRate));
-                    d = FollowWave(settings, dReach, d, fSpray, bFirst, grain);
-                    if (grain.m_bTogether) // they would add up to far more than others do
-                        grain.m_fAmplitude *= 1.0f / std::sqrt(float(iTaps));
-                }
-                grain.m_aPlaces[0] = d * dRate + (grain.m_bLeftAhead ? dAhead : 0.0);
-                grain.m_aPlaces[1] = d * dRate + (grain.m_bLeftAhead ? 0.0 : dAhead);
+                Grain grain = block.MakeGrain(m_iCountdown, iTap);
+                grain.m_fPan = fGrainPan;
+                grain.m_iElapsed = iElapsed;
+                block.SetPlace(grain, d * block.m_dRate);
                 Add(grain);
             }
         };
-        if (bFirst) { // a cloud begins as if it had been there before
-            // Notes of a chord don't look for their waves in the same block
-            const int iBefore = settings.m_bFollowWave ? int(randomTime.Uniform() * float(iSpacing)) : 0;
-            for (int i = 0; i < iDensity; ++i)
-                start(randomTime.Uniform() - 0.5f, 0.5f, i * iSpacing + iBefore);
-            iFrame -= iBefore;
-        } else
+        if (!bFirst)
             start(fTime, 0.5f + settings.m_fRandomPan * fPan, 0);
+        else
+            for (int i = 0; i < block.m_iDensity; ++i) // a cloud begins as if it had been there before
+                start(random.Uniform() - 0.5f, 0.5f, i * block.m_iSpacing);
     }
-    m_iCountdown = iFrame - kFrames;
-    Render(settings, pLeft, pRight);
 }
 
 // One channel of a grain: its sound times gains, added to a block
@@ -145,42 +121,23 @@ static void AddGrain(const AudioFile& file, int iChannel, double& dPlace, float 
                      const SampleSeam& loop, float* pTo)
 {
     const int iLast = int(file.numFrames()) - 1;
-    const double dEnd = loop.m_iEnd > 0 ? double(loop.m_iEnd) : double(iLast + 1), dFade = dEnd - loop.m_iFade;
+    const double dEnd = loop.m_iEnd > 0 ? double(loop.m_iEnd) : double(iLast + 1);
     for (int iDone = 0; iDone < iFrames;) {
-        if (dPlace < 0.0) { // silence
-            const int iSilent = int(std::min(std::ceil(-dPlace / double(fStep)), double(iFrames - iDone)));
-            dPlace += double(fStep) * double(iSilent);
-            iDone += iSilent;
-            continue;
-        }
         if (dPlace >= dEnd) {
             if (loop.m_iEnd == 0)
                 return;
             dPlace = loop.m_iStart + std::fmod(dPlace - loop.m_iStart, double(loop.m_iEnd - loop.m_iStart));
         }
-        const bool bFades = dPlace >= dFade;
-        const double dThere = std::ceil(((bFades ? dEnd : dFade) - dPlace) / double(fStep));
+        const double dThere = std::ceil((dEnd - dPlace) / double(fStep));
         const int iRun = dThere < double(iFrames - iDone) ? std::max(int(dThere), 1) : iFrames - iDone;
-        const SampleReader reader(file.getSamples(iChannel), iLast, { dPlace, fStep, 0.0f },
-                                  loop.m_iFade > 0 ? SampleSeam{} : loop);
-        const auto read = [&](int i) {
-            const SampleReader::Places places = reader.PlacesAt(i);
-            const TFloat8 v = reader.Read(places);
-            if (!bFades)
-                return v;
-            const TFloat8 vWay = (__builtin_convertvector(places.m_vFrames - int(dFade), TFloat8) + places.m_vBetween) *
-                                 (1.0f / float(loop.m_iFade));
-            const TFloat8 vBefore =
-                reader.Read({ places.m_vFrames + (loop.m_iStart - loop.m_iEnd), places.m_vBetween });
-            return v + vWay * vWay * (3.0f - 2.0f * vWay) * (vBefore - v);
-        };
+        const SampleReader reader(file.getSamples(iChannel), iLast, { dPlace, fStep, 0.0f }, loop);
         int i = 0;
         for (; i + 8 <= iRun; i += 8) {
             float* const p = pTo + iDone + i;
-            Store8(p, Load8(p) + Load8(pGains + iDone + i) * read(i));
+            Store8(p, Load8(p) + Load8(pGains + iDone + i) * reader.Read(reader.PlacesAt(i)));
         }
         if (i < iRun) {
-            const TFloat8 v = Load8(pGains + iDone + i) * read(i);
+            const TFloat8 v = Load8(pGains + iDone + i) * reader.Read(reader.PlacesAt(i));
             for (int k = 0; i + k < iRun; ++k)
                 pTo[iDone + i + k] += v[k];
         }
@@ -193,25 +150,26 @@ void GrainCloud::Render(const Settings& settings, float* pLeft, float* pRight)
 {
     const AudioFile& file = *settings.m_pFile;
     const bool bStereo = pRight && file.getNumChannels() > 1;
-    const SampleSeam common = settings.FileLoop();
+    const SampleSeam loop = settings.GrainLoop();
     const float* const pWindow = settings.m_pWindow;
     for (int i = 0; i < m_iGrains;) {
         Grain& grain = m_aGrains[i];
-        const SampleSeam& loop = grain.m_Turn.m_iFade > 0 ? grain.m_Turn : common;
-        const int iFrames = std::min(grain.m_iLength - grain.m_iElapsed, kFrames - grain.m_iFirst);
+        const int iLeft = std::min(grain.m_iLength - grain.m_iElapsed, grain.m_iGoes);
+        const int iFrames = std::clamp(iLeft, 0, kFrames - grain.m_iFirst);
 
         // The window bends every eight frames
         const float fScale = float(kWindow - 1) / float(std::max(grain.m_iLength, 1));
-        const auto window = [&](int iElapsed) {
-            const float f = std::min(fScale * float(iElapsed), float(kWindow - 1));
+        const auto gain = [&](int i) {
+            const float f = std::min(fScale * float(grain.m_iElapsed + i), float(kWindow - 1));
             const int k = std::min(int(f), kWindow - 2);
-            return pWindow[k] + (f - float(k)) * (pWindow[k + 1] - pWindow[k]);
+            const float fWindow = pWindow[k] + (f - float(k)) * (pWindow[k + 1] - pWindow[k]);
+            return grain.Presence(i) * fWindow * grain.m_fAmplitude * (1.0f / 32768.0f);
         };
         float aGains[2][kFrames + 8];
         const float aSides[2] = { pRight ? 2.0f * (1.0f - grain.m_fPan) : 1.0f, 2.0f * grain.m_fPan };
-        float fFrom = window(grain.m_iElapsed) * grain.m_fAmplitude * (1.0f / 32768.0f);
+        float fFrom = gain(0);
         for (int k = 0; k < iFrames; k += 8) {
-            const float fTo = window(grain.m_iElapsed + k + 8) * grain.m_fAmplitude * (1.0f / 32768.0f);
+            const float fTo = gain(k + 8);
             const TFloat8 v = Splat8(fFrom) + Splat8((fTo - fFrom) * 0.125f) * (kCountTo8 - 1.0f);
             Store8(aGains[0] + k, v * aSides[0]);
             if (pRight)
@@ -223,9 +181,11 @@ void GrainCloud::Render(const Settings& settings, float* pLeft, float* pRight)
             AddGrain(file, bStereo, grain.m_aPlaces[1], grain.m_fStep, aGains[1], iFrames, loop,
                      pRight + grain.m_iFirst);
         grain.m_iElapsed += iFrames;
+        grain.m_iCame += iFrames;
+        grain.m_iGoes -= iFrames;
         grain.m_iFirst = 0;
         const auto isOver = [&](double d) { return loop.m_iEnd == 0 && d >= double(file.numFrames()); };
-        if (grain.m_iElapsed >= grain.m_iLength || (isOver(grain.m_aPlaces[0]) && isOver(grain.m_aPlaces[1])))
+        if (iLeft <= iFrames || (isOver(grain.m_aPlaces[0]) && isOver(grain.m_aPlaces[1])))
             grain = m_aGrains[--m_iGrains];
         else
             ++i;

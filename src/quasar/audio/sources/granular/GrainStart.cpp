@@ -1,5 +1,5 @@
 #include "quasar/audio/samples/AudioFile.h"
-#include "quasar/audio/sources/granular/GranularVoice.h"
+#include "quasar/audio/sources/granular/GrainBlock.h"
 #include "quasar/audio/sources/granular/SameWave.h"
 #include <cmath>
 
@@ -21,129 +21,76 @@ static int Loudest(const AudioFile& file, double dFrom, double dTo)
     return *std::max_element(aMost, aMost + kRun);
 }
 
-// Whether next to nothing lies before a hit, which may come round the loop
-static bool IsFromSilence(const AudioFile& file, const SampleSeam& loop, double dFrom, double dHit)
+// Whether next to nothing lies before a hit. Its first waves may lie before it, too
+static bool IsFromSilence(const AudioFile& file, double dFrom, double dHit)
 {
-    int iBeforeEnd = 0;
-    if (loop.m_iEnd > 0 && dHit >= loop.m_iEnd) {
-        const double dRest = std::fmod(dHit - loop.m_iStart, loop.m_iEnd - loop.m_iStart), dLength = dHit - dFrom;
-        if (dLength > dRest)
-            iBeforeEnd = Loudest(file, loop.m_iEnd - (dLength - dRest), loop.m_iEnd);
-        dHit = loop.m_iStart + dRest;
-        dFrom = dHit - std::min(dLength, dRest);
-    }
-    return 8 * std::max(iBeforeEnd, Loudest(file, dFrom, dHit)) < Loudest(file, dHit, dHit + 2 * file.getHitLength());
+    return 8 * Loudest(file, dFrom, dHit - file.getHitLength()) < Loudest(file, dHit, dHit + 2 * file.getHitLength());
 }
 
-// As hits of dry drums do, not those of pianos. The first wave need not be the loudest one: many drum loops are limited
-static bool FadesAtOnce(const AudioFile& file, double dHit)
-{
-    const double dRate = file.samplerate(), dSoon = dHit + std::min(FramesToHit(file, {}, dHit), 0.1 * dRate);
-    return 3 * Loudest(file, dSoon - 0.02 * dRate, dSoon) < 2 * Loudest(file, dHit, dHit + 2 * file.getHitLength());
-}
-
-// Where a grain begins. Places are frames of the sample, times are frames of output
+// Where a grain begins, while others of its tap sound. It never comes to the next hit: that is struck when the place
+// does. Places are frames of the sample, times are frames of output
 struct GrainCloud::Start
 {
     const GrainCloud& m_Cloud;
-    const Settings& m_Settings;
+    const Block& m_Block;
     Grain& m_Grain;
-    double m_dSeconds; // where its tap is
-    float m_fSpray;    // its share of random time, -0.5 to 0.5
-    bool m_bFirst;     // one of those with which the cloud begins
+    double m_dPlace; // where its tap is
+    float m_fSpray;  // its share of random time, -0.5 to 0.5
+    bool m_bLooks;   // for its wave; else others have done so just now
 
     // What follows from these, each from those above it
-    const AudioFile& m_File = *m_Settings.m_pFile;
+    const AudioFile& m_File = m_Block.m_File;
     double m_dRate = m_File.samplerate();
     double m_dStep = m_Grain.m_fStep, m_dLength = m_Grain.m_iLength; // what it reads in a frame, and how many it lasts
-    double m_dPlace = m_dSeconds * m_dRate, m_dSpeed = m_Cloud.m_Motion.Speed();
-    bool m_bStands = m_Cloud.m_Motion.Stands();
-    bool m_bTurns = m_Grain.m_Turn.m_iFade > 0; // it goes round the zone's loop, not the file's
-    SampleSeam m_Loop = m_bTurns ? m_Grain.m_Turn : m_Settings.FileLoop();
-    double m_dToHit = FramesToHit(m_File, m_Loop, m_dPlace);           // from its place to the next one
-    double m_dLatest = m_dPlace + m_dToHit - m_dStep * m_dLength;      // a grain from there ends when that hit begins
-    const Grain* m_pBefore = Before();                                 // of its tap; null: none sounds
+    const SampleSeam& m_Loop = m_Block.m_Loop;
+    bool m_bPassesHits = m_Cloud.m_Motion.Sweeps(); // as a fast sweep does
+    double m_dToHit = m_bPassesHits ? HUGE_VAL : m_Block.ToStrike(m_Loop, m_dPlace);
+    double m_dSpeed = m_Block.m_Settings.m_bLed ? 0.0 : m_Block.m_dWay / kQuasarBlock;
+    double m_dUntil = m_dSpeed > 0.0 ? std::min(m_dToHit / m_dSpeed, m_dLength) : m_dLength;
+    double m_dLatest = m_dPlace + m_dToHit - m_dStep * m_dUntil; // so that it lasts until the place comes to the hit
+    const Grain* m_pBefore = Before();
     double m_dHeard = m_pBefore ? WhereIs(*m_pBefore, 0.0) : m_dPlace; // what that one plays now
 
-    // In seconds. The first rule that holds decides
+    // The first rule that holds decides
     double Find()
     {
-        if (m_bFirst)
-            return m_pBefore ? GoOn() : BeginNote();
-        if (!m_pBefore || IsHeldBeforeHit())
-            return m_dSeconds;
-        if (const std::optional<double> toHit = ToHitInReach())
-            return Strike(*toHit);
-        if (m_Cloud.m_iSinceLook > 0 && m_dHeard < m_dLatest) // others have looked for their wave just now
+        if (IsHeldInSilence()) {
+            m_bPassesHits = true;
+            return m_dPlace;
+        }
+        if (IsHeldBetweenHits()) {
+            m_bPassesHits = true;
+            m_dLatest = HUGE_VAL;
+        }
+        if (!m_pBefore || (m_Cloud.m_Motion.Arrives() && m_Block.m_iTaps > 1)) // all taps would look in one block
+            return BeforeHit();
+        if ((!m_bLooks || IsAttack()) && m_dHeard < m_dLatest)
             return GoOn();
         if (const std::optional<double> place = FindWave())
             return *place;
         return IsNearHits() ? PlayNoiseOfHit() : PlaySteadyNoise();
     }
 
+    // So near a hit that next to nothing would be heard without that
+    bool IsHeldInSilence() const
+    {
+        const double dBegins = m_dPlace + m_dToHit;
+        return m_Cloud.m_Motion.Rests() && m_dToHit < m_dStep * m_dLength &&
+               IsFromSilence(m_File, std::min(m_dPlace, dBegins - 2.0 * m_Block.m_dLead), dBegins + m_Block.m_dLead);
+    }
+
+    // With no room for a grain that ends before the next one
+    bool IsHeldBetweenHits() const
+    {
+        return m_dUntil >= m_dLength && !HasRoom(m_dLatest) &&
+               !IsFromSilence(m_File, m_dPlace, m_dPlace + m_dToHit + m_Block.m_dLead);
+    }
+
     // With what the one before plays now
     double GoOn()
     {
         m_Grain.m_bTogether = m_pBefore->m_bTogether;
-        return m_dHeard / m_dRate;
-    }
-
-    // A note sounds at once, but what is struck behind a silence comes in its time
-    double BeginNote() const
-    {
-        const double dHit = m_dPlace + m_dToHit;
-        const double dInTime = dHit - std::min(m_dToHit / m_dSpeed, m_dLength) * m_dStep;
-        const bool bWaits = m_dSpeed > 0.0 && !m_bStands && m_dToHit < std::max(m_dStep, m_dSpeed) * m_dLength &&
-                            IsFromSilence(m_File, m_Loop, std::min(m_dPlace, dInTime), dHit);
-        return bWaits ? dInTime / m_dRate : m_dSeconds;
-    }
-
-    // A handle holds it so near a hit that a tone before that has no room to go on alone, or there is no tone: next to
-    // nothing would be heard without the hit
-    bool IsHeldBeforeHit() const
-    {
-        if (!m_bStands || m_dPlace <= m_dLatest)
-            return false;
-        const double dHit = m_dPlace + m_dToHit, dPiece = m_File.getHitLength(), dBegins = dHit - dPiece;
-        return m_dLatest < 0.0 || IsFromSilence(m_File, m_Loop, m_dPlace, dHit) || // some are found a little late
-               IsFromSilence(m_File, m_Loop, std::min(m_dPlace, dBegins - 2.0 * dPiece), dBegins);
-    }
-
-    // From its place to the hit that the place comes to while this grain sounds. Other hits are left to later grains
-    std::optional<double> ToHitInReach() const
-    {
-        if (m_bStands)
-            return {};
-        double dToHit = m_dToHit;
-        if (m_dSpeed < 0.0) { // back to drums, not to consonants: the vowel behind would be lost
-            const double dHit = LastHit(m_File, m_dPlace);
-            if (dHit < 0.0 || !FadesAtOnce(m_File, dHit))
-                return {};
-            dToHit = dHit - m_dPlace;
-        }
-        const bool bBehindTurn = !m_bTurns && m_Grain.m_Turn.m_iEnd > 0 && m_dPlace + dToHit >= m_Grain.m_Turn.m_iEnd;
-        return dToHit / m_dSpeed < m_dLength && !bBehindTurn ? std::optional(dToHit) : std::nullopt;
-    }
-
-    // All grains play a hit at the moment when their place comes to it, so it is heard once, as it was struck
-    double Strike(double dToHit)
-    {
-        m_Grain.m_bStrikes = true;
-        const double dUntil = dToHit / m_dSpeed, dRatio = m_dStep / m_dSpeed;
-        double dStart = m_dPlace + dToHit - dUntil * m_dStep;
-        const double dRound = m_bTurns ? double(m_Loop.m_iEnd - m_Loop.m_iStart) : HUGE_VAL;
-        // A grain is loudest in its middle. Where the loop is shorter than that, it is in time there, some rounds later
-        if (const double dRounds = std::floor((0.5 * m_dLength - dUntil) * m_dSpeed / dRound); dRounds > 0.0) {
-            dStart -= dRounds * dRound * dRatio;
-            dStart += std::ceil(std::max(m_Loop.m_iStart - dStart, 0.0) / dRound) * dRound;
-        }
-        if (HasHole(dStart, m_dPlace + dToHit))
-            dStart = 0.0;
-        // The one before may do so already, but for random time and uneven hands
-        const double dRandom = double(m_fSpray * m_Settings.m_fRandomTime * kSpray) * m_dRate * dRatio;
-        const double dMiss = m_Settings.m_bLed && m_pBefore->m_bStrikes ? 0.03 : 0.0008; // seconds
-        const double dBeside = std::remainder(dStart - m_dHeard - dRandom, dRound);
-        return std::abs(dBeside) < dMiss * m_dRate * std::abs(dRatio) ? GoOn() : dStart / m_dRate;
+        return m_dHeard;
     }
 
     // Where the wave is the same as in the newest grain, or in the one before: other taps may play other notes
@@ -165,30 +112,41 @@ struct GrainCloud::Start
         if (!same)
             return {};
         // Random time moves grains by whole cycles, and from 10 % on a share of it comes on top
-        const float fRandom = m_Settings.m_fRandomTime, fBeside = 0.05f * fRandom * std::max(fRandom - 0.1f, 0.0f);
-        return std::max(*same / m_dRate + double(m_fSpray * fBeside), 0.0);
+        const float fRandom = m_Block.m_Settings.m_fRandomTime,
+                    fBeside = 0.05f * fRandom * std::max(fRandom - 0.1f, 0.0f);
+        return std::max(*same + double(m_fSpray * fBeside) * m_dRate, 0.0);
+    }
+
+    bool IsNearBefore() const { return std::abs(m_dPlace - m_dHeard) < 0.005 * m_dRate; }
+
+    // What has just been struck, which is like nothing else
+    bool IsAttack() const
+    {
+        return IsNearBefore() && m_dPlace - std::max(LastHit(m_File.getHits(), m_dPlace), 0.0) < 0.03 * m_dRate;
     }
 
     bool IsNearHits() const { return FramesToHit(m_File, m_Loop, m_dPlace - 0.5 * m_dRate) < m_dRate; }
 
-    // Noise near hits belongs to what was struck, and ends when the next hit begins if the last one leaves room
-    double PlayNoiseOfHit()
+    // Noise near hits belongs to what was struck
+    double PlayNoiseOfHit() { return IsNearBefore() ? GoOn() : BeforeHit(); }
+
+    // Whether a grain from there ends before the next hit
+    bool HasRoom(double dPlace) const
     {
-        const bool bNear = std::abs(m_dPlace - m_dHeard) < 0.005 * m_dRate;
-        const auto isFree = [&](double d) { // no hit lies in a grain from there
-            return FramesToHit(m_File, m_Loop, d) > m_dStep * m_dLength - 1.0;
-        };
-        if (m_dLatest >= (bNear ? m_dHeard : m_dPlace) || !isFree(m_dLatest) || HasHole(m_dLatest, m_dPlace + m_dToHit))
-            return bNear ? GoOn() : m_dSeconds;
-        const double dBeside = std::max(m_dLatest - 0.02 * double(0.5f + m_fSpray) * m_dRate, std::min(m_dLatest, 0.0));
-        return (isFree(dBeside) ? dBeside : m_dLatest) / m_dRate; // it would buzz if all began at one place
+        return dPlace >= m_dPlace || (dPlace >= 0.0 && m_Block.ToStrike(m_Loop, dPlace) >= m_dStep * m_dUntil - 1.0);
+    }
+
+    // At its place, or so much earlier that there is room before the next hit
+    double BeforeHit() const
+    {
+        if (m_dLatest >= m_dPlace || !HasRoom(m_dLatest))
+            return m_dPlace;
+        const double dBeside = m_dLatest - 0.02 * double(0.5f + m_fSpray) * m_dRate; // it would buzz at one place
+        return HasRoom(dBeside) ? dBeside : m_dLatest;
     }
 
     // It would be louder near its own key if grains began together there
-    double PlaySteadyNoise() const { return std::max(m_dSeconds + double(m_fSpray * 0.02f), 0.0); }
-
-    // Before the first frame is silence. What swells from there on would get a hole, if a grain began with it
-    bool HasHole(double dStart, double dHit) const { return dStart < 0.0 && !IsFromSilence(m_File, m_Loop, 0.0, dHit); }
+    double PlaySteadyNoise() const { return std::max(m_dPlace + double(m_fSpray * 0.02f) * m_dRate, 0.0); }
 
     // What another grain plays so long after this one begins
     double WhereIs(const Grain& grain, double dTime) const
@@ -208,49 +166,18 @@ struct GrainCloud::Start
     }
 };
 
-// The zone's own loop, for a tap that is so far ahead. Where drums follow its start or its end, grains go round it,
-// too; else there is no fade, and they read on behind its end, so that tones don't click and vowels stay whole
-static SampleSeam TurnOf(const GrainCloud::Settings& settings, int iAhead, double dReach)
+GrainCloud::Grain GrainCloud::PlacedGrain(const Block& block, int iFrame, int iTap, float fSpray, bool bLooks) const
 {
-    const AudioFile& file = *settings.m_pFile;
-    const SampleSeam loop = settings.FileLoop();
-    const auto frame = [&](float f) { return int(std::lround(double(f) * file.samplerate())) + iAhead; };
-    const int iStart = frame(settings.m_Loop.m_fStart), iEnd = frame(settings.m_Loop.m_fEnd);
-    const bool bOfFile = std::abs(iStart - loop.m_iStart) + std::abs(iEnd - loop.m_iEnd) < 3; // but for rounding
-    if (iEnd <= iStart || iStart < 0 || iEnd > int(file.numFrames()) || bOfFile)
-        return {};
-    const int iFade = int(0.005 * file.samplerate());
-    const auto isDrumNear = [&](int iPlace) { // which may have been set by ear, a little behind it
-        const std::vector<int>& vDrums = file.getDrums();
-        const auto it = std::upper_bound(vDrums.begin(), vDrums.end(), iPlace - 2 * iFade);
-        return it != vDrums.end() && *it < iPlace + dReach;
-    };
-    if (iEnd - iStart < 2 * iFade || !(isDrumNear(iStart) || isDrumNear(iEnd)))
-        return { iStart, iEnd };
-    const int iEarly = std::min(file.getHitLength(), iStart); // hits are found up to so much before they are struck
-    return { iStart - iEarly, iEnd - iEarly, iFade };
-}
-
-// One that has moved or ended holds at once for the grains that are still before its end
-void GrainCloud::TakeLoop(const Settings& settings, double dReach)
-{
-    m_Loop = settings.m_Loop;
-    const auto fadesAt = [](const SampleSeam& turn) {
-        return turn.m_iFade > 0 ? double(turn.m_iEnd - turn.m_iFade) : HUGE_VAL;
-    };
-    for (int i = 0; i < m_iGrains; ++i) {
-        Grain& grain = m_aGrains[i];
-        const SampleSeam turn = TurnOf(settings, grain.m_iAhead, dReach);
-        const double dNext = std::max(grain.m_aPlaces[0], grain.m_aPlaces[1]) + double(grain.m_fStep) * kQuasarBlock;
-        if (dNext < std::min(fadesAt(turn), fadesAt(grain.m_Turn)))
-            grain.m_Turn = turn;
-    }
-}
-
-double GrainCloud::FollowWave(const Settings& settings, double dReach, double dSeconds, float fSpray, bool bFirst,
-                              Grain& grain) const
-{
-    grain.m_Turn = TurnOf(settings, grain.m_iAhead, dReach);
-    return Start{ *this, settings, grain, dSeconds, fSpray, bFirst }.Find();
+    Grain grain = block.MakeGrain(iFrame, iTap);
+    const double dSpray = double(fSpray * block.m_Settings.m_fRandomTime * kSpray);
+    const double dPlace = std::clamp(block.TapPlace(iFrame, dSpray, iTap), 0.0, block.m_dDuration - 1e-6);
+    Start start{ *this, block, grain, dPlace * block.m_dRate, fSpray, bLooks };
+    const double dStart = start.Find();
+    block.SetPlace(grain, dStart);
+    if (!start.m_bPassesHits)
+        block.EndAtHit(grain, dStart, dStart);
+    if (grain.m_bTogether) // with other taps it would add up to far more than they do
+        grain.m_fAmplitude *= 1.0f / std::sqrt(float(block.m_iTaps));
+    return grain;
 }
 }

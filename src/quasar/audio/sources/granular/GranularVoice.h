@@ -4,6 +4,7 @@
 #include "quasar/audio/sources/analog/ValuePair.h"
 #include "quasar/audio/sources/granular/PlaceMotion.h"
 #include "quasar/audio/sources/granular/SampleReader.h"
+#include <optional>
 #include <span>
 
 namespace QuasarAudioLib2 {
@@ -74,7 +75,8 @@ public:
         bool m_bLegacy = false;     // they may pass the end of a loop that turns
         bool m_bOver = false;       // nothing new begins; what was played fades out
 
-        SampleSeam FileLoop() const;
+        bool IsTone(const SampleSeam& loop) const;
+        SampleSeam GrainLoop() const; // that grains go round
     };
 
     void reset();
@@ -82,6 +84,9 @@ public:
     void process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight, VXRandomnessSource& random);
 
 private:
+    static constexpr int kNever = 1 << 30;
+    static constexpr int kReplaced = -1; // instead of a tap
+
     struct Grain
     {
         double m_aPlaces[2] = {}; // frames, left and right
@@ -90,33 +95,54 @@ private:
         int m_iFirst;              // at which it begins in this block
         int m_iTap;
         bool m_bLeftAhead;
-        int m_iAhead = 0;         // frames between its tap's place and the cloud's
-        SampleSeam m_Turn = {};   // where that place jumps back
         bool m_bTogether = false; // it goes on with one wave with other taps
-        bool m_bStrikes = false;  // it plays a hit when its place comes to it
+        // Beside its window it fades within m_iFade frames: in where it replaces others, and out where others replace
+        // it or a hit lies ahead
+        int m_iFade = 1;
+        int m_iCame = kNever, m_iGoes = kNever; // frames since it came, and until it is gone
 
+        double Place() const { return m_aPlaces[m_bLeftAhead]; } // without the stereo offset
+        float Presence(int iFrames) const                        // by those fades, so much later: 0 to 1
+        {
+            const int i = std::min(m_iCame + iFrames, m_iGoes - iFrames);
+            return i >= m_iFade ? 1.0f : float(std::max(i, 0)) / float(m_iFade);
+        }
         // Frames that it still has when another one begins
-        int Left(const Grain& next) const { return m_iLength - m_iElapsed - (next.m_iFirst - m_iFirst); }
+        int Left(const Grain& next) const
+        {
+            return std::min(m_iLength - m_iElapsed, m_iGoes - m_iFade) - (next.m_iFirst - m_iFirst);
+        }
     };
+    struct Hit
+    {
+        double m_dPlace = -1e9; // frames
+        int m_iFrame = 0;       // of output, in this block, at which the place comes to it
+    };
+    struct Block; // what all grains of a block share: GrainBlock.h
     struct Start;
-    static constexpr int kSpare = 8;       // those that end in a block are there until it is done
+    static constexpr int kSpare = 10;      // those that end are there until they are gone
     static constexpr float kSpray = 0.05f; // seconds, for the whole of random time
 
     std::span<const Grain> Grains() const { return { m_aGrains, size_t(m_iGrains) }; }
     void Add(const Grain& grain);
+    void Scatter(const Block& block, VXRandomnessSource& random);
+    // Those that follow the recording: GrainFollow.cpp
+    void Follow(const Block& block, VXRandomnessSource& random);
+    bool IsElsewhere(const Block& block, int iTap, double dPlace) const;
+    bool EndsTooSoon(const Block& block, int iTap, double dPlace) const;
+    std::optional<Hit> FindHit(const Block& block, double dPlace) const;
+    void Strike(const Block& block, int iTap, const Hit& hit);
+    void Replace(const Block& block, const Grain& by);
+    Grain PlacedGrain(const Block& block, int iFrame, int iTap, float fSpray, bool bLooks) const; // GrainStart.cpp
     void Render(const Settings& settings, float* pLeft, float* pRight);
-    // How grains go on with the wave of those before them: GrainStart.cpp. dReach: frames that one may play
-    double FollowWave(const Settings& settings, double dReach, double dSeconds, float fSpray, bool bFirst,
-                      Grain& grain) const;
-    void TakeLoop(const Settings& settings, double dReach);
 
     const AudioFile* m_pFile = nullptr; // whose grains these are
     bool m_bBegun = false;
     int m_iCountdown = 0; // frames until the next grains
-    int m_iSinceLook = 0; // frames since some looked for their wave; 0: the next ones do
+    int m_iUntilLook = 0; // frames until they look for their wave
     int m_iGrains = 0;
-    ValuePair m_Loop; // of the last block
     PlaceMotion m_Motion;
+    Hit m_aHits[kMaxTaps];                               // the last one of each tap
     VXRandomnessSource m_Alike{ "GrainCloud", 0, true }; // for what a note does alike each time
     Grain m_aGrains[(kMaxDensity + kSpare) * kMaxTaps];
 };

@@ -3,32 +3,26 @@
 
 namespace QuasarAudioLib2 {
 
-// How the place moves at which a cloud plays. It goes by itself, or is led by a handle: that moves by steps, and hosts
-// with long blocks move it rarely
+// How a handle moves the place at which a cloud plays: by steps, and hosts with long blocks move it rarely
 class PlaceMotion
 {
 public:
-    // Goes on by a block. Its ends and the loop are seconds of the sample
-    void Step(ValuePair block, ValuePair loop, bool bLed, double dRate, float fSampleRate);
+    // Goes on by a block. Seconds: of the sample, and of output
+    void Step(ValuePair place, bool bLed, double dBlock);
 
-    double Speed() const { return m_dSpeed; } // frames of the sample for each of output
-    // It rests where a handle is, or hardly moves: it may never come to what lies ahead
-    bool Stands() const { return m_bStands; }
-    // It has left for another place, and nothing between is played. A fast LFO leaps again at once: it plays all of it
-    bool Leaps() const { return m_dLeapt > 0.0 && m_dLeapt < kClick && m_dCalm >= kClick; }
-    double Before() const { return m_dBefore; } // seconds: where it was
+    bool Rests() const { return m_bLed && m_dSinceMoved > kSoon; } // or creeps
+    bool Leaps() const { return m_bFast && m_dFast < kClick; }     // as by a click: nothing between is played
+    bool Sweeps() const { return m_bFast && !Leaps(); }            // as by a fast LFO: all that it passes is
+    bool Arrives() const { return m_bArrives; }                    // behind a leap
+    float Before() const { return m_fBefore; }                     // where it was when it leapt
 
 private:
-    static constexpr double kClick = 0.02; // seconds: no handle glides longer when it is moved once
+    static constexpr double kSoon = 0.1;   // seconds
+    static constexpr double kClick = 0.02; // no handle glides longer when it is moved once
 
-    bool m_bFirstBlock = true;
-    double m_dSpeed = 0.0;
-    double m_dDrift = 0.0;  // the same over a longer time
-    double m_dRested = 0.0; // seconds since a handle last moved it, or for which it has crept
-    double m_dMoved = 0.0;  // seconds for which it has moved since it rested or leapt
-    double m_dLeapt = 0.0;  // seconds since it began to leap; 0: it doesn't
-    double m_dBefore = 0.0; // where it was then
-    double m_dCalm = 0.0;   // seconds between the last leap and this one, or now
-    bool m_bStands = false;
+    bool m_bLed = false, m_bFast = false, m_bArrives = false;
+    float m_fBefore = 0.0f;
+    double m_dSinceMoved = 1.0; // seconds since a handle moved it
+    double m_dFast = 0.0;       // seconds for which it has been fast, less those since
 };
 }

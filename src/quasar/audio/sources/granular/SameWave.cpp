@@ -91,17 +91,19 @@ double FramesToHit(const AudioFile& file, const SampleSeam& loop, double dPlace)
     return (bBehindEnd ? loop.m_iEnd - loop.m_iStart + next(loop.m_iStart) : dNext) - dPlace;
 }
 
-double LastHit(const AudioFile& file, double dPlace)
+double LastHit(const std::vector<int>& vHits, double dPlace)
 {
-    const std::vector<int>& vHits = file.getHits();
-    const auto it = std::upper_bound(vHits.begin(), vHits.end(), int(dPlace));
+    const auto it = std::upper_bound(vHits.begin(), vHits.end(), int(std::floor(dPlace)));
     return it != vHits.begin() ? double(it[-1]) : -HUGE_VAL;
 }
 
 std::optional<double> FindSameWave(const WavePlaces& places)
 {
     const double dLast = places.m_dLast;
-    const double dFirst = std::max(LastHit(places.m_File, places.m_dPlace) + places.m_File.getHitLength(), 0.0);
+    const std::vector<int>& vHits = places.m_File.getHits();
+    const double dLead = places.m_File.getHitLength(); // a hit that has been struck may lie so much ahead
+    const double dFirst =
+        std::max({ LastHit(vHits, places.m_dPlace) + dLead, LastHit(vHits, places.m_dPlace + dLead) - dLead, 0.0 });
     if (dLast < dFirst)
         return {};
     const int iStep = std::max(int(places.m_File.samplerate() / 11000.0), 1), iLeap = iStep * kLeap;

@@ -1,6 +1,7 @@
 #pragma once
 #include "quasar/audio/sources/granular/SampleReader.h"
 #include <optional>
+#include <vector>
 
 namespace QuasarAudioLib2 {
 class AudioFile;
@@ -8,7 +9,7 @@ class AudioFile;
 // From a place to the next hit, round the loop's end
 double FramesToHit(const AudioFile& file, const SampleSeam& loop, double dPlace);
 // The frame of the one before a place, or far below 0
-double LastHit(const AudioFile& file, double dPlace);
+double LastHit(const std::vector<int>& vHits, double dPlace);
 
 // Where a grain is to begin, while another one sounds. In frames of the sample
 struct WavePlaces

@@ -23,7 +23,6 @@ struct SamplePath
 struct SampleSeam
 {
     int m_iStart = 0, m_iEnd = 0; // frames; the end at 0: there is no loop
-    int m_iFade = 0;              // over so many before the end to those before the start; readers leave it to others
 };
 
 // Reads one channel of a sample, eight frames at a time, on straight lines between neighbours: stored sounds have been

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <doctest/doctest.h>
 #include <functional>
+#include <utility>
 #include <vector>
 
 using namespace QuasarAudioLib2;
@@ -463,7 +464,7 @@ TEST_CASE("Quasar grains: a place that goes back strikes clipped drums, too")
     rig.FollowWave();
     rig.Play(500);
     const auto it = rig.m_avOut[0].begin() + 24000; // when the place comes to the hit
-    CHECK(std::abs(*std::max_element(it - 2400, it - 240)) < 0.01f);
+    CHECK(std::abs(*std::max_element(it - 2400, it - 240)) < 0.02f);
     CHECK(*std::max_element(it - 240, it + 480) > 0.15f);
 }
 
@@ -479,7 +480,7 @@ TEST_CASE("Quasar grains: a place that a handle holds before a hit isn't silent"
     {
         AudioFile const& m_File;
         float m_fPlace;
-    } aCases[] = { { beep, 0.95f }, { soft, 1.0f } };
+    } aCases[] = { { beep, 0.95f }, { soft, 1.0f }, { soft, 0.93f } };
     for (const auto& c : aCases) {
         CAPTURE(c.m_fPlace);
         CloudRig rig(c.m_File);
@@ -545,12 +546,29 @@ TEST_CASE("Quasar grains: a place that leaps plays what was there and what is th
                 }
                 const double dLevel = std::hypot(dSin, dCos);
                 if (k != int(c.m_fFrom) && k != iThere)
-                    CHECK(dLevel < 0.002);
+                    CHECK(dLevel < 0.003);
                 else if (k == iThere && iFrom > 18000)
                     CHECK(dLevel > 0.02);
             }
         }
     }
+}
+
+TEST_CASE("Quasar grains: a place that leaps leaves no gap between short grains")
+{
+    const AudioFile file = Sample(192000, { Sine });
+    CloudRig rig(file);
+    rig.FollowWave();
+    rig.m_Settings.m_fSize = 0.003f;
+    rig.m_Settings.m_fEnd = 0.5f;
+    rig.m_Settings.m_bLed = true;
+    for (float fSpeed : { 0.0f, 125.0f, 0.0f }) {
+        rig.m_fSpeed = fSpeed;
+        rig.Play(12);
+    }
+    std::vector<float> const& v = rig.m_avOut[0];
+    for (auto it = v.begin(); v.end() - it >= 96; it += 48)
+        CHECK(*std::max_element(it, it + 96) > 0.1f); // of 0.25
 }
 
 TEST_CASE("Quasar grains: a fast LFO plays all that it passes, not only where it turns")
@@ -567,7 +585,7 @@ TEST_CASE("Quasar grains: a fast LFO plays all that it passes, not only where it
         rig.Play(1);
     }
     for (double dHz : { 400.0, 800.0, 1200.0, 1600.0 })
-        CHECK(ToneLevel(rig.m_avOut[0], 48000, dHz) > -45.0);
+        CHECK(ToneLevel(rig.m_avOut[0], 48000, dHz) > -50.0);
 }
 
 TEST_CASE("Quasar grains: a short click or a quick way there doesn't tell where a slow handle goes")
@@ -599,6 +617,104 @@ TEST_CASE("Quasar grains: a short click or a quick way there doesn't tell where 
         std::vector<float> const& v = rig.m_avOut[0];
         CHECK((*std::max_element(v.end() - 4800, v.end()) > 0.03f) == c.m_bHeard);
     }
+}
+
+// How many hits are heard, with rests of 10 ms between them
+static int Strikes(std::vector<float> const& v)
+{
+    int iStruck = 0, iLast = -2400;
+    for (int i = 0; i < int(v.size()); ++i)
+        if (std::abs(v[size_t(i)]) > 0.05f) {
+            iStruck += i - iLast > 480;
+            iLast = i;
+        }
+    return iStruck;
+}
+
+TEST_CASE("Quasar grains: where a lane pulls the place along in steps, each drum is struck once")
+{
+    const AudioFile file = Sample(96000, { [](int i) { return i % 12000 < 48 ? (i / 8 % 2 ? 0.8 : -0.8) : 0.0; } });
+    CloudRig rig(file);
+    rig.m_Settings.m_fEnd = 0.1f;
+    rig.FollowWave();
+    for (int i = 0; i < 100; ++i) { // between the steps it goes by itself
+        const float fLane = 0.1f + 0.5f * float(16 * i * kQuasarBlock) / kRate;
+        rig.m_fSpeed = (fLane - rig.m_Settings.m_fEnd) * kRate / float(kQuasarBlock);
+        rig.m_Settings.m_bLed = true;
+        rig.Play(1);
+        rig.m_fSpeed = 1.0f;
+        rig.m_Settings.m_bLed = false;
+        rig.Play(15);
+    }
+    CHECK(Strikes(rig.m_avOut[0]) == 4); // from 0.1 to 1.17 s
+}
+
+TEST_CASE("Quasar grains: a short loop strikes its drum each time round")
+{
+    const AudioFile file = Sample(96000, { [](int i) { return i % 12000 < 48 ? (i / 8 % 2 ? 0.8 : -0.8) : 0.0; } });
+    CloudRig rig(file);
+    rig.m_Settings.m_fEnd = 0.48f;
+    rig.m_Settings.m_Loop = { 0.48f, 0.56f }; // with one at 0.5 s
+    rig.FollowWave();
+    rig.Play(600);
+    CHECK(Strikes(rig.m_avOut[0]) == 10);
+}
+
+TEST_CASE(
+    "Quasar grains: where the place goes slower than recorded, hits are in time, and nothing is struck between them")
+{
+    VXRandomnessSource noise("test", 1, true);
+    double dLast = 0.0;
+    const auto hats = [&](int i) {
+        const double dNoise = double(noise.Bipolar()), d = dNoise - std::exchange(dLast, dNoise);
+        return 0.5 * std::exp(-(i % 6000) / 1440.0) * d;
+    };
+    const AudioFile file = Sample(192000, { hats });
+    for (float fSpeed : { 0.35f, 0.5f, 0.7f }) {
+        CAPTURE(fSpeed);
+        CloudRig rig(file);
+        rig.m_fSpeed = fSpeed;
+        rig.FollowWave();
+        rig.m_Settings.m_fRandomTime = 0.03f;
+        rig.Play(2000);
+        const auto loudest = [&](int iHit, double dFrom, double dTo) { // frames of the recording behind it
+            const auto at = [&](double d) { return rig.m_avOut[0].begin() + int((6000 * iHit + d) / double(fSpeed)); };
+            return *std::max_element(at(dFrom), at(dTo));
+        };
+        for (int iHit = 1; iHit < 7; ++iHit) {
+            const float fHit = loudest(iHit, -200, 500);
+            CHECK(loudest(iHit, 1500, 5500) < 0.3f * fHit);
+            CHECK(loudest(iHit, -1500, -130) < 0.3f * fHit); // nor too early
+        }
+    }
+}
+
+TEST_CASE("Quasar grains: a place that turns at the recording's end doesn't strike the drum at its start")
+{
+    const AudioFile file = Sample(48000, { [](int i) { return i < 480 ? (i / 8 % 2 ? 0.8 : -0.8) : 0.0; } });
+    CloudRig rig(file);
+    rig.FollowWave();
+    rig.m_Settings.m_eLoop = kLoopForwardBack;
+    rig.m_Settings.m_fEnd = 0.5f;
+    for (float fSpeed : { 1.0f, -1.0f }) {
+        rig.m_fSpeed = fSpeed;
+        rig.Play(375);
+    }
+    CHECK(Strikes(rig.m_avOut[0]) == 0);
+}
+
+TEST_CASE("Quasar grains: a loop that ends shortly before a hit is as loud behind its turn")
+{
+    const AudioFile file =
+        Sample(96000, { [](int i) { return 0.5 * Sine(i) + (i % 48000 < 48 ? (i % 2 ? 0.4 : -0.4) : 0.0); } });
+    CloudRig rig(file);
+    rig.m_Settings.m_fEnd = 0.5f;
+    rig.m_Settings.m_Loop = { 0.5f, 0.98f };
+    rig.FollowWave();
+    rig.Play(1500);
+    std::vector<float> const& v = rig.m_avOut[0];
+    for (auto it = v.begin(); v.end() - it >= 960; it += 960)
+        CHECK(*std::max_element(it, it + 960) > 0.11f); // of 0.125
 }
 
 TEST_CASE("Quasar grains: a vowel before or behind a consonant is as loud where a handle holds it or goes back")

@@ -1,0 +1,143 @@
+#include "quasar/audio/sources/granular/GrainBlock.h"
+#include <cmath>
+#include <utility>
+
+// Clouds that follow a recording: its waves go on from grain to grain, and each hit is heard once, when the place comes
+// to it. Nobody knows where a hand leads the place, so grains end at a hit that lies ahead. When the place does come to
+// it, or is elsewhere all at once, others replace them, as if those had been there before
+
+namespace QuasarAudioLib2 {
+
+static constexpr int kFrames = kQuasarBlock;
+
+void GrainCloud::Follow(const Block& block, VXRandomnessSource& random)
+{
+    const Settings& settings = block.m_Settings;
+    for (Hit& hit : m_aHits)
+        hit.m_iFrame = std::max(hit.m_iFrame - kFrames, -kNever);
+    const bool bPlays =
+        !settings.m_bOver && double(settings.m_fStart) < block.m_dDuration && block.MakeGrain(0, 0).m_fAmplitude > 0.0f;
+    if (!m_bBegun && !bPlays)
+        return;
+    const int iTaps = bPlays ? block.m_iTaps : 0;
+    // Without random time a note sounds the same each time
+    VXRandomnessSource& randomTime = settings.m_fRandomTime > 0.0f ? random : m_Alike;
+    if (!std::exchange(m_bBegun, true)) {
+        m_Alike.state = uint32_t(std::lround(12.0f * std::log2(settings.m_pHz[0]))); // other keys, other grains
+        m_iCountdown = int(randomTime.Uniform() * float(block.m_iSpacing)); // notes of a chord don't look together
+        for (int iTap = 0; iTap < iTaps; ++iTap)
+            Replace(block, PlacedGrain(block, 0, iTap, 0.0f, true));
+    }
+
+    // Grains come at their intervals, and each goes on with those before it
+    m_iCountdown = std::min(m_iCountdown, block.m_iSpacing); // it may have become denser
+    for (; m_iCountdown < kFrames; m_iCountdown += block.m_iSpacing, m_iUntilLook -= block.m_iSpacing) {
+        const bool bLooks = m_iUntilLook <= 0;
+        if (bLooks)
+            m_iUntilLook = 4 * kFrames; // more often would cost more than short grains do
+        const float fSpray = randomTime.Uniform() - 0.5f, fPan = random.Uniform() - 0.5f;
+        for (int iTap = 0; iTap < iTaps; ++iTap) {
+            Grain grain = PlacedGrain(block, m_iCountdown, iTap, fSpray, bLooks);
+            grain.m_fPan = 0.5f + settings.m_fRandomPan * fPan;
+            Add(grain);
+        }
+    }
+
+    // Where the place has left what they play, or comes to a hit, others replace them
+    for (int iTap = 0; iTap < iTaps; ++iTap) {
+        const double dPlace = block.TapPlace(0, 0.0, iTap) * block.m_dRate;
+        if (m_Motion.Arrives() ? IsElsewhere(block, iTap, dPlace) : EndsTooSoon(block, iTap, dPlace))
+            Replace(block, PlacedGrain(block, 0, iTap, 0.0f, true));
+        if (const std::optional<Hit> hit = FindHit(block, dPlace))
+            Strike(block, iTap, *hit);
+    }
+}
+
+// Whether nothing that sounds is near the place
+bool GrainCloud::IsElsewhere(const Block& block, int iTap, double dPlace) const
+{
+    return std::none_of(Grains().begin(), Grains().end(), [&](const Grain& grain) {
+        return grain.m_iTap == iTap && std::abs(grain.Place() - dPlace) < 0.15 * block.m_dRate;
+    });
+}
+
+// Whether what sounds ends at a hit before the place comes there: it has stopped or turned
+bool GrainCloud::EndsTooSoon(const Block& block, int iTap, double dPlace) const
+{
+    int iLeft = kNever;
+    for (const Grain& grain : Grains())
+        if (grain.m_iTap == iTap && grain.m_iGoes < 3 * grain.m_iLength / 4 - grain.m_iElapsed) // still loud
+            iLeft = std::min(iLeft, grain.m_iGoes);
+    if (iLeft > block.MakeGrain(0, iTap).m_iFade + kFrames)
+        return false;
+    const double dToHit = block.ToStrike(block.PlaceLoop(dPlace), dPlace);
+    return block.m_dWay <= 0.0 || dToHit / block.m_dWay * kFrames >= double(iLeft + kFrames);
+}
+
+// The last one to which the place comes in this block
+std::optional<GrainCloud::Hit> GrainCloud::FindHit(const Block& block, double dPlace) const
+{
+    const double dWay = block.m_dWay;
+    const auto after = [&](double d) { return int(std::clamp(d / dWay * kFrames, 0.0, kFrames - 1.0)); };
+    if (dWay == 0.0 || m_Motion.Sweeps())
+        return {};
+    if (dWay < 0.0) { // back to drums, not to consonants: the vowel behind would be lost
+        const double dHit = LastHit(block.m_File.getDrums(), dPlace - block.m_dLead);
+        const double dToHit = dHit + block.m_dLead - dPlace;
+        return dToHit > dWay ? std::optional(Hit{ dHit, after(dToHit) }) : std::nullopt;
+    }
+    const SampleSeam loop = block.PlaceLoop(dPlace);
+    double dToHit = -1.0;
+    for (double d = block.ToStrike(loop, dPlace); d <= dWay + 1.0; d += block.ToStrike(loop, dPlace + d))
+        dToHit = d;
+    if (dToHit < 0.0)
+        return {};
+    const double dHit = dPlace + dToHit + block.m_dLead;
+    const bool bRound = loop.m_iEnd > 0 && dHit > loop.m_iEnd - 1;
+    return Hit{ bRound ? dHit - (loop.m_iEnd - loop.m_iStart) : dHit, after(dToHit) };
+}
+
+void GrainCloud::Strike(const Block& block, int iTap, const Hit& hit)
+{
+    // A hand that trembles comes to the same hit again and again, and so does a place that goes by itself where a lane
+    // pulls it back. Round a short loop it is meant
+    const ValuePair loop = block.m_Settings.m_Loop;
+    const double dRound = double(loop.m_fEnd - loop.m_fStart) * block.m_dRate / std::abs(block.m_dWay) * kFrames;
+    const double dSoon = std::min(0.1 * double(block.m_fSampleRate), dRound > 0.0 ? 0.5 * dRound : HUGE_VAL);
+    const Hit last = std::exchange(m_aHits[iTap], hit);
+    if (std::abs(hit.m_dPlace - last.m_dPlace) < 2.0 && hit.m_iFrame - last.m_iFrame < dSoon)
+        return;
+
+    Grain first = block.MakeGrain(hit.m_iFrame, iTap);
+    // The note comes to the hit itself when the place does: the slower that goes, the farther before it the note
+    // begins. But a hand may stop there
+    const double dFaster = double(first.m_fStep) * kFrames / std::abs(block.m_dWay);
+    const double dFrom = hit.m_dPlace - std::min(dFaster, block.m_Settings.m_bLed ? 1.0 : 8.0) * block.m_dLead;
+    block.SetPlace(first, std::max(dFrom, 0.0));
+    block.EndAtHit(first, dFrom, std::max(dFrom, hit.m_dPlace - block.m_dLead));
+    Replace(block, first);
+}
+
+// All grains of a tap give way to as many that play what this one does
+void GrainCloud::Replace(const Block& block, const Grain& by)
+{
+    if (!(by.m_fAmplitude > 0.0f))
+        return;
+    bool bFades = false;
+    for (Grain& grain : std::span(m_aGrains, size_t(m_iGrains)))
+        if (grain.m_iTap == by.m_iTap) {
+            grain.m_iTap = kReplaced;
+            grain.m_iGoes = std::min(grain.m_iGoes, by.m_iFirst - grain.m_iFirst + by.m_iFade);
+            bFades = true;
+        }
+    // Those that begin by themselves keep their time. One alone begins at its loudest
+    const int iSince = block.m_iSpacing - (m_iCountdown - by.m_iFirst);
+    Grain grain = by;
+    grain.m_iCame = bFades ? 0 : kNever;
+    for (int i = 0; i < block.m_iDensity; ++i) {
+        grain.m_iElapsed = block.m_iDensity > 1 ? std::max(iSince + i * block.m_iSpacing, 0) : by.m_iLength / 2;
+        Add(grain);
+    }
+    m_iCountdown = std::min(m_iCountdown, by.m_iFirst + by.m_iLength / 2); // and the next one follows it
+}
+}
