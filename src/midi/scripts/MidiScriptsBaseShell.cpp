@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-#include <cstring>
 #include <thread>
 
 CMidiScriptsBaseShell::~CMidiScriptsBaseShell()
@@ -52,6 +51,9 @@ static double UnitsPerFrame(CMusicalContext const& c)
     return c.fSampleRate > 0.0f ? double(c.lTempo) / (60000.0 * double(c.fSampleRate)) * kSongUnitsPerQuarter : 1.0;
 }
 static double UnitsPerBeat(CMusicalContext const& c) { return 4.0 * kSongUnitsPerQuarter / double(c.lDenominator); }
+// Places are coarser: beats that differ by rounding alone are one
+static constexpr double kGrain = 65536.0;
+static long Grains(double dSong) { return std::lround(dSong / kGrain); }
 // Positions are rounded: what lies a hair before a frame belongs to it
 static constexpr double kHair = 0.01; // frames
 static long WholeFrames(double dFrames) { return long(std::floor(std::clamp(dFrames, 0.0, 1e15) + kHair)); }
@@ -80,7 +82,7 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::BlockAt(long lPosition, lon
     const long lSong = context.lBlockStart;
     for (long* p : { &context.lBlockStart, &context.lBlockEnd })
         *p = OnGrid(double(*p), 0.5, context);
-    return { lPosition, lFrames, context, lSong, false, false };
+    return { lPosition, lFrames, context, lSong, false, false, 0 };
 }
 
 CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, long lFrames)
@@ -107,7 +109,7 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
     m_lUnplayed = std::max(m_lUnplayed, lPosition - long(kMostMissed * double(GetSampleRate())));
     if (bMoved)
         m_Missed.Move(lPosition - m_lNextPosition);
-    m_lJump += lPosition - m_lNextPosition;
+    m_lJumped += lPosition - m_lNextPosition;
     m_bPlaying = context.bPlaying;
     m_bWraps = HoldsCycleEnd(context);
     m_lNextSong = context.lBlockEnd - (m_bWraps ? context.lCycleEnd - context.lCycleStart : 0);
@@ -115,6 +117,7 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
         block = BlockAt(m_lUnplayed, lPosition + lFrames - m_lUnplayed);
     block.m_bJumped = m_bJumped;
     block.m_bWrapped = m_bWrapped;
+    block.m_lJumped = m_lJumped;
     return block;
 }
 
@@ -122,7 +125,6 @@ void CMidiScriptsBaseShell::SetPlayed(TBlock const& block)
 {
     m_lUnplayed = block.m_lPosition + block.m_lFrames;
     m_bJumped = m_bWrapped = false;
-    m_lJump = 0;
 }
 
 void CMidiScriptsBaseShell::MoveAll(CMidiEventQueue& from, CMidiEventQueue& to)
@@ -142,9 +144,9 @@ void CMidiScriptsBaseShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& ou
     Unlock();
 }
 
-bool CMidiScriptsBaseShell::HasWork() const
+bool CMidiScriptsBaseShell::HasWork()
 {
-    return !m_vWaiting.empty() || m_bResetPending || m_bFlooded ||
+    return m_Waiting.Size() > 0 || m_bResetPending || m_bFlooded ||
            (m_pProcessor &&
             (m_pProcessor->m_bEndNotes || m_pProcessor->HasChangedParameters() || m_pProcessor->WantsEveryBlock()));
 }
@@ -152,20 +154,20 @@ bool CMidiScriptsBaseShell::HasWork() const
 void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out, TBlock const& block)
 {
     m_pOut = &out;
+    m_pBlock = &block;
     m_lNotesEnded = CMidiEventQueue::kNever;
     GoTo(block, block.m_lPosition);
     CMidiProcessor* const p = m_pProcessor.get();
     const bool bReset = m_bResetPending.Take();
     if (bReset) {
-        m_vWaiting.clear();
-        std::memset(m_aauSounding, 0, sizeof m_aauSounding);
-        std::memset(m_aauBegunByTime, 0, sizeof m_aauBegunByTime);
-        for (auto& notes : m_aPlayed)
-            notes.reset();
-    } else if (block.m_bJumped || block.m_bWrapped) {
-        if (!block.m_bJumped)
-            MoveToNextPass(block.m_Context);
-        EndWaiting(block.m_lPosition, !block.m_bJumped);
+        m_Waiting.Reset();
+        m_Notes.Clear();
+    }
+    if (block.m_bJumped) {
+        EndWaiting(block.m_lPosition);
+        m_Waiting.Move(-std::exchange(m_lGoneBack, 0));
+    } else if (block.m_bWrapped) {
+        GoBack();
     }
     if (p) {
         m_pContext = p->NeedsMusicalContext() ? &block.m_Context : nullptr;
@@ -177,31 +179,37 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
             m_pOut = &out;
         }
         if (std::exchange(p->m_bEndNotes, false))
-            EndNotes(block.m_lPosition, false);
+            EndNotes(block.m_lPosition);
         if (!SettingOperation()) {
             p->CallParameterChanged();
             p->m_bSettingRestored = false;
         }
     } else if (std::exchange(m_bEndNotes, false)) {
-        EndNotes(block.m_lPosition, false);
+        EndNotes(block.m_lPosition);
     }
     HandleMIDILoop(in, block);
     if (p) {
-        SendEndsBeforeEvent(block);
+        SendDue(m_lEventTime, true);
         CallProcessorProcessMidi(block.m_lPosition, block.m_lFrames);
         p->PassTime(block.m_lPosition + block.m_lFrames - m_lEventTime);
         p->SetMusicalContext(nullptr);
     }
-    SendWhatIsDue(block);
     const bool bFlooded = m_bFlooded.Take();
     if (bFlooded) { // some ends of notes were lost
         if (p)
             p->Flooded();
         out.Reset();
+        EndWhatSounds();
     }
     if ((p && std::exchange(p->m_bEndNotes, false)) || bFlooded)
-        EndNotes(m_lEventTime, bFlooded);
+        EndNotes(m_lEventTime);
+    if (bFlooded)
+        m_Waiting.Reset();
+    SendDue(block.m_lPosition + block.m_lFrames - 1, false);
+    if (HoldsCycleEnd(block.m_Context))
+        GoBack();
     m_pContext = nullptr;
+    m_pBlock = nullptr;
     m_pOut = nullptr;
     m_lEventTime = -1;
 }
@@ -221,6 +229,7 @@ void CMidiScriptsBaseShell::GoTo(TBlock const& block, long lTime)
     if (c.bPlaying)
         dSong += double(lTime - block.m_lPosition) * UnitsPerFrame(c);
     long lSong = OnGrid(dSong, 1.0, c);
+    m_dSong = double(lSong);
     m_bBehindJump = HoldsCycleEnd(c) && lSong >= c.lCycleEnd;
     if (m_bBehindJump)
         lSong -= c.lCycleEnd - c.lCycleStart;
@@ -233,8 +242,8 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
         in.FilterZeroLengthNote();
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
         if (!m_pProcessor) {
-            Remember(event); // for the next one
-            m_pOut->In(event, false);
+            GoTo(block, std::max(event.m_lTime, block.m_lPosition));
+            Send(event, Later(0.0));
             continue;
         }
         if (m_pMIDILearn)
@@ -242,7 +251,7 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
         event.m_lTime = std::max(event.m_lTime, block.m_lPosition);
         m_pProcessor->PassTime(event.m_lTime - m_lEventTime);
         GoTo(block, event.m_lTime);
-        SendEndsBeforeEvent(block);
+        SendDue(m_lEventTime, true);
         const double dBeat = m_pContext ? m_dBeat : 0.0;
         if (event.Kind() == 0xC0 && event.wordA & 1) { // with its bank: three messages
             for (int i = 0; i < 2; ++i) {
@@ -285,8 +294,9 @@ void CMidiScriptsBaseShell::HandleEvent(TEvent const& event, double dBeat)
             m_dBeatLength = double(m_pContext->lDenominator) / double(uDenominator);
     }
     m_bHandlesEvent = true;
+    m_bStrikes = uKind == 0x90;
     m_pProcessor->HandleMIDI(e);
-    m_bHandlesEvent = false;
+    m_bHandlesEvent = m_bStrikes = false;
     m_dBeatLength = 1.0;
 }
 
@@ -312,36 +322,6 @@ CMidiScriptsBaseShell::TEvent CMidiScriptsBaseShell::MakeEvent(CMidiProcessorEve
     return event;
 }
 
-void CMidiScriptsBaseShell::Remember(TEvent const& event)
-{
-    if (event.Kind() != 0x90 && event.Kind() != 0x80)
-        return;
-    uint8_t& uSounding = m_aauSounding[event.Channel()][event.index & 127];
-    if (event.Kind() == 0x90) {
-        constexpr uint8_t kMost = 16; // at a time
-        uSounding += uSounding < kMost;
-        m_aauPort[event.Channel()][event.index & 127] = event.m_uPort;
-        m_aPlayed[event.Channel()].set(size_t(event.index & 127));
-    } else {
-        uSounding -= uSounding > 0;
-    }
-}
-
-void CMidiScriptsBaseShell::Flood()
-{
-    m_bFlooded = true;
-    if (m_pProcessor)
-        m_pProcessor->Flooded();
-}
-
-void CMidiScriptsBaseShell::Emit(TEvent& event, double dFramesLater)
-{
-    event.m_lTime = m_lEventTime + WholeFrames(dFramesLater);
-    Remember(event);
-    if (m_pOut->In(event, false) == CMidiEventQueue::kFull)
-        Flood();
-}
-
 void CMidiScriptsBaseShell::MIDIOutCallback(void* pShell, CMidiProcessorEvent& event, double dAfterMs,
                                             double dAfterBeats, double dAtBeat)
 {
@@ -356,207 +336,259 @@ void CMidiScriptsBaseShell::Send(CMidiProcessorEvent const& from, double dAfterM
         m_pOut->In(*from.m_pOriginal, false);
         return;
     }
-    TEvent event = MakeEvent(from);
+    const TEvent event = MakeEvent(from);
     if (dAfterMs != 0.0)
-        return Emit(event, dAfterMs * 0.001 * double(GetSampleRate()));
+        return Send(event, Later(dAfterMs * 0.001 * double(GetSampleRate())));
     if (dAfterBeats == 0.0 && dAtBeat == 0.0)
-        return Emit(event, 0.0);
+        return Send(event, Later(0.0));
     if (!m_pContext) // the processor doesn't count in beats
         return;
-    if (dAfterBeats != 0.0) {
-        const double dFrom = dAtBeat != 0.0 ? dAtBeat : m_dBeat;
-        return SendAtBeat(event, dFrom + dAfterBeats * m_dBeatLength, true);
-    }
+    if (dAfterBeats != 0.0)
+        return Send(event, AtBeat((dAtBeat != 0.0 ? dAtBeat : m_dBeat) + dAfterBeats * m_dBeatLength, true));
     if (dAtBeat == from.m_dOriginBeat) // the one that it was made for
-        return Emit(event, double(from.m_lOriginTime - m_lEventTime));
-    SendAtBeat(event, dAtBeat, false);
+        return Send(event, Later(double(from.m_lOriginTime - m_lEventTime)));
+    Send(event, AtBeat(dAtBeat, false));
 }
 
-void CMidiScriptsBaseShell::SendAtBeat(TEvent& event, double dBeat, bool bAfterBeats)
+TDue CMidiScriptsBaseShell::Later(double dFrames) const
+{
+    return { m_lEventTime + WholeFrames(dFrames) - m_pBlock->m_lJumped };
+}
+
+// In a song that stands it is a matter of time
+TDue CMidiScriptsBaseShell::AtBeat(double dBeat, bool bAfterBeats) const
 {
     CMusicalContext const& c = *m_pContext;
     const double dFrame = UnitsPerFrame(c), dFramesLater = (dBeat - m_dBeat) * UnitsPerBeat(c) / dFrame;
-    if (GoesByTime(event, bAfterBeats))
-        return Emit(event, dFramesLater);
     const double dSong = std::clamp((dBeat - 1.0) * UnitsPerBeat(c), -0x1p60, 0x1p60);
-    const bool bBehindJump = m_bHandlesEvent && m_bBehindJump;
-    // Round the cycle the song comes to it again
-    const bool bPassed = c.bCycling && !bBehindJump && dSong < double(c.lBlockStart) - kHair * dFrame;
-    if (m_bHandlesEvent && dFramesLater < 1.0 && !bPassed) // now, or too late
-        return Emit(event, dFramesLater);
-    WaitForBeat(event, { dSong, bBehindJump || bPassed }, bAfterBeats);
+    const bool bCycles = c.bCycling && c.lBlockStart < c.lCycleEnd, bBehindJump = m_bHandlesEvent && m_bBehindJump;
+    const bool bPassed = bCycles && !bBehindJump && dSong < double(c.lBlockStart) - kHair * dFrame;
+    if (!c.bPlaying || (m_bHandlesEvent && dFramesLater < 1.0 && !bPassed)) // now, or too late
+        return Later(dFramesLater);
+    const long lCycle = Grains(double(c.lCycleEnd - c.lCycleStart));
+    TDue due = { m_lGoneBack + Grains(dSong) + (bBehindJump ? lCycle : 0), true };
+    due.m_bNever = !bAfterBeats && bCycles && dSong > double(c.lCycleEnd) + kHair * dFrame;
+    due.m_lLater = bPassed ? lCycle : 0;
+    return due;
 }
 
-// What begins in a song that stands comes after its time, wherever the song is by then, and so does its end
-bool CMidiScriptsBaseShell::GoesByTime(TEvent const& event, bool bAfterBeats)
+void CMidiScriptsBaseShell::Send(TEvent event, TDue due)
 {
-    const bool bPlaying = m_pContext->bPlaying;
-    uint8_t& uBegun = m_aauBegunByTime[event.Channel()][event.index & 127];
-    if (bAfterBeats && event.Kind() == 0x90)
-        uBegun = bPlaying ? uint8_t(0) : uint8_t(std::min(uBegun + 1, 255));
-    if (bAfterBeats && event.Kind() == 0x80 && uBegun > 0) {
-        --uBegun;
-        return true;
+    if (event.Kind() == 0x80)
+        return SendEnd(event, due);
+    const long lDelay = TimeOf(due) - m_lEventTime;
+    due.m_l += due.m_lLater;
+    const int iNote = event.Kind() == 0x90 ? AddNote(event, due, lDelay) : CSentNotes::kNone;
+    if (!due.m_bNever && (iNote || event.Kind() != 0x90))
+        Leave(event, due, iNote);
+}
+
+int CMidiScriptsBaseShell::AddNote(TEvent const& event, TDue const& start, long lDelay)
+{
+    const long lStart = TimeOf(start);
+    const auto isLater = [&](auto& note) { return TimeOf(note.m_Start) > lStart; };
+    TSentNote note = { start, TSentNote::kUnknown, lDelay, event.m_uPort };
+    note.m_bAhead = !start.m_bInSong && lStart > m_lEventTime;
+    if (start.m_bNever)
+        note.m_Start = { m_lEventTime - m_pBlock->m_lJumped, false, true };
+
+    int iHeld = 0;
+    for (int i = m_Notes.First(event), iNext; i && TimeOf(m_Notes[i].m_Start) <= m_lEventTime; i = iNext) {
+        TSentNote& other = m_Notes[i];
+        iNext = m_Notes.Next(i);
+        const bool bNow = TimeOf(other.m_Start) == m_lEventTime;
+        if (other.m_bEndAlone && bNow && TimeOf(other.m_End) > lStart) { // it was sent first
+            note.m_End = other.m_End;
+            note.m_iUses = other.m_iUses;
+            other = note;
+            m_Notes.Put(i, event, isLater);
+            return i;
+        }
+        // Where it didn't begin its end is lost, or the key wouldn't be struck again
+        if (TimeOf(other.m_End) <= m_lEventTime || (!bNow && (other.m_bEndAlone || other.m_Start.m_bNever)))
+            m_Notes.LeaveRow(i);
+        else
+            ++iHeld;
     }
-    return !bPlaying;
+    constexpr int kMostHeld = 16; // some scripts never end them
+    if (iHeld >= kMostHeld)
+        m_Notes.LeaveRow(m_Notes.First(event));
+    const int iNote = m_Notes.Add(event, note, isLater);
+    if (!iNote)
+        Flood();
+    return iNote;
 }
 
-double CMidiScriptsBaseShell::TPlace::DistanceTo(TWaiting const& other) const
+void CMidiScriptsBaseShell::SendEnd(TEvent const& end, TDue due)
 {
-    if (other.m_bNextPass != m_bNextPass)
-        return other.m_bNextPass ? HUGE_VAL : -HUGE_VAL;
-    return double(other.m_lSong) - m_dSong;
+    const int iNote = FindNote(end, TimeOf(due));
+    if (iNote && m_Notes[iNote].m_Start.m_bNever)
+        return m_Notes.LeaveRow(iNote);
+    if (!iNote) {
+        due = EndBehind(Later(0.0), due);
+        Leave(end, due, m_Notes.Add(end, { Later(0.0), due, 0, end.m_uPort, false, true }, [&](auto& other) {
+            return TimeOf(other.m_Start) > m_lEventTime;
+        }));
+        return;
+    }
+    TSentNote& note = m_Notes[iNote];
+    note.m_End = EndBehind(note.m_Start, due);
+    // Where another one of its key begins, it ends before that
+    const long lStart = TimeOf(note.m_Start), lEnd = TimeOf(note.m_End);
+    for (int i = m_Notes.Next(iNote); i && TimeOf(m_Notes[i].m_Start) <= lEnd; i = m_Notes.Next(i)) {
+        TDue const& next = m_Notes[i].m_Start;
+        if (TimeOf(next) > std::max(lStart, lEnd - 2) &&
+            (m_Notes[i].m_bAhead || (next.m_bInSong && note.m_End.m_bInSong)))
+            note.m_End = { next.m_l - 1, next.m_bInSong };
+    }
+    Leave(end, note.m_End, iNote);
+    if (!m_bStrikes) // else the key may still end it before that
+        m_Notes.LeaveRow(iNote);
 }
 
-void CMidiScriptsBaseShell::WaitForBeat(TEvent const& event, TPlace place, bool bAfterBeats)
+// What a key's end sends is for what its start has sent, with the same delay. An end that is sent as a key goes down is
+// for a note that begins before it.
+int CMidiScriptsBaseShell::FindNote(TEvent const& end, long lEnd)
 {
-    if (m_vWaiting.size() == m_vWaiting.capacity())
-        return Flood();
-    place = FollowStart(event, place);
-    const double dFrame = UnitsPerFrame(*m_pContext);
-    const auto itStart = std::find_if(m_vWaiting.begin(), m_vWaiting.end(), [&](TWaiting const& other) {
-        return other.Begins(event) && std::abs(place.DistanceTo(other)) < dFrame;
-    });
-    const bool bEndsNote = event.Kind() == 0x80 && (itStart == m_vWaiting.end() || SoundsUntil(event, place));
-    Remember(event);
-    // In the order of their beats, in which they leave after a jump; what belongs to one frame stays as it was sent
-    auto it = m_vWaiting.end();
-    while (it != m_vWaiting.begin() && place.DistanceTo(it[-1]) > 0.5 * dFrame)
-        --it;
-    if (bEndsNote) // an echo may be as long as the time to the next one
-        it = std::min(it, itStart);
-    m_vWaiting.insert(it, { event, long(place.m_dSong), place.m_bNextPass, bEndsNote, bAfterBeats });
-}
-
-// Where the cycle ends in the block, notes that begin there have gone to its start by now, and their ends follow
-CMidiScriptsBaseShell::TPlace CMidiScriptsBaseShell::FollowStart(TEvent const& event, TPlace const& place) const
-{
-    CMusicalContext const& c = *m_pContext;
-    if (event.Kind() != 0x80 || place.m_bNextPass || !HoldsCycleEnd(c))
-        return place;
-    const TPlace next = { place.m_dSong - double(c.lCycleEnd - c.lCycleStart), true };
-    const bool bHasGone = std::any_of(m_vWaiting.begin(), m_vWaiting.end(), [&](TWaiting const& other) {
-        return other.Begins(event) && other.m_bNextPass && next.DistanceTo(other) < UnitsPerFrame(c);
-    });
-    return bHasGone ? next : place;
-}
-
-// Whether a note of that key still sounds as the beat comes
-bool CMidiScriptsBaseShell::SoundsUntil(TEvent const& event, TPlace const& place) const
-{
-    const double dFrame = UnitsPerFrame(*m_pContext);
-    int iSounding = m_aauSounding[event.Channel()][event.index & 127]; // without what begins or ends from there on
-    for (TWaiting const& other : m_vWaiting) {
-        const double dDistance = place.DistanceTo(other);
-        if (!other.IsOfKey(event) || !(dDistance > -dFrame))
+    if (m_bStrikes) {
+        int i = m_Notes.Last(end);
+        const auto isMeant = [&](TSentNote const& note) {
+            const long lStart = TimeOf(note.m_Start);
+            return !note.HasEnd() && (note.m_Start.m_bNever ? lStart == m_lEventTime : lStart <= lEnd + 1);
+        };
+        while (i && !isMeant(m_Notes[i]))
+            i = m_Notes.Previous(i);
+        return i;
+    }
+    int iNote = CSentNotes::kNone;
+    long lNearest = 0;
+    for (int i = m_Notes.First(end); i; i = m_Notes.Next(i)) {
+        if (m_Notes[i].HasEnd() && !SoundsAt(m_Notes[i], lEnd))
             continue;
-        if (other.m_Event.Kind() == 0x90)
-            --iSounding;
-        else if (other.m_Event.Kind() == 0x80 && !(dDistance < dFrame && other.m_bEndsNote))
-            ++iSounding;
+        const long lDistance = std::abs(m_Notes[i].m_lDelay - (lEnd - m_lEventTime));
+        if (iNote && lDistance >= lNearest)
+            break;
+        iNote = i;
+        lNearest = lDistance;
     }
-    return iSounding > 0;
+    return iNote;
 }
 
-// Where the cycle ends in the block, that goes on at the cycle's start, which is the same moment as the end. What waits
-// behind that won't be reached, but a note's end comes with it. kNever: the block doesn't come to it.
+// It comes behind its start, and in the same pass of the cycle
+TDue CMidiScriptsBaseShell::EndBehind(TDue const& start, TDue end) const
+{
+    if (start.m_bInSong && !end.m_bInSong)
+        end = { PlaceAt(TimeOf(end)), true };
+    if (end.m_bInSong) {
+        const long lFrom = start.m_bInSong ? start.m_l : PlaceAt(m_lEventTime);
+        if (start.m_bInSong && end.m_l <= lFrom)
+            end.m_l += start.m_lLater;
+        if (lFrom - end.m_l > end.m_lLater / 4) // else it's a moment late
+            end.m_l += end.m_lLater;
+    }
+    if (end.m_bInSong == start.m_bInSong)
+        end.m_l = std::max(end.m_l, start.m_l);
+    return end;
+}
+
+void CMidiScriptsBaseShell::Leave(TEvent event, TDue const& due, int iNote)
+{
+    event.m_lTime = due.m_bInSong ? due.m_l : TimeOf(due);
+    event.m_lTag = due.m_bInSong ? iNote : 0;
+    if ((due.m_bInSong ? m_Waiting : *m_pOut).In(event, false) == CMidiEventQueue::kFull)
+        Flood();
+    else if (event.m_lTag)
+        m_Notes.Use(iNote);
+}
+
+void CMidiScriptsBaseShell::Flood()
+{
+    m_bFlooded = true;
+    if (m_pProcessor)
+        m_pProcessor->Flooded();
+}
+
+// Where the song is at a frame
+long CMidiScriptsBaseShell::PlaceAt(long lTime) const
+{
+    return m_lGoneBack + Grains(m_dSong + double(lTime - m_lEventTime) * UnitsPerFrame(m_pBlock->m_Context));
+}
+
+long CMidiScriptsBaseShell::TimeOf(TDue const& due, double dRound) const
+{
+    if (!due.m_bInSong)
+        return due.m_l + m_pBlock->m_lJumped;
+    CMusicalContext const& c = m_pBlock->m_Context;
+    const double dSong = double(due.m_l - m_lGoneBack) * kGrain;
+    if (!c.bPlaying && dSong >= double(c.lBlockStart))
+        return CMidiEventQueue::kNever;
+    const double dFrames = (dSong - double(m_pBlock->m_lSong)) / UnitsPerFrame(c);
+    return m_pBlock->m_lPosition + long(std::floor(std::clamp(dFrames, -0x1p60, 0x1p60) + dRound + kHair));
+}
+
+bool CMidiScriptsBaseShell::SoundsAt(TSentNote const& note, long lTime) const
+{
+    return TimeOf(note.m_Start) < lTime && TimeOf(note.m_End) > lTime && !note.m_Start.m_bNever && !note.m_bEndAlone;
+}
+
+// What waits for the song leaves where that comes to a frame. While more is to come on this one, notes don't begin
+// whose keys still sound: they may be let go there.
 //
 // A beat may fall between two frames. Ends come with the first one and all else with the nearest, as hosts round: so a
 // note isn't cut off by the end of one before it.
-long CMidiScriptsBaseShell::DueTime(TWaiting const& waiting, TBlock const& block) const
+void CMidiScriptsBaseShell::SendDue(long lTime, bool bMoreComes)
 {
-    CMusicalContext const& c = block.m_Context;
-    const double dFrame = UnitsPerFrame(c);
-    const auto timeOf = [&](long lSong) {
-        return block.m_lPosition +
-               WholeFrames(double(lSong - block.m_lSong) / dFrame + (waiting.m_bEndsNote ? 0.0 : 0.5));
+    const auto sounds = [&](TEvent const& event) {
+        int i = m_Notes.First(event);
+        while (i && TimeOf(m_Notes[i].m_Start) < lTime && !SoundsAt(m_Notes[i], lTime))
+            i = m_Notes.Next(i);
+        return i && SoundsAt(m_Notes[i], lTime);
     };
-    long lSong = waiting.m_lSong;
-    const bool bJumpsBack = HoldsCycleEnd(c);
-    if (bJumpsBack && !waiting.m_bNextPass) {
-        const bool bBehind = double(lSong - c.lCycleEnd) > kHair * dFrame;
-        return bBehind && waiting.m_Event.Kind() != 0x80 ? CMidiEventQueue::kNever
-                                                         : timeOf(std::min(lSong, c.lCycleEnd));
-    }
-    if (waiting.m_bNextPass)
-        lSong += c.lCycleEnd - c.lCycleStart;
-    const long lTime = timeOf(lSong);
-    const bool bComes = c.bPlaying ? lTime < block.m_lPosition + block.m_lFrames : lSong < c.lBlockStart;
-    return bComes && (bJumpsBack || !waiting.m_bNextPass) ? lTime : CMidiEventQueue::kNever;
-}
-
-// What waits for time to pass goes on waiting behind the cycle's end. Notes that begin with it begin the next pass, and
-// last as long there.
-void CMidiScriptsBaseShell::MoveToNextPass(CMusicalContext const& c)
-{
-    const double dFrame = UnitsPerFrame(c);
-    const auto move = [&](TWaiting& waiting) {
-        waiting.m_lSong -= c.lCycleEnd - c.lCycleStart;
-        waiting.m_bNextPass = true;
-    };
-    for (auto it = m_vWaiting.begin(); it != m_vWaiting.end(); ++it) {
-        const double dFromEnd = double(it->m_lSong - c.lCycleEnd);
-        const bool bStarts = it->m_Event.Kind() == 0x90, bGoesOn = it->m_bAfterBeats && dFromEnd > kHair * dFrame;
-        if (it->m_bNextPass || !(bGoesOn || (bStarts && dFromEnd > -dFrame && dFromEnd < 0.5 * dFrame)))
+    for (TEvent event;
+         TimeOf({ m_Waiting.Look(), true }, 0.0) <= lTime && m_Waiting.Out(event, true) == CMidiEventQueue::kDone;) {
+        const int iNote = int(event.m_lTag);
+        const bool bStarts = event.Kind() == 0x90, bEnds = event.Kind() == 0x80;
+        const long lDue = TimeOf({ event.m_lTime, true }, bEnds ? 0.0 : 0.5);
+        if (lDue > lTime || (bStarts && bMoreComes && lDue == lTime && sounds(event)) ||
+            (bEnds && iNote && m_Notes[iNote].m_Start.m_bInSong)) {
+            m_Kept.In(event, false);
             continue;
-        move(*it);
-        if (!bStarts)
-            continue;
-        const auto itEnd = std::find_if(it + 1, m_vWaiting.end(), [&](TWaiting const& other) {
-            return !other.m_bNextPass && other.m_Event.Kind() == 0x80 && other.IsOfKey(it->m_Event);
-        });
-        if (itEnd != m_vWaiting.end())
-            move(*itEnd);
+        }
+        if (!bEnds || !iNote || !m_Notes[iNote].m_Start.m_bNever)
+            Leave(event,
+                  { std::max(lDue, bEnds && iNote ? TimeOf(m_Notes[iNote].m_Start) : lDue) - m_pBlock->m_lJumped });
+        if (bStarts && iNote)
+            m_Notes[iNote].m_Start = { lDue - m_pBlock->m_lJumped };
+        if (iNote)
+            m_Notes.Release(iNote);
     }
+    MoveAll(m_Kept, m_Waiting);
 }
 
-// A key that is struck again is let go first
-void CMidiScriptsBaseShell::SendEndsBeforeEvent(TBlock const& block)
+// The song goes on at the cycle's start, but places count on
+void CMidiScriptsBaseShell::GoBack()
 {
-    if (HoldsCycleEnd(block.m_Context))
-        MoveToNextPass(block.m_Context);
-    std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
-        const long lTime = waiting.m_bEndsNote ? DueTime(waiting, block) : CMidiEventQueue::kNever;
-        // Where the cycle was moved behind it, its note may be due with it, and goes first
-        const bool bLeftBehind = waiting.m_bNextPass &&
-                                 double(block.m_Context.lCycleStart - waiting.m_lSong) > UnitsPerFrame(block.m_Context);
-        if (lTime > m_lEventTime || bLeftBehind)
-            return false;
-        waiting.m_Event.m_lTime = lTime;
-        m_pOut->In(waiting.m_Event, false);
-        return true;
-    });
+    CMusicalContext const& c = m_pBlock->m_Context;
+    m_lGoneBack += Grains(double(c.lCycleEnd - c.lCycleStart));
 }
 
-void CMidiScriptsBaseShell::SendWhatIsDue(TBlock const& block)
+// Notes that wait for their end end now, and those that wait to begin don't
+void CMidiScriptsBaseShell::EndWaiting(long lTime)
 {
-    const bool bJumpsBack = HoldsCycleEnd(block.m_Context);
-    if (bJumpsBack)
-        MoveToNextPass(block.m_Context);
-    std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
-        const long lTime = DueTime(waiting, block);
-        if (lTime != CMidiEventQueue::kNever) {
-            waiting.m_Event.m_lTime = lTime;
-            m_pOut->In(waiting.m_Event, false);
-            return true;
+    for (TEvent event; m_Waiting.Out(event, true) == CMidiEventQueue::kDone;) {
+        const int iNote = int(event.m_lTag);
+        if (event.Kind() != 0x80 && event.Kind() != 0x90) {
+            m_Kept.In(event, false);
+            continue;
         }
-        return bJumpsBack && !std::exchange(waiting.m_bNextPass, false) && waiting.m_Event.Kind() == 0x90;
-    });
-}
-
-// The song has gone elsewhere: notes that wait for their end end now, those that wait to begin don't. At the cycle's
-// start that's not for those which have waited for it.
-void CMidiScriptsBaseShell::EndWaiting(long lTime, bool bWrapped)
-{
-    std::erase_if(m_vWaiting, [&](TWaiting& waiting) {
-        if (std::exchange(waiting.m_bNextPass, false) && bWrapped)
-            return false;
-        if (waiting.m_Event.Kind() == 0x80) {
-            waiting.m_Event.m_lTime = lTime;
-            m_pOut->In(waiting.m_Event, false);
-        }
-        return waiting.m_Event.Kind() == 0x80 || waiting.m_Event.Kind() == 0x90;
-    });
+        if (event.Kind() == 0x90) // its end goes with it
+            m_Notes[iNote].m_Start = { lTime - m_pBlock->m_lJumped, false, true };
+        else if (!iNote || !m_Notes[iNote].m_Start.m_bNever)
+            Leave(event, { std::max(lTime, iNote ? TimeOf(m_Notes[iNote].m_Start) : lTime) - m_pBlock->m_lJumped });
+        if (iNote)
+            m_Notes.Release(iNote);
+    }
+    MoveAll(m_Kept, m_Waiting);
 }
 
 void CMidiScriptsBaseShell::DropStarts(CMidiEventQueue& queue, long lAfter)
@@ -567,19 +599,18 @@ void CMidiScriptsBaseShell::DropStarts(CMidiEventQueue& queue, long lAfter)
     MoveAll(m_Kept, queue);
 }
 
-void CMidiScriptsBaseShell::EndNotes(long lTime, bool bAll)
+// Nobody else will
+void CMidiScriptsBaseShell::EndNotes(long lTime)
 {
     m_lNotesEnded = lTime;
-    DropStarts(*m_pOut, lTime); // nobody would end them
-    EndWaiting(lTime, false);
-    const auto end = [&](int iChannel, int iNote) {
-        TEvent event(lTime, uint8_t(0x80 | iChannel), iNote, 64);
-        event.m_uPort = m_aauPort[iChannel][iNote];
-        m_pOut->In(event, false);
-    };
-    for (int c = 0; c < 16; ++c)
-        for (int i = 0; i < 128 && m_aPlayed[c].any(); ++i)
-            for (int k = bAll ? m_aPlayed[c].test(size_t(i)) : m_aauSounding[c][i]; k > 0; --k)
-                end(c, i);
-    std::memset(m_aauSounding, 0, sizeof m_aauSounding);
+    DropStarts(*m_pOut, lTime);
+    EndWaiting(lTime);
+    m_Notes.ForAll([&](TSentNote const& note, int iChannel, int iKey) {
+        if (note.HasEnd() || note.m_Start.m_bNever || TimeOf(note.m_Start) > lTime)
+            return;
+        TEvent end(lTime, uint8_t(0x80 | iChannel), iKey, 64);
+        end.m_uPort = note.m_uPort;
+        Leave(end, { lTime - m_pBlock->m_lJumped });
+    });
+    m_Notes.Clear();
 }

@@ -1,8 +1,8 @@
 #pragma once
 #include "midi/MidiPlugInShell.h"
 #include "midi/scripts/MidiProcessor.h"
+#include "midi/scripts/SentNotes.h"
 #include "platform/MusicalContext.h"
-#include <bitset>
 
 class CCTRLMIDICtrlSelect;
 class CDEPFaderEventLearn;
@@ -21,9 +21,7 @@ public:
 
     CMidiScriptsBaseShell(char const* pName, char const* pShortName, long lSubID)
         : CMidiPlugInShell(pName, pShortName, nullptr, lSubID)
-    {
-        m_vWaiting.reserve(CMidiEventQueue::kMaxEvents);
-    }
+    {}
     ~CMidiScriptsBaseShell() override;
 
     // Under the script lock
@@ -77,13 +75,14 @@ protected:
         // Before it, and since the last block that was played:
         bool m_bJumped;  // the song stopped, started or went elsewhere
         bool m_bWrapped; // it went back to the cycle's start
+        long m_lJumped;  // frames that the host's position has jumped so far
     };
     // The audio thread, for every block. It begins where the last one that was played has ended: processors miss
     // nothing.
     TBlock NextBlock(long lPosition, long lFrames);
     void SetPlayed(TBlock const& block);                                            // it is, or will be
     void PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out, TBlock const& block); // under the lock
-    bool HasWork() const;                                 // under the lock: a block without events would do something
+    bool HasWork();                                       // under the lock: a block without events would do something
     bool LockForBlock();                                  // the audio thread; false: the block has to do without
     void DropStarts(CMidiEventQueue& queue, long lAfter); // notes that were to begin later
 
@@ -106,7 +105,6 @@ protected:
 
     static void MoveAll(CMidiEventQueue& from, CMidiEventQueue& to);
     CMidiEventQueue m_Missed{ 256 };              // what came in for blocks that were not played
-    long m_lJump = 0;                             // frames that the host's position has jumped since a block was played
     TShared<bool> m_bResetPending{ false };       // for whoever has the processor next
     long m_lNotesEnded = CMidiEventQueue::kNever; // by the last block: when all notes ended there
     TShared<bool> m_bFlooded{ false };            // what was sent has found no room
@@ -117,25 +115,6 @@ protected:
 
 private:
     static constexpr int kClosed = 1 << 20;
-    struct TWaiting // for its beat
-    {
-        TEvent m_Event;
-        long m_lSong;
-        bool m_bNextPass;   // of the cycle
-        bool m_bEndsNote;   // that has begun in an earlier frame
-        bool m_bAfterBeats; // it waits for time to pass, wherever the cycle ends
-        bool IsOfKey(TEvent const& event) const
-        {
-            return m_Event.Channel() == event.Channel() && m_Event.index == event.index;
-        }
-        bool Begins(TEvent const& event) const { return m_Event.Kind() == 0x90 && IsOfKey(event); }
-    };
-    struct TPlace // in the song, in its units
-    {
-        double m_dSong;
-        bool m_bNextPass;                               // of the cycle
-        double DistanceTo(TWaiting const& other) const; // infinite to the other pass
-    };
     static void MIDIOutCallback(void* pShell, CMidiProcessorEvent& event, double dAfterMs, double dAfterBeats,
                                 double dAtBeat);
     static void ParameterChangedCallback(void* pShell, long lParameter, float fValue);
@@ -145,22 +124,24 @@ private:
     TBlock BlockAt(long lPosition, long lFrames);
     void GoTo(TBlock const& block, long lTime);
     TEvent MakeEvent(CMidiProcessorEvent const& event) const;
-    void Emit(TEvent& event, double dFramesLater);
-    void Remember(TEvent const& event);
     // What the processor sends
     void Send(CMidiProcessorEvent const& event, double dAfterMs, double dAfterBeats, double dAtBeat);
-    void SendAtBeat(TEvent& event, double dBeat, bool bAfterBeats);
-    bool GoesByTime(TEvent const& event, bool bAfterBeats);
-    void WaitForBeat(TEvent const& event, TPlace place, bool bAfterBeats);
-    TPlace FollowStart(TEvent const& event, TPlace const& place) const;
-    bool SoundsUntil(TEvent const& event, TPlace const& place) const;
+    TDue Later(double dFrames) const;
+    TDue AtBeat(double dBeat, bool bAfterBeats) const;
+    void Send(TEvent event, TDue due);
+    int AddNote(TEvent const& event, TDue const& start, long lDelay);
+    void SendEnd(TEvent const& end, TDue due);
+    int FindNote(TEvent const& end, long lEnd);
+    TDue EndBehind(TDue const& start, TDue end) const;
+    void Leave(TEvent event, TDue const& due, int iNote = CSentNotes::kNone);
     void Flood();
-    void EndWaiting(long lTime, bool bWrapped);
-    void EndNotes(long lTime, bool bAll);
-    long DueTime(TWaiting const& waiting, TBlock const& block) const;
-    void MoveToNextPass(CMusicalContext const& context);
-    void SendEndsBeforeEvent(TBlock const& block);
-    void SendWhatIsDue(TBlock const& block);
+    long PlaceAt(long lTime) const;
+    long TimeOf(TDue const& due, double dRound = 0.5) const;
+    bool SoundsAt(TSentNote const& note, long lTime) const;
+    void SendDue(long lTime, bool bMoreComes);
+    void GoBack();
+    void EndWaiting(long lTime);
+    void EndNotes(long lTime);
 
     // A controller outlives its place: another thread may still be reading it
     struct TScriptController
@@ -183,23 +164,24 @@ private:
     bool m_bPlaying = false, m_bWraps = false;  // the last block: the cycle ends in it
     long m_lUnplayed = 0;                       // what begins there was not played
     bool m_bJumped = false, m_bWrapped = false; // since
+    long m_lJumped = 0;
 
     // Under the lock
-    std::vector<TWaiting> m_vWaiting;
-    uint8_t m_aauSounding[16][128] = {};    // notes that were sent, without their end; each as often as it was
-    uint8_t m_aauPort[16][128] = {};        // where each went last
-    std::bitset<128> m_aPlayed[16];         // all notes that were ever sent
-    uint8_t m_aauBegunByTime[16][128] = {}; // echoes from before the song has started, without their end
+    CMidiEventQueue m_Waiting{ 256 }; // for the song; their times are places in it
+    CSentNotes m_Notes;
     // Beats are those of the metre, but what a key's end sends waits as long as what its start has sent, also when
     // another metre has begun: echoes would end before they begin.
     uint8_t m_aauDenominator[16][128] = {}; // of the metre as each key went down
     double m_dBeatLength = 1.0;             // to wait for, in the present ones
     CMidiEventQueue* m_pOut = nullptr;
     CMidiEventQueue m_Kept{ 256 }; // for a moment
-    CMusicalContext const* m_pContext = nullptr;
+    TBlock const* m_pBlock = nullptr;
+    CMusicalContext const* m_pContext = nullptr; // for processors that count in beats
     long m_lEventTime = -1;
-    double m_dBeat = 0.0;
-    bool m_bBehindJump = false;   // to the cycle's start, within the block
-    bool m_bHandlesEvent = false; // before which nothing is sent
-    bool m_bEndNotes = false;     // of a processor that has gone, and no other one has come
+    double m_dBeat = 0.0, m_dSong = 0.0; // there; the latter counts on behind the cycle's end
+    long m_lGoneBack = 0;                // since it last jumped: all cycles
+    bool m_bBehindJump = false;          // to the cycle's start, within the block
+    bool m_bHandlesEvent = false;        // before which nothing is sent
+    bool m_bStrikes = false;             // a key
+    bool m_bEndNotes = false;            // of a processor that has gone, and no other one has come
 };

@@ -276,6 +276,15 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
     jumping.Note(5, 60, 0);
     jumping.Run(480);
     CHECK(jumping.Sent() == "0:91,60,100 5:81,60,0 ");
+    // A key that is held while the song goes back is let go when it is
+    jumping.m_Transport.JumpTo(8.0);
+    for (auto [lTime, iVelocity] : { std::pair{ 192100L, 100 }, { 480L, 0 } }) {
+        jumping.Note(lTime, 60, iVelocity);
+        jumping.Run(480);
+        jumping.m_Transport.JumpTo(0.0);
+        jumping.Run(480);
+    }
+    CHECK(jumping.Sent() == "192100:91,60,100 480:81,60,0 ");
 
     // The next pass of a cycle of 12000 frames, whose end lies within a block
     for (bool bMissed : { false, true }) { // the main thread has the script during that block
@@ -544,7 +553,7 @@ TEST_CASE("What a script has sent for later doesn't begin when another one has t
     run.Shell().UpdateFromScript("function HandleMIDI(e) { e.send(); }", false);
     run.Run(512);
     run.Run(512);
-    CHECK(run.Sent() == "0:91,60,100 0:91,60,100 64:81,60,64 64:81,60,64 64:81,60,64 "); // an end for each, at least
+    CHECK(run.Sent() == "0:91,60,100 0:91,60,100 64:81,60,64 64:81,60,64 "); // an end for each
 }
 
 static char const* const kParameters = R"(var PluginParameters = [

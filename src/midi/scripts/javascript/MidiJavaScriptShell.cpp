@@ -22,7 +22,7 @@ function HandleMIDI(event)
 )";
 
 CMidiJavaScriptShell::CMidiJavaScriptShell()
-    : CMidiScriptsBaseShell("Inkwell", "Inkwell", 0), m_Block{ 0, 0, CMusicalContext(0, 0, 0.0f), 0, false, false }
+    : CMidiScriptsBaseShell("Inkwell", "Inkwell", 0), m_Block{ 0, 0, CMusicalContext(0, 0, 0.0f), 0, false, false, 0 }
 {
     SetPluginInfo(EPlugInID(302), kMidiEffect, "", nullptr);
     m_pWhat = "note effects that you write in JavaScript";
@@ -137,7 +137,7 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
             m_Done.Wait();
         else if (!m_Done.TryWait())
             return MoveAll(in, m_Missed);
-        TakeSent(out, m_lDelay + m_lJump);
+        TakeSent(out, m_lDelay + block.m_lJumped - m_Block.m_lJumped);
     }
     if (!LockForBlock())
         return MoveAll(in, m_Missed);
