@@ -131,7 +131,7 @@ void CMidiPlugInShell::OnExecute(TProcessInfo* pInfo)
     const long lPosition = pInfo->m_lPosition, lEnd = lPosition + pInfo->m_lFrames;
     if (lPosition != m_lNextPosition) // what is on its way comes after the same time as without the jump
         m_Out.Move(lPosition - m_lNextPosition);
-    if (m_bEndNotes.Take())
+    if (m_bEndSounding.Take())
         m_Sounding.TakeAll([](auto&) { return true; },
                            [&](THeldNote const& note) { m_Out.In(note.Event(lPosition, note.m_iKey, 0), false); });
     ProcessMidi(m_In, m_Out, lPosition, pInfo->m_lFrames);

@@ -43,7 +43,7 @@ protected:
     void EndWhatSounds() // all notes that have gone out, with the next block; what is on its way doesn't come
     {
         m_Out.Reset();
-        m_bEndNotes.Exchange(true);
+        m_bEndSounding.Exchange(true);
     }
     // The audio thread: makes a fader event of it, all but its value; false when the slot has no target
     bool GetFaderEventPrototype(int iSlot, TEvent* pEvent) const;
@@ -64,7 +64,7 @@ protected:
 private:
     CMidiEventQueue m_In{ 256 }, m_Out{ 256 };
     CHeldNotes<> m_Sounding; // what has gone out and not ended
-    TShared<bool> m_bEndNotes{ false };
+    TShared<bool> m_bEndSounding{ false };
     std::map<int, KolxRef<__KolxDictionary const>> m_FaderDicts;  // the main thread's
     std::array<TShared<uint32_t>, kMaxFaderSlots> m_auPrototypes; // status << 16 | target; 0: none
 };

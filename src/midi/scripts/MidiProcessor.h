@@ -82,7 +82,7 @@ public:
     float m_fSampleRate = 0.0f;
     float m_fProcessDelay = 0.0f;              // seconds
     TShared<bool> m_bStarted{ false };         // it has seen a block
-    bool m_bEndNotes = false;                  // the notes that are sounding are nobody's any more
+    bool m_bGaveUp = false;                    // it doesn't end its notes any more
     TShared<bool> m_bSettingRestored{ false }; // since the last block
     TShared<bool> m_bReconfigured{ false };    // its parameters have changed: build them again
 

@@ -123,23 +123,30 @@ private:
     void HandleEvent(TEvent const& event, double dBeat);
     TBlock BlockAt(long lPosition, long lFrames);
     void GoTo(TBlock const& block, long lTime);
+
+    // What the processor sends: SentEvents.cpp
     TEvent MakeEvent(CMidiProcessorEvent const& event) const;
-    // What the processor sends
     void Send(CMidiProcessorEvent const& event, double dAfterMs, double dAfterBeats, double dAtBeat);
     TDue Later(double dFrames) const;
     TDue AtBeat(double dBeat, bool bAfterBeats) const;
-    void Send(TEvent event, TDue due);
-    int AddNote(TEvent const& event, TDue const& start, long lDelay);
-    void SendEnd(TEvent const& end, TDue due);
-    int FindNote(TEvent const& end, long lEnd);
-    TDue EndBehind(TDue const& start, TDue end) const;
-    void Leave(TEvent event, TDue const& due, int iNote = CSentNotes::kNone);
-    void Flood();
-    long PlaceAt(long lTime) const;
+    TDue AtFrame(long lTime) const;
+    long PlaceAt(long lTime) const; // where the song is then
     long TimeOf(TDue const& due, double dRound = 0.5) const;
+    void Send(TEvent const& event, TDue const& due);
+    void SendStart(TEvent const& event, TDue const& due, long lDelay);
+    void SendEnd(TEvent const& event, TDue const& due, long lDelay);
+    int FindNote(TEvent const& end, long lDelay);
+    int FindNoteWithoutEnd(TEvent const& end, long lEnd);
     bool SoundsAt(TSentNote const& note, long lTime) const;
+    TDue Behind(TDue const& start, TDue const& end) const;
+    TDue BeforeNext(int iNote, TDue end);
+    void ForgetOldNotes(TEvent const& event);
+    void Leave(TEvent event, TDue const& due, int iNote = CSentNotes::kNone);
+    void LeaveEnd(TEvent const& event, long lTime);
+    void Flood();
     void SendDue(long lTime, bool bMoreComes);
     void GoBack();
+    void GoElsewhere();
     void EndWaiting(long lTime);
     void EndNotes(long lTime);
 
@@ -182,6 +189,6 @@ private:
     long m_lGoneBack = 0;                // since it last jumped: all cycles
     bool m_bBehindJump = false;          // to the cycle's start, within the block
     bool m_bHandlesEvent = false;        // before which nothing is sent
-    bool m_bStrikes = false;             // a key
-    bool m_bEndNotes = false;            // of a processor that has gone, and no other one has come
+    bool m_bKeyGoesDown = false;         // that is the event
+    bool m_bNewProcessor = false;        // or none: notes of the last one are nobody's any more
 };

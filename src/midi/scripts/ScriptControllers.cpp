@@ -54,11 +54,10 @@ bool CMidiScriptsBaseShell::SetFaderEventDict(int iSlot, __KolxDictionary const*
 void CMidiScriptsBaseShell::SetProcessor(std::unique_ptr<CMidiProcessor> pProcessor)
 {
     m_pProcessor = std::move(pProcessor);
-    m_bEndNotes = !m_pProcessor;
+    m_bNewProcessor = true;
     if (!m_pProcessor)
         return;
     m_pProcessor->m_fSampleRate = GetSampleRate();
-    m_pProcessor->m_bEndNotes = true; // the one before can't any more
     m_pProcessor->SetMIDIOutCallback(MIDIOutCallback, this);
     m_pProcessor->SetParameterChangedCallback(ParameterChangedCallback, this);
     m_pProcessor->AllocateParameterCaches();

@@ -15,9 +15,8 @@ struct TSentNote
 {
     static constexpr TDue kUnknown = { 1L << 60 };
     TDue m_Start, m_End;
-    long m_lDelay; // frames from where it was sent
+    long m_lSent, m_lDelay; // frames: when its start was sent, and for how much later
     uint8_t m_uPort;
-    bool m_bAhead = false;    // it has left before its time
     bool m_bEndAlone = false; // that was sent without a start
     int m_iUses = 0;
     bool HasEnd() const { return m_End.m_l < kUnknown.m_l; }

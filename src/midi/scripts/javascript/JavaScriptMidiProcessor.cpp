@@ -297,7 +297,7 @@ void CJavaScriptMidiProcessor::ReportStop()
 {
     if (std::exchange(m_bStopReported, true))
         return;
-    m_bEndNotes = true;
+    m_bGaveUp = true;
     m_sError = m_Engine.WhyStopped();
     if (m_bLogsErrors)
         ConsoleOutput("Script stopped: " + std::string(m_Engine.WhyStopped()) + ". Events pass unchanged now.\n");
