@@ -137,12 +137,13 @@ void CMidiScriptsBaseShell::SendEnd(TEvent const& event, TDue const& due, long l
     int iNote = FindNote(event, lDelay);
     if (!iNote) {
         const auto isLater = [&](TSentNote const& other) { return TimeOf(other.m_Start) > m_lEventTime; };
-        iNote = m_Notes.Add(event, { Later(0.0), {}, m_lEventTime, 0, event.m_uPort, true }, isLater);
+        iNote = m_Notes.Add(event, { Later(0.0), {}, m_lEventTime, 0, event.m_uPort, 0, true }, isLater);
     }
     if (!iNote)
         return Flood();
     TSentNote& note = m_Notes[iNote];
     note.m_End = BeforeNext(iNote, Behind(note.m_Start, due));
+    note.m_lLength = TimeOf(note.m_End) - TimeOf(note.m_Start);
     if (!note.m_Start.m_bNever)
         Leave(event, note.m_End, iNote);
     // What is sent as a key goes down may be the greatest length: the key can still end it before
@@ -216,7 +217,7 @@ TDue CMidiScriptsBaseShell::BeforeNext(int iNote, TDue end)
     for (int i = m_Notes.Next(iNote); i && TimeOf(m_Notes[i].m_Start) <= lEnd; i = m_Notes.Next(i)) {
         TDue const& next = m_Notes[i].m_Start;
         const bool bTouches = TimeOf(next) > std::max(lStart, lEnd - 2) && !next.m_bNever && !m_Notes[i].m_bEndAlone;
-        if (bTouches && (!next.m_bInSong || end.m_bInSong)) // else it leaves first anyway
+        if (bTouches && (next.m_bInSong ? end.m_bInSong : m_Notes[i].m_lSent != m_lEventTime)) // else it's in order
             end = { next.m_l + next.m_lLater - 1, next.m_bInSong };
     }
     return end;
@@ -226,11 +227,12 @@ void CMidiScriptsBaseShell::ForgetOldNotes(TEvent const& event)
 {
     constexpr int kMostHeld = 16; // some scripts never end them
     int iHeld = 0;
-    for (int i = m_Notes.First(event), iNext; i && TimeOf(m_Notes[i].m_Start) < m_lEventTime; i = iNext) {
+    for (int i = m_Notes.First(event), iNext; i && TimeOf(m_Notes[i].m_Start) <= m_lEventTime; i = iNext) {
         iNext = m_Notes.Next(i);
         TSentNote const& note = m_Notes[i];
         // Where one didn't begin, its end is lost, or the key wouldn't be struck again
-        if (note.m_Start.m_bNever || note.m_bEndAlone || TimeOf(note.m_End) <= m_lEventTime)
+        const bool bLost = (note.m_Start.m_bNever || note.m_bEndAlone) && note.m_lSent != m_lEventTime;
+        if (bLost || TimeOf(note.m_End) <= m_lEventTime)
             m_Notes.LeaveRow(i);
         else
             ++iHeld;
@@ -315,15 +317,16 @@ void CMidiScriptsBaseShell::GoElsewhere()
     m_Waiting.Move(-std::exchange(m_lGoneBack, 0));
 }
 
-// Notes that wait for their end end now, and those that wait to begin don't
+// Notes that wait for their end end now, and those that wait to begin don't. What begins by time still does, and lasts
+// as long.
 void CMidiScriptsBaseShell::EndWaiting(long lTime)
 {
     for (TEvent event; m_Waiting.Out(event, true) == CMidiEventQueue::kDone;) {
         const int iNote = int(event.m_lTag);
         if (event.Kind() == 0x90)
             m_Notes[iNote].m_Start = { AtFrame(lTime - 1).m_l, false, true };
-        else if (event.Kind() == 0x80)
-            LeaveEnd(event, lTime);
+        else if (const long lStart = event.Kind() == 0x80 ? TimeOf(m_Notes[iNote].m_Start) : 0; event.Kind() == 0x80)
+            LeaveEnd(event, lStart > lTime ? lStart + m_Notes[iNote].m_lLength : lTime);
         else
             m_Kept.In(event, false);
         if (iNote)

@@ -17,6 +17,7 @@ struct TSentNote
     TDue m_Start, m_End;
     long m_lSent, m_lDelay; // frames: when its start was sent, and for how much later
     uint8_t m_uPort;
+    long m_lLength = 0;
     bool m_bEndAlone = false; // that was sent without a start
     int m_iUses = 0;
     bool HasEnd() const { return m_End.m_l < kUnknown.m_l; }
