@@ -146,10 +146,7 @@ void CMidiScriptsBaseShell::SendEnd(TEvent const& event, TDue const& due, long l
     note.m_lLength = TimeOf(note.m_End) - TimeOf(note.m_Start);
     if (!note.m_Start.m_bNever)
         Leave(event, note.m_End, iNote);
-    // What is sent as a key goes down may be the greatest length: the key can still end it before
-    const bool bMayComeAgain = m_bKeyGoesDown || note.m_bEndAlone;
-    if (!bMayComeAgain || note.m_Start.m_bNever || TimeOf(note.m_End) <= m_lEventTime)
-        m_Notes.LeaveRow(iNote);
+    note.m_bLetGo = !m_bKeyGoesDown; // else that is its greatest length: the key can still end it before
 }
 
 // What a key's end sends is for what its start has sent, with the same delay
@@ -161,7 +158,7 @@ int CMidiScriptsBaseShell::FindNote(TEvent const& end, long lDelay)
     int iNote = CSentNotes::kNone;
     long lNearest = TSentNote::kUnknown.m_l;
     for (int i = m_Notes.First(end); i && lNearest > 1; i = m_Notes.Next(i)) {
-        if (m_Notes[i].HasEnd() && !SoundsAt(m_Notes[i], lEnd))
+        if (m_Notes[i].m_bLetGo || (m_Notes[i].HasEnd() && !SoundsAt(m_Notes[i], lEnd)))
             continue;
         const long lDistance = std::abs(m_Notes[i].m_lDelay - lDelay);
         if (lDistance > lNearest)
@@ -256,9 +253,10 @@ void CMidiScriptsBaseShell::Leave(TEvent event, TDue const& due, int iNote)
 // Not before its start, and not without it
 void CMidiScriptsBaseShell::LeaveEnd(TEvent const& event, long lTime)
 {
-    TDue const& start = m_Notes[int(event.m_lTag)].m_Start;
-    if (!start.m_bNever)
-        Leave(event, AtFrame(std::max(lTime, TimeOf(start))));
+    TSentNote& note = m_Notes[int(event.m_lTag)];
+    note.m_End = AtFrame(std::max(lTime, TimeOf(note.m_Start)));
+    if (!note.m_Start.m_bNever)
+        Leave(event, note.m_End);
 }
 
 void CMidiScriptsBaseShell::Flood()

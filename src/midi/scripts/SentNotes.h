@@ -19,6 +19,7 @@ struct TSentNote
     uint8_t m_uPort;
     long m_lLength = 0;
     bool m_bEndAlone = false; // that was sent without a start
+    bool m_bLetGo = false;
     int m_iUses = 0;
     bool HasEnd() const { return m_End.m_l < kUnknown.m_l; }
 };
