@@ -136,10 +136,11 @@ private:
     void SendStart(TEvent const& event, TDue const& due, long lDelay);
     void SendEnd(TEvent const& event, TDue const& due, long lDelay);
     int FindNote(TEvent const& end, long lDelay);
-    int FindNoteWithoutEnd(TEvent const& end, long lEnd);
+    int FindNoteWithoutEnd(TEvent const& end, long lDelay);
+    void PutInRow(int iNote, TEvent const& event);
     bool SoundsAt(TSentNote const& note, long lTime) const;
-    TDue Behind(TDue const& start, TDue const& end) const;
-    TDue BeforeNext(int iNote, TDue end);
+    TDue EndBehind(TDue const& start, TDue const& end) const;
+    TDue BeforeNext(int iNote, TDue const& end);
     void ForgetOldNotes(TEvent const& event);
     void Leave(TEvent event, TDue const& due, int iNote = CSentNotes::kNone);
     void LeaveEnd(TEvent const& event, long lTime);

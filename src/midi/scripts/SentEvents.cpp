@@ -87,9 +87,9 @@ long CMidiScriptsBaseShell::PlaceAt(long lTime) const
 long CMidiScriptsBaseShell::TimeOf(TDue const& due, double dRound) const
 {
     if (!due.m_bInSong)
-        return due.m_l + m_pBlock->m_lJumped;
+        return due.m_lWhen + m_pBlock->m_lJumped;
     CMusicalContext const& c = m_pBlock->m_Context;
-    const double dSong = double(due.m_l + due.m_lLater - m_lGoneBack) * kGrain;
+    const double dSong = double(due.m_lWhen + due.m_lLater - m_lGoneBack) * kGrain;
     if (!c.bPlaying && dSong >= double(c.lBlockStart))
         return CMidiEventQueue::kNever;
     const double dFrames = (dSong - double(m_pBlock->m_lSong)) / UnitsPerFrame(c);
@@ -100,7 +100,7 @@ long CMidiScriptsBaseShell::TimeOf(TDue const& due, double dRound) const
 
 void CMidiScriptsBaseShell::Send(TEvent const& event, TDue const& due)
 {
-    const long lDelay = TimeOf({ due.m_l, due.m_bInSong }) - m_lEventTime; // without a further pass of the cycle
+    const long lDelay = TimeOf({ due.m_lWhen, due.m_bInSong }) - m_lEventTime; // without a further pass of the cycle
     if (event.Kind() == 0x90)
         SendStart(event, due, lDelay);
     else if (event.Kind() == 0x80)
@@ -112,55 +112,51 @@ void CMidiScriptsBaseShell::Send(TEvent const& event, TDue const& due)
 void CMidiScriptsBaseShell::SendStart(TEvent const& event, TDue const& due, long lDelay)
 {
     ForgetOldNotes(event);
-    TSentNote note = { due, TSentNote::kUnknown, m_lEventTime, lDelay, event.m_uPort };
-    if (due.m_bNever)
-        note.m_Start = { Later(0.0).m_l, false, true };
-    const long lStart = TimeOf(note.m_Start);
-    const auto isLater = [&](TSentNote const& other) { return TimeOf(other.m_Start) > lStart; };
-    int iNote = m_Notes.First(event);
+    int iNote = m_Notes.First(event); // or one whose end was sent first
     while (iNote && !m_Notes[iNote].m_bEndAlone)
-        iNote = TimeOf(m_Notes[iNote].m_Start) > m_lEventTime ? 0 : m_Notes.Next(iNote);
-    if (iNote) { // its end was sent first
-        note.m_End = m_Notes[iNote].m_End;
-        note.m_iUses = m_Notes[iNote].m_iUses;
-        m_Notes[iNote] = note;
-        m_Notes.Put(iNote, event, isLater);
-    } else if (!(iNote = m_Notes.Add(event, note, isLater))) {
+        iNote = TimeOf(m_Notes[iNote].m_Start) > m_lEventTime ? CSentNotes::kNone : m_Notes.Next(iNote);
+    if (!iNote && !(iNote = m_Notes.Add()))
         return Flood();
-    }
+    TSentNote& note = m_Notes[iNote];
+    note.m_Start = due.m_bNever ? TDue{ Later(0.0).m_lWhen, false, true } : due;
+    note.m_lSent = m_lEventTime;
+    note.m_lDelay = lDelay;
+    note.m_bEndAlone = note.m_bLetGo = false;
+    PutInRow(iNote, event);
     if (!due.m_bNever)
         Leave(event, due, iNote);
 }
 
 void CMidiScriptsBaseShell::SendEnd(TEvent const& event, TDue const& due, long lDelay)
 {
-    int iNote = FindNote(event, lDelay);
+    int iNote = m_bKeyGoesDown ? FindNoteWithoutEnd(event, lDelay) : FindNote(event, lDelay);
     if (!iNote) {
-        const auto isLater = [&](TSentNote const& other) { return TimeOf(other.m_Start) > m_lEventTime; };
-        iNote = m_Notes.Add(event, { Later(0.0), {}, m_lEventTime, 0, event.m_uPort, 0, true }, isLater);
+        if (!(iNote = m_Notes.Add()))
+            return Flood();
+        m_Notes[iNote].m_Start = Later(0.0);
+        m_Notes[iNote].m_lSent = m_lEventTime;
+        m_Notes[iNote].m_bEndAlone = true;
+        PutInRow(iNote, event);
     }
-    if (!iNote)
-        return Flood();
     TSentNote& note = m_Notes[iNote];
-    note.m_End = BeforeNext(iNote, Behind(note.m_Start, due));
+    note.m_End = BeforeNext(iNote, EndBehind(note.m_Start, due));
     note.m_lLength = TimeOf(note.m_End) - TimeOf(note.m_Start);
+    note.m_bLetGo = !m_bKeyGoesDown;
     if (!note.m_Start.m_bNever)
         Leave(event, note.m_End, iNote);
-    note.m_bLetGo = !m_bKeyGoesDown; // else that is its greatest length: the key can still end it before
 }
 
-// What a key's end sends is for what its start has sent, with the same delay
+// As a key comes up: what it sends is for what it has sent as it went down, with the same delay. Where that was a
+// note's greatest length, the key ends it earlier.
 int CMidiScriptsBaseShell::FindNote(TEvent const& end, long lDelay)
 {
-    const long lEnd = m_lEventTime + lDelay;
-    if (m_bKeyGoesDown)
-        return FindNoteWithoutEnd(end, lEnd);
     int iNote = CSentNotes::kNone;
-    long lNearest = TSentNote::kUnknown.m_l;
+    long lNearest = TDue::kUnknown;
     for (int i = m_Notes.First(end); i && lNearest > 1; i = m_Notes.Next(i)) {
-        if (m_Notes[i].m_bLetGo || (m_Notes[i].HasEnd() && !SoundsAt(m_Notes[i], lEnd)))
+        TSentNote const& note = m_Notes[i];
+        if (note.m_bLetGo || (note.HasEnd() && !SoundsAt(note, m_lEventTime + lDelay)))
             continue;
-        const long lDistance = std::abs(m_Notes[i].m_lDelay - lDelay);
+        const long lDistance = std::abs(note.m_lDelay - lDelay);
         if (lDistance > lNearest)
             break;
         if (lDistance < lNearest) {
@@ -171,21 +167,27 @@ int CMidiScriptsBaseShell::FindNote(TEvent const& end, long lDelay)
     return iNote;
 }
 
-// The last one that begins by then, or else one that was sent just now
-int CMidiScriptsBaseShell::FindNoteWithoutEnd(TEvent const& end, long lEnd)
+// As a key goes down: the last one that begins by then, or else one that goes down with it
+int CMidiScriptsBaseShell::FindNoteWithoutEnd(TEvent const& end, long lDelay)
 {
     int iNote = CSentNotes::kNone;
     for (int i = m_Notes.Last(end); i; i = m_Notes.Previous(i)) {
         TSentNote const& note = m_Notes[i];
-        const bool bSentNow = note.m_lSent == m_lEventTime;
-        if (note.HasEnd())
+        const bool bNow = note.m_lSent == m_lEventTime;
+        if (note.HasEnd() || (note.m_Start.m_bNever && !bNow))
             continue;
-        if (TimeOf(note.m_Start) <= lEnd && (!note.m_Start.m_bNever || bSentNow))
+        if (TimeOf(note.m_Start) <= m_lEventTime + lDelay)
             return i;
-        if (bSentNow && !iNote)
+        if (bNow && !iNote)
             iNote = i;
     }
     return iNote;
+}
+
+void CMidiScriptsBaseShell::PutInRow(int iNote, TEvent const& event)
+{
+    const long lStart = TimeOf(m_Notes[iNote].m_Start);
+    m_Notes.Put(iNote, event, [&](TSentNote const& other) { return TimeOf(other.m_Start) > lStart; });
 }
 
 bool CMidiScriptsBaseShell::SoundsAt(TSentNote const& note, long lTime) const
@@ -194,12 +196,12 @@ bool CMidiScriptsBaseShell::SoundsAt(TSentNote const& note, long lTime) const
 }
 
 // A note ends behind its start, and in the same pass of the cycle
-TDue CMidiScriptsBaseShell::Behind(TDue const& start, TDue const& end) const
+TDue CMidiScriptsBaseShell::EndBehind(TDue const& start, TDue const& end) const
 {
     if (!start.m_bInSong && !end.m_bInSong)
-        return { std::max(start.m_l, end.m_l) };
-    const long lFrom = start.m_bInSong ? start.m_l + start.m_lLater : PlaceAt(m_lEventTime);
-    long lEnd = end.m_bInSong ? end.m_l : PlaceAt(TimeOf(end));
+        return { std::max(start.m_lWhen, end.m_lWhen) };
+    const long lFrom = start.m_bInSong ? start.m_lWhen + start.m_lLater : PlaceAt(m_lEventTime);
+    long lEnd = end.m_bInSong ? end.m_lWhen : PlaceAt(TimeOf(end));
     if (start.m_bInSong && lEnd <= lFrom)
         lEnd += start.m_lLater;
     if (lFrom - lEnd > end.m_lLater / 4) // else it's a moment late
@@ -207,15 +209,15 @@ TDue CMidiScriptsBaseShell::Behind(TDue const& start, TDue const& end) const
     return { start.m_bInSong ? std::max(lEnd, lFrom) : lEnd, true };
 }
 
-// Where another note of its key begins, it ends before that
-TDue CMidiScriptsBaseShell::BeforeNext(int iNote, TDue end)
+// Where another note of its key begins, it ends first: that one may have left before its time, or wait in front
+TDue CMidiScriptsBaseShell::BeforeNext(int iNote, TDue const& end)
 {
     const long lStart = TimeOf(m_Notes[iNote].m_Start), lEnd = TimeOf(end);
     for (int i = m_Notes.Next(iNote); i && TimeOf(m_Notes[i].m_Start) <= lEnd; i = m_Notes.Next(i)) {
         TDue const& next = m_Notes[i].m_Start;
-        const bool bTouches = TimeOf(next) > std::max(lStart, lEnd - 2) && !next.m_bNever && !m_Notes[i].m_bEndAlone;
-        if (bTouches && (next.m_bInSong ? end.m_bInSong : m_Notes[i].m_lSent != m_lEventTime)) // else it's in order
-            end = { next.m_l + next.m_lLater - 1, next.m_bInSong };
+        const bool bInFront = next.m_bInSong ? end.m_bInSong : m_Notes[i].m_lSent != m_lEventTime;
+        if (bInFront && TimeOf(next) > std::max(lStart, lEnd - 2) && !next.m_bNever && !m_Notes[i].m_bEndAlone)
+            return { next.m_lWhen + next.m_lLater - 1, next.m_bInSong };
     }
     return end;
 }
@@ -242,11 +244,11 @@ void CMidiScriptsBaseShell::ForgetOldNotes(TEvent const& event)
 
 void CMidiScriptsBaseShell::Leave(TEvent event, TDue const& due, int iNote)
 {
-    event.m_lTime = due.m_bInSong ? due.m_l + due.m_lLater : TimeOf(due);
+    event.m_lTime = due.m_bInSong ? due.m_lWhen + due.m_lLater : TimeOf(due);
     event.m_lTag = due.m_bInSong ? iNote : 0;
     if ((due.m_bInSong ? m_Waiting : *m_pOut).In(event, false) == CMidiEventQueue::kFull)
         Flood();
-    else if (event.m_lTag)
+    else if (due.m_bInSong)
         m_Notes.Use(iNote);
 }
 
@@ -284,19 +286,17 @@ void CMidiScriptsBaseShell::SendDue(long lTime, bool bMoreComes)
         const int iNote = int(event.m_lTag);
         const bool bStarts = event.Kind() == 0x90, bEnds = event.Kind() == 0x80;
         const long lDue = TimeOf({ event.m_lTime, true }, bEnds ? 0.0 : 0.5);
-        if (lDue > lTime || (bStarts && lDue == lTime && bMoreComes && keySounds(event)) ||
-            (bEnds && m_Notes[iNote].m_Start.m_bInSong)) {
+        const bool bStays = bEnds     ? m_Notes[iNote].m_Start.m_bInSong
+                            : bStarts ? lDue > lTime || (lDue == lTime && bMoreComes && keySounds(event))
+                                      : lDue > lTime;
+        if (bStays) {
             m_Kept.In(event, false);
             continue;
         }
         if (bStarts)
             m_Notes[iNote].m_Start = AtFrame(lDue);
-        if (bEnds)
-            LeaveEnd(event, lDue);
-        else
-            Leave(event, AtFrame(lDue));
-        if (iNote)
-            m_Notes.Release(iNote);
+        bEnds ? LeaveEnd(event, lDue) : Leave(event, AtFrame(lDue));
+        m_Notes.Release(iNote);
     }
     MoveAll(m_Kept, m_Waiting);
 }
@@ -320,15 +320,14 @@ void CMidiScriptsBaseShell::GoElsewhere()
 void CMidiScriptsBaseShell::EndWaiting(long lTime)
 {
     for (TEvent event; m_Waiting.Out(event, true) == CMidiEventQueue::kDone;) {
-        const int iNote = int(event.m_lTag);
+        TSentNote& note = m_Notes[int(event.m_lTag)];
         if (event.Kind() == 0x90)
-            m_Notes[iNote].m_Start = { AtFrame(lTime - 1).m_l, false, true };
-        else if (const long lStart = event.Kind() == 0x80 ? TimeOf(m_Notes[iNote].m_Start) : 0; event.Kind() == 0x80)
-            LeaveEnd(event, lStart > lTime ? lStart + m_Notes[iNote].m_lLength : lTime);
+            note.m_Start = { AtFrame(lTime - 1).m_lWhen, false, true };
+        else if (event.Kind() == 0x80)
+            LeaveEnd(event, TimeOf(note.m_Start) > lTime ? TimeOf(note.m_Start) + note.m_lLength : lTime);
         else
             m_Kept.In(event, false);
-        if (iNote)
-            m_Notes.Release(iNote);
+        m_Notes.Release(int(event.m_lTag));
     }
     MoveAll(m_Kept, m_Waiting);
 }

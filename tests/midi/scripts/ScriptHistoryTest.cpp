@@ -233,6 +233,22 @@ TEST_CASE("What a jump leaves behind comes in the order of its beats, and what i
     run.Run(512);
     CHECK(run.Sent() == "192000:E1,16,17 192000:E1,72,40 192000:E1,0,64 ");
 
+    // A pedal that goes down as a key comes up, and keys that are tied, also where others are played on that beat
+    CScripted tied("var NeedsTimingInfo = true; function HandleMIDI(e) { e.sendAfterBeats(1); }");
+    tied.m_Transport.Play();
+    tied.Note(0, 60, 100);
+    while (tied.m_lPosition < 60000) {
+        if (tied.m_lPosition == 24000) {
+            tied.Note(24000, 62, 100);
+            tied.Send(24000, 0xB0, 64, 127);
+            tied.Note(24000, 60, 0);
+        }
+        if (tied.m_lPosition == 48000)
+            tied.Note(48000, 64, 100);
+        tied.Run(500);
+    }
+    CHECK(tied.Sent() == "24000:91,60,100 48000:91,62,100 48000:B1,64,127 48000:81,60,0 ");
+
     CScripted pedal("var NeedsTimingInfo = true; function HandleMIDI() { var p = new ControlChange;"
                     "for (var k = 0; k < 32; ++k) { var beat = 1.3 + k / 3;"
                     " p.value = 127; p.sendAtBeat(beat); p.value = 0; p.sendAtBeat(beat + 1 / 3); } }");

@@ -254,6 +254,18 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
         quantised.Run(500);
     CHECK(quantised.Sent() == "24000:91,60,100 24000:81,60,0 ");
 
+    // An end may be sent before its start: it goes with that where the song stops, and the next note has its own
+    CScripted reversed("var NeedsTimingInfo = true; function HandleMIDI(e) {"
+                       " if (e instanceof NoteOn) { new NoteOff(e).sendAfterBeats(1); e.sendAfterBeats(0.5); } }");
+    while (reversed.m_lPosition < 96000) {
+        const long l = reversed.m_lPosition;
+        l == 1000 ? reversed.m_Transport.Stop() : reversed.m_Transport.Play();
+        if (l == 0 || l == 24000 || l == 60000)
+            reversed.Note(l, 60, 100);
+        reversed.Run(500);
+    }
+    CHECK(reversed.Sent() == "36000:91,60,100 48000:81,60,100 72000:91,60,100 84000:81,60,100 ");
+
     // By milliseconds it takes them, wherever the song goes
     CScripted jumping("function HandleMIDI(e) { e.send(); new NoteOff(e).sendAfterMilliseconds(10); }");
     jumping.m_Transport.Play();
