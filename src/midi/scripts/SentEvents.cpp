@@ -154,7 +154,7 @@ int CMidiScriptsBaseShell::FindNote(TEvent const& end, long lDelay)
     long lNearest = TDue::kUnknown;
     for (int i = m_Notes.First(end); i && lNearest > 1; i = m_Notes.Next(i)) {
         TSentNote const& note = m_Notes[i];
-        if (note.m_bLetGo || (note.HasEnd() && !SoundsAt(note, m_lEventTime + lDelay)))
+        if (note.m_bLetGo || (note.HasEnd() && !SoundsAt(note, m_lEventTime + lDelay + 1)))
             continue;
         const long lDistance = std::abs(note.m_lDelay - lDelay);
         if (lDistance > lNearest)
