@@ -61,14 +61,18 @@ bool GrainCloud::IsElsewhere(const Block& block, int iTap, double dPlace) const
     });
 }
 
-// Whether what sounds ends at a hit before the place comes there: it has stopped or turned
+// Whether all that is loud ends at a hit before the place comes there: it has stopped or turned
 bool GrainCloud::EndsTooSoon(const Block& block, int iTap, double dPlace) const
 {
-    int iLeft = kNever;
+    int iLeft = 0;
+    bool bCut = false;
     for (const Grain& grain : Grains())
-        if (grain.m_iTap == iTap && grain.m_iGoes < 3 * grain.m_iLength / 4 - grain.m_iElapsed) // still loud
-            iLeft = std::min(iLeft, grain.m_iGoes);
-    if (iLeft > block.MakeGrain(0, iTap).m_iFade + kFrames)
+        if (grain.m_iTap == iTap && grain.m_iElapsed >= grain.m_iLength / 4) { // loud by now
+            const int iLoud = 3 * grain.m_iLength / 4 - grain.m_iElapsed;      // for so long
+            bCut |= grain.m_iGoes < iLoud;
+            iLeft = std::max(iLeft, std::min(grain.m_iGoes, iLoud));
+        }
+    if (!bCut || iLeft > block.MakeGrain(0, iTap).m_iFade + kFrames)
         return false;
     const double dToHit = block.ToStrike(block.PlaceLoop(dPlace), dPlace);
     return block.m_dWay <= 0.0 || dToHit / block.m_dWay * kFrames >= double(iLeft + kFrames);

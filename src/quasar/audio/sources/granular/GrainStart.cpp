@@ -47,7 +47,11 @@ struct GrainCloud::Start
     double m_dToHit = m_bPassesHits ? HUGE_VAL : m_Block.ToStrike(m_Loop, m_dPlace);
     double m_dSpeed = m_Block.m_Settings.m_bLed ? 0.0 : m_Block.m_dWay / kQuasarBlock;
     double m_dUntil = m_dSpeed > 0.0 ? std::min(m_dToHit / m_dSpeed, m_dLength) : m_dLength;
-    double m_dLatest = m_dPlace + m_dToHit - m_dStep * m_dUntil; // so that it lasts until the place comes to the hit
+    double m_dEarliest = // so that it doesn't play the hit before again
+        std::min(LastHit(m_File.getHits(), m_dPlace + m_Block.m_dLead) + 2.0 * m_Block.m_dLead, m_dPlace);
+    // So that it lasts until the place comes to the hit. Between near hits others follow it, if the place goes by
+    // itself
+    double m_dLatest = std::max(m_dPlace + m_dToHit - m_dStep * m_dUntil, m_dSpeed > 0.0 ? m_dEarliest : -HUGE_VAL);
     const Grain* m_pBefore = Before();
     double m_dHeard = m_pBefore ? WhereIs(*m_pBefore, 0.0) : m_dPlace; // what that one plays now
 
@@ -128,21 +132,24 @@ struct GrainCloud::Start
     bool IsNearHits() const { return FramesToHit(m_File, m_Loop, m_dPlace - 0.5 * m_dRate) < m_dRate; }
 
     // Noise near hits belongs to what was struck
-    double PlayNoiseOfHit() { return IsNearBefore() ? GoOn() : BeforeHit(); }
+    double PlayNoiseOfHit() { return IsNearBefore() && m_dHeard < m_dLatest ? GoOn() : BeforeHit(); }
 
-    // Whether a grain from there ends before the next hit
+    // Whether a grain may begin there: behind the last hit, and if the place may stop, a whole grain before the next
+    // one
     bool HasRoom(double dPlace) const
     {
-        return dPlace >= m_dPlace || (dPlace >= 0.0 && m_Block.ToStrike(m_Loop, dPlace) >= m_dStep * m_dUntil - 1.0);
+        if (m_dSpeed > 0.0)
+            return dPlace >= std::max(m_dEarliest, 0.0);
+        return dPlace >= m_dPlace || (dPlace >= 0.0 && m_Block.ToStrike(m_Loop, dPlace) >= m_dStep * m_dLength - 1.0);
     }
 
-    // At its place, or so much earlier that there is room before the next hit
+    // At its place, or so much earlier that it lasts until the next hit
     double BeforeHit() const
     {
         if (m_dLatest >= m_dPlace || !HasRoom(m_dLatest))
             return m_dPlace;
-        const double dBeside = m_dLatest - 0.02 * double(0.5f + m_fSpray) * m_dRate; // it would buzz at one place
-        return HasRoom(dBeside) ? dBeside : m_dLatest;
+        const double dBeside = 0.02 * double(0.5f + m_fSpray) * m_dRate; // it would buzz at one place
+        return HasRoom(m_dLatest - dBeside) ? m_dLatest - dBeside : std::min(m_dLatest + dBeside, m_dPlace);
     }
 
     // It would be louder near its own key if grains began together there

@@ -663,28 +663,33 @@ TEST_CASE("Quasar grains: a short loop strikes its drum each time round")
 TEST_CASE(
     "Quasar grains: where the place goes slower than recorded, hits are in time, and nothing is struck between them")
 {
-    VXRandomnessSource noise("test", 1, true);
-    double dLast = 0.0;
-    const auto hats = [&](int i) {
-        const double dNoise = double(noise.Bipolar()), d = dNoise - std::exchange(dLast, dNoise);
-        return 0.5 * std::exp(-(i % 6000) / 1440.0) * d;
-    };
-    const AudioFile file = Sample(192000, { hats });
-    for (float fSpeed : { 0.35f, 0.5f, 0.7f }) {
-        CAPTURE(fSpeed);
-        CloudRig rig(file);
-        rig.m_fSpeed = fSpeed;
-        rig.FollowWave();
-        rig.m_Settings.m_fRandomTime = 0.03f;
-        rig.Play(2000);
-        const auto loudest = [&](int iHit, double dFrom, double dTo) { // frames of the recording behind it
-            const auto at = [&](double d) { return rig.m_avOut[0].begin() + int((6000 * iHit + d) / double(fSpeed)); };
-            return *std::max_element(at(dFrom), at(dTo));
+    for (int iGap : { 6000, 5100 }) { // a little longer than a grain, and shorter
+        VXRandomnessSource noise("test", 1, true);
+        double dLast = 0.0;
+        const auto hats = [&](int i) {
+            const double dNoise = double(noise.Bipolar()), d = dNoise - std::exchange(dLast, dNoise);
+            return 0.5 * std::exp(-(i % iGap) / 1440.0) * d;
         };
-        for (int iHit = 1; iHit < 7; ++iHit) {
-            const float fHit = loudest(iHit, -200, 500);
-            CHECK(loudest(iHit, 1500, 5500) < 0.3f * fHit);
-            CHECK(loudest(iHit, -1500, -130) < 0.3f * fHit); // nor too early
+        const AudioFile file = Sample(192000, { hats });
+        for (float fSpeed : { 0.35f, 0.5f, 0.7f }) {
+            CAPTURE(iGap);
+            CAPTURE(fSpeed);
+            CloudRig rig(file);
+            rig.m_fSpeed = fSpeed;
+            rig.FollowWave();
+            rig.m_Settings.m_fRandomTime = 0.03f;
+            rig.Play(2000);
+            const auto loudest = [&](int iHit, double dFrom, double dTo) { // frames of the recording behind it
+                const auto at = [&](double d) {
+                    return rig.m_avOut[0].begin() + int((iGap * iHit + d) / double(fSpeed));
+                };
+                return *std::max_element(at(dFrom), at(dTo));
+            };
+            for (int iHit = 1; iHit < 7; ++iHit) {
+                const float fHit = loudest(iHit, -200, 500);
+                CHECK(loudest(iHit, 1500, iGap - 500) < 0.3f * fHit);
+                CHECK(loudest(iHit, -1500, -130) < 0.3f * fHit); // nor too early
+            }
         }
     }
 }
