@@ -40,10 +40,16 @@ SampleSeam GrainCloud::Settings::GrainLoop() const
     const SampleSeam round = { frame(m_Loop.m_fStart), frame(m_Loop.m_fEnd) }; // as the place does
     if (m_bFollowWave && IsTone(round))
         return round;
-    if (m_eLoop == kLoopNone || (m_bFollowWave && m_eLoop == kLoopForwardBack)) // there the place turns
+    const SampleSeam whole = { 0, iFrames };
+    if (m_bFollowWave && m_eLoop == kLoopForwardBack) {
+        // There the place turns. What is shorter than a grain goes round, but a drum would be struck each time
+        const bool bShort = iFrames < int(double(m_fSize) * file.samplerate()) && file.getHits().empty();
+        return bShort || IsTone(whole) ? whole : SampleSeam{};
+    }
+    if (m_eLoop == kLoopNone)
         return {};
     if (m_eLoop == kLoopAll || file.getLoopEndSample() == 0)
-        return { 0, iFrames };
+        return whole;
     const int iStart = std::clamp(file.getLoopStartSample(), 0, iFrames);
     const int iEnd = std::clamp(file.getLoopEndSample(), 0, iFrames);
     return iEnd > iStart ? SampleSeam{ iStart, iEnd } : SampleSeam{}; // of a damaged file

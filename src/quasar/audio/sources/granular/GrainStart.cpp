@@ -54,6 +54,7 @@ struct GrainCloud::Start
     double m_dLatest = std::max(m_dPlace + m_dToHit - m_dStep * m_dUntil, m_dSpeed > 0.0 ? m_dEarliest : -HUGE_VAL);
     const Grain* m_pBefore = Before();
     double m_dHeard = m_pBefore ? WhereIs(*m_pBefore, 0.0) : m_dPlace; // what that one plays now
+    double m_dTurn = LastBeforeTurn();
 
     // The first rule that holds decides
     double Find()
@@ -66,13 +67,24 @@ struct GrainCloud::Start
             m_bPassesHits = true;
             m_dLatest = HUGE_VAL;
         }
+        m_dLatest = std::min(m_dLatest, m_dTurn);
         if (!m_pBefore || (m_Cloud.m_Motion.Arrives() && m_Block.m_iTaps > 1)) // all taps would look in one block
             return BeforeHit();
         if ((!m_bLooks || IsAttack()) && m_dHeard < m_dLatest)
             return GoOn();
         if (const std::optional<double> place = FindWave())
             return *place;
+        if (m_dPlace > m_dTurn)
+            return BeforeHit();
         return IsNearHits() ? PlayNoiseOfHit() : PlaySteadyNoise();
+    }
+
+    // Where the place turns at the recording's end: from where a grain ends with it, unless a hit lies behind that
+    double LastBeforeTurn() const
+    {
+        const double dEnd = m_File.numFrames(), dLast = dEnd - m_dStep * m_dLength;
+        const bool bTurns = m_Block.m_Settings.m_eLoop == kLoopForwardBack && m_Loop.m_iEnd == 0;
+        return bTurns && dLast > std::max(LastHit(m_File.getHits(), dEnd), 0.0) ? dLast : HUGE_VAL;
     }
 
     // So near a hit that next to nothing would be heard without that

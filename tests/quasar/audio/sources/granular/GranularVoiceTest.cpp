@@ -5,6 +5,7 @@
 #include <cmath>
 #include <doctest/doctest.h>
 #include <functional>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -706,6 +707,31 @@ TEST_CASE("Quasar grains: a place that turns at the recording's end doesn't stri
         rig.Play(375);
     }
     CHECK(Strikes(rig.m_avOut[0]) == 0);
+}
+
+TEST_CASE("Quasar grains: where the place turns at the recording's end, all goes on as loud")
+{
+    VXRandomnessSource random("test", 1, true);
+    const auto noise = [&](int) { return 0.5 * double(random.Bipolar()); };
+    const AudioFile aFiles[] = { Sample(48000, { noise }), Sample(4800, { Sine }), Sample(480, { Sine }) };
+    for (const AudioFile& file : aFiles) {
+        const int iBlocks = int(file.numFrames()) / kQuasarBlock;
+        CAPTURE(iBlocks);
+        CloudRig rig(file);
+        rig.FollowWave();
+        rig.m_Settings.m_eLoop = kLoopForwardBack;
+        for (int i = 0; i < 1500 / iBlocks; ++i) {
+            rig.m_fSpeed = i % 2 ? -1.0f : 1.0f;
+            rig.Play(iBlocks);
+        }
+        const double dLevel = rig.Level();
+        std::vector<float> const& v = rig.m_avOut[0];
+        for (auto it = v.begin() + 5760; v.end() - it >= 960; it += 960) { // a note's start is louder
+            const double dThere = std::sqrt(std::inner_product(it, it + 960, it, 0.0) / 960.0);
+            CHECK(dThere > 0.6 * dLevel);
+            CHECK(dThere < 1.5 * dLevel);
+        }
+    }
 }
 
 TEST_CASE("Quasar grains: a loop that ends shortly before a hit is as loud behind its turn")
