@@ -131,6 +131,7 @@ void CMidiScriptsBaseShell::SendEnd(TEvent const& event, TDue const& due, long l
 {
     int iNote = m_bKeyGoesDown ? FindNoteWithoutEnd(event, lDelay) : FindNote(event, lDelay);
     if (!iNote) {
+        ForgetOldNotes(event);
         if (!(iNote = m_Notes.Add()))
             return Flood();
         m_Notes[iNote].m_Start = Later(0.0);

@@ -416,6 +416,18 @@ TEST_CASE("A script that takes too much is stopped; events pass, and what it pla
     }
 }
 
+TEST_CASE("A script may let go of all keys again and again")
+{
+    CScripted run(
+        "function ProcessMIDI() { var off = new NoteOff; for (var i = 1; i < 128; ++i) { off.pitch = i; off.send(); } }"
+        "function HandleMIDI(e) { e.send(); }");
+    for (int i = 0; i < 600; ++i) {
+        run.m_pEventSink->m_vEvents.clear();
+        run.Run(64);
+    }
+    CHECK(run.m_pEventSink->m_vEvents.size() == 127);
+}
+
 TEST_CASE("Scripts reach nothing outside")
 {
     CScripted run(
