@@ -138,7 +138,6 @@ private:
     int FindNote(TEvent const& end, long lDelay);
     int FindNoteWithoutEnd(TEvent const& end, long lDelay);
     void PutInRow(int iNote, TEvent const& event);
-    bool SoundsAt(TSentNote const& note, long lTime) const;
     TDue EndBehind(TDue const& start, TDue const& end) const;
     TDue BeforeNext(int iNote, TDue const& end);
     void ForgetOldNotes(TEvent const& event);

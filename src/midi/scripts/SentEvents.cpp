@@ -147,19 +147,17 @@ void CMidiScriptsBaseShell::SendEnd(TEvent const& event, TDue const& due, long l
         Leave(event, note.m_End, iNote);
 }
 
-// As a key comes up: what it sends is for what it has sent as it went down, with the same delay. Where that was a
-// note's greatest length, the key ends it earlier.
+// As a key comes up: what it sends is for what it has sent as it went down, with the same delay. A note may have a
+// greatest length: the key ends it earlier, if it hasn't ended yet.
 int CMidiScriptsBaseShell::FindNote(TEvent const& end, long lDelay)
 {
     int iNote = CSentNotes::kNone;
     long lNearest = TDue::kUnknown;
     for (int i = m_Notes.First(end); i && lNearest > 1; i = m_Notes.Next(i)) {
         TSentNote const& note = m_Notes[i];
-        if (note.m_bLetGo || (note.HasEnd() && !SoundsAt(note, m_lEventTime + lDelay + 1)))
+        if (note.m_bLetGo || TimeOf(note.m_End) <= m_lEventTime + lDelay)
             continue;
         const long lDistance = std::abs(note.m_lDelay - lDelay);
-        if (lDistance > lNearest)
-            break;
         if (lDistance < lNearest) {
             iNote = i;
             lNearest = lDistance;
@@ -191,11 +189,6 @@ void CMidiScriptsBaseShell::PutInRow(int iNote, TEvent const& event)
     m_Notes.Put(iNote, event, [&](TSentNote const& other) { return TimeOf(other.m_Start) > lStart; });
 }
 
-bool CMidiScriptsBaseShell::SoundsAt(TSentNote const& note, long lTime) const
-{
-    return TimeOf(note.m_Start) < lTime && TimeOf(note.m_End) > lTime && !note.m_Start.m_bNever && !note.m_bEndAlone;
-}
-
 // A note ends behind its start, and in the same pass of the cycle
 TDue CMidiScriptsBaseShell::EndBehind(TDue const& start, TDue const& end) const
 {
@@ -217,7 +210,7 @@ TDue CMidiScriptsBaseShell::BeforeNext(int iNote, TDue const& end)
     for (int i = m_Notes.Next(iNote); i && TimeOf(m_Notes[i].m_Start) <= lEnd; i = m_Notes.Next(i)) {
         TDue const& next = m_Notes[i].m_Start;
         const bool bInFront = next.m_bInSong ? end.m_bInSong : m_Notes[i].m_lSent != m_lEventTime;
-        if (bInFront && TimeOf(next) > std::max(lStart, lEnd - 2) && !next.m_bNever && !m_Notes[i].m_bEndAlone)
+        if (bInFront && m_Notes[i].Begins() && TimeOf(next) > std::max(lStart, lEnd - 2))
             return { next.m_lWhen + next.m_lLater - 1, next.m_bInSong };
     }
     return end;
@@ -231,7 +224,7 @@ void CMidiScriptsBaseShell::ForgetOldNotes(TEvent const& event)
         iNext = m_Notes.Next(i);
         TSentNote const& note = m_Notes[i];
         // Where one didn't begin, its end is lost, or the key wouldn't be struck again
-        const bool bLost = (note.m_Start.m_bNever || note.m_bEndAlone) && note.m_lSent != m_lEventTime;
+        const bool bLost = !note.Begins() && note.m_lSent != m_lEventTime;
         if (bLost || TimeOf(note.m_End) <= m_lEventTime)
             m_Notes.LeaveRow(i);
         else
@@ -277,10 +270,10 @@ void CMidiScriptsBaseShell::Flood()
 void CMidiScriptsBaseShell::SendDue(long lTime, bool bMoreComes)
 {
     const auto keySounds = [&](TEvent const& event) {
-        int i = m_Notes.First(event);
-        while (i && TimeOf(m_Notes[i].m_Start) < lTime && !SoundsAt(m_Notes[i], lTime))
-            i = m_Notes.Next(i);
-        return i && SoundsAt(m_Notes[i], lTime);
+        for (int i = m_Notes.First(event); i && TimeOf(m_Notes[i].m_Start) < lTime; i = m_Notes.Next(i))
+            if (m_Notes[i].Begins() && TimeOf(m_Notes[i].m_End) > lTime)
+                return true;
+        return false;
     };
     for (TEvent event; TimeOf({ m_Waiting.Look(), true }, 0.0) <= lTime;) {
         m_Waiting.Out(event, true);

@@ -11,18 +11,22 @@ struct TDue // when something leaves
     long m_lLater = 0;       // until the next pass of the cycle, if the song has been there in this one
 };
 
+// A start that a processor has sent, and its end. They are sent apart, mostly the start first. Whichever comes second
+// looks for its note here, and from then on the end is the note's: it leaves behind the start, and not without it.
 struct TSentNote
 {
-    TDue m_Start, m_End;
+    TDue m_Start, m_End;                           // when it last was known: places become frames as the events leave
     long m_lSent = 0, m_lDelay = 0, m_lLength = 0; // frames; it was sent so long before it begins
     bool m_bLetGo = false;                         // its key has ended it
     bool m_bEndAlone = false;                      // an end was sent, and no start yet
     uint8_t m_uPort = 0;
     bool HasEnd() const { return m_End.m_lWhen < TDue::kUnknown; }
+    bool Begins() const { return !m_Start.m_bNever && !m_bEndAlone; }
 };
 
-// Notes that a processor has sent, by number. Each stands in the row of its key until it has ended, in front of those
-// that begin later. It is kept as long as it does, and as its start or its end waits.
+// Notes that a processor has sent, by number. Each stands in the row of its key, in front of those that begin later.
+// When the key is next used, those that have ended leave the row. A number is free again when its note has left the
+// row, and nothing of it waits for the song.
 class CSentNotes
 {
 public:
