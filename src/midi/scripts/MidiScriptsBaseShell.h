@@ -130,6 +130,7 @@ private:
     TDue Later(double dFrames) const;
     TDue AtBeat(double dBeat, bool bAfterBeats) const;
     TDue AtFrame(long lTime) const;
+    long Now() const { return AtFrame(m_lEventTime).m_lWhen; }
     long PlaceAt(long lTime) const; // where the song is then
     long TimeOf(TDue const& due, double dRound = 0.5) const;
     void Send(TEvent const& event, TDue const& due);

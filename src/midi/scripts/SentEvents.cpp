@@ -118,8 +118,8 @@ void CMidiScriptsBaseShell::SendStart(TEvent const& event, TDue const& due, long
     if (!iNote && !(iNote = m_Notes.Add()))
         return Flood();
     TSentNote& note = m_Notes[iNote];
-    note.m_Start = due.m_bNever ? TDue{ Later(0.0).m_lWhen, false, true } : due;
-    note.m_lSent = m_lEventTime;
+    note.m_Start = due.m_bNever ? TDue{ Now(), false, true } : due;
+    note.m_lSent = Now();
     note.m_lDelay = lDelay;
     note.m_bEndAlone = note.m_bLetGo = false;
     PutInRow(iNote, event);
@@ -135,7 +135,7 @@ void CMidiScriptsBaseShell::SendEnd(TEvent const& event, TDue const& due, long l
         if (!(iNote = m_Notes.Add()))
             return Flood();
         m_Notes[iNote].m_Start = Later(0.0);
-        m_Notes[iNote].m_lSent = m_lEventTime;
+        m_Notes[iNote].m_lSent = Now();
         m_Notes[iNote].m_bEndAlone = true;
         PutInRow(iNote, event);
     }
@@ -172,7 +172,7 @@ int CMidiScriptsBaseShell::FindNoteWithoutEnd(TEvent const& end, long lDelay)
     int iNote = CSentNotes::kNone;
     for (int i = m_Notes.Last(end); i; i = m_Notes.Previous(i)) {
         TSentNote const& note = m_Notes[i];
-        const bool bNow = note.m_lSent == m_lEventTime;
+        const bool bNow = note.m_lSent == Now();
         if (note.HasEnd() || (note.m_Start.m_bNever && !bNow))
             continue;
         if (TimeOf(note.m_Start) <= m_lEventTime + lDelay)
@@ -209,7 +209,7 @@ TDue CMidiScriptsBaseShell::BeforeNext(int iNote, TDue const& end)
     const long lStart = TimeOf(m_Notes[iNote].m_Start), lEnd = TimeOf(end);
     for (int i = m_Notes.Next(iNote); i && TimeOf(m_Notes[i].m_Start) <= lEnd; i = m_Notes.Next(i)) {
         TDue const& next = m_Notes[i].m_Start;
-        const bool bInFront = next.m_bInSong ? end.m_bInSong : m_Notes[i].m_lSent != m_lEventTime;
+        const bool bInFront = next.m_bInSong ? end.m_bInSong : m_Notes[i].m_lSent != Now();
         if (bInFront && m_Notes[i].Begins() && TimeOf(next) > std::max(lStart, lEnd - 2))
             return { next.m_lWhen + next.m_lLater - 1, next.m_bInSong };
     }
@@ -224,7 +224,7 @@ void CMidiScriptsBaseShell::ForgetOldNotes(TEvent const& event)
         iNext = m_Notes.Next(i);
         TSentNote const& note = m_Notes[i];
         // Where one didn't begin, its end is lost, or the key wouldn't be struck again
-        const bool bLost = !note.Begins() && note.m_lSent != m_lEventTime;
+        const bool bLost = !note.Begins() && note.m_lSent != Now();
         if (bLost || TimeOf(note.m_End) <= m_lEventTime)
             m_Notes.LeaveRow(i);
         else

@@ -2,13 +2,15 @@
 #include "platform/MidiEvent.h"
 #include <vector>
 
-struct TDue // when something leaves
+// When something leaves: at a frame, which counts on where the host's position jumps, or at a place in the song, which
+// counts on behind the cycle's end
+struct TDue
 {
     static constexpr long kUnknown = 1L << 60;
-    long m_lWhen = kUnknown; // a frame; or a place in the song, which counts on behind the cycle's end
-    bool m_bInSong = false;  // the latter
-    bool m_bNever = false;   // the song doesn't come there
-    long m_lLater = 0;       // until the next pass of the cycle, if the song has been there in this one
+    long m_lWhen = kUnknown;
+    bool m_bInSong = false; // the latter
+    bool m_bNever = false;  // the song doesn't come there
+    long m_lLater = 0;      // until the next pass of the cycle, if the song has been there in this one
 };
 
 // A start that a processor has sent, and its end. They are sent apart, mostly the start first. Whichever comes second
