@@ -21,12 +21,6 @@ static int Loudest(const AudioFile& file, double dFrom, double dTo)
     return *std::max_element(aMost, aMost + kRun);
 }
 
-// Whether next to nothing lies before a hit. Its first waves may lie before it, too
-static bool IsFromSilence(const AudioFile& file, double dFrom, double dHit)
-{
-    return 8 * Loudest(file, dFrom, dHit - file.getHitLength()) < Loudest(file, dHit, dHit + 2 * file.getHitLength());
-}
-
 // Where a grain begins, while others of its tap sound. It never comes to the next hit: that is struck when the place
 // does. Places are frames of the sample, times are frames of output
 struct GrainCloud::Start
@@ -90,16 +84,19 @@ struct GrainCloud::Start
     // So near a hit that next to nothing would be heard without that
     bool IsHeldInSilence() const
     {
-        const double dBegins = m_dPlace + m_dToHit;
-        return m_Cloud.m_Motion.Rests() && m_dToHit < m_dStep * m_dLength &&
-               IsFromSilence(m_File, std::min(m_dPlace, dBegins - 2.0 * m_Block.m_dLead), dBegins + m_Block.m_dLead);
+        return m_Cloud.m_Motion.Rests() && m_dToHit < m_dStep * m_dLength && IsSilentBeforeHit();
     }
 
     // With no room for a grain that ends before the next one
-    bool IsHeldBetweenHits() const
+    bool IsHeldBetweenHits() const { return m_dUntil >= m_dLength && !HasRoom(m_dLatest) && !IsSilentBeforeHit(); }
+
+    // Whether next to nothing lies between its place and the next hit. A few ms tell nothing, and that one's first
+    // waves may lie before it, too
+    bool IsSilentBeforeHit() const
     {
-        return m_dUntil >= m_dLength && !HasRoom(m_dLatest) &&
-               !IsFromSilence(m_File, m_dPlace, m_dPlace + m_dToHit + m_Block.m_dLead);
+        const double dLead = m_Block.m_dLead, dStruck = m_dPlace + m_dToHit, dHit = dStruck + dLead;
+        return 8 * Loudest(m_File, std::min(m_dPlace, dStruck - 2.0 * dLead), dStruck) <
+               Loudest(m_File, dHit, dHit + 2.0 * dLead);
     }
 
     // With what the one before plays now
