@@ -75,7 +75,7 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
     else
         Scatter(block, random);
     m_iCountdown = std::max(m_iCountdown - kFrames, 0);
-    Render(settings, pLeft, pRight);
+    Render(block, pLeft, pRight);
 }
 
 // Grains begin at the place, whatever is there: so older sounds were made
@@ -152,12 +152,12 @@ static void AddGrain(const AudioFile& file, int iChannel, double& dPlace, float 
     }
 }
 
-void GrainCloud::Render(const Settings& settings, float* pLeft, float* pRight)
+void GrainCloud::Render(const Block& block, float* pLeft, float* pRight)
 {
-    const AudioFile& file = *settings.m_pFile;
+    const AudioFile& file = block.m_File;
+    const SampleSeam& loop = block.m_Loop;
     const bool bStereo = pRight && file.getNumChannels() > 1;
-    const SampleSeam loop = settings.GrainLoop();
-    const float* const pWindow = settings.m_pWindow;
+    const float* const pWindow = block.m_Settings.m_pWindow;
     for (int i = 0; i < m_iGrains;) {
         Grain& grain = m_aGrains[i];
         const int iLeft = std::min(grain.m_iLength - grain.m_iElapsed, grain.m_iGoes);

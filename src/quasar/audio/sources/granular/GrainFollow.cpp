@@ -82,7 +82,7 @@ bool GrainCloud::EndsTooSoon(const Block& block, int iTap, double dPlace) const
 std::optional<GrainCloud::Hit> GrainCloud::FindHit(const Block& block, double dPlace) const
 {
     const double dWay = block.m_dWay;
-    const auto after = [&](double d) { return int(std::clamp(d / dWay * kFrames, 0.0, kFrames - 1.0)); };
+    const auto after = [&](double d) { return int(std::min(d / dWay * kFrames, kFrames - 1.0)); };
     if (dWay == 0.0 || m_Motion.Sweeps())
         return {};
     if (dWay < 0.0) { // back to drums, not to consonants: the vowel behind would be lost

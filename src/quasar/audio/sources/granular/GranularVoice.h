@@ -134,7 +134,7 @@ private:
     void Strike(const Block& block, int iTap, const Hit& hit);
     void Replace(const Block& block, const Grain& by);
     Grain PlacedGrain(const Block& block, int iFrame, int iTap, float fSpray, bool bLooks) const; // GrainStart.cpp
-    void Render(const Settings& settings, float* pLeft, float* pRight);
+    void Render(const Block& block, float* pLeft, float* pRight);
 
     const AudioFile* m_pFile = nullptr; // whose grains these are
     bool m_bBegun = false;
