@@ -61,6 +61,8 @@ struct GrainCloud::Start
             m_bPassesHits = true;
             m_dLatest = HUGE_VAL;
         }
+        if (m_dSpeed > 0.0 && m_dLatest < 0.0) // no grain lasts so long, but others follow it
+            m_dLatest = m_dPlace + m_dToHit;
         m_dLatest = std::min(m_dLatest, m_dTurn);
         if (!m_pBefore || (m_Cloud.m_Motion.Arrives() && m_Block.m_iTaps > 1)) // all taps would look in one block
             return BeforeHit();
@@ -88,7 +90,7 @@ struct GrainCloud::Start
     }
 
     // With no room for a grain that ends before the next one
-    bool IsHeldBetweenHits() const { return m_dUntil >= m_dLength && !HasRoom(m_dLatest) && !IsSilentBeforeHit(); }
+    bool IsHeldBetweenHits() const { return m_dSpeed <= 0.0 && !HasRoom(m_dLatest) && !IsSilentBeforeHit(); }
 
     // Whether next to nothing lies between its place and the next hit. A few ms tell nothing, and that one's first
     // waves may lie before it, too

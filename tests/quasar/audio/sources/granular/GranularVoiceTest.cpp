@@ -355,7 +355,10 @@ TEST_CASE("Quasar grains: a hit is heard once, when its place is reached, in a t
     double dTone = 0.5;
     SUBCASE("tone") {}
     SUBCASE("silence") { dTone = 0.0; }
-    const auto struck = [](int i) { return i >= 48000 && i < 48048 ? (i % 2 ? 0.8 : -0.8) : 0.0; };
+    int iHit = 48000;
+    SUBCASE("far behind the start") {}
+    SUBCASE("within the first grain of a high note") { iHit = 7200; }
+    const auto struck = [&](int i) { return i >= iHit && i < iHit + 48 ? (i % 2 ? 0.8 : -0.8) : 0.0; };
     const AudioFile file = Sample(96000, { [&](int i) { return dTone * std::sin(0.006 * i) + struck(i); } });
     for (double dRatio : { 0.5, 0.97, 1.0, 1.06, 2.0 }) {
         CAPTURE(dRatio);
@@ -371,7 +374,7 @@ TEST_CASE("Quasar grains: a hit is heard once, when its place is reached, in a t
                 iFirst = iFirst ? iFirst : i;
                 iLast = i;
             }
-        CHECK(std::abs(iFirst - 48000) < 150);
+        CHECK(std::abs(iFirst - iHit) < 150);
         CHECK(iLast - iFirst < 150);
     }
 }
