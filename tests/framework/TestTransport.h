@@ -37,11 +37,11 @@ public:
         Change().lNumerator = lNumerator;
         m_State.lDenominator = lDenominator;
     }
-    // The block that reaches the end runs past it, and the next one goes on behind the start. An end that is not behind
-    // the start: no cycle.
+    // The block that reaches the end runs past it, and the next one goes on behind the start. An end before the start:
+    // the song skips what lies between. Both at one place: no cycle.
     void SetCycle(double dStart, double dEnd)
     {
-        Change().bCycling = dEnd > dStart;
+        Change().bCycling = dEnd != dStart;
         m_State.lCycleStart = Units(m_dCycleStart = dStart);
         m_State.lCycleEnd = Units(m_dCycleEnd = dEnd);
     }

@@ -275,7 +275,7 @@ void CMidiScriptsBaseShell::SendDue(long lTime, bool bMoreComes)
                 return true;
         return false;
     };
-    for (TEvent event; TimeOf({ m_Waiting.Look(), true }, 0.0) <= lTime;) {
+    for (TEvent event; m_Waiting.Size() > 0 && TimeOf({ m_Waiting.Look(), true }, 0.0) <= lTime;) {
         m_Waiting.Out(event, true);
         const int iNote = int(event.m_lTag);
         const bool bStarts = event.Kind() == 0x90, bEnds = event.Kind() == 0x80;

@@ -313,6 +313,16 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
         }
         CHECK(run.Sent() == (bMissed ? "12276:91,60,100 " : "12240:91,60,100 "));
     }
+
+    // A song that skips what lies between the cycle's ends
+    CScripted skipping("var NeedsTimingInfo = true; function HandleMIDI(e) { e.sendAfterBeats(0.5); }");
+    skipping.m_Transport.SetCycle(4.0, 1.0);
+    skipping.m_Transport.Play();
+    skipping.Note(18000, 60, 100);
+    skipping.Note(42000, 60, 0);
+    for (int i = 0; i < 120; ++i)
+        skipping.Run(500);
+    CHECK(skipping.Sent() == "30000:91,60,100 54000:81,60,0 ");
 }
 
 TEST_CASE("In a cycle every beat is played once, wherever blocks begin")
