@@ -70,7 +70,7 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::BlockAt(long lPosition, lon
     const long lSong = context.lBlockStart;
     for (long* p : { &context.lBlockStart, &context.lBlockEnd })
         *p = OnGrid(double(*p), 0.5, context);
-    return { lPosition, lFrames, context, lSong, false, false, 0 };
+    return { lPosition, lFrames, context, lSong, false, 0, 0 };
 }
 
 CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, long lFrames)
@@ -91,7 +91,8 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
     const bool bWentBack = m_bWraps || bEarly;
     const bool bGoesOn = context.bPlaying == m_bPlaying && (!m_bPlaying || IsNear(dStep) || bEarly);
     m_bJumped = m_bJumped || !bGoesOn || (bMoved && !bWentBack);
-    m_bWrapped = m_bWrapped || bEarly || (m_bWraps && m_lUnplayed < m_lNextPosition);
+    if (bEarly || (m_bWraps && m_lUnplayed < m_lNextPosition))
+        ++m_iWrapped;
     if (!bGoesOn || bMoved || bWentBack)
         m_lUnplayed = lPosition;
     m_lUnplayed = std::max(m_lUnplayed, lPosition - long(kMostMissed * double(GetSampleRate())));
@@ -104,7 +105,7 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
     if (m_lUnplayed != lPosition)
         block = BlockAt(m_lUnplayed, lPosition + lFrames - m_lUnplayed);
     block.m_bJumped = m_bJumped;
-    block.m_bWrapped = m_bWrapped;
+    block.m_iWrapped = m_iWrapped;
     block.m_lJumped = m_lJumped;
     return block;
 }
@@ -112,7 +113,8 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
 void CMidiScriptsBaseShell::SetPlayed(TBlock const& block)
 {
     m_lUnplayed = block.m_lPosition + block.m_lFrames;
-    m_bJumped = m_bWrapped = false;
+    m_bJumped = false;
+    m_iWrapped = 0;
 }
 
 void CMidiScriptsBaseShell::MoveAll(CMidiEventQueue& from, CMidiEventQueue& to)
@@ -153,8 +155,8 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
     }
     if (block.m_bJumped)
         GoElsewhere();
-    else if (block.m_bWrapped)
-        GoBack();
+    else
+        GoBack(block.m_iWrapped);
     if (p) {
         m_pContext = p->NeedsMusicalContext() ? &block.m_Context : nullptr;
         p->SetMusicalContext(m_pContext);
@@ -194,7 +196,7 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
         m_Waiting.Reset();
     SendDue(block.m_lPosition + block.m_lFrames - 1, false);
     if (HoldsCycleEnd(block.m_Context))
-        GoBack();
+        GoBack(1);
     m_pContext = nullptr;
     m_pBlock = nullptr;
     m_pOut = nullptr;

@@ -73,9 +73,9 @@ protected:
         CMusicalContext m_Context; // both ends lie on their beats, where these are less than half a frame away
         long m_lSong;              // song position of the first frame
         // Before it, and since the last block that was played:
-        bool m_bJumped;  // the song stopped, started or went elsewhere
-        bool m_bWrapped; // it went back to the cycle's start
-        long m_lJumped;  // frames that the host's position has jumped so far
+        bool m_bJumped; // the song stopped, started or went elsewhere
+        int m_iWrapped; // so often it went back to the cycle's start
+        long m_lJumped; // frames that the host's position has jumped so far
     };
     // The audio thread, for every block. It begins where the last one that was played has ended: processors miss
     // nothing.
@@ -146,7 +146,7 @@ private:
     void LeaveEnd(TEvent const& event, long lTime);
     void Flood();
     void SendDue(long lTime, bool bMoreComes);
-    void GoBack();
+    void GoBack(int iPasses);
     void GoElsewhere();
     void EndWaiting(long lTime);
     void EndNotes(long lTime);
@@ -169,9 +169,10 @@ private:
 
     // The audio thread's: where the song goes on
     long m_lNextSong = 0;
-    bool m_bPlaying = false, m_bWraps = false;  // the last block: the cycle ends in it
-    long m_lUnplayed = 0;                       // what begins there was not played
-    bool m_bJumped = false, m_bWrapped = false; // since
+    bool m_bPlaying = false, m_bWraps = false; // the last block: the cycle ends in it
+    long m_lUnplayed = 0;                      // what begins there was not played
+    bool m_bJumped = false;                    // since
+    int m_iWrapped = 0;
     long m_lJumped = 0;
 
     // Under the lock

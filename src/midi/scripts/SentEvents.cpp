@@ -296,10 +296,10 @@ void CMidiScriptsBaseShell::SendDue(long lTime, bool bMoreComes)
 }
 
 // The song goes on at the cycle's start, but places count on
-void CMidiScriptsBaseShell::GoBack()
+void CMidiScriptsBaseShell::GoBack(int iPasses)
 {
     CMusicalContext const& c = m_pBlock->m_Context;
-    m_lGoneBack += Grains(double(c.lCycleEnd - c.lCycleStart));
+    m_lGoneBack += iPasses * Grains(double(c.lCycleEnd - c.lCycleStart));
 }
 
 // The song has gone elsewhere, and places count from there

@@ -314,6 +314,20 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
         CHECK(run.Sent() == (bMissed ? "12276:91,60,100 " : "12240:91,60,100 "));
     }
 
+    // The cycle ends twice while the main thread has the script
+    CScripted busy(
+        "var NeedsTimingInfo = true; function HandleMIDI(e) { e.send(); new NoteOff(e).sendAfterBeats(2); }");
+    busy.m_Transport.SetCycle(0.0, 0.5);
+    busy.m_Transport.Play();
+    busy.Note(100, 60, 100);
+    while (busy.m_lPosition < 96000) {
+        const bool bLocked = busy.m_lPosition >= 10000 && busy.m_lPosition < 26000 && busy.Shell().TryLock();
+        busy.Run(500);
+        if (bLocked)
+            busy.Shell().Unlock();
+    }
+    CHECK(busy.Sent() == "100:91,60,100 48100:81,60,100 ");
+
     // A song that skips what lies between the cycle's ends
     CScripted skipping("var NeedsTimingInfo = true; function HandleMIDI(e) { e.sendAfterBeats(0.5); }");
     skipping.m_Transport.SetCycle(4.0, 1.0);

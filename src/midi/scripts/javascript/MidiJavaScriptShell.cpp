@@ -22,7 +22,7 @@ function HandleMIDI(event)
 )";
 
 CMidiJavaScriptShell::CMidiJavaScriptShell()
-    : CMidiScriptsBaseShell("Inkwell", "Inkwell", 0), m_Block{ 0, 0, CMusicalContext(0, 0, 0.0f), 0, false, false, 0 }
+    : CMidiScriptsBaseShell("Inkwell", "Inkwell", 0), m_Block{ 0, 0, CMusicalContext(0, 0, 0.0f), 0, false, 0, 0 }
 {
     SetPluginInfo(EPlugInID(302), kMidiEffect, "", nullptr);
     m_pWhat = "note effects that you write in JavaScript";
