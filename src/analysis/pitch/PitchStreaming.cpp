@@ -269,8 +269,10 @@ bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, C
                                                              CTransients* pOnsets)
 {
     bCancelled = fnProgress && fnProgress(file, 0.0f);
-    CAudioFileIO io;
-    if (bCancelled || io.Open(file, 0) != 0 || io.GetNumFrames() < 1)
+    if (bCancelled)
+        return false;
+    CAudioFileIO io(file, 0), forLonger(file, 0), forLongest(file, 0); // threads that share a decoder wait for it
+    if (io.GetNumFrames() < 1 || !forLonger.IsOpen() || !forLongest.IsOpen())
         return false;
     const CPitchFile stored(file, fReference, { CEAPitchChunk::kAutocorrelation });
     if (!bForce && pResults && stored.Reuse(pResults))
@@ -281,7 +283,7 @@ bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, C
 
     const CAnalysisIndicator indicator(file, bShowProgress);
     const float fFileFs = float(io.GetSampleRate()), fRate = fFs > 0.0f ? fFs : fFileFs;
-    TWindow main(io, fRate, 11, fPeak), longer(io, fRate, 12, fPeak), longest(io, fRate, 13, fPeak);
+    TWindow main(io, fRate, 11, fPeak), longer(forLonger, fRate, 12, fPeak), longest(forLongest, fRate, 13, fPeak);
     std::atomic<bool> bStop{ false };
     std::thread first([&] { longer.Run(bStop, nullptr); }), second([&] { longest.Run(bStop, nullptr); });
     const bool bDone = main.Run(
