@@ -97,73 +97,14 @@ static void CheckSamples(float const* pSamples, size_t uCount, const std::string
         throw TFailure(sName + " is damaged: it holds samples that are no numbers, or far too large");
 }
 
-// The bytes of an MP3, from its first frame on
-struct CSoundSource::TMP3Bytes
+CSoundSource::CSoundSource(const std::string& sPath)
 {
-    explicit TMP3Bytes(const std::string& sPath) : m_pBytes(std::fopen(sPath.c_str(), "rb"), std::fclose) {}
-    TFile Open(bool bEndless, SF_INFO& info); // as if the file went on for ever, or nobody knew how far
-    void SkipPadding();
-    sf_count_t Tell() const { return ftello(m_pBytes.get()) - m_llFirst; }
-    sf_count_t Seek(sf_count_t ll, int iFrom);
-
-    std::unique_ptr<FILE, int (*)(FILE*)> m_pBytes;
-    off_t m_llFirst = 0;
-    bool m_bEndless = false;
-};
-
-sf_count_t CSoundSource::TMP3Bytes::Seek(sf_count_t ll, int iFrom)
-{
-    constexpr sf_count_t kFar = sf_count_t(1) << 40;
-    const bool bEnd = iFrom == SEEK_END, bStart = iFrom == SEEK_SET;
-    if ((bEnd && !m_bEndless) || fseeko(m_pBytes.get(), ll + (bStart ? m_llFirst : 0), iFrom) != 0)
-        return -1;
-    return Tell() + (bEnd ? kFar : 0);
-}
-
-CSoundSource::TFile CSoundSource::TMP3Bytes::Open(bool bEndless, SF_INFO& info)
-{
-    SF_VIRTUAL_IO io = {};
-    io.get_filelen = [](void*) { return SF_COUNT_MAX; };
-    io.seek = [](sf_count_t ll, int iFrom, void* p) { return static_cast<TMP3Bytes*>(p)->Seek(ll, iFrom); };
-    io.read = [](void* pTo, sf_count_t ll, void* p) {
-        return sf_count_t(std::fread(pTo, 1, size_t(ll), static_cast<TMP3Bytes*>(p)->m_pBytes.get()));
-    };
-    io.write = [](void const*, sf_count_t, void*) { return sf_count_t(0); };
-    io.tell = [](void* p) { return static_cast<TMP3Bytes*>(p)->Tell(); };
-    m_bEndless = bEndless;
-    Seek(0, SEEK_SET);
-    info = {};
-    return TFile(sf_open_virtual(&io, SFM_READ, &info, this), sf_close);
-}
-
-// Behind a tag and whatever follows that
-void CSoundSource::TMP3Bytes::SkipPadding()
-{
-    const auto IsFrame = [](uint32_t u) {
-        const uint32_t uVersion = u >> 19 & 3, uLayer = u >> 17 & 3, uBitrate = u >> 12 & 15, uRate = u >> 10 & 3;
-        return u >> 21 == 0x7FF && uVersion != 1 && uLayer != 0 && uBitrate != 15 && uRate != 3;
-    };
-    unsigned char a[10] = {};
-    Seek(0, SEEK_SET);
-    const bool bTag = std::fread(a, 1, sizeof a, m_pBytes.get()) == sizeof a && std::memcmp(a, "ID3", 3) == 0;
-    Seek(bTag ? 10 + (a[6] << 21 | a[7] << 14 | a[8] << 7 | a[9]) : 0, SEEK_SET);
-    uint32_t u = 0;
-    for (int i; !IsFrame(u) && (i = std::fgetc(m_pBytes.get())) != EOF;)
-        u = u << 8 | uint32_t(i);
-    m_llFirst = ftello(m_pBytes.get()) - 4;
-}
-
-CSoundSource::CSoundSource(const std::string& sPath) : m_sPath(sPath) { Open(); }
-CSoundSource::~CSoundSource() = default;
-
-void CSoundSource::Open()
-{
-    m_pFile.reset(sf_open(m_sPath.c_str(), SFM_READ, &m_Info));
+    m_pFile.reset(sf_open(sPath.c_str(), SFM_READ, &m_Info));
     if (!m_pFile)
         return;
     m_Channels = CFileChannels(m_pFile.get(), m_Info);
     std::error_code error;
-    if (!std::filesystem::is_regular_file(m_sPath, error)) { // streams' writers leave about 2 or 4 GB, or still more
+    if (!std::filesystem::is_regular_file(sPath, error)) { // streams' writers leave about 2 or 4 GB, or still more
         const double dBytes = double(m_Info.frames) / m_Info.samplerate * sf_current_byterate(m_pFile.get());
         const auto IsNear = [=](double d) { return std::abs(dBytes - d) < 0x10000; };
         if (IsNear(0x7F000000) || IsNear(0x80000000) || IsNear(0x100000000))
@@ -171,29 +112,11 @@ void CSoundSource::Open()
         else if (dBytes > 0x1p60)
             m_Info.frames = SF_COUNT_MAX;
     } else if (IsMP3()) {
-        OpenMP3();
-    }
-}
-
-// Not all count their frames. libsndfile then guesses from the file's length, and reads no further than that.
-void CSoundSource::OpenMP3()
-{
-    auto pMP3 = std::make_unique<TMP3Bytes>(m_sPath);
-    if (!pMP3->m_pBytes)
-        return;
-    SF_INFO info;
-    TFile pFile = pMP3->Open(false, info);
-    if (!pFile) { // libsndfile knows it by nothing but its name
-        pMP3->SkipPadding();
-        pFile = pMP3->Open(false, info);
-    }
-    if (pFile && info.frames == m_Info.frames) // it has counted them
-        return;
-    m_Info.frames = SF_COUNT_MAX;
-    pFile = pMP3->Open(true, info);
-    if (pFile) {
-        m_pFile = std::move(pFile);
-        m_pMP3 = std::move(pMP3);
+        auto pFrames = std::make_unique<CMP3Frames>(sPath.c_str());
+        if (SNDFILE* const pFile = pFrames->AreCounted() ? nullptr : pFrames->Open(m_Info)) {
+            m_pFile.reset(pFile);
+            m_pFrames = std::move(pFrames);
+        }
     }
 }
 
@@ -202,7 +125,6 @@ long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
     constexpr long kMP3Piece = 64;              // an error takes all with it that is asked for at once
     constexpr sf_count_t kMP3Margin = 3 * 1152; // they may count what holds no sound
     constexpr sf_count_t kMargin = 64;          // others may count their header
-    constexpr uintmax_t kMostBehind = 16384;    // bytes of padding or odd tags
     long lDone = 0;
     bool bError = false;
     for (long n = 1; n > 0 && lDone < lFrames; lDone += n) {
@@ -213,12 +135,8 @@ long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
     m_Channels.Arrange(pTo, lDone);
     m_llRead += lDone;
     if (lDone < lFrames) {
-        std::error_code error;
-        const bool bWhole = m_pMP3 ? uintmax_t(ftello(m_pMP3->m_pBytes.get())) + kMostBehind >=
-                                         std::filesystem::file_size(m_sPath, error)
-                            : KnowsLength() ? m_llRead + (IsMP3() ? kMP3Margin : kMargin) >= m_Info.frames
-                                            : !bError;
-        if (!bWhole)
+        const bool bWhole = KnowsLength() ? m_llRead + (IsMP3() ? kMP3Margin : kMargin) >= m_Info.frames : !bError;
+        if (!bWhole || (m_pFrames && !m_pFrames->AreWhole()))
             throw TFailure("can't read " + sName + " to its end: it is damaged there, or cut off");
         if (m_llRead == m_llMost)
             throw TFailure("can't read " + sName +
@@ -231,10 +149,7 @@ long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
 bool CSoundSource::Rewind()
 {
     m_llRead = 0;
-    if (!m_pMP3)
-        return sf_seek(m_pFile.get(), 0, SEEK_SET) == 0;
-    Open();
-    return m_pFile != nullptr;
+    return sf_seek(m_pFile.get(), 0, SEEK_SET) == 0;
 }
 
 bool CheckSound(const std::string& sPath, const std::string& sName, std::ostream* pCopy)

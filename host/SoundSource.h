@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/FileChannels.h"
+#include "platform/MP3Frames.h"
 #include <iosfwd>
 #include <memory>
 #include <string>
@@ -10,28 +11,18 @@ class CSoundSource
 {
 public:
     explicit CSoundSource(const std::string& sPath);
-    ~CSoundSource();
     SNDFILE* Get() const { return m_pFile.get(); } // null when it can't
     const SF_INFO& Info() const { return m_Info; }
     bool KnowsLength() const { return m_Info.frames != SF_COUNT_MAX; }         // else only the end tells
     const std::vector<int>& Speakers() const { return m_Channels.Speakers(); } // see FileChannels.h
-    bool IsMP3() const                                                         // or its sisters, also within a WAV file
-    {
-        const int iCoding = m_Info.format & SF_FORMAT_SUBMASK;
-        return iCoding >= SF_FORMAT_MPEG_LAYER_I && iCoding <= SF_FORMAT_MPEG_LAYER_III;
-    }
+    bool IsMP3() const { return ::IsMP3(m_Info); }
     // Interleaved; fewer frames only at the end. Throws TFailure, with this name, for what is damaged or cut off.
     long Read(float* pTo, long lFrames, const std::string& sName);
     bool Rewind();
 
 private:
     using TFile = std::unique_ptr<SNDFILE, int (*)(SNDFILE*)>;
-    struct TMP3Bytes;
-    void Open();
-    void OpenMP3();
-
-    std::string m_sPath;
-    std::unique_ptr<TMP3Bytes> m_pMP3; // one that doesn't count its frames
+    std::unique_ptr<CMP3Frames> m_pFrames; // of an MP3 that doesn't count them
     TFile m_pFile{ nullptr, sf_close };
     SF_INFO m_Info{};
     CFileChannels m_Channels;
@@ -42,6 +33,6 @@ private:
 void CheckLength(const std::string& sPath, const std::string& sName);
 
 // Reads the whole file and throws TFailure when it is damaged or cut off. The name is for people. Answers whether the
-// library can read it as it is: the file tells its length, and any place can be read. Where a copy is wanted, that is a
+// library can read it as it is: its length is known, and any place can be read. Where a copy is wanted, that is a
 // WAV file of floats.
 bool CheckSound(const std::string& sPath, const std::string& sName, std::ostream* pCopy = nullptr);

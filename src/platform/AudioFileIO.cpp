@@ -2,6 +2,7 @@
 #include "platform/AudioChunks.h"
 #include "platform/AudioFileMarks.h"
 #include "platform/FileChannels.h"
+#include "platform/MP3Frames.h"
 #include "platform/SampleFormats.h"
 #include "platform/SpeakerLayouts.h"
 #include "platform/SystemServices.h"
@@ -17,17 +18,19 @@ struct CAudioFileIO::TDecoder
 {
     ~TDecoder() { sf_close(m_pFile); }
     long Read(float* pTo, long lStart, long lFrames);
+    long ReadThere(float* pTo, long lStart, long lFrames);
     long ReadOn(float* pTo, long lFrames);
+    void Take(std::unique_ptr<CMP3Frames> pFrames);
     void GoTo(long lFrame) { m_lNext = long(sf_seek(m_pFile, lFrame, SEEK_SET)); }
 
+    CFileRef m_Ref;
+    std::unique_ptr<CMP3Frames> m_pFrames; // of an MP3 that libsndfile alone doesn't read whole
     SNDFILE* m_pFile = nullptr;
     SF_INFO m_Info = {};
     CFileChannels m_Channels;
     long m_lNext = 0; // the frame that comes next; -1: not known
     std::mutex m_Mutex;
 };
-
-static bool IsMP3(SF_INFO const& info) { return (info.format & SF_FORMAT_SUBMASK) == SF_FORMAT_MPEG_LAYER_III; }
 
 // For so many samples libsndfile may decode wrongly behind a leap. The bits of an MP3's frame may begin 9 frames before
 // it, and where there are checksums, frames that lack bits spoil 9 more. Below 32 kHz frames are smaller, and it may be
@@ -46,7 +49,7 @@ long CAudioFileIO::TDecoder::ReadOn(float* pTo, long lFrames)
     return lDone;
 }
 
-long CAudioFileIO::TDecoder::Read(float* pTo, long lStart, long lFrames)
+long CAudioFileIO::TDecoder::ReadThere(float* pTo, long lStart, long lFrames)
 {
     if (const long lLead = LeadOf(m_Info); lLead > 0) {
         const long lFrom = std::max(lStart - lLead, 0L);
@@ -61,6 +64,25 @@ long CAudioFileIO::TDecoder::Read(float* pTo, long lStart, long lFrames)
     if (m_lNext != lStart || !IsMP3(m_Info))
         GoTo(lStart);
     return m_lNext == lStart ? ReadOn(pTo, lFrames) : 0;
+}
+
+long CAudioFileIO::TDecoder::Read(float* pTo, long lStart, long lFrames)
+{
+    const long lDone = ReadThere(pTo, lStart, lFrames);
+    if (lDone == lFrames || !IsMP3(m_Info) || m_pFrames)
+        return lDone;
+    Take(std::make_unique<CMP3Frames>(m_Ref)); // it is damaged, or ends early
+    return ReadThere(pTo, lStart, lFrames);
+}
+
+void CAudioFileIO::TDecoder::Take(std::unique_ptr<CMP3Frames> pFrames)
+{
+    if (SNDFILE* const pFile = pFrames->Open(m_Info)) {
+        sf_close(m_pFile);
+        m_pFile = pFile;
+        m_lNext = 0;
+    }
+    m_pFrames = std::move(pFrames);
 }
 
 struct CAudioFileIO::TNewFile
@@ -103,11 +125,15 @@ short CAudioFileIO::Open(CFileRef const& file, unsigned)
     } else {
         auto pDecoder = std::make_unique<TDecoder>();
         SF_INFO& info = pDecoder->m_Info;
+        pDecoder->m_Ref = file;
         pDecoder->m_pFile = sf_open(file.ExpandedPath().c_str(), SFM_READ, &info);
         if (!pDecoder->m_pFile || info.channels < 1 || info.frames < 0 || info.frames == SF_COUNT_MAX) {
             Close();
             return -50;
         }
+        if (IsMP3(info))
+            if (auto pFrames = std::make_unique<CMP3Frames>(file); !pFrames->AreCounted())
+                pDecoder->Take(std::move(pFrames));
         pDecoder->m_Channels = CFileChannels(pDecoder->m_pFile, info);
         m_pDecoder = std::move(pDecoder);
         if (m_Container.m_uType)

@@ -55,6 +55,20 @@ std::vector<float> ReadAll(CFileRef const& file)
     return v;
 }
 
+void WriteCompressed(TFile const& file, int iFormat, int iRate, int iChannels, std::vector<float> const& vSound)
+{
+    SF_INFO info = {};
+    info.samplerate = iRate;
+    info.channels = iChannels;
+    info.format = iFormat;
+    SNDFILE* const pFile = sf_open(file.m_sPath.c_str(), SFM_WRITE, &info);
+    REQUIRE(pFile);
+    int iVariable = SF_BITRATE_MODE_VARIABLE;
+    sf_command(pFile, SFC_SET_BITRATE_MODE, &iVariable, sizeof iVariable); // for MP3
+    sf_writef_float(pFile, vSound.data(), long(vSound.size()) / iChannels);
+    sf_close(pFile);
+}
+
 CChunkData Chunk(unsigned uID, std::string& sBody)
 {
     CChunkData chunk;
@@ -293,20 +307,11 @@ TEST_CASE("Sound files: compressed ones sound the same in pieces, wherever these
     for (const auto& c : aCases) {
         CAPTURE(std::string(c.m_pWhat));
         TFile file("compressed");
-        SF_INFO info = {};
-        info.samplerate = c.m_iRate;
-        info.channels = c.m_iChannels;
-        info.format = c.m_iFormat;
-        SNDFILE* const pFile = sf_open(file.m_sPath.c_str(), SFM_WRITE, &info);
-        REQUIRE(pFile);
-        int iVariable = SF_BITRATE_MODE_VARIABLE;
-        sf_command(pFile, SFC_SET_BITRATE_MODE, &iVariable, sizeof iVariable); // for MP3
         const long lChannels = c.m_iChannels, lFrames = 8L * c.m_iRate;
         std::vector<float> vWhole = Noise(size_t(lFrames * lChannels), 0.5f);
         for (long i = 0; i < lFrames * lChannels; ++i) // hits, and silence between them
             vWhole[i] *= std::exp(-30.0f * std::fmod(float(i / lChannels) / float(c.m_iRate), 1.7f));
-        sf_writef_float(pFile, vWhole.data(), lFrames);
-        sf_close(pFile);
+        WriteCompressed(file, c.m_iFormat, c.m_iRate, c.m_iChannels, vWhole);
 
         vWhole = ReadAll(file.m_Ref);
         CAudioFileIO io(file.m_Ref, 0);
@@ -327,6 +332,60 @@ TEST_CASE("Sound files: compressed ones sound the same in pieces, wherever these
         CHECK(fInOrder < 1e-4f);
         CHECK(fBackwards < 1e-4f);
         CHECK(fAhead < 1e-4f);
+    }
+}
+
+TEST_CASE("Sound files: an MP3 sounds on behind damage")
+{
+    constexpr long kPiece = 16384, kPieces = 40;
+    constexpr size_t kHole = 8000;
+    TFile file("hole");
+    WriteCompressed(file, SF_FORMAT_MPEG | SF_FORMAT_MPEG_LAYER_III, 44100, 1, Noise(size_t(kPieces * kPiece), 0.5f));
+    const std::string sWhole = file.Content(), sZeros(kHole, '\0');
+    std::string sOtherRate = sZeros; // as if frames of one began there
+    for (size_t u = 3000; u < kHole; u += 1200)
+        sOtherRate.replace(u, 4, "\xff\xfb\x94\xc4");
+    for (const std::string& sHole : { sZeros, sOtherRate, std::string() }) {
+        std::string s = sWhole;
+        file.SetContent(s.replace(s.size() / 3, kHole, sHole));
+        CAudioFileIO io(file.m_Ref, 0);
+        int iSilent = 0;
+        float fLargest = 0.0f;
+        for (long l = 0; l < kPieces; ++l) {
+            std::vector<float> v(kPiece);
+            io.Read(v.data(), l * kPiece, kPiece);
+            const float f = Largest(0, v.size(), [&](size_t i) { return v[i]; });
+            iSilent += f == 0.0f;
+            KeepLargest(fLargest, f);
+        }
+        CHECK(iSilent <= 2); // at its end: what is lost makes it shorter
+        CHECK(fLargest < 2.0f);
+    }
+}
+
+TEST_CASE("Sound files: an MP3 that doesn't tell its length is read to its end")
+{
+    constexpr long kFrames = 10 * 44100;
+    std::vector<float> vSound = Noise(size_t(kFrames), 0.5f);
+    std::fill_n(vSound.begin(), kFrames / 2, 0.0f); // so that its first frames are smaller than others
+    TFile file("uncounted.mp3");
+    WriteCompressed(file, SF_FORMAT_MPEG | SF_FORMAT_MPEG_LAYER_III, 44100, 1, vSound);
+    std::string s = file.Content();
+    const size_t uCount = s.find("Xing");
+    REQUIRE(uCount != std::string::npos);
+    s.replace(uCount, 4, 4, '\0');
+    const std::string sPicture = "ID3\x04" + std::string(4, '\0') + '\x0F' + '\0' + std::string(15 * 128, '\xFF');
+    // Also cut from a longer one, padded, or with tags
+    for (const std::string& sFile : { s, s.substr(50), std::string(3000, '\0') + s, sPicture + s + sPicture + s }) {
+        CAPTURE(sFile.size());
+        file.SetContent(sFile);
+        CAudioFileIO io(file.m_Ref, 0);
+        const long lFrames = sFile.size() > 2 * s.size() ? 2 * kFrames : kFrames;
+        CHECK(io.GetNumFrames() >= lFrames);
+        CHECK(io.GetNumFrames() < lFrames + 8 * 1152);
+        float a[1000] = {};
+        CHECK(io.Read(a, lFrames - 1000, 1000) == 0);
+        CHECK(Largest(0, 1000, [&](size_t i) { return a[i]; }) > 0.1f);
     }
 }
 
@@ -411,7 +470,8 @@ TEST_CASE("File server: each file is loaded once and stays until its last client
     // Edited in another program: who plays the old one keeps it
     REQUIRE(server.Register(uA, &sound.m_Ref) >= 0);
     float const* const pOld = server.GetFileInfo(&sound.m_Ref)->data;
-    std::filesystem::last_write_time(sound.m_sPath, std::filesystem::file_time_type::clock::now() + std::chrono::seconds(1));
+    std::filesystem::last_write_time(sound.m_sPath,
+                                     std::filesystem::file_time_type::clock::now() + std::chrono::seconds(1));
     REQUIRE(server.Register(uB, &sound.m_Ref) >= 0);
     CHECK(server.GetFileInfo(&sound.m_Ref)->data != pOld);
     CHECK(server.GetFileInfoVector(uA)[0].data == pOld);
