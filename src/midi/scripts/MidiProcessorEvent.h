@@ -9,7 +9,7 @@ struct CMidiProcessorEvent
     static constexpr uint8_t kFader = 0x50; // turns a parameter, of this or another plug-in
 
     CMidiProcessorEvent() = default;
-    CMidiProcessorEvent(double dBeat, long lTime) : m_dOriginBeat(dBeat), m_lOriginTime(lTime) {}
+    explicit CMidiProcessorEvent(double dBeat) : m_dOriginBeat(dBeat) {}
 
     uint8_t m_uStatus = 0, m_uChannel = 0; // channels count from 1
     uint8_t m_uData1 = 0, m_uData2 = 0;
@@ -21,9 +21,7 @@ struct CMidiProcessorEvent
     float m_fTargetValue = 0.0f; // of a fader event, 0 to 1
     int m_iTarget = 0;           // and the parameter it turns
     float m_fDetune = 0.0f;      // cents
-    // What is sent at the beat it was made for leaves at exactly this time
-    double m_dOriginBeat = 0.0;
-    long m_lOriginTime = 0;
+    double m_dOriginBeat = 0.0;  // what is sent at the beat it was made for leaves at once
     // What scripts have no class for leaves as it came
     CMidiEvent<ZeroExtension> const* m_pOriginal = nullptr;
 

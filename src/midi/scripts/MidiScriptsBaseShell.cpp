@@ -93,7 +93,7 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
     m_bJumped = m_bJumped || !bGoesOn || (bMoved && !bWentBack);
     if (bEarly || (m_bWraps && m_lUnplayed < m_lNextPosition))
         ++m_iWrapped;
-    if (!bGoesOn || bMoved || bWentBack)
+    if (!bGoesOn || bMoved || bWentBack) // what was missed before that is too far away to be made up for
         m_lUnplayed = lPosition;
     m_lUnplayed = std::max(m_lUnplayed, lPosition - long(kMostMissed * double(GetSampleRate())));
     if (bMoved)
@@ -146,7 +146,7 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
     m_pOut = &out;
     m_pBlock = &block;
     m_lNotesEnded = CMidiEventQueue::kNever;
-    GoTo(block, block.m_lPosition);
+    SetNow(block, block.m_lPosition);
     CMidiProcessor* const p = m_pProcessor.get();
     const bool bReset = m_bResetPending.Take();
     if (bReset) {
@@ -156,7 +156,7 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
     if (block.m_bJumped)
         GoElsewhere();
     else
-        GoBack(block.m_iWrapped);
+        CountPasses(block.m_iWrapped);
     if (p) {
         m_pContext = p->NeedsMusicalContext() ? &block.m_Context : nullptr;
         p->SetMusicalContext(m_pContext);
@@ -178,11 +178,12 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
     }
     HandleMIDILoop(in, block);
     if (p) {
-        SendDue(m_lEventTime, true);
+        SendDue(m_lEventTime);
         CallProcessorProcessMidi(block.m_lPosition, block.m_lFrames);
         p->PassTime(block.m_lPosition + block.m_lFrames - m_lEventTime);
         p->SetMusicalContext(nullptr);
     }
+    FinishSending();
     const bool bFlooded = m_bFlooded.Take();
     if (bFlooded) { // some ends of notes were lost
         if (p)
@@ -194,9 +195,9 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
         EndNotes(m_lEventTime);
     if (bFlooded)
         m_Waiting.Reset();
-    SendDue(block.m_lPosition + block.m_lFrames - 1, false);
+    SendDue(block.m_lPosition + block.m_lFrames - 1);
     if (HoldsCycleEnd(block.m_Context))
-        GoBack(1);
+        CountPasses(1);
     m_pContext = nullptr;
     m_pBlock = nullptr;
     m_pOut = nullptr;
@@ -210,8 +211,9 @@ void CMidiScriptsBaseShell::CallProcessorProcessMidi(long lPosition, long lFrame
 
 // What comes in
 
-void CMidiScriptsBaseShell::GoTo(TBlock const& block, long lTime)
+void CMidiScriptsBaseShell::SetNow(TBlock const& block, long lTime)
 {
+    FinishSending(); // what comes counts from now
     CMusicalContext const& c = block.m_Context;
     m_lEventTime = lTime;
     double dSong = double(block.m_lSong);
@@ -231,16 +233,16 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
         in.FilterZeroLengthNote();
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
         if (!m_pProcessor) {
-            GoTo(block, std::max(event.m_lTime, block.m_lPosition));
-            Send(event, Later(0.0));
+            SetNow(block, std::max(event.m_lTime, block.m_lPosition));
+            Send(event, AfterFrames(0.0));
             continue;
         }
         if (m_pMIDILearn)
             m_pMIDILearn->HandleMidiEvent(event);
         event.m_lTime = std::max(event.m_lTime, block.m_lPosition);
         m_pProcessor->PassTime(event.m_lTime - m_lEventTime);
-        GoTo(block, event.m_lTime);
-        SendDue(m_lEventTime, true);
+        SetNow(block, event.m_lTime);
+        SendDue(m_lEventTime);
         const double dBeat = m_pContext ? m_dBeat : 0.0;
         if (event.Kind() == 0xC0 && event.wordA & 1) { // with its bank: three messages
             for (int i = 0; i < 2; ++i) {
@@ -258,7 +260,7 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
 
 void CMidiScriptsBaseShell::HandleEvent(TEvent const& event, double dBeat)
 {
-    CMidiProcessorEvent e(dBeat, event.m_lTime);
+    CMidiProcessorEvent e(dBeat);
     const uint8_t uKind = event.Kind();
     const bool bMessage = uKind >= 0x80 && uKind < 0xF0;
     e.m_uStatus = uKind;
@@ -283,8 +285,12 @@ void CMidiScriptsBaseShell::HandleEvent(TEvent const& event, double dBeat)
             m_dBeatLength = double(m_pContext->lDenominator) / double(uDenominator);
     }
     m_bHandlesEvent = true;
-    m_bKeyGoesDown = uKind == 0x90;
+    const int iKey = event.m_uPort << 11 | event.Channel() << 7 | (event.index & 127);
+    m_iKeyDown = uKind == 0x90 ? iKey : kNoKey;
+    m_iKeyUp = uKind == 0x80 ? iKey : kNoKey;
     m_pProcessor->HandleMIDI(e);
-    m_bHandlesEvent = m_bKeyGoesDown = false;
+    FinishSending();
+    m_iKeyDown = m_iKeyUp = kNoKey;
+    m_bHandlesEvent = false;
     m_dBeatLength = 1.0;
 }

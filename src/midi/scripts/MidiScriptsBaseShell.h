@@ -21,7 +21,9 @@ public:
 
     CMidiScriptsBaseShell(char const* pName, char const* pShortName, long lSubID)
         : CMidiPlugInShell(pName, pShortName, nullptr, lSubID)
-    {}
+    {
+        m_vSent.reserve(kMostSent);
+    }
     ~CMidiScriptsBaseShell() override;
 
     // Under the script lock
@@ -122,31 +124,42 @@ private:
     void HandleMIDILoop(CMidiEventQueue& in, TBlock const& block);
     void HandleEvent(TEvent const& event, double dBeat);
     TBlock BlockAt(long lPosition, long lFrames);
-    void GoTo(TBlock const& block, long lTime);
+    void SetNow(TBlock const& block, long lTime);
 
     // What the processor sends: SentEvents.cpp
+    static constexpr int kNoKey = -1;
+    static constexpr size_t kMostSent = CMidiEventQueue::kMaxEvents;
+    struct TSent
+    {
+        TEvent m_Event;
+        TDue m_Due;
+        long m_lNumber;
+        int m_iNote = CSentNotes::kNone;
+    };
     TEvent MakeEvent(CMidiProcessorEvent const& event) const;
     void Send(CMidiProcessorEvent const& event, double dAfterMs, double dAfterBeats, double dAtBeat);
-    TDue Later(double dFrames) const;
+    void Send(TEvent const& event, TDue const& due);
+    TDue AfterFrames(double dFrames) const;
     TDue AtBeat(double dBeat, bool bAfterBeats) const;
     TDue AtFrame(long lTime) const;
-    long Now() const { return AtFrame(m_lEventTime).m_lWhen; }
+    TDue NotBegun(long lTime) const { return { AtFrame(lTime).m_lFrameOrPlace, false, true }; }
     long PlaceAt(long lTime) const; // where the song is then
     long TimeOf(TDue const& due, double dRound = 0.5) const;
-    void Send(TEvent const& event, TDue const& due);
-    void SendStart(TEvent const& event, TDue const& due, long lDelay);
-    void SendEnd(TEvent const& event, TDue const& due, long lDelay);
-    int FindNote(TEvent const& end, long lDelay);
-    int FindNoteWithoutEnd(TEvent const& end, long lDelay);
-    void PutInRow(int iNote, TEvent const& event);
+    void FinishSending();
+    bool IsNew(TSentNote const& note) const { return !m_vSent.empty() && note.m_lNumber >= m_vSent[0].m_lNumber; }
+    void AddNote(TSent& start);
+    void FindNote(TSent& end, bool bEarlier);
+    void FindMovedNote(TSent& end);
+    void EndWithKey();
+    void SetEnd(TSent& end);
     TDue EndBehind(TDue const& start, TDue const& end) const;
-    TDue BeforeNext(int iNote, TDue const& end);
+    TDue BeforeNext(TSent const& end);
     void ForgetOldNotes(TEvent const& event);
-    void Leave(TEvent event, TDue const& due, int iNote = CSentNotes::kNone);
-    void LeaveEnd(TEvent const& event, long lTime);
+    void Enqueue(TEvent event, TDue const& due, int iNote = CSentNotes::kNone);
+    void EnqueueEnd(TEvent const& event, long lTime);
     void Flood();
-    void SendDue(long lTime, bool bMoreComes);
-    void GoBack(int iPasses);
+    void SendDue(long lTime);
+    void CountPasses(int iPasses);
     void GoElsewhere();
     void EndWaiting(long lTime);
     void EndNotes(long lTime);
@@ -176,6 +189,8 @@ private:
     long m_lJumped = 0;
 
     // Under the lock
+    std::vector<TSent> m_vSent;       // at once, and not yet complete
+    long m_lSent = 0;                 // events so far
     CMidiEventQueue m_Waiting{ 256 }; // for the song; their times are places in it
     CSentNotes m_Notes;
     // Beats are those of the metre, but what a key's end sends waits as long as what its start has sent, also when
@@ -191,6 +206,7 @@ private:
     long m_lGoneBack = 0;                // since it last jumped: all cycles
     bool m_bBehindJump = false;          // to the cycle's start, within the block
     bool m_bHandlesEvent = false;        // before which nothing is sent
-    bool m_bKeyGoesDown = false;         // that is the event
+    int m_iKeyDown = kNoKey;             // with that event
+    int m_iKeyUp = kNoKey;               // or this one
     bool m_bNewProcessor = false;        // or none: notes of the last one are nobody's any more
 };

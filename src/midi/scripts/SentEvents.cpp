@@ -1,12 +1,18 @@
-// What a processor sends, until it leaves: at its frame, or where the song comes to its place. A note's end belongs to
-// the note, wherever that is by then.
+// What a processor sends, until it leaves. It promises:
+// 1. Each event leaves at the time for which it was sent.
+// 2. No note hangs because its start was moved behind its end: then it ends as it begins.
+// 3. Where the song stops or jumps, notes whose end waits for a beat end, and starts that wait for one don't come.
+// 4. In a cycle, a note's end goes into the same pass as its start.
+// The first one counts most. For the others it has to be known which note an end is for. The numbers below say what a
+// rule is for.
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/scripts/MidiScriptsBaseShell.h"
 #include "midi/scripts/SongTime.h"
 
-// Places in the song count in these. They are coarse: beats that differ by rounding alone are one.
-static constexpr double kGrain = 65536.0;
-static long Grains(double dSong) { return std::lround(dSong / kGrain); }
+// Places in the song are coarse: beats that differ by rounding alone are one
+static constexpr double kSongUnitsPerPlace = 65536.0;
+static long PlaceOf(double dSong) { return std::lround(dSong / kSongUnitsPerPlace); }
+static constexpr long kSame = 2; // frames that differ by rounding
 
 CMidiScriptsBaseShell::TEvent CMidiScriptsBaseShell::MakeEvent(CMidiProcessorEvent const& from) const
 {
@@ -38,27 +44,25 @@ void CMidiScriptsBaseShell::Send(CMidiProcessorEvent const& from, double dAfterM
 {
     if (!m_pOut) // outside a block
         return;
-    if (from.m_pOriginal) {
-        m_pOut->In(*from.m_pOriginal, false);
-        return;
-    }
+    if (from.m_pOriginal)
+        return Send(*from.m_pOriginal, AfterFrames(0.0));
     const TEvent event = MakeEvent(from);
     if (dAfterMs != 0.0)
-        return Send(event, Later(dAfterMs * 0.001 * double(GetSampleRate())));
+        return Send(event, AfterFrames(dAfterMs * 0.001 * double(GetSampleRate())));
     if (dAfterBeats == 0.0 && dAtBeat == 0.0)
-        return Send(event, Later(0.0));
+        return Send(event, AfterFrames(0.0));
     if (!m_pContext) // the processor doesn't count in beats
         return;
     if (dAfterBeats != 0.0)
         return Send(event, AtBeat((dAtBeat != 0.0 ? dAtBeat : m_dBeat) + dAfterBeats * m_dBeatLength, true));
-    if (dAtBeat == from.m_dOriginBeat) // the one that it was made for
-        return Send(event, Later(double(from.m_lOriginTime - m_lEventTime)));
+    if (dAtBeat == from.m_dOriginBeat)
+        return Send(event, AfterFrames(0.0));
     Send(event, AtBeat(dAtBeat, false));
 }
 
 // When something is due
 
-TDue CMidiScriptsBaseShell::Later(double dFrames) const { return AtFrame(m_lEventTime + WholeFrames(dFrames)); }
+TDue CMidiScriptsBaseShell::AfterFrames(double dFrames) const { return AtFrame(m_lEventTime + WholeFrames(dFrames)); }
 
 // In a song that stands, beats are a matter of time
 TDue CMidiScriptsBaseShell::AtBeat(double dBeat, bool bAfterBeats) const
@@ -69,10 +73,10 @@ TDue CMidiScriptsBaseShell::AtBeat(double dBeat, bool bAfterBeats) const
     const bool bCycles = c.bCycling && c.lBlockStart < c.lCycleEnd, bBehindJump = m_bHandlesEvent && m_bBehindJump;
     const bool bPassed = bCycles && !bBehindJump && dSong < double(c.lBlockStart) - kHair * dFrame;
     if (!c.bPlaying || (m_bHandlesEvent && dFramesLater < 1.0 && !bPassed)) // now, or too late
-        return Later(dFramesLater);
-    const long lCycle = Grains(double(c.lCycleEnd - c.lCycleStart));
-    TDue due = { m_lGoneBack + Grains(dSong) + (bBehindJump ? lCycle : 0), true };
-    due.m_lLater = bPassed ? lCycle : 0;
+        return AfterFrames(dFramesLater);
+    const long lCycle = PlaceOf(double(c.lCycleEnd - c.lCycleStart));
+    TDue due = { m_lGoneBack + PlaceOf(dSong) + (bBehindJump ? lCycle : 0), true };
+    due.m_lToNextPass = bPassed ? lCycle : 0;
     due.m_bNever = !bAfterBeats && bCycles && dSong > double(c.lCycleEnd) + kHair * dFrame;
     return due;
 }
@@ -81,15 +85,15 @@ TDue CMidiScriptsBaseShell::AtFrame(long lTime) const { return { lTime - m_pBloc
 
 long CMidiScriptsBaseShell::PlaceAt(long lTime) const
 {
-    return m_lGoneBack + Grains(m_dSong + double(lTime - m_lEventTime) * UnitsPerFrame(m_pBlock->m_Context));
+    return m_lGoneBack + PlaceOf(m_dSong + double(lTime - m_lEventTime) * UnitsPerFrame(m_pBlock->m_Context));
 }
 
 long CMidiScriptsBaseShell::TimeOf(TDue const& due, double dRound) const
 {
     if (!due.m_bInSong)
-        return due.m_lWhen + m_pBlock->m_lJumped;
+        return due.m_lFrameOrPlace + m_pBlock->m_lJumped;
     CMusicalContext const& c = m_pBlock->m_Context;
-    const double dSong = double(due.m_lWhen + due.m_lLater - m_lGoneBack) * kGrain;
+    const double dSong = double(due.m_lFrameOrPlace + due.m_lToNextPass - m_lGoneBack) * kSongUnitsPerPlace;
     if (!c.bPlaying && dSong >= double(c.lBlockStart))
         return CMidiEventQueue::kNever;
     const double dFrames = (dSong - double(m_pBlock->m_lSong)) / UnitsPerFrame(c);
@@ -100,120 +104,136 @@ long CMidiScriptsBaseShell::TimeOf(TDue const& due, double dRound) const
 
 void CMidiScriptsBaseShell::Send(TEvent const& event, TDue const& due)
 {
-    const long lDelay = TimeOf({ due.m_lWhen, due.m_bInSong }) - m_lEventTime; // without a further pass of the cycle
-    if (event.Kind() == 0x90)
-        SendStart(event, due, lDelay);
-    else if (event.Kind() == 0x80)
-        SendEnd(event, due, lDelay);
-    else if (!due.m_bNever)
-        Leave(event, due);
-}
-
-void CMidiScriptsBaseShell::SendStart(TEvent const& event, TDue const& due, long lDelay)
-{
-    ForgetOldNotes(event);
-    int iNote = m_Notes.First(event); // or one whose end was sent first
-    while (iNote && !m_Notes[iNote].m_bEndAlone)
-        iNote = TimeOf(m_Notes[iNote].m_Start) > m_lEventTime ? CSentNotes::kNone : m_Notes.Next(iNote);
-    if (!iNote && !(iNote = m_Notes.Add()))
+    if (m_vSent.size() == kMostSent)
         return Flood();
-    TSentNote& note = m_Notes[iNote];
-    note.m_Start = due.m_bNever ? TDue{ Now(), false, true } : due;
-    note.m_lSent = Now();
-    note.m_lDelay = lDelay;
-    note.m_bEndAlone = note.m_bLetGo = false;
-    PutInRow(iNote, event);
-    if (!due.m_bNever)
-        Leave(event, due, iNote);
+    m_vSent.push_back({ event, due, ++m_lSent });
 }
 
-void CMidiScriptsBaseShell::SendEnd(TEvent const& event, TDue const& due, long lDelay)
+// What the processor has sent at once is complete: ends look for their notes, and all goes on its way as it was sent.
+// Some scripts send the end first, so all starts are there before an end looks. One that finds no note leaves all the
+// same (1).
+void CMidiScriptsBaseShell::FinishSending()
 {
-    int iNote = m_bKeyGoesDown ? FindNoteWithoutEnd(event, lDelay) : FindNote(event, lDelay);
-    if (!iNote) {
-        ForgetOldNotes(event);
-        if (!(iNote = m_Notes.Add()))
-            return Flood();
-        m_Notes[iNote].m_Start = Later(0.0);
-        m_Notes[iNote].m_lSent = Now();
-        m_Notes[iNote].m_bEndAlone = true;
-        PutInRow(iNote, event);
+    const auto forAll = [&](uint8_t uKind, auto&& use) {
+        for (TSent& sent : m_vSent)
+            if (sent.m_Event.Kind() == uKind)
+                use(sent);
+    };
+    forAll(0x90, [&](TSent& start) { AddNote(start); });
+    forAll(0x80, [&](TSent& end) { FindNote(end, false); });
+    forAll(0x80, [&](TSent& end) { FindMovedNote(end); });
+    forAll(0x80, [&](TSent& end) { FindNote(end, true); });
+    for (TSent const& sent : m_vSent)
+        if (sent.m_Event.Kind() == 0x80 ? m_Notes[sent.m_iNote].Begins() : !sent.m_Due.m_bNever)
+            Enqueue(sent.m_Event, sent.m_Due, sent.m_iNote);
+    forAll(0x90, [&](TSent const& start) { ForgetOldNotes(start.m_Event); });
+    m_vSent.clear();
+    if (m_iKeyUp != kNoKey)
+        EndWithKey();
+}
+
+void CMidiScriptsBaseShell::AddNote(TSent& start)
+{
+    start.m_iNote = m_Notes.Add();
+    if (!start.m_iNote)
+        return Flood();
+    TSentNote& note = m_Notes[start.m_iNote];
+    note.m_lNumber = start.m_lNumber;
+    note.m_iKey = m_iKeyDown;
+    note.m_Start = start.m_Due.m_bNever ? NotBegun(m_lEventTime) : start.m_Due;
+    const long lStart = TimeOf(note.m_Start);
+    m_Notes.Put(start.m_iNote, start.m_Event, [&](TSentNote const& other) { return TimeOf(other.m_Start) > lStart; });
+}
+
+// An end is for the last note that begins before it and has none yet, rather for one that the song hasn't left out. So
+// it leaves when it was sent for (1), and goes with its note wherever the song goes (3, 4). If none is without, it may
+// end one earlier: some scripts send a greatest length with each note.
+void CMidiScriptsBaseShell::FindNote(TSent& end, bool bEarlier)
+{
+    if (end.m_iNote)
+        return;
+    const long lEnd = TimeOf({ end.m_Due.m_lFrameOrPlace, end.m_Due.m_bInSong }); // in this pass: it may be just late
+    for (int i = m_Notes.First(end.m_Event); i; i = m_Notes.Next(i)) {
+        TSentNote const& note = m_Notes[i];
+        if (note.HasEnd() && !bEarlier)
+            continue;
+        if (TimeOf(note.m_Start) >= lEnd - kSame)
+            break;
+        if (TimeOf(note.m_End) > lEnd + kSame && (!end.m_iNote || note.Begins() || !m_Notes[end.m_iNote].Begins()))
+            end.m_iNote = i;
     }
-    TSentNote& note = m_Notes[iNote];
-    note.m_End = BeforeNext(iNote, EndBehind(note.m_Start, due));
+    if (end.m_iNote)
+        SetEnd(end);
+}
+
+// The end may have come too early for a note that was sent before it, by the same event or as the same key went down:
+// that one ends as it begins (2). While the key is down, its own end may still come.
+void CMidiScriptsBaseShell::FindMovedNote(TSent& end)
+{
+    const auto fits = [&](TSentNote const& note) {
+        return !note.HasEnd() && note.m_lNumber < end.m_lNumber &&
+               (IsNew(note) || (m_iKeyUp != kNoKey && note.m_iKey == m_iKeyUp));
+    };
+    int i = end.m_iNote ? CSentNotes::kNone : m_Notes.First(end.m_Event);
+    while (i && !fits(m_Notes[i]))
+        i = m_Notes.Next(i);
+    if (i && m_iKeyDown != kNoKey) {
+        m_Notes[i].m_bEndsWithKey = true;
+    } else if (i) {
+        end.m_iNote = i;
+        SetEnd(end);
+    }
+}
+
+// It hasn't come
+void CMidiScriptsBaseShell::EndWithKey()
+{
+    m_Notes.ForAll([&](int i, TEvent const& event) {
+        TSentNote const& note = m_Notes[i];
+        if (!note.m_bEndsWithKey || note.m_iKey != m_iKeyUp || note.HasEnd())
+            return;
+        TSent end = { event, AfterFrames(0.0), 0, i };
+        SetEnd(end);
+        if (note.Begins())
+            Enqueue(end.m_Event, end.m_Due, i);
+    });
+}
+
+void CMidiScriptsBaseShell::SetEnd(TSent& end)
+{
+    TSentNote& note = m_Notes[end.m_iNote];
+    end.m_Due = EndBehind(note.m_Start, end.m_Due);
+    end.m_Due = BeforeNext(end);
+    note.m_End = end.m_Due;
     note.m_lLength = TimeOf(note.m_End) - TimeOf(note.m_Start);
-    note.m_bLetGo = !m_bKeyGoesDown;
-    if (!note.m_Start.m_bNever)
-        Leave(event, note.m_End, iNote);
 }
 
-// As a key comes up: what it sends is for what it has sent as it went down, with the same delay. A note may have a
-// greatest length: the key ends it earlier, if it hasn't ended yet.
-int CMidiScriptsBaseShell::FindNote(TEvent const& end, long lDelay)
-{
-    int iNote = CSentNotes::kNone;
-    long lNearest = TDue::kUnknown;
-    for (int i = m_Notes.First(end); i && lNearest > 1; i = m_Notes.Next(i)) {
-        TSentNote const& note = m_Notes[i];
-        if (note.m_bLetGo || TimeOf(note.m_End) <= m_lEventTime + lDelay)
-            continue;
-        const long lDistance = std::abs(note.m_lDelay - lDelay);
-        if (lDistance < lNearest) {
-            iNote = i;
-            lNearest = lDistance;
-        }
-    }
-    return iNote;
-}
-
-// As a key goes down: the last one that begins by then, or else one that goes down with it
-int CMidiScriptsBaseShell::FindNoteWithoutEnd(TEvent const& end, long lDelay)
-{
-    int iNote = CSentNotes::kNone;
-    for (int i = m_Notes.Last(end); i; i = m_Notes.Previous(i)) {
-        TSentNote const& note = m_Notes[i];
-        const bool bNow = note.m_lSent == Now();
-        if (note.HasEnd() || (note.m_Start.m_bNever && !bNow))
-            continue;
-        if (TimeOf(note.m_Start) <= m_lEventTime + lDelay)
-            return i;
-        if (bNow && !iNote)
-            iNote = i;
-    }
-    return iNote;
-}
-
-void CMidiScriptsBaseShell::PutInRow(int iNote, TEvent const& event)
-{
-    const long lStart = TimeOf(m_Notes[iNote].m_Start);
-    m_Notes.Put(iNote, event, [&](TSentNote const& other) { return TimeOf(other.m_Start) > lStart; });
-}
-
-// A note ends behind its start, and in the same pass of the cycle
+// A note ends behind its start (2), and in the same pass of the cycle (4)
 TDue CMidiScriptsBaseShell::EndBehind(TDue const& start, TDue const& end) const
 {
     if (!start.m_bInSong && !end.m_bInSong)
-        return { std::max(start.m_lWhen, end.m_lWhen) };
-    const long lFrom = start.m_bInSong ? start.m_lWhen + start.m_lLater : PlaceAt(m_lEventTime);
-    long lEnd = end.m_bInSong ? end.m_lWhen : PlaceAt(TimeOf(end));
-    if (start.m_bInSong && lEnd <= lFrom)
-        lEnd += start.m_lLater;
-    if (lFrom - lEnd > end.m_lLater / 4) // else it's a moment late
-        lEnd += end.m_lLater;
+        return { std::max(start.m_lFrameOrPlace, end.m_lFrameOrPlace) };
+    const long lFrom = start.m_bInSong ? start.m_lFrameOrPlace + start.m_lToNextPass : PlaceAt(m_lEventTime);
+    long lEnd = end.m_bInSong ? end.m_lFrameOrPlace : PlaceAt(TimeOf(end));
+    if (start.m_bInSong && lEnd <= lFrom) // it may have been moved there
+        lEnd += start.m_lToNextPass;
+    if (lFrom - lEnd > end.m_lToNextPass / 4) // else it's a moment late
+        lEnd += end.m_lToNextPass;
     return { start.m_bInSong ? std::max(lEnd, lFrom) : lEnd, true };
 }
 
-// Where another note of its key begins, it ends first: that one may have left before its time, or wait in front
-TDue CMidiScriptsBaseShell::BeforeNext(int iNote, TDue const& end)
+// Where another note of its key begins, it ends first (1), though that one may have been sent before. What was sent at
+// once for a frame is in order.
+TDue CMidiScriptsBaseShell::BeforeNext(TSent const& end)
 {
-    const long lStart = TimeOf(m_Notes[iNote].m_Start), lEnd = TimeOf(end);
-    for (int i = m_Notes.Next(iNote); i && TimeOf(m_Notes[i].m_Start) <= lEnd; i = m_Notes.Next(i)) {
+    const long lEnd = TimeOf(end.m_Due), lStart = TimeOf(m_Notes[end.m_iNote].m_Start);
+    for (int i = m_Notes.Next(end.m_iNote); i && TimeOf(m_Notes[i].m_Start) <= lEnd; i = m_Notes.Next(i)) {
         TDue const& next = m_Notes[i].m_Start;
-        const bool bInFront = next.m_bInSong ? end.m_bInSong : m_Notes[i].m_lSent != Now();
-        if (bInFront && m_Notes[i].Begins() && TimeOf(next) > std::max(lStart, lEnd - 2))
-            return { next.m_lWhen + next.m_lLater - 1, next.m_bInSong };
+        const bool bInFront = next.m_bInSong ? end.m_Due.m_bInSong : !IsNew(m_Notes[i]);
+        if (bInFront && m_Notes[i].Begins() && TimeOf(next) > std::max(lStart, lEnd - kSame))
+            return { next.m_lFrameOrPlace + next.m_lToNextPass - 1, next.m_bInSong };
     }
-    return end;
+    return end.m_Due;
 }
 
 void CMidiScriptsBaseShell::ForgetOldNotes(TEvent const& event)
@@ -223,9 +243,7 @@ void CMidiScriptsBaseShell::ForgetOldNotes(TEvent const& event)
     for (int i = m_Notes.First(event), iNext; i && TimeOf(m_Notes[i].m_Start) <= m_lEventTime; i = iNext) {
         iNext = m_Notes.Next(i);
         TSentNote const& note = m_Notes[i];
-        // Where one didn't begin, its end is lost, or the key wouldn't be struck again
-        const bool bLost = !note.Begins() && note.m_lSent != Now();
-        if (bLost || TimeOf(note.m_End) <= m_lEventTime)
+        if (TimeOf(note.m_End) <= m_lEventTime)
             m_Notes.LeaveRow(i);
         else
             ++iHeld;
@@ -236,9 +254,9 @@ void CMidiScriptsBaseShell::ForgetOldNotes(TEvent const& event)
 
 // On their way
 
-void CMidiScriptsBaseShell::Leave(TEvent event, TDue const& due, int iNote)
+void CMidiScriptsBaseShell::Enqueue(TEvent event, TDue const& due, int iNote)
 {
-    event.m_lTime = due.m_bInSong ? due.m_lWhen + due.m_lLater : TimeOf(due);
+    event.m_lTime = due.m_bInSong ? due.m_lFrameOrPlace + due.m_lToNextPass : TimeOf(due);
     event.m_lTag = due.m_bInSong ? iNote : 0;
     if ((due.m_bInSong ? m_Waiting : *m_pOut).In(event, false) == CMidiEventQueue::kFull)
         Flood();
@@ -247,12 +265,12 @@ void CMidiScriptsBaseShell::Leave(TEvent event, TDue const& due, int iNote)
 }
 
 // Not before its start, and not without it
-void CMidiScriptsBaseShell::LeaveEnd(TEvent const& event, long lTime)
+void CMidiScriptsBaseShell::EnqueueEnd(TEvent const& event, long lTime)
 {
     TSentNote& note = m_Notes[int(event.m_lTag)];
     note.m_End = AtFrame(std::max(lTime, TimeOf(note.m_Start)));
     if (!note.m_Start.m_bNever)
-        Leave(event, note.m_End);
+        Enqueue(event, note.m_End);
 }
 
 void CMidiScriptsBaseShell::Flood()
@@ -262,44 +280,32 @@ void CMidiScriptsBaseShell::Flood()
         m_pProcessor->Flooded();
 }
 
-// What waits for the song leaves as it comes to a frame. While more is to come on this one, no note begins there whose
-// key still sounds: it may be let go first.
-//
-// A beat may fall between two frames. Ends come with the first one and all else with the nearest, as hosts round: so a
-// note isn't cut off by the end of one before it.
-void CMidiScriptsBaseShell::SendDue(long lTime, bool bMoreComes)
+// What waits for the song leaves as it comes to a frame (1). A beat may fall between two frames: ends come with the
+// first one and all else with the nearest, as hosts round. So a note isn't cut off by the end of one before it.
+void CMidiScriptsBaseShell::SendDue(long lTime)
 {
-    const auto keySounds = [&](TEvent const& event) {
-        for (int i = m_Notes.First(event); i && TimeOf(m_Notes[i].m_Start) < lTime; i = m_Notes.Next(i))
-            if (m_Notes[i].Begins() && TimeOf(m_Notes[i].m_End) > lTime)
-                return true;
-        return false;
-    };
     for (TEvent event; m_Waiting.Size() > 0 && TimeOf({ m_Waiting.Look(), true }, 0.0) <= lTime;) {
         m_Waiting.Out(event, true);
         const int iNote = int(event.m_lTag);
         const bool bStarts = event.Kind() == 0x90, bEnds = event.Kind() == 0x80;
         const long lDue = TimeOf({ event.m_lTime, true }, bEnds ? 0.0 : 0.5);
-        const bool bStays = bEnds     ? m_Notes[iNote].m_Start.m_bInSong
-                            : bStarts ? lDue > lTime || (lDue == lTime && bMoreComes && keySounds(event))
-                                      : lDue > lTime;
-        if (bStays) {
+        if (bEnds ? m_Notes[iNote].m_Start.m_bInSong : lDue > lTime) {
             m_Kept.In(event, false);
             continue;
         }
         if (bStarts)
             m_Notes[iNote].m_Start = AtFrame(lDue);
-        bEnds ? LeaveEnd(event, lDue) : Leave(event, AtFrame(lDue));
+        bEnds ? EnqueueEnd(event, lDue) : Enqueue(event, AtFrame(lDue));
         m_Notes.Release(iNote);
     }
     MoveAll(m_Kept, m_Waiting);
 }
 
-// The song goes on at the cycle's start, but places count on
-void CMidiScriptsBaseShell::GoBack(int iPasses)
+// The song goes on at the cycle's start, but places count on (4)
+void CMidiScriptsBaseShell::CountPasses(int iPasses)
 {
     CMusicalContext const& c = m_pBlock->m_Context;
-    m_lGoneBack += iPasses * Grains(double(c.lCycleEnd - c.lCycleStart));
+    m_lGoneBack += iPasses * PlaceOf(double(c.lCycleEnd - c.lCycleStart));
 }
 
 // The song has gone elsewhere, and places count from there
@@ -309,16 +315,16 @@ void CMidiScriptsBaseShell::GoElsewhere()
     m_Waiting.Move(-std::exchange(m_lGoneBack, 0));
 }
 
-// Notes that wait for their end end now, and those that wait to begin don't. What begins by time still does, and lasts
-// as long.
+// Notes that wait for their end end now, and those that wait to begin don't (3). What begins by time still does, and
+// lasts as long.
 void CMidiScriptsBaseShell::EndWaiting(long lTime)
 {
     for (TEvent event; m_Waiting.Out(event, true) == CMidiEventQueue::kDone;) {
         TSentNote& note = m_Notes[int(event.m_lTag)];
         if (event.Kind() == 0x90)
-            note.m_Start = { AtFrame(lTime - 1).m_lWhen, false, true };
+            note.m_Start = NotBegun(lTime);
         else if (event.Kind() == 0x80)
-            LeaveEnd(event, TimeOf(note.m_Start) > lTime ? TimeOf(note.m_Start) + note.m_lLength : lTime);
+            EnqueueEnd(event, TimeOf(note.m_Start) > lTime ? TimeOf(note.m_Start) + note.m_lLength : lTime);
         else
             m_Kept.In(event, false);
         m_Notes.Release(int(event.m_lTag));
@@ -348,12 +354,10 @@ void CMidiScriptsBaseShell::EndNotes(long lTime)
     m_lNotesEnded = lTime;
     DropStarts(*m_pOut, lTime);
     EndWaiting(lTime);
-    m_Notes.ForAll([&](TSentNote const& note, int iChannel, int iKey) {
-        if (note.HasEnd() || note.m_Start.m_bNever || TimeOf(note.m_Start) > lTime)
-            return;
-        TEvent end(lTime, uint8_t(0x80 | iChannel), iKey, 64);
-        end.m_uPort = note.m_uPort;
-        Leave(end, AtFrame(lTime));
+    m_Notes.ForAll([&](int i, TEvent const& end) {
+        TSentNote const& note = m_Notes[i];
+        if (!note.HasEnd() && note.Begins() && TimeOf(note.m_Start) <= lTime)
+            Enqueue(end, AtFrame(lTime));
     });
     m_Notes.Clear();
 }

@@ -7,23 +7,23 @@
 struct TDue
 {
     static constexpr long kUnknown = 1L << 60;
-    long m_lWhen = kUnknown;
-    bool m_bInSong = false; // the latter
+    long m_lFrameOrPlace = kUnknown;
+    bool m_bInSong = false; // a place
     bool m_bNever = false;  // the song doesn't come there
-    long m_lLater = 0;      // until the next pass of the cycle, if the song has been there in this one
+    long m_lToNextPass = 0; // of the cycle, if the song has been there in this one
 };
 
-// A start that a processor has sent, and its end. They are sent apart, mostly the start first. Whichever comes second
-// looks for its note here, and from then on the end is the note's: it leaves behind the start, and not without it.
+// A start that a processor has sent, and its end, once that is known: it leaves behind the start, and not without it
 struct TSentNote
 {
-    TDue m_Start, m_End;                           // when it last was known: places become frames as the events leave
-    long m_lSent = 0, m_lDelay = 0, m_lLength = 0; // frames; it was sent so long before it begins
-    bool m_bLetGo = false;                         // its key has ended it
-    bool m_bEndAlone = false;                      // an end was sent, and no start yet
+    TDue m_Start, m_End;         // when it last was known: places become frames as the events leave
+    long m_lLength = 0;          // frames
+    long m_lNumber = 0;          // the start was the so-manieth event
+    int m_iKey = -1;             // as that went down
+    bool m_bEndsWithKey = false; // at the latest
     uint8_t m_uPort = 0;
-    bool HasEnd() const { return m_End.m_lWhen < TDue::kUnknown; }
-    bool Begins() const { return !m_Start.m_bNever && !m_bEndAlone; }
+    bool HasEnd() const { return m_End.m_lFrameOrPlace < TDue::kUnknown; }
+    bool Begins() const { return !m_Start.m_bNever; }
 };
 
 // Notes that a processor has sent, by number. Each stands in the row of its key, in front of those that begin later.
@@ -33,7 +33,7 @@ class CSentNotes
 {
 public:
     using TEvent = CMidiEvent<ZeroExtension>;
-    static constexpr int kNone = 0; // a note that nobody reads
+    static constexpr int kNone = 0; // began long ago: ends without a note have this one
 
     CSentNotes()
     {
@@ -44,16 +44,15 @@ public:
     void Clear()
     {
         m_vNotes.assign(1, {});
+        m_vNotes[kNone].m_Start.m_lFrameOrPlace = -TDue::kUnknown;
         m_vLinks.clear();
         for (int i = 0; i < kFirstNote; ++i)
             m_vLinks.push_back({ i, i });
     }
 
     TSentNote& operator[](int i) { return m_vNotes[i ? size_t(i - kFirstNote + 1) : 0]; }
-    int First(TEvent const& event) { return Find<&TLinks::m_iNext>(RowOf(event), event.m_uPort); }
-    int Last(TEvent const& event) { return Find<&TLinks::m_iPrevious>(RowOf(event), event.m_uPort); }
-    int Next(int i) { return Find<&TLinks::m_iNext>(i, (*this)[i].m_uPort); }
-    int Previous(int i) { return Find<&TLinks::m_iPrevious>(i, (*this)[i].m_uPort); }
+    int First(TEvent const& event) { return NextOfPort(RowOf(event), event.m_uPort); }
+    int Next(int i) { return NextOfPort(i, (*this)[i].m_uPort); }
 
     int Add() // into no row; kNone: there is no room
     {
@@ -91,11 +90,14 @@ public:
         if (i != kNone && --Links(i).m_iUses == 0)
             Move(i, kSpare);
     }
-    template <class F> void ForAll(F&& use) // in the rows; with channel and key
+    template <class F> void ForAll(F&& use) // in the rows; with an end for each
     {
         for (int iRow = kFirstRow; iRow < kSpare; ++iRow)
-            for (int i = Links(iRow).m_iNext; i != iRow; i = Links(i).m_iNext)
-                use((*this)[i], (iRow - kFirstRow) >> 7, (iRow - kFirstRow) & 127);
+            for (int i = Links(iRow).m_iNext; i != iRow; i = Links(i).m_iNext) {
+                TEvent end(0, uint8_t(0x80 | (iRow - kFirstRow) >> 7), (iRow - kFirstRow) & 127, 64);
+                end.m_uPort = (*this)[i].m_uPort;
+                use(i, end);
+            }
     }
 
 private:
@@ -108,10 +110,10 @@ private:
     };
     static int RowOf(TEvent const& event) { return kFirstRow + (event.Channel() << 7 | (event.index & 127)); }
     TLinks& Links(int i) { return m_vLinks[size_t(i)]; }
-    template <int TLinks::*pNext> int Find(int i, uint8_t uPort)
+    int NextOfPort(int i, uint8_t uPort)
     {
         do
-            i = Links(i).*pNext;
+            i = Links(i).m_iNext;
         while (i >= kFirstNote && (*this)[i].m_uPort != uPort);
         return i >= kFirstNote ? i : kNone;
     }

@@ -288,6 +288,18 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
     jumping.Note(5, 60, 0);
     jumping.Run(480);
     CHECK(jumping.Sent() == "0:91,60,100 5:81,60,0 ");
+    // So is one that a script remembers
+    CScripted remembering("var NeedsTimingInfo = true, last; function HandleMIDI(e) { if (e instanceof NoteOn) {"
+                          " if (last) new NoteOff(last).send(); last = e; e.send(); } }");
+    remembering.m_Transport.Play();
+    remembering.m_Transport.JumpTo(8.0);
+    for (auto [lTime, iKey] : { std::pair{ 192100L, 60 }, { 480L, 64 } }) {
+        remembering.Note(lTime, iKey, 100);
+        remembering.Run(480);
+        remembering.m_Transport.JumpTo(0.0);
+        remembering.Run(480);
+    }
+    CHECK(remembering.Sent() == "192100:91,60,100 480:81,60,100 480:91,64,100 ");
     // A key that is held while the song goes back is let go when it is
     jumping.m_Transport.JumpTo(8.0);
     for (auto [lTime, iVelocity] : { std::pair{ 192100L, 100 }, { 480L, 0 } }) {
@@ -313,6 +325,19 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
         }
         CHECK(run.Sent() == (bMissed ? "12276:91,60,100 " : "12240:91,60,100 "));
     }
+
+    // An end that is moved back, where the song has just been, is for the note that sounds, and not for the next pass
+    CScripted back("var NeedsTimingInfo = true; function HandleMIDI(e) { if (e instanceof NoteOn) e.send();"
+                   " else e.sendAtBeat(Math.floor(e.beatPos * 4) / 4); e.sendAfterBeats(1); }");
+    back.m_Transport.SetCycle(0.0, 4.0);
+    back.m_Transport.Play();
+    back.Note(2400, 60, 100);
+    while (back.m_lPosition < 72000) {
+        if (back.m_lPosition == 19200)
+            back.Note(19200, 60, 0);
+        back.Run(480);
+    }
+    CHECK(back.Sent() == "2400:91,60,100 19200:81,60,0 26400:91,60,100 43200:81,60,0 ");
 
     // The cycle ends twice while the main thread has the script
     CScripted busy(
