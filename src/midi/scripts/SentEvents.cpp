@@ -316,15 +316,24 @@ void CMidiScriptsBaseShell::GoElsewhere()
 }
 
 // Notes that wait for their end end now, and those that wait to begin don't (3). What begins by time still does, and
-// lasts as long.
+// lasts as long. A pedal that waits to come up does so now; if it would go down first, both wait on.
 void CMidiScriptsBaseShell::EndWaiting(long lTime)
 {
+    const auto liftsPedal = [&](TEvent const& event) {
+        constexpr int kFirstPedal = 64, kLastPedal = 69, kDown = 64;
+        return event.Kind() == 0xB0 && event.index >= kFirstPedal && event.index <= kLastPedal &&
+               event.GetData2() < kDown && !m_Kept.Any([&](TEvent const& other) {
+                   return other.status == event.status && other.index == event.index && other.m_uPort == event.m_uPort;
+               });
+    };
     for (TEvent event; m_Waiting.Out(event, true) == CMidiEventQueue::kDone;) {
         TSentNote& note = m_Notes[int(event.m_lTag)];
         if (event.Kind() == 0x90)
             note.m_Start = NotBegun(lTime);
         else if (event.Kind() == 0x80)
             EnqueueEnd(event, TimeOf(note.m_Start) > lTime ? TimeOf(note.m_Start) + note.m_lLength : lTime);
+        else if (liftsPedal(event))
+            Enqueue(event, AtFrame(lTime));
         else
             m_Kept.In(event, false);
         m_Notes.Release(int(event.m_lTag));

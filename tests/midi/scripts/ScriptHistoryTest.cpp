@@ -249,6 +249,26 @@ TEST_CASE("What a jump leaves behind comes in the order of its beats, and what i
     }
     CHECK(tied.Sent() == "24000:91,60,100 48000:91,62,100 48000:B1,64,127 48000:81,60,0 ");
 
+    // A pedal that waits to come up does so where the song stops or jumps. What goes down later waits, with its end.
+    for (bool bStops : { true, false }) {
+        CAPTURE(bStops);
+        CScripted lifted("var NeedsTimingInfo = true; function HandleMIDI(e) { e.sendAfterBeats(1); }");
+        lifted.m_Transport.Play();
+        lifted.Send(0, 0xB0, 64, 127);
+        for (int i = 0; i < 200; ++i) {
+            if (i == 60)
+                for (auto [lTime, iValue] : { std::pair{ 30000L, 0 }, { 30100, 127 }, { 30200, 0 } })
+                    lifted.Send(lTime, 0xB0, 64, iValue);
+            if (i == 72)
+                bStops ? lifted.m_Transport.Stop() : lifted.m_Transport.JumpTo(0.5);
+            if (i == 80)
+                lifted.m_Transport.Play();
+            lifted.Run(500);
+        }
+        CHECK(lifted.Sent() == (bStops ? "24000:B1,64,127 36000:B1,64,0 58100:B1,64,127 58200:B1,64,0 "
+                                       : "24000:B1,64,127 12000:B1,64,0 54100:B1,64,127 54200:B1,64,0 "));
+    }
+
     CScripted pedal("var NeedsTimingInfo = true; function HandleMIDI() { var p = new ControlChange;"
                     "for (var k = 0; k < 32; ++k) { var beat = 1.3 + k / 3;"
                     " p.value = 127; p.sendAtBeat(beat); p.value = 0; p.sendAtBeat(beat + 1 / 3); } }");
