@@ -12,6 +12,8 @@ struct GrainCloud::Block
     const Settings& m_Settings;
     float m_fSampleRate;
     bool m_bStereo;
+    VXRandomnessSource& m_Random;
+    VXRandomnessSource& m_RandomTime;
 
     const AudioFile& m_File = *m_Settings.m_pFile;
     double m_dRate = m_File.samplerate(), m_dDuration = double(m_File.getNumSamples()) / m_dRate;
@@ -24,7 +26,9 @@ struct GrainCloud::Block
     SampleSeam m_Loop = m_Settings.GrainLoop();
     bool m_bTone = m_Settings.IsTone(m_Loop);                                  // and has no hits
     double m_dWay = double(m_Settings.m_fEnd - m_Settings.m_fStart) * m_dRate; // frames that the place goes
-    double m_dLead = m_File.getHitLength(); // hits are found up to so much before they are struck
+    // A hit begins up to so much behind the frame where it is found. So it is struck when the place is so much before
+    // that frame, or on the way back so much behind it
+    double m_dLead = m_File.getHitLength();
 
     // Seconds
     double TapPlace(int iFrame, double dSpray, int iTap) const
@@ -58,28 +62,53 @@ struct GrainCloud::Block
             grain.m_aPlaces[grain.m_bLeftAhead ? 0 : 1] +=
                 std::abs(double(m_Settings.m_fStereoOffset) * double(m_fSize) * m_dRate);
     }
-    // The loop that a tap's place goes round by itself. Its hits may lie a little before it
-    SampleSeam PlaceLoop(double dPlace) const
+    // Between which frames a tap's place finds hits, while it goes round a loop by itself. Who sets a loop by ear often
+    // begins it a little behind a hit. That one belongs to it, and one as little before its end doesn't
+    SampleSeam PlaceLoop(int iTap) const
     {
-        const double dAhead = dPlace - double(m_Settings.m_fStart) * m_dRate;
-        const auto frame = [&](float f) { return int(std::lround(double(f) * m_dRate + dAhead)); };
-        const int iStart = frame(m_Settings.m_Loop.m_fStart), iEnd = frame(m_Settings.m_Loop.m_fEnd);
-        if (iEnd <= iStart || iStart < 0 || iEnd > int(m_File.numFrames()))
+        const double dAhead = TapPlace(0, 0.0, iTap) - double(m_Settings.m_fStart);
+        const auto frame = [&](float f) { return int(std::lround((double(f) + dAhead) * m_dRate)); };
+        SampleSeam loop = { frame(m_Settings.m_Loop.m_fStart), frame(m_Settings.m_Loop.m_fEnd) };
+        if (m_bTone || loop.m_iEnd <= loop.m_iStart)
             return {};
-        const int iEarly = std::min(int(m_dLead), iStart);
-        return { iStart - iEarly, iEnd - iEarly };
+        if (loop.m_iStart < 0 || loop.m_iEnd > m_File.getNumSamples()) // a tap goes on at the recording's start
+            loop = { 0, m_File.getNumSamples() };
+        const double dBehind = loop.m_iStart - LastHit(m_File.getHits(), loop.m_iStart);
+        const int iEarly = int(m_dLead + (dBehind < 0.01 * m_dRate ? dBehind : 0.0));
+        return { loop.m_iStart - iEarly, loop.m_iEnd - iEarly };
+    }
+    // Where grains of a tap begin, in frames. Hits at the loop's start are struck before its end, so it has turned by
+    // then
+    double GrainPlace(int iFrame, double dSpray, int iTap) const
+    {
+        const SampleSeam loop = PlaceLoop(iTap);
+        const double dPlace = TapPlace(iFrame, dSpray, iTap) * m_dRate;
+        const bool bTurned = loop.m_iEnd > 0 && dPlace + m_dLead >= loop.m_iEnd;
+        return bTurned ? dPlace - (loop.m_iEnd - loop.m_iStart) : dPlace;
+    }
+    // With other taps. One wave of all of them would add up to far more than they do
+    void PlayTogether(Grain& grain) const
+    {
+        grain.m_bTogether = true;
+        grain.m_fAmplitude *= 1.0f / std::sqrt(float(m_iTaps));
+    }
+    float RandomPan() const { return 0.5f + m_Settings.m_fRandomPan * (m_Random.Uniform() - 0.5f); }
+    // Random time moves grains by whole cycles, and from 10 % on a share of it comes on top
+    double Beside(float fSpray) const
+    {
+        const float f = m_Settings.m_fRandomTime;
+        return double(fSpray * kSpray * f * std::max(f - 0.1f, 0.0f)) * m_dRate;
     }
     // From a place to where the next hit is struck. One that lies less than a frame ahead has been
     double ToStrike(const SampleSeam& loop, double dPlace) const
     {
         return m_bTone ? HUGE_VAL : FramesToHit(m_File, loop, dPlace + m_dLead + 1.0) + 1.0;
     }
-    // A grain that begins there is gone before it comes to the next hit behind another place
-    void EndAtHit(Grain& grain, double dFrom, double dBehind) const
+    // A grain is gone before it comes to the next hit behind a place
+    void EndAtHit(Grain& grain, double dPlace) const
     {
-        const double d = (dBehind + ToStrike(m_Loop, dBehind) - dFrom) / double(grain.m_fStep);
-        if (d < double(grain.m_iLength))
-            grain.m_iGoes = int(d) + grain.m_iFade;
+        const double d = (dPlace + ToStrike(m_Loop, dPlace) - grain.Place()) / double(grain.m_fStep);
+        grain.m_iGoes = int(std::min(d, 1e9)) + grain.m_iFade;
     }
 };
 }

@@ -69,19 +69,22 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         if (m_Motion.Leaps()) // until it has arrived, what was there goes on
             placed.m_fStart = placed.m_fEnd = m_Motion.Before();
     }
-    const Block block = { placed, fSampleRate, pRight != nullptr };
+    // Without random time a note sounds the same each time
+    VXRandomnessSource& randomTime = settings.m_fRandomTime > 0.0f ? random : m_Alike;
+    const Block block = { placed, fSampleRate, pRight != nullptr, random, randomTime };
     if (settings.m_bFollowWave)
-        Follow(block, random);
+        Follow(block);
     else
-        Scatter(block, random);
+        Scatter(block);
     m_iCountdown = std::max(m_iCountdown - kFrames, 0);
     Render(block, pLeft, pRight);
 }
 
 // Grains begin at the place, whatever is there: so older sounds were made
-void GrainCloud::Scatter(const Block& block, VXRandomnessSource& random)
+void GrainCloud::Scatter(const Block& block)
 {
     const Settings& settings = block.m_Settings;
+    VXRandomnessSource& random = block.m_Random;
     const AudioFile& file = block.m_File;
     const bool bWhole = settings.m_eLoop == kLoopAll || file.getLoopEndSample() == 0;
     const double dLoopEnd =

@@ -10,7 +10,7 @@ namespace QuasarAudioLib2 {
 
 static constexpr int kFrames = kQuasarBlock;
 
-void GrainCloud::Follow(const Block& block, VXRandomnessSource& random)
+void GrainCloud::Follow(const Block& block)
 {
     const Settings& settings = block.m_Settings;
     for (Hit& hit : m_aHits)
@@ -20,11 +20,10 @@ void GrainCloud::Follow(const Block& block, VXRandomnessSource& random)
     if (!m_bBegun && !bPlays)
         return;
     const int iTaps = bPlays ? block.m_iTaps : 0;
-    // Without random time a note sounds the same each time
-    VXRandomnessSource& randomTime = settings.m_fRandomTime > 0.0f ? random : m_Alike;
     if (!std::exchange(m_bBegun, true)) {
         m_Alike.state = uint32_t(std::lround(12.0f * std::log2(settings.m_pHz[0]))); // other keys, other grains
-        m_iCountdown = int(randomTime.Uniform() * float(block.m_iSpacing)); // notes of a chord don't look together
+        // Notes of a chord don't look together
+        m_iCountdown = int(block.m_RandomTime.Uniform() * float(block.m_iSpacing));
         for (int iTap = 0; iTap < iTaps; ++iTap)
             Replace(block, PlacedGrain(block, 0, iTap, 0.0f, true));
     }
@@ -35,22 +34,30 @@ void GrainCloud::Follow(const Block& block, VXRandomnessSource& random)
         const bool bLooks = m_iUntilLook <= 0;
         if (bLooks)
             m_iUntilLook = 4 * kFrames; // more often would cost more than short grains do
-        const float fSpray = randomTime.Uniform() - 0.5f, fPan = random.Uniform() - 0.5f;
+        const float fSpray = block.m_RandomTime.Uniform() - 0.5f, fPan = block.RandomPan();
         for (int iTap = 0; iTap < iTaps; ++iTap) {
             Grain grain = PlacedGrain(block, m_iCountdown, iTap, fSpray, bLooks);
-            grain.m_fPan = 0.5f + settings.m_fRandomPan * fPan;
+            grain.m_fPan = fPan;
             Add(grain);
         }
     }
 
     // Where the place has left what they play, or comes to a hit, others replace them
     for (int iTap = 0; iTap < iTaps; ++iTap) {
-        const double dPlace = block.TapPlace(0, 0.0, iTap) * block.m_dRate;
-        if (m_Motion.Arrives() ? IsElsewhere(block, iTap, dPlace) : EndsTooSoon(block, iTap, dPlace))
+        const double dPlace = block.GrainPlace(0, 0.0, iTap);
+        if (m_Motion.Arrives() ? IsElsewhere(block, iTap, dPlace)
+                               : TurnsAtHit(block, iTap) || EndsTooSoon(block, iTap, dPlace))
             Replace(block, PlacedGrain(block, 0, iTap, 0.0f, true));
-        if (const std::optional<Hit> hit = FindHit(block, dPlace))
+        if (const std::optional<Hit> hit = FindHit(block, iTap, dPlace))
             Strike(block, iTap, *hit);
     }
+}
+
+// Whether the place turns so soon behind a hit that this would be heard on, and not what lies there
+bool GrainCloud::TurnsAtHit(const Block& block, int iTap) const
+{
+    return block.m_dWay > 0.0 && -m_aHits[iTap].m_iFrame < int(0.03f * block.m_fSampleRate) &&
+           block.GrainPlace(0, 0.0, iTap) < block.GrainPlace(-kFrames, 0.0, iTap);
 }
 
 // Whether nothing that sounds is near the place
@@ -74,12 +81,12 @@ bool GrainCloud::EndsTooSoon(const Block& block, int iTap, double dPlace) const
         }
     if (!bCut || iLeft > block.MakeGrain(0, iTap).m_iFade + kFrames)
         return false;
-    const double dToHit = block.ToStrike(block.PlaceLoop(dPlace), dPlace);
+    const double dToHit = block.ToStrike(block.PlaceLoop(iTap), dPlace);
     return block.m_dWay <= 0.0 || dToHit / block.m_dWay * kFrames >= double(iLeft + kFrames);
 }
 
 // The last one to which the place comes in this block
-std::optional<GrainCloud::Hit> GrainCloud::FindHit(const Block& block, double dPlace) const
+std::optional<GrainCloud::Hit> GrainCloud::FindHit(const Block& block, int iTap, double dPlace) const
 {
     const double dWay = block.m_dWay;
     const auto after = [&](double d) { return int(std::min(d / dWay * kFrames, kFrames - 1.0)); };
@@ -90,7 +97,7 @@ std::optional<GrainCloud::Hit> GrainCloud::FindHit(const Block& block, double dP
         const double dToHit = dHit + block.m_dLead - dPlace;
         return dToHit > dWay ? std::optional(Hit{ dHit, after(dToHit) }) : std::nullopt;
     }
-    const SampleSeam loop = block.PlaceLoop(dPlace);
+    const SampleSeam loop = block.PlaceLoop(iTap);
     double dToHit = -1.0;
     for (double d = block.ToStrike(loop, dPlace); d <= dWay + 1.0; d += block.ToStrike(loop, dPlace + d))
         dToHit = d;
@@ -118,11 +125,14 @@ void GrainCloud::Strike(const Block& block, int iTap, const Hit& hit)
     const double dFaster = double(first.m_fStep) * kFrames / std::abs(block.m_dWay);
     const double dFrom = hit.m_dPlace - std::min(dFaster, block.m_Settings.m_bLed ? 1.0 : 8.0) * block.m_dLead;
     block.SetPlace(first, std::max(dFrom, 0.0));
-    block.EndAtHit(first, dFrom, std::max(dFrom, hit.m_dPlace - block.m_dLead));
+    block.EndAtHit(first, std::max(dFrom, hit.m_dPlace - block.m_dLead));
+    // While all taps go on with one wave, as with chords, it is as loud as that
+    if (std::all_of(Grains().begin(), Grains().end(), [](const Grain& grain) { return grain.m_bTogether; }))
+        block.PlayTogether(first);
     Replace(block, first);
 }
 
-// All grains of a tap give way to as many that play what this one does
+// All grains of a tap give way to as many that play what this one does, but for what each has by chance
 void GrainCloud::Replace(const Block& block, const Grain& by)
 {
     if (!(by.m_fAmplitude > 0.0f))
@@ -131,15 +141,20 @@ void GrainCloud::Replace(const Block& block, const Grain& by)
     for (Grain& grain : std::span(m_aGrains, size_t(m_iGrains)))
         if (grain.m_iTap == by.m_iTap) {
             grain.m_iTap = kReplaced;
-            grain.m_iGoes = std::min(grain.m_iGoes, by.m_iFirst - grain.m_iFirst + by.m_iFade);
+            grain.m_iGoes = std::min(grain.m_iGoes, by.m_iFirst - grain.m_iFirst + grain.m_iFade);
             bFades = true;
         }
     // Those that begin by themselves keep their time. One alone begins at its loudest
     const int iSince = block.m_iSpacing - (m_iCountdown - by.m_iFirst);
-    Grain grain = by;
-    grain.m_iCame = bFades ? 0 : kNever;
     for (int i = 0; i < block.m_iDensity; ++i) {
+        Grain grain = by;
         grain.m_iElapsed = block.m_iDensity > 1 ? std::max(iSince + i * block.m_iSpacing, 0) : by.m_iLength / 2;
+        block.SetPlace(grain, std::max(by.Place() + block.Beside(block.m_RandomTime.Uniform() - 0.5f), 0.0));
+        grain.m_iGoes -= int((grain.Place() - by.Place()) / double(by.m_fStep)); // it ends at the same place
+        if (bFades) { // a note's start is sharp, and in the middle
+            grain.m_fPan = block.RandomPan();
+            grain.m_iCame = 0;
+        }
         Add(grain);
     }
     m_iCountdown = std::min(m_iCountdown, by.m_iFirst + by.m_iLength / 2); // and the next one follows it

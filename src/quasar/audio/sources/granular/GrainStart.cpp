@@ -126,10 +126,7 @@ struct GrainCloud::Start
             same = find(*m_pBefore);
         if (!same)
             return {};
-        // Random time moves grains by whole cycles, and from 10 % on a share of it comes on top
-        const float fRandom = m_Block.m_Settings.m_fRandomTime,
-                    fBeside = 0.05f * fRandom * std::max(fRandom - 0.1f, 0.0f);
-        return std::max(*same + double(m_fSpray * fBeside) * m_dRate, 0.0);
+        return std::max(*same + m_Block.Beside(m_fSpray), 0.0);
     }
 
     bool IsNearBefore() const { return std::abs(m_dPlace - m_dHeard) < 0.005 * m_dRate; }
@@ -188,14 +185,14 @@ GrainCloud::Grain GrainCloud::PlacedGrain(const Block& block, int iFrame, int iT
 {
     Grain grain = block.MakeGrain(iFrame, iTap);
     const double dSpray = double(fSpray * block.m_Settings.m_fRandomTime * kSpray);
-    const double dPlace = std::clamp(block.TapPlace(iFrame, dSpray, iTap), 0.0, block.m_dDuration - 1e-6);
-    Start start{ *this, block, grain, dPlace * block.m_dRate, fSpray, bLooks };
+    const double dPlace = std::min(block.GrainPlace(iFrame, dSpray, iTap), block.m_File.numFrames() - 0.1);
+    Start start{ *this, block, grain, dPlace, fSpray, bLooks };
     const double dStart = start.Find();
-    block.SetPlace(grain, dStart);
+    block.SetPlace(grain, std::max(dStart, 0.0));
     if (!start.m_bPassesHits)
-        block.EndAtHit(grain, dStart, dStart);
-    if (grain.m_bTogether) // with other taps it would add up to far more than they do
-        grain.m_fAmplitude *= 1.0f / std::sqrt(float(block.m_iTaps));
+        block.EndAtHit(grain, dStart);
+    if (grain.m_bTogether)
+        block.PlayTogether(grain);
     return grain;
 }
 }

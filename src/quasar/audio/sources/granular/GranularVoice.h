@@ -105,7 +105,10 @@ private:
         float Presence(int iFrames) const                        // by those fades, so much later: 0 to 1
         {
             const int i = std::min(m_iCame + iFrames, m_iGoes - iFrames);
-            return i >= m_iFade ? 1.0f : float(std::max(i, 0)) / float(m_iFade);
+            if (i >= m_iFade)
+                return 1.0f;
+            const float f = float(std::max(i, 0)) / float(m_iFade);
+            return f * f * (3.0f - 2.0f * f); // corners would be heard
         }
         // Frames that it still has when another one begins
         int Left(const Grain& next) const
@@ -125,12 +128,13 @@ private:
 
     std::span<const Grain> Grains() const { return { m_aGrains, size_t(m_iGrains) }; }
     void Add(const Grain& grain);
-    void Scatter(const Block& block, VXRandomnessSource& random);
+    void Scatter(const Block& block);
     // Those that follow the recording: GrainFollow.cpp
-    void Follow(const Block& block, VXRandomnessSource& random);
+    void Follow(const Block& block);
+    bool TurnsAtHit(const Block& block, int iTap) const;
     bool IsElsewhere(const Block& block, int iTap, double dPlace) const;
     bool EndsTooSoon(const Block& block, int iTap, double dPlace) const;
-    std::optional<Hit> FindHit(const Block& block, double dPlace) const;
+    std::optional<Hit> FindHit(const Block& block, int iTap, double dPlace) const;
     void Strike(const Block& block, int iTap, const Hit& hit);
     void Replace(const Block& block, const Grain& by);
     Grain PlacedGrain(const Block& block, int iFrame, int iTap, float fSpray, bool bLooks) const; // GrainStart.cpp

@@ -56,7 +56,8 @@ static float Energy(const float* p, int n)
 
 // How alike what is heard is to what is there, at one place after the other: the square of their correlation, with its
 // sign
-template <int kLength, int kPlaces> static void Compare(const float* pHeard, const float* pThere, float* pAlike)
+template <int kLength, int kPlaces>
+static void Compare(const float* pHeard, const float* pThere, float* pAlike, int iFrom = 0, int iTo = kPlaces)
 {
     const float fHeard = Energy(pHeard, kLength) + 1.0f;
     float fThere = Energy(pThere, kLength) + 1.0f, aEnergies[kPlaces];
@@ -64,7 +65,7 @@ template <int kLength, int kPlaces> static void Compare(const float* pHeard, con
         aEnergies[k] = std::max(fThere, 1.0f);
         fThere += pThere[k + kLength] * pThere[k + kLength] - pThere[k] * pThere[k];
     }
-    for (int k = 0; k < kPlaces; k += 8) {
+    for (int k = iFrom & ~7; k < iTo; k += 8) {
         TFloat8 a = Splat8(0.0f), b = a, c = a, d = a;
         for (int i = 0; i < kLength; i += 4) {
             a += pHeard[i] * Load8(pThere + k + i);
@@ -86,7 +87,7 @@ double FramesToHit(const AudioFile& file, const SampleSeam& loop, double dPlace)
         const auto it = std::lower_bound(vHits.begin(), vHits.end(), iFrom);
         return it != vHits.end() && (loop.m_iEnd == 0 || *it < loop.m_iEnd) ? double(*it) : HUGE_VAL;
     };
-    const double dNext = next(int(dPlace) + 1);
+    const double dNext = next(int(std::floor(dPlace)) + 1);
     const bool bBehindEnd = dNext == HUGE_VAL && loop.m_iEnd > 0;
     return (bBehindEnd ? loop.m_iEnd - loop.m_iStart + next(loop.m_iStart) : dNext) - dPlace;
 }
@@ -118,7 +119,10 @@ std::optional<double> FindSameWave(const WavePlaces& places)
     };
     thin(aHeard, aFewHeard, kAlike / kLeap);
     thin(aThere, aFewThere, kThere / kLeap);
-    Compare<kAlike / kLeap, kLeaps>(aFewHeard, aFewThere, aAlike);
+    // Between near hits only a few of them are free
+    const int iFrom = std::max(int((dFirst - iFirst) / iLeap), 1),
+              iTo = int(std::min((dLast - iFirst) / iLeap + 1.0, kLeaps - 1.0));
+    Compare<kAlike / kLeap, kLeaps>(aFewHeard, aFewThere, aAlike, iFrom - 1, iTo + 1);
 
     struct Tip
     {
@@ -129,7 +133,7 @@ std::optional<double> FindSameWave(const WavePlaces& places)
     const auto nearness = [&](double dStart) { // a little counts, so that places aren't left without need
         return -0.03f * float(std::abs(dStart - places.m_dPlace)) / float(iLeap * kLeaps / 2);
     };
-    for (int k = 1; k + 1 < kLeaps; ++k) {
+    for (int k = iFrom; k < iTo; ++k) {
         if (aAlike[k] <= aAlike[k - 1] || aAlike[k] < aAlike[k + 1] || iFirst + iLeap * k < dFirst ||
             iFirst + iLeap * k > dLast)
             continue;

@@ -664,6 +664,83 @@ TEST_CASE("Quasar grains: a short loop strikes its drum each time round")
     CHECK(Strikes(rig.m_avOut[0]) == 10);
 }
 
+TEST_CASE("Quasar grains: a loop plays the drum that it begins with, and not the one behind its end")
+{
+    const auto drums = [](int i) { // a low one, and half a second later a high one
+        const int k = i % 24000;
+        return 0.8 * std::exp(-k / 1440.0) * std::sin(2.0 * 3.141592653589793 * (i < 24000 ? 400 : 4000) * k / kRate);
+    };
+    const AudioFile file = Sample(96000, { drums });
+    const struct
+    {
+        char m_aWhat[48];
+        int m_iStart, m_iEnd; // frames
+        bool m_bDrum;         // it begins with the low one
+    } aCases[] = {
+        { "from the recording's start", 0, 24000, true },
+        { "from silence", 24000 - 192 * kQuasarBlock, 24000, false },
+        { "from silence, its end set a little late", 24192 - 192 * kQuasarBlock, 24192, false },
+        { "both ends set a little late", 336, 24336, true },
+        { "a short one, begun a little behind its drum", 192, 192 + 150 * kQuasarBlock, true },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CloudRig rig(file);
+        rig.m_Settings.m_Loop = { float(c.m_iStart) / kRate, float(c.m_iEnd) / kRate };
+        rig.m_Settings.m_fEnd = rig.m_Settings.m_Loop.m_fStart;
+        rig.m_Settings.m_eLoop = kLoopStartEnd;
+        rig.FollowWave();
+        rig.Play(3000);
+        std::vector<float> const& v = rig.m_avOut[0];
+        const int iRound = c.m_iEnd - c.m_iStart;
+        for (int i = iRound; i + iRound < int(v.size()); i += iRound) {
+            const std::vector<float> vHeard(v.begin() + i + 240, v.begin() + i + iRound - 600);
+            CHECK((*std::max_element(vHeard.begin(), vHeard.end()) > 0.1f) == c.m_bDrum);
+            CHECK(LargestStep(vHeard) < 0.02f); // high ones: 0.1
+        }
+    }
+}
+
+TEST_CASE("Quasar grains: each tap strikes each drum on another key, too")
+{
+    const AudioFile file = Sample(48000, { [](int i) { return i < 480 ? (i / 8 % 2 ? 0.8 : -0.8) : 0.0; } });
+    CloudRig rig(file);
+    std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), 587.3f);
+    rig.m_Settings.m_Loop = { 0.0f, 1.0f };
+    rig.m_Settings.m_eLoop = kLoopAll;
+    rig.m_Settings.m_iTaps = 4;
+    rig.FollowWave();
+    rig.Play(30 * 750);
+    std::vector<float> const& v = rig.m_avOut[0];
+    for (int i = 30000; i + 12000 <= int(v.size()); i += 12000)                 // between two of them
+        CHECK(*std::max_element(v.begin() + i, v.begin() + i + 12000) > 0.15f); // of 0.2
+}
+
+TEST_CASE("Quasar grains: drums are spread by random pan and random time, as all else is")
+{
+    const AudioFile file = Sample(96000, { [](int i) { return i % 12000 < 480 ? (i / 8 % 2 ? 0.8 : -0.8) : 0.0; } });
+    const auto play = [&](float fPan, float fTime) { // the mean of what is loudest
+        CloudRig rig(file);
+        rig.m_Settings.m_Loop = { 0.0f, 2.0f };
+        rig.m_Settings.m_eLoop = kLoopAll;
+        rig.m_Settings.m_fRandomPan = fPan;
+        rig.m_Settings.m_fRandomTime = fTime;
+        rig.FollowWave();
+        rig.Play(3000);
+        ValuePair mean;
+        for (int i = 6000; i + 12000 <= int(rig.m_avOut[0].size()); i += 12000) {
+            const float fLeft = *std::max_element(&rig.m_avOut[0][size_t(i)], &rig.m_avOut[0][size_t(i) + 12000]),
+                        fRight = *std::max_element(&rig.m_avOut[1][size_t(i)], &rig.m_avOut[1][size_t(i) + 12000]);
+            mean.m_fStart += fLeft / 15.0f;                  // the level
+            mean.m_fEnd += std::abs(fLeft - fRight) / 15.0f; // how far it is at a side
+        }
+        return mean;
+    };
+    CHECK(play(0.0f, 0.0f).m_fEnd == 0.0f);
+    CHECK(play(1.0f, 0.0f).m_fEnd > 0.05f);
+    CHECK(play(0.0f, 1.0f).m_fStart < 0.7f * play(0.0f, 0.0f).m_fStart);
+}
+
 TEST_CASE(
     "Quasar grains: where the place goes slower than recorded, hits are in time, and nothing is struck between them")
 {
