@@ -21,7 +21,7 @@ void GrainCloud::Add(const Grain& grain)
 {
     int iBusy = 0;
     for (const Grain& other : Grains())
-        iBusy += other.m_iTap == grain.m_iTap && other.Left(grain) > kMaxDensity;
+        iBusy += other.m_iTap == grain.m_iTap && other.Remaining(grain) > kMaxDensity;
     if (iBusy < kMaxDensity && m_iGrains < int(std::size(m_aGrains)))
         m_aGrains[m_iGrains++] = grain;
 }

@@ -2,9 +2,17 @@
 #include <cmath>
 #include <utility>
 
-// Clouds that follow a recording: its waves go on from grain to grain, and each hit is heard once, when the place comes
-// to it. Nobody knows where a hand leads the place, so grains end at a hit that lies ahead. When the place does come to
-// it, or is elsewhere all at once, others replace them, as if those had been there before
+// Clouds that follow a recording:
+// 1. Each hit is heard once, when the place comes to it.
+// 2. Where there is something to hear, it is never silent, wherever a hand holds the place.
+// 3. Waves go on from grain to grain.
+//
+// Nobody knows where a hand leads the place, so grains end at a hit that lies ahead. When the place does come to it, or
+// is elsewhere all at once, others replace them, as if those had been there before.
+//
+// Where a hand rests in the silence just before a hit, or holds the place between two that are nearer than a grain is
+// long, grains that end at the hit would leave next to nothing. There the first rule gives way to the second: grains
+// pass the hit (m_bPassesHits in GrainStart.cpp). So it may be struck twice: by them, and when the hand moves on to it.
 
 namespace QuasarAudioLib2 {
 

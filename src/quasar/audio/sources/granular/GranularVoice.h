@@ -111,7 +111,7 @@ private:
             return f * f * (3.0f - 2.0f * f); // corners would be heard
         }
         // Frames that it still has when another one begins
-        int Left(const Grain& next) const
+        int Remaining(const Grain& next) const
         {
             return std::min(m_iLength - m_iElapsed, m_iGoes - m_iFade) - (next.m_iFirst - m_iFirst);
         }
