@@ -29,13 +29,19 @@ struct GrainCloud::Block
     // A hit begins up to so much behind the frame where it is found. So it is struck when the place is so much before
     // that frame, or on the way back so much behind it
     double m_dLead = m_File.getHitLength();
+    // Random time moves grains by whole cycles, and from 10 % on up to so many frames come on top
+    double m_dBeside =
+        double(kSpray * m_Settings.m_fRandomTime * std::max(m_Settings.m_fRandomTime - 0.1f, 0.0f)) * m_dRate;
 
     // Seconds
-    double TapPlace(int iFrame, double dSpray, int iTap) const
+    double PlaceAt(int iFrame) const
     {
         const double dWay = double(iFrame) / double(kQuasarBlock);
-        const double dCentre = (1.0 - dWay) * double(m_Settings.m_fStart) + dWay * double(m_Settings.m_fEnd);
-        const double d = dCentre + dSpray + m_dTapStep * double(iTap);
+        return (1.0 - dWay) * double(m_Settings.m_fStart) + dWay * double(m_Settings.m_fEnd);
+    }
+    double TapPlace(int iFrame, double dSpray, int iTap) const
+    {
+        const double d = PlaceAt(iFrame) + dSpray + m_dTapStep * double(iTap);
         return d >= m_dDuration ? d - m_dDuration : d;
     }
     static int PointAt(int iFrame) { return iFrame / (kQuasarBlock / (kQuasarBlockPoints - 1)); }
@@ -62,30 +68,42 @@ struct GrainCloud::Block
             grain.m_aPlaces[grain.m_bLeftAhead ? 0 : 1] +=
                 std::abs(double(m_Settings.m_fStereoOffset) * double(m_fSize) * m_dRate);
     }
+    // How far a tap is ahead, seconds: its loop begins within the recording. It may go on behind that one's end, as if
+    // the recording came again
+    double Ahead(int iTap) const
+    {
+        const double d = m_dTapStep * double(iTap);
+        return double(m_Settings.m_Loop.m_fStart) + d >= m_dDuration ? d - m_dDuration : d;
+    }
     // Between which frames a tap's place finds hits, while it goes round a loop by itself. Who sets a loop by ear often
     // begins it a little behind a hit. That one belongs to it, and one as little before its end doesn't
     SampleSeam PlaceLoop(int iTap) const
     {
-        const double dAhead = TapPlace(0, 0.0, iTap) - double(m_Settings.m_fStart);
+        const double dAhead = Ahead(iTap);
         const auto frame = [&](float f) { return int(std::lround((double(f) + dAhead) * m_dRate)); };
-        SampleSeam loop = { frame(m_Settings.m_Loop.m_fStart), frame(m_Settings.m_Loop.m_fEnd) };
+        const SampleSeam loop = { frame(m_Settings.m_Loop.m_fStart), frame(m_Settings.m_Loop.m_fEnd) };
         if (m_bTone || loop.m_iEnd <= loop.m_iStart)
             return {};
-        if (loop.m_iStart < 0 || loop.m_iEnd > m_File.getNumSamples()) // a tap goes on at the recording's start
-            loop = { 0, m_File.getNumSamples() };
         const double dBehind = loop.m_iStart - LastHit(m_File.getHits(), loop.m_iStart);
         const int iEarly = int(m_dLead + (dBehind < 0.01 * m_dRate ? dBehind : 0.0));
         return { loop.m_iStart - iEarly, loop.m_iEnd - iEarly };
     }
-    // Where grains of a tap begin, in frames. Hits at the loop's start are struck before its end, so it has turned by
-    // then
-    double GrainPlace(int iFrame, double dSpray, int iTap) const
+    // Where a tap finds hits, in frames of its loop. Those at the loop's start are struck before its end, so it has
+    // turned by then
+    double HitPlace(int iFrame, double dSpray, int iTap) const
     {
         const SampleSeam loop = PlaceLoop(iTap);
-        const double dPlace = TapPlace(iFrame, dSpray, iTap) * m_dRate;
-        const bool bTurned = loop.m_iEnd > 0 && dPlace + m_dLead >= loop.m_iEnd;
-        return bTurned ? dPlace - (loop.m_iEnd - loop.m_iStart) : dPlace;
+        if (loop.m_iEnd == 0)
+            return TapPlace(iFrame, dSpray, iTap) * m_dRate;
+        const double d = (PlaceAt(iFrame) + dSpray + Ahead(iTap)) * m_dRate;
+        return d + m_dLead >= loop.m_iEnd ? d - (loop.m_iEnd - loop.m_iStart) : d;
     }
+    double InRecording(double dPlace) const // of one behind its end
+    {
+        return dPlace >= m_File.getNumSamples() ? dPlace - m_File.getNumSamples() : dPlace;
+    }
+    // Where grains of a tap begin, in frames of the recording
+    double GrainPlace(int iFrame, double dSpray, int iTap) const { return InRecording(HitPlace(iFrame, dSpray, iTap)); }
     // With other taps. One wave of all of them would add up to far more than they do
     void PlayTogether(Grain& grain) const
     {
@@ -93,12 +111,6 @@ struct GrainCloud::Block
         grain.m_fAmplitude *= 1.0f / std::sqrt(float(m_iTaps));
     }
     float RandomPan() const { return 0.5f + m_Settings.m_fRandomPan * (m_Random.Uniform() - 0.5f); }
-    // Random time moves grains by whole cycles, and from 10 % on a share of it comes on top
-    double Beside(float fSpray) const
-    {
-        const float f = m_Settings.m_fRandomTime;
-        return double(fSpray * kSpray * f * std::max(f - 0.1f, 0.0f)) * m_dRate;
-    }
     // From a place to where the next hit is struck. One that lies less than a frame ahead has been
     double ToStrike(const SampleSeam& loop, double dPlace) const
     {

@@ -68,6 +68,13 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         m_Motion.Step({ settings.m_fStart, settings.m_fEnd }, settings.m_bLed, double(kFrames) / double(fSampleRate));
         if (m_Motion.Leaps()) // until it has arrived, what was there goes on
             placed.m_fStart = placed.m_fEnd = m_Motion.Before();
+        const ValuePair loop = settings.m_Loop;
+        if (loop.m_fEnd > loop.m_fStart && settings.m_fStart > loop.m_fEnd) {
+            // Its end was drawn before the place, which goes on at its start. So it comes to that end now, and to the
+            // hit that the loop begins with
+            placed.m_fStart = loop.m_fEnd - 2.0f * float(m_pFile->getHitLength()) / m_pFile->getSampleRate();
+            placed.m_fEnd = loop.m_fEnd;
+        }
     }
     // Without random time a note sounds the same each time
     VXRandomnessSource& randomTime = settings.m_fRandomTime > 0.0f ? random : m_Alike;

@@ -53,10 +53,9 @@ void GrainCloud::Follow(const Block& block)
     // Where the place has left what they play, or comes to a hit, others replace them
     for (int iTap = 0; iTap < iTaps; ++iTap) {
         const double dPlace = block.GrainPlace(0, 0.0, iTap);
-        if (m_Motion.Arrives() ? IsElsewhere(block, iTap, dPlace)
-                               : TurnsAtHit(block, iTap) || EndsTooSoon(block, iTap, dPlace))
+        if (m_Motion.Arrives() ? IsElsewhere(block, iTap, dPlace) : TurnsAtHit(block, iTap) || EndsTooSoon(block, iTap))
             Replace(block, PlacedGrain(block, 0, iTap, 0.0f, true));
-        if (const std::optional<Hit> hit = FindHit(block, iTap, dPlace))
+        if (const std::optional<Hit> hit = FindHit(block, iTap))
             Strike(block, iTap, *hit);
     }
 }
@@ -77,7 +76,7 @@ bool GrainCloud::IsElsewhere(const Block& block, int iTap, double dPlace) const
 }
 
 // Whether all that is loud ends at a hit before the place comes there: it has stopped or turned
-bool GrainCloud::EndsTooSoon(const Block& block, int iTap, double dPlace) const
+bool GrainCloud::EndsTooSoon(const Block& block, int iTap) const
 {
     int iLeft = 0;
     bool bCut = false;
@@ -89,14 +88,14 @@ bool GrainCloud::EndsTooSoon(const Block& block, int iTap, double dPlace) const
         }
     if (!bCut || iLeft > block.MakeGrain(0, iTap).m_iFade + kFrames)
         return false;
-    const double dToHit = block.ToStrike(block.PlaceLoop(iTap), dPlace);
+    const double dToHit = block.ToStrike(block.PlaceLoop(iTap), block.HitPlace(0, 0.0, iTap));
     return block.m_dWay <= 0.0 || dToHit / block.m_dWay * kFrames >= double(iLeft + kFrames);
 }
 
 // The last one to which the place comes in this block
-std::optional<GrainCloud::Hit> GrainCloud::FindHit(const Block& block, int iTap, double dPlace) const
+std::optional<GrainCloud::Hit> GrainCloud::FindHit(const Block& block, int iTap) const
 {
-    const double dWay = block.m_dWay;
+    const double dWay = block.m_dWay, dPlace = block.HitPlace(0, 0.0, iTap);
     const auto after = [&](double d) { return int(std::min(d / dWay * kFrames, kFrames - 1.0)); };
     if (dWay == 0.0 || m_Motion.Sweeps())
         return {};
@@ -113,7 +112,7 @@ std::optional<GrainCloud::Hit> GrainCloud::FindHit(const Block& block, int iTap,
         return {};
     const double dHit = dPlace + dToHit + block.m_dLead;
     const bool bRound = loop.m_iEnd > 0 && dHit > loop.m_iEnd - 1;
-    return Hit{ bRound ? dHit - (loop.m_iEnd - loop.m_iStart) : dHit, after(dToHit) };
+    return Hit{ block.InRecording(bRound ? dHit - (loop.m_iEnd - loop.m_iStart) : dHit), after(dToHit) };
 }
 
 void GrainCloud::Strike(const Block& block, int iTap, const Hit& hit)
@@ -134,8 +133,9 @@ void GrainCloud::Strike(const Block& block, int iTap, const Hit& hit)
     const double dFrom = hit.m_dPlace - std::min(dFaster, block.m_Settings.m_bLed ? 1.0 : 8.0) * block.m_dLead;
     block.SetPlace(first, std::max(dFrom, 0.0));
     block.EndAtHit(first, std::max(dFrom, hit.m_dPlace - block.m_dLead));
-    // While all taps go on with one wave, as with chords, it is as loud as that
-    if (std::all_of(Grains().begin(), Grains().end(), [](const Grain& grain) { return grain.m_bTogether; }))
+    // While all that is heard goes on with one wave, as chords do under taps, it is as loud as that
+    const auto isTogether = [](const Grain& grain) { return grain.m_bTogether || grain.m_iElapsed == 0; };
+    if (std::all_of(Grains().begin(), Grains().end(), isTogether))
         block.PlayTogether(first);
     Replace(block, first);
 }
@@ -157,12 +157,15 @@ void GrainCloud::Replace(const Block& block, const Grain& by)
     for (int i = 0; i < block.m_iDensity; ++i) {
         Grain grain = by;
         grain.m_iElapsed = block.m_iDensity > 1 ? std::max(iSince + i * block.m_iSpacing, 0) : by.m_iLength / 2;
-        block.SetPlace(grain, std::max(by.Place() + block.Beside(block.m_RandomTime.Uniform() - 0.5f), 0.0));
-        grain.m_iGoes -= int((grain.Place() - by.Place()) / double(by.m_fStep)); // it ends at the same place
-        if (bFades) { // a note's start is sharp, and in the middle
-            grain.m_fPan = block.RandomPan();
-            grain.m_iCame = 0;
+        if (block.m_dBeside > 0.0) {
+            const double dBeside = double(block.m_RandomTime.Uniform() - 0.5f) * block.m_dBeside;
+            block.SetPlace(grain, std::max(by.Place() + dBeside, 0.0));
+            grain.m_iGoes -= int((grain.Place() - by.Place()) / double(by.m_fStep)); // it ends at the same place
         }
+        if (bFades) // a note's start is sharp, and in the middle
+            grain.m_iCame = 0;
+        if (bFades && block.m_Settings.m_fRandomPan > 0.0f)
+            grain.m_fPan = block.RandomPan();
         Add(grain);
     }
     m_iCountdown = std::min(m_iCountdown, by.m_iFirst + by.m_iLength / 2); // and the next one follows it

@@ -130,7 +130,7 @@ struct GrainCloud::Start
             same = find(*m_pBefore);
         if (!same)
             return {};
-        return Found{ std::max(*same + m_Block.Beside(m_fSpray), 0.0), bTogether };
+        return Found{ std::max(*same + double(m_fSpray) * m_Block.m_dBeside, 0.0), bTogether };
     }
 
     bool IsNearBefore() const { return std::abs(m_dPlace - m_dHeard) < 0.005 * m_dRate; }

@@ -133,8 +133,8 @@ private:
     void Follow(const Block& block);
     bool TurnsAtHit(const Block& block, int iTap) const;
     bool IsElsewhere(const Block& block, int iTap, double dPlace) const;
-    bool EndsTooSoon(const Block& block, int iTap, double dPlace) const;
-    std::optional<Hit> FindHit(const Block& block, int iTap, double dPlace) const;
+    bool EndsTooSoon(const Block& block, int iTap) const;
+    std::optional<Hit> FindHit(const Block& block, int iTap) const;
     void Strike(const Block& block, int iTap, const Hit& hit);
     void Replace(const Block& block, const Grain& by);
     Grain PlacedGrain(const Block& block, int iFrame, int iTap, float fSpray, bool bLooks) const; // GrainStart.cpp

@@ -84,8 +84,12 @@ double FramesToHit(const AudioFile& file, const SampleSeam& loop, double dPlace)
         dPlace = loop.m_iStart + std::fmod(dPlace - loop.m_iStart, loop.m_iEnd - loop.m_iStart);
     const std::vector<int>& vHits = file.getHits();
     const auto next = [&](int iFrom) {
-        const auto it = std::lower_bound(vHits.begin(), vHits.end(), iFrom);
-        return it != vHits.end() && (loop.m_iEnd == 0 || *it < loop.m_iEnd) ? double(*it) : HUGE_VAL;
+        for (const int iRound : { 0, file.getNumSamples() }) { // a tap's loop may go on at the recording's start
+            const auto it = std::lower_bound(vHits.begin(), vHits.end(), iFrom - iRound);
+            if (it != vHits.end())
+                return (loop.m_iEnd > 0 ? *it + iRound < loop.m_iEnd : iRound == 0) ? double(*it + iRound) : HUGE_VAL;
+        }
+        return HUGE_VAL;
     };
     const double dNext = next(int(std::floor(dPlace)) + 1);
     const bool bBehindEnd = dNext == HUGE_VAL && loop.m_iEnd > 0;

@@ -701,6 +701,30 @@ TEST_CASE("Quasar grains: a loop plays the drum that it begins with, and not the
     }
 }
 
+TEST_CASE("Quasar grains: a loop whose end is drawn before the place goes on with its first drum")
+{
+    const auto drums = [](int i) { // each fourth of a second a higher one
+        const int k = i % 12000;
+        return 0.8 * std::exp(-k / 960.0) * std::sin(2.0 * 3.141592653589793 * 500.0 * (1 + i / 12000) * k / kRate);
+    };
+    const AudioFile file = Sample(96000, { drums });
+    CloudRig rig(file);
+    rig.m_Settings.m_Loop = { 0.25f, 1.5f };
+    rig.m_Settings.m_fEnd = 0.25f;
+    rig.FollowWave();
+    rig.Play(600);
+    rig.m_Settings.m_Loop.m_fEnd = 0.7f;
+    // The place goes to that end in a block
+    rig.m_fSpeed = (0.7f - rig.m_Settings.m_fEnd) * kRate / float(kQuasarBlock);
+    rig.Play(1);
+    rig.m_fSpeed = 1.0f;
+    rig.Play(150);
+    std::vector<float> const& v = rig.m_avOut[0];
+    const std::vector<float> vHeard(v.begin() + 601 * kQuasarBlock, v.end());
+    CHECK(*std::max_element(vHeard.begin(), vHeard.end()) > 0.1f);
+    CHECK(std::abs(Cycles(vHeard) - 1000.0 * 0.2) < 10.0);
+}
+
 TEST_CASE("Quasar grains: each tap strikes each drum on another key, too")
 {
     const AudioFile file = Sample(48000, { [](int i) { return i < 480 ? (i / 8 % 2 ? 0.8 : -0.8) : 0.0; } });
@@ -714,6 +738,73 @@ TEST_CASE("Quasar grains: each tap strikes each drum on another key, too")
     std::vector<float> const& v = rig.m_avOut[0];
     for (int i = 30000; i + 12000 <= int(v.size()); i += 12000)                 // between two of them
         CHECK(*std::max_element(v.begin() + i, v.begin() + i + 12000) > 0.15f); // of 0.2
+}
+
+TEST_CASE("Quasar grains: a tap whose loop passes the recording's end strikes its drum in each round")
+{
+    const AudioFile file =
+        Sample(96000, { [](int i) { return i >= 84000 && i < 84480 ? (i / 8 % 2 ? 0.8 : -0.8) : 0.0; } });
+    CloudRig rig(file);
+    rig.m_Settings.m_fEnd = 0.75f;
+    rig.m_Settings.m_Loop = { 0.75f, 1.25f }; // the other tap goes from 1.75 to 0.25 s
+    rig.m_Settings.m_iTaps = 2;
+    rig.FollowWave();
+    rig.Play(5 * 375 - 10);
+    CHECK(Strikes(rig.m_avOut[0]) == 5);
+}
+
+TEST_CASE("Quasar grains: where taps play the same chord, it is struck as loud as it goes on")
+{
+    const auto tones = [](int i) {
+        return 0.5 * std::sin(2.0 * 3.141592653589793 * (i < 48000 ? 480.0 : 640.0) * i / kRate);
+    };
+    const AudioFile file =
+        Sample(96000, { [&](int i) { return tones(i) + (i >= 48000 && i < 48048 ? (i % 2 ? 0.4 : -0.4) : 0.0); } });
+    CloudRig rig(file);
+    rig.m_Settings.m_iTaps = 4;
+    rig.m_Settings.m_fTapSpacing = 0.0f;
+    rig.FollowWave();
+    rig.Play(1200);
+    std::vector<float> const& v = rig.m_avOut[0];
+    const float fStruck = *std::max_element(v.begin() + 48480, v.begin() + 49440);
+    CHECK(std::abs(fStruck / *std::max_element(v.begin() + 60000, v.begin() + 70000) - 1.0f) < 0.1f);
+}
+
+TEST_CASE("Quasar grains: where place and pitch leap together, nothing clicks")
+{
+    const AudioFile file = Sample(192000, { Sine });
+    CloudRig rig(file);
+    rig.FollowWave();
+    rig.m_Settings.m_fEnd = 0.5f;
+    rig.m_Settings.m_bLed = true;
+    for (int i = 0; i < 20; ++i) {
+        std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), i % 2 ? 220.0f : 880.0f);
+        rig.m_fSpeed = i % 2 ? -125.0f : 125.0f;
+        rig.Play(12);
+        rig.m_fSpeed = 0.0f;
+        rig.Play(150);
+    }
+    CHECK(LargestStep(rig.m_avOut[0]) < 0.04f); // the higher tone: 0.03
+}
+
+TEST_CASE("Quasar grains: two octaves up the second drum isn't heard beforehand where the loop begins anew")
+{
+    const auto drums = [](int i) { // a low one, and a high one
+        const int k = i % 6000;
+        return i < 12000 ? 0.8 * std::exp(-k / 384.0) *
+                               std::sin(2.0 * 3.141592653589793 * (i < 6000 ? 200 : 3000) * k / kRate)
+                         : 0.0;
+    };
+    const AudioFile file = Sample(48000, { drums });
+    CloudRig rig(file);
+    std::fill(std::begin(rig.m_aHz), std::end(rig.m_aHz), 1760.0f);
+    rig.m_Settings.m_Loop = { 0.0f, 1.0f };
+    rig.m_Settings.m_eLoop = kLoopAll;
+    rig.FollowWave();
+    rig.Play(5 * 750);
+    std::vector<float> const& v = rig.m_avOut[0];
+    for (int i = 48000; i < 5 * 48000; i += 48000)
+        CHECK(LargestStep({ v.begin() + i, v.begin() + i + 5400 }) < 0.05f);
 }
 
 TEST_CASE("Quasar grains: drums are spread by random pan and random time, as all else is")
