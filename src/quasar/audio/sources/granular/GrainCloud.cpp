@@ -132,12 +132,14 @@ void GrainCloud::Scatter(const Block& block)
     }
 }
 
-// One channel of a grain: its sound times gains, added to a block
-static void AddGrain(const AudioFile& file, int iChannel, double& dPlace, float fStep, const float* pGains, int iFrames,
-                     const SampleSeam& loop, float* pTo)
+// A grain's sound times gains, added to a block: one side, or both where they are at the same place
+template <int kSides>
+static void AddGrain(const AudioFile& file, const int* pChannels, double& dPlace, float fStep,
+                     const float (*pGains)[kFrames + 8], int iFrames, const SampleSeam& loop, float* const* ppTo)
 {
     const int iLast = int(file.numFrames()) - 1;
     const double dEnd = loop.m_iEnd > 0 ? double(loop.m_iEnd) : double(iLast + 1);
+    const bool bOther = pChannels[kSides - 1] != pChannels[0];
     for (int iDone = 0; iDone < iFrames;) {
         if (dPlace >= dEnd) {
             if (loop.m_iEnd == 0)
@@ -146,17 +148,25 @@ static void AddGrain(const AudioFile& file, int iChannel, double& dPlace, float 
         }
         const double dThere = std::ceil((dEnd - dPlace) / double(fStep));
         const int iRun = dThere < double(iFrames - iDone) ? std::max(int(dThere), 1) : iFrames - iDone;
-        const SampleReader reader(file.getSamples(iChannel), iLast, { dPlace, fStep, 0.0f }, loop);
+        const SamplePath path = { dPlace, fStep, 0.0f };
+        const SampleReader first(file.getSamples(pChannels[0]), iLast, path, loop),
+            last(file.getSamples(pChannels[kSides - 1]), iLast, path, loop);
+        const auto add = [&](int i, const auto& to) {
+            const SampleReader::Places places = first.PlacesAt(i);
+            const TFloat8 v = first.Read(places);
+            to(ppTo[0] + iDone + i, Load8(pGains[0] + iDone + i), v);
+            if constexpr (kSides > 1)
+                to(ppTo[1] + iDone + i, Load8(pGains[1] + iDone + i), bOther ? last.Read(places) : v);
+        };
         int i = 0;
-        for (; i + 8 <= iRun; i += 8) {
-            float* const p = pTo + iDone + i;
-            Store8(p, Load8(p) + Load8(pGains + iDone + i) * reader.Read(reader.PlacesAt(i)));
-        }
-        if (i < iRun) {
-            const TFloat8 v = Load8(pGains + iDone + i) * reader.Read(reader.PlacesAt(i));
-            for (int k = 0; i + k < iRun; ++k)
-                pTo[iDone + i + k] += v[k];
-        }
+        for (; i + 8 <= iRun; i += 8)
+            add(i, [](float* p, TFloat8 vGain, TFloat8 v) { Store8(p, Load8(p) + vGain * v); });
+        if (i < iRun)
+            add(i, [&](float* p, TFloat8 vGain, TFloat8 v) {
+                v *= vGain;
+                for (int k = 0; i + k < iRun; ++k)
+                    p[k] += v[k];
+            });
         dPlace += double(fStep) * double(iRun);
         iDone += iRun;
     }
@@ -192,10 +202,15 @@ void GrainCloud::Render(const Block& block, float* pLeft, float* pRight)
                 Store8(aGains[1] + k, v * aSides[1]);
             fFrom = fTo;
         }
-        AddGrain(file, 0, grain.m_aPlaces[0], grain.m_fStep, aGains[0], iFrames, loop, pLeft + grain.m_iFirst);
-        if (pRight)
-            AddGrain(file, bStereo, grain.m_aPlaces[1], grain.m_fStep, aGains[1], iFrames, loop,
-                     pRight + grain.m_iFirst);
+        const int aChannels[2] = { 0, bStereo };
+        float* const apTo[2] = { pLeft + grain.m_iFirst, pRight ? pRight + grain.m_iFirst : nullptr };
+        double* const p = grain.m_aPlaces;
+        if (pRight && p[0] == p[1]) {
+            AddGrain<2>(file, aChannels, p[0], grain.m_fStep, aGains, iFrames, loop, apTo);
+            p[1] = p[0];
+        } else
+            for (int i = 0; i < (pRight ? 2 : 1); ++i)
+                AddGrain<1>(file, aChannels + i, p[i], grain.m_fStep, aGains + i, iFrames, loop, apTo + i);
         grain.m_iElapsed += iFrames;
         grain.m_iCame += iFrames;
         grain.m_iGoes -= iFrames;
