@@ -116,6 +116,8 @@ CSoundSource::CSoundSource(const std::string& sPath)
         if (SNDFILE* const pFile = pFrames->AreCounted() ? nullptr : pFrames->Open(m_Info)) {
             m_pFile.reset(pFile);
             m_pFrames = std::move(pFrames);
+        } else if (!pFrames->AreCounted()) {
+            m_Info.frames = SF_COUNT_MAX; // it is guessed from the file's length, and a picture in there counts, too
         }
     }
 }
