@@ -29,6 +29,8 @@ struct GrainCloud::Block
     // A hit begins up to so much behind the frame where it is found. So it is struck when the place is so much before
     // that frame, or on the way back so much behind it
     double m_dLead = m_File.getHitLength();
+    // The place's loop goes on behind the recording, where nothing is heard
+    bool m_bEndsInSilence = double(m_Settings.m_Loop.m_fEnd) * m_dRate > m_File.getNumSamples() + m_dLead;
     // Random time moves grains by whole cycles, and from 10 % on up to so many frames come on top
     double m_dBeside =
         double(kSpray * m_Settings.m_fRandomTime * std::max(m_Settings.m_fRandomTime - 0.1f, 0.0f)) * m_dRate;
@@ -82,7 +84,7 @@ struct GrainCloud::Block
         const double dAhead = Ahead(iTap);
         const auto frame = [&](float f) { return int(std::lround((double(f) + dAhead) * m_dRate)); };
         const SampleSeam loop = { frame(m_Settings.m_Loop.m_fStart), frame(m_Settings.m_Loop.m_fEnd) };
-        if (m_bTone || loop.m_iEnd <= loop.m_iStart)
+        if (m_bTone || m_bEndsInSilence || loop.m_iEnd <= loop.m_iStart)
             return {};
         const double dBehind = loop.m_iStart - LastHit(m_File.getHits(), loop.m_iStart);
         const int iEarly = int(m_dLead + (dBehind < 0.01 * m_dRate ? dBehind : 0.0));

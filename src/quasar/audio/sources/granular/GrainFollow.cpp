@@ -89,7 +89,9 @@ bool GrainCloud::EndsTooSoon(const Block& block, int iTap) const
     if (!bCut || iLeft > block.MakeGrain(0, iTap).m_iFade + kFrames)
         return false;
     const double dToHit = block.ToStrike(block.PlaceLoop(iTap), block.HitPlace(0, 0.0, iTap));
-    return block.m_dWay <= 0.0 || dToHit / block.m_dWay * kFrames >= double(iLeft + kFrames);
+    const double dToSilence =
+        block.m_bEndsInSilence ? block.m_File.numFrames() - block.PlaceAt(0) * block.m_dRate : HUGE_VAL;
+    return block.m_dWay <= 0.0 || std::min(dToHit, dToSilence) / block.m_dWay * kFrames >= double(iLeft + kFrames);
 }
 
 // The last one to which the place comes in this block

@@ -753,6 +753,18 @@ TEST_CASE("Quasar grains: a tap whose loop passes the recording's end strikes it
     CHECK(Strikes(rig.m_avOut[0]) == 5);
 }
 
+TEST_CASE("Quasar grains: where a loop goes on behind the recording, its first drum isn't heard")
+{
+    const AudioFile file = Sample(96000, { [](int i) { return i % 48000 < 480 ? (i / 8 % 2 ? 0.8 : -0.8) : 0.0; } });
+    CloudRig rig(file);
+    rig.m_Settings.m_fEnd = 0.9f;
+    rig.m_Settings.m_Loop = { 0.9f, 2.4f }; // with the second one
+    rig.m_Settings.m_eLoop = kLoopStartLength;
+    rig.FollowWave();
+    rig.Play(3 * 1125);
+    CHECK(Strikes(rig.m_avOut[0]) == 3);
+}
+
 TEST_CASE("Quasar grains: where taps play the same chord, it is struck as loud as it goes on")
 {
     const auto tones = [](int i) {
