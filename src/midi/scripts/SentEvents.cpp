@@ -147,21 +147,24 @@ void CMidiScriptsBaseShell::AddNote(TSent& start)
 
 // An end is for the last note that begins before it and has none yet, rather for one that the song hasn't left out. So
 // it leaves when it was sent for (1), and goes with its note wherever the song goes (3, 4). If none is without, it may
-// end one earlier: some scripts send a greatest length with each note.
+// end one earlier: some scripts send a greatest length with each note. At last it is for one that an event before has
+// sent for the same time: a script that plays one note at a time may get a chord.
 void CMidiScriptsBaseShell::FindNote(TSent& end, bool bEarlier)
 {
     if (end.m_iNote)
         return;
     const long lEnd = TimeOf({ end.m_Due.m_lFrameOrPlace, end.m_Due.m_bInSong }); // in this pass: it may be just late
-    for (int i = m_Notes.First(end.m_Event); i; i = m_Notes.Next(i)) {
+    int i = m_Notes.First(end.m_Event);
+    for (; i && TimeOf(m_Notes[i].m_Start) < lEnd - kSame; i = m_Notes.Next(i)) {
         TSentNote const& note = m_Notes[i];
-        if (note.HasEnd() && !bEarlier)
-            continue;
-        if (TimeOf(note.m_Start) >= lEnd - kSame)
-            break;
-        if (TimeOf(note.m_End) > lEnd + kSame && (!end.m_iNote || note.Begins() || !m_Notes[end.m_iNote].Begins()))
+        if ((!note.HasEnd() || bEarlier) && TimeOf(note.m_End) > lEnd + kSame &&
+            (!end.m_iNote || note.Begins() || !m_Notes[end.m_iNote].Begins()))
             end.m_iNote = i;
     }
+    while (i && (m_Notes[i].HasEnd() || !m_Notes[i].Begins()))
+        i = m_Notes.Next(i);
+    if (bEarlier && !end.m_iNote && i && !IsNew(m_Notes[i]) && TimeOf(m_Notes[i].m_Start) <= lEnd + kSame)
+        end.m_iNote = i;
     if (end.m_iNote)
         SetEnd(end);
 }

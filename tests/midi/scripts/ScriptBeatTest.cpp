@@ -23,6 +23,8 @@ static std::string Played(CScripted& run, double dFramesPerBeat)
     for (auto const& [place, note] : notes)
         s += std::to_string(place.second) + "@" + std::to_string(place.first) + "+" +
              std::to_string(beats(note.m_lEnd - note.m_lStart)) + " ";
+    for (auto const& [iKey, pNote] : sounding)
+        s += pNote ? std::to_string(iKey) + " hangs " : "";
     return s;
 }
 
@@ -154,6 +156,12 @@ TEST_CASE("Scripts are in time on the beat itself, at any tempo and wherever blo
           0.0,
           { { 60, 0 }, { 60, 2 } },
           "60@0+100 60@200+50 60@250+50 60@450+100 " },
+        { "chords for a script that plays one note at a time",
+          "if (on) { if (this.last) new NoteOff(last).send(); last = e; e.send(); }"
+          "else if (e.pitch == last.pitch) e.send();",
+          0.0,
+          { { 60, 0 }, { 62, 0 }, { 60, 2 }, { 62, 2 } },
+          "60@0+0 62@0+100 60@200+0 62@200+100 " },
         { "echoes in milliseconds that touch",
           "e.send(); for (var i = 1; i < 3; ++i) e.sendAfterMilliseconds(i * 60000 / GetTimingInfo().tempo);",
           0.0,
