@@ -147,8 +147,9 @@ void CMidiScriptsBaseShell::AddNote(TSent& start)
 
 // An end is for the last note that begins before it and has none yet, rather for one that the song hasn't left out. So
 // it leaves when it was sent for (1), and goes with its note wherever the song goes (3, 4). If none is without, it may
-// end one earlier: some scripts send a greatest length with each note. At last it is for one that an event before has
-// sent for the same time: a script that plays one note at a time may get a chord.
+// end one earlier: some scripts send a greatest length with each note. At last it is for one that another event has
+// sent: for the same time, as chords may come to a script that plays one note at a time, or for later, if keys share a
+// pitch, and the end of that one's key was for another (2).
 void CMidiScriptsBaseShell::FindNote(TSent& end, bool bEarlier)
 {
     if (end.m_iNote)
@@ -161,10 +162,12 @@ void CMidiScriptsBaseShell::FindNote(TSent& end, bool bEarlier)
             (!end.m_iNote || note.Begins() || !m_Notes[end.m_iNote].Begins()))
             end.m_iNote = i;
     }
-    while (i && (m_Notes[i].HasEnd() || !m_Notes[i].Begins()))
-        i = m_Notes.Next(i);
-    if (bEarlier && !end.m_iNote && i && !IsNew(m_Notes[i]) && TimeOf(m_Notes[i].m_Start) <= lEnd + kSame)
-        end.m_iNote = i;
+    for (; bEarlier && i && !end.m_iNote; i = m_Notes.Next(i)) {
+        TSentNote const& note = m_Notes[i];
+        if (!note.HasEnd() && note.Begins() && !IsNew(note) &&
+            (TimeOf(note.m_Start) <= lEnd + kSame || (m_iKeyUp != kNoKey && note.m_bKeyIsUp)))
+            end.m_iNote = i;
+    }
     if (end.m_iNote)
         SetEnd(end);
 }
@@ -192,8 +195,11 @@ void CMidiScriptsBaseShell::FindMovedNote(TSent& end)
 void CMidiScriptsBaseShell::EndWithKey()
 {
     m_Notes.ForAll([&](int i, TEvent const& event) {
-        TSentNote const& note = m_Notes[i];
-        if (!note.m_bEndsWithKey || note.m_iKey != m_iKeyUp || note.HasEnd())
+        TSentNote& note = m_Notes[i];
+        if (note.m_iKey != m_iKeyUp || note.HasEnd())
+            return;
+        note.m_bKeyIsUp = true;
+        if (!note.m_bEndsWithKey)
             return;
         TSent end = { event, AfterFrames(0.0), 0, i };
         SetEnd(end);

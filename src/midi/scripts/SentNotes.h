@@ -21,6 +21,7 @@ struct TSentNote
     long m_lNumber = 0;          // the start was the so-manieth event
     int m_iKey = -1;             // as that went down
     bool m_bEndsWithKey = false; // at the latest
+    bool m_bKeyIsUp = false;     // and has sent no end for it
     uint8_t m_uPort = 0;
     bool HasEnd() const { return m_End.m_lFrameOrPlace < TDue::kUnknown; }
     bool Begins() const { return !m_Start.m_bNever; }
