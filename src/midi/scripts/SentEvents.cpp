@@ -291,13 +291,14 @@ void CMidiScriptsBaseShell::Flood()
 
 // What waits for the song leaves as it comes to a frame (1). A beat may fall between two frames: ends come with the
 // first one and all else with the nearest, as hosts round. So a note isn't cut off by the end of one before it.
+// What is late comes as the block begins, behind what a jump has ended there.
 void CMidiScriptsBaseShell::SendDue(long lTime)
 {
     for (TEvent event; m_Waiting.Size() > 0 && TimeOf({ m_Waiting.Look(), true }, 0.0) <= lTime;) {
         m_Waiting.Out(event, true);
         const int iNote = int(event.m_lTag);
         const bool bStarts = event.Kind() == 0x90, bEnds = event.Kind() == 0x80;
-        const long lDue = TimeOf({ event.m_lTime, true }, bEnds ? 0.0 : 0.5);
+        const long lDue = std::max(TimeOf({ event.m_lTime, true }, bEnds ? 0.0 : 0.5), m_pBlock->m_lPosition);
         if (bEnds ? m_Notes[iNote].m_Start.m_bInSong : lDue > lTime) {
             m_Kept.In(event, false);
             continue;

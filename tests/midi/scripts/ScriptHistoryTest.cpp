@@ -269,6 +269,17 @@ TEST_CASE("What a jump leaves behind comes in the order of its beats, and what i
                                        : "24000:B1,64,127 12000:B1,64,0 54100:B1,64,127 54200:B1,64,0 "));
     }
 
+    // It does so before what the script sends from there on, also for a beat that has passed
+    CScripted bars("var NeedsTimingInfo = true, bar; function ProcessMIDI() { var p = new ControlChange, b = "
+                   "Math.floor((GetTimingInfo().blockStartBeat - 1) / 4) * 4; if (b == bar) return; bar = b;"
+                   " p.number = 64; p.value = 127; p.sendAtBeat(b + 1); p.value = 0; p.sendAtBeat(b + 4); }");
+    bars.m_Transport.Play();
+    bars.Run(500);
+    bars.m_Transport.JumpTo(5.0);
+    while (bars.m_lPosition < 180000)
+        bars.Run(500);
+    CHECK(bars.Sent() == "0:B1,64,127 120000:B1,64,0 120000:B1,64,127 168000:B1,64,0 ");
+
     CScripted pedal("var NeedsTimingInfo = true; function HandleMIDI() { var p = new ControlChange;"
                     "for (var k = 0; k < 32; ++k) { var beat = 1.3 + k / 3;"
                     " p.value = 127; p.sendAtBeat(beat); p.value = 0; p.sendAtBeat(beat + 1 / 3); } }");
