@@ -145,21 +145,24 @@ void CMidiScriptsBaseShell::AddNote(TSent& start)
     m_Notes.Put(start.m_iNote, start.m_Event, [&](TSentNote const& other) { return TimeOf(other.m_Start) > lStart; });
 }
 
-// An end is for the last note that begins before it and has none yet, rather for one that the song hasn't left out. So
-// it leaves when it was sent for (1), and goes with its note wherever the song goes (3, 4). If none is without, it may
-// end one earlier: some scripts send a greatest length with each note. At last it is for one that another event has
-// sent: for the same time, as chords may come to a script that plays one note at a time, or for later, if keys share a
-// pitch, and the end of that one's key was for another (2).
+// An end is for the last note that begins before it and has none yet, rather for one that the song hasn't left out, but
+// not for another key's in place of its own. So it leaves when it was sent for (1), and goes with its note wherever the
+// song goes (3, 4). If none is without, it may end one earlier: some scripts send a greatest length with each note. At
+// last it is for one that another event has sent: for the same time, as chords may come to a script that plays one note
+// at a time, or for later, if keys share a pitch, and the end of that one's key was for another (2).
 void CMidiScriptsBaseShell::FindNote(TSent& end, bool bEarlier)
 {
     if (end.m_iNote)
         return;
     const long lEnd = TimeOf({ end.m_Due.m_lFrameOrPlace, end.m_Due.m_bInSong }); // in this pass: it may be just late
+    const int iKey = std::max(m_iKeyDown, m_iKeyUp);
     int i = m_Notes.First(end.m_Event);
     for (; i && TimeOf(m_Notes[i].m_Start) < lEnd - kSame; i = m_Notes.Next(i)) {
         TSentNote const& note = m_Notes[i];
+        TSentNote const& found = m_Notes[end.m_iNote];
+        const bool bOwn = note.m_iKey == iKey && found.m_iKey != iKey;
         if ((!note.HasEnd() || bEarlier) && TimeOf(note.m_End) > lEnd + kSame &&
-            (!end.m_iNote || note.Begins() || !m_Notes[end.m_iNote].Begins()))
+            (!end.m_iNote || note.Begins() || !found.Begins() || bOwn))
             end.m_iNote = i;
     }
     for (; bEarlier && i && !end.m_iNote; i = m_Notes.Next(i)) {
@@ -191,7 +194,7 @@ void CMidiScriptsBaseShell::FindMovedNote(TSent& end)
     }
 }
 
-// It hasn't come
+// The key is up: if a note's own end hasn't come by now, it ends
 void CMidiScriptsBaseShell::EndWithKey()
 {
     m_Notes.ForAll([&](int i, TEvent const& event) {

@@ -254,6 +254,20 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
         quantised.Run(500);
     CHECK(quantised.Sent() == "24000:91,60,100 24000:81,60,0 ");
 
+    // An echo that the song has left out: its end isn't for a key that is held at its pitch
+    CScripted lower("var NeedsTimingInfo = true;"
+                    "function HandleMIDI(e) { e.send(); if (e.pitch > 60) { e.pitch = 60; e.sendAfterBeats(1); } }");
+    lower.m_Transport.Play();
+    lower.Note(0, 62, 100);
+    lower.Note(100, 60, 100);
+    lower.Run(500);
+    lower.m_Transport.Stop();
+    lower.Note(500, 62, 0);
+    lower.Note(600, 60, 0);
+    while (lower.m_lPosition < 48000)
+        lower.Run(500);
+    CHECK(lower.Sent() == "0:91,62,100 100:91,60,100 500:81,62,0 600:81,60,0 ");
+
     // An end may be sent before its start: it goes with that where the song stops, and the next note has its own
     CScripted reversed("var NeedsTimingInfo = true; function HandleMIDI(e) {"
                        " if (e instanceof NoteOn) { new NoteOff(e).sendAfterBeats(1); e.sendAfterBeats(0.5); } }");
