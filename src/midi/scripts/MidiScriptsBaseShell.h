@@ -150,6 +150,7 @@ private:
     void AddNote(TSent& start);
     void FindNote(TSent& end, bool bEarlier);
     void FindMovedNote(TSent& end);
+    void FindStrayNote(TSent& end);
     void EndWithKey();
     void SetEnd(TSent& end);
     TDue EndBehind(TDue const& start, TDue const& end) const;

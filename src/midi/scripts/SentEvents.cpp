@@ -122,7 +122,10 @@ void CMidiScriptsBaseShell::FinishSending()
     forAll(0x90, [&](TSent& start) { AddNote(start); });
     forAll(0x80, [&](TSent& end) { FindNote(end, false); });
     forAll(0x80, [&](TSent& end) { FindMovedNote(end); });
-    forAll(0x80, [&](TSent& end) { FindNote(end, true); });
+    forAll(0x80, [&](TSent& end) {
+        FindNote(end, true);
+        FindStrayNote(end);
+    });
     for (TSent const& sent : m_vSent)
         if (sent.m_Event.Kind() == 0x80 ? m_Notes[sent.m_iNote].Begins() : !sent.m_Due.m_bNever)
             Enqueue(sent.m_Event, sent.m_Due, sent.m_iNote);
@@ -147,28 +150,19 @@ void CMidiScriptsBaseShell::AddNote(TSent& start)
 
 // An end is for the last note that begins before it and has none yet, rather for one that the song hasn't left out, but
 // not for another key's in place of its own. So it leaves when it was sent for (1), and goes with its note wherever the
-// song goes (3, 4). If none is without, it may end one earlier: some scripts send a greatest length with each note. At
-// last it is for one that another event has sent: for the same time, as chords may come to a script that plays one note
-// at a time, or for later, if keys share a pitch, and the end of that one's key was for another (2).
+// song goes (3, 4). If none is without, it may end one earlier: some scripts send a greatest length with each note.
 void CMidiScriptsBaseShell::FindNote(TSent& end, bool bEarlier)
 {
     if (end.m_iNote)
         return;
     const long lEnd = TimeOf({ end.m_Due.m_lFrameOrPlace, end.m_Due.m_bInSong }); // in this pass: it may be just late
     const int iKey = std::max(m_iKeyDown, m_iKeyUp);
-    int i = m_Notes.First(end.m_Event);
-    for (; i && TimeOf(m_Notes[i].m_Start) < lEnd - kSame; i = m_Notes.Next(i)) {
+    for (int i = m_Notes.First(end.m_Event); i && TimeOf(m_Notes[i].m_Start) < lEnd - kSame; i = m_Notes.Next(i)) {
         TSentNote const& note = m_Notes[i];
         TSentNote const& found = m_Notes[end.m_iNote];
         const bool bOwn = note.m_iKey == iKey && found.m_iKey != iKey;
         if ((!note.HasEnd() || bEarlier) && TimeOf(note.m_End) > lEnd + kSame &&
             (!end.m_iNote || note.Begins() || !found.Begins() || bOwn))
-            end.m_iNote = i;
-    }
-    for (; bEarlier && i && !end.m_iNote; i = m_Notes.Next(i)) {
-        TSentNote const& note = m_Notes[i];
-        if (!note.HasEnd() && note.Begins() && !IsNew(note) &&
-            (TimeOf(note.m_Start) <= lEnd + kSame || (m_iKeyUp != kNoKey && note.m_bKeyIsUp)))
             end.m_iNote = i;
     }
     if (end.m_iNote)
@@ -192,6 +186,25 @@ void CMidiScriptsBaseShell::FindMovedNote(TSent& end)
         end.m_iNote = i;
         SetEnd(end);
     }
+}
+
+// At last an end is for a note that another event has sent (2): for the same time, as chords may come to a script that
+// plays one note at a time, or for later, if keys share a pitch, and the end of that one's key was for another
+void CMidiScriptsBaseShell::FindStrayNote(TSent& end)
+{
+    if (end.m_iNote)
+        return;
+    const long lEnd = TimeOf({ end.m_Due.m_lFrameOrPlace, end.m_Due.m_bInSong });
+    const auto fits = [&](TSentNote const& note) {
+        const long lStart = TimeOf(note.m_Start);
+        return !note.HasEnd() && note.Begins() && !IsNew(note) && lStart >= lEnd - kSame &&
+               (lStart <= lEnd + kSame || (m_iKeyUp != kNoKey && note.m_bKeyIsUp));
+    };
+    int i = m_Notes.First(end.m_Event);
+    while (i && !fits(m_Notes[i]))
+        i = m_Notes.Next(i);
+    if ((end.m_iNote = i))
+        SetEnd(end);
 }
 
 // The key is up: if a note's own end hasn't come by now, it ends
