@@ -33,7 +33,8 @@ template <class T> void AudioFileTemplate<T>::Complete(bool bWrap)
 
 // Where the treble is twice as loud as in the 35 ms before, in which the lowest notes have a whole cycle. Before the
 // first frame comes the last one, so that what sounds on in a loop begins nowhere. Drums don't get louder within 40 to
-// 100 ms, even if they are limited; behind a consonant comes a vowel
+// 100 ms, even if they are limited; behind a consonant comes a vowel. Tones are never much softer
+// in that time
 template <class T> void AudioFileTemplate<T>::FindHits()
 {
     constexpr int kBefore = 12;
@@ -63,6 +64,7 @@ template <class T> void AudioFileTemplate<T>::FindHits()
     };
     m_vHits.clear();
     m_vDrums.clear();
+    m_vTones.clear();
     bool bRises = false;
     for (int i = 0; i < iPieces; ++i) {
         const float fBefore = std::max(*std::max_element(pLevels + i - kBefore, pLevels + i), fQuiet);
@@ -72,6 +74,9 @@ template <class T> void AudioFileTemplate<T>::FindHits()
         m_vHits.push_back(i * iPiece);
         if (10 * loudest(i, i + 3) > 9 * loudest(i + 14, i + 35))
             m_vDrums.push_back(i * iPiece);
+        const int iLater = std::min({ loudest(i + 14, i + 21), loudest(i + 21, i + 28), loudest(i + 28, i + 35) });
+        if (10 * iLater > 8 * loudest(i + 3, i + 14))
+            m_vTones.push_back(i * iPiece);
     }
 }
 

@@ -87,6 +87,7 @@ public:
     // Frames at which something is struck, or begins as suddenly; so many frames later it has
     std::vector<int> const& getHits() const { return m_vHits; }
     std::vector<int> const& getDrums() const { return m_vDrums; } // hits, but for consonants and the like
+    std::vector<int> const& getTones() const { return m_vTones; } // those that sound on
     int getHitLength() const { return std::max(int(m_fRate / 345.0f), 1); }
 
 private:
@@ -103,7 +104,7 @@ private:
     float m_fBeats = 0.0f, m_fTempo = 0.0f;
     int m_iOrigStart = 0, m_iRegionStart = 0, m_iRegionEnd = 0, m_iLoopStart = 0, m_iLoopEnd = 0;
     bool m_bTruncated = false, m_bOneShot = false;
-    std::vector<int> m_vHits, m_vDrums;
+    std::vector<int> m_vHits, m_vDrums, m_vTones;
 };
 
 // What zones play

@@ -137,7 +137,8 @@ void GrainCloud::Strike(const Block& block, int iTap, const Hit& hit)
     block.EndAtHit(first, std::max(dFrom, hit.m_dPlace - block.m_dLead));
     // While all that is heard goes on with one wave, as chords do under taps, it is as loud as that
     const auto isTogether = [](const Grain& grain) { return grain.m_bTogether || grain.m_iElapsed == 0; };
-    if (std::all_of(Grains().begin(), Grains().end(), isTogether))
+    if (hit.m_dPlace - LastHit(block.m_File.getTones(), hit.m_dPlace + 1.0) < 2.0 &&
+        std::all_of(Grains().begin(), Grains().end(), isTogether))
         block.PlayTogether(first);
     Replace(block, first);
 }

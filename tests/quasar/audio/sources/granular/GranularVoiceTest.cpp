@@ -782,6 +782,28 @@ TEST_CASE("Quasar grains: where taps play the same chord, it is struck as loud a
     CHECK(std::abs(fStruck / *std::max_element(v.begin() + 60000, v.begin() + 70000) - 1.0f) < 0.1f);
 }
 
+TEST_CASE("Quasar grains: where taps play the same drums, a snare after a kick is as loud as before it")
+{
+    VXRandomnessSource random{ "snares", 1, true };
+    const auto snare = [&](int i) {
+        return i < 0 || i >= 12000 ? 0.0 : std::exp(-i / 4000.0) * double(random.Uniform() - 0.5f);
+    };
+    const AudioFile file = Sample(48000, { [&](int i) {
+                                      const int iKick = i - 24000;
+                                      const bool bKick = iKick >= 0 && iKick < 12000;
+                                      return bKick ? std::sin(0.0065 * iKick) * std::exp(-iKick / 8000.0)
+                                                   : snare(i - 12000) + snare(i - 36000);
+                                  } });
+    CloudRig rig(file);
+    rig.m_Settings.m_iTaps = 4;
+    rig.m_Settings.m_fTapSpacing = 0.0f;
+    rig.FollowWave();
+    rig.Play(1200);
+    std::vector<float> const& v = rig.m_avOut[0];
+    const auto struck = [&](int i) { return *std::max_element(v.begin() + i - 100, v.begin() + i + 480); };
+    CHECK(std::abs(struck(36000) / struck(12000) - 1.0f) < 0.1f);
+}
+
 TEST_CASE("Quasar grains: where place and pitch leap together, nothing clicks")
 {
     const AudioFile file = Sample(192000, { Sine });
