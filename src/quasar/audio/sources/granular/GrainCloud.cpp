@@ -180,6 +180,11 @@ void GrainCloud::Render(const Block& block, float* pLeft, float* pRight)
     const float* const pWindow = block.m_Settings.m_pWindow;
     for (int i = 0; i < m_iGrains;) {
         Grain& grain = m_aGrains[i];
+        if (grain.m_iFirst >= kFrames) { // it begins in a later block
+            grain.m_iFirst -= kFrames;
+            ++i;
+            continue;
+        }
         const int iLeft = std::min(grain.m_iLength - grain.m_iElapsed, grain.m_iGoes);
         const int iFrames = std::clamp(iLeft, 0, kFrames - grain.m_iFirst);
 

@@ -135,6 +135,10 @@ void GrainCloud::Strike(const Block& block, int iTap, const Hit& hit)
     const double dFrom = hit.m_dPlace - std::min(dFaster, block.m_Settings.m_bLed ? 1.0 : 8.0) * block.m_dLead;
     block.SetPlace(first, std::max(dFrom, 0.0));
     block.EndAtHit(first, std::max(dFrom, hit.m_dPlace - block.m_dLead));
+    // Nothing lies before the recording's start. What is struck there waits for the place, so that it comes together
+    // with the same drum of other taps
+    if (dFrom < 0.0)
+        first.m_iFirst += int(std::min(-dFrom, block.m_dLead) / double(first.m_fStep));
     // While all that is heard goes on with one wave, as chords do under taps, it is as loud as that
     const auto isTogether = [](const Grain& grain) { return grain.m_bTogether || grain.m_iElapsed == 0; };
     if (hit.m_dPlace - LastHit(block.m_File.getTones(), hit.m_dPlace + 1.0) < 2.0 &&
@@ -156,6 +160,7 @@ void GrainCloud::Replace(const Block& block, const Grain& by)
             bFades = true;
         }
     // Those that begin by themselves keep their time. One alone begins at its loudest
+    m_iCountdown = std::max(m_iCountdown, by.m_iFirst); // it may wait
     const int iSince = block.m_iSpacing - (m_iCountdown - by.m_iFirst);
     for (int i = 0; i < block.m_iDensity; ++i) {
         Grain grain = by;
@@ -165,7 +170,7 @@ void GrainCloud::Replace(const Block& block, const Grain& by)
             block.SetPlace(grain, std::max(by.Place() + dBeside, 0.0));
             grain.m_iGoes -= int((grain.Place() - by.Place()) / double(by.m_fStep)); // it ends at the same place
         }
-        if (bFades) // a note's start is sharp, and in the middle
+        if (bFades && by.m_iFirst < kFrames) // a note's start is sharp, and in the middle
             grain.m_iCame = 0;
         if (bFades && block.m_Settings.m_fRandomPan > 0.0f)
             grain.m_fPan = block.RandomPan();

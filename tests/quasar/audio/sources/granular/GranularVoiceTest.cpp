@@ -753,6 +753,24 @@ TEST_CASE("Quasar grains: a tap whose loop passes the recording's end strikes it
     CHECK(Strikes(rig.m_avOut[0]) == 5);
 }
 
+TEST_CASE("Quasar grains: at the recording's start, a tap's drum comes together with the same one of another tap")
+{
+    const AudioFile file = Sample(96000, { [](int i) {
+                                      const int k = i % 48000;
+                                      return k < 4800 ? 0.8 * std::sin(0.03 * k) * std::exp(-k / 800.0) : 0.0;
+                                  } });
+    CloudRig rig(file);
+    rig.m_Settings.m_Loop = { 0.0f, 2.0f };
+    rig.m_Settings.m_eLoop = kLoopAll;
+    rig.m_Settings.m_iTaps = 2;
+    rig.FollowWave();
+    rig.Play(5 * 750);
+    std::vector<float> const& v = rig.m_avOut[0];
+    const auto struck = [&](int i) { return *std::max_element(v.begin() + i, v.begin() + i + 480); };
+    for (int i = 48000; i < 5 * 48000; i += 48000)
+        CHECK(std::abs(struck(i) / struck(0) - 1.0f) < 0.1f);
+}
+
 TEST_CASE("Quasar grains: where a loop goes on behind the recording, its first drum isn't heard")
 {
     const AudioFile file = Sample(96000, { [](int i) { return i % 48000 < 480 ? (i / 8 % 2 ? 0.8 : -0.8) : 0.0; } });
