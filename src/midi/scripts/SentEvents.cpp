@@ -148,21 +148,25 @@ void CMidiScriptsBaseShell::AddNote(TSent& start)
     m_Notes.Put(start.m_iNote, start.m_Event, [&](TSentNote const& other) { return TimeOf(other.m_Start) > lStart; });
 }
 
-// An end is for the last note that begins before it and has none yet, rather for one that the song hasn't left out, but
-// not for another key's in place of its own. So it leaves when it was sent for (1), and goes with its note wherever the
-// song goes (3, 4). If none is without, it may end one earlier: some scripts send a greatest length with each note.
+// An end is for the last note that begins before it and has none yet, rather for one that the song hasn't left out and
+// that waits as it does, by beats or by time, but not for another key's in place of its own. So it leaves when it was
+// sent for (1), and goes with its note wherever the song goes (3, 4). If none is without, it may end one earlier: some
+// scripts send a greatest length with each note.
 void CMidiScriptsBaseShell::FindNote(TSent& end, bool bEarlier)
 {
     if (end.m_iNote)
         return;
     const long lEnd = TimeOf({ end.m_Due.m_lFrameOrPlace, end.m_Due.m_bInSong }); // in this pass: it may be just late
     const int iKey = std::max(m_iKeyDown, m_iKeyUp);
+    const auto isAlike = [&](TSentNote const& note) { return note.m_Start.m_bInSong == end.m_Due.m_bInSong; };
+    const auto isBetter = [&](TSentNote const& note, TSentNote const& found) {
+        return (note.m_iKey == iKey && found.m_iKey != iKey) ||
+               ((note.Begins() || !found.Begins()) && (isAlike(note) || !isAlike(found)));
+    };
     for (int i = m_Notes.First(end.m_Event); i && TimeOf(m_Notes[i].m_Start) < lEnd - kSame; i = m_Notes.Next(i)) {
         TSentNote const& note = m_Notes[i];
-        TSentNote const& found = m_Notes[end.m_iNote];
-        const bool bOwn = note.m_iKey == iKey && found.m_iKey != iKey;
         if ((!note.HasEnd() || bEarlier) && TimeOf(note.m_End) > lEnd + kSame &&
-            (!end.m_iNote || note.Begins() || !found.Begins() || bOwn))
+            (!end.m_iNote || isBetter(note, m_Notes[end.m_iNote])))
             end.m_iNote = i;
     }
     if (end.m_iNote)
