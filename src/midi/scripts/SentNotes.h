@@ -18,7 +18,7 @@ struct TSentNote
 {
     TDue m_Start, m_End;         // when it last was known: places become frames as the events leave
     long m_lLength = 0;          // frames
-    long m_lNumber = 0;          // the start was the so-manieth event
+    long m_lNumber = 0;          // of the start, in the order of what was sent
     int m_iKey = -1;             // as that went down
     bool m_bEndsWithKey = false; // at the latest
     bool m_bKeyIsUp = false;     // and has sent no end for it
