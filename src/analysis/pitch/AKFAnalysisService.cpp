@@ -138,16 +138,18 @@ private:
 
     CAKFAnalysisService const& m_Service;
     HVTimeMarker& m_Marker;
-    mutable HVTimeMarker m_OwnMarker; // the function's beside an indicator, which it would keep from its turn
+    // Time of the function's last call, if there is an indicator: with a common marker only one of the two would be
+    // called
+    mutable HVTimeMarker m_OwnMarker;
     const unsigned long m_uIndicator;
-    const double m_dInterval; // of the function
+    const double m_dInterval; // seconds between calls of the function
     std::vector<ThreadInfo>& m_Threads;
 };
 
-// What isn't reached has no pitch
+// Records that a cancelled analysis doesn't reach have no pitch
 bool CAKFAnalysisService::ProcessAll(TMonoSound const& sound, std::function<bool(float)> const& fnProgress)
 {
-    m_Analyzer.Reset(); // of what came before
+    m_Analyzer.Reset();
     m_Results.clear();
     const bool bDone = Process(sound, m_Results, fnProgress);
     m_Results.resize(size_t((sound.m_lFrames + m_lWindow / 2 + m_lHop - 1) / m_lHop));
@@ -268,7 +270,8 @@ void CAKFAnalysisService::MarkWeak(std::vector<TSegment>& segments) const
     }
 }
 
-// A short segment always is, a high one when its neighbours are stronger
+// Whether a segment may be an octave error: a short one always, a high one if the segment before it is stronger; with
+// bEither also if the next one is
 bool CAKFAnalysisService::IsSuspect(TSegment& segment, bool bEither) const
 {
     if (segment.m_lCount < m_lMinSegment)

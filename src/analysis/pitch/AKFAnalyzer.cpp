@@ -39,7 +39,7 @@ void CAKF_Analyzer::SetOfflineProcessing(bool bOffline)
 }
 long CAKF_Analyzer::Latency() const { return m_pTracker ? long(m_pProcData.m_fFs * 0.03325f) : FrameLength() / 2; }
 
-// What is new since the last frame
+// Hands the tracker the samples that are new since the last frame
 void CAKF_Analyzer::FeedTracker(float const* pFrame, long long llPosition)
 {
     const long long llNew = llPosition - m_llLastPosition;
@@ -74,7 +74,7 @@ int CAKF_Analyzer::Analysis(float& fFrequency, float* pFrame, long long llPositi
         const auto four = [p = pFrame, q = n / 4](Vec::TLen i) {
             return (p[i] + p[i + q]) + (p[i + 2 * q] + p[i + 3 * q]);
         };
-        const float fMean = Vec::SumOf<float>(Vec::TLen(n / 4), four) / float(n); // sums side by side don't wait
+        const float fMean = Vec::SumOf<float>(Vec::TLen(n / 4), four) / float(n); // four sums in parallel are faster
         m_Autocorrelation.Process(pFrame, fMean, m_Window.data(), pFrame);
         if (!(pFrame[0] > 1e-20f))
             return none();
@@ -95,7 +95,7 @@ float CAKF_Analyzer::DetectPeriod(float const* pCorrelation, int iLags, float& f
     return m_pProcData.m_fFs / m_pTracker->GetLastFrequency();
 }
 
-// From the first lag on at which the sound is unlike itself
+// Searches behind the main lobe, which ends at the first negative value
 float CAKF_Analyzer::DetectPeriodAKF(float const* pCorrelation, int iLags, float& fPeak)
 {
     int iStart = 1;
@@ -104,7 +104,7 @@ float CAKF_Analyzer::DetectPeriodAKF(float const* pCorrelation, int iLags, float
     return Detect(pCorrelation, iStart, iLags, fPeak);
 }
 
-// Tells each peak that is higher than all before: its lag and its height, until told to stop
+// Calls fnTake with the lag and height of each peak that is higher than all before, until it answers true
 template <class F> static void ForEachRecord(float const* r, int iStart, int iLags, F&& fnTake)
 {
     constexpr int kSkip = 128;
@@ -133,8 +133,8 @@ template <class F> static void ForEachRecord(float const* r, int iStart, int iLa
     }
 }
 
-// The highest peak, or an earlier one that is as high but for what lies between samples: of high tones, twice the
-// period may look better
+// Chooses the highest peak, or an earlier one that is lower only because its top lies between samples: for high tones,
+// twice the period may look better
 float CAKF_Analyzer::Detect(float const* r, int iStart, int iLags, float& fPeak)
 {
     iStart = std::max(iStart, 2);
@@ -149,7 +149,7 @@ float CAKF_Analyzer::Detect(float const* r, int iStart, int iLags, float& fPeak)
     });
     if (iBest + 1 >= iLags) {
         fPeak = 0.0f;
-        return 1.0f; // which no range allows
+        return 1.0f; // a period outside any range
     }
     ForEachRecord(r, iStart, iBest, [&](int iLag, float fValue) {
         constexpr float kMost = 0.1f, kFine = 15.0f; // lags

@@ -5,8 +5,8 @@
 
 class INeuralPitchTracker;
 
-// The standard pitch analyser: the strongest peak of the autocorrelation is the period. In the neural mode a tracker of
-// that kind decides instead.
+// The standard pitch analyser: the strongest peak of the autocorrelation is the period. In neural mode a pitch model
+// (INeuralPitchTracker) finds the pitch instead.
 class CAKF_Analyzer : public CCepstrumAnalyzer
 {
 public:
@@ -28,7 +28,7 @@ public:
     float GetLastLevel() const override { return m_fLastLevel; }
     void SetLastLevelFromPower(float fPower) override;
 
-    void SetDiscrimination(float f); // 1: the usual demand on a pitch
+    void SetDiscrimination(float f); // how clear a pitch has to be; 1: as usual
     void SetOfflineProcessing(bool bOffline);
     long Latency() const; // frames
 

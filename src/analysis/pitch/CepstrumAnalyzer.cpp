@@ -8,7 +8,8 @@ void CCepstrumAnalyzer::TickleMemory()
     m_Transform.TickleMemory();
 }
 
-// Logarithms of the powers; whatever lies too far below the loudest, or behind enough groups of loud bins, is floor
+// Turns powers into logarithms. Bins too far below the loudest, and all above the last group of loud bins that counts,
+// are set to the floor.
 void CCepstrumAnalyzer::FlattenSpectrum()
 {
     const long lLast = m_Transform.Half();
@@ -43,7 +44,7 @@ long CCepstrumAnalyzer::FindLag(float const* q, long lLags) const
     constexpr long kMaxCandidates = 16;
     TPeak aCandidates[kMaxCandidates], before, at;
     long lCandidates = 0;
-    const auto consider = [&](TPeak next) { // peaks among the peaks
+    const auto consider = [&](TPeak next) { // keeps peaks that are higher than the peaks beside them
         if (at.m_fValue > 0.0f && at.m_fValue > before.m_fValue && at.m_fValue > next.m_fValue &&
             lCandidates < kMaxCandidates)
             aCandidates[lCandidates++] = at;
@@ -59,7 +60,7 @@ long CCepstrumAnalyzer::FindLag(float const* q, long lLags) const
     TPeak const *const pFirst = aCandidates, *const pEnd = pFirst + lCandidates;
     TPeak const* const pBest =
         std::max_element(pFirst, pEnd, [](TPeak const& a, TPeak const& b) { return a.m_fValue < b.m_fValue; });
-    // With a rival nearly as strong, an octave of the best one must be among them
+    // If another candidate is nearly as strong as the best, there is only a pitch if any of them is an octave from it
     if (lCandidates < 4 || pBest == pFirst)
         return pBest->m_lLag;
     float fRival = 0.0f;
@@ -108,7 +109,7 @@ bool CCepstrumAnalyzer::FFT_Search(float& fFrequency, float const* pFrame, bool 
     m_Transform.MakePowers();
     float const* const p = m_Transform.m_Bins.re;
     const long lBest = lFrom + long(Vec::MaxIndex(p + lFrom, Vec::TLen(lTo - lFrom)));
-    if (lBest == lFrom || !(p[lBest] > 0.0f)) // the flank of what lies below
+    if (lBest == lFrom || !(p[lBest] > 0.0f)) // the flank of a partial below the range
         return true;
     const float fBin = float(lBest) + ParabolaTop(p[lBest - 1], p[lBest], p[lBest + 1]);
     long lHarmonic = 1;

@@ -18,14 +18,15 @@ public:
     void TickleMemory() override;
     long Latency() const { return FrameLength() / 2; }
 
-    // The strongest partial between two frequencies; below 0: from the first bin on, up to 500 Hz. With bCountHarmonics
-    // the peaks below it tell which harmonic it is. True: there is none.
+    // Finds the strongest partial between two frequencies; below 0: from the first bin on, up to 500 Hz. With
+    // bCountHarmonics the peaks below it tell which harmonic it is, and the frequency is that of the fundamental. True:
+    // there is none.
     bool FFT_Search(float& fFrequency, float const* pFrame, bool bCountHarmonics, float fLow, float fHigh);
 
     // Set by owners
-    float m_fCepstrumMargin = 12.0f;  // how far below the loudest bin counts, in octaves of power (3 dB)
+    float m_fCepstrumMargin = 12.0f;  // how far below the loudest a bin still counts; 1 is 3 dB
     float m_fSilenceThreshold = 0.0f; // magnitude; 0: no gate
-    long m_lRegions = 8;              // groups of bins that count, from the lowest on
+    long m_lRegions = 8;              // groups of neighbouring loud bins that count, from the lowest on
 
 protected:
     bool IsSilent(float const* pFrame) const

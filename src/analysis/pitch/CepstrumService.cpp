@@ -17,7 +17,7 @@ int CCepstrumService::Analyze(float& fFrequency, float* pFrame)
     m_vWork = m_vFrame;
     if (m_Analyzer.Analysis(fFrequency, m_vWork.data(), 0) == 0)
         return 0;
-    return m_Analyzer.FFT_Search(fFrequency, m_vFrame.data(), true, -1.0f, -1.0f); // a sound of hardly any partials
+    return m_Analyzer.FFT_Search(fFrequency, m_vFrame.data(), true, -1.0f, -1.0f); // for sounds with few partials
 }
 
 int VXDSPCepstrumServiceGetBestOrder() { return 13; }

@@ -20,6 +20,7 @@ private:
 };
 
 extern "C" int VXDSPCepstrumServiceGetBestOrder();
-extern "C" CCepstrumService* VXDSPCepstrumServiceCreate(int iFrames, int iOrder, float fFs); // null without the memory
+// Null: not enough memory, or an order that isn't from 3 to 13
+extern "C" CCepstrumService* VXDSPCepstrumServiceCreate(int iFrames, int iOrder, float fFs);
 extern "C" void VXDSPCepstrumServiceDelete(CCepstrumService* pService);
 extern "C" int VXDSPCepstrumServiceAnalyze(CCepstrumService* pService, float* pfFrequency, float* pFrame);

@@ -51,7 +51,7 @@ bool VXDSPFindNoteAndDetune(float const* pSound, long lFrames, int* piNote, floa
     if (vShown.empty())
         return false;
 
-    // As long as it was the same note, from the end back
+    // The mean of the last note: from the end back, as long as readings are within half a semitone
     const double dLast = vShown.back();
     const auto other =
         std::find_if(vShown.rbegin(), vShown.rend(), [=](double d) { return d < dLast - 0.5 || d >= dLast + 0.5; });

@@ -8,9 +8,9 @@
 #include <algorithm>
 #include <memory>
 
-// The spectrum of one real frame at a time. Bins carry the scaling of platform/FFT.h: twice the sum, and there and back
-// gives the frame times twice the size. Element 0 holds bin 0 in its real part and the highest bin in its imaginary
-// one.
+// The spectrum of one real frame at a time, scaled as in platform/FFT.h: bins are twice the sum, and forward and
+// inverse transform together multiply the frame by twice its size. Element 0 holds bin 0 in its real part and the
+// highest bin in its imaginary one.
 class CFrameTransform
 {
 public:
@@ -24,7 +24,7 @@ public:
     long Size() const { return 1L << m_iOrder; }
     long Half() const { return Size() / 2; }
 
-    void Forward(float const* p, long lFrames) // silence follows
+    void Forward(float const* p, long lFrames) // padded with zeros
     {
         std::fill(m_Data.begin(), m_Data.end(), 0.0f);
         CopySamplesToData(p, &m_Bins, std::min(lFrames, Size()));
@@ -53,7 +53,7 @@ private:
     int m_iOrder = 0;
 };
 
-// Where a parabola through three neighbours has its top, from the middle one: -0.5 to 0.5 around a peak
+// The top of a parabola through three neighbouring values, as a distance from the middle one: -0.5 to 0.5 at a peak
 template <class T> T ParabolaTop(T before, T at, T behind)
 {
     const T bend = before + behind - 2 * at;

@@ -7,7 +7,7 @@ class CMedianFilter
 public:
     explicit CMedianFilter(long lCapacity);
     void Reset();
-    void SetLength(long lLength); // up to the capacity; what is new in a longer one has the mean of the others
+    void SetLength(long lLength); // up to the capacity; a longer history is filled up with the mean
     long GetLength() const { return m_lLength; }
     float Push(float f); // answers how full it has become since the last reset, before this value: 0 to 1
     float GetFill() const { return m_fFill; }

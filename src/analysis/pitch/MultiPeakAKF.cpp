@@ -52,7 +52,7 @@ void CMultiPeakAKF::SetOverlap(int iOverlap)
 
 void CMultiPeakAKF::Reset()
 {
-    m_lFill = FrameLength(); // the first block hears a frame of silence
+    m_lFill = FrameLength(); // the first block begins with a frame of silence
     std::fill(m_Frame.begin(), m_Frame.end(), 0.0f);
 }
 
@@ -82,7 +82,7 @@ void CMultiPeakAKF::Analysis(float const* pFrame, CMultiPeakData& record, bool b
     m_Transform.Inverse(m_Work.data(), n);
 
     float const* const r = m_Work.data();
-    long lStart = 1; // where the sound is unlike itself for the first time
+    long lStart = 1; // end of the main lobe: the first negative value
     while (lStart < n && r[lStart] >= 0.0f)
         ++lStart;
     const float fStart = lStart < n ? float(lStart) : 1.0f;
@@ -103,7 +103,7 @@ void CMultiPeakAKF::Analysis(float const* pFrame, CMultiPeakData& record, bool b
         return;
 
     const float fLag = m_vCandidates[0].m_fLag;
-    // Close to the main lobe, or beyond the range: something low may hide the pitch
+    // A period close to the main lobe or beyond the range: low frequencies may hide the pitch, so leave them out
     if (!bRefine && (std::min(fLag, m_fMaxLag) / fStart < 2.0f || fLag > m_fMaxLag))
         return Analysis(pFrame, record, true, false);
     record.m_fLevel = r[0] > 1e-20f ? 10.0f * std::log10(r[0]) : -200.0f;

@@ -8,17 +8,17 @@ struct CMultiPeakData
 {
     struct TCandidate
     {
-        float m_fLag = 0.0f, m_fValue = 0.0f; // samples; 1 is as strong as the sound itself
+        float m_fLag = 0.0f, m_fValue = 0.0f; // samples; height of the peak, 1 at lag 0
     };
     float m_fClarity = -1.0f; // -1: no usable pitch
     float m_fLevel = -200.0f; // dB
-    long m_lPosition = 0;     // of the frame; for whoever collects them
+    long m_lPosition = 0;     // of the frame; set by CAKFAnalysisService
     TCandidate m_aCandidates[4];
     int m_iCount = 0;
 };
 
-// Finds several period candidates in each frame, for services that choose among them with a view to the others. Not for
-// the audio thread.
+// Finds several period candidates in each frame, for services that compare frames to choose among them. Not for the
+// audio thread.
 class CMultiPeakAKF : public CGen
 {
 public:

@@ -2,7 +2,7 @@
 #include "analysis/pitch/NeuralPitchTracker.h"
 #include "analysis/pitch/PitchTrackerBase.h"
 
-// The pitch model as an analyser, with the frames, notes and outputs of the others
+// Makes the pitch model an analyser like the others, with frames, notes and the same outputs
 class CNeuralAnalyzer : public CPitchTrackerBase
 {
 public:

@@ -2,7 +2,8 @@
 #include <cmath>
 #include <complex>
 
-static constexpr float kTolerance = 15.0f; // cents up to which the second measurement is believed in any case
+// In cents: a refined pitch that is unsure counts only if it is this near to the model's pitch
+static constexpr float kTolerance = 15.0f;
 static float CentsBetween(float a, float b) { return 1200.0f * std::log2(a / b); }
 
 std::unique_ptr<INeuralPitchTracker> INeuralPitchTracker::Create(CProcData& procData, int iChannels,
@@ -127,7 +128,7 @@ float CNeuralPitchTracker::RefineAKF(float fHz, bool& bSure)
     return m_fFs / (float(k) + ParabolaTop(r[k - 1], r[k], r[k + 1]));
 }
 
-// The mean of what the harmonics say, each measured between its bins
+// The mean of the fundamentals that the harmonics indicate, each interpolated between bins
 float CNeuralPitchTracker::RefineHarmonics(float fHz, bool& bSure)
 {
     constexpr float kBin = kModelFs / float(kModelFrames);

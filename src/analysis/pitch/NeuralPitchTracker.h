@@ -13,7 +13,7 @@
 class INeuralPitchTracker
 {
 public:
-    // How a pitch that the model finds is measured again
+    // How the pitch that the model finds is refined
     enum RefinementType : int { kRefineNot, kRefineAKF, kRefineHarmonics };
 
     virtual ~INeuralPitchTracker() = default;
@@ -23,7 +23,7 @@ public:
     virtual float GetLastPeak() const = 0;                             // confidence
     virtual float GetLastEnergy() const = 0;
     virtual void SetOfflineProcessing(bool bOffline) = 0;
-    virtual void Reset() = 0; // what comes follows nothing
+    virtual void Reset() = 0; // forgets what was heard before
 
     static std::unique_ptr<INeuralPitchTracker> Create(CProcData& procData, int iChannels, RefinementType eType);
 };
@@ -55,9 +55,9 @@ private:
     CProcData& m_ProcData;
     const float m_fFs;
     const RefinementType m_eType;
-    const long m_lFrames; // as many as the model hears, at the host's rate
+    const long m_lFrames; // length of the model's frame at the host's rate
     const long m_lHop;
-    long m_lCollected = 0, m_lMargin = 0, m_lHostMargin = 0; // what the converter reaches beyond a frame
+    long m_lCollected = 0, m_lMargin = 0, m_lHostMargin = 0; // margins: samples that the converter needs around a frame
     std::vector<float> m_vWindow;                            // the newest sound
 
     // Owned by whoever evaluates: the caller, or the worker while it isn't idle

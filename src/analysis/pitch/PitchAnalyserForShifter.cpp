@@ -1,4 +1,4 @@
-// The autocorrelation analyser as the pitch shifter listens with it
+// Adapts the autocorrelation analyser to the interface of the pitch shifter
 #include "analysis/pitch/AKFAnalyzer.h"
 #include "dsp/spectral/PitchShifter.h"
 

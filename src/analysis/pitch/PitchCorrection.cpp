@@ -23,10 +23,10 @@ public:
     CTrackCorrection(std::vector<float> const& vPitch, std::vector<float> const& vUnreliable, long lHop, float fFs,
                      CTransients const& onsets, bool const& bCancelled)
         : m_vMeasured(vPitch), m_vUnreliable(vUnreliable), m_vPitch(vPitch), m_iFrames(int(vPitch.size())),
-          m_lHop(lHop), m_fPeriods(FramesPerPeriod(double(lHop) / double(fFs))), m_bCancelled(bCancelled)
+          m_lHop(lHop), m_fFramesPerUnit(FramesPerUnit(double(lHop) / double(fFs))), m_bCancelled(bCancelled)
     {
         m_Track.m_dHop = double(lHop) / double(fFs);
-        m_Track.m_dJump = 2.0 / std::sqrt(double(m_fPeriods));
+        m_Track.m_dJump = 2.0 / std::sqrt(double(m_fFramesPerUnit));
         for (CTransient const& onset : onsets)
             m_Track.m_vOnsets.push_back(float(onset.m_llPosition) / float(lHop));
     }
@@ -64,7 +64,7 @@ private:
     double MeasureSteadyShare() const;
     double UncoveredShare() const;
     float AnchorValue() const;
-    bool IsAccepted(int iStart, int iEnd, int iAllowance) const;
+    bool IsAccepted(int iStart, int iEnd, int iMinLength) const;
     std::vector<std::pair<int, int>> CountNotes() const; // how often, which; the most frequent one first
     int ModeNote() const { return CountNotes().front().second; }
 
@@ -72,7 +72,7 @@ private:
     std::vector<float> m_vPitch;
     int m_iFrames;
     long m_lHop;
-    float m_fPeriods; // frames in each, see FramesPerPeriod
+    float m_fFramesPerUnit;
     bool const& m_bCancelled;
     TTrackCharacter m_Track;
     double m_dCentre = 0.0;
@@ -104,7 +104,8 @@ bool CTrackCorrection::FindCentre()
     return true;
 }
 
-// A note's first and last frame of good pitch, and from there on as far as the pitch moves smoothly
+// The first and last frame of a note: inwards to a pitch near its median, then outwards as long as the pitch moves
+// smoothly
 CTrackCorrection::TEdges CTrackCorrection::EdgesOf(CPliantPitchEvent const& note, int iPrevious, int iNext) const
 {
     static constexpr float kFar = 5.0f;
@@ -149,7 +150,7 @@ void CTrackCorrection::BridgeNotes(CPliantPitchEvents const& notes)
 bool CTrackCorrection::FindRuns()
 {
     static constexpr double kWidest = 20000.0;
-    int iLeast = int(5.0f * m_fPeriods);
+    int iLeast = int(5.0f * m_fFramesPerUnit);
     for (double dWidth = 21.0; m_vRuns.empty() && dWidth < kWidest; dWidth *= 1.2) {
         if (IsSet(m_bCancelled))
             return false;
@@ -181,7 +182,7 @@ void CTrackCorrection::ScanForRuns(double dWidth, double dJump, int iLeast)
         m_vRuns.back().m_iLength = iLength;
         m_vRunValues.push_back(At(i));
     }
-    // Where they lie is where the sample does
+    // The track's range includes all pitches in runs
     for (const float f : m_vRunValues) {
         m_Track.m_dLow = std::min(m_Track.m_dLow, double(f));
         m_Track.m_dHigh = std::max(m_Track.m_dHigh, double(f));
@@ -209,7 +210,7 @@ double CTrackCorrection::UncoveredShare() const
 // The pitch at the calmest place near the first run's start
 float CTrackCorrection::AnchorValue() const
 {
-    int iBest = std::max(m_vRuns.front().m_iStart - int(5.0f * m_fPeriods), 0), iLeastStep = 1 << 30;
+    int iBest = std::max(m_vRuns.front().m_iStart - int(5.0f * m_fFramesPerUnit), 0), iLeastStep = 1 << 30;
     for (int i = iBest, iWorse = 0; i + 1 < m_iFrames && iWorse < 2; ++i)
         if (const int iStep = int(Step(i + 1)); iStep < iLeastStep) {
             iLeastStep = iStep;
@@ -241,7 +242,7 @@ double CTrackCorrection::MeasureJitter() const
 
 double CTrackCorrection::MeasureSteadyShare() const
 {
-    const int iLong = int(8.0f * m_fPeriods);
+    const int iLong = int(8.0f * m_fFramesPerUnit);
     int iInRange = 0, iSteady = 0, iLength = 0;
     float fFirst = 0.0f;
     for (size_t u = 1; u <= m_vMeasured.size(); ++u) {
@@ -261,7 +262,7 @@ double CTrackCorrection::MeasureSteadyShare() const
 // ---- Groups of runs
 
 // Frames from iStart to iEnd: long, sure and calm enough to build on?
-bool CTrackCorrection::IsAccepted(int iStart, int iEnd, int iAllowance) const
+bool CTrackCorrection::IsAccepted(int iStart, int iEnd, int iMinLength) const
 {
     const double dJumps =
         computePropLargeJumps(iStart, iEnd, m_vMeasured, m_Track.m_dLow, m_Track.m_dHigh, m_Track.m_dJump);
@@ -270,7 +271,7 @@ bool CTrackCorrection::IsAccepted(int iStart, int iEnd, int iAllowance) const
     std::sort(vDoubts.begin(), vDoubts.end());
     const float fDoubt = vDoubts[Share(0.15, vDoubts.size())];
     const bool bJittery = m_Track.m_dJitter > 0.5 && m_dUncovered < 0.55;
-    if (iEnd - iStart <= iAllowance || !(fDoubt < 0.5f) ||
+    if (iEnd - iStart <= iMinLength || !(fDoubt < 0.5f) ||
         !(dJumps < 0.05 || (dJumps < 0.15000000000000002 && bJittery)))
         return false;
     if (m_Track.m_vOnsets.size() > 1)
@@ -282,17 +283,17 @@ bool CTrackCorrection::IsAccepted(int iStart, int iEnd, int iAllowance) const
 
 void CTrackCorrection::CorrectGroups()
 {
-    const int iMaxGap = int(35.0f * m_fPeriods);
-    const int iMaxFill = int(std::min(std::round(0.39 * double(m_iFrames)), 90.0 * double(m_fPeriods)));
+    const int iMaxGap = int(35.0f * m_fFramesPerUnit);
+    const int iMinLength = int(std::min(std::round(0.39 * double(m_iFrames)), 90.0 * double(m_fFramesPerUnit)));
     int iCorrected = 0;
     for (size_t u = 0; u < m_vRuns.size() && m_iPreviousEnd < m_iFrames - 1; ++u) {
         const int iStart = m_vRuns[u].m_iStart;
         while (u + 1 < m_vRuns.size() && m_vRuns[u + 1].m_iStart - m_vRuns[u].End() < iMaxGap)
             ++u;
         const int iEnd = m_vRuns[u].End();
-        // What lay unused before may be as long again in front of this group
+        // The more frames were left out before and between earlier groups, the longer this one has to be
         const double dUnused = m_iPreviousEnd > 0 ? double(m_iPreviousEnd - iCorrected) / double(m_iFrames) : 0.0;
-        if (!IsAccepted(iStart, iEnd, int(double(iMaxFill) * (1.0 + dUnused))))
+        if (!IsAccepted(iStart, iEnd, int(double(iMinLength) * (1.0 + dUnused))))
             continue;
         Bridge(m_iPreviousEnd + 1, iStart - 1, m_Track.m_dJitter);
         fixOctErrorsAndSmoothLongSection(iStart, iEnd, m_vPitch, m_vUnreliable, m_Track);

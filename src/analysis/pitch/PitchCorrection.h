@@ -3,23 +3,25 @@
 
 class CTransients;
 
-// What the pitch analysis of a sample says, made into one pitch for every frame. All answer 1.
+// Makes the pitch analysis of a sample reliable: one pitch for every frame, and the note of the whole. Both services
+// answer 1.
 
 // Takes the events of frames as VXDSPServiceAnalyzePitchForAudioBuffer makes them, one of each kind for every frame,
-// and writes the corrected pitches into the pitch events: no octave errors, nothing between notes, no gaps. The cancel
-// flag may be set by another thread.
+// and writes the corrected pitches into the pitch events: without octave errors, stray pitches between notes or gaps.
+// The cancel flag may be set by another thread.
 extern "C" int VXDSPAKFAnalysisServicePitchErrorCorrection(bool* pbCancelled, CPliantPitchEvents* pPitch,
                                                            CPliantPitchEvents* pConfidence, CPliantPitchEvents* pLevels,
                                                            CTransients* pOnsets, float fFs);
 
-// The note of a sample, from its longest one, and how far it is from that in cents. Rhythmic material has to be more
-// clearly voiced to count as pitched.
+// The note of a sample, measured in its longest note, and the deviation from it in cents. Rhythmic material has to be
+// more clearly voiced to count as pitched.
 extern "C" int VXDSPAKFAnalysisServiceAnalyzeRootNote(CPliantPitchEvents* pPitch, CPliantPitchEvents* pConfidence,
                                                       CPliantPitchEvents* pLevels, CTransients* pOnsets, bool bRhythmic,
                                                       int* piRootNote, float* pfCents, bool* pbPitched,
                                                       float* pfVoicedShare, float* pfConfidence, float fFs);
 
-// The same for tracks: semitones, doubt from 0 to 1, and dB by frame. The notes are those found in it.
+// The error correction for tracks with one value per frame: semitones, doubt from 0 to 1, and dB. notes: those found in
+// the track.
 struct TCorrectedPitch
 {
     std::vector<float> m_vPitch;

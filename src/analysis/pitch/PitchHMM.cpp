@@ -80,8 +80,9 @@ CREPEHMM::CREPEHMM()
     m_pSteps = s_pSteps;
 }
 
-// The best way to every pitch, from the scores of all. An origin whose likeliest step leads nowhere better than the
-// top one's unlikeliest is left out: with a clear pitch that is nearly all of them.
+// One step of the Viterbi algorithm: the best origin of every pitch, from the scores of all. An origin is skipped when
+// its likeliest transition scores no better than the unlikeliest one of the top origin: with a clear pitch that holds
+// for nearly all.
 void CREPEHMM::Step(float const* pScores, float* pNext, uint16_t* pFrom) const
 {
     constexpr size_t n = kNumPitches, kLanes = 8;
@@ -106,8 +107,8 @@ void CREPEHMM::Step(float const* pScores, float* pNext, uint16_t* pFrom) const
     std::copy_n(aFrom, n, pFrom);
 }
 
-// observe(t, p) writes the logarithms that frame t gives each pitch. They count for the pitch that is left, which makes
-// the path one frame late; it is put right in the end.
+// observe(t, p) writes the log-likelihood of each pitch in frame t. It is added before the transition, not after it,
+// which makes the path one frame late; the last loop corrects that.
 template <class F> std::vector<uint32_t> CREPEHMM::Decode(size_t uFrames, F&& observe) const
 {
     if (uFrames == 0)

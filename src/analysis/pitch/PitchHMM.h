@@ -4,8 +4,9 @@
 #include <string>
 #include <vector>
 
-// How pitches follow each other, for decoding what a pitch network says of each frame: 360 pitches, 20 cents apart from
-// 32.7 Hz on. The tables are read once for the whole process; without them every step is as likely as any other.
+// A hidden Markov model that finds the likeliest sequence of pitches from what a pitch network says of each frame: 360
+// pitches, 20 cents apart from 32.7 Hz on. The tables of transitions are read once for the whole process; without them
+// all transitions are equally likely.
 constexpr uint32_t kNumPitches = 360;
 float PitchOfBin(float fBin); // Hz
 

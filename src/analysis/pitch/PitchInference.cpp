@@ -23,7 +23,7 @@ void TPitchTrack::Append(TPitchTrack const& other, size_t uFrom)
     AppendOne(m_vLevels, other.m_vLevels);
 }
 
-// Of each value and its neighbours; zeros lie beyond the ends. A short track stays as it is.
+// Replaces each value by the median of it and its neighbours, with zeros beyond the ends. A short track stays as it is.
 template <size_t N> static void MedianFilter(std::vector<float>& v)
 {
     if (v.size() <= N)
@@ -75,7 +75,7 @@ static std::vector<float> Activations(std::vector<float> const& vSound, size_t u
     return vActivations;
 }
 
-static constexpr size_t kLeastFrames = 10; // of a track: those who read it need some
+static constexpr size_t kLeastFrames = 10; // shortest track: its users need some frames
 static constexpr float kNoHz = 32.7f, kNoLevel = -360.0f;
 
 static TPitchTrack FilledUp(TPitchTrack track)

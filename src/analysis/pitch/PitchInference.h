@@ -12,18 +12,20 @@ struct TPitchTrack
     std::vector<float> m_vLevels;  // dB
 
     size_t Frames() const { return m_vHz.size(); }
-    void Append(TPitchTrack const& other, size_t uFrom); // from one of its frames on
+    void Append(TPitchTrack const& other, size_t uFrom); // the other's frames from uFrom on
 };
 
 constexpr long kInferenceRate = 16000, kInferenceFrame = 1024, kInferenceHop = 160;
 
-// Analyses a mono recording at 16 kHz. Frame k hears 1024 samples from 160 k on. fnProgress hears the share that is
-// done, from time to time, and answers whether to stop; then, and when the model fails, the track is empty.
+// Analyses a mono recording at 16 kHz. Frame k covers 1024 samples from sample 160 * k on. fnProgress gets
+// the share that is done, from time to time, and answers whether to stop. If it does, or if the model fails, the track
+// is empty.
 TPitchTrack pitchInferenceFixedSequenceLength(std::vector<float> const& vSound,
                                               std::function<bool(float)> const& fnProgress);
 
-// The same for hosts, which take one frame in uHop / 160 and append the last two parts of the track to their lists. A
-// job may consist of several chunks: the indicator shows all of it. The frame's length and the flag have no effect.
+// The same for hosts: answers the pitches, of one frame in uHop / 160, and appends voicing and levels to the lists. A
+// job may consist of several chunks: the indicator shows all of it. uFrame, the bool and iSequencesPerChunk have no
+// effect.
 std::vector<float> pitchInferenceFixedSequenceLength(std::vector<float>& vSound, std::vector<float>& vVoicing,
                                                      std::vector<float>& vLevels, unsigned uFrame, unsigned uHop,
                                                      bool& bCancelled, unsigned long* puIndicator,

@@ -35,7 +35,8 @@ CPliantPitchEvents MakeFrameEvents(std::vector<TAnalysedFrame> const& vFrames, f
 CPliantPitchEvents FindNotes(CPliantPitchEvents const& frameEvents, float fFs, CTransients const* pOnsets);
 CPliantPitchEvents FindNotes(CPliantPitchEvents const& pitches, CPliantPitchEvents const& confidences,
                              CPliantPitchEvents const& levels, float fFs, CTransients const* pOnsets);
-// Without those far softer than the loudest, such as the hum of a room. The notes stay whose they are.
+// The notes without those far softer than the loudest, such as the hum of a room. Both lists share the events, which
+// still belong to the first.
 CPliantPitchEvents LoudNotes(CPliantPitchEvents const& notes, CPliantPitchEvents const& levels);
 
 // Shows how far the analysis of a file is
@@ -62,7 +63,7 @@ public:
     // A reference of 0 asks for no notes
     CPitchFile(CFileRef const& file, float fReference, std::initializer_list<unsigned> versions);
 
-    // Gives what is there; true when nothing is missing
+    // Fills the results with the stored chunks; true when none is missing
     bool Reuse(CAKFAnalysisResults* pResults) const;
     // Makes both chunks, keeps them in the file if that is asked for, and fills the results. False: not written.
     bool Complete(CEAPitchChunk const& periods, std::vector<TAnalysedFrame> const& vFrames, float fFs,
@@ -71,6 +72,6 @@ public:
 private:
     CFileRef const& m_File;
     float m_fReference;
-    std::unique_ptr<CEAPitchChunk> m_pPeriods; // those that are there and fit
+    std::unique_ptr<CEAPitchChunk> m_pPeriods; // stored in the file, if their version is one of those asked for
     bool m_bHasNotes;
 };

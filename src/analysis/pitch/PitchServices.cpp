@@ -87,7 +87,7 @@ static std::vector<TAnalysedFrame> FramesOf(TPitchTrack const& track, float fFs)
     return vFrames;
 }
 
-// The chunk's frames lie a whole number of samples apart: each takes the period of its time
+// Frames in the chunk are a whole number of samples apart: each takes the period of the nearest analysed frame
 static std::unique_ptr<CEAPitchChunk> PeriodsOf(std::vector<TAnalysedFrame> const& vFrames, float fFs)
 {
     static constexpr float kNoPeriod = 100.0f;

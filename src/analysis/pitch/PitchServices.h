@@ -4,7 +4,7 @@
 // The pitch and the notes of a recording of one voice, by a pitch model, 100 frames a second. The reference is the
 // frequency of note 69. False: nothing to analyse, cancelled, or a chunk could not be written.
 
-// For a file: chunks that it keeps are given back, unless bForce asks for new ones. The progress is asked whether to
+// For a file: gives back the chunks stored in it, unless bForce asks for a new analysis. fnProgress answers whether to
 // stop. The number behind it has no meaning.
 extern "C" bool VXDSPServiceAnalyzePitchForFile(bool& bCancelled, CFileRef const& file, bool bForce,
                                                 CAKFAnalysisResults* pResults, CTransients* pOnsets, bool bWriteChunks,
@@ -16,7 +16,7 @@ extern "C" bool VXDSPServiceAnalyzePitchForAudioBuffer(bool& bCancelled, float c
                                                        CPliantPitchEvents* pEvents, bool bDeleteFrameEvents,
                                                        CTransients* pOnsets, CAKFAnalysisResults* pResults, float fFs,
                                                        float fReference);
-// The same with a flag that another thread sets: one that is set already counts, too
+// The same, but a flag that is already set counts, too; another thread may set it
 bool AnalyzePitchOfBuffer(bool const& bCancelled, float const* pSound, long long llFrames, CPliantPitchEvents* pEvents,
                           bool bDeleteFrameEvents, CTransients* pOnsets, CAKFAnalysisResults* pResults, float fFs,
                           float fReference);

@@ -26,7 +26,7 @@ static std::vector<TAnalysedFrame> FramesOf(CAKFAnalysisService const& service, 
     return vFrames;
 }
 
-// From the start of the sound on; behind its end nothing is known
+// Periods from the start of the sound on; the last entries of the chunk stay 0
 static std::unique_ptr<CEAPitchChunk> ChunkOfPeriods(CAKFAnalysisService const& service,
                                                      std::vector<float> const& vPeriods)
 {
@@ -51,7 +51,7 @@ struct TAKFAnalysisProcessData
     ~TAKFAnalysisProcessData() { DeleteEvents(m_Events); }
 
     void ComputeResults(bool bCorrectOctaveJumps, CTransients* pOnsets, bool bFinal);
-    void Drop(size_t uRecords); // from the front: they are done with
+    void Drop(size_t uRecords); // removes finished records from the front and keeps their periods
     void StartAt(CPliantPitchEvent& note, long long llStart) const;
     void Finalize();
 
@@ -74,7 +74,8 @@ void TAKFAnalysisProcessData::Drop(size_t uRecords)
     m_Records.erase(m_Records.begin(), m_Records.begin() + long(uRecords));
 }
 
-// Without the note before it, a note seems to begin a little later: where its pitch is clear
+// Gives a note that was held back the start that was found first: without the note before it, its start is found a
+// little later, where the pitch is clear.
 void TAKFAnalysisProcessData::StartAt(CPliantPitchEvent& note, long long llStart) const
 {
     static constexpr float kUnclear = 0.1f; // seconds
@@ -93,7 +94,7 @@ void TAKFAnalysisProcessData::ComputeResults(bool bCorrectOctaveJumps, CTransien
     const auto lDropped = long(m_vPeriods.size());
     const std::vector<TAnalysedFrame> vFrames = FramesOf(m_Service, m_Records, lDropped);
     CPliantPitchEvents frameEvents = MakeFrameEvents(vFrames, m_fFs, m_fReference);
-    CTransients onsets; // earlier ones belong to what was told already
+    CTransients onsets; // earlier onsets belong to notes that were reported already
     if (pOnsets && !vFrames.empty())
         for (CTransient const& onset : *pOnsets)
             if (lDropped == 0 || onset.m_llPosition >= vFrames.front().m_llPosition)
@@ -104,18 +105,18 @@ void TAKFAnalysisProcessData::ComputeResults(bool bCorrectOctaveJumps, CTransien
             StartAt(*notes.front(), m_llHeld);
         m_llHeld = -1;
         size_t uDone = m_Records.size();
-        if (!notes.empty() && !bFinal) {                                      // it may still go on
-            const long lFrame = m_Service.RecordAt(notes.back()->Position()); // an onset may lie between two
+        if (!notes.empty() && !bFinal) {                                      // the last note may still go on
+            const long lFrame = m_Service.RecordAt(notes.back()->Position()); // an onset may lie between two frames
             uDone = size_t(std::clamp(lFrame - lDropped, 0L, long(m_Records.size())));
             m_llHeld = notes.back()->Position();
             delete notes.back();
             notes.pop_back();
-        } else if (!bFinal) { // one may have just begun
+        } else if (!bFinal) { // a note may have just begun
             const auto uNew = size_t(0.5f * m_fFs) / size_t(m_Service.HopSize());
             uDone -= std::min(uDone, uNew);
         }
         Drop(uDone);
-        const auto again = frameEvents.begin() + long(3 * uDone); // the next call tells these
+        const auto again = frameEvents.begin() + long(3 * uDone); // the next call reports these
         std::for_each(again, frameEvents.end(), [](CPliantPitchEvent* p) { delete p; });
         frameEvents.erase(again, frameEvents.end());
     }
@@ -235,18 +236,18 @@ struct TWindow
 };
 } // namespace
 
-// One for each 128 samples, however short the hop is at low sample rates
+// One period for each 128 samples, or for each hop if that is longer
 static std::vector<float> PeriodsOfLines(std::span<float const> periods, long lFrames, long lHop)
 {
     const long lLineHop = std::max(lHop, 128L), lStep = lLineHop / lHop;
-    const long lLines = (lFrames + lLineHop - 1) / lLineHop + 2; // they reach as far as the windows do
+    const long lLines = (lFrames + lLineHop - 1) / lLineHop + 2; // the last windows reach beyond the sound
     std::vector<float> vLines;
     for (long l = 0; l < lLines && !periods.empty(); ++l)
         vLines.push_back(periods[std::min(size_t(l * lStep), periods.size() - 1)]);
     return vLines;
 }
 
-// To the standard output as well. Without a file the analysis is still worth its chunks.
+// Also writes to the standard output. Without a file the analysis goes on for its chunks.
 static void WriteFrequencies(std::string const& sPath, std::span<float const> periods, float fFs)
 {
     FILE* const pFile = std::fopen(sPath.c_str(), "w");

@@ -19,15 +19,14 @@ extern "C" bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_ComputeResults(void
                                                                             CTransients* pOnsets, bool bFinal);
 extern "C" bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Finalize(void* pHandle, bool bCorrectOctaveJumps,
                                                                       CTransients* pOnsets);
-// They belong to the handle
+// The events and results belong to the handle
 extern "C" CPliantPitchEvents* VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetEventList(void* pHandle);
 CAKFAnalysisResults* VXDSPAKFAnalysisServiceAnalyzePitchStreaming_GetResults(void* pHandle);
 extern "C" bool VXDSPAKFAnalysisServiceAnalyzePitchStreaming_Destroy(void* pHandle);
 
-// The pitch of a whole file, written as text, also to the standard output: one frequency a line, below 0 where it is
-// only a guess. Three windows
-// listen at once. Chunks are made as by VXDSPServiceAnalyzePitchForFile; when they are given back from the file, there
-// is no text. A sample rate of 0 is the file's own.
+// The pitch of a whole file as text, one frequency a line, below 0 where it is only a guess; also written to the
+// standard output. Windows of three lengths are analysed. Chunks are made as by VXDSPServiceAnalyzePitchForFile; when
+// they come from the file, there is no text. A sample rate of 0 is the file's own.
 bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, CFileRef const& file,
                                                              std::string sCSVPath, float fFs, float fReference,
                                                              bool bForce, CAKFAnalysisResults* pResults,

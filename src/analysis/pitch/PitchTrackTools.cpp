@@ -63,7 +63,7 @@ static void DrawLine(int iStart, int iEnd, std::vector<float>& v)
         v[i] = float(d += double(fStep));
 }
 
-// The same, but it leaves and reaches the neighbours as these move themselves
+// The same, but at both ends it continues the movement of the neighbours
 static void DrawCurve(int iStart, int iEnd, std::vector<float>& v)
 {
     if (iEnd - iStart < 3 || iStart < 2 || size_t(iEnd + 2) >= v.size())
@@ -105,7 +105,8 @@ void smoothF0Section(int iStart, int iEnd, std::vector<float>& vPitch, std::vect
     if (dJitter > (bOnset ? 0.25 : 0.2) || std::abs(fBefore - fBehind) < 0.5f)
         return bLineOnly ? DrawLine(iStart, iEnd, vPitch) : DrawCurve(iStart, iEnd, vPitch);
 
-    // The pitch changes at an onset, or the neighbour that the section is an octave away from takes it all
+    // Both neighbours' pitches fill the section and change at the onset. Without one, a single neighbour fills it: the
+    // one before, unless the section looks more like an octave error of the one behind.
     int iSplit = int(std::lround(fOnset));
     if (!bOnset) {
         const double dMiddle = vPitch[(iStart + iEnd) / 2];
@@ -121,7 +122,7 @@ void smoothF0Section(int iStart, int iEnd, std::vector<float>& vPitch, std::vect
 // ---- Cleaning a reliable stretch
 
 namespace {
-// One walk over a stretch: jumps that look like octave errors, which what follows undoes
+// Walks over a stretch and smooths segments that look like octave errors
 class COctaveFixer
 {
 public:
@@ -134,7 +135,7 @@ public:
     int Run(bool bLookForSteady)
     {
         static constexpr float kBoundary = 1.15f;
-        const auto uFirst = size_t(100.0f * FramesPerPeriod(m_Track.m_dHop));
+        const auto uFirst = size_t(100.0f * FramesPerUnit(m_Track.m_dHop));
         const bool bOdd = m_iStart >= 2 && std::abs(At(m_iStart + 1) - MedianOf(m_vPitch, 0, uFirst)) >= 6.0f;
         m_dPrior = bOdd ? 0.5 : 0.0;
         m_iLastJump = bOdd ? 12 : 0;
@@ -159,7 +160,7 @@ private:
     float At(int i) const { return m_vPitch[i]; }
     bool IsInRange(int i) const { return At(i) >= m_Track.m_dLow && At(i) <= m_Track.m_dHigh; }
 
-    // The segment that ends before frame i: an error?
+    // Smooths the segment that ends before frame i if it seems to be an octave error. True: smoothed.
     bool Judge(int i, bool bLast, bool bLookForSteady)
     {
         const double dJump = std::abs(double(At(i)) - double(At(i - 1))), dOctave = OctaveProbability(dJump);
@@ -189,7 +190,7 @@ private:
             dSum += double(m_vUnreliable[k]);
         return std::min(1.0, dSum / double(i - m_iSegment + 1));
     }
-    // An onset where the segment begins speaks for it
+    // An onset at the segment's start makes an error less likely
     double OnsetFactor(int iLength) const
     {
         double dNearest = 1e8;
@@ -216,11 +217,12 @@ private:
     double m_dLong;        // frames in 0.4 s
     double m_dPrior = 0.0; // how likely the jump before was an error
     int m_iLastJump = 0;   // semitones
-    int m_iSegment = 0;    // where it began
+    int m_iSegment = 0;    // first frame of the current segment
 };
 } // namespace
 
-// Frames that leave the stretch's pitch, or jump where the measurement is unsure: gone once the pitch is back
+// Removes excursions: frames that leave the stretch's pitch, or jump where the measurement is unsure, until the pitch
+// is back
 static void SmoothExcursions(int iStart, int iEnd, std::vector<float>& v, std::vector<float> const& vUnreliable,
                              TTrackCharacter const& track)
 {
@@ -237,7 +239,7 @@ static void SmoothExcursions(int iStart, int iEnd, std::vector<float>& v, std::v
     const auto Step = [&](int i) { return std::abs(double(v[i]) - double(v[i - 1])); };
     const double dJump = track.m_dJump;
 
-    // From which frame back to the anchor the excursion is over
+    // The first frame after the excursion, searched from frame i back to the anchor
     const auto FindBorder = [&](int i, int iAnchor) {
         for (int k = i - 1; k >= iAnchor; --k)
             if (k == iStart || Step(k + 1) > dJump)
@@ -245,7 +247,7 @@ static void SmoothExcursions(int iStart, int iEnd, std::vector<float>& v, std::v
         return i;
     };
     int iAnchor = -1, iNote = 0;
-    for (int i = std::max({ int(3.0f * FramesPerPeriod(track.m_dHop)), iStart, 2 }); i <= iEnd; ++i) {
+    for (int i = std::max({ int(3.0f * FramesPerUnit(track.m_dHop)), iStart, 2 }); i <= iEnd; ++i) {
         const double f = v[i], dStep = Step(i), dLastStep = Step(i - 1);
         const float fUnsure = vUnreliable[i];
         if (iAnchor < 0) {

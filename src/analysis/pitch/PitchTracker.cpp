@@ -19,7 +19,7 @@ void CPitchTracker::Setup()
     m_pFeedback = kFeedback[fFs < 46000.0f ? 0 : fFs < 86000.0f ? 1 : fFs < 92000.0f ? 2 : 3];
 }
 
-// The weight is that of a control step, though every sample takes one: songs rely on glides that much faster
+// The weight is meant for one step per control block but applied to every sample: songs rely on glides that much faster
 void CPitchTracker::SetGlide(float fMilliseconds)
 {
     m_fWeight = SmoothingWeight(fMilliseconds, m_pProcData.m_fFs * m_pProcData.m_fInvControlRate);
@@ -36,7 +36,7 @@ void CPitchTracker::OnReset()
     m_bAbove = false;
 }
 
-// Into the output
+// Writes the filtered input to the output
 void CPitchTracker::LowPass()
 {
     const double* const c = m_pFeedback;

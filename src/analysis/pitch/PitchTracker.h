@@ -21,13 +21,13 @@ public:
         m_bQuantizes = fShare != 0.0f;
         CPitchTrackerBase::SetQuantizeStrength(fShare);
     }
-    void SetGlide(float fMilliseconds); // of which it takes a 16th at 48 kHz
+    void SetGlide(float fMilliseconds); // the glide is 16 times faster than asked at 48 kHz; songs rely on it
 
 private:
     void LowPass();
     void TakePeak(long lPosition, float fNow);
 
-    float *m_pInput = m_pNullBuf, *m_pOutput = m_pDummyBuf; // the output also holds what is filtered
+    float *m_pInput = m_pNullBuf, *m_pOutput = m_pDummyBuf; // the output buffer also holds the low-passed sound
     double const* m_pFeedback = nullptr;
     double m_adIn[6] = {}, m_adOut[6] = {}; // the newest first
     float m_fFiltered = 0.0f, m_fEnvelope = 1.0f, m_afBefore[2] = {}, m_fOffset = 0.0f;

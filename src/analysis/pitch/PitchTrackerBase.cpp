@@ -9,7 +9,8 @@
 static float Semitones(float fFrequency) { return fFrequency > 0.0f ? 39.86313714f * std::log10(fFrequency) : -160.0f; }
 static float CentsOf(float fRatio) { return fRatio > 0.0f ? 100.0f * Semitones(fRatio) : -16000.0f; }
 
-static constexpr float kLeastHop = 256.0f; // of frames whose pitch is corrected; the histories hold a second of them
+// In samples: the shortest hop of analysers that correct the pitch. Their histories have room for a second.
+static constexpr float kLeastHop = 256.0f;
 
 CPitchTrackerBase::CPitchTrackerBase(CProcData& procData, int iChannels)
     : CGen(procData), m_vInputs(size_t(iChannels), m_pNullBuf), m_vFrames(size_t(iChannels)),
@@ -115,7 +116,7 @@ void CPitchTrackerBase::Reset()
     m_fIdentifiedRatio = 1.0f;
     m_LastQuantized = {};
     OnReset();
-    m_lFill = FrameLength(); // the first block hears a frame of silence
+    m_lFill = FrameLength(); // the first block begins with a frame of silence
     m_fTarget = m_fGlide = m_fRaw = m_fDeviation = 0.0f;
     ClearHistories();
     for (auto& frame : m_vFrames)
@@ -170,7 +171,7 @@ void CPitchTrackerBase::Process()
     } while (lDone < lFrames);
 }
 
-// From the measured pitch to what is put out
+// From the measured pitch to the outputs
 
 void CPitchTrackerBase::SetGlide(float fMilliseconds)
 {
@@ -187,14 +188,14 @@ void CPitchTrackerBase::SetRetuneSpeed(float fMilliseconds)
     m_Quantized.SetLength(lLength);
 }
 
-// Without a length they hear nothing. A note that is held goes on with the correction that it has.
+// Fills the histories, which stay empty while they have no length: a note that is held keeps its correction.
 void CPitchTrackerBase::FillHistories()
 {
     SetMedianFilterLength(1);
     m_bNoteChanges = false;
     if (m_eState == kNoPitch)
         return;
-    for (int i = 0; i < 2; ++i) { // the second value finds them full
+    for (int i = 0; i < 2; ++i) { // Push answers the fill before its value: only the second finds them full
         m_Pitches.Push(Semitones(m_fRaw));
         m_Quantized.Push(m_bRatioOutput ? (1.0f + m_fTarget) * m_fRaw : m_fTarget);
     }
@@ -214,7 +215,7 @@ void CPitchTrackerBase::TakeResult(bool bPitch)
     int iChanged = 0;
     m_bSilent = m_bSilent && !bPitch;
     if (m_fStrength == 0.0f) {
-        ClearHistories(); // they would hold what was sung before
+        ClearHistories(); // or they would still hold earlier notes when the correction is back
         m_fTarget = m_bRatioOutput ? 0.0f : f;
     } else if (m_Pitches.GetLength() > 0) {
         m_fTarget = Smoothed(bPitch, iChanged);
@@ -325,7 +326,7 @@ int CPitchTrackerBase::Quantize(float& fFrequency)
     const float fBelow = m_afNotes[lBelow], fAbove = m_afNotes[lAbove];
     const long lApart = lAbove - lBelow;
     const float fZone = std::pow(m_fDeadzone, float(lApart < 1 || lApart > 7 ? 7 : lApart));
-    const float fMiddle = fBelow / fFrequency * (fAbove / fFrequency); // 1 between them
+    const float fMiddle = fBelow / fFrequency * (fAbove / fFrequency); // 1 midway between the two notes
     if (fMiddle > 1.0f / fZone && fMiddle < fZone) {
         m_LastQuantized = { m_Identified.m_lOctave + 1, m_Identified.m_lNote };
         m_fQuantizedDeviation = m_fIdentifiedRatio - 1.0f;

@@ -29,11 +29,11 @@ public:
     void Reset() override;
     void Process() override;
 
-    // What an analyser does. The frame has 2^order samples, which it may overwrite; the frequency comes in as it was
-    // last. Answers 0 for a pitch and 1 for none.
+    // For analysers to override. The frame has 2^order samples and may be overwritten; the frequency comes in with its
+    // last value. Answers 0 for a pitch and 1 for none.
     virtual int Analysis(float& fFrequency, float* pFrame, long long llPosition) { return 0; }
     virtual void OnReset() {}
-    virtual void OnSetOrder(int iOrder, bool bChanged) {}                         // also when only the window is new
+    virtual void OnSetOrder(int iOrder, bool bChanged) {} // bChanged false: only the window is new
     virtual float GetLastFrequency() const { return m_fRaw * m_pProcData.m_fFs; } // Hz
     virtual void TickleMemory();
     virtual void SetWindowMode(eWindowMode eMode);
@@ -50,21 +50,23 @@ public:
     void SetGlide(float fMilliseconds);
     void SetRetuneSpeed(float fMilliseconds); // the correction comes in over this time
     void SetMedianFilterLength(int iFrames);
-    void SetDeadzone(float fCents); // around the middle between two notes, where neither pulls
+    void SetDeadzone(float fCents); // around the middle between two notes, where the pitch isn't corrected
     void SetQuantizeStrength(float fShare) { m_fStrength = fShare; }
     void SetQuantizeNote(long lPitchClass, bool bOn) { SetNoteFlag(lPitchClass, kAllowed, bOn); }
     void SetQuantizeBypass(long lPitchClass, bool bOn) { SetNoteFlag(lPitchClass, kBypassed, bOn); }
-    void CreateQuantizeTable(float fReferenceHz, float const* pCents); // of A; deviations by MIDI note, or null
+    void CreateQuantizeTable(float fReferenceHz, float const* pCents); // of A (69); deviations by MIDI note, or null
 
     int Quantize(float& fFrequency); // 1 when the target note is another one than before
     void IdentifyNote(float fFrequency);
 
-    // Notes as octave (60 is in octave 3 there), pitch class and cents; -1 when there is none
+    // Notes as octave (MIDI note 60 is in octave 3), pitch class and cents; -1 when there is none
     void GetLastNote(int& iOctave, int& iNote, int& iCents) const;
     void ClearInputNote();
-    void GetLastQuantizedNote(int& iOctave, int& iNote, int& iCents) const; // counts octaves one higher
+    // Octaves are one higher here: 60 is in octave 4
+    void GetLastQuantizedNote(int& iOctave, int& iNote, int& iCents) const;
     void GetLastDeviation(int& iCents) const { iCents = int(m_fDeviation + 0.5f); }
-    void GetStateFlags(bool& bSilent, bool& b2, bool& bNoteChanges, bool& b4, bool& b5); // silent since the last call
+    // bSilent: no pitch since the last call
+    void GetStateFlags(bool& bSilent, bool& b2, bool& bNoteChanges, bool& b4, bool& b5);
     int GetState() const { return m_eState; }
     int GetOrder() const { return m_iOrder; }
     long GetHop() const { return (1L << m_iOrder) / m_iOverlap; }
@@ -100,15 +102,15 @@ private:
 
     std::vector<float*> m_vInputs;
     std::array<float*, 5> m_apOutputs;
-    std::vector<CAlignedBuffer<float>> m_vFrames; // by channel; the frame moves through twice its length
+    std::vector<CAlignedBuffer<float>> m_vFrames; // by channel; the current frame moves through space for two
     CAlignedBuffer<float> m_Sum;
     int m_iOrder = 0, m_iOverlap = 16;
     eWindowMode m_eWindowMode = kHann;
     float m_fWindowWidth = 1.0f;
-    long m_lStart = 0, m_lFill = 0; // of the frame
+    long m_lStart = 0, m_lFill = 0; // where the frame starts in m_vFrames, and how much of it is filled
 
     CMedianFilter m_Pitches, m_Quantized;         // semitones; cycles per sample
-    std::array<float, 12 * kOctaves> m_afNotes{}; // C to B
+    std::array<float, 12 * kOctaves> m_afNotes{}; // cycles per sample, from MIDI note 12 on
     std::array<unsigned, 12> m_auNoteFlags;
     float m_fGlideWeight = 1.0f, m_fStrength = 0.0f, m_fDeadzone;
     float m_fRaw = 0.0f, m_fTarget = 0.0f, m_fGlide = 0.0f, m_fDeviation = 0.0f;

@@ -6,7 +6,8 @@
 namespace {
 struct TVoicedStatistics
 {
-    float m_fShare = 0.0f, m_fConfidence = 0.0f; // of frames up to the last note: those in notes; their mean
+    // The share of frames up to the last note that lie in notes, and the mean confidence of these
+    float m_fShare = 0.0f, m_fConfidence = 0.0f;
 };
 } // namespace
 

@@ -19,7 +19,7 @@ int GaussFFT_Analyzer::Analysis(float& fFrequency, float* pFrame, long long)
     m_Transform.MakePowers();
     float const* const p = m_Transform.m_Bins.re;
     long lFrom = 0, lTo = std::min(long(4000.0f / fBinHz), lLast);
-    const float fLeast = 1e-6f * Vec::MaxValue(p, Vec::TLen(lTo)); // what is weaker leaks from louder partials
+    const float fLeast = 1e-6f * Vec::MaxValue(p, Vec::TLen(lTo)); // weaker peaks are leakage of louder partials
     if (m_fSearchHz > 0.0f) {
         m_fLastHz = fLeast > 0.0f ? -1.0f : 0.0f; // until it is found
         lFrom = std::lround(0.5f * m_fSearchHz / fBinHz);
@@ -89,7 +89,8 @@ void CPYinPitchTracker::OnSetOrder(int iOrder, bool bChanged)
         *p = CAlignedBuffer<float>(size_t(FrameLength()));
 }
 
-// Of the frame's first half with itself at every lag up to that length, relative to the mean of all smaller lags
+// The squared difference between the frame's first half and as many samples from every lag on, divided by its mean over
+// all lags up to this one
 void CPYinPitchTracker::Difference(float const* pFrame)
 {
     const long n = FrameLength(), lLags = n / 2;
@@ -139,7 +140,7 @@ long CPYinPitchTracker::LikeliestLag(float& fProbability)
     float* const p = m_Probabilities.data();
     std::fill_n(p, lLags, 0.0f);
     const long lSmallest = 1 + long(Vec::MinIndex(c + 1, Vec::TLen(lLags - 1)));
-    // From the highest threshold on, the first dip below it can only move away
+    // From the highest threshold down, the first dip below a threshold can only move to later lags
     long lDip = 1;
     for (int k = 99; k >= 0; --k) {
         const float fThreshold = 0.01f * float(k + 1), fWeight = ThresholdWeights()[k];

@@ -1,16 +1,17 @@
 #pragma once
 #include "analysis/pitch/CepstrumAnalyzer.h"
 
-// The frequency of the strongest partial, near an expected one or anywhere up to 4 kHz, from a long frame. Analysis
-// answers 1 when there is one; owners read GetLastFrequency.
+// Finds the strongest partial in a long frame, near an expected frequency or anywhere up to 4 kHz. Unlike in other
+// analysers, Analysis answers 1 when there is one; owners read GetLastFrequency.
 class GaussFFT_Analyzer : public CCepstrumAnalyzer
 {
 public:
     GaussFFT_Analyzer(CProcData& procData, int iChannels);
     int Analysis(float& fFrequency, float* pFrame, long long llPosition) override;
     void OnReset() override { m_fLastHz = 0.0f; }
-    float GetLastFrequency() const override { return m_fLastHz; } // -1: none near the expected one, though it sounds
-    void SetSearchFrequency(float fHz)                            // 0: anywhere
+    // -1: there is sound, but no partial near the expected frequency
+    float GetLastFrequency() const override { return m_fLastHz; }
+    void SetSearchFrequency(float fHz) // 0: anywhere
     {
         m_fSearchHz = std::clamp(fHz, 0.0f, 0.5f * m_pProcData.m_fFs);
     }
@@ -19,7 +20,7 @@ private:
     float m_fLastHz = 0.0f, m_fSearchHz = 0.0f;
 };
 
-// The frequency of a partial that lies within three bins of the expected one, from the phases too
+// Finds a partial within three bins of the expected frequency and interpolates between the complex bins
 class ComplexQuadraticPeakInterpolator : public CCepstrumAnalyzer
 {
 public:
@@ -35,8 +36,8 @@ private:
     float m_fLastHz = -1.0f; // -1: none
 };
 
-// The lag at which a sound differs least from itself, weighed over a hundred thresholds. The range of frequencies does
-// not apply.
+// Finds the lag at which the frame differs least from its delayed copy, weighted over a hundred thresholds. The range
+// of frequencies does not apply.
 class CPYinPitchTracker : public CCepstrumAnalyzer
 {
 public:
@@ -51,6 +52,6 @@ private:
 
     const float m_fThreshold;   // probability that a pitch needs
     float m_fLast = -1.0f;      // cycles per sample; -1: none
-    CFrameTransform m_Reversed; // of the frame's first half
+    CFrameTransform m_Reversed; // the spectrum of the frame's first half, reversed in time
     CAlignedBuffer<float> m_Difference, m_Work, m_Probabilities;
 };

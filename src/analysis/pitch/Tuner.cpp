@@ -78,7 +78,7 @@ long CTuner::Coefficients(float fReferenceHz)
 
 long CTuner::OnProcess(TProcessInfo* pInfo)
 {
-    constexpr double kPause = 1.5; // seconds: the note before it is of no interest any more
+    constexpr double kPause = 1.5; // seconds of pause after which the last note is forgotten
     const double dNow = MainLoop::CoarseNow();
     if (dNow > m_dLastBlock + kPause)
         Forget();
@@ -119,7 +119,7 @@ void CTuner::Analyze(float* pMono, long lFrames)
 
 void CTuner::TakeReading()
 {
-    const float fFine = m_bPitch ? m_Fine.GetLastFrequency() : -1.0f; // also where a tone lacks its fundamental
+    const float fFine = m_bPitch ? m_Fine.GetLastFrequency() : -1.0f; // -1 also if a tone has no fundamental
     const float fHz = fFine < 0.0f ? m_Period.GetLastFrequency() : fFine;
     const double dNow = double(m_llDone) / double(m_fFs);
     m_fFrequency = fHz;

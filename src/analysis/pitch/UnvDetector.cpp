@@ -40,7 +40,7 @@ void CUnvDetector::Reset()
     for (TSection* p : { &m_Low, &m_High, &m_NoiseFilter, &m_aBright[0], &m_aBright[1], &m_aBright[2] })
         p->m_fW1 = p->m_fW2 = 0.0f;
     m_fLowLevel = m_fHighLevel = m_fEnvelope = 0.0f;
-    m_fShare = 1.0f;
+    m_fFadeIn = 1.0f;
     m_Random = {};
 }
 void CUnvDetector::SetMode(long lMode)
@@ -51,7 +51,7 @@ void CUnvDetector::SetMode(long lMode)
     const float fEnvelope = m_fEnvelope;
     Reset();
     m_fEnvelope = fEnvelope;
-    m_fShare = 0.0f;
+    m_fFadeIn = 0.0f;
 }
 
 void CUnvDetector::MakeNoise(float fEnvelope, long i)
@@ -70,7 +70,7 @@ static void Follow(float& fLevel, float f, float fWeight) // up at once
 void CUnvDetector::Process()
 {
     if (!GetUsed() || m_lMode < kNoise || m_lMode > kBrightCopy) {
-        m_fShare = m_fEnvelope = 0.0f; // by then the carrier is another one
+        m_fFadeIn = m_fEnvelope = 0.0f; // when it is used again, the carrier is another one
         return;
     }
     float fEnvelope = m_bFixedEnvelope ? 0.5f : m_fEnvelope;
@@ -83,8 +83,8 @@ void CUnvDetector::Process()
             float f = x;
             for (TSection& section : m_aBright)
                 f = section.Step(f, -2.0f);
-            m_fShare += m_fFast * (1.0f - m_fShare);
-            m_apOutputs[2][i] = m_apOutputs[3][i] = m_fShare * m_fShare * m_fLevel * f * fEnvelope;
+            m_fFadeIn += m_fFast * (1.0f - m_fFadeIn);
+            m_apOutputs[2][i] = m_apOutputs[3][i] = m_fFadeIn * m_fFadeIn * m_fLevel * f * fEnvelope;
             continue;
         }
         if (m_bRemote) {
@@ -92,10 +92,10 @@ void CUnvDetector::Process()
                 MakeNoise(fEnvelope, i);
             continue;
         }
-        m_fShare += m_fFast * (1.0f - m_fShare);
+        m_fFadeIn += m_fFast * (1.0f - m_fFadeIn);
         Follow(m_fLowLevel, std::abs(m_Low.Step(x, 2.0f)), m_fSlow);
         Follow(m_fHighLevel, std::abs(m_High.Step(x, -2.0f)), m_fFast);
-        if (m_fShare > 0.99f && m_fSensitivity * m_fHighLevel > m_fLowLevel)
+        if (m_fFadeIn > 0.99f && m_fSensitivity * m_fHighLevel > m_fLowLevel)
             MakeNoise(fEnvelope, i);
     }
     m_fEnvelope = m_bFixedEnvelope ? 0.0f : fEnvelope;

@@ -15,13 +15,13 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    // Input 1, a control value: with SetRemote, 0 there lets noise through
+    // Input 1 has one value per control block: with SetRemote, noise sounds where it is 0
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override; // 0, 1: the carriers, in place; 2, 3: the copy
     void Reset() override;
     void Process() override;
 
-    void SetMode(long lMode); // silent before
+    void SetMode(long lMode); // EMode; before the first call nothing is written
     void SetSensivity(float f) { m_fSensitivity = 0.05f * f; }
     void SetLevel(float f) { m_fLevel = f; }
     void SetRemote(bool bOn) { m_bRemote = bOn; }
@@ -57,7 +57,8 @@ private:
     const float m_fSlow, m_fFast; // weights per sample
     float m_fLowLevel = 0.0f, m_fHighLevel = 0.0f, m_fEnvelope = 0.0f;
     float m_fLevel = 0.0f, m_fSensitivity = 0.0f;
-    float m_fShare = 1.0f; // comes in after a switch: the filters begin amid the sound
+    // Fades in after a change of mode, because the filters start in the middle of the sound
+    float m_fFadeIn = 1.0f;
     TRandomSequence m_Random;
     long m_lMode = -1;
     bool m_bRemote = false;

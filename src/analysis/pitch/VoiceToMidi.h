@@ -11,13 +11,14 @@
 class CVoiceToMidiFX final : public CBasicFX
 {
 public:
-    static constexpr size_t kSemitones = 48; // from A, three octaves below the tuning, on
+    static constexpr size_t kSemitones = 48; // the lowest is the A three octaves below the tuning
     struct TSettings
     {
-        float m_fTimeSlice = 60.0f, m_fWindow = 20.0f; // milliseconds; the sound fades in over the latter
-        float m_fThreshold = 10.0f; // weaker ones count as silent; full scale is half a slice's samples
-        float m_fTuning = 440.0f;   // Hz
-        bool m_bNoOctaves = false, m_bNoNeighbours = false; // of stronger semitones
+        float m_fTimeSlice = 60.0f, m_fWindow = 20.0f; // milliseconds; each slice fades in over m_fWindow
+        // Weaker semitones count as silent; a full-scale sine measures half a slice's samples
+        float m_fThreshold = 10.0f;
+        float m_fTuning = 440.0f;                           // Hz
+        bool m_bNoOctaves = false, m_bNoNeighbours = false; // drop octaves and neighbours of stronger semitones
     };
 
     CVoiceToMidiFX(float fFs, long lChannels, CBasicFXHost* pHost);
@@ -38,12 +39,12 @@ private:
     std::array<TShared<float>, kSemitones> m_aSemitones{};
 };
 
-// The note of a voice that comes on two inputs. Outputs, one value per control block: 0 the pitch drawn to the
-// semitone, 1 as it is sung, in cycles per sample, and 2 a CPitchTrackerBase::EState.
+// Finds the note of a voice that comes on two inputs. Outputs, one value per control block: 0 the pitch corrected to
+// the semitone, 1 as it is sung, both in cycles per sample, and 2 a CPitchTrackerBase::EState.
 class CVoiceToMidi final : public CGen
 {
 public:
-    static constexpr int kNotes = 75; // from the A of the lowest semitone above on, to the highest B
+    static constexpr int kNotes = 75; // A 1 to B 7, see NoteName
 
     explicit CVoiceToMidi(CProcData& procData);
 

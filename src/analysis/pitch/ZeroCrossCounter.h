@@ -14,7 +14,7 @@ public:
     void SetInput(long lIndex, float* pBuffer) override { m_pInput = lIndex == 0 ? In(pBuffer) : m_pInput; }
     void Reset() override;
     void Process() override;
-    void SetFrequencyEstimate(float fHz, float fQ); // only what lies around it counts from now on; 0: everything
+    void SetFrequencyEstimate(float fHz, float fQ); // passes only a band around it; 0: everything
     float Frequency() const;                        // Hz; 0 until there were three crossings
 
 private:
@@ -24,7 +24,7 @@ private:
     CBiquad m_Around;
     std::vector<float> m_vFiltered;
     bool m_bFilters = false;
-    const float m_fRelease; // share of the envelope that a sample leaves
+    const float m_fRelease; // share of the distance to the peak that the envelope falls per sample
     float m_fEnvelope = 0.0f;
     bool m_bArmed = true;           // for an upward crossing
     std::vector<long> m_vCrossings; // a ring of places
