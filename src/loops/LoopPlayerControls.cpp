@@ -31,14 +31,14 @@ void CLoopPlayerShell::ControlChange(long lIndex)
     switch (lIndex) {
     case kPlayerHost: {
         Set(kPlayerHost, 0.0f);
-        // 1 a patch starts, 2 it stops, 3 and 4 the transport will start, 5 a patch or set was selected
-        const long n = long(fValue);
+        const long lEvent = long(fValue);
         constexpr long kActions[] = {
+            // by ELooperHostEvent
             0, kPlayerPatchStarts, kPlayerPatchStops, kPlayerTransportStarts, kPlayerTransportStarts, kPlayerSelected
         };
-        if (n >= 1 && n <= 5)
-            ControlChangeInternal(kActions[n], n == 3 ? 0.0f : 1.0f);
-        bMayStart = n != 3 && n != 4;
+        if (lEvent >= kHostStartsPatch && lEvent <= kHostSelectsPatch)
+            ControlChangeInternal(kActions[lEvent], lEvent == kHostStartsSong ? 0.0f : 1.0f);
+        bMayStart = lEvent != kHostStartsSong && lEvent != kHostContinuesSong;
         break;
     }
     case kPlayerSync:

@@ -24,14 +24,14 @@ void CLoopRecorderShell::ControlChange(long lIndex)
     switch (lIndex) {
     case kRecHost: {
         Set(kRecHost, 0.0f);
-        // 1 a patch starts, 2 it stops, 3 and 4 the transport will start, 5 a patch or set was selected
-        const long n = long(fValue);
+        const long lEvent = long(fValue);
         constexpr long kActions[] = {
+            // by ELooperHostEvent
             0, kRecPatchStarts, kRecPatchStops, kRecTransportStarts, kRecTransportStarts, kRecSelected
         };
-        if (n >= 1 && n <= 5)
-            ControlChangeInternal(kActions[n], n == 4 ? 1.0f : 0.0f);
-        bMayStart = n != 3 && n != 4;
+        if (lEvent >= kHostStartsPatch && lEvent <= kHostSelectsPatch)
+            ControlChangeInternal(kActions[lEvent], lEvent == kHostContinuesSong ? 1.0f : 0.0f);
+        bMayStart = lEvent != kHostStartsSong && lEvent != kHostContinuesSong;
         break;
     }
     case kRecSync:

@@ -29,3 +29,12 @@ enum ELoopRecorderParam : long {
     kRecPatchStarts, kRecPatchStops, kRecSelected, kRecTransportStarts,
     kRecNumParams = 54
 };
+
+// What a host tells both by their first parameter
+enum ELooperHostEvent : long {
+    kHostStartsPatch = 1, // until then they are silent
+    kHostStopsPatch,
+    kHostStartsSong,     // sent before the song starts: the options for a start of the song take effect
+    kHostContinuesSong,  // sent before the song starts again: the player goes on if a reset had stopped it
+    kHostSelectsPatch    // or a set of patches
+};

@@ -52,7 +52,7 @@ public:
     {
         m_pPlugIn->SetHost(&m_FileHost);
         m_Transport.Play();
-        Turn(kPlayerHost, 1.0f); // the patch starts
+        Turn(kPlayerHost, kHostStartsPatch);
     }
     ~CPlayer() { m_pPlugIn.reset(); }
     CLoopPlayerShell& Shell() { return static_cast<CLoopPlayerShell&>(**this); }
@@ -329,7 +329,7 @@ TEST_CASE("The host's song and patches start it, and it goes on after a reset")
     player->Reset();
     player.m_Transport.Stop();
     player.Play(480);
-    player.Turn(kPlayerHost, 4.0f);
+    player.Turn(kPlayerHost, kHostContinuesSong);
     player.m_Transport.Play();
     CHECK(player.Play(9600).back() == doctest::Approx(0.35f));
 
@@ -348,7 +348,7 @@ TEST_CASE("The host's song and patches start it, and it goes on after a reset")
             CHECK((Peak(player.Play(4800)) > 0.0f) == (fOption != 0.0f));
             player.Turn(c.m_lOption, 0.0f);
         }
-    player.Turn(kPlayerHost, 2.0f); // the patch stops
+    player.Turn(kPlayerHost, kHostStopsPatch);
     player.Play(4800);
     player.Turn(kPlayerSwitchStart, 1.0f);
     CHECK(Peak(player.Play(4800)) == 0.0f);
@@ -396,7 +396,7 @@ TEST_CASE("The song brings a file in where it was told to last")
         player.Play(480);
         c.m_Meanwhile(player);
         player.Play(480);
-        player.Turn(kPlayerHost, 4.0f);
+        player.Turn(kPlayerHost, kHostContinuesSong);
         player.m_Transport.Play();
         CHECK(place(player) == doctest::Approx(c.m_dBegin).epsilon(0.01).scale(1.0));
     }
@@ -417,7 +417,7 @@ TEST_CASE("The song brings a file in where it was told to last")
                 player.Play(480);
                 player.Turn(lButton, 1.0f);
                 player.Play(lLater);
-                player.Turn(kPlayerHost, 3.0f);
+                player.Turn(kPlayerHost, kHostStartsSong);
                 player.m_Transport.Play();
                 const bool bFromStart = lButton == kPlayerPlay || (lButton == kPlayerStop && fPlayFrom == 1.0f);
                 CHECK(place(player) == doctest::Approx(bFromStart ? 0.0 : 4.0).epsilon(0.01).scale(1.0));
@@ -433,9 +433,9 @@ TEST_CASE("The song brings a file in where it was told to last")
         player.Turn(kPlayerPlace, 0.5f);
         player.Turn(kPlayerSwitchHere, 1.0f);
         player.Play(4800);
-        player.Turn(kPlayerHost, 2.0f);
+        player.Turn(kPlayerHost, kHostStopsPatch);
         player.Play(lAway);
-        player.Turn(kPlayerHost, 1.0f);
+        player.Turn(kPlayerHost, kHostStartsPatch);
         CHECK(place(player) == doctest::Approx(0.0).epsilon(0.01).scale(1.0));
     }
 
@@ -447,7 +447,7 @@ TEST_CASE("The song brings a file in where it was told to last")
     player.Turn(kPlayerSwitchStart, 1.0f);
     player.Play(96000);
     player.LoadSetting(saved.Save());
-    player.Turn(kPlayerHost, 5.0f);
+    player.Turn(kPlayerHost, kHostSelectsPatch);
     CHECK(place(player) == doctest::Approx(2.0).epsilon(0.01).scale(1.0));
 }
 
@@ -464,7 +464,7 @@ TEST_CASE("A patch that is selected again begins its file anew, at the point tha
         player.Turn(kPlayerSync, 1.0f);
         player.Turn(kPlayerSnap, fSnap);
         player.Turn(kPlayerOnPatchChange, 1.0f);
-        player.Turn(kPlayerHost, 5.0f);
+        player.Turn(kPlayerHost, kHostSelectsPatch);
         player.Play(96000 + 48000);
         for (float fCommand : { 2.0f, 1.0f, 5.0f }) {
             player.Turn(kPlayerHost, fCommand);
@@ -485,7 +485,7 @@ TEST_CASE("With a cycle every file goes round, also the next one")
     player.Play(480);
     player.Load(next.m_Ref);
     player.Turn(kPlayerOnPatchChange, 1.0f);
-    player.Turn(kPlayerHost, 1.0f);
+    player.Turn(kPlayerHost, kHostStartsPatch);
     player.Play(60000);
     CHECK(player.Play(480).back() == doctest::Approx(0.25f));
 }
@@ -675,9 +675,9 @@ TEST_CASE("It plays from marker to marker, waits for them, and steps between the
         used.Turn(kPlayerSwitchHere, 1.0f);
         used.Play(4800);
         for (CPlayer* p : { &fresh, &used }) {
-            p->Turn(kPlayerHost, 2.0f);
+            p->Turn(kPlayerHost, kHostStopsPatch);
             p->LoadSetting(vSetting);
-            p->Turn(kPlayerHost, 1.0f);
+            p->Turn(kPlayerHost, kHostStartsPatch);
             for (long lExpected : { 1, 2, 1, 2 })
                 CHECK(std::lround(10.0f * p->Play(48000)[24000]) == lExpected);
         }
@@ -878,7 +878,7 @@ TEST_CASE("A group that the song tells to play begins on that bar line, also tho
                         p->m_Transport.SetTempo(120.0);
                         if (!bSongStarts)
                             p->m_Transport.Play();
-                        turn(*p, kRecHost, kPlayerHost, 1.0f);
+                        turn(*p, kRecHost, kPlayerHost, kHostStartsPatch);
                         if (p == &a && bRecorders)
                             static_cast<CLoopRecorderFX*>(static_cast<CLoopRecorderShell&>(**p).GetLoopEngine())
                                 ->ImportFile(file.m_Ref);
@@ -1025,7 +1025,7 @@ TEST_CASE("A recorder's \"Play\" begins the players anew that run with it, but t
         const auto recorded = [&] {
             return static_cast<CLoopRecorderShell&>(*recorder).Engine().PlaybackPositionAsFraction();
         };
-        turn(kRecHost, 1.0f); // the patch starts
+        turn(kRecHost, kHostStartsPatch);
         turn(kRecSync, 1.0f);
         turn(kRecSnap, 2.0f);
         turn(kRecPlayFrom, fPlayFrom);
@@ -1061,7 +1061,7 @@ TEST_CASE("A recorder's \"Play\" begins the players anew that run with it, but t
         play(0.5);
         turn(kRecPlay, 1.0f);
         play(4.0);
-        player.Turn(kPlayerHost, 2.0f); // its patch stops
+        player.Turn(kPlayerHost, kHostStopsPatch); // its patch stops
         recorder.m_Host.TakeReports();
         turn(kRecPlay, 1.0f);
         play(0.5);
@@ -1130,7 +1130,7 @@ TEST_CASE("With \"Count In\" on, \"Play\" begins all of a group on the same bar 
         for (CTestPlugIn* p : { &told, &other }) {
             bSongRuns ? p->m_Transport.Play() : p->m_Transport.JumpTo(c.m_dTold);
             p->m_Transport.SetCycle(0.0, c.m_dCycle);
-            turn(*p, kRecHost, kPlayerHost, 1.0f); // the patch starts
+            turn(*p, kRecHost, kPlayerHost, kHostStartsPatch);
             load(*p);
             turn(*p, kRecSync, kPlayerSync, c.m_fSync);
         }

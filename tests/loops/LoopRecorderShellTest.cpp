@@ -38,7 +38,7 @@ class CRecorder : public CTestPlugIn
 public:
     explicit CRecorder(bool bLive = true) : CTestPlugIn(Make(bLive), 0)
     {
-        Turn(kRecHost, 1.0f); // the patch starts
+        Turn(kRecHost, kHostStartsPatch);
         Turn(kRecMonitor, 2.0f);
     }
     static CPlugInShell* Make(bool bLive)
@@ -372,7 +372,7 @@ TEST_CASE("Loopers of a group start in the same block, and stop the other groups
     a.Play(480);
     b.Play(480);
     CHECK(a.m_vOut[0] == b.m_vOut[0]);
-    b.Turn(kRecHost, 2.0f); // its patch stops: it hears nothing more
+    b.Turn(kRecHost, kHostStopsPatch); // its patch stops: it hears nothing more
     a.Turn(kRecReverse, 1.0f);
     CHECK(b->CtrlValue(kRecReverse) == 0.0f);
 }
@@ -511,7 +511,7 @@ TEST_CASE("A take behind a cleared one has a length of its own, and begins in th
     recorder.Play(96000);
     CHECK(recorder->CtrlValue(kRecLength) == 0.0f);
     recorder.Turn(kRecWhenSelected, float(CLoopRecorderFX::kClearAndRecord));
-    recorder.Turn(kRecHost, 5.0f); // clears and records, on the bar line
+    recorder.Turn(kRecHost, kHostSelectsPatch); // clears and records, on the bar line
     recorder.Play(4 * 96000, 0.1f);
     CHECK(recorder.Shell().Engine().PlaybackPositionInBeats() == doctest::Approx(16.0));
     recorder.Turn(kRecPlay, 1.0f);
@@ -546,7 +546,7 @@ TEST_CASE("What waits for the song begins with it, whether that starts at once o
                         if (eThen != kNothing)
                             p->Turn(eThen == kStops ? kRecStop : kRecRecord, eThen == kStops ? 1.0f : 0.0f);
                         pause();
-                        p->Turn(kRecHost, 3.0f); // the song will start
+                        p->Turn(kRecHost, kHostStartsSong);
                         p->m_Transport.Play();
                         p->Play(4800);
                     }
@@ -578,7 +578,7 @@ TEST_CASE("Buttons stay as they were pressed until the next block, and go out wi
     press(kRecPlayStop, 0.0f);
     press(kRecPlayStop, 1.0f);
     press(kRecFadeOut, 1.0f);
-    recorder.Turn(kRecHost, 2.0f); // the patch stops, and nothing is processed any more
+    recorder.Turn(kRecHost, kHostStopsPatch); // the patch stops, and nothing is processed any more
     recorder.Shell().Idle();
     CHECK(recorder->CtrlValue(kRecPlayStop) == 0.0f);
 }
