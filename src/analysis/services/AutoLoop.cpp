@@ -7,10 +7,10 @@
 #include <tuple>
 
 static constexpr long kWindow = 2048, kHop = 1024;
-static constexpr long kWave = 1000;            // frames that are laid on each other
-static constexpr float kScoreScale = 2.8f;     // makes 0.07 the limit of what loops well, as callers have it
-static constexpr float kLongest = 300.0f;      // seconds
-static constexpr float kLongestMatch = 240.0f; // if all bins are compared; else the shorter, the fewer
+static constexpr long kWave = 1000;        // frames that are compared behind both points
+static constexpr float kScoreScale = 2.8f; // scales scores so that below 0.07 a sound loops well: callers rely on it
+static constexpr float kLongest = 300.0f;  // seconds
+static constexpr float kLongestMatch = 240.0f; // seconds compared at most with all bins; less with fewer bins
 
 namespace {
 struct TMatch
@@ -25,8 +25,8 @@ struct TMatch
 };
 } // namespace
 
-// Where the waves behind both points are most alike, and loud. Both lie at most lRange from where they are, the start
-// in steps, and between two bounds.
+// Finds the two points behind which the waveforms are most alike, and loud. Both move by at most lRange, the start in
+// steps of lStep, and stay from lLow to lHigh.
 static TMatch Refine(const float* pSound, TMatch from, long lRange, long lStep, long lLow, long lHigh,
                      long lLeastLength)
 {
@@ -42,7 +42,7 @@ static TMatch Refine(const float* pSound, TMatch from, long lRange, long lStep, 
             continue;
         lLast = a;
         group.Async(TaskQueue::Global(), [&, a] {
-            TMatch mine = from; // which stays where no pair is far enough apart
+            TMatch mine = from; // stays if no pair is far enough apart
             const long lFirst = std::clamp(from.m_lEnd - lRange, lLow, lHigh),
                        lEnd = std::clamp(from.m_lEnd + lRange - 1, lLow, lHigh);
             for (long b = std::max(lFirst, a + lLeastLength); b <= lEnd; ++b) {
@@ -59,7 +59,7 @@ static TMatch Refine(const float* pSound, TMatch from, long lRange, long lStep, 
     return best;
 }
 
-// The first channel; its own memory is used only where there are others
+// The first channel: pSound itself if there is only one, otherwise a copy in vMono
 static float* FirstChannel(float* pSound, int iChannels, int iFrames, std::vector<float>& vMono)
 {
     if (iChannels < 2)
@@ -100,7 +100,8 @@ float ZAZA7AutoLoopLowRes(float* pSound, int iChannels, int iFrames, float fFs, 
                 const float fBins = float(spectra.NumSelected()) / float(spectra.NumBins());
                 const long lLongestMatch = std::max(long(fBins * fFs * kLongestMatch / float(kHop)) / 16 * 16, 1L);
                 const CLoopSpectra::TRange range{ 0, std::max(lFrames - lLeastFrames, 0L) };
-                // What compares less scores better: where a pair has enough frames behind it, only such pairs count
+                // Short comparisons score better. If the sound is long enough for pairs with kEnough frames behind
+                // them, only these count.
                 constexpr long kEnough = 64;
                 const bool bEnough =
                     std::max(kEnough, lLeastFrames) <= lFrames - std::max(kEnough + 2, lLeastFrames + 1);
@@ -112,7 +113,7 @@ float ZAZA7AutoLoopLowRes(float* pSound, int iChannels, int iFrames, float fFs, 
                 };
                 const CLoopSpectra::TPair best = spectra.Search(range, range, lLeastFrames, rows, fnProgress);
                 fScore = float(best.m_dScore);
-                if (best.m_lEnd > best.m_lStart) // whatever the level
+                if (best.m_lEnd > best.m_lStart) // relative to the average, so that the level doesn't matter
                     fScore = kScoreScale * float(best.m_dScore / spectra.Average());
                 match.m_lStart = s + kHop * best.m_lStart;
                 match.m_lEnd = s + kHop * std::max(best.m_lEnd, best.m_lStart + 1);

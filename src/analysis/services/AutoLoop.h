@@ -1,16 +1,17 @@
 #pragma once
 #include <functional>
 
-// Proposes a loop for a sound that lasts, such as a sampled note: spectra find where, then the waves are laid on each
-// other. It lies between the search's ends and is at least fLeastShare of that long, if there is one. Reads the first
-// channel of interleaved frames. Answers how well it fits: below 0.07 it loops well; 0 also for what is too short for
-// spectra or longer than five minutes. The progress is told, also on other threads, and answers whether to stop.
+// Proposes a loop for a sustained sound, such as a sampled note: spectra find it roughly, then both points move to
+// where the waveforms match. The loop lies between iSearchStart and iSearchEnd and is at least fLeastShare of this
+// range long, if there is such a loop. Reads the first channel of interleaved frames. Answers how well it fits: below
+// 0.07 it loops well; 0 also for sounds too short for spectra or longer than five minutes. fnProgress gets the share
+// that is done, or -1 if it is unknown, also on other threads, and answers whether to stop.
 float ZAZA7AutoLoopLowRes(float* pSound, int iChannels, int iFrames, float fFs, float fLeastShare, int iSearchStart,
                           int iSearchEnd, int& iLoopStart, int& iLoopEnd, std::function<bool(float)> const& fnProgress);
 
-// The second half alone, for hosts that know a loop roughly: moves both points to where the waves behind them are most
-// alike. The start goes in steps, at most iRange frames; or by up to 1024, between two bounds and at least so far
-// apart.
+// The second step alone, for hosts that know a loop roughly: moves both points to where the waveforms behind them are
+// most alike. AutoLoopFineTune moves the start in steps and both points by at most iRange frames; AutoLoopShortSearch
+// moves them by up to 1024 frames, keeps them from iLow to iHigh and at least iLeastLength apart.
 void AutoLoopFineTune(float* pSound, int iChannels, int iFrames, int iStart, int iEnd, int iRange, int iStep,
                       int* piStart, int* piEnd);
 void AutoLoopShortSearch(float* pSound, int iChannels, int iFrames, int iStart, int iEnd, int iLeastLength, int iStep,

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kClosest = 1.01f; // bands never lie closer together
+static constexpr float kClosest = 1.01f; // least ratio of neighbouring frequencies
 
 static float BandwidthFromRatio(float fRatio) { return std::sqrt(fRatio) - 1.0f / std::sqrt(fRatio); }
 
@@ -14,9 +14,9 @@ float BandwidthFromWidth(float fWidth)
 
 void DesignBandPass(CBiquadChain& chain, int iChannel, float fHz, float fRelativeBandwidth)
 {
-    fHz = std::min(fHz, 0.49f * chain.SampleRate()); // there are none above
+    fHz = std::min(fHz, 0.49f * chain.SampleRate()); // stay below Nyquist
     const double dAngle = M_PI * double(fHz) / double(chain.SampleRate());
-    const float fWidth = fRelativeBandwidth * float(std::tan(dAngle) / dAngle); // as the bilinear transform needs it
+    const float fWidth = fRelativeBandwidth * float(std::tan(dAngle) / dAngle); // pre-warped for the bilinear transform
     float a1, b1, a2, b2, fGain;
     chain.GetAiBiLP2BP(1.0f, 1.0f, fWidth, a1, b1, a2, b2, fGain);
     const float aSections[3][3] = { { fWidth, 1.0f, fWidth }, { a1, b1, fGain }, { a2, b2, 1.0f } }; // ai, bi, gain

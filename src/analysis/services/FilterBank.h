@@ -3,12 +3,13 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
-// A band pass from a third-order Butterworth low pass, in the first three sections of a chain's channel (-1: of all)
+// Designs a band pass from a third-order Butterworth low pass, in the first three sections of the chain's channel
+// iChannel; -1: of all channels
 void DesignBandPass(CBiquadChain& chain, int iChannel, float fHz, float fRelativeBandwidth);
-// The relative bandwidth that a width stands for: below 0, -n is a band of 1/n octave
+// The bandwidth that fWidth stands for, as a share of the centre frequency. Below 0: -n is a band of 1/n octave.
 float BandwidthFromWidth(float fWidth);
 
-// Splits a sound into bands and tells the peak of each in every block
+// Splits a sound into bands and measures the peak of each in every block
 class CFilterBank : public CGen
 {
 public:
@@ -16,13 +17,13 @@ public:
 
     using CGen::Process;
     using CGen::SetInput;
-    void SetInput(long, float* pBuffer) override { m_Chain.SetInput(-1, pBuffer); } // every band hears the one input
+    void SetInput(long, float* pBuffer) override { m_Chain.SetInput(-1, pBuffer); } // all bands have the same input
     void Reset() override;
     void Process() override;
 
     void SetFilter(long lBand, float fHz, float fWidth);
     void SetFrequencyRange(float fLow, float fHigh); // evenly in octaves; neighbours meet at -3 dB
-    float SetBandSpreadFactor(float fRatio);         // answers the relative bandwidth of bands so far apart
+    float SetBandSpreadFactor(float fRatio);         // answers the relative bandwidth for neighbours at this ratio
 
     long NumBands() const { return long(m_vPeaks.size()); }
     const float* GetPeaks() const { return m_vPeaks.data(); }

@@ -6,9 +6,9 @@ class VXDSPGapFillerService
 {
 public:
     enum eFillMode : unsigned {
-        kFillModeFadeIn,  // leaves gaps as they are, and lets the sound behind them fade in
-        kFillModePredict, // goes on as the sound before the gap did, and fades over; at first
-        kFillModeMarker   // makes gaps heard
+        kFillModeFadeIn,  // leaves gaps as they are; the sound behind them fades in
+        kFillModePredict, // continues the sound before the gap, then cross-fades; at first
+        kFillModeMarker   // makes gaps audible
     };
 
     static VXDSPGapFillerService* Create(unsigned long uMaxFrames, unsigned long uChannels); // null on failure

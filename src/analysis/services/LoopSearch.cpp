@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr double kFour = 4.0; // hosts compare scores with sums of four bins
+static constexpr double kFour = 4.0; // hosts expect scores summed over four bins
 
 CLoopSearch::CLoopSearch(float fFs, const float* pSound, long lFrames, long lStride, long lWindow, long lOverlap,
                          EMatch eMatch, std::function<bool()> fnStop)
@@ -38,9 +38,9 @@ double CLoopSearch::Search(TRequest const& request, long& lStart, long& lEnd)
     };
     CLoopSpectra::TRange starts = range(request.m_lStartFrom, request.m_lStartTo);
     if (bWhole)
-        starts.m_lEnd = std::max(starts.m_lEnd, starts.m_lFirst + 1); // a given start is tried
+        starts.m_lEnd = std::max(starts.m_lEnd, starts.m_lFirst + 1); // an empty range still has its start
     const CLoopSpectra::TRange ends = range(request.m_lEndFrom, request.m_lEndTo);
-    // Behind the ranges lies what has to be alike, as far as the match asks for all of it
+    // kWholeLoop also needs the frames behind the ranges, which are compared
     const long lBehind = !bWhole ? 0 : lCompare > 0 ? lCompare : std::max(lLeast, ends.m_lEnd);
     const long lLimit = std::min(std::max(starts.m_lEnd, ends.m_lEnd) + lBehind, lFrames);
     Select(std::min(starts.m_lFirst, ends.m_lFirst), lLimit, request.m_fLowHz, request.m_fHighHz);
@@ -65,8 +65,8 @@ double CLoopSearch::Search(TRequest const& request, long& lStart, long& lEnd)
     return bWhole || lStart == lEnd ? best.m_dScore : kFour * best.m_dScore;
 }
 
-// Half waves, 48 to the loop, are laid over how strong the spectra are. Both their phase and, by some percent, the
-// loop's length are free.
+// Correlates the strength of the spectra with 48 half waves per loop, for all phases and for loop lengths up to 4 %
+// shorter or longer. The phase that fits best is the answer.
 float CLoopSearch::FindBeatPhase(long lStart, long lEnd) const
 {
     static constexpr int kSteps = 100;

@@ -2,33 +2,35 @@
 #include "analysis/services/LoopSpectra.h"
 #include <atomic>
 
-// Finds a loop in a sound: where its end is followed by what follows its start. All positions are frames.
+// Finds a loop in a sound: the two positions behind which the sound is most alike. All positions are frames.
 class CLoopSearch
 {
 public:
-    // How much has to be alike: all of the loop; or as much of it, or of its first quarter, as the sound has behind it,
-    // but no less than of the shortest loop
+    // How much sound is compared behind the loop's start and end. kWholeLoop: the loop's length; without enough sound
+    // behind it, the loop doesn't count. kLoopOrRest, kQuarterLoop: the loop's length or a quarter of it, or only the
+    // rest of the sound, but at least the length or a quarter of the shortest loop.
     enum EMatch { kWholeLoop, kLoopOrRest, kQuarterLoop };
 
     struct TRequest
     {
         long m_lStartFrom, m_lStartTo, m_lEndFrom, m_lEndTo;
         long m_lLeastLength;
-        long m_lCompare = 0;           // how much has to be alike; 0: what the match says
-        bool m_bEndBehindStart = true; // by the least length; else it may come before it
+        long m_lCompare = 0;           // frames to compare instead of the loop's length; 0: none given
+        bool m_bEndBehindStart = true; // by m_lLeastLength; false: the end may also lie before the start
         float m_fLowHz = 0.0f, m_fHighHz = 1e6f;
     };
 
-    // Analyses one channel: its samples lie lStride floats apart. The function answers whether to stop this, or a
-    // search.
+    // Analyses one channel, whose samples lie lStride floats apart. fnStop answers whether to stop, here and in
+    // searches.
     CLoopSearch(float fFs, const float* pSound, long lFrames, long lStride, long lWindow, long lOverlap, EMatch eMatch,
                 std::function<bool()> fnStop = nullptr);
 
     double Search(TRequest const& request, long& lStart, long& lEnd); // the lower the better; 1e19 for none
-    // Where within a 48th of a loop that was just found its beats lie: 0 to 1
+    // Where the beats lie within a 48th of a loop: 0 to 1. Only right after the search that found the loop.
     float FindBeatPhase(long lStart, long lEnd) const;
     double ContinuationScore(long lStart, long lEnd, long lCompare, float fLowHz, float fHighHz);
-    void Select(long lFirst, long lEnd, float fLowHz, float fHighHz); // spectra and bands that count; both do it
+    // Chooses the spectra and the band to compare; Search and ContinuationScore do this, too
+    void Select(long lFirst, long lEnd, float fLowHz, float fHighHz);
 
 private:
     bool IsStopped() const { return m_fnStop && m_fnStop(); }
@@ -44,7 +46,7 @@ private:
 class VXDSPLoopSearch
 {
 public:
-    // Whatever the band, all of the sound is compared
+    // fLowHz and fHighHz have no effect: all frequencies are compared
     VXDSPLoopSearch(float fFs, float fLowHz, float fHighHz, int iWindow, int iOverlap);
     ~VXDSPLoopSearch();
 
@@ -54,7 +56,7 @@ public:
     void SetOverlap(int iOverlap);
     void Cancel(); // any thread, while a search runs
 
-    // True when there is a loop
+    // True: there is a loop. The first compares the whole loop, the second a quarter of it.
     bool CalcLoopLength(const float* pSound, long long llFrames, long long& llStart, long long& llLength);
     bool CalcLoopLengthKeymap(const float* pSound, long long llFrames, long long& llStart, long long& llLength);
 

@@ -2,14 +2,14 @@
 #include "analysis/services/LoopSearch.h"
 #include <memory>
 
-// The loop search under the names by which hosts know its three versions. One engine stands behind them. Positions and
-// lengths are frames; results may be null.
+// The loop search under the names by which hosts know its three versions, which all use CLoopSearch. Positions and
+// lengths are frames; piStart and piEnd may be null.
 class CLoopSearchAnalysis
 {
 public:
     ~CLoopSearchAnalysis();
 
-    // Where in a 48th of the last loop its beats lie: 0 to 1. Needs the constructor's bBeatPhase.
+    // Where the beats lie within a 48th of the last loop: 0 to 1. Needs the constructor's bBeatPhase.
     float BeatPhase() const;
 
 protected:
@@ -28,10 +28,11 @@ private:
     int volatile* m_piStop; // 0: go on
 };
 
-// What each version offers under its own name. PreProcessBuffer takes one channel: its samples lie iStride floats apart
-// and begin at iOffset; the band has no effect. To compact chooses the spectra and bins that are compared, which each
-// search does too. The search answers the score, the lower the better; 1e19: there is no loop. The library's tasks have
-// a queue, whatever is created.
+// The operations that each version has under its own name. PreProcessBuffer analyses one channel, whose samples lie
+// iStride floats apart and begin at iOffset; its band has no effect. CompactSpectralFramesForSearch chooses the spectra
+// and bins to compare, which each search does, too. The searches (VXDSPChooseLoopPoints...) answer the score, the lower
+// the better; 1e19: there is no loop. CreateQueue and DestroyQueue do nothing, because the library has its own task
+// queue.
 #define VXDSP_LOOP_SEARCH_OPERATIONS                                                                                  \
     void PreProcessBuffer(float const* pSound, int iFrames, int iStride, int iOffset, float fFs, float fLowHz,        \
                           float fHighHz, int iWindow, int iOverlap);                                                  \
@@ -60,7 +61,7 @@ public:
                   bool bBeatPhase, int volatile* piStop);
     VXDSP_LOOP_SEARCH_OPERATIONS
 };
-class CLoopSearchV2 : public CLoopSearchAnalysis // a quarter of the loop may be enough
+class CLoopSearchV2 : public CLoopSearchAnalysis // iQuarter other than 0: compares a quarter of the loop
 {
 public:
     CLoopSearchV2(float fFs, float const* pSound, int iFrames, int iStride, float, float, int iWindow, int iOverlap,

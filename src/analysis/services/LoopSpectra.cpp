@@ -19,7 +19,7 @@ CLoopSpectra::CLoopSpectra(const float* pSound, long lStride, long lFrames, long
         return;
     auto vWindow = std::vector<float>(size_t(lWindow));
     Vec::Hann(vWindow.data(), vWindow.size(), true);
-    const unsigned uOrder = unsigned(std::bit_width(size_t(lWindow - 1))); // what is missing to it is silence
+    const unsigned uOrder = unsigned(std::bit_width(size_t(lWindow - 1))); // shorter windows are padded with zeros
     std::atomic<bool> bStopped{ false };
     TaskGroup group;
     for (long lFirst = 0; lFirst < m_lFrames; lFirst += kFramesPerTask)
@@ -103,8 +103,8 @@ double CLoopSpectra::Score(long lStart, long lEnd, long lRows) const
     return dSum / double(lRows * m_lSelected) / (m_vEnergies[lStart] + m_vEnergies[lEnd]);
 }
 
-// All pairs of one distance compare the same rows with each other, each pair a stretch of them: running sums tell them
-// all at once
+// Pairs at the same distance compare the same rows, each pair a different stretch of them: with running sums each score
+// is one difference
 CLoopSpectra::TPair CLoopSpectra::Search(TRange starts, TRange ends, long lLeastDistance,
                                          std::function<long(long, long)> const& fnRows, TStop const& fnStop) const
 {

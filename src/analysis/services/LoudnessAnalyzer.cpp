@@ -104,7 +104,7 @@ void CLoudnessAnalyzer::Process()
         return;
     FollowLevels();
     const float fLevel = FastLinToDB(m_vLevels[2 * m_lBands]), fReference = FastLinToDB(m_vLevels[2 * m_lBands + 1]);
-    if (fReference > -30.0f && fLevel - fReference > -20.0f) // else there is nothing to go by
+    if (fReference > -30.0f && fLevel - fReference > -20.0f) // otherwise one of them is too quiet to compare
         m_fGainDb = WantedGain();
     ApplyGain();
 }
@@ -113,7 +113,7 @@ void CLoudnessAnalyzer::Process()
 void CLoudnessAnalyzer::FollowLevels()
 {
     const float fRise = m_fLevelRise, fFall = m_fLevelFall;
-    const bool bRisesFaster = fRise >= fFall; // then the higher of both ways is the right one
+    const bool bRisesFaster = fRise >= fFall; // then the higher of vUp and vDown is the right one
     const size_t uFrames = size_t(m_pProcData.m_lFrames);
     for (size_t g = 0; g < m_vEnvelopes.size(); ++g) {
         float* const* pp = &m_vpSignals[8 * g];

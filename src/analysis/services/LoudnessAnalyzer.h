@@ -4,8 +4,8 @@
 #include "platform/Lanes.h"
 #include <vector>
 
-// Rides the gain of a sound so that it is as loud as a reference, band by band. Both may be mono or stereo; without
-// outputs it only measures. Setters and the gain may be used on any thread.
+// Rides the gain of a sound so that it becomes as loud as a reference; the levels are compared band by band. Both may
+// be mono or stereo; without outputs it only measures. Setters and GetGainDb may be called on any thread.
 class CLoudnessAnalyzer : public CGen
 {
 public:
@@ -25,19 +25,20 @@ public:
     void SetGainRange(float fDB) { m_fGainRange = fDB; }        // the gain stays within plus and minus this; at first 0
     void SetGainTimes(float fRiseMs, float fFallMs);            // at first 100 and 1000
     void SetEnvelopeTimes(float fRiseMs, float fFallMs);        // at first 20 and 200
-    float GetGainDb() const { return m_fGainDb; }               // where the gain is going
-    void SetFiltersOnly(bool bOnly) { m_bFiltersOnly = bOnly; } // neither levels nor gain
+    float GetGainDb() const { return m_fGainDb; }               // the gain that is aimed at
+    void SetFiltersOnly(bool bOnly) { m_bFiltersOnly = bOnly; } // measures no levels, changes no gain
 
-    // The bands as filters: one steeper on both sides, or the one that all have at first. Band -1 stands for all.
+    // SetFilter: a filter that is steeper on both sides; SetFilter2: the one that all bands have at first. Band -1: all
+    // bands.
     void SetFilter(long lBand, float fHz, float fWidth, bool bReference);
     void SetFilter2(long lBand, float fHz, bool bReference);
     void GetFilterBankGraphData(bool bReference, int iBand, float* pOut, long lPoints, long lScale); // dB
 
     long NumBands() const { return m_lBands; }
-    // Those of the last block
+    // The largest squared envelopes of the last block
     float* GetBandLevels(bool bReference) { return m_vLevels.data() + (bReference ? m_lBands : 0); }
     float* GetBandFrequencies() { return m_vFrequencies.data(); }
-    // What came out of the filters; squared, unless there are only filters
+    // The filters' outputs; squared, unless SetFiltersOnly is on
     float** GetBandBuffers(bool bReference) { return m_vpSignals.data() + (bReference ? m_lBands : 0); }
 
 private:
@@ -61,9 +62,9 @@ private:
     TShared<float> m_fGainRange{ 0.0f }, m_fGainDb{ 0.0f };
     TShared<float> m_fGainRise, m_fGainFall, m_fLevelRise, m_fLevelFall; // weights of smoothers
 
-    // The audio thread's
+    // Used by the audio thread
     TChannels m_apInputs{}, m_apReferences{}, m_apOutputs{};
-    // All bands of the sound, all of the reference, then each of them whole; at the end silence, up to a multiple of 8
+    // All bands of the sound, all bands of the reference, the mono sum of each; then silence, up to a multiple of 8
     std::vector<CAlignedBuffer<float>> m_vBuffers;
     std::vector<float*> m_vpSignals;
     std::vector<TFloat8> m_vEnvelopes;

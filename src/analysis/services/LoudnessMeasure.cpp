@@ -33,7 +33,7 @@ void VXDSPLoudnessMeasure::Analyze(float* pLeft, float* pRight, long long llFram
                 apInputs[c] = aChannels[c];
             }
         m_ProcData.BeginBlock(lFrames, long(ll));
-        for (long c = 0; c < 2; ++c) // what is missing is silent, whatever the last call brought
+        for (long c = 0; c < 2; ++c) // a missing channel is silent, whatever the last call set
             m_Meter.SetInput(c, apInputs[c] ? apInputs[c] : CGen::m_pNullBuf);
         m_Meter.Process();
     }
@@ -95,7 +95,7 @@ void VXDSPLoudnessMeasure::ApplyCompression(float* pLeft, float* pRight, long lo
 void VXDSPLoudnessMeasure::ProcessBasicFXInplace(CBasicFX& fx, float* pLeft, float* pRight, long long llFrames)
 {
     for (long long ll = 0; ll < llFrames; ll += kMaxFrames) {
-        float* apChannels[4] = { pLeft + ll, pRight ? pRight + ll : nullptr }; // behind them there is no side chain
+        float* apChannels[4] = { pLeft + ll, pRight ? pRight + ll : nullptr }; // the last two stay null: no side chain
         TProcessInfo info(ll, std::min<long long>(llFrames - ll, kMaxFrames), apChannels, apChannels);
         fx.OnProcess(&info);
     }

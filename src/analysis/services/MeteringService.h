@@ -8,11 +8,11 @@
 struct AudioBufferList;
 
 // Loudness and true peaks of up to 8 channels, for hosts. One thread at a time. Peaks between samples are found 32
-// frames later, so that a sound's last ones take as much silence behind it.
+// frames late: the last ones of a sound need as much silence behind it.
 class VXDSPMeteringService
 {
 public:
-    // The middle ones need the first
+    // kIntegrated and kRange need kLoudness
     enum EFlag : unsigned { kLoudness = 1, kIntegrated = 2, kRange = 4, kTruePeak = 8 };
     static constexpr unsigned kMaxChannels = 8;
     static constexpr float kNoLoudness = -100.0f, kNoPeak = -240.0f;

@@ -1,11 +1,13 @@
 #pragma once
 #include "dsp/spectral/SpectrumAnalyzer.h"
 
-// Finds the strongest frequency of a sound near a hint. The hint, the switch and the result are for any thread.
+// Finds the strongest frequency of a sound near a hint. SetHintFreq, SetSearching and NewPeak may be called on any
+// thread.
 class CPeakFinder : public CGen
 {
 public:
-    CPeakFinder(CProcData& procData, long lPoints, long lOrder); // places to look from 20 Hz to 20 kHz; of the FFT
+    // lPoints: frequencies from 20 Hz to 20 kHz; lOrder: of the FFT
+    CPeakFinder(CProcData& procData, long lPoints, long lOrder);
 
     using CGen::Process;
     using CGen::SetInput;
@@ -27,5 +29,5 @@ private:
     CAlignedBuffer<float> m_Mono;
     float* m_apInputs[2] = {};
     TShared<bool> m_bSearching{ false };
-    TShared<long> m_lNearest, m_lPeak{ -1 }, m_lHeard{ 0 }; // the first two are places
+    TShared<long> m_lNearest, m_lPeak{ -1 }, m_lHeard{ 0 }; // m_lNearest, m_lPeak: in m_vFrequencies
 };

@@ -75,8 +75,8 @@ void VXDSPPlaybackCanceller::ProcessBlock(float const* pPlayed, float* pEcho, fl
     Adapt();
 }
 
-// What is left is hardly white, and the filter would learn its loudest frequencies only: both sounds are whitened for
-// it
+// Finds the filter that whitens the cleaned sound. The adaptive filter would otherwise only learn the loudest
+// frequencies, so both sounds are whitened for it.
 void VXDSPPlaybackCanceller::LearnColour()
 {
     Transform(m_Cleaned, m_A);
@@ -105,7 +105,7 @@ void VXDSPPlaybackCanceller::Whiten(TFrame const& in, TFrame& out) const
 
 void VXDSPPlaybackCanceller::Follow(TSpectrum const& spectrum, TFrame& powers) const
 {
-    const float fOld = m_bFollows ? kSmoothing : 0.0f; // from 0 on they would be far too low for long
+    const float fOld = m_bFollows ? kSmoothing : 0.0f; // from 0 on the powers would be far too low for long
     for (size_t k = 0; k < powers.size(); ++k) {
         const float fIm = k ? spectrum.m_vIm[k] : 0.0f;
         powers[k] = fOld * powers[k] + (1.0f - fOld) * (spectrum.m_vRe[k] * spectrum.m_vRe[k] + fIm * fIm);
@@ -133,11 +133,11 @@ void VXDSPPlaybackCanceller::Adapt()
         const float fExpected = m_fErrorLevel / std::sqrt(m_ErrorPowers[k] + kFloor);
         const float fStep = m_fStepSize * std::abs(fExpected - 1.0f) / (m_PlayedPowers[k] + kFloor);
         m_A.m_vRe[k] *= fStep;
-        m_A.m_vIm[k] *= k ? -fStep : fStep; // turned back; the lowest and the highest bin are real
+        m_A.m_vIm[k] *= k ? -fStep : fStep; // the complex conjugate; the lowest and the highest bin are real
     }
     Multiply(m_A, m_B, m_C);
     TransformBack(m_C, m_Work);
-    std::fill(m_Work.begin() + long(m_uBlock), m_Work.end(), 0.0f); // the room rings no longer than a block
+    std::fill(m_Work.begin() + long(m_uBlock), m_Work.end(), 0.0f); // the room's response is no longer than a block
     Transform(m_Work, m_C);
     Vec::Add(m_Room.m_vRe.data(), m_C.m_vRe.data(), m_Room.m_vRe.data(), m_uBlock);
     Vec::Add(m_Room.m_vIm.data(), m_C.m_vIm.data(), m_Room.m_vIm.data(), m_uBlock);

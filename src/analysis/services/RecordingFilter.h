@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/filters/BiquadChain.h"
 
-// What goes over a new recording, in place: without rumble, if that is asked for, and at another level. Interleaved
-// mono or stereo; other sounds only get the gain. One thread at a time.
+// Processes a new recording in place: removes rumble below 30 Hz if kWithoutRumble is set, and changes the level.
+// Interleaved mono or stereo; other sounds only get the gain. One thread at a time.
 class VXDSPMusicRecDSP
 {
 public:

@@ -14,7 +14,7 @@
 static constexpr float kReference = 440.0f;
 static constexpr int kC3 = 60;
 
-// What is known of the zone's file before anything is proposed. Positions are frames of the file.
+// The zone's sound and the analyses from which everything is proposed. Positions are frames of the file.
 struct VXDSPSamplerZoneAnalyser::TMaterial
 {
     bool Read(CFileRef const& file, int iZoneStart, int iZoneEnd, float fPreRoll, float fPostRoll);
@@ -22,11 +22,11 @@ struct VXDSPSamplerZoneAnalyser::TMaterial
     void MeasureNotes();
 
     float Mono(long lFrame) const { return m_vMono[lFrame - m_lReadStart]; }
-    // Walking back from a frame, the first one in silence or at which the wave rises through 0, or touches it; -1: none
-    // behind the limit
+    // Searches backwards from lFrom for silence, or for a sample at which the wave rises through 0; with bOrRests also
+    // for one at which it only touches 0. -1: there is none behind lLimit
     long FindRise(long lFrom, long lLimit, bool bOrRests) const;
     long FirstLevelFrom(long lPosition, size_t uFrom = 0) const;
-    float Softness() const; // dB by which what counts as loud or silent is lower than in a loud recording
+    float Softness() const; // how much lower the loud and silent levels are than in a loud recording, in dB
 
     AudioFileInfo m_Info;
     float m_fFs = 0.0f;
@@ -39,10 +39,10 @@ struct VXDSPSamplerZoneAnalyser::TMaterial
     CPliantPitchEvent const* m_pLongest = nullptr;
     int m_iAnalysedRoot = -1, m_iTransients = 0, m_iPitches = 0;
     float m_fClarity = 0.0f, m_fPitchSpread = 0.0f;
-    float m_fInNotes = NAN; // the share of the frames
+    float m_fInNotes = NAN; // share of the frames; NAN without any
     bool m_bOnePitch = false;
     float m_fRhythm = 0.0f;
-    size_t m_uLevelAtEnd = 0; // the event at which the sound ends
+    size_t m_uLevelAtEnd = 0; // index of the event in m_vLevels at which the sound ends
 };
 
 bool VXDSPSamplerZoneAnalyser::TMaterial::Read(CFileRef const& file, int iZoneStart, int iZoneEnd, float fPreRoll,
@@ -84,7 +84,7 @@ bool VXDSPSamplerZoneAnalyser::TMaterial::FindNotes(CFileRef const& file)
         transient.m_llPosition += m_lZoneStart;
 
     CTransients stored = VXDSPTransientServiceReadTransientsFromFileChunk(file);
-    // An analysis that the file keeps may be of another length, since someone cut the file
+    // The stored analysis may have another length, if somebody has cut the file since: then it is analysed again
     for (const bool bForce : { false, true }) {
         CAKFAnalysisResults results;
         bool bCancelled = false, bFailed = false;
@@ -116,7 +116,8 @@ bool VXDSPSamplerZoneAnalyser::TMaterial::FindNotes(CFileRef const& file)
 
 static int RoundedPitch(CPliantPitchEvent const& note) { return int(note.Value() + 0.5f); }
 
-// Calls in order for what lies within notes, and answers how many events of the list up to the last note's end don't
+// Calls use(note, event) in order for each event within a note. Answers how many events up to the last note's end lie
+// outside of notes.
 template <class F>
 static long ForEachInNotes(CPliantPitchEvents const& notes, CPliantPitchEvents const& events, F&& use)
 {
@@ -234,7 +235,7 @@ void VXDSPSamplerZoneAnalyser::FindRootKey(TMaterial const& material, RootNoteAl
     }
 }
 
-// What hardly consists of notes has no root key of its own
+// A sound that hardly consists of notes gets C3 instead of its analysed root key
 void VXDSPSamplerZoneAnalyser::DoubtRootKey(TMaterial const& material, RootNoteAlgorithm eRoot)
 {
     const int iRoot = material.m_iAnalysedRoot;
@@ -256,7 +257,7 @@ long VXDSPSamplerZoneAnalyser::TMaterial::FindRise(long lFrom, long lLimit, bool
     return -1;
 }
 
-// The list's last event stands for what lies behind it
+// The index of the first level at or behind lPosition, from uFrom on; the last level stands for the sound behind it
 long VXDSPSamplerZoneAnalyser::TMaterial::FirstLevelFrom(long lPosition, size_t uFrom) const
 {
     size_t u = uFrom;
@@ -284,7 +285,8 @@ void VXDSPSamplerZoneAnalyser::FindRange(TMaterial& material)
     const auto position = [&](long l) { return long(levels[l]->Position()); };
     const auto level = [&](long l) { return levels[l]->Value(); };
 
-    // The attack: what is loud first, and the quietest place in the tenth of a second before, rather a late one
+    // The start: the quietest place in the tenth of a second before the first loud level, where later places are
+    // preferred
     long lStart = material.m_lZoneStart, lEnd = material.m_lZoneEnd;
     long e = material.FirstLevelFrom(lStart);
     if (level(e) > fLoud)
@@ -304,13 +306,13 @@ void VXDSPSamplerZoneAnalyser::FindRange(TMaterial& material)
         }
     }
     long lCandidate = lBest >= material.m_lReadEnd ? lStart : std::max(lBest, lLow);
-    if (lCandidate > lStart + 1) // what lies before the given start is quiet enough as it is
+    if (lCandidate > lStart + 1) // a place before the given start is quiet enough as it is
         if (const long lRise = material.FindRise(lCandidate, lStart + 1, false); lRise >= 0)
-            lCandidate = lRise; // else it is quiet there, on one side of 0
+            lCandidate = lRise; // otherwise the sound stays on one side of 0 there, but is quiet
     if (lCandidate >= 600 && float(std::abs(lStart - lCandidate)) >= 0.002f * material.m_fFs)
         lStart = lCandidate;
 
-    // The end: where it falls silent, or was loud last
+    // The end: the next silence behind the zone's end, or, if it is silent there, the last sound before it
     long f = material.FirstLevelFrom(lEnd, size_t(l));
     if (level(f) > fSilent) {
         for (long i = f; i <= lLast && position(i) < material.m_lReadEnd; ++i)
@@ -360,7 +362,7 @@ void VXDSPSamplerZoneAnalyser::FindLoop(TMaterial& material, bool bUseEmbeddedLo
         return;
     }
 
-    // One note: somewhere in what it sustains
+    // One note: the loop lies in its sustained part
     long lSustained = long(material.m_vLevels[material.m_uLevelAtEnd]->Position());
     for (size_t u = material.m_uLevelAtEnd; u > 0 && material.m_vLevels[u]->Position() > m_iStart; --u)
         if (material.m_vLevels[u]->Value() > fSustained) {
@@ -372,7 +374,7 @@ void VXDSPSamplerZoneAnalyser::FindLoop(TMaterial& material, bool bUseEmbeddedLo
     const int iReadStart = int(material.m_lReadStart), iFs = int(material.m_fFs);
     const float fError = ZAZA7AutoLoopLowRes(material.m_vMono.data(), 1, int(material.m_vMono.size()), material.m_fFs,
                                              1.0f / 3.0f, int(lFrom) - iReadStart, int(lTo) - iReadStart, m_iLoopStart,
-                                             m_iLoopEnd, nullptr); // the left channel alone may be silent
+                                             m_iLoopEnd, nullptr); // mono: the left channel alone may be silent
     m_iLoopStart += iReadStart;
     m_iLoopEnd += iReadStart;
     const bool bShort = 2 * (lTo - lFrom) < iFs;

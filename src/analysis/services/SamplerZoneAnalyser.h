@@ -2,12 +2,14 @@
 #include "platform/FileRef.h"
 #include <memory>
 
-// Proposes how a sampler plays a sound file: its root key, where it begins and ends, and its loop. Fields that nothing
-// was found for stay -1. The ranges of keys and velocities are only kept for the host.
+// Proposes how a sampler plays a sound file: its root key, where it begins and ends, and its loop. Values that weren't
+// found stay -1. The ranges of keys and velocities are only kept for the host.
 class VXDSPSamplerZoneAnalyser
 {
 public:
-    // What decides on the root key: the sound or what the file says, and what stands in for it
+    // Where the root key comes from: the analysis, the file, or C3 (60). If there is none, the one after "Or" takes its
+    // place. Names with "Too" do the same as those before them. kFileOrC3Strictly: never changed to C3 for an unclear
+    // pitch.
     enum RootNoteAlgorithm : int {
         kAnalysedOrFile = 0,
         kAnalysedOrFileToo,
@@ -22,15 +24,16 @@ public:
 
     VXDSPSamplerZoneAnalyser();
     ~VXDSPSamplerZoneAnalyser();
-    // A zone's start or end below 1 isn't given. Around a given one some seconds are read too. False: the file can't be
-    // read, or has no pitch analysis. New analyses are kept in the file.
+    // iZoneStart, iZoneEnd: below 1 they stand for the file's start and end; otherwise the sound around them is read,
+    // too, for fPreRollSeconds and fPostRollSeconds. False: the file can't be read, or has no pitch analysis. New
+    // analyses are kept in the file.
     bool AnalyseZone(CFileRef& file, RootNoteAlgorithm eRoot, bool bUseEmbeddedLoop, float fLoudnessWindowSeconds,
                      int iZoneStart, int iZoneEnd, float fPreRollSeconds, float fPostRollSeconds);
 
     bool GetPitchAndDetune(int& iRootKey, float& fCents);
     bool GetSampleStartAndEnd(int& iStart, int& iEnd);
     bool GetLoopPoints(int& iStart, int& iEnd, int& iCrossfade);
-    bool GetFadeInAndOut(int& iIn, int& iOut); // left to the host, like the anchor
+    bool GetFadeInAndOut(int& iIn, int& iOut); // always -1, like the anchor: left to the host
     bool GetAnchor(int& iAnchor);
     bool GetLoopOn() const;
     int GetNumTransients() const;

@@ -66,7 +66,7 @@ void CSimilarityAnalyzer::Reset()
     }
 }
 
-// The highest values over the window. The context is the caller's too: its block is put back.
+// Measures the highest values within the window. The caller uses m_pProcData, too: its block is restored.
 void CSimilarityAnalyzer::Measure(TSide& side)
 {
     const auto keepHighest = [](std::vector<float>& v, const float* pNew) {

@@ -10,7 +10,7 @@ class CSimilarityAnalyzer : public CGen
 public:
     CSimilarityAnalyzer(CProcData& procData, bool bPeaks, int iBands, int iResonators);
 
-    // Both stay the caller's. A window is a multiple of 16 frames.
+    // Both buffers belong to the caller. The window is rounded down to a multiple of 16 frames.
     void SetBufferInfo(float* pA, float* pB, float fWindowSeconds, long long llFrames);
     void SetFilterBankFrequencyRange(float fLow, float fHigh);
     void SetGoertzelFrequencyRange(float fLow, float fHigh);
@@ -18,11 +18,11 @@ public:
     void SetGoertzelFrequency(int iResonator, float fHz);
     void Reset() override;
 
-    // Takes the context's block, which tells the position too. True when a window is complete; else there is no
-    // difference yet.
+    // Takes the current block of the CProcData, whose position is the one in both buffers. True: a window is complete;
+    // otherwise there is no difference yet.
     bool CalcDiff(float& fDifference);
     bool Calc(float& fSimilarity);
-    float CalcCompleteDiff(); // of all of it: the mean
+    float CalcCompleteDiff(); // of the whole sounds: the mean
     float CalcComplete();
 
     float PhaseCancelBuffers() const; // the largest difference of two samples
@@ -32,7 +32,7 @@ public:
     long GetWindow() const { return m_lWindow; }
 
 private:
-    // What is known of one of both sounds
+    // One of the two sounds and its measurements
     struct TSide
     {
         const float* m_pSound = nullptr;

@@ -9,7 +9,7 @@
 #include <cmath>
 #include <span>
 
-static constexpr float kLeastLevel = 0.01f;                 // a capture begins with it
+static constexpr float kLeastLevel = 0.01f;                 // peak at which a capture begins
 static constexpr float kLongest = 120.0f, kShortest = 5.0f; // seconds of a capture
 static constexpr float kLoudness = -23.0f;                  // LUFS before each compressor
 static constexpr float kThreshold1 = -23.5f, kThreshold2 = -24.5f, kMix2 = 54.0f;
@@ -79,7 +79,7 @@ CZaziVedFX::CZaziVedFX(float fFs, long lChannels, long lMaxFrames, int, int iPoi
         m_LowCut.SetType(-1, s, eBQHighPass, false);
         m_LowCut.SetFrequency(-1, s, 32.0f, false);
         m_LowCut.SetAiBi(-1, s, 1.4123572f, 0.9774289f, true);
-        m_LowCut.SetActive(-1, s + 2, false, true); // for hosts
+        m_LowCut.SetActive(-1, s + 2, false, true); // for hosts, which may switch them on
         m_Tilt.SetType(-1, s, s == 0 ? eBQLowShelf1 : eBQHighShelf1, false);
         m_Tilt.SetFrequency(-1, s, s == 0 ? kTiltLow : kTiltHigh, true);
     }
@@ -113,7 +113,7 @@ void CZaziVedFX::SetMode(int iMode)
 
 void CZaziVedFX::Begin(int iMode)
 {
-    static constexpr double kStands = 0.2; // seconds after which nothing is heard that could be faded out
+    static constexpr double kStands = 0.2; // seconds without a block, after which there is no sound to fade out
     if (iMode == kCapture)
         m_bNewCapture = true;
     else if (iMode == kApply)
@@ -151,7 +151,7 @@ long CZaziVedFX::OnProcess(TProcessInfo* pInfo)
     TakeMarks(bApplied);
     if (lMode == kCapture && m_bPlaying) {
         Capture(pInfo);
-        if (HasCapture()) // of another voice
+        if (HasCapture()) // the analysis was made for an earlier capture
             m_bAnalysed = false;
     }
     const bool bFills = bApplied && m_lToFill > 0;
@@ -177,7 +177,7 @@ void CZaziVedFX::TakeMarks(bool bApplied)
         m_lCaptured = 0;
         m_bNewCapture = false;
     }
-    if (m_Applied.Value() == 0.0f && m_bApplyAnew.Take()) { // else that fades out first
+    if (m_Applied.Value() == 0.0f && m_bApplyAnew.Take()) { // otherwise the old sound fades out first
         ResetProcessors();
         m_lToFill = GetDelay();
     }
@@ -274,7 +274,7 @@ float CZaziVedFX::RunCompressor(int iCompressor, TBuffers const& sound)
         compressor.Coefficients(-1, C::kMixPercent, kMix2);
     }
     for (long c = 0; c < m_lNumOutputs; ++c)
-        compressor.GetGainReduction(c); // starts it anew
+        compressor.GetGainReduction(c); // starts a new measurement
     RunInPlace(compressor, sound);
     float fReduction = 0.0f;
     for (long c = 0; c < m_lNumOutputs && sound.m_uFrames > 0; ++c)
@@ -484,7 +484,7 @@ void CZaziVedFX::SetInternalPD(int iNumber, float fValue)
 bool CZaziVedFX::Analyze()
 {
     const std::lock_guard lock(m_Mutex);
-    if (!HasCapture()) // what a setting brought stays
+    if (!HasCapture()) // an analysis that came with settings stays
         return false;
     m_bAnalysed = false;
     ResetProcessors();
@@ -495,7 +495,7 @@ bool CZaziVedFX::Analyze()
     return true;
 }
 
-// Goes the way that a voice will take, and writes down on it what each stage needs
+// Sends the sound through the stages as they will process the voice, and writes on the tape what each stage needs
 void CZaziVedFX::AnalyzeStages(TBuffers const& sound)
 {
     m_aTape.fill(0.0f);
@@ -559,7 +559,7 @@ void CZaziVedFX::TakeTape()
     m_bApplyAnew = true;
 }
 
-// Evenly in octaves from 20 Hz to 20 kHz
+// Position in the tape's spectrum, whose points lie evenly in octaves from 20 Hz to 20 kHz
 static float SpectrumPlaceOf(float fHz, size_t uPoints)
 {
     return std::log10(std::clamp(fHz, 20.0f, 20000.0f) / 20.0f) / 3.0f * float(uPoints - 1);
@@ -572,7 +572,7 @@ void CZaziVedFX::KeepSpectrum()
         return;
     const std::span<float> points(m_aTape.begin() + kSpectrumPlace, m_aTape.end());
     std::vector<float> vCounts(points.size());
-    for (long i = 1; i < pSpectrum->m_lPoints; ++i) { // each point is the mean of what lies around it
+    for (long i = 1; i < pSpectrum->m_lPoints; ++i) { // each point is the mean of the bins nearest to it
         const size_t u = size_t(SpectrumPlaceOf(pSpectrum->m_vHz[i], points.size()) + 0.5f);
         for (long c = 0; c < pSpectrum->m_lChannels; ++c, ++vCounts[u])
             points[u] += pSpectrum->m_avSpectra[c][i];
@@ -583,9 +583,9 @@ void CZaziVedFX::KeepSpectrum()
 
 void CZaziVedFX::RestoreSpectrum()
 {
-    m_MatchEQ.Coefficients(CMatchEQFX::kMatch, 0.0f); // nothing of another voice
+    m_MatchEQ.Coefficients(CMatchEQFX::kMatch, 0.0f); // no correction for another voice
     const std::span<float const> points(m_aTape.begin() + kSpectrumPlace, m_aTape.end());
-    if (!m_abStages[kMatch] || points[points.size() / 2] == 0.0f) // older settings have none
+    if (!m_abStages[kMatch] || points[points.size() / 2] == 0.0f) // older settings have no spectrum
         return;
     LearnReference();
     const auto pReference = m_MatchEQ.GetSpecData(CMatchEQFX::kReference, true);
@@ -646,7 +646,7 @@ void CZaziVedFX::DrawOverview()
     const size_t uPerPoint = std::max<size_t>(m_vCapture[0].size() / m_vGraph.size(), 1);
     const size_t uPoints = std::min(size_t(Captured()) / uPerPoint, m_vGraph.size());
     std::fill(m_vGraph.begin(), m_vGraph.end(), 0.0f);
-    for (size_t i = 0; i < uPoints; ++i) // gaps tell that there is enough
+    for (size_t i = 0; i < uPoints; ++i) // gaps show that there is enough for an analysis
         m_vGraph[i] = i % 2 && HasCapture() ? 0.0f : Vec::MaxMagnitude(&m_vCapture[0][i * uPerPoint], uPerPoint);
 }
 

@@ -25,7 +25,7 @@ void CZaziVed::SetOutput(long lChannel, float* pBuffer)
 void CZaziVed::ResetProcessors()
 {
     m_Engine.ResetProcessors();
-    m_Engine.Reset(); // and no fade
+    m_Engine.Reset(); // the next block starts without a fade
 }
 
 void CZaziVed::Reset()

@@ -45,8 +45,9 @@ static constexpr TParamRow kParams[] = {
 // clang-format on
 
 namespace {
-// The mode leads through the work: while it captures, the song plays; when idle it analyses, and then applies what it
-// found. An analysis lasts seconds, so it is never done where the mode changes, which may be the audio thread.
+// The mode leads through the work: "Capture" records the voice while the song plays; "Analyze" waits for OnIdle, which
+// analyses it and changes to "Apply". An analysis lasts seconds, so it is never done where the mode changes, which may
+// be the audio thread.
 class CZaziVedShell final : public CPlugInShell
 {
 public:
@@ -57,7 +58,8 @@ public:
     }
 
     long GetNumControllers() const override { return kNumParams; }
-    bool ComesBackOtherwise(long lIndex) const override { return lIndex == kMode; } // a capture doesn't go on
+    // Loading doesn't continue a capture
+    bool ComesBackOtherwise(long lIndex) const override { return lIndex == kMode; }
     long GetProcessDelay() override { return m_pFX && Mode() == E::kApply ? m_pFX->GetDelay() : 0; }
     long OnSetup() override;
     void ControlChange(long lIndex) override;
@@ -77,7 +79,7 @@ public:
             return CPlugInShell::SetParameterFloatingValue(lID, fValue);
         PassOnChoices();
         m_pFX->SetInternalPD(int(lID), fValue);
-        if (lID == E::kReferenceId && m_pFX->HasCapture()) // the others are heard at once
+        if (lID == E::kReferenceId && m_pFX->HasCapture()) // other settings are heard at once
             m_bStale = true;
     }
 
@@ -92,7 +94,7 @@ private:
     static constexpr int kGraphPoints = 800;
     enum EProperty : long { kOverview = 1001, kTilt, kTiltToo, kTiltAsWell, kCaptureFile };
 
-    // Each parameter in order, then the tape in the place of those that don't exist
+    // Each parameter in order; the tape takes the place of parameters that don't exist
     struct TSetting
     {
         tSetHeader m_Header;
@@ -113,9 +115,9 @@ private:
     void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
 
     std::unique_ptr<CZaziVedFX> m_pFX;
-    TShared<bool> m_bStale{ false };        // what was found was found with other stages or another range
-    TShared<bool> m_bTiltMoved{ false };    // in the engine, from which editors get its curve
-    TShared<unsigned> m_uChosenStages{ 0 }; // that the next analysis hasn't heard of yet
+    TShared<bool> m_bStale{ false };        // the analysis was made with other stages or another range
+    TShared<bool> m_bTiltMoved{ false };    // in the engine, from which editors get the new curve
+    TShared<unsigned> m_uChosenStages{ 0 }; // as bits: switched since the last PassOnChoices
 };
 } // namespace
 
@@ -157,7 +159,7 @@ void CZaziVedShell::EngineChange(long lIndex, float fValue)
     }
 }
 
-// What the analysis goes by, on its thread
+// Passes the chosen range and stages on to the engine, on the thread that analyses
 void CZaziVedShell::PassOnChoices()
 {
     m_pFX->SetRange(long(CtrlValue(kRange)));
@@ -213,13 +215,13 @@ long CZaziVedShell::OnGetSettings(void* pBuffer)
     setting.m_Header.count = kNumParams - 1;
     for (int i = 1; i < kNumParams; ++i)
         setting.m_afValues[i - 1] = CtrlValue(i);
-    // Without its capture only an analysis that is applied can go on
+    // The capture isn't stored: only an analysis that is applied can go on
     const bool bApplies = Mode() == E::kApply && m_pFX && m_pFX->HasAnalysis();
     setting.m_afValues[kMode - 1] = bApplies ? float(E::kApply) : float(E::kOriginal);
     if (bApplies) {
         const E::TTape aTape = m_pFX->GetTape();
         std::copy(aTape.begin(), aTape.end(), setting.m_afValues + kTapePlace);
-        for (int s = 0; s < E::kNumStages; ++s) // by which the tape is read; without a capture they can't be others
+        for (int s = 0; s < E::kNumStages; ++s) // the tape was made for these; without a capture they can't change
             setting.m_afValues[kStages + s - 1] = m_pFX->IsHeard(E::EStage(s)) ? 1.0f : 0.0f;
     }
     std::memcpy(pBuffer, &setting, sizeof setting);
