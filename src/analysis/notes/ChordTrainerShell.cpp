@@ -38,8 +38,8 @@ public:
         }
     }
 
-    // Editors write their callback there before they start the analysis. It comes on the audio thread, with a result of
-    // CNoteFinderBlind::EChordResult or kNewEvents.
+    // Editors write their callback there before they start the analysis. It is called on the audio thread, with a
+    // result of CNoteFinderBlind::EChordResult or kNewEvents.
     TChordCallback* GetChordDetectedCallbackHandle() override { return &m_pCallback; }
     void** GetChordDetectedCallbackContextHandle() override { return &m_pContext; }
     long GetLastChordTrainerScore() const { return m_lLastScore; }

@@ -61,7 +61,7 @@ bool CHarmonicGroups::Collect(size_t uFirst, bool bOctaveDown, long lNeeded, TCa
     return lFound >= lNeeded && f > kLowest;
 }
 
-// For a group that was found from its second harmonic on: the first one, if only as a trace
+// Looks for the fundamental of a group that was found from its second harmonic on: a partial, or just some energy
 bool CHarmonicGroups::HasFundamental(size_t uFirst, TCandidate& group) const
 {
     for (size_t i = uFirst; i-- > 0;) {
@@ -92,7 +92,7 @@ void CHarmonicGroups::Find(bool bOctaveDown)
             continue;
         group.m_fLevel = -1000.0f;
         group.m_llOnset = group.m_Partials[0]->m_lBirthPos;
-        const int64_t llFirst = group.m_llOnset - m_llTogether; // others ring from earlier notes
+        const int64_t llFirst = group.m_llOnset - m_llTogether; // older partials ring from earlier notes
         for (CPartialTrackerPeak const* p : group.m_Partials) {
             group.m_fLevel = std::max(group.m_fLevel, p->m_fLevelAvg);
             if (p->m_lBirthPos > llFirst)
@@ -126,7 +126,7 @@ bool CHarmonicGroups::IsAt(float fHz, bool bOctaveDown, bool bLenient, TLoudest&
     return false;
 }
 
-// Both lists rise. A tone that isn't heard any more stays for a while.
+// Both lists are in order of frequency. A group old enough for a tone stays for a while when it isn't heard any more.
 void CHarmonicGroups::Track()
 {
     TGroups const& before = m_aHistory[m_iLatest];

@@ -11,14 +11,14 @@ public:
     struct TGroup
     {
         float m_fHz = 0.0f, m_fLevel = 0.0f; // fundamental; its loudest partial in dB
-        int64_t m_llOnset = -1;              // samples: of the first partial that came with the lowest
+        int64_t m_llOnset = -1;              // samples: the earliest partial's, if it isn't left from a note before
         long m_lAge = 0, m_lMisses = 0;      // misses: since it was last heard
-        long m_lPredecessor = -1;            // its place in the list before
-        int m_iNoteChange = 0;               // of a tone, since the spectrum before
+        long m_lPredecessor = -1;            // index in the last spectrum's list; -1: new
+        int m_iNoteChange = 0;               // semitones that a tone has moved since the last spectrum
     };
     struct TCandidate : TGroup
     {
-        TBoundedList<CPartialTrackerPeak const*, 64> m_Partials; // the harmonics that proved it, rising
+        TBoundedList<CPartialTrackerPeak const*, 64> m_Partials; // the harmonics found, in order of frequency
     };
     struct TLoudest
     {
@@ -37,10 +37,10 @@ public:
 
     // With bOctaveDown the lowest partial of a group is its second harmonic
     void Find(bool bOctaveDown);
-    // Whether there is a group at this frequency, and the loudest of all partials
+    // Whether there is a group at this frequency; bLenient: with one partial less. loudest: of all partials.
     bool IsAt(float fHz, bool bOctaveDown, bool bLenient, TLoudest& loudest) const;
     bool Lives(float fHz) const; // whether there is a group now, be it a tone or an overtone
-    void Track(); // follows the groups found, and takes the old enough ones that aren't overtones as tones
+    void Track(); // follows the groups found; those that are old enough and aren't overtones become tones
 
     TBoundedList<TCandidate, kMaxGroups> const& Candidates() const { return m_Candidates; }
     TGroups& Tones() { return m_Tones; }
@@ -55,13 +55,13 @@ public:
         return fHarmonic < 5.0f ? 0.029f : 0.3f / (2.0f * fHarmonic + 1.0f);
     }
 
-    const int64_t m_llTogether; // samples: what begins within them may be one note
+    const int64_t m_llTogether; // samples: partials that begin within them may belong to one note
 
     // Settings
     float m_fTuning = 440.0f;     // Hz
-    long m_lAgeThreshold = 12;    // a tone is older
-    long m_lSecondChanceTime = 4; // for which a tone may be gone
-    // Partials that a group needs: a new one; more where it must be found without a hint; one that goes on
+    long m_lAgeThreshold = 12;    // a tone is older than this
+    long m_lSecondChanceTime = 4; // for which a tone may be missing
+    // Partials that a group needs: a new one at a given frequency; how many more for one anywhere; one that goes on
     long m_lMinPartials = 3, m_lExtraPartials = 2, m_lMinLivingPartials = 2;
 
 private:
@@ -74,5 +74,5 @@ private:
     TBoundedList<CPartialTrackerPeak, 64> m_aPartials;
     TBoundedList<TCandidate, kMaxGroups> m_Candidates;
     TGroups m_aHistory[2], m_Tones;
-    int m_iLatest = 0; // of the history
+    int m_iLatest = 0; // index in m_aHistory
 };

@@ -245,7 +245,7 @@ bool VXDSPMusicAnalysis::FindStart(TStart& start) const
     }
     const float fGate = std::max(fLoudest - 18.0f, -40.0f);
     const auto isLoud = [&](int i) { return levels[i].m_fRMS > fGate && levels[i].m_fPeak > -30.0f; };
-    const auto count = [&](int iFrom, int iCount, int iEnough) { // loud frames less the others
+    const auto count = [&](int iFrom, int iCount, int iEnough) { // loud frames minus the others
         for (int i = iFrom; i < kFrames && iCount < iEnough; ++i) {
             if (iCount == 0)
                 start.m_iFrame = i;
@@ -279,11 +279,11 @@ bool VXDSPMusicAnalysis::Begin(TStart const& start, int64_t llEarliest)
         if (levels[i].IsValid())
             m_fQuiet = std::min(m_fQuiet, levels[i].m_fRMS);
     m_fGestureConfidence = 0.0f;
-    m_bArmed = m_bGesture = false; // who plays doesn't tune
+    m_bArmed = m_bGesture = false; // nobody tunes while music plays
     return Change(kPlaying, std::max(llEarliest, llStart - llPreRoll));
 }
 
-// Two quiet seconds without tones, and none of them with an onset at the end
+// Music stops after two quiet seconds without tones, with no onset in the last one
 bool VXDSPMusicAnalysis::WatchStop()
 {
     static constexpr float kQuiet = 9.0f, kTones = 0.8f; // dB above the quietest; harmonicity
@@ -315,7 +315,7 @@ bool VXDSPMusicAnalysis::WatchReturn()
 bool VXDSPMusicAnalysis::WatchGesture(float* pIn, long lFrames)
 {
     static constexpr int kFrames = CMusicLevels::kFrames;
-    if (m_llTunerEnd != m_llPosition) { // it has rested: what it heard sounds no longer
+    if (m_llTunerEnd != m_llPosition) { // the tuner has paused: the strings that it heard may sound no longer
         m_pTuner->Reset();
         m_bArmed = false;
     }

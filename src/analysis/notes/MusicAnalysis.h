@@ -5,20 +5,19 @@
 #include "analysis/transients/TransientDetect.h"
 #include <memory>
 
-// Listens to what comes in while a host waits for somebody to play: tells when music starts and stops, where notes
-// begin, how loud it is, and when a guitarist asks for the tuner by letting all six strings ring. One thread feeds and
-// asks.
+// Listens to the input while a host waits for somebody to play: tells when music starts and stops, where notes begin,
+// how loud it is, and when a guitarist asks for the tuner by letting all six strings ring. Call it on one thread.
 class VXDSPMusicAnalysis
 {
 public:
     enum EState : int { kIdle, kPlaying, kStopped, kStartPending, kWaiting, kResumed, kTuningGesture };
 
-    VXDSPMusicAnalysis(); // to be initialised before it hears anything
+    VXDSPMusicAnalysis(); // call Initialize before Process
     VXDSPMusicAnalysis(float fFs, bool bStartStop, bool bTuningGesture, bool bPartials);
     ~VXDSPMusicAnalysis();
     void Initialize(float fFs); // begins anew
 
-    bool Process(float* pMono, long long llFrames); // whether the state has changed
+    bool Process(float* pMono, long long llFrames); // true: the state has changed
     int State() const;
     long long StateChangePos() const; // samples since the beginning; -1 while waiting
     void SetState(int iState, long long llPosition);
@@ -27,14 +26,14 @@ public:
     float MusicStartConfidence() const;    // percent
     float TuningGestureConfidence() const; // share of the strings
     long long SafetyDelayAfterEndForCutting() const;
-    long long ProcessDelay() const; // how long ago a reported start may lie
+    long long ProcessDelay() const; // samples: how far back a reported start may lie
 
     float LongTermRMSDb() const;
     float LongTermPeakDb() const;
     void ResetLongTermRMS();
     void ResetLongTermPeak();
 
-    // What is new since the last call
+    // True: there is something new since the last call
     bool NewTransient(CTransient& transient);
     bool NewPeakLevel(float& fPeak);                 // of the last buffer
     bool NewZuzeZavavResult(float*& pResults) const; // one value a string, while the tuning gesture lasts
@@ -68,7 +67,7 @@ private:
     bool WatchStop();
     bool WatchReturn();
     bool WatchGesture(float* pIn, long lFrames);
-    bool OnsetWithin(size_t uBack, double dSeconds) const; // the so-many-newest one
+    bool OnsetWithin(size_t uBack, double dSeconds) const; // uBack: 0 is the newest onset
 
     float m_fFs = 44100.0f;
     bool m_bStartStop = true, m_bGesture = false, m_bPartials = true;
@@ -77,7 +76,7 @@ private:
     CTransients m_Onsets; // of the last ten seconds
 
     int64_t m_llPosition = 0;
-    int64_t m_llTunerEnd = 0; // of what the tuner has heard; -1: it begins anew
+    int64_t m_llTunerEnd = 0; // end of the sound that the tuner has heard; -1: it starts again
     EState m_eState = kIdle;
     int64_t m_llStateChange = 0, m_llSafetyDelay = 0;
     float m_fStartConfidence = 0.0f, m_fGestureConfidence = 0.0f;

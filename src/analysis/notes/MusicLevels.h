@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-// Levels of the last ten seconds, in frames of half a second, and those since they were last reset. In dB.
+// Levels of the last ten seconds, in frames of half a second, and long-term levels since their last reset. In dB.
 class CMusicLevels
 {
 public:
@@ -12,7 +12,7 @@ public:
     {
         static constexpr float kNone = -9999.0f;
         float m_fRMS = kNone, m_fPeak = kNone;
-        float m_fHarmonicity = 0.0f; // as owners added it
+        float m_fHarmonicity = 0.0f; // the sum of what owners added
         bool IsValid() const { return m_fRMS > kNone; }
     };
 
@@ -25,7 +25,7 @@ public:
     float MeanRMS() const; // of the last two seconds
     long FrameLength() const { return m_lFrameLength; }
 
-    // What lies 40 dB below the mean doesn't count
+    // Samples 40 dB below the mean don't count
     float LongTermRMS() const;
     float LongTermPeak() const { return m_fLongTermPeak; }
     void ResetLongTermRMS() { m_dSum = 0.0, m_llCount = 0; }

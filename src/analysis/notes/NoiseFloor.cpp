@@ -14,7 +14,7 @@ std::unique_ptr<CNoiseFloorEstimatorBase> CNoiseFloorEstimatorBase::CreateNoiseF
     return nullptr;
 }
 
-// The value that comes first in a window of so many bins around each one
+// Running minimum or maximum: for each bin the value that comes first by before(), among iWidth bins around it
 template <class F> static void Slide(float const* pIn, float* pOut, int iBins, int iWidth, F&& before)
 {
     int iBest = -1;

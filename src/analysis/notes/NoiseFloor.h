@@ -11,7 +11,7 @@ public:
     virtual ~CNoiseFloorEstimatorBase() = default;
     virtual void EstimateNoiseFloor(float* pOut, float const* pIn, int iBins) = 0;
 
-    // Null for an unknown kind; the size is the most bins there will be
+    // Null: unknown type. iSize: the largest number of bins.
     static std::unique_ptr<CNoiseFloorEstimatorBase> CreateNoiseFloorEstimator(ENoiseFloorEstimatorType eType,
                                                                                int iSize);
 };
@@ -28,7 +28,7 @@ private:
     CAlignedBuffer<float> m_Work;
 };
 
-// Rides along the spectrum and follows it only slowly
+// Moves along the spectrum and follows it only in small steps
 class CNoiseFloorEstimatorNRSF final : public CNoiseFloorEstimatorBase
 {
 public:

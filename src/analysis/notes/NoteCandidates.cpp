@@ -62,7 +62,7 @@ void CNoteIdentifier::IdentifyNotes(CPliantPitchEvents& out) const
     std::stable_sort(out.begin(), out.end(), CPliantPitchEventConcrete::ComparePosition);
 }
 
-// Searches the voiced stretches; answers those that ended before the recording did
+// Searches all voiced stretches for candidates; answers the stretches that ended before the recording did
 std::vector<CNoteIdentifier::TStretch> CNoteIdentifier::FindSegments(TNoteEvaluators& candidates) const
 {
     std::vector<TStretch> vSegments;
@@ -90,7 +90,7 @@ void CNoteIdentifier::SearchSegment(TNoteFrames segment, TNoteEvaluators& candid
         SearchBand(segment, fLow + float(l) * fStep, candidates);
 }
 
-// Cuts notes where the pitch stays in a band, or leaves it shortly and not by much
+// Makes a candidate wherever the pitch stays in a band, or leaves it only shortly and not by much
 void CNoteIdentifier::SearchBand(TNoteFrames segment, float fPitch, TNoteEvaluators& candidates) const
 {
     const float fLow = fPitch - 0.5f * m_Settings.m_fSearchInterval, fWidth = m_Settings.m_fSearchInterval;
@@ -124,7 +124,7 @@ bool CNoteIdentifier::IsAcceptable(CNoteEvaluator const& note) const
            note.CheckConfidence(m_Settings.m_fConfidenceThreshold);
 }
 
-// Wherever a candidate begins or ends, the best one there is chosen
+// At each position where a candidate begins or ends, the best one that sounds there is chosen
 TNoteEvaluators CNoteIdentifier::ChooseByPlace(TNoteEvaluators& candidates) const
 {
     std::stable_sort(candidates.begin(), candidates.end(), IsBefore);
@@ -150,7 +150,7 @@ TNoteEvaluators CNoteIdentifier::ChooseByPlace(TNoteEvaluators& candidates) cons
     return chosen;
 }
 
-// Choices for nearly the same time form a group, which its best one stands for
+// Notes chosen for nearly the same time form a group, of which only the best one stays
 TNoteEvaluators CNoteIdentifier::ChooseOfGroups(TNoteEvaluators const& chosen) const
 {
     static constexpr double kSameTime = 0.9;
@@ -179,7 +179,7 @@ TNoteEvaluators CNoteIdentifier::ChooseOfGroups(TNoteEvaluators const& chosen) c
     return best;
 }
 
-// Lets notes end where the next one begins; those that get too short that way go
+// Lets notes end where the next one begins, and removes those that become too short
 void CNoteIdentifier::OverlapCorrection(TNoteEvaluators& notes, bool bCheckSlurs) const
 {
     std::stable_sort(notes.begin(), notes.end(), IsBefore);

@@ -13,7 +13,7 @@ struct TPoint
 };
 } // namespace
 
-// A curve that leaves and reaches its points gently, and rests before the first and behind the last one
+// A smooth curve through the points, flat at each of them, and constant before the first and behind the last one
 static float CurveAt(std::initializer_list<TPoint> points, double dPosition)
 {
     TPoint const* p = points.begin();
@@ -75,7 +75,7 @@ static long long PlaceOf(CPliantPitchEvent const& note, std::string_view sKey)
     return ll;
 }
 
-// Between the glides into the note and out of it
+// Offsets between the glide into the note and the one out of it
 void CPliantManipulatorConcrete::CorrectPitch(size_t uNote, TCorrections& corrections) const
 {
     CPliantPitchEvent const &note = *m_vNotes[uNote], *const pPrevious = Previous(uNote);
@@ -91,7 +91,7 @@ void CPliantManipulatorConcrete::CorrectPitch(size_t uNote, TCorrections& correc
     }
 }
 
-// Moves a recorded glide between two new ends. What swings beyond its ends keeps its distance from them.
+// Maps a recorded glide to two new ends. If it becomes larger, pitches beyond its ends keep their distance from them.
 static float MapGlide(float fPitch, float fFirst, float fLast, float fNewFirst, float fNewLast)
 {
     const float fScale = (fNewLast - fNewFirst) / (fLast - fFirst);
@@ -109,7 +109,7 @@ void CPliantManipulatorConcrete::CorrectGlide(CPliantPitchEvent const& note, TCo
     const size_t uTo = FrameAt(m_vFrames, PlaceOf(note, kKey_PN_SlurStop));
     if (uTo <= uFrom)
         return;
-    if (uTo == uFrom + 1) { // nothing to bend: it goes with the neighbour that is nearer in pitch
+    if (uTo == uFrom + 1) { // too short to bend: takes the offset of the neighbour that is nearer in pitch
         const size_t uBefore = uFrom - (uFrom > 0), uBehind = std::min(uTo, corrections.size() - 1);
         const auto distance = [&](size_t u) { return std::abs(m_vFrames[u].m_fPitch - m_vFrames[uFrom].m_fPitch); };
         const bool bBehind = uFrom == 0 || (uTo == uBehind && distance(uBehind) < distance(uBefore));
@@ -209,7 +209,7 @@ float CPliantManipulatorConcrete::TransposeAtRange(long long llPosition, long lo
                                   [](TRendered const& f, long long ll) { return f.m_llPosition < ll; });
     const bool bNone = frame == m_vRendered.end() || frame->m_llPosition >= llPosition + llLength;
     if (bNone && frame != m_vRendered.begin())
-        --frame; // it lasts until the next one
+        --frame; // the frame before lasts until the next one
     for (; frame != m_vRendered.end() && frame->m_llPosition < llPosition + llLength; ++frame)
         if (const float f = frame->m_fTranspose; f != kNoNote)
             return f;

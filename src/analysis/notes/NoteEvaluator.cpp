@@ -44,7 +44,7 @@ void CNoteEvaluator::PushInside(TNoteFrame const& frame)
 
 void CNoteEvaluator::PushOutside(TNoteFrame const& frame)
 {
-    m_fMaxEnergy = 20.0f; // from here on only full level counts as loud
+    m_fMaxEnergy = 20.0f; // from here on only frames above 0 dB count as loud
     const float fWeight = PowerOf(frame);
     m_fPendingPitch += fWeight * frame.m_fPitch;
     m_fPendingWeight += fWeight;

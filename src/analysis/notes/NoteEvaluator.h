@@ -19,21 +19,20 @@ struct TNoteFrame
     float Certainty() const { return m_bOnset ? kOnset : m_fConfidence; }
 };
 using TNoteFrames = std::span<TNoteFrame const>;          // in order of position
-size_t FrameAt(TNoteFrames frames, long long llPosition); // the first one at or behind it; their number: none
+size_t FrameAt(TNoteFrames frames, long long llPosition); // the first frame at or behind it; frames.size(): none
 TNoteFrames FramesOf(TNoteFrames frames, long long llFrom, long long llTo);
 
-// A note that may be: what the frames say that belong to it. Its value is their mean pitch, the loud ones counting
-// most.
+// A candidate for a note, with sums over its frames. Its value is their mean pitch, weighted by their power.
 class CNoteEvaluator final : public CPliantPitchEventConcrete
 {
 public:
     CNoteEvaluator(long long llPosition, float fBandLow, float fBandWidth)
         : CPliantPitchEventConcrete(llPosition), m_fBandLow(fBandLow), m_fBandWidth(fBandWidth)
     {}
-    // A stretch whose pitch is known
+    // A note whose pitch is known already
     CNoteEvaluator(float fPitch, int iFrames, long long llStart, long long llEnd);
 
-    // Frames inside the band, and others that it bridges: those count when the pitch comes back
+    // Frames inside the band, and frames outside it that the note bridges: these count when the pitch comes back
     void PushInside(TNoteFrame const& frame);
     void PushOutside(TNoteFrame const& frame);
 
@@ -52,7 +51,7 @@ public:
     void MoveStart(long long llStart); // keeps the end
     void MoveEnd(long long llEnd);
 
-    // The line that its pitches follow
+    // Fits a line to its pitches
     void LinearRegression(TNoteFrames frames);
     float Slope() const { return m_fSlope; } // semitones per sample
     float Error() const { return m_fError; } // root mean square around the line, in semitones
@@ -69,7 +68,7 @@ private:
 };
 using TNoteEvaluators = std::vector<CNoteEvaluator>;
 
-// How a quantity spreads over notes
+// Mean, deviation and range of a quantity over notes
 struct TSpread
 {
     template <class F> TSpread(TNoteEvaluators const& notes, F&& quantity)

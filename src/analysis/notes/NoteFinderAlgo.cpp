@@ -89,7 +89,7 @@ long CNoteFinderAlgo::GetNoteOffLatency() const
 
 void CNoteFinderAlgo::AddEvent(VXDSPEvent const& event)
 {
-    static constexpr long kKept = 1000; // of a full list: the newest
+    static constexpr long kKept = 1000; // events that stay in a full list: the newest
     if (m_Events.size() == m_Events.capacity())
         m_Events.erase(m_Events.begin(), m_Events.end() - kKept);
     m_Events.push_back(event);
@@ -133,7 +133,7 @@ void CNoteFinderAlgo::ForgetSound()
     OnReset();
 }
 
-// In pieces that end where the next spectrum is due, whatever the block
+// Processes pieces that end where the next spectrum is due, whatever the block's length
 long CNoteFinderAlgo::ProcessBuffer(float* pInput)
 {
     if (m_Published.HasNew()) {

@@ -10,7 +10,7 @@
 class CDownSampler;
 class CTransientDetect;
 
-// How strong the harmonics of a note are: 0 to 1, at the threshold and at 0 dB
+// How strong the harmonics of a note are: 0 at the threshold, 1 at 0 dB
 struct TNoteFinderProfile
 {
     uint32_t m_uReserved = 0, m_uCount = 0, m_uNote = 0;
@@ -18,13 +18,13 @@ struct TNoteFinderProfile
 };
 
 // Finds the notes in one channel, also when several sound at once: partials become harmonic groups, and subclasses make
-// events of these. What is found doesn't depend on the length of the blocks. Settings belong to the thread that
-// processes, unless they say otherwise.
+// events of these. The result doesn't depend on the length of the blocks. Setters belong to the thread that processes,
+// unless they say otherwise.
 class CNoteFinderAlgo : public CGen
 {
 public:
-    // Analyses every n-th sample, n from 1 to 8; with onsets where that is asked for
-    static long UsualDecimation(float fFs) { return fFs > 64000.0f ? 8 : 4; } // what lies below 5 kHz matters
+    // lDecimation: only every n-th sample is analysed, n from 1 to 8. bTransients: onsets are detected, too.
+    static long UsualDecimation(float fFs) { return fFs > 64000.0f ? 8 : 4; } // only frequencies below 5 kHz matter
     CNoteFinderAlgo(CProcData& procData, long lDecimation, bool bTransients);
     ~CNoteFinderAlgo() override;
 
@@ -34,7 +34,7 @@ public:
     void Reset() override;
     void Process() override { ProcessBuffer(m_pInput); }
     long ProcessBuffer(float* pInput); // answers the number of events that came
-    long EndSound();                   // the same; another sound follows, but what was found stays
+    long EndSound();                   // the same; another sound follows, but the events stay
 
     void SetAnalysis(bool bOn); // off after construction
     void SetThreshold(float fDB);
@@ -52,19 +52,20 @@ public:
     long GetAnalysisSpan() const { return kFrame * m_lDecimation; } // in samples, as the latencies
     long GetNoteOnLatency() const;
     long GetNoteOffLatency() const;
-    float GetMeasuredTuning() const { return m_fMeasuredTuning; } // of what was heard so far, next to the set one
-    bool GetTuneEnvelope(TNoteFinderProfile& profile) const;      // of the note in it, if that sounds
+    // The tuning of the sound so far, within half a semitone of the set one
+    float GetMeasuredTuning() const { return m_fMeasuredTuning; }
+    bool GetTuneEnvelope(TNoteFinderProfile& profile) const; // of profile.m_uNote; false: it doesn't sound
 
-    // What was found, for others to read while it grows. Its memory stays where it is until MakeRoom.
+    // The events found, for others to read while the list grows. Its memory stays where it is until MakeRoom.
     VXDSPEvents* GetAllEventsPointer() { return &m_Events; }
     void MakeRoom(); // never on the audio thread
 
     // The notes that a performer is expected to play, in order of position. One thread, which need not be the one that
-    // processes, may write the list in place; it counts from PublishReferences on.
+    // processes, may write the list in place; changes take effect with PublishReferences.
     VXDSPEvents* GetReferenceEventsPointer() { return &m_References; }
     void SetAprioriEvents(VXDSPEvents const& events); // begins anew
     void PublishReferences();
-    VXDSPEvents CreateSimilarEvents(bool bKeepPitch, bool bKeepTiming) const; // as a player might miss them
+    VXDSPEvents CreateSimilarEvents(bool bKeepPitch, bool bKeepTiming) const; // the references with a player's mistakes
 
 protected:
     static constexpr long kFrame = 8192, kHop = 256;
@@ -72,7 +73,7 @@ protected:
     virtual void OnSpectrum() {} // there are new partials
     virtual void OnReset() {}
     virtual void OnSoundEnds(int64_t llEnd) {} // before it is forgotten
-    virtual void OnWoundBack() {}              // the song, not what is played to it
+    virtual void OnWoundBack() {}              // the song was wound back, but the input goes on
     virtual void OnBlock() {}                  // before each block
 
     void AddEvent(VXDSPEvent const& event);
@@ -80,24 +81,25 @@ protected:
     int64_t HopTime() const { return m_Tracker.GetHopPos(); }             // when the spectrum's newest samples came
     VXDSPEvents const& References() const;                                // as published
 
-    // The references that are due: one chord, from the lowest note up. False when there is nothing left to play.
+    // Fills m_Local with the references that are due: one chord, from the lowest note up. False: nothing is left to
+    // play.
     bool SetLocalAprioriEvents(int64_t llPosition);
-    // The onset nearest to a position within a window around it, at least so strong; null: none
+    // The onset nearest to a position within a window around it; null: none, or weaker than fStrength
     CTransient const* FindTransient(int64_t llPosition, int64_t llBefore, int64_t llBehind, float fStrength) const;
-    // Moves an event there; what a player repeats quickly needs no strong one
+    // Moves an event to the nearest onset. References in a quick change, or lenient ones, need no strong onset.
     bool ImproveNoteOnPositionByPossibleTransient(VXDSPEvent& event, bool bReference) const;
     int64_t Window(int64_t llWindow) const { return llWindow < 0 ? m_llQuarterSecond : llWindow; } // unset: the longest
     float StrengthFor(VXDSPEvent const& reference) const; // that its onset needs
 
     const long m_lDecimation;
-    const int64_t m_llQuarterSecond;       // in samples: windows are no longer
+    const int64_t m_llQuarterSecond;       // samples: the longest window
     CProcData m_InputData, m_AnalysisData; // for pieces of a block; at the lower rate
     CPartialTracker m_Tracker;
     CHarmonicGroups m_Groups;
     float m_fThreshold = -70.0f; // dB
     VXDSPEvents m_Events;
     CTransients m_Transients;             // the latest
-    float m_fTransientStrength = 0.0f;    // their mean
+    float m_fTransientStrength = 0.0f;    // their mean strength
     TBoundedList<VXDSPEvent, 32> m_Local; // references that are due
     size_t m_uLocalFirst = 0, m_uLocalEnd = 0;
 

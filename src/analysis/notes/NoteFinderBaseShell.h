@@ -23,7 +23,8 @@ public:
     }
 
     virtual VXDSPEvents* GetAllEventsPointer() = 0;
-    virtual VXDSPEvents* GetReferenceEventsPointer() = 0; // editors write; counts from the next start or reset on
+    // Written by editors; takes effect with the next start or reset
+    virtual VXDSPEvents* GetReferenceEventsPointer() = 0;
     virtual long long* GetFrameOffsetPointer() = 0;
     virtual TChordCallback* GetChordDetectedCallbackHandle() { return nullptr; }
     virtual void** GetChordDetectedCallbackContextHandle() { return nullptr; }
@@ -90,7 +91,7 @@ private:
     TShared<bool> m_bTakeReferences{ false };
 };
 
-// What an editor asks such a plug-in for; null or 0 once that has gone
+// An editor's access to such a plug-in; answers null or 0 once the plug-in has gone
 class VXDSPNoteFinderViewDataSource final : public VXDSPViewDataSourceBase
 {
 public:

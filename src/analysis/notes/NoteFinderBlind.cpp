@@ -52,7 +52,7 @@ void CNoteFinderBlind::FindPlayed()
     }
 }
 
-// Notes that hide among the harmonics of others, asked for one by one
+// Looks for single notes that may hide among the harmonics of others
 void CNoteFinderBlind::FindAlso(TBoundedList<int, 32> const& notes)
 {
     for (int iNote : notes) {
@@ -105,7 +105,7 @@ void CNoteFinderBlind::Continue(TActiveNote& note, TPlayed const& played)
     }
 }
 
-// One that only flared up, or has turned out to be an overtone, gets a length of 1
+// A note that only flared up, or has turned out to be an overtone, gets a length of 1
 void CNoteFinderBlind::End(TActiveNote const& note, int64_t llEnd)
 {
     if (note.m_lState != kConfirmed)
@@ -159,7 +159,8 @@ bool CNoteFinderBlind::WasOvertone(TActiveNote const& note) const
            });
 }
 
-// Overtones count as tones once the note below has gone. Only those that came at another time than it are notes.
+// Overtones count as tones once the note below them has gone. They are notes only if they began at another time than
+// it.
 bool CNoteFinderBlind::IsLeftOver(CHarmonicGroups::TGroup const& tone, int64_t llOnset) const
 {
     const int iNote = m_Groups.Note(tone.m_fHz);
@@ -171,7 +172,7 @@ bool CNoteFinderBlind::IsLeftOver(CHarmonicGroups::TGroup const& tone, int64_t l
             std::any_of(m_Active.begin(), m_Active.end(), [=](auto const& note) { return isBelow(note.m_Event); }));
 }
 
-// One that was lost for a moment goes on
+// Continues a note that was lost for a moment
 void CNoteFinderBlind::Resume(TActiveNote& note) const
 {
     if (m_bNoteOffs)

@@ -2,7 +2,7 @@
 #include "analysis/notes/NoteFinderAlgo.h"
 #include <algorithm>
 
-// Finds notes without knowing what is played. It can also check whether a chord was played that its references hold.
+// Finds notes without knowing what is played. It can also check whether the chord in its references was played.
 class CNoteFinderBlind final : public CNoteFinderAlgo
 {
 public:
@@ -13,7 +13,7 @@ public:
     // Note-ons as they are confirmed (with their length as soon as they end), note-offs as events of their own, and the
     // pitch of every note at every spectrum
     void SetTypeOfEventsCollected(bool bNoteOns, bool bNoteOffs, bool bPitchTracking);
-    bool Hears(int iNote) const // still, by the number that its note-on had
+    bool Hears(int iNote) const // whether a note still sounds, by the number in its note-on
     {
         return std::any_of(m_Active.begin(), m_Active.end(),
                            [=](TActiveNote const& note) { return note.m_Event.m_u8Data1 == iNote; });
@@ -27,7 +27,7 @@ private:
     struct TActiveNote
     {
         VXDSPEvent m_Event;
-        int64_t m_llSeen = 0;   // when its partials showed
+        int64_t m_llSeen = 0;   // when its partials appeared
         long m_lState = 1;      // spectra so far, then kConfirmed
         int m_iPitchOffset = 0; // semitones that it has moved since
     };
@@ -68,7 +68,7 @@ private:
     // The chord check
     TShared<bool> m_bNextCheck{ false };
     bool m_bChecking = false;
-    bool m_bLastPassed = true;          // what still sounds may not suit the next chord
+    bool m_bLastPassed = true;          // that chord may still sound: mistakes in the next one don't count yet
     unsigned m_uExpected = 0;           // pitch classes as bits
     TBoundedList<int, 32> m_Overtones;  // notes of the chord that lie on harmonics of lower ones
     TBoundedList<int, 32> m_Neighbours; // wrong notes beside these

@@ -36,8 +36,8 @@ bool CNoteFinderMatch::IsLoudEnough(float fLevel, float fBelowMean)
     return fLevel + fBelowMean > fMean;
 }
 
-// From the chord at hand to the middle between it and the one before (-1) or behind it (1): an onset belongs to one
-// only. Around each an eighth of a second always counts, and what is nearer belongs to a chord that is spread.
+// Half the distance from the current chord to the one before (-1) or behind it (1), so that an onset belongs to only
+// one of them; at least an eighth of a second. References nearer than that belong to the same chord, which is spread.
 int64_t CNoteFinderMatch::HalfWayTo(int iDirection) const
 {
     VXDSPEvents const& references = References();
@@ -50,7 +50,7 @@ int64_t CNoteFinderMatch::HalfWayTo(int iDirection) const
     return u < references.size() ? std::max(distance(u), m_llQuarterSecond) / 2 : INT64_MAX;
 }
 
-// Looks for the onset of the chord at hand; false where the chord can't do without and there is none
+// Looks for the onset of the current chord. False: there is none, but the chord needs one.
 bool CNoteFinderMatch::FindOnset()
 {
     VXDSPEvent const& first = m_Local.front();
@@ -62,7 +62,7 @@ bool CNoteFinderMatch::FindOnset()
         CTransient const* const p =
             FindTransient(first.m_llPosition, std::min(Window(first.m_llPreWindow), HalfWayTo(-1)),
                           std::min(Window(first.m_llPostWindow), HalfWayTo(1)), StrengthFor(first));
-        if (!m_bOnset || (p && p->m_fStrength > 0.25f * m_fStrength)) { // weaker ones are how chords beat
+        if (!m_bOnset || (p && p->m_fStrength > 0.25f * m_fStrength)) { // weaker ones come from the beating of chords
             m_bOnset = p;
             m_llOnset = p ? p->m_llPosition : first.m_llPosition;
             m_fStrength = p ? p->m_fStrength : 0.0f;
@@ -155,7 +155,8 @@ void CNoteFinderMatch::Judge(int iNote, int64_t llBegin)
     m_Candidates.push_back(candidate);
 }
 
-// By a reference around that time, or one of the last two seconds that may still sound: as its octave or overtone
+// Whether a note is an octave or overtone of a reference: of one around that time, or of one of the last two seconds,
+// which may still sound
 bool CNoteFinderMatch::IsExplained(int iNote, int64_t llPosition, size_t uNow) const
 {
     VXDSPEvents const& references = References();

@@ -28,8 +28,8 @@ private:
 
     std::array<float, 12> m_afLevels; // of the latest notes, dB
     size_t m_uLevel = 0;
-    int64_t m_llGroup = -1, m_llOnset = -1; // the reference chord at hand, and where it was played
+    int64_t m_llGroup = -1, m_llOnset = -1; // positions of the current reference chord, and of its onset
     bool m_bOnset = false;
     float m_fStrength = 0.0f;                 // of that onset
-    TEvents m_Candidates, m_Matched, m_Extra; // notes that may be extra ones; what was told
+    TEvents m_Candidates, m_Matched, m_Extra; // notes that may be extra ones; reported notes
 };

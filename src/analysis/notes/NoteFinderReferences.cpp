@@ -60,7 +60,7 @@ void CNoteFinderAlgo::PublishReferences()
     m_Published.Publish(std::make_unique<const VXDSPEvents>(m_References));
 }
 
-static const VXDSPEvents kNone; // not in the function: the audio thread would be the first to come by
+static const VXDSPEvents kNone; // not static in the function, where the audio thread might create it
 
 VXDSPEvents const& CNoteFinderAlgo::References() const
 {

@@ -90,7 +90,7 @@ bool VXDSPNoteFinderService::compileNextEvents(float* pMono, long long llPositio
 {
     if (!pMono || !m_pFinder)
         return false;
-    // Back to what may have been heard before; a host that counts in seconds may be a few frames off
+    // The position has gone back, so another sound begins. Hosts that count in seconds may be a few frames off.
     const long long llEnd = m_pProcData->m_lPosition + m_pProcData->m_lFrames;
     bool bAny = llPosition < llEnd - (long long)(0.25f * m_pProcData->m_fFs) && m_pFinder->EndSound() > 0;
     for (long long ll = 0; ll < llFrames; ll += m_uBlock) {
@@ -105,7 +105,7 @@ VXDSPEvents VXDSPNoteFinderService::compileEvents() { return compileEvents(kVXPr
 
 VXDSPEvents VXDSPNoteFinderService::compileEvents(unsigned long uProgress)
 {
-    if (m_pFinder && m_llFrames > 0) // otherwise what the caller has given is asked for
+    if (m_pFinder && m_llFrames > 0) // otherwise the events of the caller's buffers are asked for
         m_pFinder->Reset();
     for (long long ll = 0; ll < m_llFrames; ll += m_uBlock) {
         if (VXSetProgressIndicatorValue(uProgress, float(ll) / float(m_llFrames)) != 0)
@@ -114,12 +114,12 @@ VXDSPEvents VXDSPNoteFinderService::compileEvents(unsigned long uProgress)
     }
     if (!m_pFinder)
         return {};
-    // Notes are told, and end, that much later
+    // Notes are reported, and end, with this delay
     std::vector<float> vSilence(size_t(2 * m_pFinder->GetAnalysisSpan()));
     compileNextEvents(vSilence.data(), m_pProcData->m_lPosition + m_pProcData->m_lFrames, (long long)vSilence.size());
     VXDSPEvents events = *m_pFinder->GetAllEventsPointer();
-    // Overtones that flared up go, with all that was told of them
-    std::array<bool, 256> abOvertone{}; // the latest note of this number
+    // Removes overtones that only flared up, with all their events
+    std::array<bool, 256> abOvertone{}; // by note number: whether the latest note was one
     const auto isOvertone = [&](VXDSPEvent const& e) {
         bool& bOvertone = abOvertone[e.m_u8Data1];
         if (e.m_u16Status != 0xA0) // pitch has no length

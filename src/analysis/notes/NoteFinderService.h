@@ -8,7 +8,7 @@ class CFileRef;
 class VXDSPNoteFinderService
 {
 public:
-    // The sound stays the caller's
+    // pMono belongs to the caller
     VXDSPNoteFinderService(float* pMono, unsigned uFrames, float fFs, unsigned uBlock);
     VXDSPNoteFinderService(CFileRef& file, unsigned uBlock);
     ~VXDSPNoteFinderService();
@@ -33,7 +33,7 @@ public:
 
     VXDSPEvents* NoteEventsPointer();
     bool compileNextEvents(float* pMono, long long llPosition, long long llFrames); // whether there are new ones
-    // All of the service's own buffer, or what was analysed when the user cancels it
+    // Analyses the service's own buffer; if the user cancels it, the events so far are the answer
     VXDSPEvents compileEvents();
     VXDSPEvents compileEvents(unsigned long uProgress);
 

@@ -3,7 +3,7 @@
 #include "platform/Transients.h"
 
 // Finds the notes in the analysis of a single voice. Every voiced stretch is searched for notes in narrow bands of
-// pitch; the best ones stay, lose what glides or is unsure, and grow until they meet.
+// pitch. The best ones stay, unless they glide or are unsure, and are extended until they meet.
 class CNoteIdentifier
 {
 public:
@@ -16,7 +16,7 @@ public:
         float m_fMinNoteLength = 0.04f;      // seconds
         float m_fGraceInterval = 5.0f;       // semitones within which a note may leave its band
     };
-    // As the host wants notes to be found: one choice for all files. Any thread.
+    // The settings that the host has chosen for finding notes, in all files. Any thread.
     static TSettings ChosenSettings();
     static void ChooseSettings(TSettings const& settings);
 
@@ -24,7 +24,7 @@ public:
         : m_Frames(frames), m_Onsets(onsets), m_Settings(settings), m_fFs(fFs)
     {}
 
-    void IdentifyNotes(CPliantPitchEvents& out) const; // adds them, in order of position; the caller's
+    void IdentifyNotes(CPliantPitchEvents& out) const; // adds notes in order of position; they belong to the caller
     // Whether a note glides into the next one, and where
     void CheckForSlur(CPliantPitchEvent& first, CPliantPitchEvent const& second) const;
 

@@ -48,7 +48,7 @@ void CPliantManipulatorConcrete::Load(CPliantPitchEvents const& events, bool bNo
         if (IsInside(p)) {
             auto const* const pConcrete = dynamic_cast<TConcrete const*>(p);
             if (p->IsKind(CPliantPitchEvent::eKindPitch) || p->IsKind(CPliantPitchEvent::eKindConfidence) ||
-                p->IsKind(CPliantPitchEvent::eKindEnergy)) // other versions wrote more
+                p->IsKind(CPliantPitchEvent::eKindEnergy)) // files of other versions have more kinds
                 vFrameEvents.push_back(TConcrete(p));
             else if (bNotes && p->IsKind(CPliantPitchEvent::eKindNote))
                 m_vNotes.push_back(pConcrete ? new TConcrete(*pConcrete) : new TConcrete(p));
@@ -145,8 +145,8 @@ void CPliantManipulatorConcrete::IdentifyNotes(float fGracePeriod, float fSearch
     Identify();
 }
 
-// Between neighbours that weren't. While the region rests, songs keep a glide that leads into the second note; it is
-// looked for when the curve is back.
+// Looks for a glide between notes that have just become neighbours. While there are no frames, a glide that leads into
+// the second note is kept, and looked for when the frames are back.
 void CPliantManipulatorConcrete::LookForGlide(CPliantPitchEvent& first, CPliantPitchEvent const& second) const
 {
     if (!m_vFrames.empty())
@@ -157,7 +157,7 @@ void CPliantManipulatorConcrete::LookForGlide(CPliantPitchEvent& first, CPliantP
     first.SetValueForKey(kKey_PN_HasSlur, bLeads ? 2LL : -1LL);
 }
 
-// Notes that have come in: the glides into them and out of them are looked for anew
+// Looks for the glides into and out of notes that have been added
 void CPliantManipulatorConcrete::JoinNotes(CPliantPitchEvents added)
 {
     SortNotes();
@@ -228,7 +228,7 @@ bool CPliantManipulatorConcrete::DeleteNoteAt(iterator& note)
     delete *note;
     note = m_vNotes.erase(note);
     if (note != m_vNotes.begin()) {
-        note[-1]->SetValueForKey(kKey_PN_HasSlur, 0LL); // there may be none behind
+        note[-1]->SetValueForKey(kKey_PN_HasSlur, 0LL); // there may be no note behind it
         if (note != m_vNotes.end())
             LookForGlide(*note[-1], **note);
     }
@@ -303,8 +303,8 @@ bool CPliantManipulatorConcrete::AnalyzeNote(CPliantPitchEvent* pNote)
     const auto before = std::find_if(m_vNotes.rbegin(), m_vNotes.rend(), [=](CPliantPitchEvent const* p) {
         return p != pNew && p->Position() <= pNew->Position();
     });
-    const bool bInList = std::find(m_vNotes.begin(), m_vNotes.end(), pNote) != m_vNotes.end(); // or only measured
-    if (bInList && before != m_vNotes.rend()) // it may have led to another note
+    const bool bInList = std::find(m_vNotes.begin(), m_vNotes.end(), pNote) != m_vNotes.end(); // false: only measured
+    if (bInList && before != m_vNotes.rend()) // the note before may have led to another one
         Identifier().CheckForSlur(**before, *pNew);
     Recalculate();
     return true;

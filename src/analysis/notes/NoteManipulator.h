@@ -5,16 +5,16 @@
 #include <mutex>
 #include <shared_mutex>
 
-// What a user does to the notes of a recording, and what renderers ask about it. This one changes nothing: it stands
-// where there are no edits. A note is named by its place in the list that DataForKind gives.
+// A user's edits of the notes of a recording, and what renderers need of them. This base class changes nothing and is
+// used where there are no edits. A note is given by its place in the list of DataForKind.
 class CPliantManipulator
 {
 public:
     using iterator = CPliantPitchEvents::iterator;
 
     virtual ~CPliantManipulator() = default;
-    // The notes of a region, from the events of its file; both ends -1: of all of it. Finds them where that is asked
-    // for, else it takes those among the events. The number has no meaning here.
+    // For the notes of a region, from the events of its file; both ends -1: the whole file. bIdentify: finds the notes;
+    // otherwise takes those among the events. The last number has no effect.
     static CPliantManipulator* Create(CPliantPitchEvents const* pEvents, long long llStart, long long llEnd, float fFs,
                                       CTransients const* pOnsets, bool bIdentify, int);
 
@@ -42,15 +42,15 @@ public:
     virtual bool InsertNoteAt(long long llPosition, long long llLength) { return false; }
     virtual bool InsertNoteFromData(std::vector<char> const& vData) { return false; }
     virtual bool DeleteNoteAt(long long llPosition) { return false; }
-    virtual bool DeleteNoteAt(iterator& note) { return false; } // which is then the next one
+    virtual bool DeleteNoteAt(iterator& note) { return false; } // note is the next one then
     virtual std::vector<char> DataOfNote(iterator note) const { return {}; }
-    virtual CPliantPitchEvents* VectorWithNotes() const { return nullptr; } // copies, the caller's
-    // Takes over those that lie within the frames; false, and none taken, when there are none
+    virtual CPliantPitchEvents* VectorWithNotes() const { return nullptr; } // copies; they belong to the caller
+    // Takes over the notes that lie within the frames. False: there were none, and nothing has changed.
     virtual bool ReplaceNotes(CPliantPitchEvents& notes) { return false; }
     virtual bool InsertNotes(CPliantPitchEvents& notes) { return false; }
     // Measures a note that was put in or moved, and whether it glides into the next one
     virtual bool AnalyzeNote(CPliantPitchEvent* pNote) { return false; }
-    // Finds them anew. The values also hold for all notes that are found later, in any file.
+    // Finds all notes again. The values also hold for notes that are found later, in any file.
     virtual void IdentifyNotes(float fGracePeriod, float fSearchInterval, float fSearchStep, float fConfidence, bool) {}
     virtual int ManipulatorKind() const { return 2; }
 
@@ -59,11 +59,11 @@ public:
     virtual bool FillOffsetBuffer(float* pOffsets, float* pGains, float* pFormants, int iFrames, double dSource,
                                   double dStep) const;
     virtual float TransposeAtRange(long long llPosition, long long llLength) const { return 0.0f; }
-    // The offset at a place, and how far around it that holds
+    // The offset at a position, and the range around it where it holds
     virtual float OffsetAtPosWithValidity(double dPosition, long long& llFrom, long long& llTo) const { return 0.0f; }
 
-    // What an editor lets the user hear of a note: a place of it, and the semitones from its pitch to another. A
-    // position below 0: nothing.
+    // The part of a note that an editor plays to the user: a position in it, its pitch and the new one in semitones.
+    // llPosition below 0: none.
     void SetPitchPreviewPosAndTranspose(long long llPosition, float fFrom, float fTo)
     {
         m_fPreviewTranspose = fTo - fFrom;
@@ -80,8 +80,8 @@ private:
     TShared<float> m_fPreviewTranspose{ 0.0f };
 };
 
-// The notes and frames of a region. They belong to it; TakeNotes gives the notes away. Edits come from one thread,
-// while another one may render.
+// The notes and frames of a region. They belong to this object; TakeNotes hands the notes over. Edits come from one
+// thread, while another one may render.
 class CPliantManipulatorConcrete final : public CPliantManipulator
 {
 public:
@@ -122,8 +122,8 @@ public:
     float TransposeAtRange(long long llPosition, long long llLength) const override;
     float OffsetAtPosWithValidity(double dPosition, long long& llFrom, long long& llTo) const override;
 
-    // Sounds without a pitch, one from each transient to the next, as notes marked so: of a list, and of those
-    // transients that lie outside of the notes. The caller's.
+    // Make notes without a pitch, marked by kKey_PN_NonTonal, that last from one transient to the next: for a list of
+    // transients, and for those outside of the notes. They belong to the caller.
     static void ConvertTransientsToEvents(CTransients const& transients, CPliantPitchEvents& out);
     void IdentifyNonTonalEvents(CPliantPitchEvents& out) const;
 
@@ -177,5 +177,5 @@ private:
     std::vector<CPliantPitchEventConcrete> m_vFrameEvents;
     CPliantPitchEvents m_vPitch, m_vConfidence, m_vEnergy; // in order of position
     std::vector<TRendered> m_vRendered;                    // by pitch frame
-    mutable std::shared_mutex m_Mutex;                     // held alone while the frames are exchanged
+    mutable std::shared_mutex m_Mutex;                     // locked exclusively while the frames are replaced
 };

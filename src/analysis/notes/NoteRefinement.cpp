@@ -4,7 +4,7 @@
 #include <array>
 #include <cmath>
 
-// What becomes of the notes that were chosen: some go, the others grow until they meet
+// Refines the notes that were chosen: some are removed, the others extended until they meet
 
 static constexpr float kNearPitch = 7.0f; // semitones around a note where it may go on
 
@@ -41,7 +41,7 @@ void CNoteIdentifier::DropGlides(TNoteEvaluators& notes) const
     notes = std::move(kept);
 }
 
-// The note before takes over the time of one that glides
+// Removes notes that glide; the note before takes over their time. If all glide, the loudest stays.
 void CNoteIdentifier::DropGlidesOfGroup(TNoteEvaluators& group) const
 {
     static constexpr float kSteep = 6.615f, kStraight = 0.1f; // semitones a second; semitones
@@ -67,7 +67,7 @@ void CNoteIdentifier::DropGlidesOfGroup(TNoteEvaluators& group) const
 
 // ---- Unsure notes
 
-// Where confidences part into two heaps, or the least of them when they are few
+// The limit for unsure notes: about the mean confidence; the least one if there are fewer than eight notes
 static float SplitValue(TNoteEvaluators const& notes, TSpread const& spread)
 {
     const size_t uBins = std::min<size_t>(notes.size() / 4, 10);
@@ -97,7 +97,7 @@ void CNoteIdentifier::DropUnsure(TNoteEvaluators& notes) const
 
 // ---- Edges
 
-// A note without a search, over frames whose pitch is taken as it is
+// Adds a note without a search: its pitch is the mean of the frames, weighted by their level
 void CNoteIdentifier::AddPlainNote(TNoteEvaluators& notes, long long llStart, long long llEnd) const
 {
     float fSum = 0.0f, fWeights = 0.0f;
@@ -171,7 +171,7 @@ void CNoteIdentifier::CloseGap(CNoteEvaluator& first, CNoteEvaluator& second) co
     const auto broken = std::find_if(gap.begin(), gap.end(), IsBroken);
     if (gap.empty())
         return;
-    if (broken == gap.end()) { // they meet where it is least sure
+    if (broken == gap.end()) { // the notes meet at the least sure frame
         const auto least = std::min_element(
             gap.begin(), gap.end(), [](auto const& a, auto const& b) { return a.m_fConfidence < b.m_fConfidence; });
         first.MoveEnd(least->m_llPosition);
@@ -184,7 +184,7 @@ void CNoteIdentifier::CloseGap(CNoteEvaluator& first, CNoteEvaluator& second) co
     second.MoveStart(last->m_llPosition + llHop);
 }
 
-// Breath, whose pitch wanders, or the reverb of the last note: neither is another note
+// Whether a stretch is breath, whose pitch wanders, or the reverb of the last note: neither is another note
 bool CNoteIdentifier::IsTail(TStretch const& segment, CNoteEvaluator const& last) const
 {
     static constexpr float kSteady = 1.0f, kSamePitch = 0.5f, kQuieter = 12.0f; // semitones; dB
@@ -205,7 +205,7 @@ bool CNoteIdentifier::IsTail(TStretch const& segment, CNoteEvaluator const& last
            (std::abs(dPitch - double(last.Value())) < double(kSamePitch) && dEnergy < dLastEnergy - double(kQuieter));
 }
 
-// Long voiced stretches in which no note was found or kept
+// Adds notes in longer voiced stretches in which none was found or kept
 void CNoteIdentifier::FillUncovered(TNoteEvaluators& notes, std::vector<TStretch> const& segments) const
 {
     const TNoteEvaluators found = notes;

@@ -2,7 +2,8 @@
 #include "analysis/notes/PartialTracker.h"
 #include "platform/Transients.h"
 
-// Tells where partials of the first channel begin: those that have lived for ten spectra and were loudest before
+// Finds where partials of the first channel begin. They count once they are ten spectra old and were loudest before
+// that.
 class CPartialDetector final : public CPartialTracker
 {
 public:

@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kNoiseShare = 0.85f; // of the noise's level in dB: so far a peak stands above it
+// The threshold is this share of the noise's level in dB: above the noise, because levels are below 0 dB
+static constexpr float kNoiseShare = 0.85f;
 
 CPartialTrackerThreshold::CPartialTrackerThreshold(CTimeToFreq const& timeToFreq)
     : m_Setup(timeToFreq.Setup()), m_lFrameLength(timeToFreq.FrameLength()),
@@ -80,11 +81,11 @@ void CPartialTrackerThreshold::Prepare(float const* pPower, long lBins)
             m_Curve[i] = kNoiseShare * FastPowerToDb(m_Curve[i]);
         return;
     }
-    m_bRecompute = !m_bAbsolute; // the others move with the sound
+    m_bRecompute = !m_bAbsolute; // relative thresholds move with the sound
     FillCurve(m_bAbsolute ? 0.0f : FastPowerToDb(Vec::MaxValue(pPower, Vec::TLen(lBins))));
 }
 
-// Level up to 60 Hz, then along the logarithm of the frequency to the last bin's threshold
+// Constant up to 60 Hz, then along the logarithm of the frequency to the last bin's threshold
 void CPartialTrackerThreshold::FillCurve(float fAbove)
 {
     static constexpr float kLevelBelow = 60.0f;

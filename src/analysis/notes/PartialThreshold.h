@@ -2,8 +2,8 @@
 #include "analysis/notes/NoiseFloor.h"
 #include "analysis/notes/TimeToFreq.h"
 
-// The level that a spectral peak must pass, for every bin, in dB: fixed, below the spectrum's maximum (as it starts),
-// or above the noise. It may choose on its own after listening for a while.
+// The level that a spectral peak must pass, for every bin, in dB: fixed, below the spectrum's maximum (at first), or
+// above the noise. StartPollThresholdAlgo listens for a while and then chooses.
 class CPartialTrackerThreshold
 {
 public:
@@ -35,7 +35,7 @@ private:
     void Poll(float const* pPower, long lBins);
     void Decide();
     void Prepare(float const* pPower, long lBins);
-    void FillCurve(float fAbove); // dB above the settings
+    void FillCurve(float fAbove); // fAbove: dB that are added to the settings
 
     CTimeToFreqSetup m_Setup; // whose bins the curve covers
     const long m_lFrameLength;

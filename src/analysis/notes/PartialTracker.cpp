@@ -64,7 +64,7 @@ long CPartialTracker::ProcessToNextSpectrum(long lOffset)
     const long lFrames = m_TimeToFreq.ProcessToNextSpectrum(lOffset);
     m_bNewData = m_TimeToFreq.HasNewData();
     if (m_bNewData) {
-        // The window covers the older part of the frame; a partial shows when it has come in by a tenth
+        // The window covers the older part of the frame; a partial is found once it fills a tenth of the window
         const double dLength = double(m_TimeToFreq.FrameLength()),
                      dWindow = std::ldexp(dLength, -int(std::min(m_TimeToFreq.Setup().m_lZeroPadLog2, 60L)));
         const long lBack = long((dLength - 0.9 * dWindow) * double(m_lDecimation));
@@ -84,7 +84,7 @@ void CPartialTracker::Analysis()
         CTimeToFreq::TTimeToFreqSpectrum s;
         m_TimeToFreq.GetSpectrum(long(c), s);
         float const *re = s.m_tSpectrum.re, *im = s.m_tSpectrum.im;
-        channel.m_Power[0] = re[0] * re[0]; // the first imaginary part belongs to half the sample rate
+        channel.m_Power[0] = re[0] * re[0]; // im[0] holds the Nyquist bin
         for (long i = 1; i < s.m_lNumBins; ++i)
             channel.m_Power[i] = re[i] * re[i] + im[i] * im[i];
         channel.m_Threshold.Compute(channel.m_Power.data(), m_lAnalysedBins);

@@ -8,11 +8,11 @@ struct TPartialTrackerSettings
     long m_lMaxPartials = -1;  // in a spectrum; -1: no limit
     bool m_bHistory = false;   // whole lists are kept, and partials survive short gaps
     long m_lHistoryLength = 2; // spectra
-    long m_lDecimation = 1;    // how much slower the node's sound runs than the positions of its context
+    long m_lDecimation = 1;    // sample rate of the positions divided by that of the input
 };
 
-// Follows the partials of up to 16 channels from spectrum to spectrum. Takes blocks of any length; whoever wants to see
-// every spectrum calls ProcessToNextSpectrum.
+// Follows the partials of up to 16 channels from spectrum to spectrum. Takes blocks of any length; callers that need
+// every spectrum use ProcessToNextSpectrum.
 class CPartialTracker : public CGen
 {
 public:
@@ -56,13 +56,13 @@ public:
     long GetHopPos() const { return m_lHopPos; }                // of the samples that the latest spectrum has brought
     long GetCurrentSamplePos() const { return m_lSpectrumPos; } // where partials begin that are new in it
 
-    // The partials at hand; null and the values in brackets for what isn't there
+    // The current partials; null, or the value behind each line, if there is none
     CPartialTrackerHist* GetCurrentPeaks(long lChannel);
     float GetPeakFreq(long lChannel, long lIndex) const;     // -1
     float GetPeakLevel(long lChannel, long lIndex) const;    // -1000
     float GetPeakLevelMax(long lChannel, long lIndex) const; // -1000
-    // Write indices of at most so many partials. Energies in percent, ages in milliseconds.
-    long GetStrongestPeaks(long lChannel, long lMax, long* pIndices, float fMinAge) const; // of the first so many
+    // Write the indices of at most lMax partials. Energies in percent, ages in milliseconds.
+    long GetStrongestPeaks(long lChannel, long lMax, long* pIndices, float fMinAge) const; // only among the first lMax
     long GetRisingPeaks(long lChannel, long lMax, long* pIndices, float fMinEnergy, float fMaxAge) const;
     long GetPeaks_FreqOrdered(long lChannel, long lMax, long* pIndices, float fMinEnergy, float fMaxAge) const;
     long GetNumRisingPeaks(float fMinEnergy, float fMinAge) const; // in all channels
@@ -70,7 +70,7 @@ public:
     long GetMagPowerSpectrum(long lChannel, float* pPower) const; // answers the number of bins
     bool HasEnergyAtFreq(long lChannel, float fHz, float& fLevel) const;
 
-    // The lists before, 0 is the latest; in history mode only
+    // Earlier lists, 0 is the latest; in history mode only
     CPartialTrackerHist const* GetHist(long lChannel, long lBack) const;
     long GetHistNumPeaks(long lChannel, long lFrames, long* pCounts) const;
     // One partial back through time, at most to its birth; answers the number of values

@@ -1,4 +1,4 @@
-// What owners set and ask
+// Settings and queries
 #include "analysis/notes/PartialTracker.h"
 #include "dsp/Units.h"
 #include "platform/VectorDSP.h"
@@ -190,7 +190,7 @@ long CPartialTracker::GetMagPowerSpectrum(long lChannel, float* pPower) const
     return long(pChannel->m_Power.size());
 }
 
-// The level counts twice the decibels of the partials'
+// fLevel has twice the decibels of a partial's level
 bool CPartialTracker::HasEnergyAtFreq(long lChannel, float fHz, float& fLevel) const
 {
     CTimeToFreqSetup const& s = m_TimeToFreq.Setup();

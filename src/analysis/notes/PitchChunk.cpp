@@ -13,7 +13,7 @@ namespace {
 struct THeader
 {
     uint32_t m_uDataOffset = sizeof(THeader);
-    uint32_t m_uSwap = 0; // the writer's byte order was another one
+    uint32_t m_uSwap = 0; // not 0: written in another byte order
     uint32_t m_uVersion = 0;
     uint32_t m_uDateSize = sizeof(float);
     uint32_t m_uDates = 0;
@@ -33,7 +33,7 @@ static bool ReadHeader(CChunkData const& chunk, THeader& header)
     return header.m_uDateSize == sizeof(float) && header.m_uDataOffset >= sizeof header &&
            (header.m_uVersion == CEAPitchChunk::kAutocorrelation || header.m_uVersion == CEAPitchChunk::kModel) &&
            header.m_uDataOffset + uint64_t(header.m_uDates) * sizeof(float) <= uint64_t(chunk.size) &&
-           uint64_t(header.m_uDates) * header.m_uHop <= UINT32_MAX; // no place lies behind that
+           uint64_t(header.m_uDates) * header.m_uHop <= UINT32_MAX; // positions have 32 bits
 }
 
 std::unique_ptr<CEAPitchChunk> CEAPitchChunk::Create(bool bModel, unsigned uDates, unsigned uHop)
@@ -70,7 +70,7 @@ bool CEAPitchChunk::ValidateVersion(CChunkData const& chunk, bool bModel)
     return ReadHeader(chunk, header) && header.m_uVersion == (bModel ? kModel : kAutocorrelation);
 }
 
-// The model's frames lie behind their position, the others around it
+// The model's frames stand for the time before their position, the others for the time around it
 float CEAPitchChunk::PeriodForFrame(unsigned uPosition) const
 {
     if (m_vPeriods.empty())

@@ -19,7 +19,7 @@ public:
 class CEAPitchChunk final : public EAPitchProvider
 {
 public:
-    static constexpr char const* kName = "pliantP";               // under which files keep it
+    static constexpr char const* kName = "pliantP";               // of the chunk in files
     static constexpr unsigned kAutocorrelation = 12, kModel = 13; // versions, by the analysis
 
     static std::unique_ptr<CEAPitchChunk> Create(bool bModel, unsigned uDates, unsigned uHop);

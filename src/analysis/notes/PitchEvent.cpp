@@ -200,7 +200,7 @@ static CUnArchiver Archive(CChunkData const& chunk)
     return CUnArchiver(reinterpret_cast<char*>(chunk.data), (unsigned long)(chunk.size));
 }
 
-// Reads the header; how many events follow, or -1 when it doesn't fit
+// Reads the header. Answers how many events follow; -1: it doesn't fit.
 static long ReadHeader(CUnArchiver& archive, float fReference)
 {
     const int iVersion = archive.Version();

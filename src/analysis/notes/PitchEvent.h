@@ -10,7 +10,7 @@ class CArchiver;
 class CFileRef;
 class CUnArchiver;
 
-// What notes keep under a name. Floats but where it says otherwise.
+// Names of the values that notes keep. Floats unless it says otherwise.
 inline constexpr char kKey_PN_Transpose[] = "Transpose";                   // semitones
 inline constexpr char kKey_PN_StretchByTranspose[] = "StretchByTranspose"; // the same as a factor
 inline constexpr char kKey_PN_Vibrato[] = "Vibrato";                       // 0 as recorded, -1 none
@@ -19,13 +19,12 @@ inline constexpr char kKey_PN_DriftBack[] = "DriftBack";
 inline constexpr char kKey_PN_Volume[] = "Volume"; // dB
 inline constexpr char kKey_PN_FormantShift[] = "FormantShift";
 inline constexpr char kKey_PN_Slur[] = "Slur";
-// Integer: above 0 the note glides into the next one. Neither 0 nor 1: nobody has looked since a neighbour came or
-// went.
+// Integer: above 0 the note glides into the next one. Neither 0 nor 1: not checked since a neighbour came or went.
 inline constexpr char kKey_PN_HasSlur[] = "HasSlur";
 inline constexpr char kKey_PN_SlurStart[] = "SlurStart"; // integers: samples
 inline constexpr char kKey_PN_SlurTurningPoint[] = "SlurTurningPoint";
 inline constexpr char kKey_PN_SlurStop[] = "SlurStop";
-inline constexpr char kKey_PN_NonTonal[] = "NonTonal"; // is there when the note has no pitch
+inline constexpr char kKey_PN_NonTonal[] = "NonTonal"; // exists if the note has no pitch
 inline constexpr char kKey_PN_Score[] = "Score";
 inline constexpr char kKey_PN_Confidence[] = "Confidence";
 inline constexpr char kKey_PN_Energy[] = "Energy";
@@ -63,7 +62,7 @@ public:
     virtual bool operator<(CPliantPitchEvent const& other) const = 0; // by position
 
     static CPliantPitchEvent* CreateNote(long long llPosition, long long llLength, float fValue, float fOffset);
-    static CPliantPitchEvent* Create(CPliantPitchEvent const* pEvent); // a copy without what is kept by name
+    static CPliantPitchEvent* Create(CPliantPitchEvent const* pEvent); // a copy without the named values
     static std::vector<CPliantPitchEvent*>* ConvertChunkToVector(CChunkData& chunk, float& fReference, bool& bFailed);
     static std::vector<CPliantPitchEvent*>* VectorFromFile(CFileRef const& file, float& fReference, bool& bFailed);
 };
@@ -77,7 +76,7 @@ public:
                                        float fValue = 0.0f)
         : m_llPosition(llPosition), m_llDuration(llLength), m_fValue(fValue), m_eKind(eKind)
     {}
-    explicit CPliantPitchEventConcrete(CPliantPitchEvent const* pEvent); // without what is kept by name
+    explicit CPliantPitchEventConcrete(CPliantPitchEvent const* pEvent); // without the named values
     explicit CPliantPitchEventConcrete(CUnArchiver& archive);
     CPliantPitchEventConcrete(CPliantPitchEventConcrete const& other);
     CPliantPitchEventConcrete& operator=(CPliantPitchEventConcrete const& other); // keeps its offset

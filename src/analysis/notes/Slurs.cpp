@@ -18,7 +18,7 @@ struct CNoteIdentifier::TGlide
         m_fStep = fStep;
         return m_llNear >= 0 && m_llTurn >= 0;
     }
-    // The turn, where it is allowed; without any the answer is llNone
+    // Both found: the turn if it is allowed, otherwise the frame near the pitch. Else the one found, or llNone.
     long long Place(bool bTurnAllowed, long long llNone) const
     {
         if (m_llNear >= 0 && m_llTurn >= 0)

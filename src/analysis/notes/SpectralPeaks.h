@@ -13,7 +13,7 @@ struct CPartialTrackerPeak
     float m_fPhaseGrad = 0.0f;                   // radians a bin
     float m_fEnergy = 0.0f;                      // share of the spectrum's
     int64_t m_lAge = 0, m_lAgeAtLevelMax = 0;    // spectra
-    int64_t m_lRiseCount = 0, m_lPrevIndex = -1; // its place in the list before
+    int64_t m_lRiseCount = 0, m_lPrevIndex = -1; // m_lPrevIndex: in the last spectrum's list
     float m_fLevelAvg = 0.0f, m_fFreqGrad = 0.0f;
 
     bool IsValid() const { return m_lValidity > 0; }
@@ -32,7 +32,7 @@ public:
         m_tPeaks[m_lNumPeaks++] = peak;
         return true;
     }
-    void UpdatePeaks();           // a spectrum later
+    void UpdatePeaks();           // once a spectrum, before new peaks come
     void SortByFreqAndValidity(); // keeps the valid ones
     static bool ComparePeaksValidityAndFreq(CPartialTrackerPeak const& a, CPartialTrackerPeak const& b)
     {
@@ -49,7 +49,7 @@ public:
     long m_lNumPeaks = 0;
 };
 
-// What peaks are picked from
+// The spectrum in which peaks are searched
 struct TPeakSpectrum
 {
     long m_lNumBins;
@@ -73,7 +73,7 @@ public:
     }
     ePeakSelectionMode GetPeakSelectionMode() const { return m_eMode; }
 
-    // The threshold has one value a bin, in dB; answers how many there are
+    // pThreshold has one value a bin, in dB. Answers the number of peaks.
     long PeaksFromSpectrum(TPeakSpectrum const& spectrum, float const* pThreshold);
     CPartialTrackerHist const& Peaks() const { return m_Peaks; }
     CPartialTrackerHist& Peaks() { return m_Peaks; }

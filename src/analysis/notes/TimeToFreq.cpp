@@ -11,7 +11,7 @@ CTimeToFreqSetup::CTimeToFreqSetup(const CProcData& procData)
     : m_fFreqMax(0.5f * procData.m_fFs), m_fFreqRes(0.5f * procData.m_fFs / 1024.0f)
 {}
 
-// Of the first kind and order 0 (Abramowitz and Stegun 9.8.1 and 9.8.2)
+// The modified Bessel function of the first kind and order 0 (Abramowitz and Stegun 9.8.1 and 9.8.2)
 static double BesselI0(double t)
 {
     static constexpr double kSmall[] = { 0.0045813, 0.0360768, 0.2659732, 1.2067492, 3.0899424, 3.5156229, 1.0 };

@@ -9,7 +9,7 @@ class CFileRef;
 class VXDSPTuningEstimator
 {
 public:
-    VXDSPTuningEstimator(float* pMono, long long llFrames, float fFs); // which stays the caller's
+    VXDSPTuningEstimator(float* pMono, long long llFrames, float fFs); // pMono belongs to the caller
     explicit VXDSPTuningEstimator(CFileRef& file);
     ~VXDSPTuningEstimator();
 

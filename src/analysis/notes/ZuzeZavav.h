@@ -23,10 +23,10 @@ public:
 
     void SetTuning(float fReferenceHz) { m_fTuning = fReferenceHz / 440.0f; } // of A
 
-    // Measured by expected frequency; what no longer sounds keeps its last one
+    // Measured divided by expected frequency; strings that no longer sound keep their last value
     float* GetTuneResultPointer() { return m_afTuneResults.data(); }
     unsigned GetStringsDetected() const { return m_uDetected; } // bit 0: string 1
-    float GetSoundingStrings() const { return m_fSounding; }    // share of the six; each counts for a second
+    float GetSoundingStrings() const { return m_fSounding; }    // share of the six heard in the last second
 
 private:
     void TakePartials();

@@ -9,15 +9,15 @@ class VXDSPZuzeZavavService
 {
 public:
     explicit VXDSPZuzeZavavService(float fFs);
-    explicit VXDSPZuzeZavavService(CFileRef& file); // for files with its sample rate
+    explicit VXDSPZuzeZavavService(CFileRef& file); // for sound with the file's sample rate
     ~VXDSPZuzeZavavService();
 
-    // What the tuner says after this sound: one value a string, measured by expected frequency. The pointer stays the
-    // same; null without a tuner or file. Each file begins anew, and sound goes on where it was before a file.
+    // The tuning after this sound: one value a string, measured divided by expected frequency. The pointer stays the
+    // same; null without a tuner or file. Each file starts anew; live sound continues as if no file had been read.
     float* GetTuneResult(float* pMono, long long llFrames);
     float* GetTuneResult(CFileRef& file);
     unsigned GetStringsDetected() const;             // bit 0: string 1
-    float* CreateMonoBufferFromFile(CFileRef& file); // stays the service's; null when it can't be read
+    float* CreateMonoBufferFromFile(CFileRef& file); // belongs to the service; null when the file can't be read
 
 private:
     static constexpr long kBlock = 1024;
