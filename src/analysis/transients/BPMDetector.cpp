@@ -75,8 +75,8 @@ void CBPMDetector::ProcessTransient(const CTransient* pTransient, bool bAdaptive
 
 void CBPMDetector::FollowBeat(const CTransient* pLatest, long lFrames, bool bAdaptive)
 {
-    const int64_t llSwell =
-        int64_t(0.1f * m_pProcData.m_fFs); // of one onset, whose second step may lie before its first
+    // An onset may swell in two steps, of which the second may lie before the first
+    const int64_t llSwell = int64_t(0.1f * m_pProcData.m_fFs);
     m_llSamplesProcessed += lFrames;
     bool bUpdated = false;
     for (CTransients& history : m_vHistories) {
@@ -114,7 +114,7 @@ bool CBPMDetector::AddToHistory(CTransients& history, const CTransient& transien
     return history.size() >= 3;
 }
 
-// An interval to an earlier transient that is an even number of the latest interval tells a tempo
+// An interval to an earlier transient gives a tempo if it is an even multiple of the latest interval
 bool CBPMDetector::CompareIntervals(const CTransients& history, bool bAdaptive)
 {
     static constexpr double kMostBeats = 17.0, kOffBeat = 0.01;
@@ -149,7 +149,7 @@ bool CBPMDetector::CompareIntervals(const CTransients& history, bool bAdaptive)
     return bUpdated;
 }
 
-// Strong transients far apart tell most
+// Strong transients far apart count most
 int32_t CBPMDetector::Score(const CTransient& newest, const CTransient& earlier, int64_t llBeat) const
 {
     if (NumBands() == 0)
@@ -184,7 +184,7 @@ void CBPMDetector::AddCandidate(float fBPM, int32_t i32Score)
     std::sort(m_vCandidates.begin(), m_vCandidates.end(), ScoresLess<TBPMCandidate, TBPMCandidate>);
 }
 
-// Tempi that have moved so close to each other that they are the same
+// Merges tempi that have moved so close to each other that they are the same
 void CBPMDetector::MergeCandidates()
 {
     for (size_t a = 0; a < m_vCandidates.size(); ++a)
@@ -200,7 +200,7 @@ void CBPMDetector::MergeCandidates()
         }
 }
 
-// What leads for long pushes the others out
+// A tempo that leads for long pushes the others out
 void CBPMDetector::LimitScores()
 {
     const int32_t i32Above = m_vCandidates.back().m_i32Score - kTopScore;

@@ -2,7 +2,7 @@
 #include "analysis/transients/TransientDetect.h"
 
 // Finds the tempo from transients: intervals that fit a regular beat make candidates, and the one that leads by far is
-// the tempo. Taps are counted apart.
+// the tempo. The tempo of taps is found apart from that.
 class CBPMDetector : public CTransientDetect
 {
 public:
@@ -13,13 +13,13 @@ public:
     void Reset() override; // forgets the tempo, but not the latest transients
     void ResetHistory();   // forgets those as well
 
-    // The block at hand, or a transient that the caller knows. Adaptive: weak transients don't count.
+    // Takes the current block (null), or a transient that the caller has found. bAdaptive: weak transients don't count.
     void ProcessTransient(const CTransient* pTransient, bool bAdaptive);
-    // What somebody else found: the latest transient of every detector, lFrames behind the call before
+    // The same for transients found elsewhere. pLatest: the latest of every detector; lFrames: since the call before
     void FollowBeat(const CTransient* pLatest, long lFrames, bool bAdaptive);
     // The tempo of a list in order of position, 0 for none
     float GetBPMFromList(const CTransients& transients, float& fConfidence, bool bAdaptive);
-    // The tempo of taps in the block at hand, or 0
+    // The tempo of taps in the current block, or 0
     float DetectTapTempo();
 
     void AllowHistory(float fSeconds) { m_lHistoryAllowance = long(fSeconds * m_pProcData.m_fFs); }
@@ -28,7 +28,7 @@ public:
     void SetKnownBPM(float fBPM); // from a file that tells it
 
     float GetBPM() const { return m_fBPM; }         // 0: not found yet
-    float GetBestBPM() const { return m_fBestBPM; } // the one that led the most
+    float GetBestBPM() const { return m_fBestBPM; } // the one with the largest lead so far
     long GetConfidence() const { return m_lConfidence; }
     long GetBestConfidence() const { return m_lBestConfidence; }
     long GetState() const { return m_lState; }

@@ -8,7 +8,7 @@ public:
     explicit VXDSPHalfDoubleRateService(int);
     virtual ~VXDSPHalfDoubleRateService();
 
-    // The frames are the input's, for the first an even number. A channel without input or output is left out.
+    // iFrames: of the input; for DownsampleBuffers an even number. A channel without input or output is left out.
     void DownsampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut);
     void UpsampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut);
     void Reset();

@@ -3,8 +3,8 @@
 #include "framework/Gen.h"
 #include <vector>
 
-// Gives every channel the same level everywhere: it is put together anew from windows that overlap, each brought to the
-// same peak. It comes one window late.
+// Gives every channel the same level everywhere: the output is the sum of overlapping windows, each scaled to the same
+// peak. It comes one window late.
 class CSlidingNormalizer final : public CGen
 {
 public:

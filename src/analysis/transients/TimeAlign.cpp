@@ -23,7 +23,7 @@ struct CTimeAlign::TRecording
     float m_fConfidence = 0.0f; // of the tempo
 };
 
-// How far apart the same moments may lie
+// How far apart the same moment may lie in both, as a share of their length
 float CTimeAlign::MaxTimeDiff(TRecording const& a, TRecording const& b)
 {
     static constexpr float kNarrowest = 0.1f, kWidest = 0.5f, kSure = 0.55f;
@@ -42,7 +42,7 @@ float CTimeAlign::MaxTimeDiff(TRecording const& a, TRecording const& b)
 
     const bool bMatch = fFarthest / fewer.m_fBeat < 0.25f && float(uFewer) / float(uMore) > 0.75f && uFewer < 8;
     const float fByOnsets = bMatch ? std::max(2.0f * fFarthest, kNarrowest) : kWidest;
-    // The path leaves the diagonal by half of it: every onset has to be in reach, with room around it
+    // The path leaves the diagonal by half of the answer: every onset has to be in reach, with room around it
     const float fReach = std::min(3.0f * fFarthest, kWidest);
     const float fConfidence = std::max(a.m_fConfidence, b.m_fConfidence);
     if (!(fConfidence > kSure))
@@ -101,7 +101,7 @@ private:
     std::vector<long> m_vFirst;
 };
 
-// How many steps in a row one recording may take alone
+// How many steps in a row may go on in one recording only
 struct TRunLimits
 {
     TRunLimits(float fRatio, float fSlope)
@@ -122,7 +122,7 @@ struct TRunLimits
 };
 } // namespace
 
-// Stairs become slopes
+// Replaces stairs by slopes
 static void Smooth(CTimeAlign::TMapping& mapping, float std::pair<float, float>::*pValue)
 {
     size_t uStart = 0;

@@ -5,9 +5,9 @@
 class CFloatMatrix;
 class VXDSPTransientService;
 
-// Aligns two recordings of the same material in time. First each one's features: a row for every 256 samples at
-// 44.1 kHz, with its spectral envelope, how that moves, and onsets. Then the path through both on which they are most
-// alike. Times run from 0 at the start of a recording to 1 at its end.
+// Aligns two recordings of the same material in time. First ComputeTimeAlignmentFeatures makes a row for every 256
+// samples at 44.1 kHz of each, with its spectral envelope, how that moves, and onsets. Then ComputeTimeAlignment finds
+// the path through both on which they are most alike. Times run from 0 at the start of a recording to 1 at its end.
 class CTimeAlign
 {
 public:
@@ -15,16 +15,16 @@ public:
 
     // The logarithm of the energy and 13 cepstral values a row
     static void ComputeMfccs(float* pSound, int iFrames, float fFs, CFloatMatrix& mfccs);
-    // The service has analysed the same sound. Another thread may set the cancel flag: then there are no rows.
+    // transients has analysed the same sound. Another thread may set bCancel: then there are no rows.
     static void ComputeTimeAlignmentFeatures(bool& bCancel, float* pSound, int iFrames, float fFs,
                                              VXDSPTransientService& transients, CFloatMatrix& features);
 
-    // The sample rates are those of the services. At most so many points, at least 2.
+    // fFsA, fFsB: sample rates of the services. mapping: at most iMaxPoints points, but at least 2
     static void ComputeTimeAlignment(bool&, CFloatMatrix const& a, CFloatMatrix const& b,
                                      VXDSPTransientService& transientsA, VXDSPTransientService& transientsB, float fFsA,
                                      float fFsB, int iMaxPoints, TMapping& mapping);
 
-    // Drops points that lie as near as that to the line between others
+    // Drops points whose distance to the line between the remaining ones is at most dTolerance
     static TMapping SimplifyMapping(TMapping const& mapping, double dTolerance);
 
 private:

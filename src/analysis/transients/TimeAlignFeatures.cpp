@@ -27,7 +27,7 @@ static std::vector<float> AtAnalysisRate(float const* pSound, int iFrames, float
 // ---- The spectral envelope
 
 namespace {
-// Triangles that overlap by half, equally wide for the ear
+// Triangular bands that overlap by half, equally wide on the ERB-rate scale of hearing
 class CEarBands
 {
 public:

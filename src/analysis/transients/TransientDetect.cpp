@@ -113,7 +113,8 @@ void CTransientDetect::SetBand(long lDetector)
     SetBandRange(bAll ? 0 : lDetector, bAll ? NumDetectors() - 1 : lDetector);
 }
 
-// The highest rise of the lock's window counts; what may come before it belongs to its attack
+// Only the highest rise in the lock's window counts. The window includes its attack; the rise has to stand for the
+// rest.
 void CTransientDetect::UpdateStand(long l)
 {
     static constexpr long kReserve = 1024;
@@ -123,7 +124,7 @@ void CTransientDetect::UpdateStand(long l)
     LanesOf(l).SetStand(l % kLanes, detector.m_lStand);
 }
 
-// The next power of two, which is what suits 44.1 and 48 kHz and their doubles; at other rates it lasts as long
+// Rounds up to a power of two at 44.1 and 48 kHz and their doubles; at other rates the lock lasts as long as there
 static long LockOf(float fFrames, float fFs)
 {
     const float fOctave = std::exp2(std::round(std::log2(fFs / 46000.0f)));
@@ -192,7 +193,7 @@ void CTransientDetect::Finalize()
     for (long l = m_lFirst; l <= m_lLast; ++l)
         if (TDetector& detector = m_vDetectors[l]; detector.m_Held.IsFound()) {
             detector.m_Result = detector.m_Held;
-            Clear(detector.m_Held); // told once
+            Clear(detector.m_Held); // reported once
         }
 }
 
@@ -240,7 +241,7 @@ void CTransientDetect::Watch(const float* pIn, long lFrames, int64_t llPosition)
     if (m_bRefine)
         KeepMagnitudes(pIn, lFrames);
     m_llEnd = llPosition + lFrames;
-    if (m_lStepDone == 0) { // a step is whole for every detector that hears it
+    if (m_lStepDone == 0) { // each detector gets whole steps only
         m_lFirst = m_lNextFirst;
         m_lLast = m_lNextLast;
     }
@@ -268,7 +269,7 @@ void CTransientDetect::Watch(const float* pIn, long lFrames, int64_t llPosition)
     m_lStepDone = (m_lStepDone + lFrames) % kStep;
 }
 
-// Tells a transient once its sound has gone or lasts too long
+// Reports a transient once its sound has gone or lasts too long
 void CTransientDetect::ReleaseHeld(long l, int64_t llNow)
 {
     TDetector& detector = m_vDetectors[l];

@@ -4,14 +4,15 @@
 #include "platform/Transients.h"
 #include <vector>
 
-// Finds onsets of notes and hits in one channel (input 0). Bands of the sound are watched apart, and the whole sound as
-// well where that is asked for; every one of these detectors keeps its latest transient. What is found doesn't depend
-// on the length of the blocks. Positions count from the context's, and a transient is told some 30 to 150 ms late.
+// Finds onsets of notes and hits in one channel (input 0). Each band of the sound has a detector, and with bWhole the
+// whole sound, too; each detector keeps its latest transient. The result doesn't depend on the length of the blocks.
+// Positions are those of the CProcData; a transient is reported some 30 to 150 ms late.
 class CTransientDetect : public CGen
 {
 public:
-    // bRefine: positions at the foot of an attack, and where a cut before it is best. bNeighbours: tell bands that both
-    // neighbours drown (IsMasked). With a hold time a transient is told when its sound has gone, to know its length.
+    // bRefine: positions lie at the foot of an attack, and the best place for a cut before it is found. bNeighbours:
+    // IsMasked tells bands that both neighbours drown. With fHoldSeconds a transient is reported when its sound has
+    // gone, and its length is known.
     CTransientDetect(CProcData& procData, long lBands, bool bWhole, float fHoldSeconds, bool bRefine, bool bNeighbours);
     ~CTransientDetect() override;
 
@@ -20,26 +21,26 @@ public:
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override;
     void Process() override;
-    // From a frame of the block on, to the end of a short step that doesn't depend on the blocks; answers how many. Who
-    // looks at the transients after each step misses none.
+    // Processes the block from frame lFrom on, to the end of a short step that doesn't depend on the blocks; answers
+    // the number of frames. Callers that look at the transients after each step miss none.
     long ProcessStep(long lFrom);
-    void Finalize(); // after the last block: tells transients that still sound
+    void Finalize(); // after the last block: reports transients that still sound
 
-    // The latest one of a detector, or all; take leaves none behind
+    // The latest transient of a detector, or of several. bTake: none is left behind.
     CTransient* GetTransient(long lDetector, bool bTake);
     CTransients* GetTransients(long lDetector, bool bTake); // -1: of all detectors
 
     void SetFrequencyRange(float fLow, float fHigh); // centres of the first and the last band
-    void SetBand(long lDetector);                    // only this one; all from the number of detectors on
+    void SetBand(long lDetector);                    // only this detector works; NumDetectors() or more: all
     void SetBandRange(long lFirst, long lLast);
-    // How close transients may follow each other, in ms: for the first detector and, unless 0, for the last one.
-    // Clears all. Allocates when it grows beyond what it was.
+    // The least time between transients, in ms: of the first detector and, unless 0, of the last one. Resets
+    // everything. Allocates when it becomes longer than ever before.
     void SetTimeLock(float fMs, float fLastMs, float fReleaseFactor);
     void SetAttackTimeLimit(float fMs, float fLastMs); // how long an attack may take; both as above
     void SetEnvRelease(float fMs);
     void SetLookAhead(float fMs);                    // is added to all positions
     void SetThresholddB(float fWhole, float fBands); // the least strength; not in decibels, in spite of the name
-    void SetTableParam(float fExponent);             // from rises to strengths
+    void SetTableParam(float fExponent);             // exponent that turns rises into strengths
 
     // Samples from a good place for a cut to the transient
     long FindSliceOffset(CTransient& transient) const;
@@ -64,10 +65,10 @@ private:
     {
         long m_lAttack = 0; // how far back an attack may begin
         long m_lLock = 0;   // window in which a rise has to be the highest
-        long m_lStand = 0;  // how long it stands before it is judged
+        long m_lStand = 0;  // how long a rise has to stand before it is judged
         float m_fThreshold = 0.2f, m_fExponent = 0.4f, m_fFrequency = 0.0f;
         bool m_bMasked = false;
-        CTransient m_Held, m_Result, m_Taken; // sounds still; the latest; handed out
+        CTransient m_Held, m_Result, m_Taken; // still sounds; the latest; handed out
     };
 
     static void Clear(CTransient& transient);
@@ -91,10 +92,10 @@ private:
     std::vector<CTransientLanes> m_vLanes;
     std::vector<TDetector> m_vDetectors; // the bands, then the whole sound
     CTransients m_Results;
-    long m_lStepDone = 0; // frames of the step at hand
+    long m_lStepDone = 0; // frames of the current step
 
     // Magnitudes of the last half second, and the largest of each step
     std::vector<float> m_vMagnitudes, m_vStepPeaks;
     size_t m_uWrite = 0;
-    int64_t m_llEnd = 0; // position behind the newest
+    int64_t m_llEnd = 0; // position behind the newest magnitude
 };

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-// What users do to the markers of an editor. Lists are in order of position.
+// Edits of the markers in an editor. Lists are in order of position.
 
 static constexpr float kAllVisible = 1e-6f;
 using TIterator = CTransients::iterator;
@@ -13,7 +13,7 @@ static TIterator FirstFrom(CTransients& list, long long llPosition)
                             [](CTransient const& t, long long ll) { return t.m_llPosition < ll; });
 }
 
-// The best-scored one in a range, the last of equal ones only if it is stronger. A score of 0 doesn't count.
+// The transient with the best score in a range, the first of equal ones; to: none has a score above 0
 template <class F> static TIterator BestOf(TIterator from, TIterator to, F&& score)
 {
     TIterator best = to;

@@ -11,9 +11,9 @@
 
 // Transients of sound files, and the chunk that keeps them there
 
-static constexpr float kMarkStrength = 0.5f; // of transients that were not found but are known
+static constexpr float kMarkStrength = 0.5f; // of transients that are known, but weren't found
 
-// What was found near a transient tells its strength and length
+// Takes strength and length from the transient that was found near it
 void VXDSPTransientService::TakeMatch(CTransient& transient)
 {
     const CTransient* pMatch =
@@ -35,7 +35,7 @@ static void LimitFirstSlice(CTransients& list)
             int32_t(std::min<int64_t>(list.front().m_iSliceOffset, list.front().m_llPosition));
 }
 
-// A few minutes at a time. False when there was nothing to read.
+// Analyses a few minutes at a time. False: there was nothing to read.
 bool VXDSPTransientService::AnalyseFile(CAudioFileIO& io, long long llFirst, long long llCount, unsigned long uProgress)
 {
     static constexpr long long kPiece = 1 << 24;
@@ -113,7 +113,7 @@ void VXDSPTransientService::AddBorderTransients(CTransients& list, long long llF
         list.push_back({ .m_llPosition = llFrames - 1, .m_fStrength = kMarkStrength });
 }
 
-// The file's own marks take the place of what was found, and what that tells about them
+// The file's own marks replace the transients that were found, but take strength and length from those near them
 void VXDSPTransientService::TakeMarks(CFileRef const& file, size_t uMarks, long long llFirst, long long llFrames)
 {
     std::vector<int64_t> vMarks(uMarks);
@@ -193,7 +193,7 @@ struct TChunkHeader
 } // namespace
 static_assert(sizeof(TChunkHeader) == 1024);
 
-// Reads the file's chunk; the status of that, and its body
+// Reads the file's chunk into vBody; answers the status
 static short ReadTransientChunk(CFileRef const& file, std::vector<uint8_t>& vBody)
 {
     CChunkData chunk;

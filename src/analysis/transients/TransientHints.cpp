@@ -29,7 +29,7 @@ static long FirstAtOrAbove(const float* pIn, long lFrom, long lTo, float fLevel)
     return lFrom;
 }
 
-// Down from before lEnd, at most to the quietest sample
+// Searches down from lEnd - 1, at most to the quietest sample
 static long LastAtOrBelow(const float* pIn, long lEnd, const TQuietest& quietest, float fShare)
 {
     long l = lEnd - 1;
@@ -208,7 +208,7 @@ unsigned VXDSPTransientService::FindSlicePosFromMax(float* pIn, long long llMax)
     if (llMax <= 0)
         return 0;
     const auto Frames = [&](float fSeconds) { return long(fSeconds * m_fFs); };
-    // In the quiet place as far before lAt as the rise takes from lFrom on
+    // The quietest sample in the lRise frames before lFrom
     const auto QuietBefore = [&](long lFrom, long lRise) {
         return lFrom <= lRise ? 0 : TQuietest(pIn, lFrom - lRise, lFrom, 0.0f).m_lIndex;
     };

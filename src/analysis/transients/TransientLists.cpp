@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-// One transient for each event, from the many that the bands find; what they tell of the material
+// Makes one transient for each event from those that all bands find, and judges the material by them
 
 static constexpr float kLeastStrength = 1e-6f;
 
@@ -24,7 +24,7 @@ bool VXDSPTransientService::NextBundle(CTransients& list, CTransient& out, unsig
         return false;
     uStart = std::max(uStart, uNext);
     uNext = EndOfBundle(list, uStart, llDistance);
-    // One that was heard in the whole sound stands for all, and counts twice
+    // One that was found in the whole sound stands for all, and counts twice
     const auto from = list.begin() + uStart, to = list.begin() + uNext;
     const auto whole = std::find_if(from, to, [](CTransient const& t) { return t.m_fFrequency == 0.0f; });
     const auto chosen = whole == to ? from : whole;

@@ -51,7 +51,7 @@ void VXDSPTransientService::Reset()
 
 void VXDSPTransientService::SetList(CTransients& list)
 {
-    CTransients own = list; // may be the one at hand
+    CTransients own = list; // list may be m_List
     Init();
     Reset(); // the next sound is another one
     m_List = std::move(own);
@@ -192,7 +192,7 @@ std::vector<VXDSPTransientService::TFound> VXDSPTransientService::GatherFound()
     return vFound;
 }
 
-// Tells the tempo detector what was found, as if it had listened itself
+// Tells the tempo detector of the transients found, as if it had listened itself
 void VXDSPTransientService::FollowBeat(std::vector<TFound> const& vFound, long long llEnd)
 {
     long long llTime = m_llConsumed;
@@ -224,7 +224,7 @@ void VXDSPTransientService::Collect(std::vector<TFound> const& vFound)
                        IsEarlier);
 }
 
-// Those before the limit can't get neighbours any more
+// Bundles transients before llLimit, to which no neighbours can be added any more
 void VXDSPTransientService::BundleNew(long long llLimit)
 {
     static constexpr size_t kAverage = 10;

@@ -17,8 +17,8 @@ public:
     VXDSPTransientService(float fFs, long lBands, float fHoldSeconds, float fHighHz, bool bNormalise, bool bBorders);
     virtual ~VXDSPTransientService();
 
-    // Answers the frames given so far. Without sound it skips them, and nothing before their end is kept. The progress
-    // is a pointer to an indicator's identifier or null.
+    // Answers the number of frames so far. pIn null: skips llFrames, and no transient before their end is kept.
+    // ppProgress: points to an indicator's identifier, or null.
     long long Process(float const* pIn, long long llFrames, void** ppProgress);
     void ProcessAll(float const* pIn, long long llFrames);
     void FinalProcess();
@@ -29,7 +29,7 @@ public:
     void Reset();
 
     void TapTempoAnalysis(long long llPosition, float const* pIn, long long llFrames);
-    CTransients TapTempoList() const; // tempi, in place of strengths
+    CTransients TapTempoList() const; // with tempi in place of strengths
 
     CTransients GetList() const;
     CTransients* GetListPointer();
@@ -44,7 +44,7 @@ public:
     float GetRhythmness() const;
     float MaxSliceFrames() const;
     long Alive();
-    CTransient* AverageEnergy(); // its visibility is the newest ones' mean strength
+    CTransient* AverageEnergy(); // the newest transient; its visibility is the mean strength of the last ten
     float TransientNormalisationFactor() const;
 
     // Lists. Transients closer than a distance to each other are one event, a bundle.
@@ -68,7 +68,7 @@ public:
     void SetTimeScale(double d);
     void TimeScaleList();
 
-    // Where the caller knows, in seconds and in order, that something happens
+    // Transients at times that the caller knows: vHints, in seconds and in order
     long long ProcessWithTimeHints(float* pIn, long long llFrames, std::vector<double>& vHints, bool bLast);
     CTransient TransientFromHint(float* pIn, long long llFrom, long long llTo);
     bool ProvideHintPosition(long long& llPosition, std::vector<double>& vHints);
@@ -83,7 +83,7 @@ public:
     long long NextZeroCrossing(float* pIn, long long llFrames);
     long long PrevZeroCrossing(float* pIn, long long llFrames);
 
-    // What users do to the markers of an editor
+    // Edits of the markers in an editor
     float SetDefaultVisibility(CTransients& list);
     void SetVisibility(CTransients& list, float fThreshold);
     bool ListHasVisibleTransients();
@@ -121,7 +121,7 @@ private:
 
     struct TFound
     {
-        long long m_llTime; // when it was told
+        long long m_llTime; // when it was reported
         long m_lDetector;
         CTransient m_Transient;
     };
@@ -137,7 +137,7 @@ private:
         long m_lFirst = 0, m_lLast = 0;
         std::vector<TFound> m_vFound;
     };
-    // What a call of Process is of the whole work
+    // The part of the whole work that a call of Process does
     struct TShareOfWork
     {
         float At(float fShare) const { return m_fDone + fShare * m_fPart; }
