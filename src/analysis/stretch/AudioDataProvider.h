@@ -8,10 +8,10 @@ public:
     virtual unsigned numFrames() const = 0;
     virtual double samplerate() const = 0;
     virtual unsigned numChannels() const = 0;
-    virtual void SetReverseRead(bool bReverse) {} // of streams that decide it themselves
-    // One buffer for each of the channels asked for. Reversed, the start counts from the end, and the frames come last
-    // one first. What lies behind the end is silence; false when all of it does. Some tell a transient that they know
-    // of.
+    virtual void SetReverseRead(bool bReverse) {} // only for sources that ignore read's bReverse
+    // ppTo: one buffer for each of uChannels. bReverse: uStart counts from the end, and the last frame comes first.
+    // Behind the end there is silence; false: nothing else was read. Some sources write a transient that they know of
+    // to puTransient.
     virtual bool read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool bReverse, bool b,
                       unsigned* puTransient) = 0;
     bool read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames)

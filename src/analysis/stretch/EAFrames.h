@@ -9,17 +9,17 @@ public:
     CEAFrames(eElasticAudioType eType, int iChannels, int iMaxFrames, unsigned uMaxSize);
 
 protected:
-    // A start forgets what was, and says where the first piece begins, so that all that reach into the position are
-    // there
+    // Forgets the sound before. Answers where the first piece begins: so early that all pieces that reach into
+    // iPosition are there.
     virtual int64_t StartAt(int64_t iPosition) = 0;
-    // Adds the piece that begins there, and answers how far behind it the next one does
+    // Adds the piece that begins at iPosition, and answers the distance to the next one
     virtual unsigned RenderFrame(int64_t iPosition) = 0;
     void Add(unsigned uFrames, int64_t iPosition)
     {
         m_Sums.Sum(m_vpFrame.data(), m_uChannels, uFrames, int(iPosition - Played()));
     }
 
-    std::vector<float*> m_vpFrame; // the piece at hand
+    std::vector<float*> m_vpFrame; // the current piece
 
 private:
     void getData(double dPosition, unsigned uFrames, float** ppTo) override;

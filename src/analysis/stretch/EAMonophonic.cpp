@@ -75,7 +75,7 @@ void CEAMonophonic::getData(double dPosition, unsigned uFrames, float** ppTo)
     }
 }
 
-// Up to where something may change: always the same places, whatever the blocks
+// Frames until something may change: always at the same positions, whatever the blocks
 unsigned CEAMonophonic::StepLength(tMarkerRange const& range, int64_t iPosition, unsigned uFrames) const
 {
     int64_t n = std::min<int64_t>(uFrames, kStep - (iPosition & (kStep - 1)));
@@ -95,7 +95,7 @@ void CEAMonophonic::EnterRange(tMarkerRange const& range, int64_t iPosition)
     const bool bGoesOn = range.iOriginalPos == m_Range.iOriginalPos &&
                          range.iOriginalLength == m_Range.iOriginalLength && iPosition < m_Range.WarpEnd();
     m_Range = range;
-    if (bFirst || (range.bStartAtTransient && !bGoesOn)) { // what goes on has only got another pitch
+    if (bFirst || (range.bStartAtTransient && !bGoesOn)) { // if it goes on, only its pitch is new
         m_iHead = m_Source.Unrolled(ToInt64(range.OriginalPosForWarpPos(double(iPosition))));
         m_uFadeLeft = 0;
     }
@@ -104,7 +104,7 @@ void CEAMonophonic::EnterRange(tMarkerRange const& range, int64_t iPosition)
 void CEAMonophonic::FollowPlace(tMarkerRange const& range, int64_t iPosition)
 {
     const int64_t iToEnd = range.WarpEnd() - iPosition, iTail = TailLength(range);
-    if (iTail && iToEnd <= iTail) { // from here on as it leads to the transient
+    if (iTail && iToEnd <= iTail) { // from here on the source plays unstretched up to the transient
         const int64_t iStraight = m_Source.Unrolled(range.OriginalEnd() - iToEnd);
         if (m_iHead != iStraight && (!m_uFadeLeft || iToEnd == iTail))
             StartFade(iStraight, unsigned(iToEnd));

@@ -4,8 +4,8 @@
 
 class EAPitchProvider;
 
-// Stretches one voice, whose pitch is known: it plays the source as it is, and where that has run a whole period away
-// from its place, repeats or skips one
+// Stretches one voice, whose pitch is known: it plays the source at its own speed, and when that is a whole period away
+// from its place in the time map, repeats or skips one
 class CEAMonophonic final : public CEATransposed
 {
 public:
@@ -15,8 +15,8 @@ public:
     int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) override;
 
 private:
-    static constexpr unsigned kStep = 64;                 // frames from one look at the place to the next
-    enum EMode : int { kNormal, kTone, kToneAndVoicing }; // for developers: what pitch there is, in place of the sound
+    static constexpr unsigned kStep = 64;                 // frames between two checks of the place in the source
+    enum EMode : int { kNormal, kTone, kToneAndVoicing }; // for developers: the last two play a tone at the known pitch
 
     void OnControlChange(long lIndex) override;
     void getData(double dPosition, unsigned uFrames, float** ppTo) override;
@@ -26,17 +26,17 @@ private:
     void StartFade(int64_t iTo, unsigned uFrames);
     void Play(float** ppTo, unsigned uFrames);
     void PlayTone(tMarkerRange const& range, int64_t iPosition, float** ppTo, unsigned uFrames);
-    unsigned TailLength(tMarkerRange const& range) const; // before a transient, which comes in as it was
+    unsigned TailLength(tMarkerRange const& range) const; // the last frames before a transient, which play unstretched
 
     EAPitchProvider const* m_pPitch = nullptr;
     TShared<int> m_iMode{ kNormal };
     std::vector<CAlignedBuffer<float>> m_vFade;
     std::vector<float*> m_vpFade, m_vpOut;
 
-    // Places of the source as if it had been played in one go
+    // Positions in the source as if it had been played in one go
     int64_t m_iHead = 0, m_iOldHead = 0; // what is heard, and what fades out
     unsigned m_uFade = 0, m_uFadeLeft = 0;
-    double m_dRounded = 0.0; // what moves by whole frames have left out
+    double m_dRounded = 0.0; // fractions that moves by whole frames have left out
     tMarkerRange m_Range;
     double m_dTonePhase = 0.0;
 };

@@ -43,7 +43,7 @@ CEAPhaseVocoder::TPlace CEAPhaseVocoder::PlaceFrame(int64_t iPosition)
     const int64_t iHalf = int64_t(m_Processor.FFTSize()) / 2, iCentre = iPosition + iHalf;
     tMarkerRange range = m_Source.Enter(double(iCentre));
     m_WarpMarkerChecker.SetAndCheckNewMarker(range, false);
-    if (range.IsVoid()) // nothing is known behind the end: the sound goes on to there
+    if (range.IsVoid()) // behind the end of the map the sound goes on
         return { m_Source.Rolled(m_iLastSource) + (iPosition - m_iLastFrame), 0.0f };
 
     const int64_t iShorter = std::min(range.iOriginalLength, range.iWarpLength);

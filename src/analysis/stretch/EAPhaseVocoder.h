@@ -3,8 +3,8 @@
 #include "analysis/stretch/PhaseVocoderProcessor.h"
 #include "platform/Shared.h"
 
-// Stretches any music by phase vocoder. Around transients the source plays as it is, so that they stay sharp and where
-// they belong.
+// Stretches any music by phase vocoder. Around transients the source plays unstretched, so that they stay sharp and in
+// their place.
 class CEAPhaseVocoder : public CEAFrames
 {
 public:
@@ -13,7 +13,7 @@ public:
 
 protected:
     void OnControlChange(long lIndex) override;
-    virtual void PrepareFrame(int64_t iSource) {} // which begins there
+    virtual void PrepareFrame(int64_t iSource) {} // before each frame; iSource: where it begins
 
     CEAPhaseVocoderProcessor m_Processor;
 
@@ -23,8 +23,8 @@ private:
 
     struct TPlace
     {
-        int64_t m_iSource; // where the frame begins there
-        float m_fReset;    // how far its phases start anew
+        int64_t m_iSource; // where the frame begins in the source
+        float m_fReset;    // 0: its phases continue; 1: they start anew
     };
     int64_t StartAt(int64_t iPosition) override;
     unsigned RenderFrame(int64_t iPosition) override;
@@ -32,6 +32,6 @@ private:
     unsigned Hop() const { return unsigned(kHop * float(m_Processor.FFTSize())); }
 
     TShared<bool> m_bTransients{ true };
-    int64_t m_iLastSource = 0, m_iLastFrame = 0; // the source's as if played in one go
+    int64_t m_iLastSource = 0, m_iLastFrame = 0; // m_iLastSource: as if the source had been played in one go
     bool m_bNearEnd = false;                     // the last frame was in the stretch before a transient
 };

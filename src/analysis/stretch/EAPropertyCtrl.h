@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-// What all engines share: their parameters, and a look at the time map that they follow
+// What all engines share: their parameters, and a check of the time map that they follow
 class CEAPropertyCtrl : public CElasticAudio, public CCTRLDelegate
 {
 public:
@@ -48,7 +48,7 @@ public:
     void SetValueForKey(char const* pKey, void const* pValue) override;
     void const* GetValueForKey(char const* pKey) const override;
 
-    // The parameters tell us of changes
+    // CCTRLDelegate: parameters report their changes
     char const* GetDelegateName() override { return "StretchFeeder"; }
     void SetSettingDirty(bool) override {}
     bool IsSoftMuted() override { return false; }
@@ -62,9 +62,9 @@ public:
     long GetLastBlockPosition() override { return 0; }
 
 protected:
-    // In the constructor: each parameter with its preset value. Its index is the engine's own number for it.
+    // Call it in the constructor for each parameter. iIndex: the engine's own number for it.
     void NewController(std::unique_ptr<CCTRLController> pController, int iIndex, float fPreset);
-    void SubClassConstructionFinished(); // at the end of it
+    void SubClassConstructionFinished(); // call it at the end of the constructor
     float propertyFloatValueWithCtrlIdx(int iIndex) const;
     virtual void OnControlChange(long lIndex) {} // a parameter's index: it has a new value
 

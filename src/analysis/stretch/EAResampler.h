@@ -4,7 +4,7 @@
 
 class CAudioDataProvider;
 
-// Like a tape: each range plays at the speed that fits it into its place, and the pitch goes with it
+// Like a tape: each range plays at the speed that fits it into its place, and the pitch changes with the speed
 class CEAResampler final : public CEAPropertyCtrl, private CSFResamplerClient
 {
 public:
@@ -27,5 +27,5 @@ private:
     std::vector<float*> m_vpOut, m_vpRead;
     tMarkerRange m_ReadRange; // what is being read, some frames ahead of what is heard
     int64_t m_iRead = 0;      // the source's next frame
-    bool m_bStarted = false;  // else it reads from where the map says
+    bool m_bStarted = false;  // false: reading starts where the map says
 };

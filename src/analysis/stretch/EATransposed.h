@@ -4,8 +4,7 @@
 #include "analysis/stretch/SFResampler.h"
 #include "analysis/stretch/WarpMarkerProviders.h"
 
-// The base of engines that get their pitch from a resampler behind them. Without a time map they follow the stretch
-// factor.
+// The base of engines whose output is transposed by a resampler. Without a time map they follow the stretch factor.
 class CEATransposed : public CEAPropertyCtrl, protected CSFResamplerClient
 {
 public:
@@ -20,11 +19,11 @@ public:
     int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) override;
 
 protected:
-    // In the client's time: true when the engine has to start there, since something else came before
+    // True: the engine has to start at iPosition, because it played something else before. In the client's time.
     bool StartsAt(int64_t iPosition);
     void Advance(unsigned uFrames) { m_iPlayed += uFrames; }
     void StartAgain() { m_bStarted = false; }
-    int64_t Played() const { return m_iPlayed; } // up to there
+    int64_t Played() const { return m_iPlayed; } // the end of what was played
     void Read(float** ppTo, int64_t iSource, unsigned uFrames);
     void IgnoreNotes() { m_Resampler.SetFollowsNotes(false); }
 

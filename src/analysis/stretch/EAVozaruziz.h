@@ -2,8 +2,8 @@
 #include "analysis/stretch/EAFrames.h"
 #include "platform/Shared.h"
 
-// Stretches by grains: windowed pieces of the source, each half over the one before, as long as the user likes. Grains
-// that hold a transient put it in its place, and no other repeats it.
+// Stretches by grains: windowed pieces of the source, each half over the one before; the user sets their length. Grains
+// with a transient put it in its place, and no other grain repeats it.
 class CEAVozaruziz final : public CEAFrames
 {
 public:
@@ -21,8 +21,8 @@ private:
     void ApplyWindow(unsigned uRise, unsigned uFall);
 
     TShared<unsigned> m_uHalf{ 1 };      // of a grain, in frames
-    TShared<float> m_fCrossfade{ 1.0f }; // the share of that in which two grains fade into each other
-    unsigned m_uRise = 0;                // the half that the last grain left to the next
+    TShared<float> m_fCrossfade{ 1.0f }; // share of half a grain in which two grains fade into each other
+    unsigned m_uRise = 0;                // how long the next grain rises: half of the last one
     float m_fRiseCrossfade = 1.0f;
-    int64_t m_iAhead = 0; // of the source before the output, at the last grain
+    int64_t m_iAhead = 0; // the source's lead over the output at the last grain
 };

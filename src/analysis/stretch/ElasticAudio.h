@@ -10,7 +10,7 @@ class FileData;
 class WarpMarkerProvider;
 struct CChunkData;
 
-// How eagerly stretched copies of a loop are made aside
+// Priority with which stretched copies of a loop are made in the background
 enum eElasticPreRenderMode : int {
     PreRenderDefaultPriority,
     PreRenderLowPriority,
@@ -39,8 +39,8 @@ public:
     };
     static constexpr int kMaxChannels = 128, kMaxFrames = 65536;
 
-    // Null for a type that there isn't; std::logic_error beyond these limits. The flag is for the types with slices:
-    // they follow the time map that they are given, or a loop file's own transients.
+    // Null: unknown type. Throws std::logic_error beyond these limits. bFollowWarpMarkerProvider, for types with
+    // slices: true: they follow the time map that they are given, false: a loop file's own transients.
     static CElasticAudio* CreateElasticAudioObject(eElasticAudioType eType, bool bFollowWarpMarkerProvider,
                                                    int iChannels, int iMaxFrames);
     static void DestroyElasticAudioObject(CElasticAudio* p) { delete p; }
@@ -71,7 +71,7 @@ public:
     virtual void SetAudioDataProvider(CAudioDataProvider* pProvider) = 0;
     virtual void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) = 0;
 
-    // How it plays it; semitones. Types with a time map take the tempo from there.
+    // Pitch in semitones, and tempo; types with a time map take the tempo from there
     virtual void SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode) = 0;
     virtual void SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode) = 0;
     virtual void SetReverseAudio(bool bReverse) {}
@@ -79,11 +79,11 @@ public:
     virtual void reset() = 0;
     // The position counts frames of the output, and only ever grows from block to block; after a jump, reset first
     virtual int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) = 0;
-    // The place of a note that an editor holds, for as long as it does
+    // Plays the position of a note that an editor holds, as long as it is held
     virtual void renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iChannels, int iFrames) {}
     virtual bool setPreviewPlayback(bool bOn) { return false; }
 
-    // Its parameters, by number; std::out_of_range for one that there isn't
+    // The parameters, by number; throws std::out_of_range for an unknown one
     virtual int numProperties() const = 0;
     virtual int propertyNumPositions(int i) const = 0;
     virtual std::string propertyValue(int i) const = 0;
@@ -102,14 +102,15 @@ public:
     virtual bool propertyUnitForCharBuffer(int i, char* pTo, unsigned long uSize) const = 0;
     virtual bool propertyValueAndUnitForCharBuffer(int i, char* pTo, unsigned long uSize) const = 0;
 
-    // Further settings, by one of the keys that engines name; the value is a platform object
+    // Further settings, by keys that engines define; the value is a platform object
     virtual void SetValueForKey(char const* pKey, void const* pValue) = 0;
-    virtual void const* GetValueForKey(char const* pKey) const = 0; // new; the object for "nothing" if there is none
+    // The caller owns it; null or kKolxNull: there is none
+    virtual void const* GetValueForKey(char const* pKey) const = 0;
 };
 
-// A text: the engine tells developers its time map, under this name; null ends that
+// The value is a text under which the engine prints its time map, for developers; null ends that
 inline constexpr char kKey_PliantDebugEnable[] = "PliantDebugEnable";
 
 namespace ElasticAudioUtils {
-bool PitchChunkNeedsConversion(CFileRef& file); // its pitches have to be analysed anew
+bool PitchChunkNeedsConversion(CFileRef& file); // true: its pitch has to be analysed again
 }

@@ -33,7 +33,7 @@ void FileData::FinishWork()
 
 void FileData::DropCopies()
 {
-    FinishWork(); // no copy of what was here may come later
+    FinishWork(); // no copy of the old sound may come later
     m_bCancelled = false;
     m_PreRenders.Clear();
 }
@@ -153,7 +153,7 @@ bool FileData::MapFile(CFileRef const& file, AudioFileInfo const& info, TSound& 
     return true;
 }
 
-// Everything is read aside, so that whoever plays never waits for a disk
+// The sound is read before it replaces the old one, so that playing never waits for a disk
 short FileData::Load(CFileRef const& file, int nStorage)
 {
     if (nStorage < 0 || nStorage > 2)
@@ -193,7 +193,7 @@ short FileData::Load(CFileRef const& file, int nStorage)
 
 bool FileData::read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool bReverse, bool, unsigned*)
 {
-    const std::shared_lock lock(m_ReadMutex, std::try_to_lock); // not to be had for the moment of a change of sound
+    const std::shared_lock lock(m_ReadMutex, std::try_to_lock);            // fails while the sound is replaced
     const unsigned uHeld = lock.owns_lock() && m_pSound ? numFrames() : 0; // while there is a sound, it stays
     const unsigned uLeft = uStart < uHeld ? std::min(uFrames, uHeld - uStart) : 0;
     for (unsigned c = 0; c < uChannels; ++c)
@@ -428,7 +428,7 @@ bool FileDataClip::SetBias(int nLength, int nStart)
     return true;
 }
 
-// Takes the parent's
+// Takes those of the parent that lie in the clip
 void FileDataClip::SetTransientVector(std::vector<long>& vTransients)
 {
     std::vector<long> vOwn = { 0 };

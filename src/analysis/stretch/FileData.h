@@ -20,14 +20,14 @@ struct FileDataUserInfo
     float fBeats = 0.0f;       // twice the number in the file; 0: as the file says
     bool bLoadAlways = false;  // also files that are no loops
     int nReadMode = 0;         // 0 at once, 1 in the background
-    int nStorage = 0;          // 0 floats in memory, 1 half of that, 2 in the file, where it can be played from there
+    int nStorage = 0;          // 0 floats in memory, 1 16-bit samples in memory, 2 played from the file if possible
     int nRootKey = 0;          // 0: as the file says
     int nTargetKey = -1;       // the key it will play in; -1: by the transposition
     float fTranspose = 0.0f;   // semitones
     float fTargetTempo = 0.0f; // at which it will play; 0: not known. A stretched copy is made for it.
     std::vector<long> Transients{}; // none: the file's
     void* pContext = nullptr;
-    void (*pfnDone)(void*) = nullptr; // told on the worker's thread, when the background has loaded it
+    void (*pfnDone)(void*) = nullptr; // called on the worker's thread, when the background has loaded the file
 };
 
 // A loop: its sound, tempo, key and transients, and stretched copies of it. Always owned by a std::shared_ptr. Set up
@@ -51,17 +51,17 @@ public:
     bool read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool bReverse, bool b,
               unsigned* puTransient) override;
     virtual bool IsAudioInRAM() const; // it can be read
-    virtual bool IntegrityCheck();     // and has transients in order, at 44.1 kHz or more
+    virtual bool IntegrityCheck();     // also: transients in order, 44.1 kHz or more
     bool SimpleIntegrityCheck() const;
     bool IsEmpty() const;
     void PrefetchMemoryMappedAudio(long lStart, long lFrames) const;
 
-    // Put in order: from 0 to the end, and none within 30 ms of another
+    // Sorts the transients, adds 0 and the end, and removes those within 30 ms of another
     virtual void SetTransientVector(std::vector<long>& vTransients);
-    std::vector<long> const& Transients() const { return m_vTransients; } // the owner's
+    std::vector<long> const& Transients() const { return m_vTransients; } // only for the owner's thread
     long TransientPosForIndex(unsigned uIndex, bool bReverse) const;
     long IndexForTransientPos(long lPosition, bool bReverse) const;
-    // For several questions to the same transients, while the owner may set others: calls f with them
+    // Calls f with the transients; these don't change meanwhile, even if the owner sets others
     template <class F> void ReadTransients(F&& f) const
     {
         m_ReadTransients.Read([&](std::vector<long> const* p) {
@@ -84,8 +84,8 @@ public:
     bool RemoveChild(FileData* pChild);
     bool TestForChild(FileData* pChild) const; // whether it is one
 
-    // Makes a stretched copy, unless there is one whose factor lies from there on within the width. Not on the audio
-    // thread.
+    // Makes a copy stretched by dFactor, unless there is one whose factor lies from dFrom to dFrom + dWidth. Not on the
+    // audio thread.
     void PreRender(double dFactor, double dFrom, double dWidth, eElasticPreRenderMode eMode, void* pContext = nullptr,
                    void (*pfnDone)(void*) = nullptr);
     void PreRenderWithTempoAndTranspose(double dTempo, double dTranspose, eElasticPreRenderMode eMode);
@@ -125,9 +125,9 @@ private:
     bool m_bNoStretch = false;
     double m_dFileTempo = 0.0;
     std::vector<long> m_vTransients;
-    TSnapshot<std::vector<long>> m_ReadTransients; // the same for engines
+    TSnapshot<std::vector<long>> m_ReadTransients; // a copy for engines
 
-    mutable std::shared_mutex m_ReadMutex; // held alone only to put another sound in place
+    mutable std::shared_mutex m_ReadMutex; // locked exclusively only to replace the sound
     std::unique_ptr<TSound> m_pSound;
 
     CPreRenderCache m_PreRenders;
@@ -141,7 +141,7 @@ class FileDataClip final : public FileData
 {
 public:
     ~FileDataClip() override;
-    bool SetParent(FileData* pParent);     // which a std::shared_ptr owns
+    bool SetParent(FileData* pParent);     // a std::shared_ptr has to own it
     bool SetBias(int nLength, int nStart); // in frames of the parent
     FileData* Parent() const { return m_pParent.get(); }
 

@@ -15,7 +15,7 @@ tMarkerRange CMappedSource::Enter(double dPosition)
     const tMarkerRange range = m_pMap->RangeAt(dPosition);
     if (range.IsVoid() || range.SamePositions(m_Range))
         return range;
-    // Through those in between, to know how far the source has jumped
+    // Goes through the ranges in between, to know how far the source has jumped
     for (int i = 0; i < kMaxSteps && !m_Range.IsVoid() && range.iWarpPos >= m_Range.WarpEnd(); ++i) {
         m_Before = m_Range;
         m_Range = range.iWarpPos == m_Before.WarpEnd() ? range : m_pMap->RangeAt(double(m_Before.WarpEnd()));

@@ -3,9 +3,9 @@
 
 class CAudioDataProvider;
 
-// The source as a time map plays it, for engines that read frames or grains around a place of it. Where the map goes on
-// elsewhere in the source, as at the end of a loop, so does what is read: nothing of a frame lies outside of what
-// plays.
+// Reads the source as a time map plays it, for engines that need frames or grains around a position. Where the map
+// continues elsewhere in the source, as at the end of a loop, so does the sound that is read: a frame contains nothing
+// that isn't played.
 class CMappedSource
 {
 public:
@@ -14,12 +14,12 @@ public:
     void SetMap(WarpMarkerProvider* pMap) { m_pMap = pMap; }
     void Reset();
 
-    // The range at a position of the output; positions only grow until the next reset. After a void one the last one
-    // still counts.
+    // The range at a position of the output; positions only grow until the next reset. If it is void, Read goes on with
+    // the range before.
     tMarkerRange Enter(double dPosition);
-    // Reads around the range entered last. A transient that the source tells of, or -1.
+    // Reads around the range entered last. Answers a transient that the source reports, or -1.
     int64_t Read(float** ppTo, unsigned uChannels, int64_t iStart, unsigned uFrames) const;
-    // A place of that range as if the source had been played in one go
+    // Converts positions of that range: Unrolled counts as if the source had been played in one go
     int64_t Unrolled(int64_t iStart) const { return iStart + m_iShift; }
     int64_t Rolled(int64_t iUnrolled) const { return iUnrolled - m_iShift; }
 

@@ -63,7 +63,7 @@ CEAPhaseVocoderProcessor::TWindow::TWindow(ePVWindowtype eType, unsigned uOrder)
     const auto hann = [uSize](size_t i) { return 0.5 - 0.5 * std::cos(2.0 * M_PI * double(i) / double(uSize)); };
     for (size_t i = 0; i < uSize; ++i) {
         m_Frame[i] = float(eType == kSine ? std::sin(M_PI * double(i) / double(uSize)) : hann(i));
-        // What the three frames behind the first one, a quarter apart, leave of the full level
+        // The first frame's window: the full level less the three frames behind it, which lie a quarter apart
         double dLeft = eType == kSine ? 2.0 : 1.5;
         for (size_t k = uSize / 4; uSize >= 4 && k <= std::min(i, 3 * uSize / 4); k += uSize / 4)
             dLeft -= eType == kSine ? hann(i - k) : hann(i - k) * hann(i - k);
@@ -272,7 +272,7 @@ void CEAPhaseVocoderProcessor::MeasureShift(double dSynthesisHop)
     }
 }
 
-// Peaks move to their new frequency; what lies between them goes
+// Moves peaks to their new frequency, and drops the bins between them
 void CEAPhaseVocoderProcessor::ShiftPeaks()
 {
     const int iBins = int(m_uBins);

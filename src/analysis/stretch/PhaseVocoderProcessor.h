@@ -5,16 +5,16 @@
 #include <memory>
 #include <vector>
 
-// One frame of a phase vocoder. Frames are read an analysis hop apart and played a synthesis hop apart: each partial
-// goes on at its own frequency, and the bins around a spectral peak turn with it. All channels turn alike, so that
-// nothing moves in the stereo image. The caller reads the frames and adds up what comes back.
+// Processes the frames of a phase vocoder. They are read an analysis hop apart and played a synthesis hop apart: each
+// partial continues at its own frequency, and the bins around a spectral peak are rotated with it. All channels are
+// rotated alike, so that nothing moves in the stereo image. The caller reads the frames and adds up the results.
 class CEAPhaseVocoderProcessor
 {
 public:
     enum ePVWindowtype : unsigned { kHann, kSine };
-    enum ePVLamination : unsigned { // which bins turn with a peak
+    enum ePVLamination : unsigned { // phase locking: which bins are rotated with a peak
         kNearestPeak,
-        kFree,       // none: each on its own
+        kFree,       // none: each bin on its own
         kBesidePeaks // two on either side
     };
     static constexpr unsigned kMaxOrder = 14, kMaxSize = 1u << kMaxOrder;
@@ -34,11 +34,11 @@ public:
     void SetLaminationMode(ePVLamination eMode) { m_eLamination = eMode; }
     void SetHopFraction(float fFraction) { m_fHopFraction = fFraction; } // synthesis hop over size, for the level
     void SetEnableWindowOutput(bool bOn) { m_bWindowOutput = bOn; }
-    // Peaks that have more than doubled since the last frame start with the phases that they have. Of the others a
-    // reset takes only those that have no steady pitch.
+    // Peaks whose level has more than doubled since the last frame start with their analysed phases. Of the others, a
+    // reset only affects those without a steady pitch.
     void EnableTransientDetection(bool bOn) { m_bTransients = bOn; }
-    // What is heard of the harmonics of a tone, and of all else; 1 and 1 at first. The tone goes from one pitch to
-    // another, in cycles per sample; 0: there is none.
+    // Gains of the harmonics of a tone, and of everything else; both 1 at first. The tone's pitch goes from fFrom to
+    // fTo, in cycles per sample; 0: there is no tone.
     void SetScales(float fHarmonics, float fRest)
     {
         m_fHarmonics = fHarmonics;
@@ -53,11 +53,11 @@ public:
 
     void Clear(); // the next frame is a first one
 
-    // In place, FFTSize() samples a channel. Without an analysis hop the partials go on as measured when there was one.
-    // The reset goes from 0, phases continue, to 1, phases as analysed.
+    // In place, FFTSize() samples a channel. dAnalysisHop 0: the partials continue with the frequencies measured last.
+    // fReset: from 0, phases continue, to 1, phases as analysed.
     void PhaseAdjust(float** ppFrames, double dAnalysisHop, double dSynthesisHop, unsigned uChannels, float fReset);
 
-    static float MaxFromQuadraticRegression(float a, float b, float c); // where a parabola through -1, 0, 1 turns
+    static float MaxFromQuadraticRegression(float a, float b, float c); // extremum of a parabola through -1, 0 and 1
 
 private:
     struct TWindow // shared by all processors
@@ -94,11 +94,11 @@ private:
     bool m_bHeld = false;                                // there was no analysis hop since
     // By bin, of the loudest channel there; angles in turns
     float *m_pPower = nullptr, *m_pPowerBefore = nullptr;
-    DSPSplitComplex m_Advance{};                        // its angle is how far the phase has gone on
-    float *m_pTurn = nullptr, *m_pNext = nullptr;       // from the phases analysed to those played
+    DSPSplitComplex m_Advance{};                        // its angle is the advance of the phase
+    float *m_pTurn = nullptr, *m_pNext = nullptr;       // rotation from the analysed phases to those played
     float* m_pDetune = nullptr;                         // from the middle of the bin, in bins
     int* m_pRegion = nullptr;                           // the peak that a bin turns with
-    float *m_pShift = nullptr, *m_pShiftTurn = nullptr; // of peaks that move: bins, and the angle that comes of it
+    float *m_pShift = nullptr, *m_pShiftTurn = nullptr; // of transposed peaks: bins, and the rotation that they cause
     float* m_pScale = nullptr;
     DSPSplitComplex m_Played{}, m_Shifted{};
     float* m_pFrame = nullptr;

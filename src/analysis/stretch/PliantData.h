@@ -10,5 +10,5 @@ struct tEAPliantData
     std::vector<double> vMarks;
 };
 
-// The mark behind another one, from whatever tells periods of a sound with so many frames
+// The mark that follows dMark, for a sound of uFrames frames
 double NextPeriodMark(EAPitchProvider const& pitch, double dMark, unsigned uFrames, float fFs);

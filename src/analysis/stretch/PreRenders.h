@@ -17,7 +17,7 @@ public:
     unsigned NumFrames() const { return m_vChannels.empty() ? 0 : unsigned(m_vChannels[0].size()); }
     std::vector<std::vector<int16_t>> const& Channels() const { return m_vChannels; }
 
-    // How many a file keeps; then those go that nobody plays
+    // How many copies a file keeps; from then on a new one replaces one that nobody plays
     static inline int __iMaxResults = 3;
 
 private:
@@ -26,21 +26,21 @@ private:
 };
 using TPreRender = std::shared_ptr<const PreRenderInfo>;
 
-// The copies of one file. Who holds one plays it: it stays in memory until the file next adds or removes copies after
-// that, so that the audio thread frees nothing.
+// The copies of one file. Whoever plays a copy holds its TPreRender. A removed copy stays in memory until the cache
+// changes after the last player has let it go, so that the audio thread frees nothing.
 class CPreRenderCache
 {
 public:
     void Add(TPreRender pCopy);
-    // The oldest copy whose factor lies from there on within the width. Without a width: this one.
+    // The oldest copy whose factor lies from dFrom to dFrom + dWidth; dWidth 0: whose factor is dFrom
     TPreRender Find(double dFrom, double dWidth) const;
-    // The audio thread's way: false when the cache is busy, and nothing is known then
+    // For the audio thread. False: the cache is busy, and pCopy stays as it was.
     bool TryFind(double dFrom, double dWidth, TPreRender& pCopy) const;
     void RemoveUnused();
-    void Clear(); // nobody finds them any more
+    void Clear(); // copies that are played stay in memory
     size_t Size() const;
 
-    bool Begin(double dFactor); // false while another one makes that copy
+    bool Begin(double dFactor); // false: this copy is being made already
     void End(double dFactor);
 
 private:
@@ -53,8 +53,8 @@ private:
     std::set<double> m_InProgress;
 };
 
-// Stretches the whole file and adds the result to its copies. With 0 slices are spread, 2 stretches by phase vocoder.
-// 0 on success, -1 for what can't be stretched; throws std::bad_alloc.
+// Stretches the whole file and adds the result to its copies. iAlgorithm: 0 spreads slices, 2 is a phase vocoder.
+// Answers 0, or -1 if the file can't be stretched; throws std::bad_alloc.
 int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm);
-// With other transients than the file's: a thread aside works with those that there were
+// With given transients: a background thread uses those from when it was started
 int CreateTimeStretchOffLine(FileData* pFile, double dFactor, int iAlgorithm, std::vector<long> const& vTransients);

@@ -47,7 +47,7 @@ void CSFResampler::Clear(float** ppOut, unsigned uFrom, unsigned uTo) const
         Vec::Clear(ppOut[c] + uFrom, uTo - uFrom);
 }
 
-// Of a range that is entered next, and so at the new speed
+// In client frames, for a range that comes next and so has the new speed
 double CSFResampler::SegmentLength(tMarkerRange const& range, double& dCarry) const
 {
     const double dExact = dCarry + NoteFactor(range) * m_dTarget * double(range.iWarpLength);
@@ -64,7 +64,8 @@ double CSFResampler::ClientPosition(double dPosition) const
 
 void CSFResampler::EnterRange(tMarkerRange range)
 {
-    bool bSamePlace = m_Checker.IsVoid() || m_Range.WarpEnd() == tMarkerRange::kEndless; // which is left by jumps only
+    // An endless range is only left by a jump
+    bool bSamePlace = m_Checker.IsVoid() || m_Range.WarpEnd() == tMarkerRange::kEndless;
     const bool bNew = m_Checker.SetAndCheckNewMarker(range, true, &bSamePlace);
     m_Range = range;
     if (!bNew)

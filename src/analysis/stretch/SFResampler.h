@@ -3,7 +3,7 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
-// Whom the resampler asks for sound
+// The engine that the resampler asks for sound
 class CSFResamplerClient
 {
 public:
@@ -12,8 +12,8 @@ public:
     virtual void getData(double dPosition, unsigned uFrames, float** ppTo) = 0;
 };
 
-// Stands behind every engine and gives it its pitch: it plays the client's sound faster or slower. The client must
-// render just as much longer or shorter, so it gets a time map of its own: this one, in the client's frames.
+// Transposes what an engine renders, by playing it faster or slower. The engine, its client, must render just as much
+// more or less sound for that, so it gets a time map of its own: this one, in the client's frames.
 class CSFResampler : public WarpMarkerProvider
 {
 public:
@@ -23,9 +23,9 @@ public:
     // Client frames for each frame of the output: in effect at once, or with the next range of the map
     void setResampleFactor(double dFactor, bool bNow);
     double Factor() const { return m_dFactor; }
-    tMarkerRange const& Range() const { return m_Range; }     // at hand
-    void EnterAnew() { m_Checker.Reset(); }                   // it counts as the next one
-    void SetFollowsNotes(bool bOn) { m_bFollowsNotes = bOn; } // as at first: edits of notes transpose their ranges
+    tMarkerRange const& Range() const { return m_Range; }     // the current one
+    void EnterAnew() { m_Checker.Reset(); }                   // the current range counts as a new one
+    void SetFollowsNotes(bool bOn) { m_bFollowsNotes = bOn; } // on at first: edits of notes transpose their ranges
     void reset();
     void resample(double dPosition, unsigned uFrames, float** ppOut, bool bReverse);
     unsigned MaxClientFrames() const { return m_uMaxRequest; } // more are never asked for at once
@@ -59,15 +59,15 @@ private:
     std::vector<CAlignedBuffer<float>> m_vHistory;
     bool m_bFollowsNotes = true;
     bool m_bReverse = false; // the map is played backwards, also where the client looks ahead
-    bool m_bFilled = false;  // there are frames ahead; without, only the first one counts
+    bool m_bFilled = false;  // false: only the first frame of the history is valid
     std::vector<float*> m_vpScratch;
     CAlignedBuffer<int> m_Index; // of each frame of a block: where it lies in the history
     CAlignedBuffer<float> m_Fraction;
 
     CWarpMarkerChecker m_Checker;
-    tMarkerRange m_Range; // at hand
+    tMarkerRange m_Range; // the current one
     TSegment m_Segment;
-    double m_dCarry = 0.0; // what segments in whole frames have left out
+    double m_dCarry = 0.0; // fractions that segments in whole frames have left out
     double m_dFactor = 1.0, m_dTarget = 1.0;
     double m_dPhase = 0.0; // between two client frames
     int64_t m_iRead = 0;   // the next frame to ask for

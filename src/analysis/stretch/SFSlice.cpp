@@ -62,7 +62,7 @@ void CSFSlice::Cut(TFeederSlot const& slot, CFeederInstructions& list) const
 void CSFSlice::RepeatEnd(TFeederSlot const& slot, float fDecay, CFeederInstructions& list) const
 {
     const int S = slot.Source(), G = slot.Gap(), iFade = std::min(Frames(kLoopFadeSeconds), S / 4);
-    const int iBack = std::min(G, Frames(kLoopFadeSeconds)); // to full level
+    const int iBack = std::min(G, Frames(kLoopFadeSeconds)); // frames in which the level returns
     list.Add(kCopy, S - iFade, slot.m_iStart);
     list.Add(kCrossfade, iFade, slot.m_iEnd - iFade, slot.m_iEnd - G - iFade, fDecay);
     list.Add(kCopy, G - iBack, slot.m_iEnd - G, 0, fDecay);
@@ -119,7 +119,7 @@ void CSFStretch::MakeInstructions(TFeederSlot const& slot, float fDecay, CFeeder
         Fit(slot, iOffset, list);
 }
 
-// A short gap: the slice's second half fades into itself, later by the gap
+// A short gap: the slice's second half fades into itself, delayed by the gap
 void CSFStretch::Fit(TFeederSlot const& slot, int iOffset, CFeederInstructions& list) const
 {
     const int S = slot.Source() - iOffset, L = std::max(slot.m_iLength - iOffset, 0), G = slot.Gap();

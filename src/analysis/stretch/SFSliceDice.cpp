@@ -23,7 +23,7 @@ void CSFSliceDice::SetFileData(FileData* pFile)
     }
 }
 
-// Our resampler takes it from the source's rate to the output's
+// The vocoder works at the source's rate; m_Resampler converts to that of the output
 void CSFSliceDice::SetVocoderSource(CAudioDataProvider* pSource)
 {
     if (pSource && pSource->samplerate() > 0.0)
@@ -52,13 +52,13 @@ void CSFSliceDice::MakeInstructions(TFeederSlot const& slot, float, CFeederInstr
         list.Add(kCopy, L - iFade, slot.m_iStart);
         list.Add(kCrossfade, iFade, slot.m_iStart + L - iFade, slot.m_iEnd - iFade);
     } else if (G >= kSmallGap && Mode() < PreRenderBackground) {
-        return list.Add(kPhaseVocoder, L); // which knows the way backwards
+        return list.Add(kPhaseVocoder, L); // it plays backwards by itself
     } else if (2 * L >= 3 * S) {
         SwingEnd(slot, list);
     } else {
         RepeatEnd(slot, list);
     }
-    if (IsReversed()) { // as it would sound forwards, from its end
+    if (IsReversed()) { // the same from the slice's end on
         for (TFeederInstruction& piece : list)
             piece.Reverse(slot.m_iStart, slot.m_iEnd);
         std::reverse(list.begin(), list.end());

@@ -136,16 +136,16 @@ void CStretchFeeder::SetTranspose(double dTranspose, eElasticPreRenderMode eMode
         m_Stream.SetHostStretchFactor(dFactor * m_LoopMap.TotalStretchFactor(), m_eMode);
 }
 
-// A change that comes where a slice begins is in time for it, though its first frames have been read, or even heard: a
-// host's blocks may begin a frame or two beside its beats. True in the latter case.
+// A change that comes where a slice begins still takes effect in it, though its first frames have been read, or even
+// heard: a host's blocks may begin a frame or two beside its beats. True: the slice that is heard begins here.
 bool CStretchFeeder::ForgetAhead()
 {
-    static constexpr int64_t kAhead = 4; // which the resampler reads before it needs them, or a host is late
+    static constexpr int64_t kAhead = 4; // frames that the resampler reads in advance, or by which a host is late
     if (m_iPosition - m_iListStart <= kAhead)
         m_iListEnd = m_iPosition;
     const double dStart = double(m_Resampler.Range().iWarpPos); // of the slice that is heard
     const bool bBegins = m_dNext > 0.0 && std::abs(m_dNext - dStart) <= double(kAhead);
-    m_LoopMap.RangeAt((bBegins ? dStart : m_dNext) - 1.0, m_bReversed); // a new tempo begins behind it
+    m_LoopMap.RangeAt((bBegins ? dStart : m_dNext) - 1.0, m_bReversed); // a new tempo begins behind this range
     return bBegins;
 }
 

@@ -39,7 +39,7 @@ protected:
     void NewDecayController();
     void OnControlChange(long lIndex) override;
 
-    // Fills the list for a slice; what it leaves of the length is silence
+    // Fills the list for a slice; the rest of its length is silence
     virtual void MakeInstructions(TFeederSlot const& slot, float fDecay, CFeederInstructions& list) = 0;
     virtual void RenderByPhaseVocoder(int64_t iPosition, unsigned uFrames, float** ppTo) {}
 
@@ -72,11 +72,11 @@ private:
     TShared<float> m_fDecay{ 1.0f };
 
     CFeederInstructions m_List;
-    size_t m_uPiece = 0;                      // the one at hand
-    int m_iDone = 0;                          // of it
+    size_t m_uPiece = 0;                      // in m_List
+    int m_iDone = 0;                          // frames of that piece
     int64_t m_iPosition = -1, m_iListEnd = 0; // in the client's time; -1: none
     int64_t m_iListStart = 0;
-    double m_dNext = -1.0; // the output's position that would follow
+    double m_dNext = -1.0; // the output position that is expected next
     float m_fGain = 1.0f;
     std::vector<float*> m_vpOut, m_vpSecond;
     std::vector<CAlignedBuffer<float>> m_vSecond;

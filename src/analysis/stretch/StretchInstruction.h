@@ -7,13 +7,13 @@ enum EFeederInstructionType : int {
     kCopyReverse,
     kCrossfade,         // the first place fades out, the second in
     kCrossfadeReverse1, // the same, the second played backwards
-    kCrossfadeReverse2, // the first
+    kCrossfadeReverse2, // the first played backwards
     kFadeOut,
     kFadeIn,
-    kPhaseVocoder = 10 // by another engine, from a position on
+    kPhaseVocoder = 10 // rendered by another engine
 };
 
-// A piece of a slice. Places are frames of the source; what is played backwards ends there.
+// A piece of a slice. Places are frames of the source; backwards, a piece is played from its place down.
 struct TFeederInstruction
 {
     EFeederInstructionType m_eType = kSilence;
@@ -23,11 +23,11 @@ struct TFeederInstruction
     float m_fGain1 = 1.0f, m_fGain2 = 1.0f; // of what fades out and in
     float m_fShape = 1.0f;                  // above 1: both fades are shorter than the piece
 
-    // As the whole slice sounds backwards; decays stay
+    // For a slice that plays backwards; decays stay
     void Reverse(int iStart, int iEnd);
 };
 
-// What plays one slice
+// The pieces that play one slice
 class CFeederInstructions : public TBoundedList<TFeederInstruction, 64>
 {
 public:

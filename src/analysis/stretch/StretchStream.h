@@ -6,10 +6,10 @@
 class CStretchStreamAudio : public CAudioDataProvider
 {
 public:
-    // Copies may be stretched up to the wanted factor over this, and are then played faster
+    // Copies are used up to the wanted factor divided by this, and then played faster
     static inline double __dTempoTolerance = 0.5;
 
-    void setData(FileData* pFile); // which a std::shared_ptr owns
+    void setData(FileData* pFile); // a std::shared_ptr has to own it
     FileData* File() const { return m_pFile.get(); }
     // Asks for a copy; not on the audio thread
     void SetHostStretchFactor(double dFactor, eElasticPreRenderMode eMode);

@@ -88,7 +88,7 @@ long CRealTimeWarpMarkerProvider::FillRangesForPosition(tMarkerRange* pRange, do
             last.iWarpLength = iPosition + 1 - last.iWarpPos; // no transient yet: it goes on
             last.iOriginalLength = Round(double(last.iWarpLength) / m_dStretchFactor);
             *pRange = last;
-        } else { // long gone
+        } else { // before the ranges that are kept
             *pRange = m_Ranges.front();
         }
     }

@@ -10,7 +10,7 @@ public:
     long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) override;
 };
 
-// A map that is made while it is used, from transients as they come and the factor at hand. All on one thread.
+// A map that is built while it is used, from transients as they come and the current factor. All on one thread.
 class CRealTimeWarpMarkerProvider : public WarpMarkerProvider
 {
 public:
@@ -25,10 +25,10 @@ private:
     TBoundedList<tMarkerRange, kMaxRanges + 1> m_Ranges;
     double m_dStretchFactor = 1.0;
     int64_t m_iLastTransient = -1;
-    double m_dOriginalAnchor = 0.0, m_dWarpAnchor = 0.0; // where the factor came, as long as there is no transient
+    double m_dOriginalAnchor = 0.0, m_dWarpAnchor = 0.0; // where the factor was set; used until there is a transient
 };
 
-// A fixed map: what lies between two transients is stretched by one factor. Answers the number of the range.
+// A fixed map: each part between two transients is stretched by one factor. Answers the number of the range.
 class CQuillonLoopHQWarpMarkerProvider : public WarpMarkerProvider
 {
 public:

@@ -22,7 +22,7 @@ tMarkerRange tDblMarkerRange::Whole() const
     return { .iOriginalPos = ToInt64(dOriginalPos),
              .iOriginalLength = ToInt64(dOriginalLength),
              .iWarpPos = iWarp,
-             .iWarpLength = tMarkerRange::Add(ToInt64(dWarpPos + dWarpLength), -iWarp), // ranges go on meeting
+             .iWarpLength = tMarkerRange::Add(ToInt64(dWarpPos + dWarpLength), -iWarp), // so that ranges still meet
              .bStartAtTransient = bStartAtTransient,
              .bEndAtTransient = bEndAtTransient };
 }

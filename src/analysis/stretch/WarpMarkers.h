@@ -31,7 +31,7 @@ struct tMarkerRange
     double TimeModFactor() const;                      // by which the note edits transpose the range
     CPliantManipulator const& ConcretePlianty() const; // one that changes nothing where there are no edits
 
-    static int64_t Add(int64_t a, int64_t b) // held at the ends, for ranges without end
+    static int64_t Add(int64_t a, int64_t b) // saturates, for endless ranges
     {
         int64_t iSum;
         return __builtin_add_overflow(a, b, &iSum) ? (a > 0 ? kEndless : -kEndless) : iSum;
@@ -58,8 +58,8 @@ class WarpMarkerProvider
 {
 public:
     virtual ~WarpMarkerProvider() = default;
-    // The range at a position of the output. Writes only what it knows, and that may be nothing: hand it an empty one.
-    // Some play the source backwards. The answer has no meaning but for those who say so.
+    // Fills in the range at a position of the output; it may write some fields only, or none: pass an empty one. With
+    // bReverse some play the source backwards. The answer has no meaning, unless a subclass says so.
     virtual long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) = 0;
     virtual int wrappedPosition(int iPosition) { return iPosition; }
 
@@ -71,18 +71,18 @@ public:
     }
 };
 
-// Notices a new range, and puts one right that begins before the source does
+// Detects new ranges, and corrects those that begin before the source
 class CWarpMarkerChecker
 {
 public:
     void Reset() { m_Current = { .iOriginalPos = 0 }; }
     bool IsVoid() const { return m_Current.SamePositions({}); }
-    // True for a range other than the last one. The second flag is set when the place is the same, and unstretched now.
+    // True: another range than the last one. pSameWarp: set if it has the same place in the output and is unstretched.
     bool SetAndCheckNewMarker(tMarkerRange& range, bool bCorrect, bool* pSameWarp = nullptr);
     tMarkerRange const& PreviousMarker() const { return m_Previous; }
     bool SetPhaseLock(); // true once for each range
 
-    // For developers: tells each new range, and gaps between them, on standard error
+    // For developers: prints each new range, and gaps between them, to standard error
     void EnableDebugOutput(bool bOn) { m_bDebugOutput = bOn; }
     void SetExtraText(char const* pText);
     char const* ExtraText() const { return m_acText; }

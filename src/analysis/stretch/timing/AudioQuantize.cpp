@@ -72,7 +72,7 @@ long CAudioQuantizeFX::OnProcess(TProcessInfo* pInfo)
     }
     m_dQuarter = 60000.0 * double(m_fFs) / double(song.lTempo);
     m_Tempos.Set(m_llReceived, m_dQuarter, m_lDelay);
-    // The context lies a second back, as if the tempo had been the same since
+    // The context is that of a second ago; the tempo is taken to be the same since
     m_dBar = m_Tempos.Quarters(double(m_llReceived)) - double(m_lDelay) / m_dQuarter -
              double(song.lBlockStart - song.lBarStart) / kSongUnitsPerQuarter;
     m_Listener.Listen(pInfo->m_ppInputs, m_vRing.size(), lFrames);
@@ -122,7 +122,7 @@ void CAudioQuantizeFX::PlayPiece(float** ppOut, long lAt, long lFrames)
         }
 }
 
-// From the end of the last segment on. A line must be near enough that most onsets around it are known.
+// The lines from the end of the last segment on. A line must be so near that most onsets around it are known.
 CAudioQuantizeFX::TGridLines CAudioQuantizeFX::GridLines() const
 {
     const double dAhead = double(m_lDelay) - COnsetListener::kKnownAfter * double(m_fFs);
@@ -183,14 +183,15 @@ void CAudioQuantizeFX::PlanPoints(TPoint anchor)
     m_Points.push_back({ anchor.m_llSource, target(anchor.m_llSource) });
 }
 
-// What is moved is forgotten without an intensity, and once when the grid has changed. Tempi may change all the time.
+// Whether to return to the original timing: without an intensity, and once when the grid has changed. The tempo is no
+// reason: it may change all the time.
 bool CAudioQuantizeFX::StartsAnew()
 {
     const int iBefore = std::exchange(m_iPlannedDivisions, m_iDivisions);
     return m_fStrength == 0.0f || (iBefore != 0 && iBefore != m_iDivisions);
 }
 
-// Up to an onset near the next line, or to the line itself, the sound comes back to where it was played
+// Returns to the original timing, up to an onset near the next line, or to the line itself
 void CAudioQuantizeFX::PlanAnew()
 {
     const TGridLines grid = GridLines();

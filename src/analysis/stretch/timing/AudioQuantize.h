@@ -13,8 +13,8 @@ class CAudioQuantizeFX final : public CBasicFX
 public:
     CAudioQuantizeFX(float fFs, long lChannels, long lMaxFrames);
 
-    // How much is moved, 0 to 100 %, and to which notes: 16, 12, 8 or 4 in a whole note. Less than all moves only what
-    // is near, and to fewer notes.
+    // fIntensity: 0 to 100 %; low ones only move onsets near the grid, and to fewer notes. iDivisions: notes of the
+    // grid in a whole note, 16, 12, 8 or 4.
     void SetGrid(float fIntensity, int iDivisions);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
@@ -64,7 +64,7 @@ private:
     std::vector<float> m_vOut[2];
 
     int64_t m_llReceived = 0; // input frames since the reset
-    long m_lExpected = 0;     // the host's position that would follow
+    long m_lExpected = 0;     // the host position that is expected next
     CTempoMemory m_Tempos;    // of the input
     double m_dQuarter = 1.0;  // frames, at present
     double m_dBar = 0.0;      // where a bar begins; quarter notes, as m_Tempos counts them

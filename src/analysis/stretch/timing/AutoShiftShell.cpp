@@ -1,4 +1,4 @@
-// A voice on grains with all of its inner settings, for those who develop it
+// A test bench for developers: the voice shifter with all of its inner settings
 #include "effects/pitch/ScaleMenu.h"
 #include "effects/pitch/VoiceShifter.h"
 #include "framework/PlugInShell.h"
@@ -87,7 +87,7 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        if (m_bSettingUp || s_pFollows == this || SettingOperation()) // a setting's notes agree already
+        if (m_bSettingUp || s_pFollows == this || SettingOperation()) // notes and scale of a setting agree already
             return;
         CAutoShiftShell const* const pOuter = std::exchange(s_pFollows, this);
         if (lIndex >= kNotes && lIndex < kNotes + 12)
@@ -191,7 +191,7 @@ private:
     std::array<TShared<float>, 12> m_afUserNotes{ 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1 };
     TShared<float> m_fRememberedRoot{ 1.0f };
     TShared<bool> m_bSettingUp{ true };
-    // Whose parameters this thread makes agree: what follows from its change changes nothing else
+    // The instance whose parameters this thread adjusts to each other: changes that it makes cause no others
     static inline thread_local CAutoShiftShell const* s_pFollows = nullptr;
 };
 } // namespace

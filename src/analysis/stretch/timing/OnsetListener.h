@@ -8,7 +8,7 @@
 class COnsetListener
 {
 public:
-    static constexpr double kKnownAfter = 0.25; // seconds after which an onset is told for sure
+    static constexpr double kKnownAfter = 0.25; // seconds after which an onset has been reported for sure
     static constexpr float kSpacing = 0.08f;    // seconds, at least, between two: quick sixteenths
     static constexpr long kMaxBlock = 512;
 
@@ -38,8 +38,9 @@ public:
         for (long lDone = 0; lDone < lFrames;) {
             lDone += m_Detector.ProcessStep(lDone);
             if ((m_llReceived + lDone) % CTransientLanes::kStep != 0)
-                continue; // several bands may tell one in a step, in the same order whatever the block
-            for (CTransient const& found : *m_Detector.GetTransients(-1, true)) // hats are lost in the whole sound
+                continue; // only after a whole step: its onsets come in the same order, whatever the block
+            // Of all bands: in the whole sound hats are lost
+            for (CTransient const& found : *m_Detector.GetTransients(-1, true))
                 Take(found.m_llPosition, found.m_fStrength);
         }
         m_llReceived += lFrames;

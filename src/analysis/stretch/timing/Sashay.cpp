@@ -118,7 +118,7 @@ bool CSashay::OtherIsNeeded(double dStep)
     if (bChosen && !m_Other.Runs()) {
         m_bBeat ? m_Slicer.Reset() : m_Voice.Reset();
         long lToFill = Latency(m_bBeat);
-        if (dStep > 0.0) // what the groove plays late must have been heard, too
+        if (dStep > 0.0) // the engine must also have heard the sound that the groove delays
             lToFill += std::lround(std::min(double(m_Groove.LongestDelay()) / dStep, double(CBasicFX::m_fFs)));
         m_Other.Begin(lToFill);
     }

@@ -5,7 +5,7 @@
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "effects/pitch/VoiceShifter.h"
 
-// A voice that is played later here and there, at its own pitch
+// A voice that plays later where the groove says so, at its own pitch
 class CSwungVoice final : public CVoiceShifter
 {
 public:
@@ -31,7 +31,7 @@ public:
     CSashay(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
     void SetGroove(TGroove const& groove);
     void SetGrainSize(float fMilliseconds) { m_Voice.Coefficients(CVoiceShifter::kGrainSize, fMilliseconds); }
-    void SetBeat(bool bBeat); // what it plays: else it is a voice
+    void SetBeat(bool bBeat); // true: a beat; false: a voice
     long Latency(bool bBeat) { return bBeat ? m_Slicer.GetLatency() : m_Voice.GetProcessDelay(); }
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
@@ -46,7 +46,7 @@ private:
     bool m_bBeat = false;
     CSwungVoice m_Voice;
     CSlicer m_Slicer;
-    bool m_bPlaysBeat = false; // what is heard
+    bool m_bPlaysBeat = false; // the engine that is heard
     CTakeOver m_Other;         // the engine that isn't heard plays only while this runs
     std::vector<float> m_vOther[2];
     CGlide m_aAccents[2]; // of the first and the second note

@@ -38,7 +38,7 @@ public:
             std::make_unique<CSashay>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), this, GetMaxFrames());
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();
-        SetRegionGate(long(GetSampleRate())); // what swings comes late, in slow songs by so much
+        SetRegionGate(long(GetSampleRate())); // notes that swing come late: by up to a second in slow songs
         return 0;
     }
     void ControlChange(long lIndex) override

@@ -2,14 +2,14 @@
 #include "analysis/stretch/timing/OnsetListener.h"
 #include <vector>
 
-// Cuts a live sound at its onsets and plays each slice as late as its owner wants, otherwise as it was
+// Cuts a live sound at its onsets and plays each slice with the delay that its owner chooses, otherwise unchanged
 class CSlicer
 {
 public:
     CSlicer(float fFs, long lChannels);
     void Reset();
     long GetLatency() const { return m_lLatency; }
-    // The delay of a slice by the frame, since the reset, at which its onset came in
+    // delay answers the delay of a slice; it gets its onset, in frames since the reset
     template <class F> void Process(float const* const* ppIn, float** ppOut, long lFrames, F&& delay)
     {
         Write(ppIn, lFrames);
@@ -18,7 +18,7 @@ public:
             StartSlice(m_Listener.Onsets().front(), delay(m_Listener.Onsets().front()));
         Play(ppOut, lFrames);
     }
-    int64_t Played() const { return m_llOut; } // frames since the reset, the latency taken off
+    int64_t Played() const { return m_llOut; } // frames since the reset minus the latency
 
 private:
     struct TSlice
@@ -26,7 +26,7 @@ private:
         int64_t m_llStart, m_llEnd; // in the input; there it fades in and out
         long m_lDelay;
     };
-    static constexpr int64_t kOpen = INT64_MAX / 2; // still to end
+    static constexpr int64_t kOpen = INT64_MAX / 2; // the end isn't known yet
 
     void Write(float const* const* ppIn, long lFrames);
     void StartSlice(int64_t llOnset, long lDelay);
