@@ -9,7 +9,7 @@
 
 static constexpr float kReference = 440.0f;
 
-// From a note to where it goes
+// The distance from a note to its new pitch
 static float SemitonesTo(float fPitch, float fNote, ePitchLockMode eMode)
 {
     const float fAway = fPitch - fNote;

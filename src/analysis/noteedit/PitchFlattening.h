@@ -4,7 +4,7 @@
 class CAudioDataProvider;
 class CFileRef;
 
-// Where notes go
+// The pitches to which notes are moved
 enum ePitchLockMode : int {
     kLockPitch,          // all to one pitch
     kLockOctave,         // to the nearest octave of it

@@ -142,7 +142,7 @@ void CEAPliantPitch::Read(TVoice& voice, float** ppOutputs, unsigned uFrames) co
     voice.m_iPlayed += uFrames;
 }
 
-// With the last grain that reaches into the sound
+// Starts with the last grain before dPosition, because it reaches into the sound
 void CEAPliantPitch::Start(double dPosition)
 {
     m_Song.m_Sums.Clear();
@@ -157,7 +157,7 @@ void CEAPliantPitch::Start(double dPosition)
         m_Song.m_dNext -= GrainAt(m_Song, dSource).m_dRise / RateRatio();
 }
 
-// After a jump of the map, or where a transient belongs, marks fall where they would if the source played as it is
+// After a jump of the map, or where a transient belongs, marks fall where they would if the source played unstretched
 double CEAPliantPitch::InStep(tMarkerRange const& range, double dTime)
 {
     const double dStart = double(range.iWarpPos), dOriginal = double(range.iOriginalPos);
@@ -178,7 +178,7 @@ void CEAPliantPitch::PlaceGrain()
     m_WarpMarkerChecker.SetAndCheckNewMarker(range, true);
     if (!range.SamePositions(m_Range)) {
         const bool bFirst = m_Range.IsVoid();
-        // Else it only has another speed now
+        // Otherwise the range only has another speed now
         const bool bBegins = m_Song.m_dNext < double(range.iWarpPos) + 2.0 * Longest();
         m_Range = range;
         if (!bFirst && bBegins && range.bStartAtTransient)
@@ -199,8 +199,8 @@ double CEAPliantPitch::PartLength() const
     return 20.0 * std::max(double(m_Song.m_Source.Source()->samplerate()), 1000.0);
 }
 
-// Marks begin anew in each part of the source, where the voice first rests: nobody hears it there. Infinite: it goes on
-// through the whole part.
+// Marks start again in each part of the source, at its first place without a pitch, where it isn't heard. Infinite:
+// there is a pitch throughout the part.
 double CEAPliantPitch::FirstMark(unsigned uPart) const
 {
     if (uPart == 0)

@@ -7,15 +7,16 @@
 
 class CAudioDataProvider;
 
-// Plays a recording of one voice with the edits of its notes: a grain for each period, laid down again at the notes'
-// new pitches, levels and formants. Pitch and tempo change apart, and formants stay unless they are asked to go along.
+// Plays a recording of one voice with the edits of its notes: it cuts out a grain for each period and puts them
+// together again at the notes' new pitches, levels and formants. Pitch and tempo are independent; formants only follow
+// the pitch as far as "Formant Track" says.
 class CEAPliantPitch final : public CEAPropertyCtrl
 {
 public:
     CEAPliantPitch(eElasticAudioType eType, unsigned uChannels, unsigned uMaxFrames);
 
     void SetEAPliantDataAndFileToRegionOffset(void* pData, unsigned long long ullOffset) override;
-    void SetEAPitchProvider(EAPitchProvider* pProvider) override; // in place of such data
+    void SetEAPitchProvider(EAPitchProvider* pProvider) override; // in place of pliant data
     void SetSamplerate(double dFs) override { m_dFs = dFs; }
     void SetAudioDataProvider(CAudioDataProvider* pProvider) override;
     void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) override;
@@ -40,18 +41,18 @@ private:
         double m_dPitch, m_dFormant; // ratios
         float m_fLevel;
     };
-    // What plays: the song, or beside it a note that an editor holds
+    // One of two voices: the song, and a note that an editor holds, which plays beside it
     struct TVoice
     {
         explicit TVoice(unsigned uChannels);
         CMappedSource m_Source;
         CSumBuffer m_Sums;
-        std::vector<double> m_vMarks; // up to its place, made with the pitch provider
-        unsigned m_uNextPart = 1;     // of the source, and its first mark
+        std::vector<double> m_vMarks; // marks up to the voice's place, from the pitch provider
+        unsigned m_uNextPart = 1;     // the next part of the source, and its first mark
         double m_dNextPart = 0.0;
         int64_t m_iPlayed = 0;
         double m_dNext = 0.0;  // where the next grain's mark is to sound
-        float m_fShift = 0.0f; // of formants, on its way to the one that is set
+        float m_fShift = 0.0f; // formant shift, on its way to the one that is set
     };
     void OnControlChange(long lIndex) override;
     void ForgetMarks();
@@ -85,5 +86,5 @@ private:
 
     bool m_bStarted = false;
     tMarkerRange m_Range;
-    long long m_llPreview = -1; // the place that is held
+    long long m_llPreview = -1; // position of the held note
 };

@@ -28,7 +28,7 @@ void CEAPliantPitch_PV::OnControlChange(long lIndex)
         CEAPhaseVocoder::OnControlChange(lIndex);
 }
 
-// The pitches that the frame's middle half goes through
+// Sets the range of pitches in the frame's middle half, and the levels
 void CEAPliantPitch_PV::PrepareFrame(int64_t iSource)
 {
     float fFrom = 0.0f, fTo = 0.0f;

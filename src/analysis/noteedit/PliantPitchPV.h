@@ -3,8 +3,8 @@
 
 class EAPitchProvider;
 
-// Stretches a voice by phase vocoder and tells its tone from breath and noise, which have levels of their own. It keeps
-// its pitch, whatever the edits of its notes.
+// Stretches a voice by phase vocoder, with separate levels for its harmonics and for the rest, such as breath and
+// noise. It keeps its pitch, whatever the edits of its notes.
 class CEAPliantPitch_PV final : public CEAPhaseVocoder
 {
 public:
@@ -12,7 +12,7 @@ public:
     void SetEAPliantDataAndFileToRegionOffset(void* pData, unsigned long long ullOffset) override;
     void SetTransposeAndTempo(double, float fTempo, eElasticPreRenderMode eMode) override
     {
-        CEAPhaseVocoder::SetTransposeAndTempo(0.0, fTempo, eMode); // a stretch factor that came with it
+        CEAPhaseVocoder::SetTransposeAndTempo(0.0, fTempo, eMode); // takes the stretch factor that was set
     }
 
 private:
