@@ -88,14 +88,15 @@ std::span<float*> MLModelManager::ProcessModel(std::span<float*> buffers, int iF
         return m_pProcessor->ProcessModel(buffers, iFrames);
     if (long(buffers.size()) != m_lChannels)
         return buffers;
-    // Of an odd number of frames one more or one less remains in turn, and as many come back as went in
+    // Half of an odd number of frames is rounded up and down in turn. On the way back there are as many frames as
+    // before.
     long lHalf = 0;
     for (size_t c = 0; c < buffers.size(); ++c) {
         m_pHalf->m_vpDown[c]->SetInput(0, buffers[c]);
         lHalf = m_pHalf->m_vpDown[c]->ProcessAndGetLength();
     }
     if (m_ProcData.m_lPosition != m_pHalf->m_lExpected)
-        ++m_pHalf->m_lPosition; // a gap here too
+        ++m_pHalf->m_lPosition; // a gap in the host's stream is one here, too
     m_pHalf->m_lExpected = m_ProcData.m_lPosition + m_ProcData.m_lFrames;
     m_pHalf->m_ProcData.BeginBlock(lHalf, m_pHalf->m_lPosition);
     m_pHalf->m_lPosition += lHalf;

@@ -11,7 +11,7 @@ public:
     virtual ~IMLModelManager() = default;
     virtual unsigned GetMaximumLatency() const = 0; // frames
     virtual void Idle() = 0;                        // the main thread, now and then
-    // The audio thread. Answers where the sound lies afterwards; the channels' buffers may have been written to.
+    // The audio thread. Answers the buffers with the result; the given ones may have been written to.
     virtual std::span<float*> ProcessModel(std::span<float*> buffers, int iFrames) = 0;
     virtual void Reset() = 0;
     virtual void UpdateConditioning(std::span<float> values) = 0;
@@ -43,7 +43,7 @@ public:
 private:
     using TChannelModels = std::vector<std::unique_ptr<VAVozivuzOvuzadov::ModelData>>;
 
-    // The way to half the rate and back
+    // Converts to half the rate and back
     struct THalfRate
     {
         THalfRate(CProcData& host, long lChannels);
@@ -52,7 +52,7 @@ private:
         std::vector<std::unique_ptr<CUpSampler>> m_vpUp;
         std::vector<CAlignedBuffer<float>> m_vBuffers;
         std::vector<float*> m_vpBuffers;
-        int64_t m_lPosition = 0, m_lExpected = -1; // of this stream, and where the host's goes on
+        int64_t m_lPosition = 0, m_lExpected = -1; // at half the rate; and the host position that is expected next
     };
 
     void MakeModels(TModelSet const& models, double dRate);
@@ -62,5 +62,5 @@ private:
     std::unordered_map<VAVozivuzOvuzadov::RealtimeFXModel, TChannelModels> m_Models;
     unsigned m_uLatency = 0; // the largest, at the models' rate
     std::unique_ptr<THalfRate> m_pHalf;
-    std::unique_ptr<MLModelProcessor> m_pProcessor; // goes before the models that it plays
+    std::unique_ptr<MLModelProcessor> m_pProcessor; // has to be destroyed before the models that it plays
 };

@@ -189,7 +189,7 @@ long MLModelProcessor::QueryFirstActiveModel()
     return pModels && !pModels->empty() ? pModels->front()->model->Query() : 0;
 }
 
-// Until the level no longer changes
+// Plays silence until the level no longer changes
 void MLModelProcessor::WarmUp(TModels const& vModels) const
 {
     constexpr int kFrames = 2048, kMaxPasses = 100;
@@ -208,7 +208,7 @@ void MLModelProcessor::WarmUp(TModels const& vModels) const
     }
 }
 
-// Nothing else begins to play until there are pending models again
+// Whether these models play. No others begin to play until there are pending ones again.
 bool MLModelProcessor::Plays(TModels const* pModels)
 {
     m_pPending = nullptr;
@@ -231,7 +231,7 @@ void MLModelProcessor::UpdateModelsOnMainThread(TModels const& vModels)
         WarmUp(vModels);
         m_vpReady.push_back(std::make_unique<TModels const>(vModels));
         it = m_vpReady.end() - 1;
-    } else if (!Plays(it->get())) { // what it heard last must not sound now
+    } else if (!Plays(it->get())) { // its last input must not sound now
         for (ModelData const* pData : vModels)
             pData->model->Clear();
         WarmUp(vModels);
@@ -240,13 +240,13 @@ void MLModelProcessor::UpdateModelsOnMainThread(TModels const& vModels)
     m_pPending = m_pAskedFor;
 }
 
-// What waits settles at the new values before it is heard
 void MLModelProcessor::SetControls(std::span<float> values)
 {
     for (size_t i = 0; i < values.size() && values.size() == m_vpControls.size(); ++i)
         m_vpControls[i]->SetValue(values[i], false);
 }
 
+// Pending models settle at the new values before they are heard
 void MLModelProcessor::UpdateConditioning(std::span<float> values)
 {
     if (values.size() != m_vpControls.size())

@@ -13,7 +13,7 @@ class IMLModelProcessor
 public:
     virtual ~IMLModelProcessor() = default;
 
-    // The audio thread. Answers where the sound lies afterwards; the inputs may have been faded.
+    // The audio thread. Answers the buffers with the result; the inputs may have been faded.
     virtual std::span<float*> ProcessModel(std::span<float*> buffers, int iFrames) = 0;
     virtual void Reset() = 0;
 
@@ -25,14 +25,14 @@ public:
     virtual bool IsSwapPending() = 0; // the models asked for last don't play yet
 };
 
-// What plays fades out before the models that were asked for last begin with a faded-in input. After a gap in the
-// stream they begin at once. Those of earlier sets stay ready until they are released.
+// The old models fade out before the new ones begin, whose input fades in. After a gap in the stream the new ones begin
+// at once. Earlier sets stay ready until they are released.
 class MLModelProcessor final : public IMLModelProcessor
 {
 public:
     using TModels = std::vector<VAVozivuzOvuzadov::ModelData const*>; // one a channel, which outlive the processor
 
-    // The models hear the first control; their loudness follows it
+    // The models get the first control as an input; their loudness is corrected for its value
     MLModelProcessor(CProcData& procData, unsigned char ucChannels, float fFadeMs,
                      std::vector<std::unique_ptr<ICSource>> vControls);
     MLModelProcessor(CProcData& procData, unsigned char ucChannels, float fFadeMs, unsigned long uControls);
@@ -40,12 +40,12 @@ public:
 
     std::span<float*> ProcessModel(std::span<float*> buffers, int iFrames) override;
     void Reset() override;
-    void Keep(bool b) { m_bKeeps = b; } // the audio thread: what plays goes on, whatever was asked for
+    void Keep(bool b) { m_bKeeps = b; } // the audio thread; true: the current models go on, whatever was asked for
     long QueryFirstActiveModel() override;
     void UpdateModelsOnMainThread(TModels const& vModels) override;
     void ReleaseModelsOnMainThreadIfNeeded() override;
     void UpdateConditioning(std::span<float> values) override;
-    void SetControls(std::span<float> values); // any thread; models that wait are not prepared for them
+    void SetControls(std::span<float> values); // any thread; pending models are not prepared for them
     bool IsSwapPending() override { return m_pAskedFor != m_pActive.load(std::memory_order_acquire); }
 
 private:
@@ -69,7 +69,7 @@ private:
     std::vector<std::unique_ptr<ICSource>> m_vpControls;
     std::vector<CAlignedBuffer<float>> m_vControlSteps; // one value per control block, by control
     CAlignedBuffer<float> m_vControl;                   // of the first control, one value per frame
-    CAlignedBuffer<float> m_vGainSteps, m_vGain;        // of the channel at hand, likewise
+    CAlignedBuffer<float> m_vGainSteps, m_vGain;        // gains of the current channel, likewise
     float m_fLastControl = 0.0f;
     bool m_bKeeps = false;
     bool m_bStarts = true; // nothing was played since the last reset: gains and controls don't glide
@@ -77,14 +77,14 @@ private:
     std::vector<float*> m_vpOutputs;
 
     CGlide m_FadeIn, m_FadeOut;
-    int64_t m_lExpected = -1; // where the stream goes on
+    int64_t m_lExpected = -1; // expected position of the next block
 
-    // Every set that is ready to play. The audio thread tells what it plays before it takes it from the waiting place,
-    // so that the main thread always finds a set in one of them.
+    // Every set that is ready to play. The audio thread writes a set to m_pActive before it takes it from m_pPending,
+    // so that the main thread always finds it in one of them.
     std::vector<std::unique_ptr<TModels const>> m_vpReady;
     TModels const* m_pAskedFor = nullptr;
     std::atomic<TModels const*> m_pPending{ nullptr }, m_pActive{ nullptr };
-    std::atomic<bool> m_bSwaps{ false }; // the audio thread looks at them
+    std::atomic<bool> m_bSwaps{ false }; // the audio thread may be changing both right now
 };
 
 // The gain that keeps the loudness at a control value: on the lines through the pairs, also beyond their ends

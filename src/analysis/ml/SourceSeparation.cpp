@@ -20,7 +20,7 @@ static constexpr long kStems = CSeparationModel::kStems;
 static constexpr unsigned kOrder = 11;
 static constexpr long kSize = 1L << kOrder, kFrameHop = kSize / 4;
 
-// By the model's stems
+// The output for each of the model's stems
 static constexpr AudioSourceSeparationService::EOutput kOutputs[kStems] = {
     AudioSourceSeparationService::kBass,     AudioSourceSeparationService::kPercussion,
     AudioSourceSeparationService::kAmbience, AudioSourceSeparationService::kCentre,
@@ -61,7 +61,7 @@ private:
     CAudioFileIO m_File;
     long m_lChannels = 0;
     int m_iError = 0;
-    std::array<std::vector<float>, 2> m_aTail; // of the chunk before, behind what was written
+    std::array<std::vector<float>, 2> m_aTail; // the part of the last chunk that wasn't written
     std::vector<float> m_vInterleaved;
 };
 

@@ -19,8 +19,8 @@ public:
     enum EOutput { kCentre, kPercussion, kBass, kLeft, kRight, kAmbience, kNumOutputs };
 
     virtual ~AudioSourceSeparationService() = default;
-    // The frames from iFirst to before iEnd; stems have the input's channels, two at most, and its bits. All files
-    // appear or, when it is cancelled or fails, none; errno is what a file's fault was, else 0.
+    // Processes the frames from iFirst to before iEnd. Stems have the input's channels, two at most, and its bits per
+    // sample. If it is cancelled or fails, there are no files; errno is then the error of a file, or else 0.
     virtual bool Process(CFileRef const& input, unsigned uFileType, unsigned uOutputRate, int iFirst, int iEnd,
                          std::vector<CFileRef> const& stems, TProgress const& fnProgress) = 0;
     virtual int GetNumStems() const { return 0; }
@@ -33,7 +33,7 @@ struct AudioSourceSeparationServiceInfo
     unsigned long long m_ullMemory = 0;  // bytes
 };
 
-// Kind 0 is what there is; all others have no stems and do nothing
+// Only kind 0 exists; all others have no stems and do nothing
 class AudioSourceSeparationServiceFactory
 {
 public:
