@@ -3,8 +3,8 @@
 #include "platform/Shared.h"
 #include <vector>
 
-// Turns a position on a plane into a set of values. Points on the plane have a value for each; the nearer one is, the
-// more it counts. One position and one result per control block. Points and values may change on any thread.
+// Interpolates a set of values between points on a plane: the nearer a point is to the input position, the more its
+// values count. One position and one result per control block. Points and values may change on any thread.
 class C2DMorph : public CGen
 {
 public:
@@ -16,11 +16,12 @@ public:
     void SetOutput(long lIndex, float* pBuffer) override; // one for each value
     void Process() override;
 
-    // Starts over with values of 0, added to the outputs, and relative. Not while it runs.
+    // All values become 0, add and relative mode are turned on, and limit mode off. Not while it runs.
     virtual void CreateMorphPoints(long lValues, long lPoints);
     virtual void CleanMorphPoints() { CreateMorphPoints(0, 0); }
 
-    // Nothing is left of a point at that distance in x or y; a diamond reaches 1.414 times as far, but only straight on
+    // A point's weight falls from 1 at the point to 0 at the edge of a square or diamond around it. At the edge of a
+    // square, the larger of the distances in x and y is fSize; at that of a diamond, their sum is 1.414 * fSize.
     virtual void SetMorphPoint(long lPoint, float x, float y, float fSize, bool bDiamond);
     virtual void GetMorphPoint(long lPoint, float& x, float& y); // 0, 0 for unknown ones
     virtual void SetValue(long lPoint, long lValue, float f);
@@ -28,8 +29,9 @@ public:
     virtual void GetMorphResult(float x, float y, float* pResult);
 
     virtual void SetAddToOutput(bool bOn) { m_bAdd = bOn; }
-    virtual void SetRelativeMode(bool bOn) { Change(m_bRelative, bOn); } // how far values differ from those of point 0
-    virtual void SetLimitMode(bool bOn);                                 // positions stay among the points and 0, 0
+    // Outputs differences from the values of point 0
+    virtual void SetRelativeMode(bool bOn) { Change(m_bRelative, bOn); }
+    virtual void SetLimitMode(bool bOn); // clamps positions to the rectangle around all points and 0, 0
     void RefreshLimitMinMax();
 
 private:
@@ -52,6 +54,6 @@ private:
     TShared<bool> m_bAdd{ true }, m_bRelative{ true }, m_bLimit{ false }, m_bChanged{ true };
     TShared<float> m_fMinX, m_fMaxX, m_fMinY, m_fMaxY;
 
-    std::vector<float> m_vResult; // at
+    std::vector<float> m_vResult; // for m_fX, m_fY
     float m_fX = 0.0f, m_fY = 0.0f;
 };

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-static constexpr int kBodyBands = 8, kRumble = 8; // the last band keeps rumble out
+static constexpr int kBodyBands = 8, kRumble = 8; // the last band is a high-pass against rumble
 static constexpr float kFadeMs = 10.0f;
 
 static long Longest(TBodyResponses const& responses)
@@ -62,7 +62,7 @@ void CBodyEQ::OnProcess()
     m_Response.Process();
 }
 
-// ---- What is set
+// ---- Settings
 
 long CBodyEQ::SetModel(long lModel)
 {
@@ -126,7 +126,7 @@ void CBodyEQ::Design()
     m_bGraphChanged = true;
 }
 
-// The amount fades the response in up to a quarter, then makes it longer
+// fAmount up to 0.25 fades the response in, above that makes it longer. lModel -1: keeps the response.
 void CBodyEQ::Load(CFIRFilter& filter, long lModel, float fAmount)
 {
     if (m_lModel != 0) {

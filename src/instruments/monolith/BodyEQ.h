@@ -6,9 +6,9 @@
 #include "platform/Preparation.h"
 #include <array>
 
-// The body that strings sound through: formants, and a response that rings. Model 0 is an equalizer with three bands.
-// SetUsed switches it on and off, with a fade; SetInput and SetOutput may name the same buffers. Values may be set on
-// any thread; the filters are made aside.
+// The body of a string instrument: formant filters, then convolution with the body's impulse response. Model 0 is an
+// equalizer with three bands instead. SetUsed fades it in and out; input and output may be the same buffer. Settings
+// may change on any thread; the filters are designed in the background.
 class CBodyEQ : public CGenXFade
 {
 public:
@@ -16,16 +16,17 @@ public:
 
     CBodyEQ(CProcData& procData, long lChannels);
 
-    long SetModel(long lModel); // answers the one before; unknown ones change nothing
-    // 1 low, or how strong the formants are; 2 middle, or their shift in decades; 3 high, or how far they lie apart:
-    // -1 to 1. 4 the middle's frequency, or the response: 0 to 1.
+    long SetModel(long lModel); // answers the previous model; unknown ones change nothing
+    // lWhich, for model 0 or for bodies. From -1 to 1: 1 low gain, or strength of the formants; 2 middle gain, or shift
+    // of the formants in decades; 3 high gain, or stretch of the formants. From 0 to 1: 4 middle frequency, or amount
+    // of the impulse response.
     void SetTweak(long lWhich, float fValue);
     void SetUsed(bool bUsed) override;
     long GetTail() const { return long(0.1f * m_pProcData.m_fFs) + m_lLongest; } // frames that it rings
 
     // An editor's thread
     static std::array<float, kGraphPoints> const& GetGraphFrequencies(); // 20 Hz to 20 kHz
-    bool IsGraphChanged() const { return m_bGraphChanged; }              // since it was asked for
+    bool IsGraphChanged() const { return m_bGraphChanged; }              // since GetGraphData
     long GetGraphData(float* pdB);                                       // answers kGraphPoints
 
 private:
@@ -46,13 +47,13 @@ private:
 
     TShared<long> m_lModel{ 0 };
     TShared<float> m_afTweaks[4] = { 0.0f, 0.0f, 0.0f, 0.69f };
-    long m_lLoaded = -1; // the designer's: the model in the response filter
+    long m_lLoaded = -1; // the designer's: the model whose impulse response is in m_Response
     TShared<bool> m_bOn{ true }, m_bGraphChanged{ true };
 
     // The editor's
-    std::unique_ptr<CFIRFilter> m_pShown; // so that no lock of the playing one is taken
+    std::unique_ptr<CFIRFilter> m_pShown; // a filter of its own, so that drawing never locks the playing one
     long m_lShown = -1;
     double m_adGraphTable[4 * kGraphPoints];
 
-    CPreparation m_Design{ [this] { Design(); } }; // last, so that it ends first
+    CPreparation m_Design{ [this] { Design(); } }; // declared last: its destructor waits for a design in progress
 };

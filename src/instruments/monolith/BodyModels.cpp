@@ -93,7 +93,7 @@ static TBodyResponse MakeResponse(long lModel)
         const float f = float(i) / float(lRise + 1);
         v[lPeak - lRise + i - 1] = 0.1f * f * f * random();
     }
-    float fLow = 0.0f; // what only the modes have
+    float fLow = 0.0f; // low frequencies of the noise, which are taken out: only the modes have any
     for (long i = 1; i < model.m_lLength - lPeak; ++i) {
         const float f = 0.1f * random();
         fLow += 0.2f * (f - fLow);
@@ -103,7 +103,7 @@ static TBodyResponse MakeResponse(long lModel)
         const double dPlace = (double(m) + 0.5 + 0.4 * double(random())) / double(lModes),
                      f = 80.0 * std::pow(50.0, dPlace);
         const double dFall = 6.908 / (0.055 - 0.04 * (dPlace - 0.5) + 0.005 * double(random())); // T60 30 to 80 ms
-        // Nearly as strong as the direct sound around it
+        // Each mode has nearly as much energy as the direct sound has around the mode's frequency
         const double dLevel = std::sqrt(0.8 * f * dFall) / kRate * (m % 2 ? 1.0 : -1.0);
         const double w = 2.0 * M_PI * f / kRate;
         for (long i = 1; i < model.m_lLength - lPeak; ++i)

@@ -5,21 +5,21 @@
 
 struct TBodyBand
 {
-    long m_lType = -1;                                 // as biquad chains count; -1: none
+    long m_lType = -1;                                 // a type of BiquadDesign.h; -1: none
     float m_fFreq = 0.0f, m_fQ = 1.0f, m_fGain = 0.0f; // Hz, dB
 };
 
-// What the bodies of instruments do to the sound of their strings
+// The sound of an instrument's body
 struct TBodyModel
 {
     char const* m_pName;
-    long m_lLength, m_lPeak; // of the response at 44.1 kHz: frames, and where the direct sound is
+    long m_lLength, m_lPeak; // impulse response at 44.1 kHz: frames, and the frame of the direct sound
     TBodyBand m_aBands[6];   // formants
 };
 inline constexpr long kBodyModels = 21; // the first one is no body, but an equalizer
 extern const TBodyModel kBodies[kBodyModels];
 
-// How a body rings beside its formants
+// A body's impulse response
 struct TBodyResponse
 {
     std::vector<float> m_v;

@@ -15,15 +15,15 @@ public:
     void SetOutput(long lIndex, float* pBuffer) override;
     void SetModulation(long lIndex, float* pBuffer) override; // 0 pitch, 1 stiffness, 2 and 3 the exciters' positions
     void Reset() override;
-    // Key and velocity stand the other way round than in CFDString: never call it through that
+    // Key and velocity are swapped compared to CFDString::SetStart: never call it through the base class
     long SetStart(float fKey, float fVelocity, float fRetriggerScale, float fStiffnessOffset) override;
     void Start() override;
     void Stop() override;
     using CFDString::Process;
     void Process() override;
 
-    // 1 impulse, 2 hammer, 3 falling hammer, 4 pick, 5 bow, 6 broad bow, 7 blown end, 8 noise, 9 obstacle, 10 two of
-    // them, 11 ball, 12 mass, 13 barrier; others: none
+    // 1 impulse, 2 hammer, 3 falling hammer, 4 pick, 5 bow, 6 broad bow, 7 blown end, 8 noise, 9 obstacle, 10 obstacles
+    // on both sides, 11 bouncing ball, 12 mass, 13 barrier; others: none
     void SetExciteType(long lExciter, long lType);
     void SetExciteUsed(long l, bool bOn) { m_vExciters[l].SetUsed(bOn); }
     void SetExciteGateMode(long l, long lMode) { m_vExciters[l].SetGateMode(lMode); }
@@ -38,7 +38,7 @@ public:
     void SetPickupLevel(long l, float f); // of a common output
     void SetPickupPan(long l, float f);
 
-    // From soft to stiff; the middle rings shortest, unless it has no loss
+    // 0 soft to 1 stiff. Inner loss is largest at 0.5, or always 0 (SetMaterialLossless).
     void SetMaterial(float f);
     float MaterialFunc(float f) const { return m_bLossless ? 0.0f : 1.0f - 4.0f * (f - 0.5f) * (f - 0.5f); }
     void SetMaterialLossless(bool bOn) { m_bLossless = bOn; }
@@ -51,7 +51,7 @@ private:
     std::vector<CFDPickup> m_vPickups;
     std::vector<CBoundGuard> m_vGuards;
     std::unique_ptr<CMixer> m_pMixer; // for a common output
-    CAlignedBuffer<float> m_Second;   // what the second pickup gives to it
+    CAlignedBuffer<float> m_Second;   // the second pickup's signal for m_pMixer
     CLimiter m_Limiter;
     bool m_bLimits = false, m_bLossless = false;
 };

@@ -48,7 +48,7 @@ void CModRecorder::MarkKeyOffTime()
 
 void CModRecorder::Finish()
 {
-    m_bArmed = false; // else the next note or movement would begin another take over this one
+    m_bArmed = false; // or the next note or movement would overwrite this take
     m_eTake.store(kReady, std::memory_order_release);
     m_bFinished = true;
 }
@@ -62,7 +62,7 @@ void CModRecorder::Process()
     }
     if (m_bStart && !m_bArmed)
         m_bStart = false;
-    if (m_bStart && eTake != kBeingFetched) { // else with the next block
+    if (m_bStart && eTake != kBeingFetched) { // if the last take is being fetched, start with the next block
         m_bDiscard = false;
         if (m_eTake.compare_exchange_strong(eTake, kRecording, std::memory_order_acq_rel)) {
             eTake = kRecording;
@@ -78,7 +78,7 @@ void CModRecorder::Process()
         Finish();
         return;
     }
-    for (long j = 0; j < lSteps; ++j) { // by the clock: blocks may end with a short step
+    for (long j = 0; j < lSteps; ++j) { // counts frames, because the last control block of a stretch may be short
         if (m_lElapsed + j * lBlock < m_lNextAt)
             continue;
         m_lNextAt += m_lDecimation * lBlock;
@@ -113,7 +113,7 @@ bool CModRecorder::GetRelPath(long lPoint, float** ppPaths, long& lLength)
 
 // ---- The main thread
 
-// Makes a finished take the recording at hand
+// Makes a finished take the current recording
 void CModRecorder::FetchTake()
 {
     int eTake = kReady;
@@ -126,7 +126,7 @@ void CModRecorder::FetchTake()
     m_lLength = m_lWritten;
     m_fPointRate = OwnPointRate();
     m_lKeyOff = std::min(m_lTakeKeyOff, m_lLength > 0 ? m_lLength.Get() : -1);
-    for (TPoint& point : m_aPoints) // until they are defined
+    for (TPoint& point : m_aPoints) // inside the new recording until segments are defined
         point.m_lStart = std::min(point.m_lStart.Get(), std::max(m_lLength - 1, 0L));
     m_eTake.store(kNone, std::memory_order_release);
 }
@@ -268,7 +268,7 @@ bool CModRecorder::SetOrigPath(long lLength, long lChannels, float** ppData, lon
         for (long i = 0; i < m_lLength; ++i)
             m_Path[c][i] = std::isfinite(ppData[c][i]) ? ppData[c][i] : 0.0f;
     for (TPoint& point : m_aPoints)
-        point.m_lStart = std::max(m_lLength - 1, 0L); // until they are defined
+        point.m_lStart = std::max(m_lLength - 1, 0L); // at the end until segments are defined
     if (bMarkUpdated)
         m_bDataUpdated = true;
     return true;

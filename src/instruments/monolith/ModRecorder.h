@@ -6,9 +6,9 @@
 #include <mutex>
 #include <vector>
 
-// Records how one or two control signals move while a note plays, and cuts the recording into segments. Between its two
-// ends a segment is a straight line and a path: how far the recording strays from that line. Envelopes lay the paths
-// over their own segments.
+// Records one or two control signals while a note plays, and cuts the recording into segments. A segment is a straight
+// line between its two ends and a path: the recording's deviation from that line. Envelopes add the paths to their own
+// segments.
 class CModRecorder : public CGen
 {
 public:
@@ -23,27 +23,29 @@ public:
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override { SetRecordTrigger(false); } // what was recorded so far is kept
     void Process() override;
-    void SetRecordTrigger(bool bOn); // begins with the next block, if it is armed; ends at once, and disarms
-    void DropTake();                 // that is being recorded; it stays armed
+    // On: starts to record with the next block, if armed. Off: ends a recording at once and disarms.
+    void SetRecordTrigger(bool bOn);
+    void DropTake(); // discards the recording in progress; the recorder stays armed
     float GetTakeSeconds() const { return float(m_lElapsed) / m_pProcData.m_fFs; } // so far
     void MarkKeyOffTime();
-    // Once a block: true when there are new paths. Envelopes have to get all of them at once, before they go on: the
-    // old ones are written to again.
+    // Call once per block. True: there are new paths. Envelopes have to get all of them before they run on, because the
+    // old paths will be overwritten.
     bool TakeNewPaths();
-    // Those of the segment that ends at a point, and their length; point 0 has none. False for unknown points.
+    // The paths of the segment that ends at lPoint, and their length; none for point 0. False for unknown points.
     bool GetRelPath(long lPoint, float** ppPaths, long& lLength);
 
     // ---- Any thread
     void SetArmed(bool bOn) { m_bArmed = bOn; } // disarming ends a recording
     bool IsArmed() const { return m_bArmed; }
     bool IsRecording() const { return m_eTake.load(std::memory_order_acquire) == kRecording && !m_bDiscard; }
-    bool IsRecordingFinished() const { return m_bFinished; } // since segments were defined last
+    bool IsRecordingFinished() const { return m_bFinished; } // true until its segments are defined
     bool AreSegmentsChanged() const { return m_bSegmentsChanged; }
     bool IsDirty() const { return m_bFinished || m_bSegmentsChanged || m_bDataUpdated; }
     long GetNumChannels() const { return m_lChannels; }
     long GetNumSegments() const { return m_lSegments; }
 
-    // ---- The main thread; automation may define segments, and new paths in a bounce. Positions count recorded points.
+    // ---- The main thread. Automation may also define segments and, in a bounce, calculate paths. Positions count
+    // recorded points.
     long GetLength();              // 0: nothing is recorded
     long GetKeyOff();              // -1: the key was held all the time
     float* GetPath(long lChannel); // null for unknown channels
@@ -56,11 +58,11 @@ public:
     long GetSegmentStart(long lPoint);
     // How long the segment before the point lasts, and the point's level in each channel; false without a recording
     bool GetOrigSegTimeAndLevels(long lPoint, float& fSeconds, float* pLevels);
-    // Points per second. A recording that is put in place may have been made at another sample rate; 0: at this one.
+    // Recorded points per second. A loaded recording may come from another sample rate; 0: from this one.
     float GetPointRate() const { return m_fPointRate; }
     void SetPointRate(float f) { m_fPointRate = f > 1.0f && f < 1e5f ? f : OwnPointRate(); }
-    // Another recording, or none: an array for each channel, or one channel behind the other. What is being recorded is
-    // dropped. False for another number of channels.
+    // Replaces the recording, or removes it if the data is null. Data: an array per channel, or one array with the
+    // channels one after another. A recording in progress is discarded. False for another number of channels.
     bool SetOrigPath(long lLength, long lChannels, float** ppData, long lKeyOff, bool bMarkUpdated);
     bool SetOrigPath(long lLength, long lChannels, float* pData, long lKeyOff, bool bMarkUpdated);
 
@@ -89,7 +91,7 @@ private:
     TShared<bool> m_bArmed{ false }, m_bStart{ false }, m_bDiscard{ false };
     TShared<bool> m_bFinished{ false }, m_bSegmentsChanged{ false }, m_bDataUpdated{ false };
 
-    // The audio thread's while it records, the main thread's while it is being fetched
+    // The audio thread's during a recording, the main thread's while it fetches the take
     std::atomic<int> m_eTake{ kNone };
     TPath m_Take;
     long m_lWritten = 0, m_lTakeKeyOff = -1;
@@ -98,7 +100,7 @@ private:
     long m_lElapsed = 0, m_lNextAt = 0; // frames
     TRelPaths m_Played;
 
-    std::mutex m_Paths; // of whoever writes them or cuts; the live audio thread only tries it
+    std::mutex m_Paths; // held to write or cut paths; live, the audio thread only tries to lock it
     TRelPaths m_New;
     TShared<bool> m_bNewPaths{ true };
 

@@ -52,8 +52,9 @@ void CMonolith::Reset()
 
 // ---- Rendering
 
-// On a grid of control blocks that goes through the host's blocks, so that these don't matter. The side chain comes a
-// control block late: a block that the host has only begun to ask for is rendered whole.
+// Renders whole control blocks on a grid of its own, so that the sound doesn't depend on the sizes of the host's
+// blocks. The side chain comes one control block late, because the last control block may reach beyond the host's
+// block.
 long CMonolith::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames, lGrid = m_ProcData.m_lControlBlockSize;
@@ -62,7 +63,7 @@ long CMonolith::OnProcess(TProcessInfo* pInfo)
         m_vIn.Clear();
     }
     TakeKeyScales();
-    if (!m_bSustain) // a pedal that is down goes on to hold notes until it comes up
+    if (!m_bSustain) // a pedal that already holds notes does so until it is released
         m_bSustainAsController = Backplane().PedalRecords();
     if (!m_vpIn.empty()) {
         float const* const pIn = pInfo->m_ppInputs ? pInfo->m_ppInputs[0] : nullptr;
@@ -119,7 +120,7 @@ void CMonolith::ProcessFX(TProcessInfo* pInfo)
 
 // ---- Settings that need more than a setter
 
-void CMonolith::SetLimiterMode(long lMode) // off, the sum, every voice, both
+void CMonolith::SetLimiterMode(long lMode) // 0 off, 1 on the sum, 2 in every voice, 3 both
 {
     if (lMode < 0 || lMode > 3)
         return;
@@ -164,8 +165,8 @@ void CMonolith::GetPolySyncTimeValAndMode(long lIndex, float fValue, long& lMode
     fTime = lType == 1 ? fValue / p->GetBarValue() : fValue;
 }
 
-// A fader has too few steps to keep a recorded movement on the beat: at the step of the recorded time it means that
-// time
+// A time parameter has too few steps for the exact duration of a recorded segment. As long as it stands on the step
+// nearest to that duration, the exact one is used.
 void CMonolith::GetSegmentTime(long lEnv, long lSegment, float fValue, long& lMode, float& fTime) const
 {
     const long lIndex = TimeParam(lEnv, lSegment);

@@ -6,19 +6,21 @@
 #include "synth/Synth.h"
 #include <mutex>
 
-// The physical-modelling synthesizer. A parameter reaches it in two ways (see README.md): ControlChange moves other
-// parameters, on the thread that changed it; Coefficients sets the sound, on the audio thread. Envelopes are counted as
-// in the backplane: -1 the morph pad's, 0 and 1 the control envelopes.
+// The physical-modelling synthesizer. Every change of a parameter reaches it in two ways (see README.md): ControlChange
+// updates the parameters that depend on the changed one, on the thread that made the change; Coefficients sets the
+// sound, on the audio thread. Envelope numbers: -1 the morph pad's, 0 and 1 the control envelopes.
 class CMonolith final : public CSynth
 {
 public:
     enum EDataMode : long {
         kEmpty,
         kOrig,      // plays what was recorded
-        kEdited,    // plays its points
+        kEdited,    // plays the edited points
         kOrigAgain, // plays the recording, while the edits are remembered
         kEdit       // a request only: a point was edited
     };
+
+    enum EGraph : long { kEnvGraph1, kEnvGraph2, kMorphEnvGraph, kVibratoLfo, kLfo1, kLfo2, kString, kBody };
 
     // Angles in degrees for each output of a surround layout, else null
     CMonolith(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, float const* pfAngles);
@@ -29,22 +31,23 @@ public:
     void ProcessAux(long lFrames, long lPosition) override;
     void ProcessFX(TProcessInfo* pInfo) override;
     void ResetFX() override { m_Limiter.Reset(); }
-    void FollowMidi(); // behind each block: moves the parameters that MIDI controllers have moved
+    void FollowMidi(); // call after each block: sets the parameters that MIDI controllers have moved
 
     // ---- Any thread
     void Reset() override;
     void ControlChange(long lIndex, float fValue);
-    void MorphPointAutoSelect(); // the one that the pad is near to, if that is wanted
+    void MorphPointAutoSelect(); // selects the point near the pad's position, if automatic selection is on
     CMonolithBackplane& Backplane() { return static_cast<CMonolithBackplane&>(*m_pBackplane); }
-    // How the string's values at low and high keys and after the release relate to the main ones, in the order of
-    // resolution, tension modulation, stiffness, inner and media loss
+    // Ratios of the string's values at low and high keys and after the release to the main values: low and high of
+    // resolution, tension modulation and stiffness, then low, high and release of inner and of media loss
     static constexpr long kKeyScales = 12;
     float GetKeyScale(long i) const { return m_afKeyScales[i]; }
     void SetKeyScale(long i, float fRatio);
-    bool GetGraphDirty(long lGraph, long lPoint); // since it was asked for; a point below 0: all of them
+    // Whether a graph has changed since it was last fetched; lPoint below 0: any part of it
+    bool GetGraphDirty(long lGraph, long lPoint);
 
     // ---- The main thread
-    // After a recording or an edit of its points the parameters follow; true: they did
+    // Updates an envelope's parameters after a recording or an edit of its points; true: they have changed
     bool CheckAndRefreshEnv1()
     {
         return CheckForEnvRecordingFinishedOrDataUpdate(0, Monolith::kEnv1TimeMode, Monolith::kEnv1Record);
@@ -60,15 +63,15 @@ public:
     bool CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMode, long lRecordEnable);
     void SuspendEnvCheck(bool bOn) { m_lSuspended += bOn ? 1 : -1; } // while a setting or clipboard is put in place
     bool SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, float* pData, long lKeyOff, bool bRefresh);
-    // How long its segments last, in milliseconds, and behind them the recording's points per second. An empty list: as
-    // their faders say, as older sounds have it.
+    // Durations of the recording's segments in milliseconds, then its points per second. An empty list, as in older
+    // settings: the segments last as long as their time parameters say.
     std::vector<float> GetRecordedTimes(long lEnv);
     void SetRecordedTimes(long lEnv, std::vector<float> const& vTimes);
     void SetFreeEnvDataMode(long lEnv, long lRequest);
     long GetFreeEnvDataMode(long lEnv) const { return IsFreeEnv(lEnv) ? m_aEnvs[lEnv + 1].m_lDataMode.Get() : -1; }
-    long GetRunModeBefore(long lEnv) const { return m_aEnvs[lEnv + 1].m_lRunModeBefore; } // it was armed; -1: it isn't
-    // Graphs: 0 and 1 control envelopes, 2 the morph envelope, 3 to 5 vibrato and LFOs, 6 the string, 7 the body. A
-    // segment below 0: the whole envelope. Answers the number of points.
+    // The run mode before recording was armed; -1: it isn't armed
+    long GetRunModeBefore(long lEnv) const { return m_aEnvs[lEnv + 1].m_lRunModeBefore; }
+    // Fills in a graph (EGraph) and answers its number of points. lSegment below 0: the whole envelope.
     long GetGraphData(long lGraph, float* pX, float* pY, long lCount, long lSegment);
 
 private:
@@ -79,16 +82,17 @@ private:
     struct TEnv
     {
         long m_lLevel0, m_lDataModeParam, m_lTimeScale, m_lTimeMode, m_lRunModeParam, m_lSustainPoint;
-        TShared<long> m_lRunMode{ -1 }, m_lRunModeBefore{ -1 }; // the latter: before it was armed
+        TShared<long> m_lRunMode{ -1 }, m_lRunModeBefore{ -1 }; // the latter: before recording was armed
         TShared<long> m_lDataMode{ kEmpty };
-        TShared<bool> m_bFollows{ false }; // its parameters are being put in place: no edits
+        TShared<bool> m_bUpdating{ false }; // its parameters are being set to the recording or to earlier edits
         TShared<bool> m_bRecorded{ false };
-        TShared<bool> m_bPutInPlace{ false }; // its recording was: levels and times come with it
+        TShared<bool> m_bLoaded{ false }; // the recording was loaded, with its levels and times
         TShared<float> m_afEdits[18] = {};
         TShared<bool> m_bEdits{ false };
-        // Of the recording's segments, in milliseconds. Those of older sounds last as long as their faders say: 0.
+        // Durations of the recording's segments in milliseconds. 0, as in older settings: as long as the time parameter
+        // says.
         TShared<float> m_afTimes[kMaxSegments] = {};
-        TShared<bool> m_bKeepsTime{ false };
+        TShared<bool> m_bHasTimes{ false };
     };
     TEnv* Env(long lEnv) { return lEnv >= -1 && lEnv <= 1 ? &m_aEnvs[lEnv + 1] : nullptr; }
     static bool IsFreeEnv(long lEnv) { return lEnv == 0 || lEnv == 1; }
@@ -124,8 +128,8 @@ private:
     void DelayCrossfeedCoeffs(bool bAll);
     void TakeKeyScales();
 
-    void CarryPartners(long lIndex, float fValue);
-    void CarryPartnersOfPoint(long lIndex);
+    void UpdateKeyScaled(long lIndex, float fValue);
+    void UpdateKeyScaledOfPoint(long lIndex);
     void ChangeRecording(long lIndex, float fValue);
     void Arm(long lEnv, bool bOn);
     void Toggle(long lEnv, long lBit, bool bOn);
@@ -146,13 +150,13 @@ private:
 
     // The audio thread's
     bool m_abLfoSynced[3] = {};
-    CTimeSync m_aSync[4]; // the LFOs', and the tempo
+    CTimeSync m_aSync[4]; // vibrato, LFO 1, LFO 2, tempo
     CLimiter m_Limiter;
     bool m_bLimiter = false;
     float m_fBendUpParam = 2.0f, m_fBendDownParam = 0.0f;
     float m_fSpread = 1.0f, m_fSideGroove = 0.0f, m_fDepthGroove = 0.0f, m_fCrossfeed = 0.0f;
     long m_lCrossfeedMode = 0;
-    // It renders whole control blocks: what the host doesn't take yet waits for its next call
+    // Only whole control blocks are rendered. What doesn't fit into the host's block waits here for the next call.
     CAlignedBuffer<float> m_vOut, m_vIn;
     std::vector<float*> m_vpOut, m_vpIn;
     long m_lReady = 0, m_lTaken = 0;

@@ -1,4 +1,4 @@
-// The voices, what they share while they are rendered, and what their sum passes
+// Renders the voices, the sources that they share, and the effects on their sum
 #include "instruments/monolith/MonolithBackplane.h"
 #include "framework/ControlSteps.h"
 #include "platform/Random.h"
@@ -76,7 +76,7 @@ void CMonolithBackplane::Wire()
     m_aRecorders[1].SetInput(0, Line(kEnvCtrl1));
     m_aRecorders[2].SetInput(0, Line(kEnvCtrl2));
 
-    // Two targets a source, in turn: velocity, LFO 1 and 2, two random movements, random values, controllers, envelopes
+    // In the order of ERouter
     static constexpr ELine kSources[kNumRouters] = { kVelocity,
                                                      kVelocity,
                                                      ELine(kLfo + 1),
@@ -113,7 +113,7 @@ void CMonolithBackplane::Wire()
     m_vRouters[kEnv2Router].SetOutput(0, Line(kEnv2));
     for (size_t i : { kEnv1Router, kEnv2Router })
         m_vRouters[i].SetMin(1.0f);
-    for (long i : { 0, 1 }) { // the morph envelope's depth, and the pad that is added
+    for (long i : { 0, 1 }) { // scale the morph envelope by its depth and add the pad's position
         CRouter& router = m_vRouters[kMorphRouters + i];
         router.SetOutput(0, Line(kMorphEnvX + i));
         router.SetModulation(1, Line(kMorphX + i));
@@ -147,7 +147,7 @@ void CMonolithBackplane::PlaceMorphPoints(C2DMorph& morph)
 
 void CMonolithBackplane::Reset()
 {
-    // The player's controllers stay, those of single notes go with them
+    // Controllers of the whole instrument keep their values, those of single notes don't
     for (V::TCtrl e : { V::kCtrlASource, V::kCtrlBSource, V::kVibratoSource })
         All(&V::SetCtrlValue, e, false, 0.0f);
     All(&V::Reset);
@@ -204,7 +204,7 @@ void CMonolithBackplane::Start(long lVoice, float fDetune, float fPitch, float f
     V& voice = GetVoice(int(lVoice));
     const uint32_t uVoice = uint32_t(1) << lVoice;
     if (lMode == kStartLegato && !(m_uBegun & uVoice))
-        lMode = kStartAttack; // the note that it is tied to went with the other set
+        lMode = kStartAttack; // the note to continue was played by the other set of voices
     m_uBegun |= uVoice;
     if (lMode != kStartLegato)
         m_uStruck |= uVoice;
@@ -218,7 +218,7 @@ void CMonolithBackplane::Start(long lVoice, float fDetune, float fPitch, float f
         const float f = m_afPhaseRnd[i];
         voice.SetLfoUsed(i, f != -1.0f);
         if (m_afSongPhase[i] >= 0.0f && m_aLfos[i].KeepsStep())
-            m_aLfos[i].FollowPhase(m_afSongPhase[i]); // the song may have begun, or jumped, since it was put in step
+            m_aLfos[i].FollowPhase(m_afSongPhase[i]); // the song may have started or jumped since the last sync point
         const float fPhase =
             f >= 0.0f ? 0.5f * (1.0f - f) * m_Random() : m_aLfos[i].GetPhase() + 0.5f * (f + 1.0f) * m_Random();
         voice.SetLfoPhase(i, fPhase - std::floor(fPhase));
@@ -253,9 +253,9 @@ void CMonolithBackplane::Process(float** ppIn, float** ppOut)
     CheckRenderMode();
     const long lFrames = m_pProcData.m_lFrames, lOutputs = std::max(m_lNumOutputs, 2L);
     m_HighData.BeginBlock(2 * lFrames, 2 * m_pProcData.m_lPosition);
-    ShareSync();
+    ForwardSyncPoints();
     TakeNewPaths();
-    TakeHeadStarts();
+    MeasureHeadStarts();
     ProcessCommon();
 
     float* const pInput = m_lAuxCount > 0 ? ppIn[0] : nullptr;
@@ -276,7 +276,7 @@ void CMonolithBackplane::Process(float** ppIn, float** ppOut)
         m_lLastVoice = -1;
     }
     if (bSounds && m_lNumVoicesInUse == 0)
-        m_Expression.Reset(); // it has moved in a rest
+        m_Expression.Reset(); // expression may have moved during the silence: no glide
     m_lNumVoicesInUse = lRendered;
     PublishMorphPosition();
     ProcessOutput(ppOut, bSounds);
@@ -298,7 +298,8 @@ long CMonolithBackplane::RenderVoices(long lSet, float* pInput)
     return lRendered;
 }
 
-// Their sum comes down to the host's rate, and goes on until the filters are empty
+// Renders the voices at double rate and brings their sum down to the host's rate, until the resampler's filters are
+// empty
 void CMonolithBackplane::RenderHighDefinition(float* pInput, long& lRendered)
 {
     if (m_lSet == 0 && m_lHighTail <= 0 && // the usual case
@@ -321,8 +322,8 @@ void CMonolithBackplane::RenderHighDefinition(float* pInput, long& lRendered)
     }
 }
 
-// As late as possible: a wheel may move behind the note, on the same frame
-void CMonolithBackplane::TakeHeadStarts()
+// Called as late as possible, because a wheel's event may follow the note's on the same frame
+void CMonolithBackplane::MeasureHeadStarts()
 {
     const auto apSources = SharedSources();
     for (long v = 0; v < kNumVoices && m_uStruck != 0; ++v)
@@ -330,7 +331,7 @@ void CMonolithBackplane::TakeHeadStarts()
             m_aafAhead[v][i] = apSources[i]->GetValue(true) - apSources[i]->GetValue(false);
 }
 
-bool CMonolithBackplane::RunAhead(long lVoice)
+bool CMonolithBackplane::AddHeadStart(long lVoice)
 {
     float* const pfAhead = m_aafAhead[lVoice];
     if (std::all_of(pfAhead, pfAhead + kShared, [](float f) { return f == 0.0f; }))
@@ -352,14 +353,14 @@ bool CMonolithBackplane::RunAhead(long lVoice)
 
 void CMonolithBackplane::Render(V& voice, long lVoice, float* pInput)
 {
-    // The voice before has written over some of the common lines, and added to the targets
+    // Restores the common lines that the previous voice has overwritten, and clears the modulation targets
     const size_t uSteps = size_t(m_pProcData.m_lNumControlBlocks);
     for (auto [lFirst, lCount] : { std::pair(long(kCtrlA), 10L), { kLfo, kCommonLfos }, { kEnvCtrl1, 4 } })
         Vec::Copy(m_vCommon.data() + size_t(lFirst) * uSteps, Line(lFirst), size_t(lCount) * uSteps);
     Vec::Clear(Line(kStiffness), size_t(m_lBusLines - kStiffness) * uSteps);
 
     const bool bStruck = lVoice >= 0 && m_uStruck >> lVoice & 1;
-    bool bLeaps = lVoice >= 0 && RunAhead(lVoice) && bStruck;
+    bool bLeaps = lVoice >= 0 && AddHeadStart(lVoice) && bStruck;
     bLeaps = (bStruck && voice.TakeHeadStart()) || bLeaps;
     voice.SetInput(0, pInput);
     voice.ProcessSrcNoMod();
@@ -382,7 +383,7 @@ void CMonolithBackplane::ProcessOutput(float** ppOut, bool bSounds)
         m_Level.JumpTo(m_fLevel);
     const TRamp level = m_Level.To(m_fLevel, lFrames);
     if (bSounds && m_lTail == 0)
-        m_BodyEQ.Reset(); // what was set in the pause is there from the first note on
+        m_BodyEQ.Reset(); // changes made during the silence apply at once
     if (bSounds || m_lTail > 0) {
         const float fWeight = SmoothingWeight(kGainMs, m_pProcData.m_fFs);
         const bool bMoves = m_Expression.Run(m_fExpression, fWeight, m_vGain.data(), lFrames);
@@ -430,7 +431,7 @@ void CMonolithBackplane::SetDelayLevel(float fWet)
 
 void CMonolithBackplane::ProcessDelay()
 {
-    // Switched on while a note sounds, it takes the sound in gently: a note cut in two would come back as a click
+    // If the delay is switched on while a note sounds, its input fades in: a sudden start would come back as a click
     const long lFrames = m_pProcData.m_lFrames, lChannels = std::max(m_lNumOutputs, 2L);
     const TRamp input = m_Delay.GetUsed() ? m_DelayInput.To(1.0f, lFrames) : TRamp();
     for (long c = 0; c < lChannels && input.Moves(); ++c) {
@@ -486,7 +487,7 @@ long CMonolithBackplane::GetStringGraphData(long lVoice, float* pLow, float* pHi
         const long lShown = uSounding >> v & 1 ? voice(v).GetStringGraphData(vLow.data(), vHigh.data(), kElements) : 0;
         if (lShown < 2)
             continue;
-        for (long j = 0; j < lCapacity; ++j) { // all strings from end to end
+        for (long j = 0; j < lCapacity; ++j) { // each string is stretched over the whole graph
             const float x = lCapacity > 1 ? float(j * (lShown - 1)) / float(lCapacity - 1) : 0.0f;
             const long i = std::min(long(x), lShown - 2);
             const auto at = [=](std::vector<float> const& v) {

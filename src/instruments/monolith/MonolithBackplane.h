@@ -7,23 +7,25 @@
 #include "instruments/monolith/2DMorph.h"
 #include "instruments/monolith/BodyEQ.h"
 #include "instruments/monolith/ModRecorder.h"
+#include "instruments/monolith/MonolithParams.h"
 #include "instruments/monolith/MonolithVoice.h"
 #include "platform/HandOver.h"
 #include "synth/SynthBackplane.h"
 #include <array>
 
-// What the notes of the physical-modelling synthesizer share: modulation, the morph pad, recorders, body and delay. It
-// has every voice twice, at the host's rate and at twice that, of which the render mode chooses one; settings reach
-// both.
+// The voices of the physical-modelling synthesizer and what they share: modulation, the morph pad, recorders, body and
+// delay. Every voice exists twice, at the host's sample rate and at double that rate; the render mode chooses which of
+// the two plays new notes. Settings go to both.
 //
-// Envelopes are counted from -1: the morph pad's, then the two control envelopes. Morph points: 0 the centre, 1 to 4
-// the corners; -1 the selected one. Where no thread is named, the audio thread calls.
+// Envelope numbers: -1 the morph pad's, 0 and 1 the control envelopes. Morph points: 0 the centre, 1 to 4 the corners,
+// -1 the selected one. Functions belong to the audio thread unless a comment names another.
 class CMonolithBackplane final : public CSynthBackplane, public TMonolithLines
 {
 public:
     using V = CMonolithVoice;
     using TMonolithLines::kPressure;
     using TMonolithLines::kVelocity;
+    using enum Monolith::EMorphValue;
     enum TRenderMode : long { kBasic, kExtended, kHighDefinition };
     enum EControl : long {
         kForCtrlA,
@@ -37,13 +39,16 @@ public:
     };
     enum ERecordTrigger : long { kAtNoteOn, kByMovement, kByPedal };
     static constexpr long kNumVoices = 16, kMorphValues = 22, kMorphPoints = 5;
-    // What carries modulation: three for each of both control envelopes, and one for each side of the morph pad
+    // Slots of the modulation matrix, mostly two per source. Each control envelope has one more, which adds its
+    // controller to the envelope; the morph pad has one for x and one for y.
     enum ERouter : long {
-        kVeloRouter1, kVeloRouter2, kVibratoRouter = 12, kCtrlRouters, kEnv1Router = 17, kEnv2Router = 20,
+        kVeloRouter1, kVeloRouter2, kLfo1Routers, kLfo2Routers = 4, kJitter1Routers = 6, kJitter2Routers = 8,
+        kRandomRouters = 10, kVibratoRouter = 12, kCtrlRouters, kEnv1Router = 17, kEnv2Router = 20,
         kMorphRouters = 23, kNumRouters = 25
     };
 
-    // Inputs: 0 or 1, which external objects play. Angles in degrees where there are more than two outputs.
+    // lInputs: 0, or 1 for a side chain that external objects play. pfAngles: the speakers' angles in degrees for more
+    // than two outputs, else null.
     CMonolithBackplane(CProcData& procData, long lOutputs, long lInputs, float const* pfAngles);
 
     void Reset() override;
@@ -64,18 +69,18 @@ public:
     void OnSetVoiceControlChange(long lVoice, long lController, float fValue) override;
 
     static void PlaceMorphPoints(C2DMorph& morph); // the centre and four corners
-    bool PedalRecords() const;                     // then it doesn't hold notes, until it comes up
+    bool PedalRecords() const; // the sustain pedal controls recordings, and holds no notes until it is released
     CMonolithVoice& GetVoice(int iVoice) { return *m_aavpVoices[m_lSet][iVoice]; }
-    // For new notes; those that sound fade out where it matters
+    // Takes effect with new notes. Notes that sound fade out on a change to or from high definition.
     void SetRenderMode(long lMode) { m_lWantedMode = lMode; }
-    void SoftenModulation() { m_bSoften = true; } // notes that sound follow what has just been set within 20 ms
+    void SoftenModulation() { m_bSoften = true; } // notes that sound glide to the settings just made, within 20 ms
     void SetGUIOpen(bool bOpen);                  // any thread
     void SetLevel(float fGain) { m_fLevel = fGain; }
 
-    // MIDI controllers: who follows which one; -1 none
+    // Assigns a MIDI controller to a control (EControl); -1: none
     void SetControlNumber(long lControl, long lNumber);
     bool IsUsedForCtrlAssign(long lNumber) const;
-    // A parameter that a controller has moved since the last call, for the main thread to follow; false: none
+    // Takes one parameter that a MIDI controller has moved since the last call; false: none
     struct TMoved
     {
         long m_lIndex;
@@ -85,10 +90,10 @@ public:
 
     // String
     void SetGlide(float fMs) { All(&V::SetGlide, fMs); }
-    void SetStiffness(float f, long lPoint) { SetMorphable(0, lPoint, f, &V::SetStiffness); }
-    void SetInnerLoss(float f, long lPoint) { SetMorphable(1, lPoint, f, &V::SetInnerLoss); }
-    void SetMediaLoss(float f, long lPoint) { SetMorphable(2, lPoint, f, &V::SetMediaLoss); }
-    void SetTensionMod(float f, long lPoint) { SetMorphable(3, lPoint, f, &V::SetTensionMod); }
+    void SetStiffness(float f, long lPoint) { SetMorphable(kMorphStiffness, lPoint, f, &V::SetStiffness); }
+    void SetInnerLoss(float f, long lPoint) { SetMorphable(kMorphInnerLoss, lPoint, f, &V::SetInnerLoss); }
+    void SetMediaLoss(float f, long lPoint) { SetMorphable(kMorphMediaLoss, lPoint, f, &V::SetMediaLoss); }
+    void SetTensionMod(float f, long lPoint) { SetMorphable(kMorphTensionMod, lPoint, f, &V::SetTensionMod); }
     void SetNumElements(long l) { All(&V::SetNumElements, l); }
     // Factors by key: 0 low, 1 middle, 2 high
     void SetNumElemKeyScale(long lKey, float f) { All(&V::SetNumElemKeyScale, lKey, f); }
@@ -98,8 +103,9 @@ public:
     void SetMediaLossKeyScale(long lKey, float f) { All(&V::SetMediaLossKeyScale, lKey, f); }
     void SetInnerLossReleaseScale(float f) { All(&V::SetInnerLossReleaseScale, f); }
     void SetMediaLossReleaseScale(float f) { All(&V::SetMediaLossReleaseScale, f); }
-    void SetStringAnimation(bool bOn);                                               // any thread
-    long GetStringGraphData(long lVoice, float* pLow, float* pHigh, long lCapacity); // main thread; -1: all voices' sum
+    void SetStringAnimation(bool bOn); // any thread
+    // Main thread. lVoice: -1 the sum of all voices, -2 the first one that sounds.
+    long GetStringGraphData(long lVoice, float* pLow, float* pHigh, long lCapacity);
 
     // Objects and pickups
     void SetExciteUsed(long i, bool b) { All(&V::SetExciteUsed, i, b); }
@@ -107,14 +113,26 @@ public:
     void SetExciteGateMode(long i, long l) { All(&V::SetExciteGateMode, i, l); }
     void SetExciteWidth(long i, float f) { All(&V::SetExciteWidth, i, f); }
     void SetExciteVeloSens(long i, float f) { All(&V::SetExciteVeloSens, i, f); }
-    void SetExcitePos(long i, float f, long lPoint) { SetMorphable(4 + 4 * i, lPoint, f, &V::SetExcitePos, i); }
+    void SetExcitePos(long i, float f, long lPoint)
+    {
+        SetMorphable(kMorphObject1Position + 4 * i, lPoint, f, &V::SetExcitePos, i);
+    }
     void SetExciteStrength(long i, float f, long lPoint)
     {
-        SetMorphable(5 + 4 * i, lPoint, f, &V::SetExciteStrength, i);
+        SetMorphable(kMorphObject1Strength + 4 * i, lPoint, f, &V::SetExciteStrength, i);
     }
-    void SetExciteTimbre(long i, float f, long lPoint) { SetMorphable(6 + 4 * i, lPoint, f, &V::SetExciteTimbre, i); }
-    void SetExciteTweak1(long i, float f, long lPoint) { SetMorphable(7 + 4 * i, lPoint, f, &V::SetExciteTweak1, i); }
-    void SetPickupPos(long i, float f, long lPoint) { SetMorphable(16 + i, lPoint, f, &V::SetPickupPos, i); }
+    void SetExciteTimbre(long i, float f, long lPoint)
+    {
+        SetMorphable(kMorphObject1Timbre + 4 * i, lPoint, f, &V::SetExciteTimbre, i);
+    }
+    void SetExciteTweak1(long i, float f, long lPoint)
+    {
+        SetMorphable(kMorphObject1Variation + 4 * i, lPoint, f, &V::SetExciteTweak1, i);
+    }
+    void SetPickupPos(long i, float f, long lPoint)
+    {
+        SetMorphable(kMorphPickupAPosition + i, lPoint, f, &V::SetPickupPos, i);
+    }
     void SetPickupLevel(long i, float f) { All(&V::SetPickupLevel, i, f); }
     void SetPickupPan(long i, float f) { All(&V::SetPickupPan, i, f); }
     void SetKeyPan(long i, float f) { All(&V::SetKeyPan, i, f); }
@@ -125,13 +143,22 @@ public:
     // Wave shaper, limiter, filter, amplitude
     void SetWaveShapeUsed(bool b) { All(&V::SetWaveShapeUsed, b); }
     void SetWaveShapeType(long lEntry);
-    void SetWaveShapeInScale(float f, long lPoint) { SetMorphable(18, lPoint, f, &V::SetWaveShapeInScale); }
-    void SetWaveShapeVari(float f, long lPoint) { SetMorphable(19, lPoint, f, &V::SetWaveShapeVari); }
+    void SetWaveShapeInScale(float f, long lPoint)
+    {
+        SetMorphable(kMorphWaveShapeInScale, lPoint, f, &V::SetWaveShapeInScale);
+    }
+    void SetWaveShapeVari(float f, long lPoint)
+    {
+        SetMorphable(kMorphWaveShapeVariation, lPoint, f, &V::SetWaveShapeVari);
+    }
     void SetWSLimiterType(long l) { All(&V::SetWSLimiterType, l); }
     void SetFilterUsed(bool b) { All(&V::SetFilterUsed, b); }
     void SetFilterType(long l) { All(&V::SetFilterType, l); }
-    void SetFilterCutoff(float f, long lPoint) { SetMorphable(20, lPoint, f, &V::SetFilterCutoff); }
-    void SetFilterResonance(float f, long lPoint) { SetMorphable(21, lPoint, f, &V::SetFilterResonance); }
+    void SetFilterCutoff(float f, long lPoint) { SetMorphable(kMorphFilterCutoff, lPoint, f, &V::SetFilterCutoff); }
+    void SetFilterResonance(float f, long lPoint)
+    {
+        SetMorphable(kMorphFilterResonance, lPoint, f, &V::SetFilterResonance);
+    }
     void SetFilterKeyTrack(float f) { All(&V::SetFilterKeyTrack, f); }
     void SetFilterVeloSens(float f) { All(&V::SetFilterVeloSens, f); }
     void SetEnvAttackSoft(long i, float fMs) { All(&V::SetEnvAttackSoft, i, fMs); }
@@ -140,21 +167,22 @@ public:
     void SetEnvSustain(long i, float f) { All(&V::SetEnvSustain, i, f); }
     void SetEnvRelease(long i, float fMs) { All(&V::SetEnvRelease, i, fMs); }
 
-    // Low-frequency oscillators: 0 vibrato, 1 and 2; 3 and 4 move at random and belong to the voices alone
+    // LFOs: 0 vibrato, 1 and 2 the LFOs of that name; 3 and 4, the jitters, exist only in the voices
     void SetLfoWave(long i, float f) { OfLfo(i, &V::SetLfoWave, f, &CPolyLfo::SetWave, long(f)); }
     void SetLfoCurve(long i, float f) { OfLfo(i, &V::SetLfoCurve, f, &CPolyLfo::SetCurve, f); }
     void SetLfoRate(long i, float fHz) { OfLfo(i, &V::SetLfoRate, fHz, &CPolyLfo::SetRate, fHz); }
     void SetLfoRateModAmount(long i, float f) { OfLfo(i, &V::SetLfoRateModAmount, f, &CPolyLfo::SetRateModDepth, f); }
     void SetLfoRateModSource(long i, long lSource);
     void SetLfoDelay(long i, float fMs) { OfLfo(i, &V::SetLfoDelay, fMs, &CPolyLfo::SetDelay, fMs); }
-    // The frame of what is rendered next at which the song begins a cycle, also behind the next stretch, or -1. And
-    // where in its cycle the song has it before that; -1: it runs free.
+    // lFrame: where the song begins an LFO cycle, counted from the next frame to be rendered; may lie beyond the next
+    // stretch; -1: not in this block. fPhase: the song's place in the cycle as the block begins; -1: the LFO runs free.
     void SetLfoSyncPoint(long i, long lFrame, float fPhase);
-    void SetLfoPhaseRnd(long i, float f); // -1 one for all voices, 0 any phase, 1 every note from its start
+    void SetLfoPhaseRnd(long i, float f); // -1: one LFO for all voices; 0: notes start at a random phase, 1: at phase 0
     long GetLfoGraphData(long i, float* pOut, long lCount); // main thread
     bool GetLfoGraphDirty(long i) const { return i >= 0 && i < kCommonLfos && m_aLfos[i].IsGraphDirty(); }
 
-    // Routing: sources, vias and targets as the menus count them
+    // Routing. i: ERouter; lSource: Monolith::EModSource; lTarget: Monolith::EModTarget. The via is a source that
+    // controls the amount.
     void SetRouterActive(long i, bool bOn) { m_vRouters[i].SetUsed(bOn); }
     void SetRouterSource(long i, long lSource);
     void SetRouterDest(long i, long lTarget);
@@ -174,7 +202,7 @@ public:
     void SetMorphY(float y) { SetMorphPad(m_MorphY, y); }
     void SetMorphScan(float f) { m_MorphScan.SetValue(f, false); }
 
-    // Its envelope
+    // The morph pad's envelope
     void SetMorphEnvRunMode(long lMode);
     void SetMorphEnvSelectedPoint(long lPoint);
     void SetMorphEnvTime(long lSegment, float f, long lMode);
@@ -184,13 +212,13 @@ public:
     void SetMorphEnvVari(long lSegment, float f) { All(&V::SetMorphEnvVari, lSegment, f); }
     void SetMorphEnvVeloSens(float f) { All(&V::SetMorphEnvVeloSens, f); }
     void SetMorphEnvTimeScale(float f) { All(&V::SetMorphEnvTimeScale, f); }
-    void SetMorphEnvSustainMode(long lMode); // -1: its course is scanned
+    void SetMorphEnvSustainMode(long lMode); // -1: SetMorphScan sets the place in the envelope
     void SetMorphEnvSustainPoint(long lPoint) { All(&V::SetMorphEnvSustainPoint, lPoint); }
     void SetMorphEnvLoopPoint(long lPoint) { All(&V::SetMorphEnvLoopPoint, lPoint); }
     void SetMorphEnvDepth(float f) { SetMorphDepth(f, m_fMorphDepthMod); }
     void SetMorphEnvDepthModAmount(float f) { SetMorphDepth(m_fMorphDepth, f); }
-    // Where the newest note's envelope is: its share, milliseconds, whole notes, x and y. Main thread; 0: no note
-    // sounds.
+    // Place in the morph envelope of the newest note, or where it is scanned: as a share of the whole, in milliseconds,
+    // in whole notes, and as x and y. Main thread; 0: no note sounds, or a point is held (kPointSolo).
     long GetMorphEnvActPos(float& fPosition, float& fTime, float& fNotes, float* pXY);
 
     // Control envelopes
@@ -213,7 +241,7 @@ public:
     void SetFreeEnvLoopPoint(long lEnv, long lPoint) { All(&V::SetFreeEnvLoopPoint, lEnv, lPoint); }
     void SetFreeEnvRunMode(long lEnv, long lMode); // 1 the controller, 2 the envelope, 3 both
 
-    // Their recordings
+    // Recordings for all three envelopes
     void SetFreeEnvRecordEnable(long lEnv, bool bOn);
     void SetFreeEnvRecordTriggerMode(long lEnv, long lMode);
     CModRecorder* GetRecorder(long lEnv) { return lEnv >= -1 && lEnv <= 1 ? &m_aRecorders[lEnv + 1] : nullptr; }
@@ -253,15 +281,18 @@ private:
         m_Morph.SetValue(lPoint, lValue, f);
         if (lPoint != 0)
             return;
-        All(set, a..., f); // the others act by how far they differ from it
-        // Positions, the wave shape and the cutoff glide there by themselves
-        constexpr uint32_t kGlide = 1 << 4 | 1 << 8 | 1 << 12 | 1 << 16 | 1 << 17 | 1 << 18 | 1 << 19 | 1 << 20;
-        if (!(kGlide >> lValue & 1))
+        All(set, a..., f); // corners add their difference from the centre
+        // The voices smooth these values themselves: positions, wave shape and cutoff
+        constexpr uint32_t kSmoothed = 1 << kMorphObject1Position | 1 << kMorphObject2Position |
+                                       1 << kMorphObject3Position | 1 << kMorphPickupAPosition |
+                                       1 << kMorphPickupBPosition | 1 << kMorphWaveShapeInScale |
+                                       1 << kMorphWaveShapeVariation | 1 << kMorphFilterCutoff;
+        if (!(kSmoothed >> lValue & 1))
             m_uLeaping |= uint32_t(1) << MorphTarget(lValue);
     }
-    static constexpr long MorphTarget(long lValue) // from the first line that modulation adds to
+    static constexpr long MorphTarget(long lValue) // the value's line on the bus, counted from kStiffness
     {
-        return lValue < 18 ? lValue : kWaveShape - kStiffness + lValue - 18;
+        return lValue < kMorphWaveShapeInScale ? lValue : kWaveShape - kStiffness + lValue - kMorphWaveShapeInScale;
     }
     template <class F, class T, class G, class U> void OfLfo(long i, F voice, T v, G common, U c)
     {
@@ -279,14 +310,15 @@ private:
     float* Audio(long lSet, long l) { return m_avAudio[lSet].data() + (l * m_pProcData.m_lMaxFrames << lSet); }
     void Wire();
     void CheckRenderMode();
-    void ShareSync();
+    void ForwardSyncPoints();
     void TakeNewPaths();
     void ProcessCommon();
     void ProcessScan();
     long RenderVoices(long lSet, float* pInput);
-    void Render(V& voice, long lVoice, float* pInput); // -1: of the other set
-    void TakeHeadStarts();
-    bool RunAhead(long lVoice); // false: it hears the sources as they are
+    void Render(V& voice, long lVoice, float* pInput); // lVoice -1: the voice is of the set that fades out
+    void MeasureHeadStarts();
+    // Lets a new note hear the shared sources at their targets; false: none is gliding
+    bool AddHeadStart(long lVoice);
     void CopyVoicePressure();
     void RenderHighDefinition(float* pInput, long& lRendered);
     void ProcessOutput(float** ppOut, bool bSounds);
@@ -296,7 +328,7 @@ private:
     void OnPedal(long lEnv);
     bool IsPedalDown() const { return m_fPedal >= 0.5f; } // some never come up to 0
     void FollowController(long lEnv, CSource& source, float fValue);
-    void Moved(long lSlot, long lIndex, float fValue);
+    void ReportMoved(long lSlot, long lIndex, float fValue);
     void SetMorphPad(CSource& source, float f);
     void SetMorphDepth(float fDepth, float fModulation);
 
@@ -306,15 +338,17 @@ private:
     std::array<std::array<std::unique_ptr<V>, kNumVoices>, 2> m_aavpVoices;
     TShared<long> m_lSet{ 0 };
     long m_lMode = kBasic, m_lWantedMode = kBasic;
-    uint32_t m_uBegun = 0, m_uStruck = 0; // which of the set's voices have begun a note, and which just do: a bit each
+    // Voices of the playing set, a bit each: which have played a note, and which are struck in this block
+    uint32_t m_uBegun = 0, m_uStruck = 0;
     CBufferUpDownSampler m_Sampler;
-    long m_lHighTail = 0;               // frames until its filters are empty
+    long m_lHighTail = 0;               // frames until the resampler's filters are empty
     TShared<uint32_t> m_uSounding{ 0 }; // voices, a bit each
 
     // Modulation that all voices share
     CSource m_Bend, m_CtrlA, m_CtrlB, m_VibratoCtrl, m_Pressure, m_MorphX, m_MorphY, m_MorphScan, m_EnvCtrl1,
         m_EnvCtrl2;
-    // They glide for notes that sound, while one that begins hears them where they are going: how far that still is
+    // Shared sources glide for notes that sound, but a new note hears them at their targets: by how much each voice is
+    // ahead of each source
     float m_aafAhead[kNumVoices][kShared] = {};
     std::array<CPolyLfo, kCommonLfos> m_aLfos;
     long m_alSync[kCommonLfos] = { -1, -1, -1 };
@@ -323,22 +357,24 @@ private:
     std::vector<CRouter> m_vRouters;
     C2DMorph m_Morph;
     bool m_bSoften = false;
-    uint32_t m_uLeaping = 0; // targets whose centre has leapt since the last block: what corners add goes along
+    // Targets whose centre value has jumped since the last block, a bit each: the corners' difference from it jumps,
+    // too
+    uint32_t m_uLeaping = 0;
     std::array<CModRecorder, 3> m_aRecorders; // of the morph pad, then of the control envelopes
     TShared<bool> m_abUseOriginal[3] = { true, true, true };
     long m_alTrigger[3] = {};
-    float m_fPedal = 0.0f;       // while it doesn't hold notes
-    bool m_abUnderPedal[3] = {}; // a key has begun the take, behind the pedal
+    float m_fPedal = 0.0f;       // the sustain pedal, while it controls recordings
+    bool m_abUnderPedal[3] = {}; // a key started the recording while the pedal was already down
     TRandomSequence m_Random;
 
     // MIDI
     long m_alControl[kNumControls] = { 1, 4, 130, 16, 17, -1, -1, -1, -1 };
-    std::atomic<uint64_t> m_auMoved[3] = {}; // index and value; 0: not moved
+    std::atomic<uint64_t> m_auMoved[3] = {}; // index and value of parameters that controllers have moved; 0: none
     bool m_bPolyPressure = false;
 
     // Morph pad
     TShared<long> m_lMorphPoint{ 0 };
-    CModShaper m_ScanShaper; // the envelope's course by position
+    CModShaper m_ScanShaper; // the morph envelope by scan position
     CAlignedBuffer<float> m_avScanPath[2];
     bool m_bScan = false, m_bSolo = false, m_bPointSet = false, m_bMorphEnv = false;
     long m_lMorphEnvPoint = 0;
@@ -351,7 +387,7 @@ private:
     THandOver<TMorphPosition> m_MorphPosition;
     long m_lLastVoice = -1;
 
-    // What the sum passes
+    // Effects on the sum of the voices
     CBodyEQ m_BodyEQ;
     CCrossfeedDelay m_Delay;
     float m_fDelayWet = 0.5f;
@@ -361,6 +397,6 @@ private:
     float m_fExpression = 1.0f, m_fLevel = 1.0f;
     CSoftGlide m_Expression;
     CGlide m_Level;
-    long m_lQuietFrames = 0; // up to the last block's end, before the level
+    long m_lQuietFrames = 0; // how long the output before the level control has been silent
     TShared<bool> m_bGUIOpen{ false }, m_bAnimation{ false };
 };

@@ -1,4 +1,4 @@
-// What else moves when a parameter does: companions, switches, menus and displays. On the thread that changed it.
+// Parameters that follow others: the string's key scaling, switches, menus and displays. On the thread of the change.
 #include "instruments/monolith/Monolith.h"
 #include "instruments/monolith/MonolithParams.h"
 #include "params/CTRLMenu.h"
@@ -11,7 +11,7 @@ using namespace Monolith;
 
 static constexpr long kMorphValues = CMonolithBackplane::kMorphValues, kMorphPoints = CMonolithBackplane::kMorphPoints;
 
-// The values that morph, in the order in which every point has them
+// Parameters that morph, in the order of EMorphValue. m_lGroups: bits of the kRandomGroup entries that include them.
 static constexpr struct TMorphControl
 {
     long m_lParam, m_lGroups;
@@ -42,8 +42,8 @@ void CMonolith::SetQuietly(long lIndex, float fValue) const
 
 void CMonolith::ControlChange(long i, float f)
 {
-    CarryPartners(i, f);
-    CarryPartnersOfPoint(i);
+    UpdateKeyScaled(i, f);
+    UpdateKeyScaledOfPoint(i);
     ChangeRecording(i, f);
     ChangeBody(i, f);
     if (i == kRandomTrigger && f > 0.0f)
@@ -62,43 +62,44 @@ void CMonolith::ControlChange(long i, float f)
 
 // ---- The string's values by key and after the release go along with the main ones
 
-void CMonolith::CarryPartners(long lIndex, float fValue)
+void CMonolith::UpdateKeyScaled(long lIndex, float fValue)
 {
-    static constexpr struct TPartners
+    static constexpr struct TKeyScaled
     {
-        long m_lMain, m_alPartners[3], m_lFirstScale;
-    } kPartners[] = {
+        long m_lMain, m_alScaled[3], m_lFirstScale;
+    } kKeyScaled[] = {
         { kResolution, { kResolutionLow, kResolutionHigh, 0 }, 0 },
         { kTensionMod, { kTensionModLow, kTensionModHigh, 0 }, 2 },
         { kStiffness, { kStiffnessLow, kStiffnessHigh, 0 }, 4 },
         { kInnerLoss, { kInnerLossLow, kInnerLossHigh, kInnerLossRelease }, 6 },
         { kMediaLoss, { kMediaLossLow, kMediaLossHigh, kMediaLossRelease }, 9 },
     };
-    for (TPartners const& group : kPartners)
-        for (long k = 0; k < 3 && group.m_alPartners[k] != 0; ++k) {
-            const long lPartner = group.m_alPartners[k], lScale = group.m_lFirstScale + k;
-            if (lIndex == lPartner) {
+    for (TKeyScaled const& group : kKeyScaled)
+        for (long k = 0; k < 3 && group.m_alScaled[k] != 0; ++k) {
+            const long lScaled = group.m_alScaled[k], lScale = group.m_lFirstScale + k;
+            if (lIndex == lScaled) {
                 const float fMain = Value(group.m_lMain);
                 SetKeyScale(lScale, fMain != 0.0f ? fValue / fMain : 1.0f);
             } else if (lIndex == group.m_lMain) {
-                if (C* const p = Param(lPartner))
+                if (C* const p = Param(lScaled))
                     p->SetPresetValue(fValue);
-                SetQuietly(lPartner, GetKeyScale(lScale) * fValue);
+                SetQuietly(lScaled, GetKeyScale(lScale) * fValue);
             }
         }
 }
 
-// The main ones show the selected point of the morph, and take its values without a word
-void CMonolith::CarryPartnersOfPoint(long lIndex)
+// The main parameters show the selected morph point. They take its values without a notice, so the parameters for key
+// scaling are updated here.
+void CMonolith::UpdateKeyScaledOfPoint(long lIndex)
 {
     if (m_lSuspended > 0)
-        return; // a setting has both
+        return; // a setting contains the scaled values, too
     for (auto [lMain, lValue] : { std::pair(kTensionMod, kMorphTensionMod),
                                   { kStiffness, kMorphStiffness },
                                   { kInnerLoss, kMorphInnerLoss },
                                   { kMediaLoss, kMorphMediaLoss } })
         if (const int i = MorphParam(int(Value(kSelectedPoint)), lValue); lIndex == i || lIndex == kSelectedPoint)
-            CarryPartners(lMain, Value(i));
+            UpdateKeyScaled(lMain, Value(i));
 }
 
 // ---- The body
@@ -115,7 +116,7 @@ void CMonolith::ChangeBody(long lIndex, float fValue)
     const bool bBody = long(fValue) != 0;
     if ((eq.SetModel(long(fValue)) != 0) == bBody)
         return;
-    // The equalizer's knobs mean something else now
+    // The parameters mean something else in an equalizer than in a body
     const float afDefaults[] = { bBody ? 1.0f : 0.0f, 0.0f, 0.0f, bBody ? 0.5f : 0.69f };
     for (long k = 0; k < 4; ++k)
         Set(kEQLow + k, afDefaults[k]);
@@ -139,11 +140,12 @@ void CMonolith::MorphPointAutoSelect()
     }
 }
 
-// The result of the morph in parameters that only show it. What is shown depends on the envelope's run mode, and on
-// whether one of its points is being held in the editor.
+// Writes the result of the morph to the parameters that display it. It depends on the envelope's run mode, and on
+// whether one of the envelope's points is being held in the editor.
 void CMonolith::ShowCurrentMorph()
 {
     enum { kPad = 1, kEnvPoint = 2 };
+    // By EMorphRunMode and kPointClicked
     static constexpr int kShows[][2] = { { 0, 0 },         { kPad, kPad },
                                          { 0, kEnvPoint }, { 0, kPad | kEnvPoint },
                                          { 0, kEnvPoint }, { kEnvPoint, kEnvPoint } };
@@ -184,7 +186,7 @@ void CMonolith::Randomize()
         break;
     }
     for (long p = lFirst; p <= lLast; ++p) {
-        Set(kSelectedPoint, float(p)); // the main parameters are its values then
+        Set(kSelectedPoint, float(p)); // the main parameters now edit this point
         if (long(Value(kSelectedPoint)) != p)
             continue; // without a morph there is only the centre
         for (TMorphControl const& control : kMorphControls)
@@ -195,7 +197,7 @@ void CMonolith::Randomize()
     Set(kSelectedPoint, float(lSelected));
 }
 
-// While the song runs, its controllers are automation like any other
+// While the song plays, movements of MIDI controllers count as automation
 void CMonolith::FollowMidi()
 {
     const EventSource eSource = m_aSync[3].IsRunning() ? kSourceAutomation : kSourceLibrary;

@@ -7,8 +7,9 @@
 #include <utility>
 
 static constexpr long kVolume = 7, kPan = 10, kExpression = 11, kPedal = 64;
-static constexpr float kPedalChange = 0.3f; // seconds behind a new note, at most
-// Parameters that controllers move; the morph pad's y comes behind its x
+// In seconds. A recording that began with the pedal down is dropped if the pedal comes up this soon.
+static constexpr float kPedalChange = 0.3f;
+// Parameters that controllers move; y comes right after x
 static constexpr long kMorphXParam = Monolith::kMorphX, kFirstLevelParam = Monolith::kMorphEnvLevelX0,
                       kScanParam = Monolith::kMorphEnvScan;
 
@@ -22,7 +23,8 @@ bool CMonolithBackplane::IsUsedForCtrlAssign(long lNumber) const
 void CMonolithBackplane::SetControlNumber(long lControl, long lNumber)
 {
     if (lControl >= 0 && lControl < kNumControls && lNumber != std::exchange(m_alControl[lControl], lNumber)) {
-        // What the old controller has left would stay for good. The morph pad stands where its parameters are.
+        // Nothing would move the old controller's value any more: back to 0. The morph pad stays where its parameters
+        // are.
         CSource* const apSources[kNumControls] = { &m_CtrlA,    &m_CtrlB, &m_VibratoCtrl, nullptr, nullptr,
                                                    &m_EnvCtrl1, nullptr,  &m_EnvCtrl2,    nullptr };
         if (apSources[lControl])
@@ -52,7 +54,7 @@ void CMonolithBackplane::OnSetControlChange(long lController, float fValue)
         }
     if (m_bScan && m_alControl[kForCtrlB] == lController && !m_bGoesToRest) {
         SetMorphScan(fValue);
-        Moved(2, kScanParam, fValue);
+        ReportMoved(2, kScanParam, fValue);
     }
     if (m_alControl[kForEnv1] == lController)
         FollowController(0, m_EnvCtrl1, fValue);
@@ -66,7 +68,7 @@ void CMonolithBackplane::OnSetControlChange(long lController, float fValue)
             All(i == 0 ? &V::SetMorphEnvLevelX : &V::SetMorphEnvLevelY, m_lMorphEnvPoint, f);
         else
             SetMorphPad(i == 0 ? m_MorphX : m_MorphY, f);
-        Moved(i, m_bPointSet ? kFirstLevelParam + 3 * m_lMorphEnvPoint + i : kMorphXParam + i, fValue);
+        ReportMoved(i, m_bPointSet ? kFirstLevelParam + 3 * m_lMorphEnvPoint + i : kMorphXParam + i, fValue);
     }
     if (lController == kPedal) {
         m_fPedal = fValue;
@@ -85,7 +87,7 @@ void CMonolithBackplane::OnSetVoiceControlChange(long lVoice, long lController, 
                 avpVoices[lVoice]->SetCtrlValue(V::TCtrl(e), false, fValue);
 }
 
-void CMonolithBackplane::Moved(long lSlot, long lIndex, float fValue)
+void CMonolithBackplane::ReportMoved(long lSlot, long lIndex, float fValue)
 {
     m_auMoved[lSlot].store(uint64_t(lIndex) << 32 | std::bit_cast<uint32_t>(fValue), std::memory_order_relaxed);
 }
@@ -113,7 +115,7 @@ void CMonolithBackplane::SetPolyPressure(long lVoice, float f)
         avpVoices[lVoice]->SetPressure(f);
 }
 
-// Wherever pressure is the controller, the voice hears its own
+// Controls that are assigned to pressure follow the voice's own pressure
 void CMonolithBackplane::CopyVoicePressure()
 {
     for (auto [eControl, eLine] : { std::pair(kForCtrlA, kCtrlA),
@@ -153,7 +155,7 @@ bool CMonolithBackplane::PedalRecords() const
 void CMonolithBackplane::FirstVoiceOn(float, long)
 {
     if (IsKeyHeld())
-        return; // it has waited for a voice, or is back behind another one
+        return; // not a new key: its note waited for a voice, or comes back after another one
     for (size_t i = 0; i < m_aRecorders.size(); ++i) {
         const bool bRecording = m_aRecorders[i].IsRecording();
         m_abUnderPedal[i] = !bRecording && m_alTrigger[i] == kByPedal && IsPedalDown();
@@ -165,7 +167,7 @@ void CMonolithBackplane::FirstVoiceOn(float, long)
 void CMonolithBackplane::LastVoiceOff()
 {
     if (IsKeyHeld())
-        return; // it waits for a voice
+        return; // its note still waits for a voice
     for (CModRecorder& recorder : m_aRecorders)
         recorder.MarkKeyOffTime();
 }
@@ -187,7 +189,7 @@ void CMonolithBackplane::OnPedal(long lEnv)
         if (!recorder.IsRecording() && IsKeyHeld())
             recorder.SetRecordTrigger(true);
     } else if (std::exchange(m_abUnderPedal[lEnv + 1], false) && recorder.GetTakeSeconds() < kPedalChange) {
-        recorder.DropTake(); // it was still down from the notes before, and comes again for these
+        recorder.DropTake(); // the pedal was still down from earlier notes, and will be pressed again for these
     } else {
         recorder.SetRecordTrigger(false);
     }

@@ -9,7 +9,7 @@ void CMonolithBackplane::ProcessCommon()
 {
     for (CSource* p : { &m_Bend, &m_CtrlA, &m_CtrlB, &m_VibratoCtrl, &m_Pressure })
         p->Process();
-    if (m_bPolyPressure) { // the hardest pressed key moves what is common
+    if (m_bPolyPressure) { // shared sources follow the key that is pressed hardest
         float fPressure = 0.0f;
         for (long v = 0; v < kNumVoices; ++v)
             fPressure = std::max(fPressure, GetVoice(int(v)).GetPressure());
@@ -19,7 +19,7 @@ void CMonolithBackplane::ProcessCommon()
                                           { kForEnv1, &m_EnvCtrl1 },
                                           { kForEnv2, &m_EnvCtrl2 } }) {
             if (m_alControl[eControl] != CSynthBackplane::kPressure || pSource->GetValue(true) == fPressure)
-                continue; // only what moves may begin a recording
+                continue; // only a movement may start a recording
             if (eControl == kForEnv1 || eControl == kForEnv2)
                 FollowController(eControl == kForEnv2, *pSource, fPressure);
             else
@@ -49,7 +49,7 @@ void CMonolithBackplane::SetLfoPhaseRnd(long i, float f)
 void CMonolithBackplane::SetLfoRateModSource(long i, long lSource)
 {
     float* const pBuffer = GetSourceBuffer(lSource);
-    const bool bCommon = pBuffer == Line(kCtrlA) || pBuffer == Line(kCtrlB); // others are single voices'
+    const bool bCommon = pBuffer == Line(kCtrlA) || pBuffer == Line(kCtrlB); // the other sources exist only in voices
     if (i >= 0 && i < kCommonLfos)
         m_aLfos[i].SetModulation(0, bCommon ? pBuffer : nullptr);
     All(&V::SetLfoRateModSource, i, pBuffer);
@@ -59,15 +59,16 @@ void CMonolithBackplane::SetLfoSyncPoint(long i, long lFrame, float fPhase)
 {
     if (i < 0 || i >= kCommonLfos)
         return;
-    // Where the song jumps to the beginning of a cycle, that may lie in the control block that was rendered already
+    // After a jump of the song the cycle may have begun in a control block that is already rendered: synchronise at
+    // once
     const float fJump = fPhase - std::exchange(m_afSongPhase[i], fPhase);
     if (lFrame == -1 && fPhase >= 0.0f && fPhase < m_aLfos[i].GetRate() && std::abs(fJump - std::round(fJump)) > 1e-3f)
         lFrame = 0;
     m_alSync[i] = lFrame;
 }
 
-// Notes may cut what is rendered into several stretches
-void CMonolithBackplane::ShareSync()
+// Hands on each sync point when its frame is rendered: notes may divide a block into several stretches
+void CMonolithBackplane::ForwardSyncPoints()
 {
     const long lFrames = m_pProcData.m_lFrames;
     for (long i = 0; i < kCommonLfos; ++i) {
@@ -102,6 +103,7 @@ long CMonolithBackplane::GetLfoGraphData(long i, float* pOut, long lCount)
 
 float* CMonolithBackplane::GetSourceBuffer(long lSource)
 {
+    // In the order of Monolith::EModSource
     static constexpr long kSources[] = { -1, kVelocity, kCtrlA, kCtrlB, kConvex, kConcave, kKeyScale, kHeldA, kHeldB };
     return lSource > 0 && lSource < long(std::size(kSources)) ? Line(kSources[lSource]) : nullptr;
 }
@@ -109,32 +111,33 @@ float* CMonolithBackplane::GetSourceBuffer(long lSource)
 void CMonolithBackplane::GetDestBuffer(long lTarget, float*& pFirst, float*& pSecond, float& fFirst, float& fSecond,
                                        long& lPitch)
 {
+    using enum Monolith::EModTarget;
     struct TTarget
     {
         long m_lFrom, m_lTo, m_lLine;
-        bool m_bBoth = false; // the line behind it too
+        bool m_bBoth = false; // also the next line
         float m_fSecond = 1.0f;
     };
     static constexpr TTarget kTargets[] = {
-        { 1, 1, kPitch },
-        { 2, 4, kStiffness },
-        { 5, 8, kObject },
-        { 10, 13, kObject + 4 },
-        { 15, 18, kObject + 8 },
-        { 25, 26, kPickupPosition },
-        { 27, 27, kPickupPosition, true, -1.0f },
-        { 28, 28, kPickupPosition, true },
-        { 29, 30, kPickupPan },
-        { 31, 31, kPickupPan, true, -1.0f },
-        { 32, 32, kPickupPan, true },
-        { 33, 34, kWaveShape },
-        { 35, 36, kCutoff },
-        { 37, 38, kDiversity },
-        { 39, 39, kDiversity, true },
+        { kToPitch, kToPitch, kPitch },
+        { kToStiffness, kToMediaLoss, kStiffness },
+        { kToObject1Position, kToObject1Variation, kObject },
+        { kToObject2Position, kToObject2Variation, kObject + 4 },
+        { kToObject3Position, kToObject3Variation, kObject + 8 },
+        { kToPickupAPosition, kToPickupBPosition, kPickupPosition },
+        { kToPositionDifference, kToPositionDifference, kPickupPosition, true, -1.0f },
+        { kToBothPositions, kToBothPositions, kPickupPosition, true },
+        { kToPickupAPan, kToPickupBPan, kPickupPan },
+        { kToPanDifference, kToPanDifference, kPickupPan, true, -1.0f },
+        { kToBothPans, kToBothPans, kPickupPan, true },
+        { kToWaveShapeInScale, kToWaveShapeVariation, kWaveShape },
+        { kToFilterCutoff, kToFilterResonance, kCutoff },
+        { kToPickupADiversity, kToPickupBDiversity, kDiversity },
+        { kToBothDiversities, kToBothDiversities, kDiversity, true },
     };
     pFirst = pSecond = nullptr;
     fFirst = fSecond = 1.0f;
-    lPitch = lTarget == 1;
+    lPitch = lTarget == kToPitch;
     for (TTarget const& target : kTargets) {
         const long lLine = target.m_lLine + lTarget - target.m_lFrom;
         if (lTarget < target.m_lFrom || lTarget > target.m_lTo || lLine >= m_lBusLines)
@@ -148,7 +151,7 @@ void CMonolithBackplane::GetDestBuffer(long lTarget, float*& pFirst, float*& pSe
 
 void CMonolithBackplane::SetRouterDest(long i, long lTarget)
 {
-    if (i < 0 || i >= kNumRouters || lTarget > 39)
+    if (i < 0 || i >= kNumRouters || lTarget > Monolith::kToBothDiversities)
         return;
     float *pFirst, *pSecond, fFirst, fSecond;
     long lPitch;
@@ -205,13 +208,14 @@ void CMonolithBackplane::SetMorphPad(CSource& source, float f)
     source.SetValue(f, false);
 }
 
-// What moves the pad: itself, its envelope, or both together
+// lMode: Monolith::EMorphRunMode
 void CMonolithBackplane::SetMorphEnvRunMode(long lMode)
 {
-    const bool bPad = lMode == 1 || lMode == 3;
-    m_bMorphEnv = lMode >= 2 && lMode <= 5;
-    m_bPointSet = lMode == 4 || lMode == 5;
-    m_bSolo = lMode == 5;
+    using enum Monolith::EMorphRunMode;
+    const bool bPad = lMode == kPadOnly || lMode == kEnvAndPad;
+    m_bMorphEnv = lMode >= kEnvOnly && lMode <= kPointSolo;
+    m_bPointSet = lMode == kPointSet || lMode == kPointSolo;
+    m_bSolo = lMode == kPointSolo;
     All(&V::SetMorphEnvUsed, m_bMorphEnv);
     for (long i : { 0, 1 }) {
         CRouter& router = m_vRouters[kMorphRouters + i];
@@ -310,7 +314,7 @@ void CMonolithBackplane::SetFreeEnvRunMode(long lEnv, long lMode)
     if (lEnv < 0 || lEnv > 1 || lMode < 1 || lMode > 3)
         return;
     All(&V::SetFreeEnvUsed, lEnv, lMode != 1);
-    const size_t uAdder = lEnv == 0 ? 17 : 20;
+    const size_t uAdder = lEnv == 0 ? kEnv1Router : kEnv2Router;
     m_vRouters[uAdder].SetUsed(lMode == 3);
     for (size_t i : { uAdder + 1, uAdder + 2 })
         m_vRouters[i].SetInput(0, Line((lEnv == 0 ? kEnvCtrl1 : kEnvCtrl2) + (lMode != 1)));
@@ -358,7 +362,7 @@ void CMonolithBackplane::TakeNewPaths()
         float* apPaths[CModRecorder::kMaxChannels];
         for (long s = 1, lLength; s <= recorder.GetNumSegments() && recorder.GetRelPath(s, apPaths, lLength); ++s) {
             for (long c = 0; c < recorder.GetNumChannels() && lLength > 1; ++c)
-                apPaths[c][lLength - 1] = 0.0f; // else the next segment would begin beside its level
+                apPaths[c][lLength - 1] = 0.0f; // or the next segment would begin with an offset
             if (lEnv == -1)
                 All(&V::SetMorphEnvMap, s, apPaths, lLength);
             else

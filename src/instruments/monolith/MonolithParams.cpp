@@ -1,5 +1,4 @@
-// What each parameter sets in the sound. Parameters are known by their index, which stored settings and automation
-// hold.
+// What each parameter sets in the sound
 #include "dsp/Units.h"
 #include "instruments/monolith/Monolith.h"
 #include "instruments/monolith/MonolithParams.h"
@@ -19,7 +18,7 @@ void CMonolith::Coefficients(long i, float f)
 bool CMonolith::SetGlobal(long i, float f)
 {
     const long l = long(f);
-    if (i >= kVibratoAssign && i <= kMorphYAssign) { // who follows which MIDI controller
+    if (i >= kVibratoAssign && i <= kMorphYAssign) { // assignments of MIDI controllers
         using B = CMonolithBackplane;
         static constexpr long kControls[] = { B::kForVibrato, B::kForCtrlA,  B::kForCtrlB, B::kForEnv1,
                                               B::kForEnv2,    B::kForMorphX, B::kForMorphY };
@@ -50,34 +49,35 @@ bool CMonolith::SetGlobal(long i, float f)
 
 bool CMonolith::SetRoute(long i, float f)
 {
+    using B = CMonolithBackplane;
     struct TRoute
     {
         long m_lRouter, m_lOn, m_lTarget, m_lVia, m_lMin, m_lMax;
     };
     static constexpr TRoute kRoutes[] = {
-        { 0, kVeloOn1, kVeloTarget1, 0, kVeloAmount1, 0 },
-        { 1, kVeloOn2, kVeloTarget2, 0, kVeloAmount2, 0 },
-        { 2, kLfo1On1, kLfo1Target1, kLfo1Via1, kLfo1Amount1, kLfo1ViaAmount1 },
-        { 3, kLfo1On2, kLfo1Target2, kLfo1Via2, kLfo1Amount2, kLfo1ViaAmount2 },
-        { 4, kLfo2On1, kLfo2Target1, kLfo2Via1, kLfo2Amount1, kLfo2ViaAmount1 },
-        { 5, kLfo2On2, kLfo2Target2, kLfo2Via2, kLfo2Amount2, kLfo2ViaAmount2 },
-        { 6, kJitter1On1, kJitter1Target1, 0, kJitter1Amount1, 0 },
-        { 7, kJitter1On2, kJitter1Target2, 0, kJitter1Amount2, 0 },
-        { 8, kJitter2On1, kJitter2Target1, 0, kJitter2Amount1, 0 },
-        { 9, kJitter2On2, kJitter2Target2, 0, kJitter2Amount2, 0 },
-        { 10, kRandom1On, kRandom1Target, 0, kRandom1Amount, 0 },
-        { 11, kRandom2On, kRandom2Target, 0, kRandom2Amount, 0 },
-        { 12, 0, 0, 0, kVibratoMinDepth, kVibratoMaxDepth },
-        { 13, kCtrlAOn1, kCtrlATarget1, 0, kCtrlAAmount1, 0 },
-        { 14, kCtrlAOn2, kCtrlATarget2, 0, kCtrlAAmount2, 0 },
-        { 15, kCtrlBOn1, kCtrlBTarget1, 0, kCtrlBAmount1, 0 },
-        { 16, kCtrlBOn2, kCtrlBTarget2, 0, kCtrlBAmount2, 0 },
-        { 18, kEnv1On1, kEnv1Target1, kEnv1Via1, kEnv1Amount1, kEnv1ViaAmount1 },
-        { 19, kEnv1On2, kEnv1Target2, kEnv1Via2, kEnv1Amount2, kEnv1ViaAmount2 },
-        { 21, kEnv2On1, kEnv2Target1, kEnv2Via1, kEnv2Amount1, kEnv2ViaAmount1 },
-        { 22, kEnv2On2, kEnv2Target2, kEnv2Via2, kEnv2Amount2, kEnv2ViaAmount2 },
-        { 23, 0, 0, kMorphEnvDepthModSource, 0, 0 },
-        { 24, 0, 0, kMorphEnvDepthModSource, 0, 0 },
+        { B::kVeloRouter1, kVeloOn1, kVeloTarget1, 0, kVeloAmount1, 0 },
+        { B::kVeloRouter2, kVeloOn2, kVeloTarget2, 0, kVeloAmount2, 0 },
+        { B::kLfo1Routers, kLfo1On1, kLfo1Target1, kLfo1Via1, kLfo1Amount1, kLfo1ViaAmount1 },
+        { B::kLfo1Routers + 1, kLfo1On2, kLfo1Target2, kLfo1Via2, kLfo1Amount2, kLfo1ViaAmount2 },
+        { B::kLfo2Routers, kLfo2On1, kLfo2Target1, kLfo2Via1, kLfo2Amount1, kLfo2ViaAmount1 },
+        { B::kLfo2Routers + 1, kLfo2On2, kLfo2Target2, kLfo2Via2, kLfo2Amount2, kLfo2ViaAmount2 },
+        { B::kJitter1Routers, kJitter1On1, kJitter1Target1, 0, kJitter1Amount1, 0 },
+        { B::kJitter1Routers + 1, kJitter1On2, kJitter1Target2, 0, kJitter1Amount2, 0 },
+        { B::kJitter2Routers, kJitter2On1, kJitter2Target1, 0, kJitter2Amount1, 0 },
+        { B::kJitter2Routers + 1, kJitter2On2, kJitter2Target2, 0, kJitter2Amount2, 0 },
+        { B::kRandomRouters, kRandom1On, kRandom1Target, 0, kRandom1Amount, 0 },
+        { B::kRandomRouters + 1, kRandom2On, kRandom2Target, 0, kRandom2Amount, 0 },
+        { B::kVibratoRouter, 0, 0, 0, kVibratoMinDepth, kVibratoMaxDepth },
+        { B::kCtrlRouters, kCtrlAOn1, kCtrlATarget1, 0, kCtrlAAmount1, 0 },
+        { B::kCtrlRouters + 1, kCtrlAOn2, kCtrlATarget2, 0, kCtrlAAmount2, 0 },
+        { B::kCtrlRouters + 2, kCtrlBOn1, kCtrlBTarget1, 0, kCtrlBAmount1, 0 },
+        { B::kCtrlRouters + 3, kCtrlBOn2, kCtrlBTarget2, 0, kCtrlBAmount2, 0 },
+        { B::kEnv1Router + 1, kEnv1On1, kEnv1Target1, kEnv1Via1, kEnv1Amount1, kEnv1ViaAmount1 },
+        { B::kEnv1Router + 2, kEnv1On2, kEnv1Target2, kEnv1Via2, kEnv1Amount2, kEnv1ViaAmount2 },
+        { B::kEnv2Router + 1, kEnv2On1, kEnv2Target1, kEnv2Via1, kEnv2Amount1, kEnv2ViaAmount1 },
+        { B::kEnv2Router + 2, kEnv2On2, kEnv2Target2, kEnv2Via2, kEnv2Amount2, kEnv2ViaAmount2 },
+        { B::kMorphRouters, 0, 0, kMorphEnvDepthModSource, 0, 0 },
+        { B::kMorphRouters + 1, 0, 0, kMorphEnvDepthModSource, 0, 0 },
     };
     CMonolithBackplane& b = Backplane();
     bool bFound = false;
@@ -106,8 +106,9 @@ bool CMonolith::SetRoute(long i, float f)
     case kCtrlAMode2:
     case kCtrlBMode1:
     case kCtrlBMode2: {
-        const long r = b.kCtrlRouters + (i - kCtrlAMode1) / 4, lFirst = r < b.kCtrlRouters + 2 ? 2 : 3;
-        b.SetRouterSource(r, f != 0.0f ? lFirst + 5 : lFirst);
+        const long r = b.kCtrlRouters + (i - kCtrlAMode1) / 4,
+                   lSource = r < b.kCtrlRouters + 2 ? kFromCtrlA : kFromCtrlB;
+        b.SetRouterSource(r, f != 0.0f ? lSource + kFromHeldCtrlA - kFromCtrlA : lSource);
         return true;
     }
     default: return false;
@@ -121,7 +122,7 @@ bool CMonolith::SetLfo(long i, float f)
         b.SetLfoRate(i == kJitter1Bandwidth ? 3 : 4, f);
         return true;
     }
-    // Vibrato has fewer parameters than the other two, which are alike
+    // For each parameter of the vibrato the corresponding one of LFO 1; 0: none. LFO 2 has the same ones as LFO 1.
     static constexpr long kVibrato[] = { kLfo1Waveform, kLfo1Rate, 0, 0, kLfo1PhaseVari, 0, kLfo1Curve };
     const bool bVibrato = i >= kVibratoWave && i <= kVibratoCurve;
     const long lLfo = bVibrato ? 0 : i >= kLfo2Waveform ? 2 : 1;
@@ -318,7 +319,7 @@ bool CMonolith::SetMorphEnv(long i, float f)
     case kMorphEnvDepth: b.SetMorphEnvDepth(0.01f * f); break;
     case kMorphEnvDepthModAmount: b.SetMorphEnvDepthModAmount(f); break;
     case kMorphEnvTimeScale: b.SetMorphEnvTimeScale(0.01f * f); break;
-    case kMorphEnvShape: // below 0 the transitions are curved, above it what was recorded comes out more
+    case kMorphEnvShape: // below 0: curved transitions; above 0: more of the recorded movement
         b.SetMorphEnvCurve(-1, std::min(f, 0.0f));
         b.SetMorphEnvVari(-1, std::max(f, 0.0f) - 1.0f);
         break;

@@ -67,7 +67,7 @@ enum EParam : int {
     kPositionY, kMorphEnvAction, kEnv1Action, kEnv2Action, kDelayAction, kCompare1, kCompare2, kNumParams
 };
 
-// What the centre and each corner of the morph pad have of their own, 0 the centre
+// Values that every point of the morph pad has of its own
 enum EMorphValue : int {
     kMorphStiffness, kMorphInnerLoss, kMorphMediaLoss, kMorphTensionMod, kMorphObject1Position,
     kMorphObject1Strength, kMorphObject1Timbre, kMorphObject1Variation, kMorphObject2Position,
@@ -76,6 +76,33 @@ enum EMorphValue : int {
     kMorphPickupBPosition, kMorphWaveShapeInScale, kMorphWaveShapeVariation, kMorphFilterCutoff,
     kMorphFilterResonance
 };
+// What moves the morph: the pad, the envelope, or both added. In the last two modes the pad's MIDI controllers set the
+// selected point of the envelope; kPointSolo also holds the envelope there.
+enum EMorphRunMode : int { kMorphOff, kPadOnly, kEnvOnly, kEnvAndPad, kPointSet, kPointSolo };
+// Entries of the menus of object types: object 1 has the exciters, object 3 the disturbers, object 2 all of them
+inline constexpr int kExciterTypes = 8, kDisturberTypes = 6;
+enum EObjectType : int {
+    kNoObject, kImpulseObject, kStrikeObject, kGravStrikeObject, kPickObject, kBowObject, kWideBowObject, kBlowObject,
+    kNoiseObject, kDisturbObject, kDisturbBothObject, kBouncingObject, kMassObject, kBoundObject, kDampObject,
+    kExternalObject
+};
+// Entries of the menus of modulation sources
+enum EModSource : int {
+    kFromNone, kFromVelocity, kFromCtrlA, kFromCtrlB, kFromConvexVelocity, kFromConcaveVelocity, kFromKeyScale,
+    kFromHeldCtrlA, kFromHeldCtrlB
+};
+// Entries of the menus of modulation targets. Difference: the second pickup gets the opposite.
+enum EModTarget : int {
+    kToPitch = 1, kToStiffness, kToInnerLoss, kToMediaLoss, kToObject1Position, kToObject1Strength, kToObject1Timbre,
+    kToObject1Variation, kToObject2Position = 10, kToObject2Strength, kToObject2Timbre, kToObject2Variation,
+    kToObject3Position = 15, kToObject3Strength, kToObject3Timbre, kToObject3Variation, kToPickupAPosition = 25,
+    kToPickupBPosition, kToPositionDifference, kToBothPositions, kToPickupAPan, kToPickupBPan, kToPanDifference,
+    kToBothPans, kToWaveShapeInScale, kToWaveShapeVariation, kToFilterCutoff, kToFilterResonance, kToPickupADiversity,
+    kToPickupBDiversity, kToBothDiversities
+};
+// Entries of the action menus: of morph points, and of envelopes and the delay
+enum EPointAction : int { kCopyPoint = 1, kCopyPosition, kPastePoint, kExchangePoint, kPasteToAll };
+enum EAction : int { kClear = 1, kCopy, kPaste };
 inline constexpr int kMorphPointStep = 27, kLfoStep = kLfo2Waveform - kLfo1Waveform,
                      kEnvStep = kEnv2RunMode - kEnv1RunMode;
 constexpr int MorphParam(int iPoint, int iValue) { return kFirstMorphValue + kMorphPointStep * iPoint + iValue; }

@@ -19,7 +19,7 @@ void CMonolith::ChangeRecording(long lIndex, float fValue)
         TEnv& env = *Env(lEnv);
         if (lIndex == env.m_lRunModeParam) {
             env.m_lRunMode = l;
-            if (IsFreeEnv(lEnv)) { // a switch for each half of it
+            if (IsFreeEnv(lEnv)) { // a switch each for controller and envelope
                 SetQuietly(kEnv1ByCtrl + 2 * lEnv, l & 1 ? 1.0f : 0.0f);
                 SetQuietly(kEnv1ByEnv + 2 * lEnv, l & 2 ? 1.0f : 0.0f);
             }
@@ -49,7 +49,7 @@ void CMonolith::Toggle(long lEnv, long lBit, bool bOn)
         SetQuietly(kEnv1ByCtrl - 1 + lBit + 2 * lEnv, 1.0f);
 }
 
-// While it waits and records the envelope is silent; a finished recording is then played by it alone
+// While a recording is armed, only the controller (or morph pad) acts; after it, only the envelope
 void CMonolith::Arm(long lEnv, bool bOn)
 {
     TEnv& env = *Env(lEnv);
@@ -67,7 +67,8 @@ void CMonolith::Arm(long lEnv, bool bOn)
 
 // ---- The recording, or its points as they were edited
 
-// Time mode, first level, and then of each segment its time, variation, curve and level
+// Calls f for each parameter that can be edited: time mode, first level, then time, variation, curve and level of each
+// segment
 template <class F> void CMonolith::ForEachEdit(TEnv const& env, F&& f) const
 {
     size_t u = 0;
@@ -81,7 +82,7 @@ template <class F> void CMonolith::ForEachEdit(TEnv const& env, F&& f) const
 void CMonolith::SetFreeEnvDataMode(long lEnv, long lRequest)
 {
     auto* const pMenu = IsFreeEnv(lEnv) ? dynamic_cast<CCTRLMenu*>(Param(Env(lEnv)->m_lDataModeParam)) : nullptr;
-    if (!pMenu || Env(lEnv)->m_bFollows || lRequest < kEmpty || lRequest > kEdit)
+    if (!pMenu || Env(lEnv)->m_bUpdating || lRequest < kEmpty || lRequest > kEdit)
         return;
     TEnv& env = *Env(lEnv);
     const long lOld = env.m_lDataMode;
@@ -96,9 +97,9 @@ void CMonolith::SetFreeEnvDataMode(long lEnv, long lRequest)
             return;
         lNew = kEdited;
         if (lOld == kOrigAgain && env.m_bEdits.Take()) {
-            env.m_bFollows = true; // these are no new edits
+            env.m_bUpdating = true; // these are no new edits
             ForEachEdit(env, [&](long i, size_t u) { Set(i, env.m_afEdits[u]); });
-            env.m_bFollows = false;
+            env.m_bUpdating = false;
         }
     } else if (lRequest == kOrigAgain && lOld == kEdited) {
         ForEachEdit(env, [&](long i, size_t u) { env.m_afEdits[u] = Value(i); });
@@ -113,14 +114,15 @@ void CMonolith::SetFreeEnvDataMode(long lEnv, long lRequest)
     Set(env.m_lDataModeParam, float(lNew));
 }
 
-// Levels and times of the recording into the envelope's parameters; full: as a new one, without any edits
+// Sets the envelope's parameters to the levels and times of the recording. bFull: also resets the other parameters that
+// can be edited, as for a new recording.
 void CMonolith::UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull)
 {
     TEnv& env = *Env(lEnv);
     CModRecorder& recorder = *Backplane().GetRecorder(lEnv);
     const bool bMorph = lEnv == -1;
     const long lSegments = recorder.GetNumSegments();
-    env.m_bFollows = true;
+    env.m_bUpdating = true;
     if (bFull)
         SetQuietly(env.m_lTimeMode, 0.0f);
     for (long k = 0; k <= lSegments; ++k) {
@@ -137,8 +139,8 @@ void CMonolith::UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull)
         C* const p = Param(lTime);
         if (p && bFull)
             p->SetSync(false, false);
-        if (p && bRecorded) { // told also where the fader stays, as the time may be another one
-            env.m_afTimes[k - 1] = env.m_bKeepsTime ? 1000.0f * fSeconds : 0.0f;
+        if (p && bRecorded) { // notify even if the fader stays: the exact time may have changed
+            env.m_afTimes[k - 1] = env.m_bHasTimes ? 1000.0f * fSeconds : 0.0f;
             p->SetValue(1000.0f * fSeconds, C::kModeHostText, nullptr, -1, kSourceLibrary);
         }
         if (bFull && !bMorph)
@@ -150,7 +152,7 @@ void CMonolith::UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull)
         if (bMorph)
             Set(kMorphEnvShape, 1.0f);
     }
-    env.m_bFollows = false;
+    env.m_bUpdating = false;
 }
 
 // Cuts the recording where the key was released. Answers the point there.
@@ -171,8 +173,8 @@ bool CMonolith::CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMo
         return false;
     const bool bFinished = pRecorder->IsRecordingFinished();
     if (bFinished && !IsMainThread())
-        return false; // only there it is fetched
-    const bool bPutInPlace = Env(lEnv)->m_bPutInPlace.Take();
+        return false; // only the main thread can fetch it
+    const bool bLoaded = Env(lEnv)->m_bLoaded.Take();
     if (!pRecorder->IsDirty())
         return false;
     if (bFinished) {
@@ -180,11 +182,11 @@ bool CMonolith::CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMo
         Set(Env(lEnv)->m_lSustainPoint, float(CutAtKeyOff(*pRecorder, lLength, pRecorder->GetKeyOff())));
         SetFreeEnvDataMode(lEnv, kOrig);
         SetQuietly(lTimeMode, 0.0f);
-        Env(lEnv)->m_bKeepsTime = true;
+        Env(lEnv)->m_bHasTimes = true;
     }
-    if (Backplane().FreeEnvRefresh(lEnv) && (bFinished || !bPutInPlace))
+    if (Backplane().FreeEnvRefresh(lEnv) && (bFinished || !bLoaded))
         UpdateFreeEnvControlsFromOrigData(lEnv, bFinished);
-    for (long k = 0; k <= pRecorder->GetNumSegments() && IsFreeEnv(lEnv); ++k) // points stay between their neighbours
+    for (long k = 0; k <= pRecorder->GetNumSegments() && IsFreeEnv(lEnv); ++k) // the recorder keeps them in order
         SetQuietly(Env(lEnv)->m_lLevel0 - 5 + k, float(pRecorder->GetSegmentStart(k)));
     m_abNewPaths[lEnv + 1].Exchange(true);
     if (bFinished) {
@@ -196,7 +198,7 @@ bool CMonolith::CheckForEnvRecordingFinishedOrDataUpdate(long lEnv, long lTimeMo
 
 bool CMonolith::SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, float* pData, long lKeyOff, bool bRefresh)
 {
-    // Its levels and times belong to its first cut, whichever sustain point was chosen since
+    // Stored levels and times belong to the segments that the key-off gives, not to a sustain point chosen later
     if (CModRecorder* const p = Backplane().GetRecorder(lEnv))
         CutAtKeyOff(*p, lLength, lKeyOff);
     if (!Backplane().SetFreeEnvRecordData(lEnv, lLength, lChannels, pData, lKeyOff, bRefresh))
@@ -205,7 +207,7 @@ bool CMonolith::SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, fl
     TEnv& env = *Env(lEnv);
     env.m_lRunModeBefore = -1;
     env.m_bRecorded = env.m_bEdits = false;
-    env.m_bPutInPlace = true;
+    env.m_bLoaded = true;
     m_abNewPaths[lEnv + 1].Exchange(true);
     SetRecordedTimes(lEnv, {});
     return true;
@@ -214,7 +216,7 @@ bool CMonolith::SetFreeEnvRecordData(long lEnv, long lLength, long lChannels, fl
 std::vector<float> CMonolith::GetRecordedTimes(long lEnv)
 {
     TEnv const& env = m_aEnvs[lEnv + 1];
-    if (!env.m_bKeepsTime)
+    if (!env.m_bHasTimes)
         return {};
     CModRecorder const& recorder = *Backplane().GetRecorder(lEnv);
     std::vector<float> vTimes(env.m_afTimes, env.m_afTimes + recorder.GetNumSegments());
@@ -224,12 +226,12 @@ std::vector<float> CMonolith::GetRecordedTimes(long lEnv)
 
 void CMonolith::SetRecordedTimes(long lEnv, std::vector<float> const& vTimes)
 {
-    static constexpr float kLongest = 1e5f; // than any recording
+    static constexpr float kLongest = 1e5f; // milliseconds, more than any recording
     TEnv& env = m_aEnvs[lEnv + 1];
     CModRecorder& recorder = *Backplane().GetRecorder(lEnv);
     const size_t uSegments = size_t(recorder.GetNumSegments());
     recorder.SetPointRate(vTimes.size() > uSegments ? vTimes[uSegments] : 0.0f);
-    env.m_bKeepsTime = !vTimes.empty();
+    env.m_bHasTimes = !vTimes.empty();
     for (size_t k = 0; k < uSegments; ++k) {
         const float f = k < vTimes.size() ? vTimes[k] : 0.0f;
         env.m_afTimes[k] = f > 0.0f && f < kLongest ? f : 0.0f;
@@ -240,7 +242,7 @@ void CMonolith::SetRecordedTimes(long lEnv, std::vector<float> const& vTimes)
 
 static constexpr float kShownNote = 2000.0f; // milliseconds of a whole note and of a bar
 
-// Sets what differs only: the envelope then knows which segments have changed
+// Sets only values that differ, because each value that is set marks its segment as changed
 template <class T> void CMonolith::RefreshPoints(T& shown, TEnv const& env, long lEnv, long lPoints, long lDims)
 {
     CModRecorder& recorder = *Backplane().GetRecorder(lEnv);
@@ -269,7 +271,7 @@ template <class T> void CMonolith::RefreshPoints(T& shown, TEnv const& env, long
         }
         if (!bNewPaths)
             continue;
-        // How the recording strays from the line between the segment's ends
+        // The recording's deviation from a straight line between the segment's ends
         const long lLast = std::max(recorder.GetLength() - 1, 0L), a = std::min(recorder.GetSegmentStart(k - 1), lLast),
                    n = std::clamp(recorder.GetSegmentStart(k) - a, 0L, lLast - a);
         float* apPaths[2] = {};
@@ -290,8 +292,8 @@ template <class T> void CMonolith::RefreshPoints(T& shown, TEnv const& env, long
 
 void CMonolith::RefreshGraph(long lGraph)
 {
-    if (lGraph != 2)
-        return RefreshPoints(m_aShownEnvs[lGraph == 1], *Env(lGraph), lGraph, 4, 1);
+    if (lGraph != kMorphEnvGraph)
+        return RefreshPoints(m_aShownEnvs[lGraph == kEnvGraph2], *Env(lGraph), lGraph, 4, 1);
     RefreshPoints(m_ShownMorphEnv, *Env(-1), -1, 8, 2);
     if (const float f = Value(kMorphEnvShape); f != m_fShownShape) {
         m_fShownShape = f;
@@ -302,36 +304,37 @@ void CMonolith::RefreshGraph(long lGraph)
 
 long CMonolith::GetGraphData(long lGraph, float* pX, float* pY, long lCount, long lSegment)
 {
-    if (lGraph < 0 || lGraph > 7)
+    if (lGraph < kEnvGraph1 || lGraph > kBody)
         return 0;
-    if (lGraph == 7)
+    if (lGraph == kBody)
         return Backplane().GetBodyEQ().GetGraphData(pX);
-    if (lGraph == 6)
+    if (lGraph == kString)
         return Backplane().GetStringGraphData(-1, pX, pY, lCount);
-    if (lGraph > 2)
-        return Backplane().GetLfoGraphData(lGraph - 3, pX, lCount);
+    if (lGraph > kMorphEnvGraph)
+        return Backplane().GetLfoGraphData(lGraph - kVibratoLfo, pX, lCount);
     const std::lock_guard<std::mutex> lock(m_Graphs);
     RefreshGraph(lGraph);
     float* apXY[] = { pX, pY };
-    return lGraph == 2 ? m_ShownMorphEnv.GetGraphData(apXY, lCount, lSegment)
-                       : m_aShownEnvs[lGraph == 1].GetGraphData(pX, lCount, lSegment);
+    return lGraph == kMorphEnvGraph ? m_ShownMorphEnv.GetGraphData(apXY, lCount, lSegment)
+                                    : m_aShownEnvs[lGraph == kEnvGraph2].GetGraphData(pX, lCount, lSegment);
 }
 
 bool CMonolith::GetGraphDirty(long lGraph, long lPoint)
 {
-    if (lGraph < 0 || lGraph > 7)
+    if (lGraph < kEnvGraph1 || lGraph > kBody)
         return false;
-    if (lGraph == 7)
+    if (lGraph == kBody)
         return Backplane().GetBodyEQ().IsGraphChanged();
-    if (lGraph == 6) { // and once more when the last note has ended
+    if (lGraph == kString) { // while notes sound, and once after the last one
         const bool bSounds = GetNumVoicesInUse() > 0;
         return m_bStringShown.Exchange(bSounds) || bSounds;
     }
-    if (lGraph > 2)
-        return Backplane().GetLfoGraphDirty(lGraph - 3);
+    if (lGraph > kMorphEnvGraph)
+        return Backplane().GetLfoGraphDirty(lGraph - kVibratoLfo);
     const std::unique_lock<std::mutex> lock(m_Graphs, std::try_to_lock);
     if (!lock.owns_lock())
         return true; // it is being drawn
     RefreshGraph(lGraph);
-    return lGraph == 2 ? m_ShownMorphEnv.GetGraphDirty(lPoint) : m_aShownEnvs[lGraph == 1].GetGraphDirty(lPoint);
+    return lGraph == kMorphEnvGraph ? m_ShownMorphEnv.GetGraphDirty(lPoint)
+                                    : m_aShownEnvs[lGraph == kEnvGraph2].GetGraphDirty(lPoint);
 }

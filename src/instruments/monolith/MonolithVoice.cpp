@@ -110,7 +110,7 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
     }
     ListExciters();
 
-    // What its sound passes
+    // Effects on the string's sound
     for (long i : { 0, 1 }) {
         m_WaveShaper.Set(&CWaveShaper::SetModulation, i, line(kWaveShape + i));
         m_Filter.Set(&CStateVarTV::SetModulation, i, line(kCutoff + i));
@@ -121,7 +121,7 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
     m_Limiter.SetType(CWaveShaper::kTanh);
     m_Limiter.SetInputScale(kLimiterScale);
 
-    // Sources. The note's pitch is the sum of three.
+    // Sources. Detune, glide and the voice's bend add up to the note's pitch.
     const struct
     {
         CSource* m_pSource;
@@ -158,7 +158,7 @@ void CMonolithVoice::Setup(float* pBus, float* pAudio)
         lfo.SetOutput(0, line(kLfo + i));
         if (i < 3) {
             lfo.SetModulation(3, line(kCtrlA));
-            lfo.SetStartPhase(-1.0f); // the instrument sets it
+            lfo.SetStartPhase(-1.0f); // runs on; the backplane sets the phase
         } else {
             lfo.SetWave(CPolyLfo::kNoise);
             lfo.SetCurve(0.0f);
@@ -186,7 +186,7 @@ template <class F> void CMonolithVoice::ForEachNode(F&& f)
          { &m_Detune, &m_Pitch, &m_Cutoff, &m_Velocity, &m_Convex, &m_Concave, &m_VoiceBend, &m_VoicePressure,
            &m_RandomA, &m_RandomB, &m_VibratoCtrl, &m_CtrlA, &m_CtrlB, &m_HeldA, &m_HeldB })
         f(*p);
-    for (long i = 0; i < 3; ++i) // the random ones go on: all voices would move alike
+    for (long i = 0; i < 3; ++i) // not the jitters: after a reset they would be alike in all voices
         f(m_aLfos[i]);
     for (CSegEnv& env : m_aCtrlEnvs)
         f(env);
@@ -242,7 +242,7 @@ void CMonolithVoice::Start(float fKey, float fVelocity, long lMode, float fRando
     if (bLegato)
         return;
     m_fStruckKey = fKey;
-    if (bAnew) { // they have stood still since the voice's last note
+    if (bAnew) { // the voice's controllers have stood still since its last note
         m_VoicePressure.SetValue(0.0f, true);
         for (CSource* p : { &m_VoicePressure, &m_VoiceBend, &m_CtrlA, &m_CtrlB, &m_VibratoCtrl })
             p->Reset();
@@ -260,7 +260,7 @@ void CMonolithVoice::Start(float fKey, float fVelocity, long lMode, float fRando
     m_MorphEnv.SetStart(fVelocity, 0.0f, bAnew);
     m_MorphEnv.Start();
 
-    // A string that still rings goes on as loud as it was heard, while its envelope starts from the top
+    // A string that still rings stays as loud as it was, although its envelope starts again at 1
     const float fLevel = bSounds ? m_AmpEnv.GetLevel() : 1.0f;
     m_AmpEnv.SetStart(fVelocity, bAnew);
     m_AmpEnv.Start();
@@ -268,7 +268,7 @@ void CMonolithVoice::Start(float fKey, float fVelocity, long lMode, float fRando
     OutputMixer().SetStart(fKey, false);
     if (bSounds) {
         m_AmpEnv.SetLevel(1.0f);
-        for (long i : { 0, 1 }) // it goes over to its new place
+        for (long i : { 0, 1 }) // its sound glides to the new pan position
             m_aTargets[kPickupPan - kStiffness + i].m_fRest += afPlaces[i] - OutputMixer().GetStartPan(i);
     } else {
         m_String.Reset();
@@ -394,7 +394,7 @@ void CMonolithVoice::SoftenTargets(bool bChanged, bool bStruck, uint32_t uLeapin
         const bool bObject = l >= kObject - kStiffness && l < kPickupPosition - kStiffness;
         if (!m_bTargetsKnown || (bStruck && bObject))
             target = {};
-        else if (bChanged && !(uLeaping >> l & 1)) // where it was going by itself is no part of the change
+        else if (bChanged && !(uLeaping >> l & 1)) // the movement that modulation was making anyway is no jump
             target.m_fRest += target.m_fLast + target.m_fStep - p[0];
         const float fStep = p[lLast] - (lLast > 0 ? p[lLast - 1] : target.m_fLast),
                     fLikely = bChanged && lLast == 0 ? 2.0f * std::abs(target.m_fStep) + 1e-4f : INFINITY;
@@ -431,7 +431,7 @@ void CMonolithVoice::ProcessDst()
         Reset();
 }
 
-// From one shape to another there is a moment without any, or it would click
+// Changes the type while the wave shaper is faded out, because a direct change would click
 void CMonolithVoice::TakeWaveShape()
 {
     if (m_lWaveShape == m_lOldWaveShape)
@@ -458,7 +458,7 @@ void CMonolithVoice::FadeOut()
     m_lFadeLeft -= n;
     if (m_lFadeLeft == 0) {
         m_AmpEnv.Reset();
-        m_String.Reset(); // else the key that is let go would bring back the rest of it
+        m_String.Reset(); // or releasing the key would bring back the rest of its sound
         m_Filter.Reset();
     }
 }
@@ -473,6 +473,7 @@ void CMonolithVoice::SetExciteType(long i, long lObject)
         float m_fWidth, m_fTweak;
     };
     using E = CFDExcite;
+    // In the order of Monolith::EObjectType; the last two are in no menu
     static constexpr TObject kObjects[] = {
         { E::kNone, 1.0f, 0.0f },       { E::kImpulse, 3.5f, 0.0f },     { E::kStrike, 1.0f, 0.0f },
         { E::kGravStrike, 1.0f, 0.0f }, { E::kPick, 1.0f, 0.0f },        { E::kBow, 1.0f, 0.0f },
@@ -483,14 +484,14 @@ void CMonolithVoice::SetExciteType(long i, long lObject)
     };
     TObject const& object = kObjects[lObject > 0 && lObject < long(std::size(kObjects)) ? lObject : 0];
     CFDExcite& exciter = *m_vpExciters[i];
-    if (exciter.GetType() != object.m_lType) // it would stop acting
+    if (exciter.GetType() != object.m_lType) // the same type again would stop the object
         exciter.SetType(object.m_lType);
     exciter.SetWidth(object.m_fWidth);
     exciter.SetTweak2(object.m_fTweak);
     ListExciters();
 }
 
-// What weighs the string down or damps it comes first, what moves it then, and barriers last
+// In the order in which they act: masses and dampers, what moves the string, barriers
 void CMonolithVoice::ListExciters()
 {
     CFDExcite* apExciters[kMaxExciters] = {};
@@ -539,7 +540,7 @@ void CMonolithVoice::CalcFilterCutoff(bool bAtOnce)
                       bAtOnce);
 }
 
-// Modes as the menu counts: finish, sustain, three loops
+// lMode: 0 finish, 1 sustain, 2 to 4 loop forward, backward, alternating
 template <class TEnv> static void SetSustainMode(TEnv& env, long lMode)
 {
     env.SetStopMode(lMode == 0 ? TEnv::kIgnoreStop : TEnv::kReleaseAtStop);

@@ -14,8 +14,8 @@
 #include <array>
 #include <memory>
 
-// The lines of the control bus, with a value for each control block. What all voices share stands first; from kAmpLine
-// on a line belongs to the voice that is being rendered.
+// Lines of the control bus, with one value per control block. Before each voice the backplane restores the lines that
+// all voices share, and clears those from kStiffness on.
 struct TMonolithLines
 {
     enum ELine : long {
@@ -25,12 +25,12 @@ struct TMonolithLines
         kMorphY,
         kMorphScan,
         kVibratoCtrl,
-        kChannelPressure, // while keys have a pressure of their own
+        kChannelPressure, // 0 until keys send a pressure of their own
         kPressure,
-        kGlide, // semitones to where the note was struck
+        kGlide, // semitones from the struck key to where the glide is now
         kBend,
-        kPitch, // in semitones, as the string hears it
-        kNote,  // before bending and modulation
+        kPitch, // key number with bend and modulation, in semitones
+        kNote,  // the same without the channel's bend and modulation
         kKeyScale,
         kRandomA,
         kRandomB,
@@ -39,7 +39,7 @@ struct TMonolithLines
         kVelocity,
         kConvex,
         kConcave,
-        kLfo, // and four more
+        kLfo, // the first of five LFOs
         kEnvCtrl1 = 27,
         kEnv1,
         kEnvCtrl2,
@@ -47,12 +47,12 @@ struct TMonolithLines
         kMorphEnvX,
         kMorphEnvY,
         kAmp = 36,
-        // What modulation adds to
+        // Targets of modulation
         kStiffness,
         kInnerLoss,
         kMediaLoss,
         kTensionMod,
-        kObject, // three times position, strength, timbre, variation
+        kObject, // position, strength, timbre and variation of each of three objects
         kPickupPosition = 53,
         kPickupPan = 55,
         kWaveShape = 57,
@@ -63,7 +63,7 @@ struct TMonolithLines
     };
 };
 
-// A left and a right node that are switched together, with a fade
+// Two equal nodes, left and right, that are switched on and off together with a short fade
 template <class TNode> class TMonolithStage : public CGenXFade
 {
 public:
@@ -88,16 +88,16 @@ private:
     std::array<TNode, 2> m_aNodes;
 };
 
-// A note: a string with up to four objects that act on it and two pickups, the note's modulators, and what its sound
-// passes. Voices share the bus and the audio lines, so they are rendered one after another: their sources, then the
-// instrument's routing, then their sound. Audio thread.
+// A voice: a string with up to four objects that act on it and two pickups, its modulators, and the wave shaper, filter
+// and limiter behind them. Voices share the control bus and the audio lines, so they are rendered one after another:
+// ProcessSrcNoMod and ProcessSrcMod, the instrument's routing, ProcessDst. Audio thread.
 class CMonolithVoice : public CSynthDefines, public TMonolithLines
 {
 public:
     enum TCtrl : long { kCtrlASource, kCtrlBSource, kVibratoSource };
 
-    // Angles in degrees where there are more than two outputs. Throws std::invalid_argument for more than four objects
-    // or two pickups.
+    // pfAngles: the speakers' angles in degrees for more than two outputs, else null. Throws std::invalid_argument for
+    // more than four objects (lExciters) or two pickups.
     CMonolithVoice(CProcData& procData, long lMaxElements, long lExciters, long lPickups, long lOutputs,
                    float const* pfAngles);
     CMonolithVoice(CMonolithVoice const&) = delete;
@@ -105,12 +105,12 @@ public:
 
     static void SetUp(CSegEnv& env);
     static void SetUp(CSegEnvV& env);
-    // Once: the bus, and audio lines: two of the voice's own, then the outputs that it adds to
+    // Call once. pAudio: two lines for the voice's own sound, then the outputs, to which it adds.
     void Setup(float* pBus, float* pAudio);
     void Reset();
     void Start(float fKey, float fVelocity, long lMode, float fRandomA, float fRandomB, float fBendRange);
     void Stop();
-    bool Shutdown(long lControlBlocks); // fades out, then it is silent
+    bool Shutdown(long lControlBlocks); // fades out; false: it was silent already
     bool GetSignal();
 
     bool SetNoteDetune(float fSemitones, bool bAtOnce)
@@ -121,15 +121,17 @@ public:
     void SetPitchbend(float fSemitones);
     void SetPressure(float f);
     float GetPressure() { return m_VoicePressure.GetUsed() && GetSignal() ? m_VoicePressure.GetValue(true) : -1.0f; }
-    // Its own controllers in place of the instrument's
+    // On: controllers A, B and vibrato get the voice's own values (SetCtrlValue), not the instrument's
     void EnableVoiceCtrlProcessing(bool bOn);
-    void SetCtrlValue(TCtrl eCtrl, bool bCommon, float f); // the common part, or the voice's, which is added
-    void SetInput(long lIndex, float* pBuffer);            // 0: what an external object plays
+    void SetCtrlValue(TCtrl eCtrl, bool bCommon, float f); // the value is the sum of a common part and the voice's own
+    void SetInput(long lIndex, float* pBuffer);            // 0: the signal that external objects play
 
     void ProcessSrcNoMod();
     void ProcessSrcMod();
-    bool TakeHeadStart(); // for a struck note its own sources are where they are going; true: they weren't there yet
-    // What was set anew takes over from where modulation had its targets. Objects strike with their new ones.
+    // For a struck note: the voice's own controllers jump to where they glide to. True: one was still gliding.
+    bool TakeHeadStart();
+    // Smooths modulation targets. After a change of settings (bChanged) each glides from its old value to the new one,
+    // except those in uLeaping, a bit each. The objects of a struck note jump to their new values.
     void SoftenTargets(bool bChanged, bool bStruck, uint32_t uLeaping);
     void ProcessDst();
 
@@ -156,7 +158,7 @@ public:
 
     // Objects and pickups
     void SetExciteUsed(long i, bool b) { m_vpExciters[i]->SetUsed(b); }
-    void SetExciteType(long i, long lObject); // as menus count them; others: none
+    void SetExciteType(long i, long lObject); // lObject: Monolith::EObjectType; others: none
     void SetExciteGateMode(long i, long l) { m_vpExciters[i]->SetGateMode(l); }
     void SetExciteWidth(long i, float f) { m_vpExciters[i]->SetWidth(f); }
     void SetExcitePos(long i, float f) { m_vpExciters[i]->SetRelPosition(f); }
@@ -186,14 +188,14 @@ public:
     void SetWaveShapeVari(float f) { m_WaveShaper.Set(&CWaveShaper::SetShape, f); }
     void SetWSLimiterType(long l) { m_Limiter.SetType(CWaveShaper::eWSType(l)); }
     void SetFilterUsed(bool b) { m_Filter.SetUsed(b); }
-    void SetFilterType(long lType); // as the menu counts them
+    void SetFilterType(long lType); // entry of the filter menu: 1 low-pass, 2 high-pass, 3 peak, 4 band-pass, 5 notch
     void SetFilterResonance(float f) { m_Filter.Set(&CStateVarTV::SetQ, f); }
     void SetFilterCutoff(float f) { ChangeCutoff(m_fFilterCutoff, f); }
     void SetFilterKeyTrack(float f) { ChangeCutoff(m_fFilterKeyTrack, f); }
     void SetFilterVeloSens(float f) { ChangeCutoff(m_fFilterVeloSens, f); }
     void CalcFilterCutoff(bool bAtOnce);
 
-    // Low-frequency oscillators: 0 vibrato, 1 and 2, and two for random movement
+    // LFOs: 0 vibrato, 1 and 2 the LFOs of that name, 3 and 4 the jitters
     void SetLfoUsed(long i, bool b) { OfLfo(i, &CPolyLfo::SetUsed, b); }
     void SetLfoRate(long i, float fHz) { OfLfo(i, &CPolyLfo::SetRate, fHz); }
     void SetLfoSyncPoint(long i, long lFrame, bool b) { OfLfo(i, &CPolyLfo::SetSyncPoint, lFrame, b); }
@@ -243,7 +245,7 @@ public:
     void SetMorphEnvLoopPoint(long lPoint) { m_MorphEnv.SetLoopSeg(lPoint); }
     void SetMorphEnvLevelX(long lPoint, float x) { SetMorphEnvLevel(lPoint, 0, x); }
     void SetMorphEnvLevelY(long lPoint, float y) { SetMorphEnvLevel(lPoint, 1, y); }
-    void SetMorphEnvCurve(long lSegment, float f); // below 0: of all segments
+    void SetMorphEnvCurve(long lSegment, float f); // lSegment below 0: all segments
     void SetMorphEnvVari(long lSegment, float f);
     void SetMorphEnvTimeScale(float fScale);
     void SetMorphEnvSustainMode(long lMode);
@@ -305,15 +307,15 @@ private:
 
     struct TTarget
     {
-        float m_fLast = 0.0f, m_fStep = 0.0f; // where modulation wants it, and how it moved last
-        float m_fRest = 0.0f;                 // how far it still is from there
+        float m_fLast = 0.0f, m_fStep = 0.0f; // the last value from modulation, and its last change
+        float m_fRest = 0.0f;                 // offset from it that is still fading out
     };
     std::array<TTarget, kNumLines - kStiffness> m_aTargets;
-    float *m_pTargets = nullptr, *m_pNote = nullptr, *m_pGlide = nullptr; // their lines on the bus
+    float *m_pTargets = nullptr, *m_pNote = nullptr, *m_pGlide = nullptr; // lines on the bus
     bool m_bTargetsKnown = false;
     const float m_fTargetWeight;
 
-    float* m_apSound[2] = {}; // of the pickups, and what becomes of it
+    float* m_apSound[2] = {}; // the pickups' signals, processed in place
     float* m_apOutputs[2] = {};
     float m_fVelocity = 0.0f, m_fKey = 60.0f, m_fStruckKey = 60.0f;
     float m_fFilterCutoff = 0.5f, m_fFilterKeyTrack = 0.0f, m_fFilterVeloSens = 0.0f;

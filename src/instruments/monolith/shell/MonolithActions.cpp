@@ -4,9 +4,8 @@
 
 using C = CCTRLController;
 
-namespace {
-enum EAction : long { kClear = 1, kCopy, kPaste }; // of envelopes and the delay
-} // namespace
+using enum Monolith::EAction;
+using enum Monolith::EPointAction;
 
 static constexpr long kFirstDelay = Monolith::kDelayOn, kDelayCount = 13, kDataModeOffset = 1;
 
@@ -57,7 +56,6 @@ bool CMonolithShell::ClipboardXCtrl(long lFirst, long lCount, float* pValues, lo
 
 void CMonolithShell::DoPointAction(long lAction)
 {
-    enum { kCopyPoint = 1, kCopyPosition, kPastePoint, kExchangePoint, kPasteToAll };
     if (lAction <= 0)
         return;
     const long lPoint = MorphValue(long(CtrlValue(kSelectedPoint)), 0);
@@ -100,8 +98,8 @@ void CMonolithShell::SetRecording(TEnvelope const& env, TRecording& recording)
 
 void CMonolithShell::SetDataMode(TEnvelope const& env, float fMode)
 {
-    if (env.m_lEnv >= 0 && m_pSynth->GetFreeEnvDataMode(env.m_lEnv) != CMonolith::kEmpty && fMode > 0.0f &&
-        fMode < 4.0f)
+    if (env.m_lEnv >= 0 && m_pSynth->GetFreeEnvDataMode(env.m_lEnv) != CMonolith::kEmpty &&
+        fMode > float(CMonolith::kEmpty) && fMode < float(CMonolith::kEdit))
         m_pSynth->SetFreeEnvDataMode(env.m_lEnv, long(fMode));
 }
 
@@ -143,13 +141,13 @@ void CMonolithShell::PasteEnvelope(TEnvelope const& env)
     TCopiedEnvelope& copy = env.m_lEnv == -1 ? Clipboards().m_MorphEnv : Clipboards().m_FreeEnv;
     if (copy.m_vValues.empty())
         return;
-    SetRecording(env, copy.m_Recording); // first: its points can only be set in it
+    SetRecording(env, copy.m_Recording); // first, because points can only be set within a recording
     ClipboardToCtrl(env.m_lFirst, env.m_lCount, copy.m_vValues.data(), C::kModeHostText);
     SetDataMode(env, copy.m_vValues[kDataModeOffset]);
     if (env.m_lEnv >= 0) {
         Set(kEnv1ByEnv + 2 * env.m_lEnv, 1.0f); // the envelope is on
-    } else if (const long lMode = long(CtrlValue(kMorphRunMode)); lMode < 2) {
-        Set(kMorphRunMode, lMode == 0 ? 1.0f : 3.0f);
+    } else if (const long lMode = long(CtrlValue(kMorphRunMode)); lMode < Monolith::kEnvOnly) {
+        Set(kMorphRunMode, lMode == Monolith::kMorphOff ? float(Monolith::kPadOnly) : float(Monolith::kEnvAndPad));
     }
 }
 

@@ -1,8 +1,8 @@
-// What editors ask for and are told: graphs, and whether recordings wait for a note
+// Properties for editors: graphs, and whether recordings wait for a note
 #include "instruments/monolith/shell/MonolithShell.h"
 
 namespace {
-// Where an envelope's times and levels come from
+// Which data an envelope's times and levels come from (CMonolith::EDataMode)
 class CMonolithUserData_OrigTimeStruct : public VXPlugInUserDataCpp
 {
 public:
@@ -16,8 +16,7 @@ public:
 };
 } // namespace
 
-static constexpr long kEnvGraph1 = 0, kEnvGraph2 = 1, kMorphEnvGraph = 2, kVibratoLfo = 3, kLfo1 = 4, kLfo2 = 5,
-                      kString = 6, kBody = 7; // as the engine counts them
+using enum CMonolith::EGraph;
 static constexpr long kMorphSegments = 8, kSegments = 4;
 
 static void const* Data(std::vector<float> const& v, long lPoints)
@@ -69,7 +68,7 @@ void const* CMonolithShell::GetProperty_GraphEnvelopeRecordEnabled(int iEnvelope
 void const* CMonolithShell::GetProperty_GraphLFO(unsigned uGraph)
 {
     constexpr long kPoints = 100;
-    constexpr float kHeight = 0.45f; // of the graph, to either side
+    constexpr float kHeight = 0.45f; // amplitude as a share of the graph's height
     if (uGraph < kVibratoLfo || uGraph > kLfo2)
         return nullptr;
     std::vector<float> v(kPoints);
@@ -102,14 +101,13 @@ void const* CMonolithShell::GetProperty_EnvelopeOrigTimeStruct(unsigned uEnvelop
 
 void const* CMonolithShell::OnGetProperty(void const* pID)
 {
-    constexpr long kExciters = 8; // they stand first in the menus of types
     const long lID = VXPropertyIDCpp(pID).GetMainID();
     if (!m_pSynth || lID < kObject1Types || lID > kBodyGraph)
         return CPlugInShell::OnGetProperty(pID);
     switch (lID) {
     case kObject1Types:
-    case kObject2Types: return KolxLend(KolxNumberWithLong(kExciters));
-    case kObject3Types: return KolxLend(KolxNumberWithLong(6));
+    case kObject2Types: return KolxLend(KolxNumberWithLong(Monolith::kExciterTypes));
+    case kObject3Types: return KolxLend(KolxNumberWithLong(Monolith::kDisturberTypes));
     case kHasMorph: return KolxNumberWithBool(true);
     case kStringGraph: return GetProperty_StringGraphData();
     case kEnv1Waits: return GetProperty_GraphEnvelopeRecordEnabled(0);
@@ -137,7 +135,7 @@ void const* CMonolithShell::GetPropertyInfo(void const* pID)
 
 void CMonolithShell::Notify(long lCode, void const* pData)
 {
-    enum { kUserComes = 5, kUserGoes }; // who goes is still counted
+    enum { kUserComes = 5, kUserGoes }; // NumPlugInUsers still counts the one that goes
     if (lCode != kUserComes && lCode != kUserGoes)
         CPlugInShell::Notify(lCode, pData);
     else if (m_pSynth)
@@ -175,11 +173,11 @@ void CMonolithShell::UserIdle()
         if (KolxBoolIsTrue(GetProperty_GraphEnvelopeRecordEnabled(lEnv)))
             tell(lProperty);
 
-    // Where the envelope has the morph
+    // The place in the morph envelope
     const long lMode = long(CtrlValue(kMorphRunMode));
     float fPosition, fTime, fNotes, afXY[2];
-    const bool bShown =
-        lMode >= 2 && lMode <= 4 && m_pSynth->Backplane().GetMorphEnvActPos(fPosition, fTime, fNotes, afXY) != 0;
+    const bool bShown = lMode >= Monolith::kEnvOnly && lMode <= Monolith::kPointSet &&
+                        m_pSynth->Backplane().GetMorphEnvActPos(fPosition, fTime, fNotes, afXY) != 0;
     if (bShown) {
         Set(kPositionX, afXY[0]);
         Set(kPositionY, afXY[1]);

@@ -1,6 +1,8 @@
-// The menus in which modulation finds its targets and what controls its amount
+// Menus of modulation targets, and of sources that control the amount of modulation
 #include "instruments/monolith/shell/MonolithShell.h"
 #include "params/CTRLMenu.h"
+
+using namespace Monolith;
 
 namespace {
 // clang-format off
@@ -12,18 +14,18 @@ struct TTarget
 };
 } // namespace
 static constexpr TTarget kTargets[] = {
-    { "Pitch", "Pitch", 1 }, { "String Stiffness", "Stiffness", 2 }, { "String InnerLoss", "InnerLoss", 3 }, { "String MediaLoss", "MediaLoss", 4 },
-    { "Object1 Position", "Obj1 Pos", 5 }, { "Object1 Strength", "Obj1 Stren", 6 }, { "Object1 Timbre", "Obj1 Tmbr", 7 },
-    { "Object1 Variation", "Obj1 Vari", 8 }, { "Object2 Position", "Obj2 Pos", 10 }, { "Object2 Strength", "Obj2 Stren", 11 },
-    { "Object2 Timbre", "Obj2 Tmbr", 12 }, { "Object2 Variation", "Obj2 Vari", 13 }, { "Object3 Position", "Obj3 Pos", 15 },
-    { "Object3 Strength", "Obj3 Stren", 16 }, { "Object3 Timbre", "Obj3 Tmbr", 17 }, { "Object3 Variation", "Obj3 Vari", 18 },
-    { "PickupA Position", "PickA Pos", 25 }, { "PickupB Position", "PickB Pos", 26 }, { "Pickup Pos A+B", "A+B Pos", 28, "PkA+B Pos" },
-    { "Pickup Pos A-B", "A-B Pos", 27, "PkA-B Pos" }, { "PickupA Pan", "PickA Pan", 29 }, { "PickupB Pan", "PickB Pan", 30 },
-    { "Pickup Pan A+B", "A+B Pan", 32, "PkA+B Pan" }, { "Pickup Pan A-B", "A-B Pan", 31, "PkA-B Pan" },
-    { "WaveShape InScale", "WS InScle", 33 }, { "WaveShape Vari", "WS Vari", 34 }, { "Filter Cutoff", "Cutoff", 35 }, { "Filter Resonance", "Reso", 36, "Resonance" }
+    { "Pitch", "Pitch", kToPitch }, { "String Stiffness", "Stiffness", kToStiffness }, { "String InnerLoss", "InnerLoss", kToInnerLoss }, { "String MediaLoss", "MediaLoss", kToMediaLoss },
+    { "Object1 Position", "Obj1 Pos", kToObject1Position }, { "Object1 Strength", "Obj1 Stren", kToObject1Strength }, { "Object1 Timbre", "Obj1 Tmbr", kToObject1Timbre },
+    { "Object1 Variation", "Obj1 Vari", kToObject1Variation }, { "Object2 Position", "Obj2 Pos", kToObject2Position }, { "Object2 Strength", "Obj2 Stren", kToObject2Strength },
+    { "Object2 Timbre", "Obj2 Tmbr", kToObject2Timbre }, { "Object2 Variation", "Obj2 Vari", kToObject2Variation }, { "Object3 Position", "Obj3 Pos", kToObject3Position },
+    { "Object3 Strength", "Obj3 Stren", kToObject3Strength }, { "Object3 Timbre", "Obj3 Tmbr", kToObject3Timbre }, { "Object3 Variation", "Obj3 Vari", kToObject3Variation },
+    { "PickupA Position", "PickA Pos", kToPickupAPosition }, { "PickupB Position", "PickB Pos", kToPickupBPosition }, { "Pickup Pos A+B", "A+B Pos", kToBothPositions, "PkA+B Pos" },
+    { "Pickup Pos A-B", "A-B Pos", kToPositionDifference, "PkA-B Pos" }, { "PickupA Pan", "PickA Pan", kToPickupAPan }, { "PickupB Pan", "PickB Pan", kToPickupBPan },
+    { "Pickup Pan A+B", "A+B Pan", kToBothPans, "PkA+B Pan" }, { "Pickup Pan A-B", "A-B Pan", kToPanDifference, "PkA-B Pan" },
+    { "WaveShape InScale", "WS InScle", kToWaveShapeInScale }, { "WaveShape Vari", "WS Vari", kToWaveShapeVariation }, { "Filter Cutoff", "Cutoff", kToFilterCutoff }, { "Filter Resonance", "Reso", kToFilterResonance, "Resonance" }
 };
 static constexpr TTarget kDiversityTargets[] = { // surround only
-    { "PickupA Diversity", "PickA Div", 37 }, { "PickupB Diversity", "PickB Div", 38 }, { "Pickup Diversity", "PkA+B Div", 39 }
+    { "PickupA Diversity", "PickA Div", kToPickupADiversity }, { "PickupB Diversity", "PickB Div", kToPickupBDiversity }, { "Pickup Diversity", "PkA+B Div", kToBothDiversities }
 };
 // clang-format on
 
@@ -47,7 +49,7 @@ std::unique_ptr<CCTRLController> CMonolithShell::CreateModulationTargetMenu(char
             add(target);
         for (long l = kBeforeWaveShaper; l < lTargets; ++l)
             add(kTargets[l]);
-    } else { // behind the menu's end, for settings that use them
+    } else { // disabled at the end of the menu, for settings that use them
         for (TTarget const& target : kTargets)
             add(target);
         add({ "", "", -1 });
@@ -63,9 +65,10 @@ std::unique_ptr<CCTRLController> CMonolithShell::CreateModulationTargetMenu(char
 std::unique_ptr<CCTRLController> CMonolithShell::CreateModulationViaMenu(char const* pName, char const* pShortName)
 {
     const TParamEntry aVias[] = {
-        { "Off", 0 }, { "Velocity Concave", 5, "VelCcv" }, { "Velocity", 1, "Velo" },
-        { "Velocity Convex", 4, "VelCvx" }, { "KeyScale", 6, "KeyScl" },
-        { m_aacControllerNames[0], 2, "CtrlA" }, { m_aacControllerNames[1], 3, "CtrlB" }
+        { "Off", kFromNone }, { "Velocity Concave", kFromConcaveVelocity, "VelCcv" },
+        { "Velocity", kFromVelocity, "Velo" }, { "Velocity Convex", kFromConvexVelocity, "VelCvx" },
+        { "KeyScale", kFromKeyScale, "KeyScl" }, { m_aacControllerNames[0], kFromCtrlA, "CtrlA" },
+        { m_aacControllerNames[1], kFromCtrlB, "CtrlB" }
     };
     return MakeController({ 0, EParamKind::Menu, pName, pShortName, "", 0, 0, 0, 0, "%f", { .sharedMenu = aVias } },
                           this);
@@ -84,7 +87,7 @@ void CMonolithShell::AddModulationMenus()
     };
     static constexpr TMenu kShortTargetMenus[] = {
         { "Target 1", "Tgt1", { kVeloTarget1, kJitter1Target1, kJitter2Target1, kCtrlATarget1, kCtrlBTarget1 } }, { "Target 2", "Tgt2", { kVeloTarget2, kJitter1Target2, kJitter2Target2, kCtrlATarget2, kCtrlBTarget2 } },
-        { "NoteOnRnd 1 Target", "Rnd1 Tgt", { 211 } }, { "NoteOnRnd 2 Target", "Rnd2 Tgt", { 214 } }
+        { "NoteOnRnd 1 Target", "Rnd1 Tgt", { kRandom1Target } }, { "NoteOnRnd 2 Target", "Rnd2 Tgt", { kRandom2Target } }
     };
     static constexpr TMenu kViaMenus[] = {
         { "Via 1", "Via1", { kLfo1Via1, kLfo2Via1, kEnv1Via1, kEnv2Via1 } }, { "Via 2", "Via2", { kLfo1Via2, kLfo2Via2, kEnv1Via2, kEnv2Via2 } },

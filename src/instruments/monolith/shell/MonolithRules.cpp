@@ -2,6 +2,7 @@
 #include "instruments/monolith/shell/MonolithShell.h"
 
 using C = CCTRLController;
+using enum Monolith::EMorphRunMode;
 
 static constexpr int kLeadsAndLed = C::kFlagLeads | C::kFlagLed;
 
@@ -17,9 +18,9 @@ void CDEPShowCurrentMorph::UpdateRequest(long lIndex, long, long, EventSource)
 {
     if (!IsWatched(kRunMode, lIndex) && !IsWatched(kPointClicked, lIndex))
         return;
-    // Where the envelope alone decides, only a point that is being held has a result
+    // While the envelope runs, there is a result only for a point that is being held
     const long lMode = long(Watched(kRunMode)->GetValue());
-    const bool bPad = lMode == 1 || lMode == 5, bEnv = lMode >= 2 && lMode <= 4;
+    const bool bPad = lMode == kPadOnly || lMode == kPointSolo, bEnv = lMode >= kEnvOnly && lMode <= kPointSet;
     Watched(kTarget)->SetValue(bPad || (bEnv && Watched(kPointClicked)->GetValue() != 0.0f), C::kModeHost, nullptr, -1,
                                kSourceLibrary);
 }
@@ -52,14 +53,14 @@ void CDEPMorphEnvRunMode::UpdateRequest(long lIndex, long, long, EventSource)
             Watched(i)->SetValue(float(l), C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
         };
         const long lMode = value(kRunMode);
-        show(kPad, lMode == 1 || lMode >= 3);
-        show(kEnv, lMode >= 2);
-        if (lMode >= 3)
+        show(kPad, lMode == kPadOnly || lMode >= kEnvAndPad);
+        show(kEnv, lMode >= kEnvOnly);
+        if (lMode >= kEnvAndPad)
             show(kPadMode, lMode);
     } else if (IsWatched(kPad, lIndex) || IsWatched(kEnv, lIndex) || IsWatched(kPadMode, lIndex)) {
         const bool bPad = value(kPad) > 0, bEnv = value(kEnv) > 0;
         Watched(kRunMode)->SetValue(float(bEnv && bPad ? value(kPadMode)
-                                          : bEnv       ? 2L
+                                          : bEnv       ? long(kEnvOnly)
                                                        : bPad),
                                     C::kModeHost, nullptr, -1, kSourceLibrary);
     }

@@ -3,7 +3,8 @@
 
 class CMonolith;
 
-// Shows the morph's result among its points while something morphs them
+// Switches the display of the morph's result (lTarget) on while the pad, a solo point, or a point held in the editor
+// determines it
 class CDEPShowCurrentMorph final : public CDEPDependency
 {
 public:
@@ -14,8 +15,8 @@ private:
     enum { kTarget, kRunMode, kPointClicked };
 };
 
-// Selects the point that a hand leads the morph pad to. The song selects none: what else it automates belongs to the
-// point that was selected before.
+// Selects the morph point that the user moves the pad to. Automation of the pad selects none, because the other
+// automated parameters belong to the point that was selected before.
 class CDEPSelectMorphPoint final : public CDEPDependency
 {
 public:
@@ -26,7 +27,7 @@ private:
     CMonolith& m_Synth;
 };
 
-// The run mode of the morph envelope, and the three switches that editors show for it
+// Keeps the run mode of the morph envelope and the editor's three switches for it in step
 class CDEPMorphEnvRunMode final : public CDEPDependency
 {
 public:
@@ -37,7 +38,8 @@ private:
     enum { kRunMode, kPad, kEnv, kPadMode };
 };
 
-// A switch between a recording and its edited form. Its text says what there is while it is off.
+// The switch between a recording and its edited version. While it is off, its text names the data that the envelope
+// plays.
 class CDEPEnvCompare final : public CDEPDependency
 {
 public:
@@ -53,7 +55,7 @@ private:
     long m_lEdited, m_lOriginal; // positions of the data mode
 };
 
-// A menu chooses which companions of the string's parameters are seen
+// Shows the string's parameters for key scaling or for the release, as a menu chooses
 class CDEPHideStringParameterScalingSelectively final : public CDEPDependency
 {
 public:

@@ -1,4 +1,4 @@
-// Settings: the values of the parameters, and behind them records with the recordings and the string's exact key
+// Settings: the values of the parameters, then chunks with the recordings and the exact ratios of the string's key
 // scaling
 #include "framework/SettingChunks.h"
 #include "instruments/monolith/shell/MonolithShell.h"
@@ -11,11 +11,11 @@ using C = CCTRLController;
 
 static constexpr unsigned kRecording = 0x46454E56, kRecordedTimes = 0x54494D45, kKeyScale = 0x53434C45,
                           kHasSurround = 0x53555256, kHasMonoMode = 0x4D504556,
-                          kMorphPoint = 0x4D525048; // the last in old settings only
+                          kMorphPoint = 0x4D525048; // only in old settings
 static constexpr long kHeader = long(sizeof(tSetHeader)), kReserved = 520;
 static constexpr int kChunkHead = 8, kRecordingHead = kChunkHead + 16,
                      kKeyScaleSize = kChunkHead + 4 + 4 * CMonolith::kKeyScales;
-static constexpr long kPointsAsChunks = 578; // settings with fewer values have them so
+static constexpr long kPointsAsChunks = 578; // settings with fewer values store the morph points as chunks
 static constexpr int kSyncModes[] = { kVibratoSyncMode, kLfo1SyncMode, kLfo2SyncMode },
                      kDataModes[] = { kEnv1DataMode, kEnv2DataMode };
 
@@ -53,7 +53,7 @@ long CMonolithShell::OnGetSettings(void* pBuffer)
     CChunkWriter writer(m_vSetting.data() + lValues, (unsigned long)lChunks);
     for (size_t i = 0; i < std::size(kEnvelopes); ++i) {
         TEnvelope const& env = kEnvelopes[i];
-        // None comes back armed
+        // Loading a setting must not arm a recording
         std::memset(m_vSetting.data() + kHeader + 4 * env.m_lRecord, 0, 4);
         if (const long lBefore = m_pSynth->GetRunModeBefore(env.m_lEnv); lBefore != -1) {
             const float fRunMode = float(lBefore);
@@ -102,13 +102,13 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
             Set(i, stored(i), lMode);
     };
 
-    FollowBendRange();               // what came before the setting must not change it
+    FollowBendRange();               // a bend range received earlier must not overwrite the setting's
     m_pSynth->SuspendEnvCheck(true); // nothing counts as an edit
     Set(kSelectedPoint, 0.0f);
     if (bSound)
         RestoreRecordings(chunks);
 
-    // Who controls what: first whether the setting decides it
+    // Controller assignments: kAssignments comes first, because it decides whether the setting's are used
     for (int i = kFirstAssignment; i <= kLastAssignment && i < lCount; ++i)
         m_afSavedCtrlAssign[i - kFirstAssignment] = stored(i);
     if (lFlags & kLoadAsDefault)
@@ -132,7 +132,7 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
         else if (i == kEnv1Record || i == kEnv2Record || i == kMorphRecord)
             Set(i, 0.0f, C::kModeLoad);
         else if ((pCtrl->GetFlags() & kPanel) == kPanel)
-            load(i, C::kModeHost); // into the centre too
+            load(i, C::kModeHost); // reaches the selected point, the centre, too
         else
             load(i, C::kModeLoad);
     }
@@ -146,13 +146,14 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
     }
     Set(kSelectedPoint, 0.0f, C::kModeLoad);
     EndSuspension();
-    if (lCount > kSelectedPoint && stored(kSelectedPoint) != 0.0f) // the string's values by key were that point's
+    if (lCount > kSelectedPoint && stored(kSelectedPoint) != 0.0f) // the stored key scaling was that point's
         m_pSynth->ControlChange(kSelectedPoint, 0.0f);
     ControllerChanged();
     return true;
 }
 
-// Of each envelope the last one, or none. A record that announces more than it holds is cut.
+// Each envelope gets the last recording that the setting has for it, or none. A chunk that is shorter than it claims
+// gives a shorter recording.
 void CMonolithShell::RestoreRecordings(CChunkReader& chunks)
 {
     for (TEnvelope const& env : kEnvelopes) {

@@ -28,7 +28,7 @@ CMonolithShell::CMonolithShell() : CPlugInShell("Monolith", "Monolt", "Monolith 
 
 CMonolithShell::~CMonolithShell()
 {
-    ClearDependencies(); // they reach for the parameters through this class
+    ClearDependencies(); // rules access the parameters through this class
     if (--m_i32Instances == 0)
         DeallocateStaticData();
 }
@@ -102,8 +102,7 @@ void CMonolithShell::AddViewDependencies()
 void CMonolithShell::AddMidiCtrlDependencies()
 {
     NewDependency(std::make_unique<CDEPEnableUnlessValueX>(this, kMonoMode, kMonoBendRange, -1.0f));
-    NewDependency(std::make_unique<CDEPDoubleSlider>(this, kAmpAttackHard, kAmpAttackSoft, true, 0)); // attacks
-    // The range of the delay
+    NewDependency(std::make_unique<CDEPDoubleSlider>(this, kAmpAttackHard, kAmpAttackSoft, true, 0));
     NewDependency(std::make_unique<CDEPDoubleSlider>(this, kDelayLowDamp, kDelayHighDamp, true, 0));
     auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
     m_pMIDICtrlLearn = pLearn.get();
@@ -127,7 +126,7 @@ void CMonolithShell::AddMidiCtrlDependencies()
 
 void CMonolithShell::ResetToDefaultValue()
 {
-    for (long l = GetNumSavedControllers(); l < kNumParams; ++l) // they follow the others
+    for (long l = GetNumSavedControllers(); l < kNumParams; ++l) // not saved: they follow other parameters
         ResetToDefault(l, kQuietly);
     for (long l = 1; l < GetNumSavedControllers(); ++l)
         ResetToDefault(l, C::kModeReset);
@@ -152,20 +151,20 @@ void CMonolithShell::EnableEntry(long lMenu, float fValue, bool bEnable)
     static_cast<CCTRLMenu*>(GetController(int(lMenu)))->EnableValue(fValue, bEnable, true, false);
 }
 
-// Down to -80 dB
+// Tells the host how long notes sound after their end, until they are down to -80 dB
 void CMonolithShell::TellTail()
 {
     double dSeconds = 0.003 * double(CtrlValue(kAmpRelease)) + double(kBodyTail);
     if (CtrlValue(kDelayOn) != 0.0f) {
         auto const& time = static_cast<CCTRLPolySync const&>(*GetController(kDelayBaseTime));
-        // dNote is a whole one, or a bar
+        // dNote: seconds of a whole note, and of a bar in 4/4
         const double f = double(time.GetValue()), dNote = 240.0 / std::max(double(m_fBPM), 20.0);
         const long lType = time.GetValueType(time.GetValue());
         const double dEcho = lType == 0 ? 0.001 * f : lType == 1 ? dNote * f / double(time.GetBarValue()) : dNote * f;
         const double dKept = 0.01 * double(std::abs(CtrlValue(kDelayFeedback)) + std::abs(CtrlValue(kDelayCrossfeed)));
         if (dKept > 0.99)
             return SetRegionGate(std::numeric_limits<long>::max());                 // endless, or nearly so
-        const double dMore = dKept > 1e-4 ? std::log(1e-4) / std::log(dKept) : 0.0; // after the first one
+        const double dMore = dKept > 1e-4 ? std::log(1e-4) / std::log(dKept) : 0.0; // echoes after the first
         dSeconds += dEcho * (1.0 + dMore);
     }
     SetRegionGate(long(dSeconds * double(GetSampleRate())));
@@ -194,7 +193,7 @@ void CMonolithShell::ControlChange(long lIndex)
     m_pSynth->ControlChange(lIndex, f);
 }
 
-// Who controls what can stay as it is while settings are loaded, or come with each of them
+// bFromSetting: each setting brings its own MIDI controller assignments; else they stay while sounds are loaded
 void CMonolithShell::AssignControllers(bool bFromSetting)
 {
     constexpr uint64_t kWithAll = 0xFFFFFFEF, kWithSome = 0x17;
@@ -218,7 +217,7 @@ long CMonolithShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
     return m_pMIDICtrlLearn->HandleMidiEvent(*pEvent);
 }
 
-// The sound follows at once, on the audio thread, the parameters with the next idle call
+// Audio thread. The sound takes the new range at once, the parameters with the next idle call.
 void CMonolithShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
 {
     const int iIndex = bOtherChannel ? kMonoBendRange : kBendUp;
@@ -263,7 +262,7 @@ void CMonolithShell::OnIdle()
     for (size_t i = 0; i < 3; ++i)
         if (std::exchange(m_abCanPaste[i], abCanPaste[i]) != abCanPaste[i])
             for (long lMenu : kMenus[i])
-                EnableEntry(lMenu, 3.0f, abCanPaste[i]);
+                EnableEntry(lMenu, float(Monolith::kPaste), abCanPaste[i]);
     m_pMIDICtrlLearn->HandleIdle();
 }
 

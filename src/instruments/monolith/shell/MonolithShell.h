@@ -22,8 +22,8 @@ public:
     long GetNumSavedControllers() const override { return kLegacySurround + 1; }
     long GetSpecialControl(TSpecialControl e) const override;
 
-    unsigned GetPeculiarities() const override { return kLetsGoOnLoad; }                   // of armed recordings
-    bool ComesBackOtherwise(long lIndex) const override { return lIndex == kAssignments; } // only defaults bring it
+    unsigned GetPeculiarities() const override { return kLetsGoOnLoad; }                   // loading disarms recordings
+    bool ComesBackOtherwise(long lIndex) const override { return lIndex == kAssignments; } // only defaults restore it
 
     long OnSetup() override;
     void ControlChange(long lIndex) override;
@@ -111,7 +111,7 @@ private:
     {
         long m_lEnv, m_lRecord, m_lRunMode, m_lFirst, m_lCount, m_lChannels;
     };
-    // In the order of their actions
+    // In the order of the menus kMorphEnvAction, kEnv1Action and kEnv2Action
     static constexpr TEnvelope kEnvelopes[] = { { -1, kMorphRecord, kMorphRunMode, kMorphEnvTimeMode, 51, 2 },
                                                 { 0, kEnv1Record, kEnv1RunMode, kEnv1TimeMode, 34, 1 },
                                                 { 1, kEnv2Record, kEnv2RunMode, kEnv2TimeMode, 34, 1 } };
@@ -122,7 +122,7 @@ private:
     void DoDelayAction(long lAction);
     TRecording GetRecording(TEnvelope const& env);
     void SetRecording(TEnvelope const& env, TRecording& recording);
-    void SetDataMode(TEnvelope const& env, float fMode); // of a recording that was put in place
+    void SetDataMode(TEnvelope const& env, float fMode); // after SetRecording
     void EndSuspension();
     bool CtrlToClipboard(long lFirst, long lCount, float* pValues);
     bool ClipboardToCtrl(long lFirst, long lCount, float const* pValues, long lMode);
@@ -133,7 +133,7 @@ private:
     void RestoreKeyScales(CChunkReader& chunks);
     void RestoreMorphPoints(CChunkReader& chunks);
 
-    // What can be pasted into every instance; empty: nothing yet. The main thread's.
+    // Clipboards that all instances share; an empty one has nothing to paste. Main thread.
     struct TCopiedEnvelope
     {
         std::vector<float> m_vValues;
@@ -149,7 +149,7 @@ private:
     static std::atomic<int32_t> m_i32Instances;
 
     std::unique_ptr<CMonolith> m_pSynth;
-    CDEPMIDICtrlLearn* m_pMIDICtrlLearn = nullptr; // among the rules
+    CDEPMIDICtrlLearn* m_pMIDICtrlLearn = nullptr; // belongs to the list of rules
     bool m_bMultiChannelOut = false;
     std::vector<int> m_vViaMenus;
     char m_aacControllerNames[2][64] = { "Ctrl A", "Ctrl B" }, m_aacCompareTexts[2][64] = { "Empty", "Empty" };
@@ -157,7 +157,8 @@ private:
     float m_afPointClipboard[kMorphValues] = {};
     bool m_bPointClipboardOK = false;
     bool m_abCanPaste[3] = {}; // morph envelope, control envelope, delay: as the menus show it
-    TShared<int> m_iNewBendRange{ -1 }, m_iNewMonoBendRange{ -1 }; // came as MIDI; the parameters follow
-    TShared<bool> m_bNewString{ false }, m_bNewMorphView{ false }; // for editors to draw again
+    // Bend ranges received as MIDI, which the parameters have yet to follow; -1: none
+    TShared<int> m_iNewBendRange{ -1 }, m_iNewMonoBendRange{ -1 };
+    TShared<bool> m_bNewString{ false }, m_bNewMorphView{ false }; // editors have to redraw
     std::vector<unsigned char> m_vSetting;                         // as built when its size was asked for
 };

@@ -1,4 +1,4 @@
-// The parameters: stored settings and automation know them by their index
+// The parameters' names, ranges, defaults and menus
 #include "instruments/monolith/shell/MonolithShell.h"
 #include "params/CTRLMenu.h"
 #include "params/GroupRules.h"
@@ -12,12 +12,12 @@ using C = CCTRLController;
 // clang-format off
 static constexpr std::initializer_list<TParamPoint> kElements = { { 0, 1 }, { 99, 100 }, { 149, 200 }, { 169, 400 }, { 199, 1000 } };
 static constexpr TParamMore kTime = { .digits = 2, .exponent = 4, .linearShare = 0.000125f }; // up to 10 s
-static constexpr TParamEntry kVelocityCurves[] = { { "Concave", 5 }, { "Linear", 1 }, { "Convex", 4 } };
+static constexpr TParamEntry kVelocityCurves[] = { { "Concave", kFromConcaveVelocity }, { "Linear", kFromVelocity }, { "Convex", kFromConvexVelocity } };
 static constexpr TParamEntry kControllerModes[] = { { "Sample&Hold at Note On", 1, "S&H" }, { "Continuous", 0, "Cont" } };
 static constexpr TParamEntry kGates[] = { { "Key On" }, { "Always" }, { "Key Off" } };
-static constexpr TParamEntry kObjects[] = { // what excites strings, then what disturbs them
-    { "Impulse", 1 }, { "Strike", 2 }, { "GravStrike", 3 }, { "Pick", 4 }, { "Bow", 5 }, { "Bow wide", 6 }, { "Noise", 8 }, { "Blow", 7 },
-    { "Disturb", 9 }, { "Disturb 2-sided", 10, "Disturb2" }, { "Bouncing", 11 }, { "Bound", 13 }, { "Mass", 12 }, { "Damp", 14 }, { "External", 15 }
+static constexpr TParamEntry kObjects[] = { // exciters, then what disturbs the string
+    { "Impulse", kImpulseObject }, { "Strike", kStrikeObject }, { "GravStrike", kGravStrikeObject }, { "Pick", kPickObject }, { "Bow", kBowObject }, { "Bow wide", kWideBowObject }, { "Noise", kNoiseObject }, { "Blow", kBlowObject },
+    { "Disturb", kDisturbObject }, { "Disturb 2-sided", kDisturbBothObject, "Disturb2" }, { "Bouncing", kBouncingObject }, { "Bound", kBoundObject }, { "Mass", kMassObject }, { "Damp", kDampObject }, { "External", kExternalObject }
 };
 static constexpr std::span<TParamEntry const> kAllObjects = kObjects;
 static constexpr TParamEntry kBodyMenu[] = {
@@ -38,7 +38,7 @@ static constexpr TParamRow kGlobal[] = {
     { kGlobalTitle, EParamKind::Plain, "Global Parameters", nullptr, "", 0, 0, 0, 0 },
     { kWarmth, EParamKind::Poly, "Warmth", "Warmth", "", 0, 1, 127, 0.01f, "%f", { .digits = 3, .flags = C::kFlagPlayed, .exponent = 2 } },
     { kPolyphony, EParamKind::Linear, "Voices", "Voices", "", 1, 16, 15, 4 },
-    { kKeyboardMode, EParamKind::Menu, "KYBD Mode", "KYBD", "", 0, 0, 0, 2, "%f", { .menu = { { "Poly", 2 }, { "Mono", 5 }, { "Legato", 6 } } } },
+    { kKeyboardMode, EParamKind::Menu, "KYBD Mode", "KYBD", "", 0, 0, 0, CSynth::kPolyRestart, "%f", { .menu = { { "Poly", CSynth::kPolyRestart }, { "Mono", CSynth::kMonoRestart }, { "Legato", CSynth::kLegatoRestart } } } },
     { kGlideTime, EParamKind::Poly, "Glide Time", "Glide", "ms", 0, 5000, 127, 0, "#3.2f", { .digits = 2, .flags = C::kFlagPlayed, .exponent = 3 } },
     { kTune, EParamKind::Linear, "Tune", "Tune", "cent", -50, 50, 100, 0, "%f", { .flags = C::kFlagSymmetric } },
     { kBendUp, EParamKind::Linear, "Bender Range Up", "Bend Up", "", 0, 12, 12, 2 },
@@ -46,7 +46,7 @@ static constexpr TParamRow kGlobal[] = {
     { kLevel, EParamKind::TwoLinear, "Level", "Level", "dB", -84, 12, 84, 0, "%f", { .breakValue = -12, .breakPosition = 36 } },
     { kLimiterMode, EParamKind::Menu, "Limiter Mode", "LimMode", "", 0, 0, 0, 1, "%f", { .softMute = true, .menu = { { "Off" }, { "Mono" }, { "Poly" }, { "Both" } } } },
     { kTranspose, EParamKind::Menu, "Transpose", "Transpose", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagHighestFirst, .menu = { { "+2 Oct", 24 }, { "+1 Oct", 12 }, { "None", 0 }, { "-1 Oct", -12 }, { "-2 Oct", -24 } } } },
-    { kRenderMode, EParamKind::Menu, "Render Mode", "Render Mode", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .menu = { { "Basic" }, { "Extended", 1, "Ext" }, { "High Definition", 2, "HD" } } } },
+    { kRenderMode, EParamKind::Menu, "Render Mode", "Render Mode", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .menu = { { "Basic" }, { "Extended", CMonolithBackplane::kExtended, "Ext" }, { "High Definition", CMonolithBackplane::kHighDefinition, "HD" } } } },
     { kAssignmentsTitle, EParamKind::Plain, "MIDI Controller Assignments", nullptr, "", 0, 0, 0, 0 },
     { kVibratoAssign, EParamKind::MIDICtrl, "Vibrato Ctrl", "Vib Ctrl", "", 0, 0, 0, 130, "%f", { .restriction = 0x17, .midiSet = 0x14600D, .volumeAndPan = true } },
     { kCtrlAAssign, EParamKind::MIDICtrl, "Ctrl A Assign", "Ctrl A", "", 0, 0, 0, 1, "%f", { .restriction = 0x17, .midiSet = 0x14600D, .volumeAndPan = true } },
@@ -80,7 +80,7 @@ static constexpr TParamRow kString[] = {
 static constexpr TParamRow kObjectsAndPickups[] = {
     { kObject1Title, EParamKind::Plain, "Object 1 - Excite", nullptr, "", 0, 0, 0, 0 },
     { kObject1On, EParamKind::OnOff, "Object1 On/Off", "Object1 On/Off", "", 0, 0, 0, 1 },
-    { kObject1Type, EParamKind::Menu, "Type", "Type", "", 0, 0, 0, 1, "%f", { .sharedMenu = kAllObjects.first(8) } },
+    { kObject1Type, EParamKind::Menu, "Type", "Type", "", 0, 0, 0, 1, "%f", { .sharedMenu = kAllObjects.first(kExciterTypes) } },
     { kObject1GateMode, EParamKind::Menu, "Gate Mode", "Gate", "", 0, 0, 0, 0, "%f", { .sharedMenu = kGates } },
     { kObject1Velocity, EParamKind::Linear, "VeloSens", "VeloSens", "", 0, 1, 100, 1 },
     { kObject2Title, EParamKind::Plain, "Object 2 - Excite & Disturb", nullptr, "", 0, 0, 0, 0 },
@@ -90,7 +90,7 @@ static constexpr TParamRow kObjectsAndPickups[] = {
     { kObject2Velocity, EParamKind::Linear, "VeloSens", "VeloSens", "", 0, 1, 100, 1 },
     { kObject3Title, EParamKind::Plain, "Object 3 - Disturb", nullptr, "", 0, 0, 0, 0 },
     { kObject3On, EParamKind::OnOff, "Object3 On/Off", "Object3 On/Off", "", 0, 0, 0, 0 },
-    { kObject3Type, EParamKind::Menu, "Type", "Type", "", 0, 0, 0, 11, "%f", { .sharedMenu = kAllObjects.subspan(8, 6) } },
+    { kObject3Type, EParamKind::Menu, "Type", "Type", "", 0, 0, 0, 11, "%f", { .sharedMenu = kAllObjects.subspan(kExciterTypes, kDisturberTypes) } },
     { kObject3GateMode, EParamKind::Menu, "Gate Mode", "Gate", "", 0, 0, 0, 0, "%f", { .sharedMenu = kGates } },
     { kPickupsTitle, EParamKind::Plain, "Pickups", nullptr, "", 0, 0, 0, 0 },
     { kPickupBPhase, EParamKind::Menu, "PickupB Phase", "PickupB Phase", "", 0, 0, 0, 0, "%f", { .menu = { { "Normal" }, { "Invers" } } } },
@@ -101,7 +101,7 @@ static constexpr TParamRow kObjectsAndPickups[] = {
     { kLegacySurround, EParamKind::OnOff, "Legacy Surr. Level Mode", "Legacy Surround Mode", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver } },
 };
 
-// They morph between the centre and four corners
+// Parameters that morph between the centre and four corners
 static constexpr TParamRow kMorphable[CMonolithBackplane::kMorphValues] = {
     { kStiffness, EParamKind::Linear, "Stiffness", "Stiffness", "", 0, 1, 100, 0.1f },
     { kInnerLoss, EParamKind::Linear, "InnerLoss", "InnerLoss", "", 0, 1, 100, 0.35f },
@@ -161,7 +161,7 @@ static constexpr TParamRow kVibrato[] = {
     { kVibratoCurve, EParamKind::Linear, "Curve", "Crv", "", -1, 1, 200, 0 },
     { kLfo1Title, EParamKind::Plain, "LFO Modulation", nullptr, "", 0, 0, 0, 0 },
 };
-static constexpr TParamRow kLfo[] = { // of the first
+static constexpr TParamRow kLfo[] = { // LFO 1; LFO 2 has the same
     { kLfo1Waveform, EParamKind::Menu, "Waveform", "Wave", "", 0, 0, 0, 7, "%f", { .sharedMenu = kLfoWaves } },
     { kLfo1Rate, EParamKind::PolySync, "Rate", "Rate", "Hz", 0, 100, 102, 10, "#3.2f", { .digits = 2, .exponent = 4, .linearShare = 0.01f, .notesBackwards = true } },
     { kLfo1RateModAmount, EParamKind::Linear, "Rate Mod Amount", "RateAmt", "", -1, 1, 200, 0 },
@@ -195,7 +195,7 @@ static constexpr TParamRow kRandom[] = {
     { kRandom2Amount, EParamKind::Linear, "NoteOnRnd 2 Amount", "Rnd2 Amt", "", -1, 1, 200, 0 },
 };
 
-static constexpr TParamRow kEnvelope[] = { // of the first
+static constexpr TParamRow kEnvelope[] = { // control envelope 1; envelope 2 has the same
     { kEnv1RunMode, EParamKind::Menu, "Run Mode", "Run", "", 0, 0, 0, 1, "%f", { .menu = { { "Ctrl only", 1 }, { "Ctrl+Env", 3 }, { "Env only" } } } },
     { kEnv1On1, EParamKind::OnOff, "Target 1 Enable", "1 Enbl", "", 0, 0, 0, 0 },
     { kEnv1Amount1, EParamKind::Linear, "Amount 1", "Amt1", "", -1, 1, 200, 0 },
@@ -204,7 +204,7 @@ static constexpr TParamRow kEnvelope[] = { // of the first
     { kEnv1Amount2, EParamKind::Linear, "Amount 2", "Amt2", "", -1, 1, 200, 0 },
     { kEnv1ViaAmount2, EParamKind::Linear, "Via Amount 2", "ViaAmt2", "", -1, 1, 200, 0 },
     { kEnv1Record, EParamKind::OnOff, "Record Enable", "Rec", "", 0, 0, 0, 0 },
-    { kEnv1RecordTrigger, EParamKind::Menu, "Record Trigger", "ReT", "", 0, 0, 0, 1, "%f", { .menu = { { "NoteOn" }, { "Note + Ctrl Movement", 1, "Note+Ctrl" }, { "Note + Sustain Pedal", 2, "Note+Sus" } } } },
+    { kEnv1RecordTrigger, EParamKind::Menu, "Record Trigger", "ReT", "", 0, 0, 0, 1, "%f", { .menu = { { "NoteOn" }, { "Note + Ctrl Movement", CMonolithBackplane::kByMovement, "Note+Ctrl" }, { "Note + Sustain Pedal", CMonolithBackplane::kByPedal, "Note+Sus" } } } },
     { kEnv1TimeMode, EParamKind::Sync, "Time Mode", "TMde", "", 0, 0, 0, 0 },
     { kEnv1DataMode, EParamKind::Menu, "Data Mode", "DMd", "", 0, 0, 0, 0, "%f", { .menu = { { "Empty" }, { "Orig" }, { "Edited" }, { "Orig*" } } } },
     { kEnv1Point0, EParamKind::Linear, "Point 0 (Start)", "Pnt0", "", 0, 20000, 20000, 0, "%.0f" },
@@ -243,8 +243,8 @@ static constexpr TParamRow kEnvelopeViews[] = {
     { kEnv1ByEnv, EParamKind::OnOff, "Env", "Env", "", 0, 0, 0, 0 },
     { kEnv2ByCtrl, EParamKind::OnOff, "Ctrl", "Ctrl", "", 0, 0, 0, 0 },
     { kEnv2ByEnv, EParamKind::OnOff, "Env", "Env", "", 0, 0, 0, 0 },
-    { kEnv1Action, EParamKind::Menu, "Copy/Paste", "Cp", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal | C::kFlagMomentary, .menu = { { "Copy Envelope 1", 2 }, { "Paste Envelope 1", 3 }, { "Clear Envelope 1", 1 }, { "", 0 } } } },
-    { kEnv2Action, EParamKind::Menu, "Copy/Paste", "Cp", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal | C::kFlagMomentary, .menu = { { "Copy Envelope 2", 2 }, { "Paste Envelope 2", 3 }, { "Clear Envelope 2", 1 }, { "", 0 } } } },
+    { kEnv1Action, EParamKind::Menu, "Copy/Paste", "Cp", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal | C::kFlagMomentary, .menu = { { "Copy Envelope 1", kCopy }, { "Paste Envelope 1", kPaste }, { "Clear Envelope 1", kClear }, { "", 0 } } } },
+    { kEnv2Action, EParamKind::Menu, "Copy/Paste", "Cp", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal | C::kFlagMomentary, .menu = { { "Copy Envelope 2", kCopy }, { "Paste Envelope 2", kPaste }, { "Clear Envelope 2", kClear }, { "", 0 } } } },
 };
 
 static constexpr TParamRow kControllers[] = {
@@ -268,16 +268,16 @@ static constexpr TParamRow kMorph[] = {
     { kAutoSelect, EParamKind::OnOff, "Auto Select", "AutoSel", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagTakenOver } },
     { kMorphX, EParamKind::Linear, "MorphX", "MorphX", "", -1, 1, 200, 0 },
     { kMorphY, EParamKind::Linear, "MorphY", "MorphY", "", -1, 1, 200, 0 },
-    { kPointAction, EParamKind::Menu, "Point Copy/Paste", "PointCp", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagMenu | C::kFlagTakenOver | C::kFlagMomentary, .menu = { { "Copy selected Point", 1 }, { "Copy current Pad Position", 2 }, { "Paste to selected Point", 3 }, { "Exchange selected Point", 4 }, { "Paste to all Points", 5 }, { "", 0 } } } },
+    { kPointAction, EParamKind::Menu, "Point Copy/Paste", "PointCp", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagMenu | C::kFlagTakenOver | C::kFlagMomentary, .menu = { { "Copy selected Point", kCopyPoint }, { "Copy current Pad Position", kCopyPosition }, { "Paste to selected Point", kPastePoint }, { "Exchange selected Point", kExchangePoint }, { "Paste to all Points", kPasteToAll }, { "", 0 } } } },
     { kRandomGroup, EParamKind::Menu, "Random Group", "RndGrp", "", 0, 0, 0, 16, "%f", { .menu = { { "All morphable parameters", 1, "All" }, { "All except TensMod", 16, "All w/o TM" }, { "String Material & Media", 2, "String" }, { "Objects & Pickups", 4, "Obj&Pkp" }, { "WaveShaper & Filter", 8, "WS&Fltr" } } } },
     { kRandomPoint, EParamKind::Menu, "Random Point", "RndPnt", "", 0, 0, 0, 0, "%f", { .menu = { { "All Points", 1 }, { "Edges", 3 }, { "Center Point" }, { "Selected Point", 0 } } } },
     { kRandomIntensity, EParamKind::Linear, "Random Intensity", "RndInt", "%", 1, 100, 99, 10 },
     { kRandomTrigger, EParamKind::Menu, "Random Trigger", "RndTrg", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagTakenOver | C::kFlagMomentary, .menu = { { "Off" }, { "Randomize" } } } },
     { kMorphEnvTitle, EParamKind::Plain, "Morph Envelope", nullptr, "", 0, 0, 0, 0 },
-    { kMorphRunMode, EParamKind::Menu, "Run Mode", "Run", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagTakenOver, .menu = { { "Off" }, { "Pad only" }, { "Env only" }, { "Env + Pad" }, { "Env + Point Set", 4, "Env + Pnt Set" }, { "Point Solo" } } } },
+    { kMorphRunMode, EParamKind::Menu, "Run Mode", "Run", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagTakenOver, .menu = { { "Off" }, { "Pad only" }, { "Env only" }, { "Env + Pad" }, { "Env + Point Set", kPointSet, "Env + Pnt Set" }, { "Point Solo" } } } },
     { kMorphEnvSelected, EParamKind::Linear, "Seletced Point", "SlPt", "", 0, 8, 8, 0 },
     { kMorphRecord, EParamKind::OnOff, "Morph Record Enable", "MrRec", "", 0, 0, 0, 0 },
-    { kMorphRecordTrigger, EParamKind::Menu, "Record Trigger", "ReT", "", 0, 0, 0, 1, "%f", { .menu = { { "NoteOn" }, { "Note + Move Morph Point", 1, "Note+Mve" }, { "Note + Sustain Pedal", 2, "Note+Sus" } } } },
+    { kMorphRecordTrigger, EParamKind::Menu, "Record Trigger", "ReT", "", 0, 0, 0, 1, "%f", { .menu = { { "NoteOn" }, { "Note + Move Morph Point", CMonolithBackplane::kByMovement, "Note+Mve" }, { "Note + Sustain Pedal", CMonolithBackplane::kByPedal, "Note+Sus" } } } },
     { kMorphEnvTimeMode, EParamKind::Sync, "Time Mode", "TMde", "", 0, 0, 0, 0 },
     { kMorphEnvLevelX0, EParamKind::Linear, "LevelX 0", "LvX0", "", -1, 1, 200, 0 },
     { kMorphEnvLevelY0, EParamKind::Linear, "LevelY 0", "LvY0", "", -1, 1, 200, 0 },
@@ -315,13 +315,13 @@ static constexpr TParamRow kMorph[] = {
     { kMorphEnvShape, EParamKind::Linear, "Trans Shape", "Shpe", "", -1, 1, 200, 0, "%f", { .special = "linear" } },
     { kMorphByPad, EParamKind::OnOff, "MorphControl Pad", "Morph Pad", "", 0, 0, 0, 0 },
     { kMorphByEnv, EParamKind::OnOff, "MorphControl Env", "Morph Env", "", 0, 0, 0, 0 },
-    { kMorphPadMode, EParamKind::Menu, "MorphControl Pad Mode", "Morph Pad Mode", "", 0, 0, 0, 3, "%f", { .menu = { { "Offset", 3 }, { "Point Set", 4, "Pnt Set" }, { "Point Solo", 5 } } } },
+    { kMorphPadMode, EParamKind::Menu, "MorphControl Pad Mode", "Morph Pad Mode", "", 0, 0, 0, kEnvAndPad, "%f", { .menu = { { "Offset", kEnvAndPad }, { "Point Set", kPointSet, "Pnt Set" }, { "Point Solo", kPointSolo } } } },
     { kPointClicked, EParamKind::OnOff, "Pnt Clicked", "PC", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal } },
     { kMorphShown, EParamKind::OnOff, "Morph Ghosts", "MGhosts", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal } },
     { kPositionShown, EParamKind::OnOff, "MorphEnv Show Current Pos", "MEShCr", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal } },
     { kPositionX, EParamKind::Linear, "MorphEnv Current LevelX", "MECrLX", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagsInternal } },
     { kPositionY, EParamKind::Linear, "MorphEnv Current LevelY", "MECrLY", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagsInternal } },
-    { kMorphEnvAction, EParamKind::Menu, "Morph Env Copy/Paste", "Cp", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal | C::kFlagMomentary, .menu = { { "Copy Morph Envelope", 2 }, { "Paste Morph Envelope", 3 }, { "Clear Morph Envelope", 1 }, { "", 0 } } } },
+    { kMorphEnvAction, EParamKind::Menu, "Morph Env Copy/Paste", "Cp", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal | C::kFlagMomentary, .menu = { { "Copy Morph Envelope", kCopy }, { "Paste Morph Envelope", kPaste }, { "Clear Morph Envelope", kClear }, { "", 0 } } } },
 };
 static constexpr TParamRow kMorphResult[] = {
     { kCurrentStiffness, EParamKind::Linear, "CM String Stiffness", "Stiffness", "", 0, 1, 100, 0.1f, "%f", { .flags = C::kFlagsInternal } },
@@ -371,7 +371,7 @@ static constexpr TParamRow kBodyAndDelay[] = {
     { kDelayWidth, EParamKind::Linear, "Output Width", "Width", "", 0, 1, 100, 1 },
     { kDelayDepthGroove, EParamKind::Linear, "FrontRear Ravuze", "FR Ravuze", "%", -75, 75, 150, 0, "%f", { .flags = C::kFlagsInternal } },
     { kDelayCrossfeedMode, EParamKind::Menu, "Crossfeed Mode", "CFMode", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal | C::kFlagMenu | C::kFlagUnrestricted, .menu = { { "Left-Right" }, { "Front-Rear" }, { "Clockwise" }, { "Counter-clockwise" }, { "Zigzag" } } } },
-    { kDelayAction, EParamKind::Menu, "Delay Actions", "Delay Actions", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal | C::kFlagMenu | C::kFlagMomentary, .menu = { { "Copy Delay Setting", 2 }, { "Paste Delay Setting", 3 }, { "Clear Delay Setting", 1 }, { "", 0 } } } },
+    { kDelayAction, EParamKind::Menu, "Delay Actions", "Delay Actions", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagsInternal | C::kFlagMenu | C::kFlagMomentary, .menu = { { "Copy Delay Setting", kCopy }, { "Paste Delay Setting", kPaste }, { "Clear Delay Setting", kClear }, { "", 0 } } } },
 };
 
 static constexpr TParamRow kEditor[] = {
@@ -384,7 +384,7 @@ static constexpr TParamRow kEditor[] = {
     { kMorphEnvAutoZoom, EParamKind::OnOff, "MorphEnv AutoZoom", "MorphEnv AutoZoom", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagsInternal | C::kFlagNotSaved } },
 };
 
-// Where parameters stand, and what is said before their names
+// Parameters' groups in the host's list, and prefixes of their names
 static constexpr struct TSection
 {
     int m_iFirst, m_iLast;
@@ -432,7 +432,7 @@ void CMonolithShell::AddParameters()
     AddControllers(kLfo, Monolith::kLfoStep);
     AddControllers(kEnvelope, Monolith::kEnvStep);
     GetController(kEnv2VariModAmount)->m_pShortName = "VMAmt";
-    for (int i = kEnv1Point0; i <= kEnv1Point4; ++i) // the second envelope's can be automated
+    for (int i = kEnv1Point0; i <= kEnv1Point4; ++i) // those of envelope 2 can be automated
         GetController(i)->SetFlag(C::kFlagTakenOver);
     AddMonoMode();
     AddModulationMenus();
@@ -460,9 +460,9 @@ void CMonolithShell::AddParameters()
     for (int i = GetNumSavedControllers(); i < GetNumControllers(); ++i)
         if (C* const p = GetController(i))
             p->SetFlag(C::kFlagNotSaved);
-    // Nothing is there to paste
+    // Nothing is there to paste yet. kPastePoint and kPaste are the same number.
     for (int iMenu : { kPointAction, kMorphEnvAction, kEnv1Action, kEnv2Action, kDelayAction })
-        for (int iEntry : { 3, 4, 5 })
+        for (int iEntry : { kPastePoint, kExchangePoint, kPasteToAll })
             static_cast<CCTRLMenu*>(GetController(iMenu))->EnableValue(float(iEntry), false, false, false);
 }
 
@@ -480,7 +480,7 @@ void CMonolithShell::AddMonoMode()
     AddControllers(aRows);
 }
 
-// The same parameters once more for the centre and each corner. The panel shows and edits those that are selected.
+// The morphing parameters once more for the centre and each corner. The panel shows and edits the selected point's.
 void CMonolithShell::AddMorphPoints()
 {
     struct TNames
