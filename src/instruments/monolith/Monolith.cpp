@@ -120,12 +120,13 @@ void CMonolith::ProcessFX(TProcessInfo* pInfo)
 
 // ---- Settings that need more than a setter
 
-void CMonolith::SetLimiterMode(long lMode) // 0 off, 1 on the sum, 2 in every voice, 3 both
+void CMonolith::SetLimiterMode(long lMode)
 {
-    if (lMode < 0 || lMode > 3)
+    using enum Monolith::ELimiterMode;
+    if (lMode < kLimiterOff || lMode > kLimitBoth)
         return;
-    Backplane().SetWSLimiterType(lMode >= 2);
-    const bool bOn = lMode == 1 || lMode == 3;
+    Backplane().SetWSLimiterType(lMode >= kLimitVoices);
+    const bool bOn = lMode == kLimitSum || lMode == kLimitBoth;
     if (bOn && !m_bLimiter)
         m_Limiter.Reset();
     m_bLimiter = bOn;

@@ -212,7 +212,7 @@ public:
     void SetMorphEnvVari(long lSegment, float f) { All(&V::SetMorphEnvVari, lSegment, f); }
     void SetMorphEnvVeloSens(float f) { All(&V::SetMorphEnvVeloSens, f); }
     void SetMorphEnvTimeScale(float f) { All(&V::SetMorphEnvTimeScale, f); }
-    void SetMorphEnvSustainMode(long lMode); // -1: SetMorphScan sets the place in the envelope
+    void SetMorphEnvSustainMode(long lMode); // Monolith::ESustainMode; kScan: SetMorphScan sets the place
     void SetMorphEnvSustainPoint(long lPoint) { All(&V::SetMorphEnvSustainPoint, lPoint); }
     void SetMorphEnvLoopPoint(long lPoint) { All(&V::SetMorphEnvLoopPoint, lPoint); }
     void SetMorphEnvDepth(float f) { SetMorphDepth(f, m_fMorphDepthMod); }
@@ -239,7 +239,7 @@ public:
     void SetFreeEnvSustainMode(long lEnv, long l) { All(&V::SetFreeEnvSustainMode, lEnv, l >= 0 && l <= 4 ? l : 1); }
     void SetFreeEnvSustainPoint(long lEnv, long lPoint) { All(&V::SetFreeEnvSustainPoint, lEnv, lPoint); }
     void SetFreeEnvLoopPoint(long lEnv, long lPoint) { All(&V::SetFreeEnvLoopPoint, lEnv, lPoint); }
-    void SetFreeEnvRunMode(long lEnv, long lMode); // 1 the controller, 2 the envelope, 3 both
+    void SetFreeEnvRunMode(long lEnv, long lMode); // Monolith::EEnvRunMode
 
     // Recordings for all three envelopes
     void SetFreeEnvRecordEnable(long lEnv, bool bOn);

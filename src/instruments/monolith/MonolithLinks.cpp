@@ -11,17 +11,23 @@ using namespace Monolith;
 
 static constexpr long kMorphValues = CMonolithBackplane::kMorphValues, kMorphPoints = CMonolithBackplane::kMorphPoints;
 
-// Parameters that morph, in the order of EMorphValue. m_lGroups: bits of the kRandomGroup entries that include them.
+// The entries of the menu kRandomGroup that include a parameter
+static constexpr long kOfTension = kRandomAll | kRandomString, kOfString = kOfTension | kRandomNoTensionMod,
+                      kOfObjects = kRandomAll | kRandomObjects | kRandomNoTensionMod,
+                      kOfTone = kRandomAll | kRandomTone | kRandomNoTensionMod;
+// Parameters that morph, in the order of EMorphValue
 static constexpr struct TMorphControl
 {
     long m_lParam, m_lGroups;
 } kMorphControls[kMorphValues] = {
-    { kStiffness, 19 },       { kInnerLoss, 19 },       { kMediaLoss, 19 },        { kTensionMod, 3 },
-    { kObject1Position, 21 }, { kObject1Strength, 21 }, { kObject1Timbre, 21 },    { kObject1Variation, 21 },
-    { kObject2Position, 21 }, { kObject2Strength, 21 }, { kObject2Timbre, 21 },    { kObject2Variation, 21 },
-    { kObject3Position, 21 }, { kObject3Strength, 21 }, { kObject3Timbre, 21 },    { kObject3Variation, 21 },
-    { kPickupAPosition, 21 }, { kPickupBPosition, 21 }, { kWaveShapeInScale, 25 }, { kWaveShapeVariation, 25 },
-    { kFilterCutoff, 25 },    { kFilterResonance, 25 },
+    { kStiffness, kOfString },         { kInnerLoss, kOfString },         { kMediaLoss, kOfString },
+    { kTensionMod, kOfTension },       { kObject1Position, kOfObjects },  { kObject1Strength, kOfObjects },
+    { kObject1Timbre, kOfObjects },    { kObject1Variation, kOfObjects }, { kObject2Position, kOfObjects },
+    { kObject2Strength, kOfObjects },  { kObject2Timbre, kOfObjects },    { kObject2Variation, kOfObjects },
+    { kObject3Position, kOfObjects },  { kObject3Strength, kOfObjects },  { kObject3Timbre, kOfObjects },
+    { kObject3Variation, kOfObjects }, { kPickupAPosition, kOfObjects },  { kPickupBPosition, kOfObjects },
+    { kWaveShapeInScale, kOfTone },    { kWaveShapeVariation, kOfTone },  { kFilterCutoff, kOfTone },
+    { kFilterResonance, kOfTone },
 };
 
 float CMonolith::Value(long lIndex) const
@@ -149,7 +155,7 @@ void CMonolith::ShowCurrentMorph()
     static constexpr int kShows[][2] = { { 0, 0 },         { kPad, kPad },
                                          { 0, kEnvPoint }, { 0, kPad | kEnvPoint },
                                          { 0, kEnvPoint }, { kEnvPoint, kEnvPoint } };
-    const long lRunMode = std::clamp(long(Value(kMorphRunMode)), 0L, 5L);
+    const long lRunMode = std::clamp(long(Value(kMorphRunMode)), long(kMorphOff), long(kPointSolo));
     const int iShows = kShows[lRunMode][Value(kPointClicked) != 0.0f];
     const auto value = [this](long lPoint, long k) { return Value(MorphParam(int(lPoint), int(k))); };
     float afWeights[kMorphPoints - 1] = {};
@@ -176,11 +182,10 @@ void CMonolith::Randomize()
 {
     const long lSelected = long(Value(kSelectedPoint)), lGroups = long(Value(kRandomGroup));
     long lFirst = 0, lLast = 0; // the centre
-    enum { kSelected, kAll, kCentre, kCorners };
     switch (long(Value(kRandomPoint))) {
-    case kSelected: lFirst = lLast = lSelected; break;
-    case kAll: lLast = kMorphPoints - 1; break;
-    case kCorners:
+    case kRandomSelected: lFirst = lLast = lSelected; break;
+    case kRandomAllPoints: lLast = kMorphPoints - 1; break;
+    case kRandomCorners:
         lFirst = 1;
         lLast = kMorphPoints - 1;
         break;

@@ -252,7 +252,7 @@ void CMonolithBackplane::SetMorphDepth(float fDepth, float fModulation)
 void CMonolithBackplane::SetMorphEnvSustainMode(long lMode)
 {
     All(&V::SetMorphEnvSustainMode, lMode);
-    if (const bool bScan = lMode == -1; bScan != m_bScan) {
+    if (const bool bScan = lMode == Monolith::kScan; bScan != m_bScan) {
         m_bScan = bScan;
         m_MorphScan.Reset();
     }
@@ -311,13 +311,14 @@ void CMonolithBackplane::SetFreeEnvTime(long lEnv, long lPoint, float f, long lM
 
 void CMonolithBackplane::SetFreeEnvRunMode(long lEnv, long lMode)
 {
-    if (lEnv < 0 || lEnv > 1 || lMode < 1 || lMode > 3)
+    using enum Monolith::EEnvRunMode;
+    if (lEnv < 0 || lEnv > 1 || lMode < kByCtrl || lMode > kByCtrlAndEnv)
         return;
-    All(&V::SetFreeEnvUsed, lEnv, lMode != 1);
+    All(&V::SetFreeEnvUsed, lEnv, lMode != kByCtrl);
     const size_t uAdder = lEnv == 0 ? kEnv1Router : kEnv2Router;
-    m_vRouters[uAdder].SetUsed(lMode == 3);
+    m_vRouters[uAdder].SetUsed(lMode == kByCtrlAndEnv);
     for (size_t i : { uAdder + 1, uAdder + 2 })
-        m_vRouters[i].SetInput(0, Line((lEnv == 0 ? kEnvCtrl1 : kEnvCtrl2) + (lMode != 1)));
+        m_vRouters[i].SetInput(0, Line((lEnv == 0 ? kEnvCtrl1 : kEnvCtrl2) + (lMode != kByCtrl)));
 }
 
 void CMonolithBackplane::SetFreeEnvUseOriginal(long lEnv, bool bOn)

@@ -79,6 +79,17 @@ enum EMorphValue : int {
 // What moves the morph: the pad, the envelope, or both added. In the last two modes the pad's MIDI controllers set the
 // selected point of the envelope; kPointSolo also holds the envelope there.
 enum EMorphRunMode : int { kMorphOff, kPadOnly, kEnvOnly, kEnvAndPad, kPointSet, kPointSolo };
+// What moves the targets of a control envelope; bits. The morph pad's modes kPadOnly and kEnvOnly are the same numbers.
+enum EEnvRunMode : int { kByCtrl = 1, kByEnv, kByCtrlAndEnv };
+// What envelopes do while a key is held. kScan, of the morph envelope only: controller B sets the place.
+enum ESustainMode : int { kScan = -1, kFinish, kSustain, kLoopForward, kLoopBackward, kLoopAlternate };
+enum ELimiterMode : int { kLimiterOff, kLimitSum, kLimitVoices, kLimitBoth };
+enum EFilterType : int { kLowPass = 1, kHighPass, kPeak, kBandPass, kBandReject };
+// What is randomized: parameters, a bit for each entry of the menu, and points of the morph
+enum ERandomGroup : int {
+    kRandomAll = 1, kRandomString = 2, kRandomObjects = 4, kRandomTone = 8, kRandomNoTensionMod = 16
+};
+enum ERandomPoint : int { kRandomSelected, kRandomAllPoints, kRandomCentre, kRandomCorners };
 // Entries of the menus of object types: object 1 has the exciters, object 3 the disturbers, object 2 all of them
 inline constexpr int kExciterTypes = 8, kDisturberTypes = 6;
 enum EObjectType : int {

@@ -20,8 +20,8 @@ void CMonolith::ChangeRecording(long lIndex, float fValue)
         if (lIndex == env.m_lRunModeParam) {
             env.m_lRunMode = l;
             if (IsFreeEnv(lEnv)) { // a switch each for controller and envelope
-                SetQuietly(kEnv1ByCtrl + 2 * lEnv, l & 1 ? 1.0f : 0.0f);
-                SetQuietly(kEnv1ByEnv + 2 * lEnv, l & 2 ? 1.0f : 0.0f);
+                SetQuietly(kEnv1ByCtrl + 2 * lEnv, l & kByCtrl ? 1.0f : 0.0f);
+                SetQuietly(kEnv1ByEnv + 2 * lEnv, l & kByEnv ? 1.0f : 0.0f);
             }
         }
         if (!IsFreeEnv(lEnv))
@@ -33,7 +33,7 @@ void CMonolith::ChangeRecording(long lIndex, float fValue)
         if (lIndex >= env.m_lLevel0 && lIndex <= env.m_lLevel0 + 16)
             SetFreeEnvDataMode(lEnv, kEdit);
         if (lIndex == kEnv1ByCtrl + 2 * lEnv || lIndex == kEnv1ByEnv + 2 * lEnv)
-            Toggle(lEnv, lIndex == kEnv1ByCtrl + 2 * lEnv ? 1 : 2, fValue != 0.0f);
+            Toggle(lEnv, lIndex == kEnv1ByCtrl + 2 * lEnv ? kByCtrl : kByEnv, fValue != 0.0f);
     }
     if (lIndex == kEnv1Record || lIndex == kEnv2Record || lIndex == kMorphRecord)
         Arm(lIndex == kMorphRecord ? -1 : (lIndex - kEnv1Record) / kEnvStep, fValue != 0.0f);
@@ -46,7 +46,7 @@ void CMonolith::Toggle(long lEnv, long lBit, bool bOn)
     if (lNew != 0)
         Set(env.m_lRunModeParam, float(lNew));
     else // one of them stays on
-        SetQuietly(kEnv1ByCtrl - 1 + lBit + 2 * lEnv, 1.0f);
+        SetQuietly(kEnv1ByCtrl + lBit - kByCtrl + 2 * lEnv, 1.0f);
 }
 
 // While a recording is armed, only the controller (or morph pad) acts; after it, only the envelope
@@ -56,10 +56,10 @@ void CMonolith::Arm(long lEnv, bool bOn)
     if (bOn) {
         env.m_lRunModeBefore = long(Value(env.m_lRunModeParam));
         env.m_bRecorded = false;
-        Set(env.m_lRunModeParam, 1.0f);
+        Set(env.m_lRunModeParam, float(kByCtrl));
     } else if (env.m_bRecorded.Take()) {
         env.m_lRunModeBefore = -1;
-        Set(env.m_lRunModeParam, 2.0f);
+        Set(env.m_lRunModeParam, float(kByEnv));
     } else if (const long lBefore = env.m_lRunModeBefore.Exchange(-1); lBefore != -1) {
         Set(env.m_lRunModeParam, float(lBefore));
     }

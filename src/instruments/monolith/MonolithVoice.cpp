@@ -1,5 +1,6 @@
 #include "instruments/monolith/MonolithVoice.h"
 #include "framework/ControlSteps.h"
+#include "instruments/monolith/MonolithParams.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -528,6 +529,7 @@ void CMonolithVoice::UseLegacySurroundLevelMode(bool bLegacy)
 
 void CMonolithVoice::SetFilterType(long lType)
 {
+    // In the order of Monolith::EFilterType
     static constexpr long kModes[] = { CStateVarTV::kLowPass, CStateVarTV::kLowPass,  CStateVarTV::kHighPass,
                                        CStateVarTV::kPeak,    CStateVarTV::kBandPass, CStateVarTV::kNotch };
     m_Filter.Set(&CStateVarTV::SetMode, kModes[lType > 0 && lType < long(std::size(kModes)) ? lType : 0]);
@@ -540,11 +542,13 @@ void CMonolithVoice::CalcFilterCutoff(bool bAtOnce)
                       bAtOnce);
 }
 
-// lMode: 0 finish, 1 sustain, 2 to 4 loop forward, backward, alternating
+// lMode: Monolith::ESustainMode
 template <class TEnv> static void SetSustainMode(TEnv& env, long lMode)
 {
-    env.SetStopMode(lMode == 0 ? TEnv::kIgnoreStop : TEnv::kReleaseAtStop);
-    env.SetLoopMode(lMode >= 2 && lMode <= 4 ? lMode - 1 : TEnv::kNoLoop);
+    using enum Monolith::ESustainMode;
+    env.SetStopMode(lMode == kFinish ? TEnv::kIgnoreStop : TEnv::kReleaseAtStop);
+    env.SetLoopMode(lMode >= kLoopForward && lMode <= kLoopAlternate ? lMode - kLoopForward + TEnv::kForward
+                                                                     : TEnv::kNoLoop);
 }
 template <class TEnv> static void SetTimeScale(TEnv& env, float fScale)
 {

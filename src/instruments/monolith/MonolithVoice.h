@@ -188,7 +188,7 @@ public:
     void SetWaveShapeVari(float f) { m_WaveShaper.Set(&CWaveShaper::SetShape, f); }
     void SetWSLimiterType(long l) { m_Limiter.SetType(CWaveShaper::eWSType(l)); }
     void SetFilterUsed(bool b) { m_Filter.SetUsed(b); }
-    void SetFilterType(long lType); // entry of the filter menu: 1 low-pass, 2 high-pass, 3 peak, 4 band-pass, 5 notch
+    void SetFilterType(long lType); // Monolith::EFilterType
     void SetFilterResonance(float f) { m_Filter.Set(&CStateVarTV::SetQ, f); }
     void SetFilterCutoff(float f) { ChangeCutoff(m_fFilterCutoff, f); }
     void SetFilterKeyTrack(float f) { ChangeCutoff(m_fFilterKeyTrack, f); }

@@ -28,9 +28,9 @@ static constexpr TParamEntry kBodyMenu[] = {
     { "Bass Flute", 9 }, { "Alto Flute ", 7, "Alto Flute" }
 };
 static constexpr TParamEntry kLfoWaves[] = {
-    { "Sine", 7 }, { "Triangle", 0, "Tri" }, { "Sawtooth", 1, "Saw" }, { "Rectangle unipolar", 3, "Rect01" }, { "Rectangle bipolar", 4, "Rect11" },
-    { "Sample&Hold", 5, "S/H" }, { "Sample&Hold with Lag", 6, "Lag S/H" }, { "Sample&Hold from CtrlA", 10, "S/H CtrlA" },
-    { "Filtered Noise", 9, "Noise" }
+    { "Sine", CPolyLfo::kSine }, { "Triangle", CPolyLfo::kTriangle, "Tri" }, { "Sawtooth", CPolyLfo::kFallingRamp, "Saw" }, { "Rectangle unipolar", CPolyLfo::kUnipolarSquare, "Rect01" }, { "Rectangle bipolar", CPolyLfo::kBipolarSquare, "Rect11" },
+    { "Sample&Hold", CPolyLfo::kSampleAndHold, "S/H" }, { "Sample&Hold with Lag", CPolyLfo::kSmoothRandom, "Lag S/H" }, { "Sample&Hold from CtrlA", CPolyLfo::kSampledInput, "S/H CtrlA" },
+    { "Filtered Noise", CPolyLfo::kNoise, "Noise" }
 };
 
 static constexpr TParamRow kGlobal[] = {
@@ -132,7 +132,7 @@ static constexpr TParamRow kProcessing[] = {
     { kWaveShapeOn, EParamKind::OnOff, "WaveShape On/Off", "WS On/Off", "", 0, 0, 0, 0 },
     { kWaveShapeType, EParamKind::Menu, "Type", "Type", "", 0, 0, 0, 1, "%f", { .menu = { { "Soft Saturation", 1, "SoftSat" }, { "Vari Drive", 7, "VariDrv" }, { "Tube-like distortion", 10, "Tube" }, { "Scream", 2 } } } },
     { kFilterOn, EParamKind::OnOff, "Filter On/Off", "Filter On/Off", "", 0, 0, 0, 0 },
-    { kFilterType, EParamKind::Menu, "Type", "Type", "", 0, 0, 0, 1, "%f", { .softMute = true, .menu = { { "HP", 2 }, { "LP" }, { "Peak", 3 }, { "BP", 4 }, { "BR", 5 } } } },
+    { kFilterType, EParamKind::Menu, "Type", "Type", "", 0, 0, 0, 1, "%f", { .softMute = true, .menu = { { "HP", kHighPass }, { "LP" }, { "Peak", kPeak }, { "BP", kBandPass }, { "BR", kBandReject } } } },
     { kFilterKeyTrack, EParamKind::Linear, "KeyTrack", "Key", "", 0, 1, 100, 0 },
     { kFilterVelocity, EParamKind::Linear, "VeloSens", "Vel", "", 0, 1, 100, 0 },
     { kAmpTitle, EParamKind::Plain, "Final Amplitude Stage", nullptr, "", 0, 0, 0, 0 },
@@ -152,7 +152,7 @@ static constexpr TParamRow kProcessing[] = {
 
 static constexpr TParamRow kVibrato[] = {
     { kVibratoTitle, EParamKind::Plain, "Vibrato", nullptr, "", 0, 0, 0, 0 },
-    { kVibratoWave, EParamKind::Menu, "Waveform", "Wave", "", 0, 0, 0, 7, "%f", { .sharedMenu = kLfoWaves } },
+    { kVibratoWave, EParamKind::Menu, "Waveform", "Wave", "", 0, 0, 0, CPolyLfo::kSine, "%f", { .sharedMenu = kLfoWaves } },
     { kVibratoRate, EParamKind::PolySync, "Rate", "Rate", "Hz", 0, 20, 102, 6, "#3.2f", { .digits = 2, .exponent = 4, .linearShare = 0.05f, .notesBackwards = true } },
     { kVibratoMinDepth, EParamKind::Linear, "Min Depth", "Min", "", 0, 1, 100, 0 },
     { kVibratoMaxDepth, EParamKind::Linear, "Max Depth", "Max", "", 0, 1, 100, 0.2f },
@@ -162,7 +162,7 @@ static constexpr TParamRow kVibrato[] = {
     { kLfo1Title, EParamKind::Plain, "LFO Modulation", nullptr, "", 0, 0, 0, 0 },
 };
 static constexpr TParamRow kLfo[] = { // LFO 1; LFO 2 has the same
-    { kLfo1Waveform, EParamKind::Menu, "Waveform", "Wave", "", 0, 0, 0, 7, "%f", { .sharedMenu = kLfoWaves } },
+    { kLfo1Waveform, EParamKind::Menu, "Waveform", "Wave", "", 0, 0, 0, CPolyLfo::kSine, "%f", { .sharedMenu = kLfoWaves } },
     { kLfo1Rate, EParamKind::PolySync, "Rate", "Rate", "Hz", 0, 100, 102, 10, "#3.2f", { .digits = 2, .exponent = 4, .linearShare = 0.01f, .notesBackwards = true } },
     { kLfo1RateModAmount, EParamKind::Linear, "Rate Mod Amount", "RateAmt", "", -1, 1, 200, 0 },
     { kLfo1PhaseVari, EParamKind::Linear, "Phase Vari", "Phase", "", -1, 1, 100, 1, "%f", { .special = "mono", .specialValue = -1 } },
@@ -196,7 +196,7 @@ static constexpr TParamRow kRandom[] = {
 };
 
 static constexpr TParamRow kEnvelope[] = { // control envelope 1; envelope 2 has the same
-    { kEnv1RunMode, EParamKind::Menu, "Run Mode", "Run", "", 0, 0, 0, 1, "%f", { .menu = { { "Ctrl only", 1 }, { "Ctrl+Env", 3 }, { "Env only" } } } },
+    { kEnv1RunMode, EParamKind::Menu, "Run Mode", "Run", "", 0, 0, 0, 1, "%f", { .menu = { { "Ctrl only", kByCtrl }, { "Ctrl+Env", kByCtrlAndEnv }, { "Env only" } } } },
     { kEnv1On1, EParamKind::OnOff, "Target 1 Enable", "1 Enbl", "", 0, 0, 0, 0 },
     { kEnv1Amount1, EParamKind::Linear, "Amount 1", "Amt1", "", -1, 1, 200, 0 },
     { kEnv1ViaAmount1, EParamKind::Linear, "Via Amount 1", "ViaAmt1", "", -1, 1, 200, 0 },
@@ -229,7 +229,7 @@ static constexpr TParamRow kEnvelope[] = { // control envelope 1; envelope 2 has
     { kEnv1Curve4, EParamKind::Linear, "Curve 4", "Crv4", "", -1, 1, 200, 0 },
     { kEnv1Vari4, EParamKind::Linear, "Vari 4", "Var4", "", -1, 1, 200, 0 },
     { kEnv1Level4, EParamKind::Linear, "Level 4", "Lev4", "", -1, 1, 200, 0 },
-    { kEnv1SustainMode, EParamKind::Menu, "Sustain Mode", "Mode", "", 0, 0, 0, 1, "%f", { .menu = { { "Sustain", 1 }, { "Finish", 0 }, { "Loop Forward" }, { "Loop Backward" }, { "Loop Alternate" } } } },
+    { kEnv1SustainMode, EParamKind::Menu, "Sustain Mode", "Mode", "", 0, 0, 0, 1, "%f", { .menu = { { "Sustain", kSustain }, { "Finish", kFinish }, { "Loop Forward" }, { "Loop Backward" }, { "Loop Alternate" } } } },
     { kEnv1SustainPoint, EParamKind::Linear, "Sustain Point", "SuPt", "", 0, 4, 4, 3 },
     { kEnv1VariModAmount, EParamKind::Linear, "Vari Mod Amount", "VAmt", "", -1, 1, 200, 0 },
     { kEnv1LoopPoint, EParamKind::Linear, "Loop Point", "LpPt", "", 0, 4, 4, 2 },
@@ -269,8 +269,8 @@ static constexpr TParamRow kMorph[] = {
     { kMorphX, EParamKind::Linear, "MorphX", "MorphX", "", -1, 1, 200, 0 },
     { kMorphY, EParamKind::Linear, "MorphY", "MorphY", "", -1, 1, 200, 0 },
     { kPointAction, EParamKind::Menu, "Point Copy/Paste", "PointCp", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagMenu | C::kFlagTakenOver | C::kFlagMomentary, .menu = { { "Copy selected Point", kCopyPoint }, { "Copy current Pad Position", kCopyPosition }, { "Paste to selected Point", kPastePoint }, { "Exchange selected Point", kExchangePoint }, { "Paste to all Points", kPasteToAll }, { "", 0 } } } },
-    { kRandomGroup, EParamKind::Menu, "Random Group", "RndGrp", "", 0, 0, 0, 16, "%f", { .menu = { { "All morphable parameters", 1, "All" }, { "All except TensMod", 16, "All w/o TM" }, { "String Material & Media", 2, "String" }, { "Objects & Pickups", 4, "Obj&Pkp" }, { "WaveShaper & Filter", 8, "WS&Fltr" } } } },
-    { kRandomPoint, EParamKind::Menu, "Random Point", "RndPnt", "", 0, 0, 0, 0, "%f", { .menu = { { "All Points", 1 }, { "Edges", 3 }, { "Center Point" }, { "Selected Point", 0 } } } },
+    { kRandomGroup, EParamKind::Menu, "Random Group", "RndGrp", "", 0, 0, 0, kRandomNoTensionMod, "%f", { .menu = { { "All morphable parameters", kRandomAll, "All" }, { "All except TensMod", kRandomNoTensionMod, "All w/o TM" }, { "String Material & Media", kRandomString, "String" }, { "Objects & Pickups", kRandomObjects, "Obj&Pkp" }, { "WaveShaper & Filter", kRandomTone, "WS&Fltr" } } } },
+    { kRandomPoint, EParamKind::Menu, "Random Point", "RndPnt", "", 0, 0, 0, 0, "%f", { .menu = { { "All Points", kRandomAllPoints }, { "Edges", kRandomCorners }, { "Center Point" }, { "Selected Point", kRandomSelected } } } },
     { kRandomIntensity, EParamKind::Linear, "Random Intensity", "RndInt", "%", 1, 100, 99, 10 },
     { kRandomTrigger, EParamKind::Menu, "Random Trigger", "RndTrg", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagTakenOver | C::kFlagMomentary, .menu = { { "Off" }, { "Randomize" } } } },
     { kMorphEnvTitle, EParamKind::Plain, "Morph Envelope", nullptr, "", 0, 0, 0, 0 },
@@ -305,7 +305,7 @@ static constexpr TParamRow kMorph[] = {
     { kMorphEnvTime8, EParamKind::PolySync, "Time 8", "Tme8", "ms", 0.1f, 10000, 127, 500, "#3.2f", kTime },
     { kMorphEnvLevelX8, EParamKind::Linear, "LevelX 8", "LvX8", "", -1, 1, 200, 0 },
     { kMorphEnvLevelY8, EParamKind::Linear, "LevelY 8", "LvY8", "", -1, 1, 200, 0 },
-    { kMorphEnvSustainMode, EParamKind::Menu, "Sustain Mode", "Mode", "", 0, 0, 0, 1, "%f", { .menu = { { "Sustain", 1 }, { "Finish", 0 }, { "Loop Forward" }, { "Loop Backward" }, { "Loop Alternate" }, { "Scan via CtrlB", -1 } } } },
+    { kMorphEnvSustainMode, EParamKind::Menu, "Sustain Mode", "Mode", "", 0, 0, 0, 1, "%f", { .menu = { { "Sustain", kSustain }, { "Finish", kFinish }, { "Loop Forward" }, { "Loop Backward" }, { "Loop Alternate" }, { "Scan via CtrlB", kScan } } } },
     { kMorphSustainPoint, EParamKind::Linear, "Sustain Point", "SusPt", "", 0, 8, 8, 6 },
     { kMorphEnvLoopPoint, EParamKind::Linear, "Loop Point", "LpPt", "", 0, 8, 8, 0 },
     { kMorphEnvDepth, EParamKind::Poly, "Depth", "Dpth", "%", 0, 1000, 110, 100, "#3.1f", { .digits = 2, .exponent = 4, .linearShare = 0.085714f } },
