@@ -273,9 +273,9 @@ void CVela2::SetVector(long lParam, float f)
     case kLoopMode: set([=](CSegEnvV& e) { e.SetLoopMode(l); }); break;
     case kLoopCount: set([=](CSegEnvV& e) { e.SetLoopCnt(l); }); break;
     case kLoopSeg: set([=](CSegEnvV& e) { e.SetLoopSeg(l); }); break;
-    case kVectorMode: // off, mix, pad, both
-        Backplane().Set(C::kVecMix, l == 1 || l == 3 ? 1.0f : 0.0f);
-        Backplane().Set(C::kVecXY, l > 1 ? 1.0f : 0.0f);
+    case kVectorMode:
+        Backplane().Set(C::kVecMix, l == kVectorMix || l == kVectorMixAndPad ? 1.0f : 0.0f);
+        Backplane().Set(C::kVecXY, l >= kVectorPad ? 1.0f : 0.0f);
         break;
     case kVectorCurve:
         set([=](CSegEnvV& e) {

@@ -28,4 +28,43 @@ enum : long {
     kLegacySurround, kMidiMonoMode, kMonoModeBendRange, kMatrixMenu, kVectorMenu, kOsc1Level, kOsc3Level = 316, kPage,
     kNumParams
 };
+
+// Entries of menus
+
+// Waveforms. The first oscillator has degrees of frequency modulation from kFM1 on, the others widths of a pulse from
+// kPulse on. The second oscillator has a ring modulation where the third has noise.
+enum EWave1 : long { kDigital1, kTriangle1, kSaw1, kPulse1, kNarrowPulse1, kFM1 };
+enum EWave : long { kDigital, kRingOrNoise, kSyncedSaw, kSyncedPulse, kTriangle, kSaw, kPulse };
+// What the vector envelope moves: the mix of the oscillators, the pad, or both; bits
+enum EVectorMode : long { kVectorOff, kVectorMix, kVectorPad, kVectorMixAndPad };
+enum EVectorAction : long {
+    kDeletePoint = 1, kInsertPoint, kCopyPoint, kPastePoint, kPasteToAllPoints, kAverageTime, kInit8, kInit16,
+    kClearEnvelope, kCopyEnvelope, kPasteEnvelope
+};
+enum EMatrixAction : long { kClearMatrix = 1, kCopyMatrix, kPasteMatrix };
+enum ERandomGroup : long {
+    kRandomAll, kRandomAllButMatrix, kRandomAllButVector, kRandomWaves, kRandomTables, kRandomFilters,
+    kRandomEnvelopes, kRandomLfos, kRandomMatrix, kRandomEffects, kRandomVector, kRandomVectorMix, kRandomVectorPad,
+    kRandomVectorTimes, kRandomVectorStructure, kRandomVectorPadX, kRandomVectorPadY, kRandomShuffledTimes
+};
 }
+
+// Entries of the menus of the modulation matrix
+struct TVela2Matrix
+{
+    enum ESource : short {
+        kLfo1, kLfo2, kEnv1, kEnv2, kEnv3, kMax, kKeys, kVelocity, kBender, kWheel, kTouch, kCtrlA, kCtrlB, kPadX,
+        kPadY, kCtrlC, kCtrlD, kCtrlE, kCtrlF, kWheelTouch, kRandom1, kRandom2, kSideChain, kNumSources
+    };
+    enum EVia : short {
+        kNone, kByKeys, kByVelocity, kByWheel, kByTouch, kByCtrlA, kByCtrlB, kByCtrlC, kByCtrlD, kByCtrlE, kByCtrlF,
+        kByPadX, kByPadY, kByWheelTouch, kByBender, kByLfo1, kByLfo2, kByEnv1, kByEnv2, kByEnv3, kByRandom1, kByRandom2,
+        kBySideChain, kNumVias
+    };
+    enum ETarget : short {
+        kNowhere, kPitch, kPitch2, kPitch3, kApart, kWaves, kWave1, kWave2, kWave3, kSine, kLevel, kLevel1, kLevel2,
+        kLevel3, kCutoff1, kReso1, kCutoff2, kReso2, kFM, kCutoffs, kCutoffsApart, kAmp, kPan, kLfo1Rate, kEnv2Decay,
+        kEnv2Time, kEnv3Decay, kEnv3Time, kGlide, kPitch1, kBlend, kWaveB1, kWaveB2, kWaveB3, kWavesB, kEnv2Attack,
+        kEnv3Attack, kEnv2Release, kEnv3Release, kLfo1Asymmetry, kLfo1Curve, kDiversity, kNumTargets
+    };
+};

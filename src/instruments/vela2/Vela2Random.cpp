@@ -70,8 +70,8 @@ void CVela2Controls::ShuffleTimes()
         }
     SetValue(kSelectPoint, fSelected);
     SetValue(kPointSolo, 0.0f);
-    if (Value(kVectorMode) == 0.0f)
-        SetValue(kVectorMode, 3.0f);
+    if (Value(kVectorMode) == float(kVectorOff))
+        SetValue(kVectorMode, float(kVectorMixAndPad));
 }
 
 void CVela2Controls::RandomizeParameterValues()
@@ -86,25 +86,22 @@ void CVela2Controls::RandomizeParameterValues()
                     kTimeScale, kVectorMode, kPadXTarget, kPadXAmount, kPadYTarget, kPadYAmount, kEndSeg });
     };
     const auto randomizeEnvelope = [this] {
-        SetValue(kVectorMode, 3.0f); // first: without the envelope the parameters move no points
+        SetValue(kVectorMode, float(kVectorMixAndPad)); // first: without the envelope the parameters move no points
         RandomizePoints({ kOscX, kOscY, kTime, kPadX, kPadY });
     };
     const auto randomizePad = [this](std::initializer_list<long> params, float fMode) {
-        const float fOther = 3.0f - fMode, fOld = Value(kVectorMode); // 1 the mix, 2 the pad, 3 both
-        SetValue(kVectorMode, fOld == 0.0f ? fMode : fOld == fOther ? 3.0f : fOld);
+        constexpr float kOff = kVectorOff, kBoth = kVectorMixAndPad;
+        const float fOther = kBoth - fMode, fOld = Value(kVectorMode);
+        SetValue(kVectorMode, fOld == kOff ? fMode : fOld == fOther ? kBoth : fOld);
         RandomizePoints(params);
     };
-    enum { // as the menu has them
-        kAll, kAllButMatrix, kAllButVector, kWaves, kTables, kFilters, kEnvelopes, kLfos, kMatrix, kEffects,
-        kVector, kVectorMix, kVectorPad, kVectorTimes, kVectorStructure, kVectorPadX, kVectorPadY, kShuffledTimes
-    };
     switch (long(Value(kRandomGroup))) {
-    case kAll:
+    case kRandomAll:
         RandomizeAll({});
         Randomize({ kVectorCurve });
         randomizeEnvelope();
         break;
-    case kAllButMatrix:
+    case kRandomAllButMatrix:
         RandomizeAll({ { kSemitone, kSemitone },
                        { kSemitone + kOsc2, kSemitone + kOsc2 },
                        { kSemitone + kOsc3, kSemitone + kOsc3 },
@@ -113,42 +110,42 @@ void CVela2Controls::RandomizeParameterValues()
         Randomize({ kVectorCurve });
         randomizeEnvelope();
         break;
-    case kAllButVector:
+    case kRandomAllButVector:
         RandomizeAll({ { kPadXTarget, kVectorMode } });
         SetValue(kDisplay, 0.0f);
         break;
-    case kWaves:
+    case kRandomWaves:
         Randomize({ kWave, kTable, kWave + kOsc2, kTable + kOsc2, kWave + kOsc3, kTable + kOsc3, kSineLevel });
         break;
-    case kTables:
+    case kRandomTables:
         Randomize({ kTable, kTable + kOsc2, kTable + kOsc3 });
         for (long l : { long(kWave), kWave + kOsc2, kWave + kOsc3 })
             SetValue(l, 0.0f);
         break;
-    case kFilters: randomizeRange(kFilterRouting, kFilterFM); break;
-    case kEnvelopes: randomizeRange(kEnv1Mode, kVelocity + kPerEnv); break;
-    case kLfos: randomizeRange(kLfo1Wave, kLfo2Rate); break;
-    case kMatrix:
+    case kRandomFilters: randomizeRange(kFilterRouting, kFilterFM); break;
+    case kRandomEnvelopes: randomizeRange(kEnv1Mode, kVelocity + kPerEnv); break;
+    case kRandomLfos: randomizeRange(kLfo1Wave, kLfo2Rate); break;
+    case kRandomMatrix:
         for (long r = 0; r < kRoutes; ++r) {
             const long l = r * kPerRoute;
             Randomize({ kTarget + l, kSource + l, kVia + l, kViaInvert + 2 * r, kAmount + l, kAmountVia + l });
         }
         break;
-    case kEffects: randomizeRange(kDistType, kModIntensity); break;
-    case kVector:
+    case kRandomEffects: randomizeRange(kDistType, kModIntensity); break;
+    case kRandomVector:
         randomizeEnvelope();
         randomizeStructure();
         break;
-    case kVectorMix: randomizePad({ kOscX, kOscY }, 1.0f); break;
-    case kVectorPad: randomizePad({ kPadX, kPadY }, 2.0f); break;
-    case kVectorTimes: RandomizePoints({ kTime }); break;
-    case kVectorStructure:
+    case kRandomVectorMix: randomizePad({ kOscX, kOscY }, kVectorMix); break;
+    case kRandomVectorPad: randomizePad({ kPadX, kPadY }, kVectorPad); break;
+    case kRandomVectorTimes: RandomizePoints({ kTime }); break;
+    case kRandomVectorStructure:
         RandomizePoints({ kTime });
         randomizeStructure();
         break;
-    case kVectorPadX: randomizePad({ kPadX }, 2.0f); break;
-    case kVectorPadY: randomizePad({ kPadY }, 2.0f); break;
-    case kShuffledTimes: ShuffleTimes(); break;
+    case kRandomVectorPadX: randomizePad({ kPadX }, kVectorPad); break;
+    case kRandomVectorPadY: randomizePad({ kPadY }, kVectorPad); break;
+    case kRandomShuffledTimes: ShuffleTimes(); break;
     default: break;
     }
     CheckDoubleSliders();

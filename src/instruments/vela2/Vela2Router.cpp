@@ -12,6 +12,7 @@ struct TSourceRow
     bool m_bAtNoteStart; // known by then
 };
 } // namespace
+// In the order of TVela2Matrix::ESource and EVia
 static constexpr TSourceRow kSourceRows[CVela2Router::kSources] = {
     { L::kLfo1, 3, false },     { L::kLfo2, 1, true },     { L::kEnv1, 2, false },    { L::kEnv2, 2, false },
     { L::kAmp, 2, false },      { L::kOnes, 1, true },     { L::kKeyboard, 1, true }, { L::kVelocity, 1, true },
@@ -40,6 +41,7 @@ struct TTargetRow
 };
 } // namespace
 static constexpr TTargetRow At(CVela2Router::ENoteValue e) { return { 1, 0, {}, e }; }
+// In the order of TVela2Matrix::ETarget
 static constexpr TTargetRow kTargetRows[CVela2Router::kTargets] = {
     { 3, 0 },
     { 3, 3, { L::kPitch1, L::kPitch2, L::kPitch3 } },
@@ -84,13 +86,12 @@ static constexpr TTargetRow kTargetRows[CVela2Router::kTargets] = {
     { 2, 1, { L::kCurve } },
     { 3, 1, { L::kDiversity } },
 };
-static constexpr int kDiversityTarget = 41;
 
 int CVela2Router::SourceLevel(int i) { return i >= 0 && i < kSources ? kSourceRows[i].m_iLevel : 1; }
 int CVela2Router::ViaLevel(int i) { return i >= 0 && i < kVias ? kViaRows[i].m_iLevel : 1; }
 int CVela2Router::TargetLevel(int i, bool bSurround)
 {
-    return i < 0 || i >= kTargets ? 3 : i == kDiversityTarget && !bSurround ? 0 : kTargetRows[i].m_iLevel;
+    return i < 0 || i >= kTargets ? 3 : i == TVela2Matrix::kDiversity && !bSurround ? 0 : kTargetRows[i].m_iLevel;
 }
 bool CVela2Router::IsNoteValue(int i, ENoteValue e)
 {
@@ -116,8 +117,8 @@ float CVela2Router::Highest(TRoute const& route, float fMin, float fMax)
 
 CVela2Router::CVela2Router()
 {
-    m_aWanted[kPadX].m_iSource = 13;
-    m_aWanted[kPadY].m_iSource = 14;
+    m_aWanted[kPadX].m_iSource = TVela2Matrix::kPadX;
+    m_aWanted[kPadY].m_iSource = TVela2Matrix::kPadY;
 }
 
 void CVela2Router::SetAmounts(int iRoute, float fMin, float fMax)
@@ -129,11 +130,11 @@ void CVela2Router::SetAmounts(int iRoute, float fMin, float fMax)
 CVela2Router::TPlan CVela2Router::MakePlan(TRoute const& route)
 {
     TPlan plan;
-    if (!route.m_bOn || route.m_iTarget < 1 || route.m_iTarget >= kTargets)
+    if (!route.m_bOn || route.m_iTarget <= TVela2Matrix::kNowhere || route.m_iTarget >= kTargets)
         return plan;
     const TSourceRow source = route.m_iSource >= 0 && route.m_iSource < kSources ? kSourceRows[route.m_iSource]
                                                                                  : TSourceRow{ L::kOnes, 1, true };
-    const bool bVia = route.m_iVia > 0 && route.m_iVia < kVias;
+    const bool bVia = route.m_iVia > TVela2Matrix::kNone && route.m_iVia < kVias;
     const TSourceRow via = kViaRows[bVia ? route.m_iVia : 0];
     const TTargetRow& target = kTargetRows[route.m_iTarget];
     const bool bOfLfo = source.m_eLine == L::kLfo1 || via.m_eLine == L::kLfo1;

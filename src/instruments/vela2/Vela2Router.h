@@ -1,6 +1,7 @@
 #pragma once
 #include "dsp/oscillators/LaneGroup.h"
 #include "instruments/vela2/Vela2Lines.h"
+#include "instruments/vela2/Vela2Params.h"
 #include <utility>
 
 // The modulation matrix: ten routes of the player's and two of the vector pad. A route that is aimed elsewhere fades
@@ -9,16 +10,17 @@ class CVela2Router
 {
 public:
     static constexpr int kRoutes = int(TVela2Common::kRoutes), kPadX = 10, kPadY = 11;
-    static constexpr int kSources = 23, kVias = 23, kTargets = 42;
+    static constexpr int kSources = TVela2Matrix::kNumSources, kVias = TVela2Matrix::kNumVias,
+                         kTargets = TVela2Matrix::kNumTargets;
     // For envelope times and glide: taken once, when a note starts
     enum ENoteValue {
         kEnv2Decay, kEnv2Time, kEnv3Decay, kEnv3Time, kGlide, kEnv2Attack, kEnv3Attack, kEnv2Release, kEnv3Release,
         kNumNoteValues
     };
     using TNoteValues = std::array<float, kNumNoteValues>;
-    struct TRoute // as the menus count
+    struct TRoute
     {
-        int m_iSource = 5, m_iVia = 0, m_iTarget = 0;
+        int m_iSource = TVela2Matrix::kMax, m_iVia = TVela2Matrix::kNone, m_iTarget = TVela2Matrix::kNowhere;
         bool m_bOn = true, m_bInverted = false;
         bool operator==(TRoute const&) const = default;
     };

@@ -123,7 +123,7 @@ void CVela2Controls::LimitSegments(long lEnd) const
 // Where the envelope plays, the parameters show the selected point, else what sounds instead
 void CVela2Controls::SetVectorMode(long lMode)
 {
-    const bool bXY = lMode > 1, bMix = lMode == 1 || lMode == 3;
+    const bool bXY = lMode >= kVectorPad, bMix = lMode == kVectorMix || lMode == kVectorMixAndPad;
     const bool bNewXY = m_bVecXY.Exchange(bXY) != bXY, bNewMix = m_bVecMix.Exchange(bMix) != bMix;
     m_bShows = true;
     if (bNewXY) {

@@ -12,23 +12,24 @@ TVela2Wave TVela2Wave::FromValue(int iOsc, float fValue)
     const auto analog = [](long lWaveform, float fWidth = 0.5f) { return TVela2Wave{ kAnalog, lWaveform, fWidth }; };
     if (i < 0)
         return {};
-    if (i == 0)
+    if (i == Vela2Param::kDigital)
         return { kTable };
     if (iOsc == 0)
         switch (i) {
-        case 1: return analog(CBlitOsc::kTriangle);
-        case 2: return analog(CBlitOsc::kSaw);
-        case 3: return analog(CBlitOsc::kPulse);
-        case 4: return analog(CBlitOsc::kPulse, 0.3333f);
-        default: return { kFM, 0, 0.01f * (fValue - 5.0f) };
+        case Vela2Param::kTriangle1: return analog(CBlitOsc::kTriangle);
+        case Vela2Param::kSaw1: return analog(CBlitOsc::kSaw);
+        case Vela2Param::kPulse1: return analog(CBlitOsc::kPulse);
+        case Vela2Param::kNarrowPulse1: return analog(CBlitOsc::kPulse, 0.3333f);
+        default: return { kFM, 0, 0.01f * (fValue - float(Vela2Param::kFM1)) };
         }
     switch (i) {
-    case 1: return iOsc == 1 ? TVela2Wave{ kAnalog, CBlitOsc::kPulse, 0.5f, true } : TVela2Wave{ kNoise };
-    case 2: return analog(CBlitOsc::kSyncedSaw);
-    case 3: return analog(CBlitOsc::kSyncedPulse);
-    case 4: return analog(CBlitOsc::kTriangle);
-    case 5: return analog(CBlitOsc::kSaw);
-    default: return analog(CBlitOsc::kPulse, 0.5f + 0.005f * (fValue - 6.0f));
+    case Vela2Param::kRingOrNoise:
+        return iOsc == 1 ? TVela2Wave{ kAnalog, CBlitOsc::kPulse, 0.5f, true } : TVela2Wave{ kNoise };
+    case Vela2Param::kSyncedSaw: return analog(CBlitOsc::kSyncedSaw);
+    case Vela2Param::kSyncedPulse: return analog(CBlitOsc::kSyncedPulse);
+    case Vela2Param::kTriangle: return analog(CBlitOsc::kTriangle);
+    case Vela2Param::kSaw: return analog(CBlitOsc::kSaw);
+    default: return analog(CBlitOsc::kPulse, 0.5f + 0.005f * (fValue - float(Vela2Param::kPulse)));
     }
 }
 

@@ -110,7 +110,8 @@ bool CDEPGenericMacro::MouseRequest(long lIndex, bool bDown)
 void CDEPGenericMacroVela2Wave::OnUpdateRequest(long lIndex, long lPosition)
 {
     for (long i = 0; i < 3; ++i) {
-        const long lWave = kWave + i * kPerOsc, lTable = kTable + i * kPerOsc, lLastPlain = i == 0 ? 4 : 5;
+        const long lWave = kWave + i * kPerOsc, lTable = kTable + i * kPerOsc,
+                   lLastPlain = i == 0 ? long(kNarrowPulse1) : long(kSaw);
         if (lIndex != lWave)
             continue;
         ActivateClientControl(lWave, lPosition != 0);

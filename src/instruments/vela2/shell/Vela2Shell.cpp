@@ -171,9 +171,9 @@ void CVela2Shell::ControlChange(long lIndex)
         break;
     case kMatrixMenu:
         switch (long(f + 0.5f)) {
-        case 1: ModMatrixClear(); break;
-        case 2: ModMatrixClipboardCopy(); break;
-        case 3: ModMatrixClipboardPaste(); break;
+        case kClearMatrix: ModMatrixClear(); break;
+        case kCopyMatrix: ModMatrixClipboardCopy(); break;
+        case kPasteMatrix: ModMatrixClipboardPaste(); break;
         default: break;
         }
         return;
@@ -182,8 +182,8 @@ void CVela2Shell::ControlChange(long lIndex)
         ControllerChanged();
         Tell(kNumPoints);
         return;
-    case kSelectPoint: EnableEntry(kVectorMenu, 1.0f, long(f) != 0); break;
-    case kEndSeg: EnableEntry(kVectorMenu, 2.0f, long(f) < CVela2Controls::kPoints - 1); break;
+    case kSelectPoint: EnableEntry(kVectorMenu, kDeletePoint, long(f) != 0); break;
+    case kEndSeg: EnableEntry(kVectorMenu, kInsertPoint, long(f) < CVela2Controls::kPoints - 1); break;
     case kRelease + kPerEnv: TellTail(); break;
     default:
         if ((lIndex >= kTarget && lIndex < kTarget + kRoutes * kPerRoute) ||
@@ -270,9 +270,9 @@ void CVela2Shell::OnIdle()
     if (GetPlugInSubID() == 0) {
         const bool bEnvelope = m_bStaticVecEnvClipboardOK, bMatrix = m_bStaticModMatrixClipboardOK;
         if (std::exchange(m_bCanPasteEnvelope, bEnvelope) != bEnvelope)
-            EnableEntry(kVectorMenu, 11.0f, bEnvelope);
+            EnableEntry(kVectorMenu, kPasteEnvelope, bEnvelope);
         if (std::exchange(m_bCanPasteMatrix, bMatrix) != bMatrix)
-            EnableEntry(kMatrixMenu, 3.0f, bMatrix);
+            EnableEntry(kMatrixMenu, kPasteMatrix, bMatrix);
     }
     m_pLearn->HandleIdle();
 }

@@ -12,16 +12,20 @@
 #include <cstring>
 
 using C = CCTRLController;
+using M = TVela2Matrix;
 using namespace Vela2Param;
 
 // clang-format off
 static constexpr TParamEntry kRandomGroups[] = {
-    { "All" }, { "All except Mod Matrix+Pitch", 1, "All w/o MM+P" }, { "All except Vector Env", 2, "All w/o Vec" },
-    { "Waves" }, { "RovuDuvis" }, { "Filters" }, { "Envs" }, { "LFOs" }, { "Mod Matrix" }, { "FX" },
-    { "Vector Envelope", 10, "Vector" }, { "Vector Env Mix Pad", 11, "VectorMix" },
-    { "Vector Env XY Pad", 12, "VectorXY" }, { "Vector Env XY Pad X only", 15, "VectorX" },
-    { "Vector Env XY Pad Y only", 16, "VectorY" }, { "Vector Env Times", 13, "VecTimes" },
-    { "Vector Env Structure", 14, "VecStruct" }, { "Vector Env Shuffle Times", 17, "VecShuffle" }
+    { "All" }, { "All except Mod Matrix+Pitch", kRandomAllButMatrix, "All w/o MM+P" },
+    { "All except Vector Env", kRandomAllButVector, "All w/o Vec" }, { "Waves" }, { "RovuDuvis" }, { "Filters" },
+    { "Envs" }, { "LFOs" }, { "Mod Matrix" }, { "FX" }, { "Vector Envelope", kRandomVector, "Vector" },
+    { "Vector Env Mix Pad", kRandomVectorMix, "VectorMix" }, { "Vector Env XY Pad", kRandomVectorPad, "VectorXY" },
+    { "Vector Env XY Pad X only", kRandomVectorPadX, "VectorX" },
+    { "Vector Env XY Pad Y only", kRandomVectorPadY, "VectorY" },
+    { "Vector Env Times", kRandomVectorTimes, "VecTimes" },
+    { "Vector Env Structure", kRandomVectorStructure, "VecStruct" },
+    { "Vector Env Shuffle Times", kRandomShuffledTimes, "VecShuffle" }
 };
 static constexpr TParamEntry kCurves[] = {
     { "Hold+Step", -1 }, { "Concave 9", -0.9f, "Concv9" }, { "Concave 8", -0.8f, "Concv8" },
@@ -56,40 +60,51 @@ static constexpr TParamEntry kDigitalWaves[] = {
     { "98-5th" }, { "99-iron2" }
 };
 static constexpr TParamEntry kMatrixActions[] = {
-    { "Copy Matrix", 2 }, { "Paste Matrix", 3 }, { "-", 5 }, { "Clear Matrix", 1 }, { "", 0 }
+    { "Copy Matrix", kCopyMatrix }, { "Paste Matrix", kPasteMatrix }, { "-", 5 }, { "Clear Matrix", kClearMatrix },
+    { "", 0 }
 };
 static constexpr TParamEntry kVectorActions[] = {
-    { "Delete Selected Point", 1 }, { "Insert Point to the Right of Selected Point", 2 }, { "-", 13 },
-    { "Copy Point" }, { "Paste Point" }, { "Paste to All Points" }, { "-", 13 },
-    { "Set Segments to Average Time", 6 }, { "Init to 8/8 Loop", 7 }, { "Init to 16/16 Loop", 8 }, { "-", 13 },
-    { "Clear Envelope", 9 }, { "Copy Envelope", 10 }, { "Paste Envelope", 11 }, { "", 0 }
+    { "Delete Selected Point", kDeletePoint }, { "Insert Point to the Right of Selected Point", kInsertPoint },
+    { "-", 13 }, { "Copy Point" }, { "Paste Point" }, { "Paste to All Points" }, { "-", 13 },
+    { "Set Segments to Average Time", kAverageTime }, { "Init to 8/8 Loop", kInit8 },
+    { "Init to 16/16 Loop", kInit16 }, { "-", 13 }, { "Clear Envelope", kClearEnvelope },
+    { "Copy Envelope", kCopyEnvelope }, { "Paste Envelope", kPasteEnvelope }, { "", 0 }
 };
 
 // Sources of the matrix. "Ctrl" are shown with the controllers that they stand for.
 static constexpr TParamEntry kSources[] = {
-    { "LFO1", 0 }, { "LFO2", 1 }, { "Env1", 2 }, { "Env2", 3 }, { "Env3", 4 }, { "Pad-X", 13 }, { "Pad-Y", 14 },
-    { "Max", 5 }, { "Kybd", 6 }, { "Velo", 7 }, { "Bender", 8 }, { "ModWhl", 9 }, { "Touch", 10 }, { "Whl+To", 19 },
-    { "Ctrl A", 11 }, { "Ctrl B", 12 }, { "Ctrl C", 15 }, { "Ctrl D", 16 }, { "Ctrl E", 17 }, { "Ctrl F", 18 },
-    { "RndNO1", 20 }, { "RndNO2", 21 }, { "SideCh", 22 }
+    { "LFO1", M::kLfo1 }, { "LFO2", M::kLfo2 }, { "Env1", M::kEnv1 }, { "Env2", M::kEnv2 }, { "Env3", M::kEnv3 },
+    { "Pad-X", M::kPadX }, { "Pad-Y", M::kPadY }, { "Max", M::kMax }, { "Kybd", M::kKeys }, { "Velo", M::kVelocity },
+    { "Bender", M::kBender }, { "ModWhl", M::kWheel }, { "Touch", M::kTouch }, { "Whl+To", M::kWheelTouch },
+    { "Ctrl A", M::kCtrlA }, { "Ctrl B", M::kCtrlB }, { "Ctrl C", M::kCtrlC }, { "Ctrl D", M::kCtrlD },
+    { "Ctrl E", M::kCtrlE }, { "Ctrl F", M::kCtrlF }, { "RndNO1", M::kRandom1 }, { "RndNO2", M::kRandom2 },
+    { "SideCh", M::kSideChain }
 };
 static constexpr TParamEntry kVias[] = {
-    { "Off", 0 }, { "LFO1", 15 }, { "LFO2", 16 }, { "Env1", 17 }, { "Env2", 18 }, { "Env3", 19 }, { "Pad-X", 11 },
-    { "Pad-Y", 12 }, { "Kybd", 1 }, { "Velo", 2 }, { "Bender", 14 }, { "ModWhl", 3 }, { "Touch", 4 },
-    { "Whl+To", 13 }, { "Ctrl A", 5 }, { "Ctrl B", 6 }, { "Ctrl C", 7 }, { "Ctrl D", 8 }, { "Ctrl E", 9 },
-    { "Ctrl F", 10 }, { "RndNO1", 20 }, { "RndNO2", 21 }, { "SideCh", 22 }
+    { "Off", M::kNone }, { "LFO1", M::kByLfo1 }, { "LFO2", M::kByLfo2 }, { "Env1", M::kByEnv1 },
+    { "Env2", M::kByEnv2 }, { "Env3", M::kByEnv3 }, { "Pad-X", M::kByPadX }, { "Pad-Y", M::kByPadY },
+    { "Kybd", M::kByKeys }, { "Velo", M::kByVelocity }, { "Bender", M::kByBender }, { "ModWhl", M::kByWheel },
+    { "Touch", M::kByTouch }, { "Whl+To", M::kByWheelTouch }, { "Ctrl A", M::kByCtrlA }, { "Ctrl B", M::kByCtrlB },
+    { "Ctrl C", M::kByCtrlC }, { "Ctrl D", M::kByCtrlD }, { "Ctrl E", M::kByCtrlE }, { "Ctrl F", M::kByCtrlF },
+    { "RndNO1", M::kByRandom1 }, { "RndNO2", M::kByRandom2 }, { "SideCh", M::kBySideChain }
 };
 static constexpr TParamEntry kTargets[] = {
-    { "Off", 0 }, { "Pitch123", 1 }, { "Pitch 1", 29 }, { "Pitch 2", 2 }, { "Pitch 3", 3 }, { "Detune", 4 },
-    { "OscWaves", 5 }, { "Osc1Wave", 6 }, { "Osc2Wave", 7 }, { "Osc3Wave", 8 }, { "OscWaveB", 34 },
-    { "Osc1WavB", 31 }, { "Osc2WavB", 32 }, { "Osc3WavB", 33 }, { "SineLevl", 9 }, { "OscLScle", 10 },
-    { "Osc1Levl", 11 }, { "Osc2Levl", 12 }, { "Osc3Levl", 13 }, { "Cutoff 1", 14 }, { "Cutoff 2", 16 },
-    { "Cut 1+2", 19 }, { "Cut1inv2", 20 }, { "Reso 1", 15 }, { "Reso 2", 17 }, { "LPF FM", 18 }, { "FltBlend", 30 },
-    { "Amp", 21 }, { "Pan", 22 }
+    { "Off", M::kNowhere }, { "Pitch123", M::kPitch }, { "Pitch 1", M::kPitch1 }, { "Pitch 2", M::kPitch2 },
+    { "Pitch 3", M::kPitch3 }, { "Detune", M::kApart }, { "OscWaves", M::kWaves }, { "Osc1Wave", M::kWave1 },
+    { "Osc2Wave", M::kWave2 }, { "Osc3Wave", M::kWave3 }, { "OscWaveB", M::kWavesB }, { "Osc1WavB", M::kWaveB1 },
+    { "Osc2WavB", M::kWaveB2 }, { "Osc3WavB", M::kWaveB3 }, { "SineLevl", M::kSine }, { "OscLScle", M::kLevel },
+    { "Osc1Levl", M::kLevel1 }, { "Osc2Levl", M::kLevel2 }, { "Osc3Levl", M::kLevel3 }, { "Cutoff 1", M::kCutoff1 },
+    { "Cutoff 2", M::kCutoff2 }, { "Cut 1+2", M::kCutoffs }, { "Cut1inv2", M::kCutoffsApart },
+    { "Reso 1", M::kReso1 }, { "Reso 2", M::kReso2 }, { "LPF FM", M::kFM }, { "FltBlend", M::kBlend },
+    { "Amp", M::kAmp }, { "Pan", M::kPan }
 };
-static constexpr TParamEntry kLfoTargets[] = { { "Lfo1Rate", 23 }, { "Lfo1Asym", 39 }, { "Lfo1Curve", 40 } };
+static constexpr TParamEntry kLfoTargets[] = {
+    { "Lfo1Rate", M::kLfo1Rate }, { "Lfo1Asym", M::kLfo1Asymmetry }, { "Lfo1Curve", M::kLfo1Curve }
+};
 static constexpr TParamEntry kNoteTargets[] = { // taken as a note starts
-    { "Env2Atck", 35 }, { "Env2Dec", 24 }, { "Env2Rel", 37 }, { "Env2Time", 25 }, { "Env3Atck", 36 },
-    { "Env3Dec", 26 }, { "Env3Rel", 38 }, { "Env3Time", 27 }, { "Glide", 28 }
+    { "Env2Atck", M::kEnv2Attack }, { "Env2Dec", M::kEnv2Decay }, { "Env2Rel", M::kEnv2Release },
+    { "Env2Time", M::kEnv2Time }, { "Env3Atck", M::kEnv3Attack }, { "Env3Dec", M::kEnv3Decay },
+    { "Env3Rel", M::kEnv3Release }, { "Env3Time", M::kEnv3Time }, { "Glide", M::kGlide }
 };
 
 static constexpr TParamMore kTimeMore = { .digits = 2, .flags = C::kFlagPlayed, .exponent = 4, .linearShare = 0.000125f }; // 0 to 10 s
@@ -178,7 +193,7 @@ static constexpr TParamRow kPads[] = {
     { kPadY, EParamKind::Linear, "Mod Pad Y", "Mod Y", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
     { kPadXAmount, EParamKind::Linear, "Vector X Amount", "VXAmt", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
     { kPadYAmount, EParamKind::Linear, "Vector Y Amount", "VYAmt", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
-    { kVectorMode, EParamKind::Menu, "Vector Mode", "VeMode", "", 0, 0, 0, 3, "%f", { .menu = { { "Off" }, { "Mix" }, { "XY" }, { "Mix + XY" } } } },
+    { kVectorMode, EParamKind::Menu, "Vector Mode", "VeMode", "", 0, 0, 0, kVectorMixAndPad, "%f", { .menu = { { "Off" }, { "Mix" }, { "XY" }, { "Mix + XY" } } } },
 };
 static constexpr TParamRow kVectorEnvelope[] = {
     { kEndSeg, EParamKind::Linear, "End Segment", "EndSg", "", 2, 15, 13, 2 },
@@ -261,13 +276,13 @@ struct TWaveforms
         for (int i = 0; i < 100; ++i)
             m_v1.push_back({ next("FM %.0f%%", i) });
         m_v2 = {
-            { "Rovuduvi" }, { "Ringmod" }, { "Synced Sawtooth", 2, "Sync Saw" }, { "Synced Pulse", 3, "Sync Pulse" },
+            { "Rovuduvi" }, { "Ringmod" }, { "Synced Sawtooth", kSyncedSaw, "Sync Saw" }, { "Synced Pulse", kSyncedPulse, "Sync Pulse" },
             { "Triangle" }, { "Sawtooth" }
         };
         for (int i = 0; i < 99; ++i)
             m_v2.push_back({ next("Pulse %.1f%%", 50.0 + 0.5 * i) });
         m_v3 = m_v2;
-        m_v3[1] = { "Noise", 1, "Noise" };
+        m_v3[kRingOrNoise] = { "Noise", kRingOrNoise, "Noise" };
     }
     char m_acTexts[4096];
     std::vector<TParamEntry> m_v1, m_v2, m_v3;
@@ -285,10 +300,10 @@ void CVela2Shell::AddWaveforms(long lIndex, float fPreset, std::span<TParamEntry
         int(lIndex), EParamKind::Menu, "Waveform", "Wave", "", 0, 0, 0, fPreset, "%f", { .sharedMenu = menu } } });
     GetController(int(lIndex))->ClrFlag(C::kFlagMenu); // hosts show a fader
 }
-void CVela2Shell::AddControllerOsc1WaveformSelection() { AddWaveforms(kWave, 2.0f, Waveforms().m_v1); }
+void CVela2Shell::AddControllerOsc1WaveformSelection() { AddWaveforms(kWave, kSaw1, Waveforms().m_v1); }
 void CVela2Shell::AddControllerOsc23WaveformSelection(bool bSecond)
 {
-    AddWaveforms(kWave + (bSecond ? 1 : 2) * kPerOsc, 5.0f, bSecond ? Waveforms().m_v2 : Waveforms().m_v3);
+    AddWaveforms(kWave + (bSecond ? 1 : 2) * kPerOsc, kSaw, bSecond ? Waveforms().m_v2 : Waveforms().m_v3);
 }
 
 // The names of controllers are the live ones: menus follow their assignment
@@ -309,7 +324,7 @@ std::unique_ptr<C> CVela2Shell::CreateModulationViaMenu() { return MakeSourceMen
 
 std::unique_ptr<C> CVela2Shell::CreateModulationTargetMenu(char const* pName, char const* pShortName, bool bVector)
 {
-    constexpr TParamEntry kNone = { "", -1, "" }, kDiversity = { "Diversity", 41 };
+    constexpr TParamEntry kNone = { "", -1, "" }, kDiversity = { "Diversity", M::kDiversity };
     std::vector<TParamEntry> v(std::begin(kTargets), std::end(kTargets));
     if (m_bSurround)
         v.push_back(kDiversity);
@@ -371,8 +386,10 @@ void CVela2Shell::AddParameters()
             if (GetEasyControlActive(GetPlugInSubID(), para.m_iIndex))
                 AddController(para.m_iIndex, para.m_fPreset, std::make_unique<CCTRLMacroVela2>(para, this, this));
     AddControllers(kEditor);
-    for (auto [lMenu, fEntry] :
-         { std::pair(kMatrixMenu, 3.0f), { kVectorMenu, 4.0f }, { kVectorMenu, 5.0f }, { kVectorMenu, 11.0f } })
+    for (auto [lMenu, fEntry] : { std::pair(kMatrixMenu, float(kPasteMatrix)),
+                                  { kVectorMenu, kPastePoint },
+                                  { kVectorMenu, kPasteToAllPoints },
+                                  { kVectorMenu, kPasteEnvelope } })
         EnableEntry(lMenu, fEntry, false); // there is nothing to paste
 }
 

@@ -145,11 +145,11 @@ long CVela2Shell::OnGetSettings(void* pBuffer)
                 f = 4.0f;
     if (const long lMode = long(CtrlValue(kVectorMode)); !bSmall) {
         const TPoint start, &fixed = m_pSynth->m_Fixed;
-        if ((lMode == 1 || lMode == 3) && (fixed.fX != start.fX || fixed.fY != start.fY)) {
+        if ((lMode == kVectorMix || lMode == kVectorMixAndPad) && (fixed.fX != start.fX || fixed.fY != start.fY)) {
             v[kFixedSlots] = fixed.fX;
             v[kFixedSlots + 1] = fixed.fY;
         }
-        if (lMode > 1) {
+        if (lMode >= kVectorPad) {
             v[kFixedSlots + 2] = fixed.fPadX;
             v[kFixedSlots + 3] = fixed.fPadY;
         }
@@ -314,9 +314,8 @@ void CVela2Shell::ConvertAnalog(TSetting const& setting)
 // The filter's modulation was counted from its own amount
 void CVela2Shell::ConvertFilterFM(float fAmount)
 {
-    constexpr float kFMTarget = 18.0f;
     const auto convert = [&](long lTarget, long lAmount) {
-        if (CtrlValue(lTarget) == kFMTarget)
+        if (CtrlValue(lTarget) == float(TVela2Matrix::kFM))
             Set(lAmount, (fAmount - 1.0f) * CtrlValue(lAmount), C::kModeLoad);
     };
     for (long l = 0; l < kRoutes * kPerRoute; l += kPerRoute) {

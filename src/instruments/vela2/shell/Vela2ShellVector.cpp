@@ -28,46 +28,33 @@ static void CopyPlace(CVela2::TVectorSegData& to, CVela2::TVectorSegData const& 
 
 void CVela2Shell::DoVectorAction(long lAction)
 {
-    enum {
-        kDelete = 1,
-        kInsert,
-        kCopy,
-        kPaste,
-        kPasteToAll,
-        kAverageTime,
-        kInit8,
-        kInit16,
-        kClear,
-        kCopyAll,
-        kPasteAll
-    };
     const long lPoint = m_pSynth->GetSelectedPoint();
     TPoint* const pPoints = m_pSynth->m_atVecSegData;
     switch (lAction) {
-    case kDelete: m_pSynth->VecEnvDeleteBreakpoint(lPoint); break;
-    case kInsert: m_pSynth->VecEnvInsertBreakpoint(lPoint, 0.5f); break;
-    case kCopy:
+    case kDeletePoint: m_pSynth->VecEnvDeleteBreakpoint(lPoint); break;
+    case kInsertPoint: m_pSynth->VecEnvInsertBreakpoint(lPoint, 0.5f); break;
+    case kCopyPoint:
         m_CopiedPoint = pPoints[lPoint];
         m_bPointCopied = true;
-        EnableEntry(kVectorMenu, kPaste, true);
-        EnableEntry(kVectorMenu, kPasteToAll, true);
+        EnableEntry(kVectorMenu, kPastePoint, true);
+        EnableEntry(kVectorMenu, kPasteToAllPoints, true);
         break;
-    case kPaste:
-    case kPasteToAll:
+    case kPastePoint:
+    case kPasteToAllPoints:
         if (!m_bPointCopied)
             break;
         for (long i = 0; i < CVela2Controls::kPoints; ++i)
-            if (lAction == kPasteToAll || i == lPoint)
+            if (lAction == kPasteToAllPoints || i == lPoint)
                 CopyPlace(pPoints[i], m_CopiedPoint);
         m_pSynth->SetVectorData();
-        SetVectorFadersFromData(pPoints[lPoint], lAction == kPaste, C::kModeHost);
+        SetVectorFadersFromData(pPoints[lPoint], lAction == kPastePoint, C::kModeHost);
         break;
     case kAverageTime: SetSegmentsToAverageTime(lPoint); break;
     case kInit8: InitLoop(lPoint, 8); break;
     case kInit16: InitLoop(lPoint, 16); break;
-    case kClear: ClearEnvelope(); break;
-    case kCopyAll: CopyEnvelope(); break;
-    case kPasteAll: PasteEnvelope(); break;
+    case kClearEnvelope: ClearEnvelope(); break;
+    case kCopyEnvelope: CopyEnvelope(); break;
+    case kPasteEnvelope: PasteEnvelope(); break;
     default: break;
     }
 }
@@ -117,8 +104,8 @@ void CVela2Shell::InitLoop(long lPoint, long lSteps)
                                    { kVectorCurve, kStep },
                                    { kLoopRate, kWholeNote } })
         Set(lIndex, fValue);
-    if (CtrlValue(kVectorMode) == 0.0f)
-        Set(kVectorMode, 3.0f);
+    if (CtrlValue(kVectorMode) == float(kVectorOff))
+        Set(kVectorMode, float(kVectorMixAndPad));
     SetVectorFadersFromData(point, true, C::kSnap | C::kFilter);
     Set(kSelectPoint, 0.0f);
     Set(kPointSolo, 0.0f);
@@ -159,11 +146,11 @@ void CVela2Shell::SetVectorFadersFromData(TPoint const& point, bool bWithTime, l
 {
     const TPoint data = point; // the parameters write into the point that they show
     const long lVector = long(CtrlValue(kVectorMode));
-    if (lVector >= 2) {
+    if (lVector >= kVectorPad) {
         Set(kPadX, data.fPadX, lMode);
         Set(kPadY, data.fPadY, lMode);
     }
-    if (lVector == 1 || lVector == 3) {
+    if (lVector == kVectorMix || lVector == kVectorMixAndPad) {
         Set(kOscX, data.fX, lMode);
         Set(kOscY, data.fY, lMode);
     }

@@ -1,12 +1,8 @@
 #include "instruments/vela2/shell/Vela2Variants.h"
-#include "instruments/vela2/Vela2Params.h"
 #include <iterator>
 
 using namespace Vela2Param;
 using V = TVela2Variant;
-
-// Waveforms: the first oscillator counts otherwise than the others
-static constexpr float kDigital = 0, kPulse1 = 3, kFM = 5, kSyncedSaw = 2, kSaw = 5, kPulse = 6;
 
 // clang-format off
 static constexpr V kVariants[] = {
@@ -97,8 +93,8 @@ static constexpr V kVariants[] = {
         { 5, V::kMax, V::kLevel, V::kNone, 0.8f, 1 },
         { 6, V::kKeys, V::kPan, V::kNone, -0.35f, 1 },                  // low ones on the left
         { 8, V::kEnv2, V::kWave1, V::kNone, 0, 1 } },
-      { { kWave, kDigital }, { kTable, 60 }, { kWave + kOsc2, kDigital }, { kFilterBlend, -1 }, { kCutoff2, 0.796f },
-        { kVelocity + kEnv3, 0.8f }, { kVectorMode, 0 } } },
+      { { kWave, kDigital1 }, { kTable, 60 }, { kWave + kOsc2, kDigital }, { kFilterBlend, -1 }, { kCutoff2, 0.796f },
+        { kVelocity + kEnv3, 0.8f }, { kVectorMode, kVectorOff } } },
 
     // One line of phase modulation, from plucks to growls
     { "Digital Mono", "DgMono", "digital plucks and growls, one at a time", -9, 2, { 82 },
@@ -110,8 +106,8 @@ static constexpr V kVariants[] = {
         { 6, V::kWheel, V::kWave1, V::kNone, 0.4f, 1 },
         { 7, V::kMax, V::kCutoff1, V::kNone, 0.15f, 1 },
         { 8, V::kMax, V::kWaveB1, V::kNone, 0, 1 } },
-      { { kKeyboardMode, 2 }, { kUnison, 1 }, { kOscX, 1 }, { kOscY, 1.1547f }, { kWave, kFM + 3 },
-        { kWave + kOsc2, kDigital }, { kFilterBlend, -1 }, { kSustain, 0.4f }, { kVectorMode, 0 },
+      { { kKeyboardMode, 2 }, { kUnison, 1 }, { kOscX, 1 }, { kOscY, 1.1547f }, { kWave, kFM1 + 3 },
+        { kWave + kOsc2, kDigital }, { kFilterBlend, -1 }, { kSustain, 0.4f }, { kVectorMode, kVectorOff },
         { kModRate, 0.4f }, { kModIntensity, 20 } } },
 
     // Steps in time with the song
@@ -125,8 +121,8 @@ static constexpr V kVariants[] = {
         { 7, V::kVelocity, V::kCutoff2, V::kNone, 0.15f, 1 },
         { 8, V::kMax, V::kEnv3Attack, V::kNone, -0.7f, 1 },
         { 9, V::kMax, V::kLevel, V::kNone, 0.48f, 1 } },
-      { { kFilterReset, 1 }, { kWave, kDigital }, { kWave + kOsc2, kDigital }, { kFilterBlend, 1 }, { kLfo2Wave, 5 },
-        { kLfo2Rate, -8 }, { kTime, 1216 }, { kRelTime, 1216 }, { kEndSeg, 5 }, { kVectorMode, 0 } } },
+      { { kFilterReset, 1 }, { kWave, kDigital1 }, { kWave + kOsc2, kDigital }, { kFilterBlend, 1 }, { kLfo2Wave, 5 },
+        { kLfo2Rate, -8 }, { kTime, 1216 }, { kRelTime, 1216 }, { kEndSeg, 5 }, { kVectorMode, kVectorOff } } },
 };
 // clang-format on
 
