@@ -5,9 +5,11 @@
 #include "params/LinkRules.h"
 #include "params/StringMappers.h"
 #include "params/SyncControllers.h"
+#include "params/CTRLMIDICtrlSelect.h"
 #include <algorithm>
 
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 
 namespace {
 enum EParam : int {
@@ -42,7 +44,7 @@ static constexpr TParamRow kParams[] = {
     { kReset,      EParamKind::Menu,      "Reset",         "Reset",   "",    0,    0,      0,    0,     "%f", { .menu = { { "-" }, { "Reset" } } } },
     { kNote,       EParamKind::Note,      "Note",          "Note",    "",    0,    0,      0,    9 },
     { kRootNote,   EParamKind::RootNote,  "Root Note",     "Root",    "",    0,    0,      0,    0 },
-    { kMIDI,       EParamKind::MIDICtrl,  "Controller",    "Ctrl",    "",    0,    0,      0,    1,     "%f", { .midiSet = 0x3FFFFF } },
+    { kMIDI,       EParamKind::MIDICtrl,  "Controller",    "Ctrl",    "",    0,    0,      0,    1,     "%f", { .midiSet = S::kAllGroups } },
     { kTexts,      EParamKind::Plain,     "Texts",         nullptr,   "",    0,    0,      0,    0 },
     { kPercent,    EParamKind::Linear,    "Percentage",    "Perc",    "",    -1,   1,      200,  0.5f,  "%.0f",
         { .finish = [](C& c) { c.m_pStringMapper = std::make_unique<CCTRLMapperDisplayPercentage>(&c); } } },

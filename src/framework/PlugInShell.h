@@ -657,7 +657,7 @@ private:
 
     TShared<bool> m_bDirty{ false }, m_bReportsOff{ false };
     TShared<bool> m_bSettingChangedPending{ false };
-    TShared<uint64_t> m_uRestrictionMask{ 0xFFFFFFEF };
+    TShared<uint64_t> m_uRestrictionMask{ CCTRLController::kLoadsWhole };
     bool m_bFullSettingLoaded = false, m_bExtParsVisible = false, m_bSameSettingTest = false;
     TShared<bool> m_bValuesTouched{ false }, m_bValuesTouchedSticky{ true };
     int32_t m_aRPNMSB[16], m_aRPNLSB[16];

@@ -371,7 +371,7 @@ void CPlugInShell::ApplyFaderRestrictions(EFaderRestrictions const& r)
             p->SetValue(r.m_pValues[n].m_fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
         p->SetFlag(CCTRLController::kFlagFixed);
         p->ClrFlag(CCTRLController::kFlagUnrestricted);
-        p->m_uRestrictionMask = 0;
+        p->m_uRestrictionMask = 0; // no load changes it
         m_bSameSettingTest = true;
     }
 }

@@ -123,21 +123,21 @@ namespace {
 // What a load may touch, by the host's flags
 struct TLoadScope
 {
-    uint64_t m_uMask;
+    uint64_t m_uMask; // CCTRLController::ERestriction
     bool m_bFull;
 };
 } // namespace
-static constexpr uint64_t kWhole = 0xFFFFFFEF;
 static TLoadScope ScopeOf(long lFlags, uint64_t uOldMask)
 {
+    using C = CCTRLController;
     using enum VXDSPPlugIn::ELoadFlags;
     if (!(lFlags & ~kLoadWhole) || lFlags & (kLoadAsDefault | kLoadUpdate))
-        return { kWhole, true };
+        return { C::kLoadsWhole, true };
     if (lFlags & kLoadPlayersPart)
-        return { 16, true };
+        return { C::kLoadsPlayersPart, true };
     if (lFlags & kLoadSoundAndControllers)
-        return { 4, false };
-    return { lFlags & kLoadSound ? 8 : uOldMask, false };
+        return { C::kLoadsSoundAndControllers, false };
+    return { lFlags & kLoadSound ? C::kLoadsSound : uOldMask, false };
 }
 
 static bool IsCutOff(void const* pBlob, long lSize)
@@ -162,7 +162,7 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
         const auto pSetting = std::make_shared<TWaitingSetting const>(
             TWaitingSetting{ p ? std::make_unique<std::vector<char>>(p, p + lSize) : nullptr,
                              KolxAdopt(pDictionary ? __KolxDictionary::CreateMutableCopy(pDictionary) : nullptr) });
-        const bool bWhole = ScopeOf(lFlags, m_uRestrictionMask).m_uMask == kWhole;
+        const bool bWhole = ScopeOf(lFlags, m_uRestrictionMask).m_uMask == CCTRLController::kLoadsWhole;
         const bool bKnown = CheckCompatibility(pBlob, lSize, nullptr) || TakesNonPSTSettings(pBlob, lSize, pDictionary);
         const bool bFits = bKnown && !(pBlob && IsCutOff(pBlob, lSize)); // else it is refused
         if (bWhole && bFits && pBlob)

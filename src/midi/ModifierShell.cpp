@@ -15,10 +15,16 @@ namespace {
 enum EModifierParam : int { kInput = 1, kOutput, kInputThrough, kAdd, kScale, kNumParams = 8 };
 } // namespace
 
+// Events that can be chosen: for both sides, then for one
+static constexpr long kEvents = S::kPlayedGroups | S::kGroupPedals | S::kGroupVelocity | S::kGroupPitchBend |
+                                S::kGroupPitchBendUpDown | S::kGroupNoteNumber | S::kGroupProgramChange,
+                      kInputs = kEvents | S::kGroupReleaseVelocity,
+                      kOutputs = kEvents | S::kGroupLearnParameter | S::kGroupTuning;
+
 static constexpr TParamRow kParams[] = {
     // index        kind                  name             short            unit  min   max  positions preset format
-    { kInput,        EParamKind::MIDICtrl, "Input Event",   "Input Event",   "",   0,    0,   0,        -1,  "%f", { .flags = C::kFlagTakenOver, .midiSet = 0x166B7D, .volumeAndPan = true } },
-    { kOutput,       EParamKind::MIDICtrl, "Output Event",  "Output Event",  "",   0,    0,   0,        -1,  "%f", { .flags = C::kFlagTakenOver, .midiSet = 0x166D7F, .volumeAndPan = true } },
+    { kInput,        EParamKind::MIDICtrl, "Input Event",   "Input Event",   "",   0,    0,   0,        -1,  "%f", { .flags = C::kFlagTakenOver, .midiSet = kInputs, .volumeAndPan = true } },
+    { kOutput,       EParamKind::MIDICtrl, "Output Event",  "Output Event",  "",   0,    0,   0,        -1,  "%f", { .flags = C::kFlagTakenOver, .midiSet = kOutputs, .volumeAndPan = true } },
     { kInputThrough, EParamKind::OnOff,    "Input Through", "Input Through", "",   0,    0,   0,        0,   "%f", { .flags = C::kFlagSwitch } },
     { kAdd,          EParamKind::Linear,   "Add",           "Add",           "",   -126, 126, 252,      0,   "%f", { .flags = C::kFlagSymmetric } },
     { kScale,        EParamKind::Linear,   "Scale",         "Scale",         "%",  -200, 200, 400,      100, "%f", { .flags = C::kFlagSymmetric } },

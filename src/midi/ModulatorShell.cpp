@@ -65,6 +65,8 @@ static constexpr TParamEntry kChannels[] = {
     { "9", 9 }, { "10", 10 }, { "11", 11 }, { "12", 12 }, { "13", 13 }, { "14", 14 }, { "15", 15 }, { "16", 16 }
 };
 
+static constexpr long kTargets = S::kPlayedGroups | S::kGroupPedals | S::kGroupPitchBend | S::kGroupLearnParameter;
+
 static constexpr TParamRow kParams[] = {
     // index     kind                   name                   short              unit  min    max   positions preset format
     { kLfoOn,      EParamKind::OnOff,     "LFO On/Off",          "LFO On",          "",   0,     0,    0,        0,    "%f", { .flags = C::kFlagSwitch } },
@@ -85,8 +87,8 @@ static constexpr TParamRow kParams[] = {
     { kPhase,      EParamKind::Linear,    "Trigger Phase",       "TrigPhase",       "",   0,     1,    100,      0,    "%f", { .flags = C::kFlagUnrestricted, .path = "LFO" } },
     { kLfoOffset,  EParamKind::Linear,    "Output Offset",       "Offset",          "%",  -127,  127,  254,      0,    "%.1f", { .flags = C::kFlagSymmetric, .path = "LFO", .finish = ShowPercent } },
     { kEnvSteps,   EParamKind::Linear,    "Steps per ENV pass",  "Steps",           "",   2,     101,  99,       101,  "%f", { .special = "∞", .specialValue = 101 } },
-    { kLfoTo,      EParamKind::MIDICtrl,  "LFO To",              "LFO To",          "",   0,     0,    0,        -1,   "%f", { .flags = C::kFlagTakenOver, .midiSet = 0x16602F, .volumeAndPan = true } },
-    { kEnvTo,      EParamKind::MIDICtrl,  "ENV To",              "ENV To",          "",   0,     0,    0,        -1,   "%f", { .flags = C::kFlagTakenOver, .midiSet = 0x16602F, .volumeAndPan = true } },
+    { kLfoTo,      EParamKind::MIDICtrl,  "LFO To",              "LFO To",          "",   0,     0,    0,        -1,   "%f", { .flags = C::kFlagTakenOver, .midiSet = kTargets, .volumeAndPan = true } },
+    { kEnvTo,      EParamKind::MIDICtrl,  "ENV To",              "ENV To",          "",   0,     0,    0,        -1,   "%f", { .flags = C::kFlagTakenOver, .midiSet = kTargets, .volumeAndPan = true } },
     { kEnvOffset,  EParamKind::Linear,    "Output Offset",       "Offset",          "%",  -127,  127,  254,      0,    "%.1f", { .flags = C::kFlagSymmetric, .path = "ENV", .finish = ShowPercent } },
     { kEnvLevel,   EParamKind::Linear,    "Output Level",        "Level",           "%",  0,     1,    100,      0.5f, "%.0f", { .path = "ENV", .finish = ShowPercent } },
     { kEnvSync,    EParamKind::OnOff,     "Sync",                "ENV Sync",        "",   0,     0,    0,        0,    "%f", { .flags = C::kFlagSwitch, .path = "ENV" } },

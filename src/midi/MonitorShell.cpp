@@ -12,7 +12,9 @@ namespace {
 enum EMonitorParam : int { kPitchBend = 1, kModWheel, kSustain, kFirstDisplay, kNumParams = 8 };
 } // namespace
 
-static constexpr TParamMore kSelector = { .flags = C::kFlagTakenOver, .midiSet = 1466413, .volumeAndPan = true };
+static constexpr TParamMore kSelector = { .flags = C::kFlagTakenOver,
+                                         .midiSet = S::kPlayedGroups | S::kGroupPedals | S::kGroupPitchBend,
+                                         .volumeAndPan = true };
 static constexpr TParamRow kParams[] = {
     // index             kind                  name                    short          unit min max  positions preset format
     { kPitchBend,        EParamKind::Linear,   "Pitchbend",            "Pitchbend",   "",  0,  127, 127,      64, "%f", { .flags = C::kFlagFixed | C::kFlagTakenOver | C::kFlagSymmetric | C::kFlagNotSaved } },

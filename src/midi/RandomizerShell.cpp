@@ -16,9 +16,13 @@ enum ERandomizerParam : int {
 };
 } // namespace
 
+static constexpr long kEvents = S::kPlayedGroups | S::kGroupPedals | S::kGroupVelocity | S::kGroupPitchBend |
+                                S::kGroupPolyAftertouch | S::kGroupNoteNumber | S::kGroupReleaseVelocity |
+                                S::kGroupTuning;
+
 static constexpr TParamRow kParams[] = {
     // index       kind                  name                short            unit  min   max  positions preset format
-    { kEventType,   EParamKind::MIDICtrl, "Event Type",       "Event Type",    "",   0,    0,   0,        -1,  "%f", { .flags = CCTRLController::kFlagTakenOver, .midiSet = 0x1667BD, .volumeAndPan = true } },
+    { kEventType,   EParamKind::MIDICtrl, "Event Type",       "Event Type",    "",   0,    0,   0,        -1,  "%f", { .flags = CCTRLController::kFlagTakenOver, .midiSet = kEvents, .volumeAndPan = true } },
     { kRangeLow,    EParamKind::Linear,   "Input Range Low",  "Range Low",     "",   0,    127, 127,      0 },
     { kRangeHigh,   EParamKind::Linear,   "Input Range High", "Range High",    "",   0,    127, 127,      127 },
     { kAmount,      EParamKind::Linear,   "Random Amount",    "Amount",        "",   0,    127, 127,      0 },

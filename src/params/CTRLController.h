@@ -60,6 +60,16 @@ public:
         kFlagVolume = 0x10000000,
         kFlagsInternal = kFlagHidden | kFlagTakenOver // both together: hosts can't reach it
     };
+    // Which loads of a setting (VXDSPPlugIn::ELoadFlags) change a parameter. Songs, steps of the undo history,
+    // kLoadAsDefault and kLoadUpdate change all of these.
+    enum ERestriction : uint64_t {
+        kPartOfSound = 0xFFFFFFEF,    // most parameters: kLoadPlayersPart leaves them alone
+        kPlayersControllers = 0x17,   // who controls what, as assigned MIDI controllers: kLoadSound leaves it alone
+        kPlayersSetup = 0x13,         // MIDI channels, an editor's page: kLoadSoundAndControllers leaves it alone, too
+        kInEachLoad = ~uint64_t(0),
+        // Kinds of loads: each changes the parameters that share a bit with it
+        kLoadsWhole = 0xFFFFFFEF, kLoadsSoundAndControllers = 1 << 2, kLoadsSound = 1 << 3, kLoadsPlayersPart = 1 << 4
+    };
     // What a change does, and the sums that most changes are
     enum EMode : long {
         kToPreset = 0x1,        // only says so
@@ -156,7 +166,7 @@ public:
     // Set directly after construction
     float m_fSpecialValue = 0.0f; // shown as a text of its own, as "Off"
     char const* m_pSpecialText = nullptr;
-    uint64_t m_uRestrictionMask = 0xFFFFFFEF; // loads a value only when the setting's mask shares a bit
+    uint64_t m_uRestrictionMask = kPartOfSound; // ERestriction
     bool m_bLoadSetsPreset = false;
     bool m_bSoftMute = false;                                   // its changes are heard after a short fade
     std::unique_ptr<CCTRLFaderposStringMapper> m_pStringMapper; // converts positions and texts alone

@@ -14,7 +14,7 @@ public:
     virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); } // who has set it may matter
     virtual void RememberControlChange(long lIndex) = 0; // the audio thread takes the new value before its next block
     virtual void ControllerChanged() = 0;                // something has changed that no single parameter tells
-    virtual uint64_t GetRestrictionMask() = 0;           // of the setting being loaded
+    virtual uint64_t GetRestrictionMask() = 0;           // of the load that is going on: CCTRLController::ERestriction
     virtual void AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource) = 0;
     virtual void SetValuesTouched(bool bTouched) = 0;
     virtual long GetLastBlockPosition() = 0;

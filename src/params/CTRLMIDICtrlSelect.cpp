@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <cstring>
 
+using S = CCTRLMIDICtrlSelect;
+
 // Entries with names of their own; other control changes show their number
 static constexpr CCTRLMIDICtrlSelect::TEntry kNames[] = {
     { -1, "Off", "Off" }, { 0, "0 Bank Select", "0 BnkSel" }, { 1, "1 Mod Wheel", "1 ModWhl" }, { 2, "2 Breath", "2 Breath" },
@@ -32,7 +34,8 @@ namespace {
 // The groups of the menu, each behind a separator. A range of entries is in when its bit is set.
 struct TRange
 {
-    long m_lBit, m_lFirst, m_lLast;
+    S::EGroup m_eBit;
+    long m_lFirst, m_lLast;
 };
 struct TGroup
 {
@@ -41,13 +44,15 @@ struct TGroup
 };
 } // namespace
 static constexpr TGroup kGroups[] = {
-    { -2, -2, { { 0x1, -1, -1 } } },
-    { 138, -2, { { 0x2, 139, 140 } } },
-    { 141, -2, { { 0x4, 142, 142 } } },
-    { 143, 144, { { 0x100, 128, 128 }, { 0x10, 129, 129 }, { 0x200, 136, 136 }, { 0x8, 130, 130 }, { 0x80, 135, 135 }, { 0x400, 137, 137 }, { 0x20, 131, 131 },
-                  { 0x40, 133, 134 }, { 0x800, 132, 132 } } },
-    { 145, 146, { { 0x1000, 0, 0 }, { 0x2000, 1, 1 }, { 0x4000, 2, 31 }, { 0x8000, 32, 32 }, { 0x10000, 33, 63 }, { 0x20000, 64, 69 }, { 0x40000, 70, 95 },
-                  { 0x80000, 96, 101 }, { 0x100000, 102, 119 }, { 0x200000, 120, 127 } } },
+    { -2, -2, { { S::kGroupOff, -1, -1 } } },
+    { 138, -2, { { S::kGroupLearnParameter, 139, 140 } } },
+    { 141, -2, { { S::kGroupLearnMIDI, 142, 142 } } },
+    { 143, 144, { { S::kGroupNoteNumber, 128, 128 }, { S::kGroupVelocity, 129, 129 }, { S::kGroupReleaseVelocity, 136, 136 },
+                  { S::kGroupAftertouch, 130, 130 }, { S::kGroupPolyAftertouch, 135, 135 }, { S::kGroupTuning, 137, 137 },
+                  { S::kGroupPitchBend, 131, 131 }, { S::kGroupPitchBendUpDown, 133, 134 }, { S::kGroupProgramChange, 132, 132 } } },
+    { 145, 146, { { S::kGroupCC0, 0, 0 }, { S::kGroupModWheel, 1, 1 }, { S::kGroupCC2To31, 2, 31 }, { S::kGroupCC32, 32, 32 },
+                  { S::kGroupCC33To63, 33, 63 }, { S::kGroupPedals, 64, 69 }, { S::kGroupCC70To95, 70, 95 },
+                  { S::kGroupCC96To101, 96, 101 }, { S::kGroupCC102To119, 102, 119 }, { S::kGroupCC120To127, 120, 127 } } },
 };
 
 static std::vector<long> NumbersOfSet(long lSet)
@@ -56,7 +61,7 @@ static std::vector<long> NumbersOfSet(long lSet)
     for (TGroup const& group : kGroups) {
         bool bFirst = true;
         for (TRange const& range : group.m_aRanges) {
-            if (!(lSet & range.m_lBit))
+            if (!(lSet & range.m_eBit))
                 continue;
             if (bFirst && !vNumbers.empty())
                 vNumbers.push_back(group.m_lSeparator);

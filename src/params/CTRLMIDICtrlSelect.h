@@ -12,13 +12,43 @@ public:
         140, kLearnMIDI = 142, kEventsHeading = 144, kControlsHeading = 146, kFirst = -1, kLast = 146, kNumNumbers =
         kLast - kFirst + 1
     };
+    // Groups of entries: a selector offers those of its set
+    enum EGroup : long {
+        kGroupOff = 1 << 0,
+        kGroupLearnParameter = 1 << 1,
+        kGroupLearnMIDI = 1 << 2,
+        kGroupAftertouch = 1 << 3,
+        kGroupVelocity = 1 << 4,
+        kGroupPitchBend = 1 << 5,
+        kGroupPitchBendUpDown = 1 << 6, // one entry for each direction
+        kGroupPolyAftertouch = 1 << 7,
+        kGroupNoteNumber = 1 << 8,
+        kGroupReleaseVelocity = 1 << 9,
+        kGroupTuning = 1 << 10,
+        kGroupProgramChange = 1 << 11,
+        // Control changes by number
+        kGroupCC0 = 1 << 12,
+        kGroupModWheel = 1 << 13,
+        kGroupCC2To31 = 1 << 14,
+        kGroupCC32 = 1 << 15,
+        kGroupCC33To63 = 1 << 16,
+        kGroupPedals = 1 << 17, // 64 to 69
+        kGroupCC70To95 = 1 << 18,
+        kGroupCC96To101 = 1 << 19,
+        kGroupCC102To119 = 1 << 20,
+        kGroupCC120To127 = 1 << 21,
+        kAllGroups = (1 << 22) - 1,
+        // What sets have in common
+        kKnobGroups = kGroupCC2To31 | kGroupCC70To95 | kGroupCC102To119,
+        kPlayedGroups = kGroupOff | kGroupLearnMIDI | kGroupAftertouch | kGroupModWheel | kKnobGroups
+    };
     struct TEntry
     {
         long m_lNumber;
         char const *m_pName, *m_pShortName;
     };
 
-    // lSet: one bit for each group of entries, 0x3FFFFF for all
+    // lSet: EGroup
     CCTRLMIDICtrlSelect(char const* pName, char const* pShortName, bool bShortTexts, long lSet,
                         CCTRLDelegate* pDelegate, long lFlags, bool bVolumeAndPan);
 

@@ -41,7 +41,7 @@ struct TParamMore
     float specialValue = 0.0f;
     float neutral = std::numeric_limits<float>::quiet_NaN(); // value at which the parameter does nothing
     bool softMute = false;                                   // changes are heard after a short fade
-    uint64_t restriction = 0;                                // CCTRLController::m_uRestrictionMask, when another one
+    uint64_t restriction = 0;                                // CCTRLController::ERestriction; 0: kPartOfSound
     // Menu: the entries, or a table of them that several parameters share
     std::initializer_list<TParamEntry> menu = {};
     std::span<TParamEntry const> sharedMenu = {};
@@ -61,7 +61,7 @@ struct TParamMore
     float barValue = 1.0f;
     bool notesBackwards = false, synced = false;
     bool scaledNotes = false; // SyncLfo
-    // MIDICtrl: groups of entries, see CCTRLMIDICtrlSelect
+    // MIDICtrl: CCTRLMIDICtrlSelect::EGroup
     long midiSet = 0;
     bool shortTexts = false, volumeAndPan = false;
     void (*finish)(CCTRLController&) = nullptr; // anything else, as a formatter

@@ -357,7 +357,7 @@ CCTRLFix::CCTRLFix(float fValue, CCTRLDelegate* pDelegate)
     SetPresetValue(fValue);
     CCTRLController::SetFaderPosition(0, kSnap | kFilter, nullptr, -1, kSourceLibrary, false);
     CCTRLController::SetFlag(kFlagNotSaved | kFlagTakenOver | kFlagHidden | kFlagFixed);
-    m_uRestrictionMask = 0x13;
+    m_uRestrictionMask = kPlayersSetup;
 }
 
 void CCTRLFix::SetFaderPosition(long, long lMode, CDEPDependency*, long, EventSource eSource, bool)

@@ -25,7 +25,8 @@ public:
         kControlSpread, kControlSize, kControlLFELevel, kControlCentreLevel, kControlGainReduction, kControlLeftPan,
         kControlRightPan, kControlMidiMonoMode, kControlMonoModeBendRange, kControlNeedsLargeBuffer, kControlOnOff
     };
-    // What SetSettings shall take from a setting. The player's part: who controls what, and what editors show.
+    // What SetSettings shall take from a setting. The player's part: who controls what, and what editors show. Each
+    // parameter says where it belongs (CCTRLController::ERestriction).
     enum ELoadFlags : long {
         kLoadAsDefault = 1 << 0,           // all, and some parameters have it as their default from then on
         kLoadSound = 1 << 1,               // all but the player's part

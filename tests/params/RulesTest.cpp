@@ -13,6 +13,7 @@
 #include <stdexcept>
 
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 
 // Parameters to tie together; a test adds its rules
 class CRuleShell : public CPlugInShell
@@ -30,8 +31,8 @@ public:
             { kButton2, EParamKind::OnOff,    "Button 2", "Button 2", "", 0, 0, 0, 0 },
             { kMenu,    EParamKind::Menu,     "Menu", "Menu", "", 0, 0, 0, 0, "%f", { .menu = { { "None" }, { "One" }, { "Two" } } } },
             { kTime,    EParamKind::PolySync, "Time", "Time", "ms", 0, 5000, 500, 500 },
-            { kSelect,  EParamKind::MIDICtrl, "MIDI", "MIDI", "", 0, 0, 0, -1, "%f", { .midiSet = 0x3FFFFF } },
-            { kSelect2, EParamKind::MIDICtrl, "MIDI 2", "MIDI 2", "", 0, 0, 0, 1, "%f", { .midiSet = 0x3FFFFF } },
+            { kSelect,  EParamKind::MIDICtrl, "MIDI", "MIDI", "", 0, 0, 0, -1, "%f", { .midiSet = S::kAllGroups } },
+            { kSelect2, EParamKind::MIDICtrl, "MIDI 2", "MIDI 2", "", 0, 0, 0, 1, "%f", { .midiSet = S::kAllGroups } },
         };
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();

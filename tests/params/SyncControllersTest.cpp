@@ -181,7 +181,7 @@ TEST_CASE("MIDI selector: the set decides positions, texts and what can be chose
     CHECK(All(0x2, false) == "- Learn Plug-in Parameter -+ Undefined, ");
     CHECK(All(0x18, true) == "MIDI Events, Velocity+ Aftertouch+ ");
 
-    CCTRLMIDICtrlSelect ctrl("a", "a", false, 0x3FFFFF, &recorder, 0, false);
+    CCTRLMIDICtrlSelect ctrl("a", "a", false, CCTRLMIDICtrlSelect::kAllGroups, &recorder, 0, false);
     CHECK(ctrl.GetMaxPosition() == 147);
     const struct
     {

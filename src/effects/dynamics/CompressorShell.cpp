@@ -61,9 +61,9 @@ static constexpr TParamRow kParams[] = {
     { kInputGain,        EParamKind::Linear,    "Input Gain", "InGain", "dB", -30, 30, 120, 0, "%f", { .plus = true } },
     { kOutputGain,       EParamKind::Linear,    "Output Gain", "OutGn", "dB", -30, 30, 120, 0, "%f", { .plus = true } },
     { kDisplaySelect,    EParamKind::Menu,      "Display Select", "DisSel", "", 0, 0, 0, 0, "%f",
-        { .flags = C::kFlagTakenOver, .restriction = 19, .menu = { { "Meter" }, { "Graph" } }, .finish = SetViewState } },
+        { .flags = C::kFlagTakenOver, .restriction = C::kPlayersSetup, .menu = { { "Meter" }, { "Graph" } }, .finish = SetViewState } },
     { kViewSelect,       EParamKind::Menu,      "View Select", "VwSel", "", 0, 0, 0, 0, "%f",
-        { .flags = C::kFlagTakenOver, .restriction = 19, .menu = { { "Output" }, { "Sidechain" } }, .finish = SetViewState } },
+        { .flags = C::kFlagTakenOver, .restriction = C::kPlayersSetup, .menu = { { "Output" }, { "Sidechain" } }, .finish = SetViewState } },
 };
 
 namespace {

@@ -111,7 +111,7 @@ long CPedalBoardShell::OnSetup()
             vFilters.emplace_back(*pName == '-' ? pName : Name(Localized(pName)), fCategory);
         AddMenu(kPoolFilter, "Pool Filter", "Pool Filter", -1.0f, lSeen, std::move(vFilters));
         static_cast<CCTRLMenu*>(GetController(kPoolFilter))->EnableSelection(1, false, false);
-        GetController(kPoolFilter)->m_uRestrictionMask = 19;
+        GetController(kPoolFilter)->m_uRestrictionMask = C::kPlayersSetup;
     }
     auto pSelected = std::make_unique<CCTRLLinear>("Select State", "Select", "", -1.0f, float(m_lSlots - 1), m_lSlots,
                                                    this, false, "%f", 0);

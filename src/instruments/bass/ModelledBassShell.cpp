@@ -6,7 +6,6 @@ using C = CCTRLController;
 
 // What a host may do with them
 static constexpr int kModulated = C::kFlagPlayed, kPerformance = C::kFlagUnrestricted | C::kFlagTakenOver;
-static constexpr uint64_t kNotInPatches = 23; // a restriction mask
 
 static constexpr TParamEntry kGateMenu[] = { { "Key On" }, { "Always" }, { "Key Off" } };
 
@@ -25,8 +24,8 @@ static constexpr TParamRow kParams[] = {
     { kBassTune,                           EParamKind::Linear,    "Tune",                 "Tune",                 "c",    -50,    50,   100, 0,     "%f", { .flags = kModulated | C::kFlagSymmetric } },
     { kBassLevel,                          EParamKind::TwoLinear, "Main Level",           "Main Level",           "dB",   -84,    12,   120, 0,     "%f", { .flags = kModulated, .breakValue = -12, .breakPosition = 36 } },
     { kBassGlide,                          EParamKind::Poly,      "Glide",                "Glide",                "ms",   0,      5000, 127, 0,     "#3.2f", { .digits = 2, .flags = kModulated | C::kFlagHidden, .exponent = 3 } },
-    { kBassMonoMode,                       EParamKind::Menu,      "MIDI Mono Mode",       "MIDI Mono Mode",       "",     0,      0,    0,   -1,    "%f", { .flags = kPerformance, .restriction = kNotInPatches, .sharedMenu = kMonoModeMenu } },
-    { kBassBendRange,                      EParamKind::Menu,      "Mono Mode Bend Range", "Mono Mode Bend Range", "semi", 0,      0,    0,   48,    "%f", { .flags = kPerformance, .restriction = kNotInPatches, .menu = { { "0", 0 }, { "24", 24 }, { "48", 48 } } } },
+    { kBassMonoMode,                       EParamKind::Menu,      "MIDI Mono Mode",       "MIDI Mono Mode",       "",     0,      0,    0,   -1,    "%f", { .flags = kPerformance, .restriction = C::kPlayersControllers, .sharedMenu = kMonoModeMenu } },
+    { kBassBendRange,                      EParamKind::Menu,      "Mono Mode Bend Range", "Mono Mode Bend Range", "semi", 0,      0,    0,   48,    "%f", { .flags = kPerformance, .restriction = C::kPlayersControllers, .menu = { { "0", 0 }, { "24", 24 }, { "48", 48 } } } },
     { kBassStiffness,                      EParamKind::Linear,    "Sting Stiffness",      "Stiffness",            "",     0,      1,    100, 0.22f, "%f" },
     { kBassInnerLoss,                      EParamKind::Linear,    "Sting InnerLoss",      "InnerLoss",            "",     0,      1,    100, 0.22f, "%f" },
     { kBassMediaLoss,                      EParamKind::Linear,    "Sting MediaLoss",      "MediaLoss",            "",     0,      1,    100, 0.1f,  "%f" },

@@ -14,6 +14,7 @@
 using namespace ClavinetParam;
 
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 
 // clang-format off
 static constexpr TParamEntry kModels[] = {
@@ -50,10 +51,10 @@ static constexpr TParamRow kParams[] = {
     { kStretch, EParamKind::Linear, "Stretch Tune", "Stretch", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagPlayed, .path = "Global" } },
     { kPressure, EParamKind::Linear, "Aftertouch->Freq", "Pres>Freq", "", -1, 1, 200, 0, "%f", { .flags = C::kFlagSymmetric, .path = "Global" } },
     { kDamper, EParamKind::Linear, "Damper", "Damper", "", 0, 1, 100, 0, "%f", { .flags = C::kFlagPlayed, .path = "Global" } },
-    { kDamperController, EParamKind::MIDICtrl, "Damper Control", "Dmp Ctrl", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagPlayedChoice, .path = "Global", .midiSet = 0x14601D, .volumeAndPan = true, .finish = Announce } },
+    { kDamperController, EParamKind::MIDICtrl, "Damper Control", "Dmp Ctrl", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagPlayedChoice, .path = "Global", .midiSet = S::kPlayedGroups | S::kGroupVelocity, .volumeAndPan = true, .finish = Announce } },
     { kModel, EParamKind::Menu, "Model", "Model", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagTakenOver | C::kFlagPlayedChoice, .path = "Global", .softMute = true, .sharedMenu = kModels } },
     { kVelocityCurve, EParamKind::Menu, "Velo Curve", "VelCrv", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagTakenOver, .menu = { { "Fix 25%", -0.75f }, { "Fix 50%", -0.5f }, { "Fix 75%", -0.25f }, { "Fix 100%", 0 }, { "Convex 2", 0.5f }, { "Convex 1", 0.7f }, { "Linear", 1 }, { "Concave 1", 1.5f }, { "Concave 2", 2 } } } },
-    { kPage, EParamKind::Menu, "Excite", "Excite", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagPlaceholder | C::kFlagTakenOver | C::kFlagNotSaved, .restriction = 0x13, .menu = { { "Main", 0 }, { "Effects", 1 }, { "Details", 2 } } } },
+    { kPage, EParamKind::Menu, "Excite", "Excite", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagPlaceholder | C::kFlagTakenOver | C::kFlagNotSaved, .restriction = C::kPlayersSetup, .menu = { { "Main", 0 }, { "Effects", 1 }, { "Details", 2 } } } },
     { kShape, EParamKind::Linear, "Shape", "Shape", "", -1, 1, 100, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric, .path = "Excitation" } },
     { kBrilliance, EParamKind::Linear, "Brilliance", "Brilliance", "", -1, 1, 100, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric, .path = "Excitation" } },
     { kClick, EParamKind::Linear, "Intensity", "Int", "", -1, 1, 100, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric, .path = "Excitation", .prefix = "Release Click", .shortPrefix = "Click" } },
@@ -86,7 +87,7 @@ static constexpr TParamRow kParams[] = {
     { kEffectsSection, EParamKind::Plain, "Effects", "Effects", "", 0, 0, 0, 0 },
     { kOrder, EParamKind::Menu, "FX Order", "FxOrdr", "", 0, 0, 0, 720, "%f", { .flags = C::kFlagTakenOver | C::kFlagPlayedChoice, .path = "Effects", .softMute = true, .sharedMenu = kOrders } },
     { kWahRange, EParamKind::Linear, "Range", "Rng", "", 0.1f, 2, 19, 1, "%f", { .path = "Effects", .prefix = "Wah" } },
-    { kWahController, EParamKind::MIDICtrl, "Ctrl Num", "Ctrl", "", 0, 0, 0, 4, "%f", { .flags = C::kFlagPlayedChoice, .path = "Effects", .prefix = "Wah", .midiSet = 0x14601D, .volumeAndPan = true, .finish = Announce } },
+    { kWahController, EParamKind::MIDICtrl, "Ctrl Num", "Ctrl", "", 0, 0, 0, 4, "%f", { .flags = C::kFlagPlayedChoice, .path = "Effects", .prefix = "Wah", .midiSet = S::kPlayedGroups | S::kGroupVelocity, .volumeAndPan = true, .finish = Announce } },
     { kPedal, EParamKind::Linear, "Pedal Pos", "Pos", "", 0, 1, 200, 0, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .prefix = "Wah" } },
     { kCompRatio, EParamKind::TwoLinear, "Ratio", "Ra", ":1", 1, 20, 70, 1, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .prefix = "Comp", .breakValue = 5, .breakPosition = 40 } },
     { kDistGain, EParamKind::Linear, "Gain", "Gn", "dB", 0, 20, 100, 0, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .prefix = "Dist" } },
@@ -100,8 +101,8 @@ static constexpr TParamRow kParams[] = {
     { kModOn, EParamKind::OnOff, "ModFx", "ModFx", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch, .path = "Effects", .softMute = true } },
     { kModSync, EParamKind::OnOff, "Sync", "Sync", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagSwitch | C::kFlagTakenOver | C::kFlagPlayed, .path = "Effects", .prefix = "ModFx", .shortPrefix = "Mod" } },
     { kWahMode, EParamKind::Menu, "Mode", "Mode", "", 0, 0, 0, 6, "%f", { .flags = C::kFlagPlayedChoice, .prefix = "Wah", .softMute = true, .menu = { { "Zavuzuz Ivo", 6 }, { "Retro Wah", 7 }, { "Ridoro Roz", 0 }, { "Opto Wah 1", 1 }, { "Opto Wah 2", 2 }, { "Resonant LP", 3 }, { "Resonant HP", 4 }, { "Peak", 5 } } } },
-    { kMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0, -1, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .restriction = 0x17, .menu = { { "Off", -1 }, { "On (Common Base Channel 1)", 0, "On (Base Channel 1)" }, { "On (Common Base Channel 16)", 15, "On (Base Channel 16)" } } } },
-    { kMonoBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .shortPrefix = "Mono Mode", .restriction = 0x17 } },
+    { kMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0, -1, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .restriction = C::kPlayersControllers, .menu = { { "Off", -1 }, { "On (Common Base Channel 1)", 0, "On (Base Channel 1)" }, { "On (Common Base Channel 16)", 15, "On (Base Channel 16)" } } } },
+    { kMonoBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .shortPrefix = "Mono Mode", .restriction = C::kPlayersControllers } },
 };
 static constexpr TParamRow kOwnParams[] = {
     { kLevel, EParamKind::TwoLinear, "Level", "Level", "dB", -84, 12, 84, 0, "%f", { .path = "Global", .breakValue = -12, .breakPosition = 36 } },

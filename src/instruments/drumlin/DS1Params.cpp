@@ -4,12 +4,14 @@
 #include "framework/PlugInShell.h"
 #include "instruments/drumlin/DrumSounds.h"
 #include "params/CTRLMenu.h"
+#include "params/CTRLMIDICtrlSelect.h"
 #include <cstdio>
 
 using namespace DS1;
 
 using B = CDS1Backplane;
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 using K = EParamKind;
 
 static constexpr TParamEntry kOffOn[] = { { "Off" }, { "On " } };
@@ -278,7 +280,7 @@ void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& ro
     shell.AddControllers(params);
     for (int i = B::kFirstGlobal; i <= kEnvZoomFactor; ++i)
         if (C* const p = shell.GetController(i))
-            p->m_uRestrictionMask = ~uint64_t(0); // part of every setting
+            p->m_uRestrictionMask = C::kInEachLoad;
 
     TParamRow second =
         *std::find_if(params.begin(), params.end(), [](TParamRow const& row) { return row.m_iIndex == kMirror + 34; });
@@ -295,10 +297,12 @@ void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& ro
                       { "Ctrl B Assign", "Ctrl B", 131.0f },
                       { "Ctrl C Assign", "Ctrl C", 130.0f },
                       { "Ctrl D Assign", "Ctrl D", 4.0f } };
+    constexpr long kEvents =
+        S::kGroupLearnMIDI | S::kGroupAftertouch | S::kGroupPitchBend | S::kGroupModWheel | S::kKnobGroups;
     for (int i = 0; i < 4; ++i) {
         const TParamRow row = { int(B::kControllerA) + i, K::MIDICtrl, kSources[i].m_pName, kSources[i].m_pShortName, "",
                                 0.0f, 0.0f, 0, kSources[i].m_fPreset, "%f",
-                                { .flags = C::kFlagTakenOver, .restriction = ~uint64_t(0), .midiSet = 0x14602C,
+                                { .flags = C::kFlagTakenOver, .restriction = C::kInEachLoad, .midiSet = kEvents,
                                   .volumeAndPan = true } };
         shell.AddControllers(std::span(&row, 1));
     }

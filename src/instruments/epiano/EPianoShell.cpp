@@ -61,7 +61,7 @@ static constexpr TParamRow kParams[] = {
     { kChorusRate,      EParamKind::Log,       "Rate",             "Rate",    "Hz", 0.1f, 10,    100,      0.7f,  "%f", { .digits = -2, .prefix = "Chorus" } },
     { kSoftDelay,       EParamKind::Linear,    "Delay Pianissimo", "Del pp",  "ms", 0,    100,   100,      0,     "%f", { .flags = C::kFlagUnrestricted } },
     { kHardDelay,       EParamKind::Linear,    "Delay Fortissimo", "Del ff",  "ms", 0,    20,    80,       0,     "%f", { .flags = C::kFlagUnrestricted } },
-    { kMidiMode,        EParamKind::Menu,      "MIDI Mode",        "MIDI",    "",   0,    0,     0,        1,     "%f", { .flags = C::kFlagUnrestricted, .restriction = 23, .menu = { { "Off", 2 }, { "Mod Wheel to Tremolo", 0 }, { "Full Remote", 1 } } } },
+    { kMidiMode,        EParamKind::Menu,      "MIDI Mode",        "MIDI",    "",   0,    0,     0,        1,     "%f", { .flags = C::kFlagUnrestricted, .restriction = C::kPlayersControllers, .menu = { { "Off", 2 }, { "Mod Wheel to Tremolo", 0 }, { "Full Remote", 1 } } } },
     { kBassBoost,       EParamKind::Linear,    "Bass Boost",       "B Bst",   "%",  0,    100,   100,      100 },
     { kEQ,              EParamKind::OnOff,     "EQ",               "EQ",      "",   0,    0,     0,        1,     "%f", { .flags = C::kFlagSwitch } },
     { kDrive,           EParamKind::OnOff,     "Drive",            "Drive",   "",   0,    0,     0,        1,     "%f", { .flags = C::kFlagSwitch, .prefix = "Drive" } },
@@ -72,7 +72,7 @@ static constexpr TParamRow kParams[] = {
     { kTremoloSync,     EParamKind::OnOff,     "Sync",             "TrSync",  "",   0,    0,     0,        0,     "%f", { .flags = C::kFlagSwitch, .prefix = "Tremolo" } },
     { kFix,             EParamKind::Fix,       "Fix",              "Fix",     "--", 0,    0,     0,        0 },
     { kView,            EParamKind::Menu,      "View",             "View",    "",   0,    0,     0,        0,     "%f", { .flags = C::kFlagPlaceholder | C::kFlagTakenOver | C::kFlagNotSaved, .menu = { { "Effects" }, { "Details" } } } },
-    { kPage,            EParamKind::Linear,    "Page",             "Page",    "",   0,    20,    20,       0,     "%f", { .flags = C::kFlagsInternal, .restriction = 19 } },
+    { kPage,            EParamKind::Linear,    "Page",             "Page",    "",   0,    20,    20,       0,     "%f", { .flags = C::kFlagsInternal, .restriction = C::kPlayersSetup } },
 };
 // clang-format on
 

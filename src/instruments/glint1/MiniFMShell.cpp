@@ -7,6 +7,7 @@
 #include <cmath>
 
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 
 namespace {
 enum EGlint1Param : int {
@@ -22,7 +23,6 @@ enum EGlint1Param : int {
 // What a host may do with them
 static constexpr int kModulated = C::kFlagPlayed, kModulatedSymmetric = C::kFlagPlayed | C::kFlagSymmetric,
                      kPerformance = C::kFlagUnrestricted | C::kFlagTakenOver;
-static constexpr uint64_t kNotInPatches = 23; // a restriction mask
 static void Announce(C& c) { c.m_bLoadSetsPreset = true; }
 
 static constexpr TParamRow kSections[] = {
@@ -71,8 +71,8 @@ static constexpr TParamRow kParams[] = {
     { kBendRange,         EParamKind::Linear,    "Main Pitch Bend Range",          "PB Range",         "semi", 0,     24,    24,   2, "%f", { .flags = kPerformance } },
 };
 static constexpr TParamRow kControls[] = {
-    { kCtrlFM,      EParamKind::MIDICtrl, "Ctrl FM",      "Ctrl FM",  "", 0, 0, 0, 130, "%f", { .flags = kPerformance, .restriction = kNotInPatches, .midiSet = 0x14600d, .volumeAndPan = true, .finish = Announce } },
-    { kCtrlVibrato, EParamKind::MIDICtrl, "Ctrl Vibrato", "Ctrl Vib", "", 0, 0, 0, 1,   "%f", { .flags = kPerformance, .restriction = kNotInPatches, .midiSet = 0x14600d, .volumeAndPan = true, .finish = Announce } },
+    { kCtrlFM,      EParamKind::MIDICtrl, "Ctrl FM",      "Ctrl FM",  "", 0, 0, 0, 130, "%f", { .flags = kPerformance, .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups, .volumeAndPan = true, .finish = Announce } },
+    { kCtrlVibrato, EParamKind::MIDICtrl, "Ctrl Vibrato", "Ctrl Vib", "", 0, 0, 0, 1,   "%f", { .flags = kPerformance, .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups, .volumeAndPan = true, .finish = Announce } },
 };
 
 namespace {
@@ -113,9 +113,9 @@ public:
         const int iFlags = C::kFlagTakenOver | (bSwitchable ? C::kFlagUnrestricted : C::kFlagFixed);
         const TParamRow aMonoMode[] = {
             { kMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0, bSwitchable ? -1.0f : 0.0f, "%f",
-              { .flags = iFlags, .restriction = kNotInPatches, .sharedMenu = kMonoModeMenu } },
+              { .flags = iFlags, .restriction = C::kPlayersControllers, .sharedMenu = kMonoModeMenu } },
             { kChannelBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f",
-              { .flags = iFlags, .shortPrefix = "Mono Mode", .restriction = kNotInPatches } },
+              { .flags = iFlags, .shortPrefix = "Mono Mode", .restriction = C::kPlayersControllers } },
         };
         AddControllers(aMonoMode);
         NewDependency(

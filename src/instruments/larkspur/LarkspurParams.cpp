@@ -1,9 +1,11 @@
 #include "instruments/larkspur/LarkspurParams.h"
 #include "params/CTRLController.h"
+#include "params/CTRLMIDICtrlSelect.h"
 
 using namespace Larkspur;
 
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 
 // clang-format off
 // From 38 on: headings and lines
@@ -31,7 +33,7 @@ static constexpr TParamRow kParams[] = {
     { kVelocityAmount,   EParamKind::Linear,    "Velocity Mod Amount",         "Vel Mod Amnt",          "",     -1,    1,     200,  0, "%1.2f", { .flags = C::kFlagTakenOver | C::kFlagPlayed | C::kFlagSymmetric } },
     { kWheelAmount,      EParamKind::Linear,    "Mod Wheel Mod Amount",        "MW Mod Amnt",           "",     -1,    1,     200,  0, "%1.2f", { .flags = C::kFlagTakenOver | C::kFlagPlayed | C::kFlagSymmetric } },
     { kPressureAmount,   EParamKind::Linear,    "Aftertouch Mod Amount",       "Touch Mod Amnt",        "",     -1,    1,     200,  0, "%1.2f", { .flags = C::kFlagTakenOver | C::kFlagPlayed | C::kFlagSymmetric } },
-    { kControlX,         EParamKind::MIDICtrl,  "Ctrl X Source",               "Ctrl X Source",         "",     0,     0,     0,    4, "%f", { .midiSet = 0x144005, .volumeAndPan = true } },
+    { kControlX,         EParamKind::MIDICtrl,  "Ctrl X Source",               "Ctrl X Source",         "",     0,     0,     0,    4, "%f", { .midiSet = S::kGroupOff | S::kGroupLearnMIDI | S::kKnobGroups, .volumeAndPan = true } },
     { kControlXAmount,   EParamKind::Linear,    "Ctrl X Mod Amount",           "Ctrl X Mod Amnt",       "",     -1,    1,     200,  0, "%1.2f", { .flags = C::kFlagTakenOver | C::kFlagPlayed | C::kFlagSymmetric } },
     { kShapeNames,       EParamKind::Menu,      "Waveshape Names",             "Wave Names",            "",     0,     0,     0,    0, "%f", { .flags = C::kFlagsInternal, .menu = { { "Pulse Width" }, { "Sync Amount" }, { "Rovuduvi" }, { "FM Amount" } } } },
     { kVariationNames,   EParamKind::Menu,      "Waveshape Names 2",           "Wave Names 2",          "",     0,     0,     0,    0, "%f", { .flags = C::kFlagsInternal, .menu = { { "N/A" }, { "N/A" }, { "Formant" }, { "FM Harmonic" } } } },

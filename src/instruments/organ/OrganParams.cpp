@@ -1,9 +1,11 @@
 // The organ's parameters. Some depend on the host, or on whether there are measured cabinets.
 #include "instruments/organ/OrganParams.h"
+#include "params/CTRLMIDICtrlSelect.h"
 
 using namespace organ;
 
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 
 static constexpr int kSwitch = CCTRLController::kFlagSwitch;
 static void Announce(CCTRLController& c) { c.m_bLoadSetsPreset = true; }
@@ -15,7 +17,7 @@ static constexpr TParamRow kRows[] = {
     { kLowerCancel,          EParamKind::Menu,     "LM Cancel",             "LM Ccl",         "",    0,    0,    0,    0,      "%f", { .menu = { { "--" }, { "Cancel" } } } },
     { kLowerPreset,          EParamKind::Menu,     "LM Preset",             "LM Pst",         "",    0,    0,    0,    11,     "%f", { .menu = { { "None" }, { "C♯|D♭" }, { "D" }, { "D♯|E♭" }, { "E" }, { "F" }, { "F♯|G♭" }, { "G" }, { "G♯|A♭" }, { "A" }, { "A♯|B♭" }, { "B" } } } },
     { kMorphRange,           EParamKind::Menu,     "Morph Range",           "MphRng",         "",    0,    0,    0,    10,     "%f", { .menu = { { "Off" }, { "A#" }, { "A" }, { "G#" }, { "G" }, { "F#" }, { "F" }, { "E" }, { "D#" }, { "D" }, { "C#" } } } },
-    { kMorphController,      EParamKind::MIDICtrl, "Morph #CC",             "Mph#CC",         "",    0,    0,    0,    2,      "%f", { .flags = C::kFlagPlayedChoice, .restriction = 0x17, .midiSet = 0x16600D, .volumeAndPan = true, .finish = Announce } },
+    { kMorphController,      EParamKind::MIDICtrl, "Morph #CC",             "Mph#CC",         "",    0,    0,    0,    2,      "%f", { .flags = C::kFlagPlayedChoice, .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups | S::kGroupPedals, .volumeAndPan = true, .finish = Announce } },
     { kMorphMode,            EParamKind::Menu,     "Morph Mode",            "MrphMd",         "",    0,    0,    0,    0,      "%f", { .menu = { { "Step", 1 }, { "Linear", 0 } } } },
     { kSaveMorphTo,          EParamKind::Menu,     "Save Morph To",         "SvMrph",         "",    0,    0,    0,    0,      "%f", { .menu = { { "None" }, { "C#" }, { "D" }, { "D#" }, { "E" }, { "F" }, { "F#" }, { "G" }, { "G#" }, { "A" }, { "A#" }, { "B" } } } },
     { kMorph,                EParamKind::Linear,   "Morph",                 "Morph",          "",    0,    1,    2047, 0,      "%.6f" },
@@ -71,7 +73,7 @@ static constexpr TParamRow kRows[] = {
     { kWahMode,              EParamKind::Menu,     "Wah Mode",              "WahMde",         "",    0,    0,    0,    5,      "%f", { .flags = C::kFlagPlayedChoice, .softMute = true, .menu = { { "Zavuzuz Ivo", 6 }, { "Retro Wah", 7 }, { "Ridoro Roz", 0 }, { "Opto Wah 1", 1 }, { "Opto Wah 2", 2 }, { "Resonant LP", 3 }, { "Resonant HP", 4 }, { "Peak", 5 } } } },
     { kWahRange,             EParamKind::Linear,   "Wah Range",             "WRange",         "",    0.1f, 4,    39,   1 },
     { kBite,                 EParamKind::Linear,   "Bite",                  "Bite",           "",    -1,   1,    100,  0 },
-    { kWahController,        EParamKind::MIDICtrl, "Wah Controller",        "Wah Ctrl",       "",    0,    0,    0,    2,      "%f", { .flags = C::kFlagPlayedChoice, .restriction = 0x17, .midiSet = 0x16600D, .volumeAndPan = true, .finish = Announce } },
+    { kWahController,        EParamKind::MIDICtrl, "Wah Controller",        "Wah Ctrl",       "",    0,    0,    0,    2,      "%f", { .flags = C::kFlagPlayedChoice, .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups | S::kGroupPedals, .volumeAndPan = true, .finish = Announce } },
     { kWahPedalAngle,        EParamKind::Linear,   "Wah Pedal Angle",       "Wah Pedal",      "",    0,    1,    2047, 0.5f },
     { kDistortionSection,    EParamKind::Plain,    "Distortion",            "Distortion",     "",    0,    0,    0,    0 },
     { kDistType,             EParamKind::Menu,     "Dist Type",             "DstTyp",         "",    0,    0,    0,    0,      "%f", { .flags = C::kFlagPlayedChoice, .softMute = true, .menu = { { "Growl" }, { "Bity" }, { "Nasty" }, { "Class AB₁ Soft" }, { "Class AB₁ Hard", 5 } } } },
@@ -108,7 +110,7 @@ static constexpr TParamRow kRows[] = {
     { kClickColor,           EParamKind::Log,      "Click Color",           "ClkCol",         "Hz",  600,  6000, 100,  1800,   "%f", { .digits = -2 } },
     { kPedalClick,           EParamKind::Linear,   "Pedal Click",           "PdlClk",         "",    0,    1,    100,  0 },
     { kGeneralSection,       EParamKind::Plain,    "General",               "General",        "",    0,    0,    0,    0 },
-    { kUpperChannel,         EParamKind::Linear,   "Basic/Upper MIDI Ch",   "UM Ch",          "",    1,    16,   15,   1,      "%f", { .restriction = 0x13 } },
+    { kUpperChannel,         EParamKind::Linear,   "Basic/Upper MIDI Ch",   "UM Ch",          "",    1,    16,   15,   1,      "%f", { .restriction = C::kPlayersSetup } },
     { kTune,                 EParamKind::Linear,   "Tune",                  "Tune",           "c",   -50,  50,   100,  0,      "%f", { .flags = C::kFlagSymmetric } },
     { kMaxWheels,            EParamKind::Linear,   "max. Wheels",           "maxWhl",         "",    1,    91,   90,   91 },
     { kExpression,           EParamKind::Linear,   "Expression",            "Expr",           "",    0,    1,    2047, 1,      "%.6f" },
@@ -118,13 +120,13 @@ static constexpr TParamRow kRows[] = {
     { kPitchbendUp,          EParamKind::Linear,   "Pitchbend Up",          "PB UP",          "",    0,    12,   12,   0 },
     { kPitchbendDown,        EParamKind::Menu,     "Pitchbend Down",        "PB DN",          "",    0,    0,    0,    0,      "%f", { .menu = { { "0" }, { "1" }, { "2" }, { "3" }, { "4" }, { "5" }, { "6" }, { "7" }, { "8" }, { "9" }, { "10" }, { "11" }, { "12" }, { "Brake" } } } },
     { kExtendedBass,         EParamKind::Menu,     "Extended Bass",         "BassExt",        "",    0,    0,    0,    0,      "%f", { .flags = kSwitch, .menu = { { "On", 1 }, { "Off", 0 } } } },
-    { kMIDIMode,             EParamKind::Menu,     "MIDI Mode",             "Md Md",          "",    0,    0,    0,    0,      "%f", { .restriction = 0x13, .menu = { { "Roland VK" }, { "Korg CX", 5 }, { "Hammond SK", 1 }, { "Hammond XK-1", 7 }, { "Hammond XK-2", 8 }, { "Hammond XK-3", 9 }, { "Hammond XK-5", 10 }, { "Native Instruments B4D", 2 }, { "Nord Electro", 4 }, { "Nord C2D", 12 }, { "Crumar", 6 }, { "Crumar Classic" }, { "Off", 3 } }, .finish = Announce } },
+    { kMIDIMode,             EParamKind::Menu,     "MIDI Mode",             "Md Md",          "",    0,    0,    0,    0,      "%f", { .restriction = C::kPlayersSetup, .menu = { { "Roland VK" }, { "Korg CX", 5 }, { "Hammond SK", 1 }, { "Hammond XK-1", 7 }, { "Hammond XK-2", 8 }, { "Hammond XK-3", 9 }, { "Hammond XK-5", 10 }, { "Native Instruments B4D", 2 }, { "Nord Electro", 4 }, { "Nord C2D", 12 }, { "Crumar", 6 }, { "Crumar Classic" }, { "Off", 3 } }, .finish = Announce } },
     { kLearnPedalSplit,      EParamKind::Menu,     "Set Ped/LM Split",      "StLMSP",         "",    0,    0,    0,    0,      "%f", { .menu = { { "--" }, { "Set" } } } },
     { kLearnUpperSplit,      EParamKind::Menu,     "Set LM/UM Split",       "StUMMSP",        "",    0,    0,    0,    0,      "%f", { .menu = { { "--" }, { "Set" } } } },
-    { kTransposeUpper,       EParamKind::Linear,   "Transpose UM",          "TrspUM",         "Oct", -2,   2,    4,    0,      "%f", { .plus = true, .flags = C::kFlagPlayed | C::kFlagSymmetric, .restriction = 0x13, .finish = Announce } },
-    { kTransposeLower,       EParamKind::Linear,   "Transpose LM",          "TrspLM",         "Oct", -2,   2,    4,    0,      "%f", { .plus = true, .flags = C::kFlagPlayed | C::kFlagSymmetric, .restriction = 0x13, .finish = Announce } },
-    { kTransposePedal,       EParamKind::Linear,   "Transpose Pedal",       "TrspUM",         "Oct", -2,   2,    4,    1,      "%f", { .plus = true, .flags = C::kFlagPlayed | C::kFlagSymmetric, .restriction = 0x13, .finish = Announce } },
-    { kMidiToPresetKeys,     EParamKind::Menu,     "MIDI to Preset Keys",   "Pstkys",         "",    0,    0,    0,    1,      "%f", { .flags = kSwitch, .restriction = 0x17, .menu = { { "Off", 1 }, { "On", 0 } } } },
+    { kTransposeUpper,       EParamKind::Linear,   "Transpose UM",          "TrspUM",         "Oct", -2,   2,    4,    0,      "%f", { .plus = true, .flags = C::kFlagPlayed | C::kFlagSymmetric, .restriction = C::kPlayersSetup, .finish = Announce } },
+    { kTransposeLower,       EParamKind::Linear,   "Transpose LM",          "TrspLM",         "Oct", -2,   2,    4,    0,      "%f", { .plus = true, .flags = C::kFlagPlayed | C::kFlagSymmetric, .restriction = C::kPlayersSetup, .finish = Announce } },
+    { kTransposePedal,       EParamKind::Linear,   "Transpose Pedal",       "TrspUM",         "Oct", -2,   2,    4,    1,      "%f", { .plus = true, .flags = C::kFlagPlayed | C::kFlagSymmetric, .restriction = C::kPlayersSetup, .finish = Announce } },
+    { kMidiToPresetKeys,     EParamKind::Menu,     "MIDI to Preset Keys",   "Pstkys",         "",    0,    0,    0,    1,      "%f", { .flags = kSwitch, .restriction = C::kPlayersControllers, .menu = { { "Off", 1 }, { "On", 0 } } } },
     { kViewSelect,           EParamKind::Menu,     "View Select",           "View",           "",    0,    0,    0,    0,      "%f", { .flags = C::kFlagPlaceholder | C::kFlagTakenOver | C::kFlagNotSaved, .menu = { { "Main" }, { "Rotor Cabinet" }, { "Options" }, { "Effects" }, { "Experts" } } } },
     { kRotorOn,              EParamKind::OnOff,    "Rotor Cabinet",         "RotCab",         "",    0,    0,    0,    1 },
     { kDryLevel,             EParamKind::Linear,   "Dry Level",             "DryLvl",         "dB",  -10,  10,   20,   0 },
@@ -147,15 +149,15 @@ static constexpr TParamRow kRows[] = {
     { kDistortionOn,         EParamKind::OnOff,    "Distortion",            "Dist",           "",    0,    0,    0,    1 },
     { kReverbOn,             EParamKind::OnOff,    "Reverb",                "Reverb",         "",    0,    0,    0,    1 },
     { kWahOn,                EParamKind::OnOff,    "Wah Wah",               "Wah",            "",    0,    0,    0,    1 },
-    { kLowerChannel,         EParamKind::Linear,   "Lower MIDI Ch",         "LM Ch",          "",    1,    16,   15,   2,      "%f", { .restriction = 0x13 } },
-    { kPedalChannel,         EParamKind::Linear,   "Pedal MIDI Ch",         "Ped Ch",         "",    1,    16,   15,   3,      "%f", { .restriction = 0x13 } },
+    { kLowerChannel,         EParamKind::Linear,   "Lower MIDI Ch",         "LM Ch",          "",    1,    16,   15,   2,      "%f", { .restriction = C::kPlayersSetup } },
+    { kPedalChannel,         EParamKind::Linear,   "Pedal MIDI Ch",         "Ped Ch",         "",    1,    16,   15,   3,      "%f", { .restriction = C::kPlayersSetup } },
     { kUpperActivity,        EParamKind::Linear,   "UM Activity",           "UMAct",          "",    0,    1,    1,    0,      "%f", { .flags = C::kFlagsInternal | C::kFlagFixed | C::kFlagNotSaved } },
     { kLowerActivity,        EParamKind::Linear,   "LM Activity",           "LMAct",          "",    0,    1,    1,    0,      "%f", { .flags = C::kFlagsInternal | C::kFlagFixed | C::kFlagNotSaved } },
     { kPedalActivity,        EParamKind::Linear,   "PD Activity",           "PDAct",          "",    0,    1,    1,    0,      "%f", { .flags = C::kFlagsInternal | C::kFlagFixed | C::kFlagNotSaved } },
     { kWrongChannelActivity, EParamKind::Linear,   "WC Activity",           "WCAct",          "",    0,    1,    1,    0,      "%f", { .flags = C::kFlagsInternal | C::kFlagFixed | C::kFlagNotSaved } },
     { kSubViewSelect,        EParamKind::Menu,     "Sub View Select",       "SubVw",          "",    0,    0,    0,    0,      "%f", { .flags = C::kFlagPlaceholder | C::kFlagTakenOver | C::kFlagNotSaved, .menu = { { "Controls" }, { "Presets" }, { "Split" } } } },
-    { kPage,                 EParamKind::Linear,   "Page",                  "Page",           "",    0,    20,   20,   0,      "%f", { .flags = C::kFlagsInternal, .restriction = 0x13 } },
-    { kSpeedControl,         EParamKind::Menu,     "Speed Control",         "Speed Ctrl",     "",    0,    0,    0,    1,      "%f", { .restriction = 0x17, .menu = { { "Off" }, { "Mod Wheel" }, { "Mod Wheel Toggle", 5 }, { "Mod Wheel Temp", 6 }, { "Touch", 2 }, { "Touch Temp", 7 }, { "Sustain Pedal Toggle", 3 }, { "Sustain Pedal Temp", 4 }, { "CC #18 Toggle" }, { "CC #18 Temp" }, { "CC #19 Toggle" }, { "CC #19 Temp" }, { "Sostenuto Toggle" }, { "Sostenuto Temp" }, { "Una Corda Toggle" }, { "Una Corda Temp" } }, .finish = Announce } },
+    { kPage,                 EParamKind::Linear,   "Page",                  "Page",           "",    0,    20,   20,   0,      "%f", { .flags = C::kFlagsInternal, .restriction = C::kPlayersSetup } },
+    { kSpeedControl,         EParamKind::Menu,     "Speed Control",         "Speed Ctrl",     "",    0,    0,    0,    1,      "%f", { .restriction = C::kPlayersControllers, .menu = { { "Off" }, { "Mod Wheel" }, { "Mod Wheel Toggle", 5 }, { "Mod Wheel Temp", 6 }, { "Touch", 2 }, { "Touch Temp", 7 }, { "Sustain Pedal Toggle", 3 }, { "Sustain Pedal Temp", 4 }, { "CC #18 Toggle" }, { "CC #18 Temp" }, { "CC #19 Toggle" }, { "CC #19 Temp" }, { "Sostenuto Toggle" }, { "Sostenuto Temp" }, { "Una Corda Toggle" }, { "Una Corda Temp" } }, .finish = Announce } },
 };
 static constexpr TParamRow kMeasuredRows[] = {
     { kCabinet,     EParamKind::Menu,   "Cabinet",      "Cabinet", "",  0,   0, 0,   1,  "%f", { .softMute = true, .menu = { { "Real Cabinet", 20 }, { "-", 0 }, { "Wood", 1 }, { "Proline", 2 }, { "Single", 3 }, { "Split", 4 }, { "Wood & Horn IR", 5 }, { "Proline & Horn IR", 6 }, { "Split & Horn IR", 7 } } } },
@@ -186,7 +188,7 @@ static constexpr TParamRow kKeyboardModeRow[] = {
       0,
       2,
       "%f",
-      { .restriction = 0x13, .menu = { { "Multi" }, { "Split" }, { "Single" } }, .finish = Announce } },
+      { .restriction = C::kPlayersSetup, .menu = { { "Multi" }, { "Split" }, { "Single" } }, .finish = Announce } },
 };
 static constexpr TParamRow kFixedKeyboardModeRow[] = { { kKeyboardMode, EParamKind::Fix, "", "", "", 0, 0, 0, 2 } };
 static constexpr TParamRow kScannerRow[] = {

@@ -117,7 +117,7 @@ static std::unique_ptr<CCTRLMenu> MakeSplitMenu(char const* pName, char const* p
         std::snprintf(acText, sizeof acText, "%s%d", kNotes[iNote % 12], iNote / 12 - 2);
         pMenu->SetSelectionName(i, acText, nullptr, nullptr, float(iNote), false);
     }
-    pMenu->m_uRestrictionMask = 0x13;
+    pMenu->m_uRestrictionMask = CCTRLController::kPlayersSetup;
     pMenu->m_bLoadSetsPreset = true;
     return pMenu;
 }

@@ -1,9 +1,11 @@
 // The organ with few parameters: one manual, one registration, a cabinet
 #include "instruments/organ/OrganShell.h"
+#include "params/CTRLMIDICtrlSelect.h"
 
 using namespace organ;
 
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 
 static constexpr int kSwitch = C::kFlagSwitch;
 static constexpr TParamRow kSimpleRows[] = {
@@ -11,7 +13,7 @@ static constexpr TParamRow kSimpleRows[] = {
     { kUpperPreset,       EParamKind::Menu,     "UM Preset",           "UM Pst", "",   0,    0,    0,    11,    "%f", { .menu = { { "None" }, { "C#" }, { "D" }, { "D#" }, { "E" }, { "F" }, { "F#" }, { "G" }, { "G#" }, { "A" }, { "A#" }, { "B" }, { "Morph" } } } },
     { kLowerCancel,       EParamKind::Menu,     "LM Cancel",           "LM Ccl", "",   0,    0,    0,    0,     "%f", { .menu = { { "--" }, { "Cancel" } } } },
     { kLowerPreset,       EParamKind::Menu,     "LM Preset",           "LM Pst", "",   0,    0,    0,    11,    "%f", { .menu = { { "None" }, { "C♯|D♭" }, { "D" }, { "D♯|E♭" }, { "E" }, { "F" }, { "F♯|G♭" }, { "G" }, { "G♯|A♭" }, { "A" }, { "A♯|B♭" }, { "B" } } } },
-    { kMorphController,   EParamKind::MIDICtrl, "Morph #CC",           "Mph#CC", "",   0,    0,    0,    1,     "%f", { .flags = C::kFlagPlayedChoice, .restriction = 0x17, .midiSet = 0x16600D, .volumeAndPan = true, .finish = [](CCTRLController& c) { c.m_bLoadSetsPreset = true; } } },
+    { kMorphController,   EParamKind::MIDICtrl, "Morph #CC",           "Mph#CC", "",   0,    0,    0,    1,     "%f", { .flags = C::kFlagPlayedChoice, .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups | S::kGroupPedals, .volumeAndPan = true, .finish = [](CCTRLController& c) { c.m_bLoadSetsPreset = true; } } },
     { kSaveMorphTo,       EParamKind::Menu,     "Save Morph To",       "SvMrph", "",   0,    0,    0,    0,     "%f", { .menu = { { "--" }, { "C#" }, { "D" }, { "D#" }, { "E" }, { "F" }, { "F#" }, { "G" }, { "G#" }, { "A" }, { "A#" }, { "B" } } } },
     { kMorph,             EParamKind::Linear,   "Drawbars",            "Drwbrs", "",   0,    1,    2047, 0,     "%3.3f" },
     { kUpperDrawbars,     EParamKind::Linear,   "16'",                 "UM 16'", "",   8,    0,    8,    8 },

@@ -47,7 +47,7 @@ static constexpr TParamRow kParams[] = {
     { kPBRangeDown,       EParamKind::Linear, "PB Range Down", "PB Down",  "",   -1,   24,    25,  -1, "%f", { .flags = C::kFlagUnrestricted, .special = "Linked", .specialValue = -1 } },
     { kMIDIMode,          EParamKind::Menu,   "MIDI Mode",     "MM",       "",   0,    0,     0,   0, "%f", { .flags = C::kFlagUnrestricted, .menu = { { "Off" }, { "Full Remote" } } } },
     { kFilterBoost,       EParamKind::Menu,   "Filter Boost",  "FltBst",   "",   0,    0,     0,   0, "%f", { .flags = C::kFlagUnrestricted, .softMute = true, .menu = { { "Off" }, { "On" } } } },
-    { kPage,              EParamKind::Linear, "Page",          "Page",     "",   0,    20,    20,  0, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver, .restriction = 0x13 } }, // of the editor
+    { kPage,              EParamKind::Linear, "Page",          "Page",     "",   0,    20,    20,  0, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver, .restriction = C::kPlayersSetup } }, // of the editor
 };
 
 static TSideChainTexts const& Texts()

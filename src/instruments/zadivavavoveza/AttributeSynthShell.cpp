@@ -11,6 +11,7 @@
 #include <cstring>
 
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 using B = CZadivavavOvezaBackplane;
 
 namespace {
@@ -58,7 +59,7 @@ static constexpr uint32_t kBaseChunk = 0x42564344; // "DCVB": the base values as
 static constexpr TParamRow kParams[] = {
     // index             kind                   name                  short                 unit     min     max  positions preset
     { kGlobal,           EParamKind::Plain,     "Global Controls",    "Global Controls",    "",       0.0f,  0.0f, 0,    0.0f },
-    { kUserLevel,        EParamKind::Menu,      "Userlevel",          "Userlevel",          "",       0.0f,  0.0f, 0,    0.0f, "%f", { .flags = C::kFlagTakenOver | C::kFlagNotSaved, .restriction = 19, .menu = { { "End-User" }, { "Content Creator" }, { "Attribute Jigsaw" } } } },
+    { kUserLevel,        EParamKind::Menu,      "Userlevel",          "Userlevel",          "",       0.0f,  0.0f, 0,    0.0f, "%f", { .flags = C::kFlagTakenOver | C::kFlagNotSaved, .restriction = C::kPlayersSetup, .menu = { { "End-User" }, { "Content Creator" }, { "Attribute Jigsaw" } } } },
     { kVoices,           EParamKind::Menu,      "Voices",             "Voices",             "",       0.0f,  0.0f, 0,    8.0f, "%f", { .flags = C::kFlagTakenOver, .softMute = true, .sharedMenu = std::span(kVoicesMenu).first(9) } },
     { kUnison,           EParamKind::Menu,      "Unison",             "Unison",             "",       0.0f,  0.0f, 0,    0.0f, "%f", { .flags = C::kFlagTakenOver | C::kFlagSwitch, .softMute = true, .sharedMenu = kOnOffMenu } },
     { kTune,             EParamKind::Linear,    "Tune",               "Tune",               "c",    -50.0f, 50.0f, 100,  0.0f },
@@ -180,11 +181,11 @@ long CZadivavavOvezaShell::OnSetup()
     AddAttributeMenu(kSpreadB, "UnisonSpread B Attribute Select");
     auto pLearn = std::make_unique<CDEPMIDICtrlLearn>(this);
     for (int i = 0; i < 4; ++i) {
-        auto pSelector = std::make_unique<CCTRLMIDICtrlSelect>(kMidiNames[i][0], kMidiNames[i][0], false, 0x14600D,
-                                                               this, C::kFlagTakenOver | C::kFlagUnrestricted, true);
-        pSelector->m_uRestrictionMask = 23;
+        auto pSelector = std::make_unique<S>(kMidiNames[i][0], kMidiNames[i][0], false, S::kPlayedGroups, this,
+                                             C::kFlagTakenOver | C::kFlagUnrestricted, true);
+        pSelector->m_uRestrictionMask = C::kPlayersControllers;
         pSelector->m_bLoadSetsPreset = true;
-        CCTRLMIDICtrlSelect* const p = pSelector.get();
+        S* const p = pSelector.get();
         AddController(kMidiController + 2 * i, 1.0f, std::move(pSelector));
         pLearn->RegisterMIDICtrlSelect(p);
         AddAttributeMenu(kMidiController + 2 * i + 1, kMidiNames[i][1]);

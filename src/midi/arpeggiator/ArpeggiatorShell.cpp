@@ -8,6 +8,7 @@
 using namespace Arpeggiator;
 
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 
 // A step's length as numerator + denominator / 1000
 static constexpr TParamEntry kRates[] = {
@@ -129,9 +130,9 @@ void CMidiArpeggiatorShell::AddMenus()
     for (int i : kDestinations)
         vDestinations.emplace_back(i < 0 ? "-" : GetController(i)->m_pName, i < 0 ? -2.0f : float(i));
     for (int i = 0; i < kNumMidiControllers; ++i) {
-        constexpr long kKinds = 0x16600D; // controls and aftertouch
         AddController(kMidiControllerA + i * kControllerStride, -1.0f,
-                      new CCTRLMIDICtrlSelect(kNames[i][0], kNames[i][1], false, kKinds, this, 128, true));
+                      new S(kNames[i][0], kNames[i][1], false, S::kPlayedGroups | S::kGroupPedals, this,
+                            C::kFlagTakenOver, true));
         auto pMenu =
             std::make_unique<CCTRLMenu>(kNames[i][2], kNames[i][2], "", this, C::kFlagTakenOver, vDestinations);
         for (int k = 0; k < int(vDestinations.size()); ++k)
@@ -161,7 +162,7 @@ void CMidiArpeggiatorShell::AddRules()
     m_pMIDICtrlLearn = add(std::make_unique<CDEPMIDICtrlLearn>(this));
     for (int i = 0; i < kNumMidiControllers; ++i)
         m_pMIDICtrlLearn->RegisterMIDICtrlSelect(
-            static_cast<CCTRLMIDICtrlSelect*>(GetController(kMidiControllerA + i * kControllerStride)));
+            static_cast<S*>(GetController(kMidiControllerA + i * kControllerStride)));
     add(std::make_unique<CDEPSilentCapture>(this));
     m_pLatchRemote = add(std::make_unique<CDEPLatchRemote>(this));
     add(std::make_unique<CDEPGridLatchControlEnabling>(this));

@@ -12,6 +12,7 @@
 #include <thread>
 
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 using TInfo = TMidiProcessorParameterInfo;
 
 CMidiScriptsBaseShell::CRebuild::CRebuild(CMidiScriptsBaseShell& shell) : m_Shell(shell)
@@ -144,9 +145,13 @@ bool CMidiScriptsBaseShell::CreateAndAddController(long lID)
         break;
     }
     case TInfo::kTarget:
-        pController = std::make_unique<CCTRLMIDICtrlSelect>(
-            pName, pShortName, false, UseExtendedControlSelection() ? 0x16602F : 3, this, C::kFlagTakenOver, true);
-        fDefault = float(CCTRLMIDICtrlSelect::kOff);
+        pController =
+            std::make_unique<S>(pName, pShortName, false,
+                                UseExtendedControlSelection()
+                                    ? S::kPlayedGroups | S::kGroupPedals | S::kGroupPitchBend | S::kGroupLearnParameter
+                                    : S::kGroupOff | S::kGroupLearnParameter,
+                                this, C::kFlagTakenOver, true);
+        fDefault = float(S::kOff);
         break;
     case TInfo::kMomentary: {
         char const* const pLabel = info.m_vValues.empty() ? pName : info.m_vValues[0].c_str();
@@ -161,7 +166,7 @@ bool CMidiScriptsBaseShell::CreateAndAddController(long lID)
         break;
     }
     if (info.m_iType == TInfo::kTarget) {
-        auto* const pTarget = static_cast<CCTRLMIDICtrlSelect*>(pController.get());
+        auto* const pTarget = static_cast<S*>(pController.get());
         m_Targets[lID] = pTarget;
         m_pMIDILearn->RegisterMIDICtrlSelect(pTarget);
         m_pFaderLearn->RegisterMIDICtrlSelect(pTarget, m_iFaderSlots++);

@@ -39,7 +39,7 @@ long CSynthTemplateShell::OnSetup()
     AddControllers(kParams);
     AddController(kTranspose, 0.0f, MakeTransposeMenu(this));
     for (int i : { int(kMidiMonoMode), int(kMonoModeBendRange) })
-        GetController(i)->m_uRestrictionMask = 23; // a patch leaves them alone
+        GetController(i)->m_uRestrictionMask = CCTRLController::kPlayersControllers;
     NewDependency(
         std::make_unique<CDEPEnableDisableUnlessValueX>(this, kMidiMonoMode, kMonoModeBendRange, -1.0f, false));
     ResetAllControllersToDefaultValue();

@@ -130,7 +130,7 @@ static constexpr TParamRow kParams[] = {
     { kPreDelaySync,    EParamKind::OnOff,     "Predelay Sync",        "PredelaySync", "",   0,      0,     0,    0 },
     { kSize,            EParamKind::Log,       "Size",                 "Size",         "%",  10,     1000,  200,  100,    "%f", { .digits = -2 } },
     { kSpreadHigh,      EParamKind::Linear,    "Stereo Spread High",   "Hi Spread",    "%",  0,      1,     100,  1,      "%f", { .finish = ShowPercent } },
-    { kShowHandles,     EParamKind::OnOff,     "Show Bezier Handles",  "ShBez",        "",   0,      0,     0,    0,      "%f", { .restriction = 0x13 } },
+    { kShowHandles,     EParamKind::OnOff,     "Show Bezier Handles",  "ShBez",        "",   0,      0,     0,    0,      "%f", { .restriction = C::kPlayersSetup } },
     { kLowCutOn,        EParamKind::OnOff,     "Low Cut",              "LC",           "",   0,      0,     0,    0 },
     { kLowCutOrder,     EParamKind::Menu,      "Low Cut Order",        "LC Ord",       "",   0,      0,     0,    1,      "%f", { .sharedMenu = kSlopes } },
     { kLowCutFreq,      EParamKind::Log,       "Low Cut Freq",         "LCFreq",       "Hz", 20,     20000, 119,  50,     "%f", { .digits = -2 } },

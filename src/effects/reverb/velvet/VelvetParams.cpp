@@ -141,7 +141,7 @@ static constexpr TParamRow kParams[] = {
     { kEQ + 22,          EParamKind::Menu,     "High Cut Order",          "HCOrder",        "",   0,     0,     0,   2,      "%f", { .menu = { { "6dB/Oct", 1 }, { "12dB/Oct", 2 } } } },
     { kEQ + 23,          EParamKind::Log,      "High Cut Q",              "HCQ",            "",   0.1f,  100,   127, 0.707f, "#3.2f", { .digits = 2, .flags = kOnCurve } },
     { kOtherLabel,       EParamKind::Plain,    "Other",                   "Other",          "",   0,     0,     0,   0 },
-    { kVisualizer,       EParamKind::OnOff,    "Visualizer",              "Visualizer",     "",   0,     0,     0,   1,      "%f", { .flags = C::kFlagNotSaved | C::kFlagTakenOver, .restriction = 0x13 } },
+    { kVisualizer,       EParamKind::OnOff,    "Visualizer",              "Visualizer",     "",   0,     0,     0,   1,      "%f", { .flags = C::kFlagNotSaved | C::kFlagTakenOver, .restriction = C::kPlayersSetup } },
     { kView,             EParamKind::Menu,     "View Select",             "View",           "",   0,     0,     0,   0,      "%f", { .flags = kDisplay, .menu = { { "Main" }, { "Details" } } } },
     { kPreDelayNote,     EParamKind::Menu,     "Predelay",                "Predelay",       "",   0,     0,     0,   0,      "%f", { .flags = kDisplay, .sharedMenu = kPreDelayNotes } },
     { kDampingGain,      EParamKind::Linear,   "Damping Low Shelf Disp",  "LSGain",         "dB", -24,   6,     100, 0,      "%.1f", { .plus = true, .flags = kDisplay } },

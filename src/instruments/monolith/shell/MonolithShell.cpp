@@ -196,9 +196,8 @@ void CMonolithShell::ControlChange(long lIndex)
 // bFromSetting: each setting brings its own MIDI controller assignments; else they stay while sounds are loaded
 void CMonolithShell::AssignControllers(bool bFromSetting)
 {
-    constexpr uint64_t kWithAll = 0xFFFFFFEF, kWithSome = 0x17;
     for (int i = kFirstAssignment; i <= kLastAssignment; ++i) {
-        GetController(i)->m_uRestrictionMask = bFromSetting ? kWithAll : kWithSome;
+        GetController(i)->m_uRestrictionMask = bFromSetting ? C::kPartOfSound : C::kPlayersControllers;
         if (bFromSetting)
             Set(i, m_afSavedCtrlAssign[i - kFirstAssignment]);
         else

@@ -2,12 +2,14 @@
 #include "instruments/monolith/shell/MonolithShell.h"
 #include "params/CTRLMenu.h"
 #include "params/GroupRules.h"
+#include "params/CTRLMIDICtrlSelect.h"
 #include "synth/SynthMenus.h"
 #include <array>
 #include <string>
 
 using namespace Monolith;
 using C = CCTRLController;
+using S = CCTRLMIDICtrlSelect;
 
 // clang-format off
 static constexpr std::initializer_list<TParamPoint> kElements = { { 0, 1 }, { 99, 100 }, { 149, 200 }, { 169, 400 }, { 199, 1000 } };
@@ -48,14 +50,14 @@ static constexpr TParamRow kGlobal[] = {
     { kTranspose, EParamKind::Menu, "Transpose", "Transpose", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagHighestFirst, .menu = { { "+2 Oct", 24 }, { "+1 Oct", 12 }, { "None", 0 }, { "-1 Oct", -12 }, { "-2 Oct", -24 } } } },
     { kRenderMode, EParamKind::Menu, "Render Mode", "Render Mode", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .menu = { { "Basic" }, { "Extended", CMonolithBackplane::kExtended, "Ext" }, { "High Definition", CMonolithBackplane::kHighDefinition, "HD" } } } },
     { kAssignmentsTitle, EParamKind::Plain, "MIDI Controller Assignments", nullptr, "", 0, 0, 0, 0 },
-    { kVibratoAssign, EParamKind::MIDICtrl, "Vibrato Ctrl", "Vib Ctrl", "", 0, 0, 0, 130, "%f", { .restriction = 0x17, .midiSet = 0x14600D, .volumeAndPan = true } },
-    { kCtrlAAssign, EParamKind::MIDICtrl, "Ctrl A Assign", "Ctrl A", "", 0, 0, 0, 1, "%f", { .restriction = 0x17, .midiSet = 0x14600D, .volumeAndPan = true } },
-    { kCtrlBAssign, EParamKind::MIDICtrl, "Ctrl B Assign", "Ctrl B", "", 0, 0, 0, 4, "%f", { .restriction = 0x17, .midiSet = 0x14600D, .volumeAndPan = true } },
-    { kEnv1Assign, EParamKind::MIDICtrl, "EnvCtrl 1 Assign", "E1 Ctrl", "", 0, 0, 0, 1, "%f", { .restriction = 0x17, .midiSet = 0x14600D, .volumeAndPan = true } },
-    { kEnv2Assign, EParamKind::MIDICtrl, "EnvCtrl 2 Assign", "E2 Ctrl", "", 0, 0, 0, 4, "%f", { .restriction = 0x17, .midiSet = 0x14600D, .volumeAndPan = true } },
-    { kMorphXAssign, EParamKind::MIDICtrl, "MorphX Assign", "Ctrl X", "", 0, 0, 0, 16, "%f", { .restriction = 0x17, .midiSet = 0x14600D, .volumeAndPan = true } },
-    { kMorphYAssign, EParamKind::MIDICtrl, "MorphY Assign", "Ctrl Y", "", 0, 0, 0, 17, "%f", { .restriction = 0x17, .midiSet = 0x14600D, .volumeAndPan = true } },
-    { kAssignments, EParamKind::Menu, "Ctrl Assign handling", "Ctrl Assign handling", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagMenu | C::kFlagTakenOver, .restriction = 0x13, .menu = { { "Use Default / Keep" }, { "Load from Setting" } } } },
+    { kVibratoAssign, EParamKind::MIDICtrl, "Vibrato Ctrl", "Vib Ctrl", "", 0, 0, 0, 130, "%f", { .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups, .volumeAndPan = true } },
+    { kCtrlAAssign, EParamKind::MIDICtrl, "Ctrl A Assign", "Ctrl A", "", 0, 0, 0, 1, "%f", { .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups, .volumeAndPan = true } },
+    { kCtrlBAssign, EParamKind::MIDICtrl, "Ctrl B Assign", "Ctrl B", "", 0, 0, 0, 4, "%f", { .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups, .volumeAndPan = true } },
+    { kEnv1Assign, EParamKind::MIDICtrl, "EnvCtrl 1 Assign", "E1 Ctrl", "", 0, 0, 0, 1, "%f", { .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups, .volumeAndPan = true } },
+    { kEnv2Assign, EParamKind::MIDICtrl, "EnvCtrl 2 Assign", "E2 Ctrl", "", 0, 0, 0, 4, "%f", { .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups, .volumeAndPan = true } },
+    { kMorphXAssign, EParamKind::MIDICtrl, "MorphX Assign", "Ctrl X", "", 0, 0, 0, 16, "%f", { .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups, .volumeAndPan = true } },
+    { kMorphYAssign, EParamKind::MIDICtrl, "MorphY Assign", "Ctrl Y", "", 0, 0, 0, 17, "%f", { .restriction = C::kPlayersControllers, .midiSet = S::kPlayedGroups, .volumeAndPan = true } },
+    { kAssignments, EParamKind::Menu, "Ctrl Assign handling", "Ctrl Assign handling", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagMenu | C::kFlagTakenOver, .restriction = C::kPlayersSetup, .menu = { { "Use Default / Keep" }, { "Load from Setting" } } } },
 };
 
 static constexpr TParamRow kString[] = {
@@ -64,7 +66,7 @@ static constexpr TParamRow kString[] = {
     { kScalingTitle, EParamKind::Plain, "String Parameter Scaling", nullptr, "", 0, 0, 0, 0 },
     { kInnerLossRelease, EParamKind::Linear, "InnerLoss Release", "InnerLoss R", "", 0, 1, 100, 0.35f },
     { kMediaLossRelease, EParamKind::Linear, "MediaLoss Release", "MediaLoss R", "", 0, 1, 100, 0.35f },
-    { kScaling, EParamKind::Menu, "Scaling", "StrScale", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagTakenOver, .restriction = 0x13, .menu = { { "Hide" }, { "Key Scale" }, { "Release" } }, .finish = [](C& c) { c.m_bLoadSetsPreset = true; } } },
+    { kScaling, EParamKind::Menu, "Scaling", "StrScale", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagTakenOver, .restriction = C::kPlayersSetup, .menu = { { "Hide" }, { "Key Scale" }, { "Release" } }, .finish = [](C& c) { c.m_bLoadSetsPreset = true; } } },
     { kResolutionLow, EParamKind::Points, "Resolution Low", "Res L", "", 0, 0, 0, 180, "%.0f", { .points = kElements } },
     { kResolutionHigh, EParamKind::Points, "Resolution High", "Res H", "", 0, 0, 0, 18, "%.0f", { .points = kElements } },
     { kTensionModLow, EParamKind::Linear, "TensMod Low", "TensMod L", "", 0, 1, 100, 0 },
@@ -375,7 +377,7 @@ static constexpr TParamRow kBodyAndDelay[] = {
 };
 
 static constexpr TParamRow kEditor[] = {
-    { kPage, EParamKind::Linear, "Page", "Page", "", 0, 20, 20, 0, "%f", { .flags = C::kFlagsInternal, .restriction = 0x13 } },
+    { kPage, EParamKind::Linear, "Page", "Page", "", 0, 20, 20, 0, "%f", { .flags = C::kFlagsInternal, .restriction = C::kPlayersSetup } },
     { kHelpersTitle, EParamKind::Plain, "Helper Parameters", nullptr, "", 0, 0, 0, 0 },
     { kModulationSwitch, EParamKind::Linear, "ModulationSwitch", "ModSw", "", 0, 4, 5, 0, "%f", { .flags = C::kFlagsInternal } },
     { kEnvelopeSwitch, EParamKind::Linear, "EnvelopeSwitch", "EnvSw", "", 0, 1, 2, 0, "%f", { .flags = C::kFlagsInternal } },
@@ -473,8 +475,8 @@ void CMonolithShell::AddMonoMode()
     // clang-format off
     const TParamRow aRows[] = {
         { kMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0,
-          m_bSupportsSwitchableMIDIMonoMode ? -1.0f : 0.0f, "%f", { .flags = iFlags, .restriction = 0x17, .sharedMenu = kMonoModeMenu } },
-        { kMonoBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f", { .flags = iFlags, .restriction = 0x17 } },
+          m_bSupportsSwitchableMIDIMonoMode ? -1.0f : 0.0f, "%f", { .flags = iFlags, .restriction = C::kPlayersControllers, .sharedMenu = kMonoModeMenu } },
+        { kMonoBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f", { .flags = iFlags, .restriction = C::kPlayersControllers } },
     };
     // clang-format on
     AddControllers(aRows);

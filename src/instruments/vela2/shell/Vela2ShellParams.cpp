@@ -13,6 +13,7 @@
 
 using C = CCTRLController;
 using M = TVela2Matrix;
+using S = CCTRLMIDICtrlSelect;
 using namespace Vela2Param;
 
 // clang-format off
@@ -109,7 +110,7 @@ static constexpr TParamEntry kNoteTargets[] = { // taken as a note starts
 
 static constexpr TParamMore kTimeMore = { .digits = 2, .flags = C::kFlagPlayed, .exponent = 4, .linearShare = 0.000125f }; // 0 to 10 s
 static constexpr TParamMore kMacroMore = { .plus = true, .flags = C::kFlagTakenOver | C::kFlagPlayed | C::kFlagSymmetric };
-static constexpr TParamMore kAssign = { .restriction = 0x17, .midiSet = 0x144004, .volumeAndPan = true,
+static constexpr TParamMore kAssign = { .restriction = C::kPlayersControllers, .midiSet = S::kGroupLearnMIDI | S::kKnobGroups, .volumeAndPan = true,
                                         .finish = [](C& c) { c.m_bLoadSetsPreset = true; } };
 
 static constexpr TParamRow kGlobal[] = {
@@ -250,10 +251,10 @@ static constexpr TParamRow kEditor[] = {
     { kOsc1Level, EParamKind::Linear, "Osc1 Level", "Osc1", "%", 0, 100, 300, 0 },
     { kOsc1Level + 1, EParamKind::Linear, "Osc2 Level", "Osc2", "%", 0, 100, 300, 0 },
     { kOsc1Level + 2, EParamKind::Linear, "Osc3 Level", "Osc3", "%", 0, 100, 300, 0 },
-    { kPage, EParamKind::Linear, "Page", "Page", "", 0, 20, 20, 0, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver, .restriction = 0x13 } },
-    { kMacroSelection, EParamKind::Menu, "MidiMacroSelection", "MiMaSel", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver, .restriction = 0x13, .menu = { { "Midi" }, { "Macro" }, { "Macro only" } } } },
-    { kMidiMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .restriction = 0x17, .sharedMenu = kMonoModeMenu } },
-    { kMonoModeBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .prefix = "", .shortPrefix = "Mono Mode", .restriction = 0x17 } },
+    { kPage, EParamKind::Linear, "Page", "Page", "", 0, 20, 20, 0, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver, .restriction = C::kPlayersSetup } },
+    { kMacroSelection, EParamKind::Menu, "MidiMacroSelection", "MiMaSel", "", 0, 0, 0, 1, "%f", { .flags = C::kFlagHidden | C::kFlagTakenOver, .restriction = C::kPlayersSetup, .menu = { { "Midi" }, { "Macro" }, { "Macro only" } } } },
+    { kMidiMonoMode, EParamKind::Menu, "MIDI Mono Mode", "MIDI Mono Mode", "", 0, 0, 0, 0, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .restriction = C::kPlayersControllers, .sharedMenu = kMonoModeMenu } },
+    { kMonoModeBendRange, EParamKind::Linear, "Mono Mode Bend Range", "Pitch Bend Range", "semi", 0, 96, 96, 48, "%f", { .flags = C::kFlagUnrestricted | C::kFlagTakenOver, .prefix = "", .shortPrefix = "Mono Mode", .restriction = C::kPlayersControllers } },
 };
 // clang-format on
 
