@@ -116,7 +116,7 @@ public:
         kHidesParameters = 1 << 21,
         kNonStandardSettings = 1 << 22
     };
-    // Numbers of parameters count from 0 here: one less than the controller's index
+    // Makes a plug-in simpler: hides all parameters but the allowed ones, and sets some to a position or value for good
     struct EFaderRestrictions
     {
         struct TPosition

@@ -353,7 +353,7 @@ void CPlugInShell::ApplyFaderRestrictions(EFaderRestrictions const& r)
 {
     for (long i = 1; i < GetNumControllers(); ++i) {
         CCTRLController* p = ControllerAt(i);
-        if (p && std::find(r.m_pAllowed, r.m_pAllowed + r.m_lAllowed, i - 1) == r.m_pAllowed + r.m_lAllowed) {
+        if (p && std::find(r.m_pAllowed, r.m_pAllowed + r.m_lAllowed, i) == r.m_pAllowed + r.m_lAllowed) {
             p->SetFlag(CCTRLController::kFlagHidden | CCTRLController::kFlagTakenOver);
             p->ClrFlag(CCTRLController::kFlagUnrestricted);
         }
@@ -361,7 +361,7 @@ void CPlugInShell::ApplyFaderRestrictions(EFaderRestrictions const& r)
     m_bSameSettingTest = false;
     for (long n = 0; n < r.m_lRestricted && (r.m_pPositions || r.m_pValues); ++n) {
         CCTRLController* p =
-            GetController(int(r.m_pPositions ? r.m_pPositions[n].m_uParameter : r.m_pValues[n].m_uParameter) + 1);
+            GetController(int(r.m_pPositions ? r.m_pPositions[n].m_uParameter : r.m_pValues[n].m_uParameter));
         if (!p)
             continue;
         if (r.m_pPositions)

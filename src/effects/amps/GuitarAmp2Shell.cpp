@@ -187,11 +187,11 @@ long CGuitarAmp2Shell::OnSetup()
 
     ResetAllControllersToDefaultValue();
     SetAll(kModel, GetController(kModel)->GetPresetValue()); // brings its amplifier and cabinet
-    if (!m_bFull) {                                          // parameters count from 0
+    if (!m_bFull) {
         GetController(kSelected)->ClrFlag(C::kFlagHidden);
-        static constexpr long kFree[] = { kGain - 1,        kBass - 1,   kMids - 1,   kTreble - 1,
-                                          kPresence - 1,    kMaster - 1, kOutput - 1, kModel - 1,
-                                          kReverbLevel - 1, kSpeed - 1,  kDepth - 1,  kSelected - 1 };
+        static constexpr long kFree[] = { kGain,        kBass,   kMids,   kTreble,
+                                          kPresence,    kMaster, kOutput, kModel,
+                                          kReverbLevel, kSpeed,  kDepth,  kSelected };
         ApplyFaderRestrictions({ long(std::size(kFree)), kFree, 0, nullptr, nullptr });
     }
     return 0;

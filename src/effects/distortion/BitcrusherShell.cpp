@@ -44,10 +44,10 @@ public:
         AddControllers(m_Params);
         ResetAllControllersToDefaultValue();
         if (m_bSimplifyPlugInsForSXMobix && !m_bOversampling) {
-            static constexpr long kFree[] = { kResolution - 1, kDownsampling - 1 };
-            static constexpr EFaderRestrictions::TPosition kFixed[] = { { kDrive - 1, 0 },
-                                                                        { kClipLevel - 1, 50 },
-                                                                        { kClipMode - 1, 0 } };
+            static constexpr long kFree[] = { kResolution, kDownsampling };
+            static constexpr EFaderRestrictions::TPosition kFixed[] = { { kDrive, 0 },
+                                                                        { kClipLevel, 50 },
+                                                                        { kClipMode, 0 } };
             ApplyFaderRestrictions({ long(std::size(kFree)), kFree, long(std::size(kFixed)), kFixed, nullptr });
         }
         return 0;

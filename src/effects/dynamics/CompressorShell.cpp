@@ -326,11 +326,11 @@ private:
     {
         GetController(kAttack)->SetPresetValue(2.0f);
         GetController(kDetector)->SetPresetValue(1.0f);
-        static constexpr long kFree[] = { // parameters count from 0 there
-            kThreshold - 1, kRatio - 1, kAttack - 1, kRelease - 1, kMakeUp - 1, kKnee - 1, kDetector - 1,
-            kAutoGain - 1, kDistortion - 1, kLinkMode - 1, kLimiterThreshold - 1, kLimiterOn - 1, kAutoRelease - 1,
-            kFilterLabel - 1, kFilterState - 1, kFilterMode - 1, kFilterFrequency - 1, kFilterQ - 1, kFilterGain - 1,
-            kStaticDist - 1, kDynamicDist - 1, kLimiterActivity - 1, kMix - 1, kInputGain - 1, kOutputGain - 1
+        static constexpr long kFree[] = {
+            kThreshold, kRatio, kAttack, kRelease, kMakeUp, kKnee, kDetector,
+            kAutoGain, kDistortion, kLinkMode, kLimiterThreshold, kLimiterOn, kAutoRelease,
+            kFilterLabel, kFilterState, kFilterMode, kFilterFrequency, kFilterQ, kFilterGain,
+            kStaticDist, kDynamicDist, kLimiterActivity, kMix, kInputGain, kOutputGain
         };
         ApplyFaderRestrictions({ long(std::size(kFree)), kFree, 0, nullptr, nullptr });
         m_fSameSettingTolerance = 0.05f;

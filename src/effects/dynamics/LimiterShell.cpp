@@ -63,8 +63,8 @@ public:
         RegisterForTimedIdle();
         if (bSimple) {
             static constexpr EFaderRestrictions::TValue kFixed[] = {
-                { kGain - 1, 0.0f }, { kLookahead - 1, 0.5f }, { kSoftknee - 1, 1.0f }, { kRelease - 1, 500.0f }, { kOutputLevel - 1, 0.0f },
-                { kTruePeak - 1, 0.0f }, { kMode - 1, 0.0f }
+                { kGain, 0.0f }, { kLookahead, 0.5f }, { kSoftknee, 1.0f }, { kRelease, 500.0f }, { kOutputLevel, 0.0f },
+                { kTruePeak, 0.0f }, { kMode, 0.0f }
             };
             ApplyFaderRestrictions({ 0, nullptr, long(std::size(kFixed)), nullptr, kFixed });
         }

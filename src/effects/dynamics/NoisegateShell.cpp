@@ -57,10 +57,10 @@ public:
                 GetController(iIndex)->SetPresetValue(fPreset);
         ResetAllControllersToDefaultValue();
         if (m_bSimplifyPlugInsForSXMobix) {
-            static constexpr long kFree[] = { kThreshold - 1 };
+            static constexpr long kFree[] = { kThreshold };
             static constexpr EFaderRestrictions::TPosition kFixed[] = {
-                { kHysteresis - 1, 28 }, { kReduction - 1, 0 }, { kAttack - 1, 1 }, { kHold - 1, 16 }, { kRelease - 1, 27 }, { kHighCutoff - 1, 100 },
-                { kLowCutoff - 1, 0 }, { kLookahead - 1, 3 }, { kMonitor - 1, 0 }
+                { kHysteresis, 28 }, { kReduction, 0 }, { kAttack, 1 }, { kHold, 16 }, { kRelease, 27 }, { kHighCutoff, 100 },
+                { kLowCutoff, 0 }, { kLookahead, 3 }, { kMonitor, 0 }
             };
             ApplyFaderRestrictions({ 1, kFree, long(std::size(kFixed)), kFixed, nullptr });
         }

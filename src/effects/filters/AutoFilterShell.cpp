@@ -301,11 +301,11 @@ private:
 
     void Simplify()
     {
-        static constexpr long kFree[] = { kCutoff - 1, kResonance - 1, kWaveform - 1, kLfoDepth - 1, kSyncRate - 1 };
+        static constexpr long kFree[] = { kCutoff, kResonance, kWaveform, kLfoDepth, kSyncRate };
         static constexpr EFaderRestrictions::TPosition kFixed[] = {
-            { kPreDistortion - 1, 0 }, { kPostDistortion - 1, 0 }, { kFatness - 1, 100 }, { kMode - 1, 3 }, { kRateByEnvelope - 1, 0 },
-            { kStereoPhase - 1, 18 }, { kPulseWidth - 1, 50 }, { kRetrigger - 1, 0 }, { kFixed15 - 1, 50 }, { kEnvelopeDepth - 1, 0 },
-            { kOutput - 1, 100 }, { kRegionGate - 1, 1 }, { kBeatSync - 1, 1 }, { kSyncPhase - 1, 32 }, { kDry - 1, 0 }, { kLfoFade - 1, 100 }
+            { kPreDistortion, 0 }, { kPostDistortion, 0 }, { kFatness, 100 }, { kMode, 3 }, { kRateByEnvelope, 0 },
+            { kStereoPhase, 18 }, { kPulseWidth, 50 }, { kRetrigger, 0 }, { kFixed15, 50 }, { kEnvelopeDepth, 0 },
+            { kOutput, 100 }, { kRegionGate, 1 }, { kBeatSync, 1 }, { kSyncPhase, 32 }, { kDry, 0 }, { kLfoFade, 100 }
         };
         ApplyFaderRestrictions({ std::size(kFree), kFree, std::size(kFixed), kFixed, nullptr });
     }

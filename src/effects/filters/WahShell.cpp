@@ -142,11 +142,11 @@ public:
         ResetAllControllersToDefaultValue();
         SetRegionGate(long(0.5f * GetSampleRate())); // its filters ring on
         if (m_bSimplifyPlugInsForSXMobix) {
-            static constexpr long kFree[] = { kPedal - 1, kAutoWahDepth - 1 };
+            static constexpr long kFree[] = { kPedal, kAutoWahDepth };
             static constexpr EFaderRestrictions::TPosition kFixed[] = {
-                { kWahLevel - 1, 96 }, { kRangeStart - 1, 0 }, { kRangeEnd - 1, 100 }, { kRelativeQ - 1, 50 },
-                { kAutoWahAttack - 1, 5 }, { kAutoWahRelease - 1, 17 }, { kAutoGain - 1, 1 }, { kRatio - 1, 0 },
-                { kFuzzGain - 1, 0 }, { kFuzzTone - 1, 74 }, { kOrder - 1, 0 }
+                { kWahLevel, 96 }, { kRangeStart, 0 }, { kRangeEnd, 100 }, { kRelativeQ, 50 },
+                { kAutoWahAttack, 5 }, { kAutoWahRelease, 17 }, { kAutoGain, 1 }, { kRatio, 0 },
+                { kFuzzGain, 0 }, { kFuzzTone, 74 }, { kOrder, 0 }
             };
             ApplyFaderRestrictions({ std::size(kFree), kFree, std::size(kFixed), kFixed, nullptr });
         }

@@ -40,8 +40,8 @@ public:
         AddControllers(NumOutputChannels() == 2 ? std::span(kStereoParams) : std::span(kOtherParams));
         ResetAllControllersToDefaultValue();
         if (m_bSimplifyPlugInsForSXMobix) {
-            static constexpr long kFree[] = { kMix - 1, kIntensity - 1, kRate - 1 };
-            static constexpr EFaderRestrictions::TPosition kFixed[] = { { kDMode - 1, 0 } };
+            static constexpr long kFree[] = { kMix, kIntensity, kRate };
+            static constexpr EFaderRestrictions::TPosition kFixed[] = { { kDMode, 0 } };
             ApplyFaderRestrictions({ std::size(kFree), kFree, std::size(kFixed), kFixed, nullptr });
         }
         return 0;

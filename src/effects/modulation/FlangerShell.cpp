@@ -47,8 +47,8 @@ public:
         NewDependency(std::move(pRule));
         ResetAllControllersToDefaultValue();
         if (m_bSimplifyPlugInsForSXMobix) {
-            static constexpr long kFree[] = { kMix - 1, kIntensity - 1, kRate - 1, kFeedback - 1 };
-            static constexpr EFaderRestrictions::TPosition kFixed[] = { { kPhaseMode - 1, 0 } };
+            static constexpr long kFree[] = { kMix, kIntensity, kRate, kFeedback };
+            static constexpr EFaderRestrictions::TPosition kFixed[] = { { kPhaseMode, 0 } };
             ApplyFaderRestrictions({ std::size(kFree), kFree, std::size(kFixed), kFixed, nullptr });
         }
         return 0;

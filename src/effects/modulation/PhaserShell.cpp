@@ -165,11 +165,11 @@ private:
     }
     void Restrict()
     {
-        static constexpr long kFree[] = { kRate1 - 1, kFeedback - 1, kIntensity - 1, kSync1 - 1 };
+        static constexpr long kFree[] = { kRate1, kFeedback, kIntensity, kSync1 };
         static constexpr EFaderRestrictions::TPosition kFixed[] = {
-            { kLfoMix - 1, 0 }, { kCeiling - 1, kCeilingPosition }, { kStages - 1, 4 }, { kEnvelopeToRate - 1, 50 },
-            { kPhase - 1, 0 }, { kMix - 1, 75 }, { kEnvelope - 1, 50 }, { kWarmth - 1, 0 }, { kFilter - 1, 0 },
-            { kHighCut - 1, 119 }, { kLowCut - 1, 0 }, { kPhaseMode - 1, 0 }
+            { kLfoMix, 0 }, { kCeiling, kCeilingPosition }, { kStages, 4 }, { kEnvelopeToRate, 50 },
+            { kPhase, 0 }, { kMix, 75 }, { kEnvelope, 50 }, { kWarmth, 0 }, { kFilter, 0 },
+            { kHighCut, 119 }, { kLowCut, 0 }, { kPhaseMode, 0 }
         };
         ApplyFaderRestrictions({ std::size(kFree), kFree, std::size(kFixed), kFixed, nullptr });
     }

@@ -142,8 +142,7 @@ public:
         KeepUserNotes();
         m_bSettingUp = false;
         if (!IsFull()) {
-            static constexpr long kAllowed[] = { kResponse - 1, kRoot - 1, kScale - 1, kBypassAll - 1,
-                                                 kFollowSongKey - 1 };
+            static constexpr long kAllowed[] = { kResponse, kRoot, kScale, kBypassAll, kFollowSongKey };
             ApplyFaderRestrictions({ std::size(kAllowed), kAllowed, 0, nullptr, nullptr });
         }
         NewDependency(std::make_unique<CDEPRangeUnlessNeural>(this));

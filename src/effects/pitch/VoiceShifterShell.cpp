@@ -88,7 +88,7 @@ public:
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();
         if (m_bSimplifyPlugInsForSXMobix) {
-            static constexpr long kAllowed[] = { FX::kPitch - 1, FX::kFormant - 1 };
+            static constexpr long kAllowed[] = { FX::kPitch, FX::kFormant };
             ApplyFaderRestrictions({ std::size(kAllowed), kAllowed, 0, nullptr, nullptr });
         }
         return 0;

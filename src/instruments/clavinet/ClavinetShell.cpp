@@ -116,19 +116,19 @@ static constexpr TParamRow kSimpleParams[] = {
 };
 
 // What the simple one leaves to the player, and where the others stand
-static constexpr long kFree[] = { kDamper - 1, kLevel - 1, kModIntensity - 1, kEnvDepth - 1, kVoices - 1 };
+static constexpr long kFree[] = { kDamper, kLevel, kModIntensity, kEnvDepth, kVoices };
 static constexpr CPlugInShell::EFaderRestrictions::TPosition kFixed[] = {
-    { kTune - 1, 50 }, { kWarmth - 1, 47 }, { kBendRange - 1, 1 }, { kStretch - 1, 0 }, { kPressure - 1, 109 },
-    { kDamperController - 1, 0 }, { kModel - 1, 11 }, { kVelocityCurve - 1, 5 }, { kShape - 1, 82 },
-    { kBrilliance - 1, 28 }, { kClick - 1, 62 }, { kClickVelocity - 1, 38 }, { kClickMode - 1, 0 },
-    { kClickChance - 1, 9 }, { kTensionMod - 1, 62 }, { kDamping - 1, 58 }, { kDecay - 1, 50 },
-    { kStiffness - 1, 50 }, { kInharmonicity - 1, 50 }, { kRelease - 1, 49 }, { kPitchFall - 1, 20 },
-    { kPickupMode - 1, 2 }, { kPickupAB - 1, 0 }, { kPickupCD - 1, 1 }, { kPickupStereo - 1, 12 },
-    { kKeyStereo - 1, 11 }, { kLowerLow - 1, 84 }, { kLowerHigh - 1, 87 }, { kUpperLow - 1, 93 },
-    { kUpperHigh - 1, 95 }, { kBrilliant - 1, 1 }, { kTreble - 1, 1 }, { kMedium - 1, 0 }, { kSoft - 1, 1 },
-    { kOrder - 1, 3 }, { kWahMode - 1, 5 }, { kWahRange - 1, 9 }, { kWahController - 1, 12 }, { kPedal - 1, 0 },
-    { kCompRatio - 1, 0 }, { kDistGain - 1, 0 }, { kDistTone - 1, 77 }, { kModMode - 1, 0 }, { kModRate - 1, 25 },
-    { kBypass - 1, 0 }
+    { kTune, 50 }, { kWarmth, 47 }, { kBendRange, 1 }, { kStretch, 0 }, { kPressure, 109 },
+    { kDamperController, 0 }, { kModel, 11 }, { kVelocityCurve, 5 }, { kShape, 82 },
+    { kBrilliance, 28 }, { kClick, 62 }, { kClickVelocity, 38 }, { kClickMode, 0 },
+    { kClickChance, 9 }, { kTensionMod, 62 }, { kDamping, 58 }, { kDecay, 50 },
+    { kStiffness, 50 }, { kInharmonicity, 50 }, { kRelease, 49 }, { kPitchFall, 20 },
+    { kPickupMode, 2 }, { kPickupAB, 0 }, { kPickupCD, 1 }, { kPickupStereo, 12 },
+    { kKeyStereo, 11 }, { kLowerLow, 84 }, { kLowerHigh, 87 }, { kUpperLow, 93 },
+    { kUpperHigh, 95 }, { kBrilliant, 1 }, { kTreble, 1 }, { kMedium, 0 }, { kSoft, 1 },
+    { kOrder, 3 }, { kWahMode, 5 }, { kWahRange, 9 }, { kWahController, 12 }, { kPedal, 0 },
+    { kCompRatio, 0 }, { kDistGain, 0 }, { kDistTone, 77 }, { kModMode, 0 }, { kModRate, 25 },
+    { kBypass, 0 }
 };
 // clang-format on
 

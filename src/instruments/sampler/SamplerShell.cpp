@@ -205,7 +205,7 @@ long CSamplerShell::OnSetup()
     }
     if (const long lCategory = GetPlugInSubID(); lCategory != 0) {
         const bool bMore = lCategory == 8 || lCategory == 9 || lCategory == 11 || lCategory == 12;
-        static constexpr long kAllowed[] = { 0, 3, 53, 388, 49 }; // one less than the parameters
+        static constexpr long kAllowed[] = { 1, 4, 54, 389, 50 };
         ApplyFaderRestrictions({ bMore ? 5 : 4, kAllowed, 0, nullptr, nullptr });
     }
     return 0;

@@ -98,12 +98,12 @@ long CBassAmp2Shell::OnSetup()
 
     ResetAllControllersToDefaultValue();
     pModel->SetValue(1.0f, C::kModeReset, nullptr, -1, kSourceLibrary); // brings its amplifier and cabinet
-    if (!m_bFull) {                                                     // parameters count from 0
-        static constexpr long kFree[] = { kGain - 1,       kBass - 1, kMids - 1,   kTreble - 1, kCompAmount - 1,
-                                          kCompAttack - 1, kComp - 1, kMaster - 1, kOutput - 1, kModel - 1 };
-        static constexpr EFaderRestrictions::TValue kFixed[] = { { kChannel - 1, 0 }, { kBright - 1, 0 }, { kLow - 1, 0 },
-                                                                 { kMidRange - 1, 1 }, { kHigh - 1, 0 }, { kToneOn - 1, 1 },
-                                                                 { kEQ - 1, 0 } };
+    if (!m_bFull) {
+        static constexpr long kFree[] = { kGain,       kBass, kMids,   kTreble, kCompAmount,
+                                          kCompAttack, kComp, kMaster, kOutput, kModel };
+        static constexpr EFaderRestrictions::TValue kFixed[] = { { kChannel, 0 }, { kBright, 0 }, { kLow, 0 },
+                                                                 { kMidRange, 1 }, { kHigh, 0 }, { kToneOn, 1 },
+                                                                 { kEQ, 0 } };
         ApplyFaderRestrictions({ long(std::size(kFree)), kFree, long(std::size(kFixed)), nullptr, kFixed });
         for (int i : { kMix, kDIGain, kDITone }) { // shown beside a rig that they belong to
             GetController(i)->SetFlag(C::kFlagFixed | C::kFlagTakenOver);

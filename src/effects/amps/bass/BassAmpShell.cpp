@@ -155,9 +155,7 @@ long CBassAmpShell::OnSetup()
     AddControllers(kParams);
     GetController(kMidSwitch)->ClrFlag(CCTRLController::kFlagMenu); // hosts show a fader
     ResetAllControllersToDefaultValue();
-    // Parameters count from 0 here
-    static constexpr long kFree[] = { kModel - 1,     kGain - 1,   kBass - 1,  kMid - 1,
-                                      kMidSwitch - 1, kTreble - 1, kOutput - 1 };
+    static constexpr long kFree[] = { kModel, kGain, kBass, kMid, kMidSwitch, kTreble, kOutput };
     ApplyFaderRestrictions({ long(std::size(kFree)), kFree, 0, nullptr, nullptr });
     return 0;
 }

@@ -5,24 +5,23 @@
 
 using TValue = CPlugInShell::EFaderRestrictions::TValue;
 
-// Parameters count from 0 here
-static constexpr long kBandsAndGain[] = { 0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16,
-                                          17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32 };
-static constexpr TValue kMobileFixed[] = { { 33, 0 }, { 34, 12.2f }, { 35, 0 }, { 36, 0 }, { 41, 1 }, { 42, 1 } };
+static constexpr long kBandsAndGain[] = { 1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17,
+                                          18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33 };
+static constexpr TValue kMobileFixed[] = { { 34, 0 }, { 35, 12.2f }, { 36, 0 }, { 37, 0 }, { 42, 1 }, { 43, 1 } };
 static constexpr CPlugInShell::EFaderRestrictions kMobile = { std::size(kBandsAndGain), kBandsAndGain,
                                                               std::size(kMobileFixed), nullptr, kMobileFixed };
 
-static constexpr long kThreeBands[] = { 5, 6, 13, 14, 25, 26, 32, 33 };
+static constexpr long kThreeBands[] = { 6, 7, 14, 15, 26, 27, 33, 34 };
 static constexpr TValue kTrackFixed[] = {
-    { 0, 0 },  { 1, 20 },   { 2, 4 },  { 3, 0.707f },                     // low cut
-    { 4, 1 },  { 7, 0.71f },                                              // low shelf
-    { 8, 0 },  { 9, 100 },  { 10, 0 }, { 11, 0.6f },                      // peaks
-    { 12, 1 }, { 15, 0.6f },
-    { 16, 0 }, { 17, 750 }, { 18, 0 }, { 19, 0.6f },
-    { 20, 0 }, { 21, 2500 }, { 22, 0 }, { 23, 0.6f },
-    { 24, 1 }, { 27, 0.5f },                                              // high shelf
-    { 28, 0 }, { 29, 20000 }, { 30, 2 }, { 31, 0.707f },                  // high cut
-    { 34, 12.2f }, { 35, 0 }, { 36, 0 }, { 41, 1 }, { 42, 1 },            // analyser and coupling
+    { 1, 0 },  { 2, 20 },   { 3, 4 },  { 4, 0.707f },                     // low cut
+    { 5, 1 },  { 8, 0.71f },                                              // low shelf
+    { 9, 0 },  { 10, 100 },  { 11, 0 }, { 12, 0.6f },                     // peaks
+    { 13, 1 }, { 16, 0.6f },
+    { 17, 0 }, { 18, 750 }, { 19, 0 }, { 20, 0.6f },
+    { 21, 0 }, { 22, 2500 }, { 23, 0 }, { 24, 0.6f },
+    { 25, 1 }, { 28, 0.5f },                                              // high shelf
+    { 29, 0 }, { 30, 20000 }, { 31, 2 }, { 32, 0.707f },                  // high cut
+    { 35, 12.2f }, { 36, 0 }, { 37, 0 }, { 42, 1 }, { 43, 1 },            // analyser and coupling
 };
 static constexpr CPlugInShell::EFaderRestrictions kTrack = { std::size(kThreeBands), kThreeBands,
                                                              std::size(kTrackFixed), nullptr, kTrackFixed };

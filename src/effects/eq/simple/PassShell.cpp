@@ -38,8 +38,8 @@ public:
         AddControllers(m_Pass.m_Params);
         ResetAllControllersToDefaultValue();
         if (m_bSimplifyPlugInsForSXMobix && m_Pass.m_iOrder) {
-            static constexpr long kFree[] = { 0 };
-            static constexpr EFaderRestrictions::TPosition kFixed[] = { { 1, 7 }, { 2, 21 } };
+            static constexpr long kFree[] = { 1 };
+            static constexpr EFaderRestrictions::TPosition kFixed[] = { { 2, 7 }, { 3, 21 } };
             ApplyFaderRestrictions({ 1, kFree, 2, kFixed, nullptr });
         }
         SetRegionGate(m_pFX->RegionGate());

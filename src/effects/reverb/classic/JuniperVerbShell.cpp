@@ -80,13 +80,13 @@ public:
     long OnSetup() override
     {
         CJuniperBaseShell::OnSetup();
-        if (m_bSimplifyPlugInsForSXMobix) { // parameters count from 0
-            static constexpr long kFree[] = { kPreDelay - 1, kRoomSize - 1, kShape - 1,   kBase - 1,
-                                              kBalance - 1,  kTime - 1,     kHighCut - 1, kInitialDelay - 1,
-                                              kSpread - 1,   kWet - 1,      kDry - 1 };
-            static constexpr EFaderRestrictions::TPosition kFixed[] = { { kDensity - 1, 100 },
-                                                                        { kCrossover - 1, 72 },
-                                                                        { kDiffusion - 1, 100 } };
+        if (m_bSimplifyPlugInsForSXMobix) {
+            static constexpr long kFree[] = { kPreDelay, kRoomSize, kShape,   kBase,
+                                              kBalance,  kTime,     kHighCut, kInitialDelay,
+                                              kSpread,   kWet,      kDry };
+            static constexpr EFaderRestrictions::TPosition kFixed[] = { { kDensity, 100 },
+                                                                        { kCrossover, 72 },
+                                                                        { kDiffusion, 100 } };
             ApplyFaderRestrictions({ std::size(kFree), kFree, std::size(kFixed), kFixed, nullptr });
         }
         return 0;

@@ -94,22 +94,22 @@ void CVela2Shell::SetStartSound()
     }
 
     // People have volume, voices and the seven controls. What these move is free for them, all else stands still.
-    std::vector<long> vAllowed = { kVolume - 1, kVoices - 1 };
+    std::vector<long> vAllowed = { kVolume, kVoices };
     std::vector<bool> vMoves(kNumParams);
     for (TMacroPara const& para : m_tMacroPara)
         if (GetEasyControlActive(GetPlugInSubID(), para.m_iIndex)) {
-            vAllowed.push_back(para.m_iIndex - 1);
+            vAllowed.push_back(para.m_iIndex);
             for (TMacroPara::TTarget const& target : para.m_aTargets)
                 vMoves[target.m_iParam] = true;
         }
     std::vector<EFaderRestrictions::TValue> vFixed;
     for (long l = kTune; l <= kCtrlF; ++l)
         if (l != kVolume && !vMoves[l])
-            vFixed.push_back({ uint32_t(l - 1), valueOf(l) });
+            vFixed.push_back({ uint32_t(l), valueOf(l) });
     ApplyFaderRestrictions({ long(vAllowed.size()), vAllowed.data(), long(vFixed.size()), nullptr, vFixed.data() });
     for (long l : vAllowed)
-        if (l + 1 >= kFirstEasy) // what it moves may have been changed by the values above
-            ResetToDefault(l + 1, C::kModeHostText);
+        if (l >= kFirstEasy) // what it moves may have been changed by the values above
+            ResetToDefault(l, C::kModeHostText);
     if (m_bSupportsSwitchableMIDIMonoMode) {
         GetController(kMidiMonoMode)->ClrFlag(C::kFlagHidden | C::kFlagFixed);
         GetController(kMidiMonoMode)->SetFlag(C::kFlagUnrestricted);
