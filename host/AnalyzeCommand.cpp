@@ -253,7 +253,8 @@ static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
     const long lChannels = sound.Channels(), lPiece = std::max(long(file.m_dFs / 100.0), 1L);
     if (lChannels == 3 || lChannels == 5 || lChannels > long(VXDSPMeteringService::kMaxChannels))
         throw TFailure("can't tell which speakers " + std::to_string(lChannels) + " channels are for");
-    static constexpr TAudioBusFormat kLayouts[] = { 0, 1, 2, 0, 3, 0, 5, 6, 9 }; // as the meter takes them
+    static constexpr TAudioBusFormat kLayouts[] = { kBusNone, kBusMono, kBusStereo, kBusNone, kBusQuad,
+                                                    kBusNone, kBus51,   kBus61,     kBus71 };
     sound.ArrangeFor(kLayouts[lChannels]);
     using M = VXDSPMeteringService;
     M meter(unsigned(lChannels), float(file.m_dFs), lPiece, M::kLoudness | M::kIntegrated | M::kRange);

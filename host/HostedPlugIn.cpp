@@ -148,7 +148,7 @@ void CHostedPlugIn::FinishLoading()
 
 TAudioBusFormat CHostedPlugIn::OutputLayout()
 {
-    return m_pPlugIn->GetNumOutputBusses() == 1 ? m_pPlugIn->GetOutputBusFormat(0) : TAudioBusFormat(0);
+    return m_pPlugIn->GetNumOutputBusses() == 1 ? m_pPlugIn->GetOutputBusFormat(0) : kBusNone;
 }
 
 double CHostedPlugIn::Latency() { return double(std::max(0L, m_pPlugIn->GetProcessDelay())); }

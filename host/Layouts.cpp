@@ -44,9 +44,8 @@ static long ChannelsOf(TAudioBusFormat const* pFormats, long lBusses, long lBus)
 // output. Of equal ones, the side chain decides.
 static long BestLayout(CPlugInShell& plugIn, long lChannels, long lSideChains, std::vector<unsigned> vSpeakers)
 {
-    constexpr TAudioBusFormat kQuad = 3;
     if (vSpeakers.empty() && lChannels == 4)
-        vSpeakers = FileSpeakersFor(kQuad);
+        vSpeakers = FileSpeakersFor(kBusQuad);
     long lBest = -1, lBestScore = 0;
     for (long i = 0; i < plugIn.GetNumIOConfigurations(); ++i) {
         tIOConfig const& layout = *plugIn.GetIOConfigList()[i];

@@ -40,7 +40,8 @@ class CSoundWriter
 public:
     // Frames: as many as expected, for a pipe, where the header can't be corrected later; 0: not known. Channels that
     // come in the order of a layout are written in that of files.
-    CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames, TAudioBusFormat eLayout = 0);
+    CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames,
+                 TAudioBusFormat eLayout = kBusNone);
     void Write(float const* const* ppFrom, long lFrames);
     void FillUp(); // with silence, what a pipe was promised
     void Finish();

@@ -10,3 +10,31 @@ static constexpr auto kLayoutListOf = [] {
         a[i] = &kLayouts[i];
     return a;
 }();
+
+// In the order of the layouts' numbers. From one format to the next, these go up by 6: mono into it is 14, 20 ...,
+// stereo into it 16, 22 ... and the format into itself 17, 23 ...
+inline constexpr TAudioBusFormat kSurroundFormats[] = { kBusQuad,     kBusLCRS, kBus51,  kBus61,  kBus71,  kBusSDDS,
+                                                        kBus71Legacy, kBus512,  kBus514, kBus712, kBus714, kBus716 };
+inline constexpr long kNumFlatFormats = 7; // the first ones, without heights
+
+// One bus on either side
+constexpr tIOConfig Layout(long lID, TAudioBusFormat eIn, TAudioBusFormat eOut)
+{
+    return { lID, 1, { eIn }, 1, { eOut } };
+}
+
+// The same bus on either side
+inline constexpr tIOConfig kThroughMono = Layout(3, kBusMono, kBusMono),
+                           kThroughStereo = Layout(10, kBusStereo, kBusStereo),
+                           kThroughQuad = Layout(17, kBusQuad, kBusQuad), kThroughLCRS = Layout(23, kBusLCRS, kBusLCRS),
+                           kThrough51 = Layout(29, kBus51, kBus51), kThrough61 = Layout(35, kBus61, kBus61),
+                           kThrough71 = Layout(41, kBus71, kBus71), kThroughSDDS = Layout(47, kBusSDDS, kBusSDDS),
+                           kThrough71Legacy = Layout(53, kBus71Legacy, kBus71Legacy),
+                           kThrough512 = Layout(59, kBus512, kBus512), kThrough514 = Layout(65, kBus514, kBus514),
+                           kThrough712 = Layout(71, kBus712, kBus712), kThrough714 = Layout(77, kBus714, kBus714),
+                           kThrough716 = Layout(83, kBus716, kBus716);
+inline constexpr tIOConfig const* kThroughLayouts[] = { &kThroughMono, &kThroughStereo, &kThroughQuad,
+                                                        &kThroughLCRS, &kThrough51,     &kThrough61,
+                                                        &kThrough71,   &kThroughSDDS,   &kThrough71Legacy,
+                                                        &kThrough512,  &kThrough514,    &kThrough712,
+                                                        &kThrough714,  &kThrough716,    nullptr };

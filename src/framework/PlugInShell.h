@@ -529,7 +529,16 @@ protected:
     void SetPluginInfo(EPlugInID eID, long lInfoFlags, char const* pCategoryPath, char const* pLegacyCategoryPath,
                        char const* pSideChainMenuName = nullptr, char const* pSideChainDefaultItemName = nullptr);
 
-    static tIOConfig const* const s_aptMonoAndStereo[]; // 3: mono, 10: stereo
+    // Lists of layouts that several plug-ins offer, with the numbers that songs have
+    static tIOConfig const* const s_aptMono[];             // 3
+    static tIOConfig const* const s_aptStereo[];           // 10
+    static tIOConfig const* const s_aptMonoAndStereo[];    // 3, 10
+    static tIOConfig const* const s_aptMonoToStereo[];     // 3, 7: mono to stereo, 10
+    static tIOConfig const* const s_aptIntoStereo[];       // 7, 10
+    static tIOConfig const* const s_aptMonoOut[];          // 2; no input, here and below
+    static tIOConfig const* const s_aptStereoOut[];        // 6
+    static tIOConfig const* const s_aptMonoAndStereoOut[]; // 2, 6
+    static tIOConfig const* const s_aptNoSound[];          // 1: no busses
 
     // While one lives, the audio thread applies no change
     class CSettingOperation

@@ -3,8 +3,20 @@
 #include "platform/Host.h"
 #include <algorithm>
 
-static constexpr tIOConfig kMono = { 3, 1, { 1 }, 1, { 1 } }, kStereo = { 10, 1, { 2 }, 1, { 2 } };
+static constexpr tIOConfig kNoSound = { 1, 0, {}, 0, {} };
+static constexpr tIOConfig kMonoOut = { 2, 0, {}, 1, { kBusMono } }, kStereoOut = { 6, 0, {}, 1, { kBusStereo } };
+static constexpr tIOConfig kMono = { 3, 1, { kBusMono }, 1, { kBusMono } },
+                           kMonoToStereo = { 7, 1, { kBusMono }, 1, { kBusStereo } },
+                           kStereo = { 10, 1, { kBusStereo }, 1, { kBusStereo } };
+tIOConfig const* const CPlugInShell::s_aptMono[] = { &kMono, nullptr };
+tIOConfig const* const CPlugInShell::s_aptStereo[] = { &kStereo, nullptr };
 tIOConfig const* const CPlugInShell::s_aptMonoAndStereo[] = { &kMono, &kStereo, nullptr };
+tIOConfig const* const CPlugInShell::s_aptMonoToStereo[] = { &kMono, &kMonoToStereo, &kStereo, nullptr };
+tIOConfig const* const CPlugInShell::s_aptIntoStereo[] = { &kMonoToStereo, &kStereo, nullptr };
+tIOConfig const* const CPlugInShell::s_aptMonoOut[] = { &kMonoOut, nullptr };
+tIOConfig const* const CPlugInShell::s_aptStereoOut[] = { &kStereoOut, nullptr };
+tIOConfig const* const CPlugInShell::s_aptMonoAndStereoOut[] = { &kMonoOut, &kStereoOut, nullptr };
+tIOConfig const* const CPlugInShell::s_aptNoSound[] = { &kNoSound, nullptr };
 
 long CPlugInShell::GetNumIOConfigurations()
 {
@@ -27,7 +39,7 @@ long CPlugInShell::GetIndexForIOConfigurationID(long lID)
 
 static TAudioBusFormat Format(TAudioBusFormat const* pFormats, long lCount, long lBus)
 {
-    return lBus >= 0 && lBus < lCount ? pFormats[lBus] : TAudioBusFormat(0);
+    return lBus >= 0 && lBus < lCount ? pFormats[lBus] : kBusNone;
 }
 
 long CPlugInShell::QueryNumInputBusses(long l)
@@ -41,23 +53,21 @@ long CPlugInShell::QueryNumOutputBusses(long l)
 TAudioBusFormat CPlugInShell::QueryInputBusFormat(long l, long lBus)
 {
     const long lCount = QueryNumInputBusses(l);
-    return lCount ? Format(GetIOConfigList()[l]->inputs, lCount, lBus) : TAudioBusFormat(0);
+    return lCount ? Format(GetIOConfigList()[l]->inputs, lCount, lBus) : kBusNone;
 }
 TAudioBusFormat CPlugInShell::QueryOutputBusFormat(long l, long lBus)
 {
     const long lCount = QueryNumOutputBusses(l);
-    return lCount ? Format(GetIOConfigList()[l]->outputs, lCount, lBus) : TAudioBusFormat(0);
+    return lCount ? Format(GetIOConfigList()[l]->outputs, lCount, lBus) : kBusNone;
 }
 
 TAudioBusFormat CPlugInShell::GetInputBusFormat(long lBus) const
 {
-    return m_pSelectedConfig ? Format(m_pSelectedConfig->inputs, m_pSelectedConfig->numInputs, lBus)
-                             : TAudioBusFormat(0);
+    return m_pSelectedConfig ? Format(m_pSelectedConfig->inputs, m_pSelectedConfig->numInputs, lBus) : kBusNone;
 }
 TAudioBusFormat CPlugInShell::GetOutputBusFormat(long lBus) const
 {
-    return m_pSelectedConfig ? Format(m_pSelectedConfig->outputs, m_pSelectedConfig->numOutputs, lBus)
-                             : TAudioBusFormat(0);
+    return m_pSelectedConfig ? Format(m_pSelectedConfig->outputs, m_pSelectedConfig->numOutputs, lBus) : kBusNone;
 }
 
 bool CPlugInShell::SelectIOConfiguration(long l)

@@ -137,7 +137,7 @@ static TLoadScope ScopeOf(long lFlags, uint64_t uOldMask)
         return { C::kLoadsPlayersPart, true };
     if (lFlags & kLoadSoundAndControllers)
         return { C::kLoadsSoundAndControllers, false };
-    return { lFlags & kLoadSound ? C::kLoadsSound : uOldMask, false };
+    return { lFlags & kLoadSound ? uint64_t(C::kLoadsSound) : uOldMask, false };
 }
 
 static bool IsCutOff(void const* pBlob, long lSize)

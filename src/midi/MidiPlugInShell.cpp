@@ -12,12 +12,7 @@ int32_t NumberInDict(__KolxDictionary const* pDictionary, char const* pKey, int3
     return p ? int32_t(LongFromKolxNumber(p)) : iElse;
 }
 
-tIOConfig const* const* CMidiPlugInShell::GetIOConfigList() const
-{
-    static constexpr tIOConfig kNoSound = { 1, 0, {}, 0, {} };
-    static constexpr tIOConfig const* kList[] = { &kNoSound, nullptr };
-    return kList;
-}
+tIOConfig const* const* CMidiPlugInShell::GetIOConfigList() const { return s_aptNoSound; }
 
 bool CMidiPlugInShell::SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary)
 {

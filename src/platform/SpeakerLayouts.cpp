@@ -1,7 +1,7 @@
 #include "platform/SpeakerLayouts.h"
 #include <array>
 
-static constexpr int kMaxChannels = 16, kNumFormats = 16;
+static constexpr int kMaxChannels = 16, kNumFormats = kBus916 + 1;
 static constexpr float kNoDirection = 1000.0f;
 
 static constexpr int kIDs[kNumFormats][kMaxChannels + 1] = {
@@ -40,7 +40,7 @@ static constexpr float Azimuth(int iFormat, int iSpeaker)
 {
     if (!Has(iFormat, iSpeaker) || iSpeaker == kSpeakerLFE)
         return kNoDirection;
-    if (iFormat == 1)
+    if (iFormat == kBusMono)
         return 0.0f;
     const float fSurround = Has(iFormat, kSpeakerLm) ? 135.0f : 110.0f;
     const float kAngles[kNumSpeakers] = {

@@ -1,8 +1,14 @@
 #pragma once
 #include <cstdint>
 
-// One byte that names a bus's channel layout: 0 none, 1 mono, 2 stereo ... 15 9.1.6
+// One byte that names a bus's channel layout. Songs and settings hold these numbers.
 using TAudioBusFormat = int8_t;
+inline constexpr TAudioBusFormat kBusNone = 0, kBusMono = 1, kBusStereo = 2, kBusQuad = 3, kBusLCRS = 4, kBus51 = 5,
+                                 kBus61 = 6;
+inline constexpr TAudioBusFormat kBus71Legacy = 7; // of old songs; the same speakers as kBus71
+inline constexpr TAudioBusFormat kBusSDDS = 8;     // 7.1 with five speakers in front
+inline constexpr TAudioBusFormat kBus71 = 9;
+inline constexpr TAudioBusFormat kBus512 = 10, kBus514 = 11, kBus712 = 12, kBus714 = 13, kBus716 = 14, kBus916 = 15;
 
 // Speaker ids
 enum ESpeaker : int {

@@ -3,7 +3,8 @@
 
 // Stereo and surround, with a mono side chain on a second input bus
 inline constexpr tIOConfig kSurroundSynthLayouts[] = {
-    { 8, 2, { 0, 1 }, 1, { 2 } },  { 15, 2, { 0, 1 }, 1, { 3 } }, { 21, 2, { 0, 1 }, 1, { 4 } },
-    { 27, 2, { 0, 1 }, 1, { 5 } }, { 33, 2, { 0, 1 }, 1, { 6 } }, { 39, 2, { 0, 1 }, 1, { 9 } },
-    { 45, 2, { 0, 1 }, 1, { 8 } }, { 51, 2, { 0, 1 }, 1, { 7 } },
+    { 8, 2, { kBusNone, kBusMono }, 1, { kBusStereo } }, { 15, 2, { kBusNone, kBusMono }, 1, { kBusQuad } },
+    { 21, 2, { kBusNone, kBusMono }, 1, { kBusLCRS } },  { 27, 2, { kBusNone, kBusMono }, 1, { kBus51 } },
+    { 33, 2, { kBusNone, kBusMono }, 1, { kBus61 } },    { 39, 2, { kBusNone, kBusMono }, 1, { kBus71 } },
+    { 45, 2, { kBusNone, kBusMono }, 1, { kBusSDDS } },  { 51, 2, { kBusNone, kBusMono }, 1, { kBus71Legacy } },
 };

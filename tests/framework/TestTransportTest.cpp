@@ -6,7 +6,7 @@ class CListener final : public CPlugInShell
 {
 public:
     CListener() : CPlugInShell("Listener", nullptr, nullptr, 0) { SetPluginInfo(EPlugInID(1), kMidiEffect, "", ""); }
-    tIOConfig const* const* GetIOConfigList() const override { return s_aptNone; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptNoSound; }
     long OnSetup() override { return 0; }
     void OnReset() override {}
     long GetNumControllers() const override { return 0; }
@@ -33,10 +33,6 @@ public:
     bool m_bPlaying = false;
     long m_lSample = 0;
     CMidiEvent<ZeroExtension> m_Note;
-
-private:
-    static constexpr tIOConfig kNone = { 1, 0, {}, 0, {} };
-    static constexpr tIOConfig const* const s_aptNone[] = { &kNone, nullptr };
 };
 
 TEST_CASE("The test host's song stands, plays, jumps and cycles, and it collects what a MIDI effect sends")

@@ -23,7 +23,7 @@ class CShifter final : public CPlugInShell
 {
 public:
     CShifter() : CPlugInShell("Shifter", nullptr, nullptr, 0) { SetPluginInfo(EPlugInID(1), kMidiEffect, "", nullptr); }
-    tIOConfig const* const* GetIOConfigList() const override { return s_aptNone; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptNoSound; }
     long OnSetup() override
     {
         AddControllers(kParams);
@@ -57,8 +57,6 @@ public:
     }
 
 private:
-    static constexpr tIOConfig kNone = { 1, 0, {}, 0, {} };
-    static constexpr tIOConfig const* const s_aptNone[] = { &kNone, nullptr };
     int m_iVelocity = 0;
     std::vector<CMidiEvent<ZeroExtension>> m_vEvents;
 };
@@ -127,7 +125,7 @@ class CTeller final : public CPlugInShell
 {
 public:
     CTeller() : CPlugInShell("Teller", nullptr, nullptr, 0) { SetPluginInfo(EPlugInID(1), kMidiEffect, "", nullptr); }
-    tIOConfig const* const* GetIOConfigList() const override { return s_aptNone; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptNoSound; }
     long OnSetup() override { return 0; }
     long GetNumControllers() const override { return 0; }
     void OnReset() override {}
@@ -152,8 +150,6 @@ public:
     }
 
 private:
-    static constexpr tIOConfig kNone = { 1, 0, {}, 0, {} };
-    static constexpr tIOConfig const* const s_aptNone[] = { &kNone, nullptr };
     std::vector<CMidiEvent<ZeroExtension>> m_vEvents;
 };
 

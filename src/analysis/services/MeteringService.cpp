@@ -5,7 +5,8 @@
 
 static TAudioBusFormat FormatFor(unsigned uChannels)
 {
-    static constexpr TAudioBusFormat kFormats[] = { 0, 1, 2, 0, 3, 0, 5, 6, 9 }; // mono, stereo, quad, 5.1, 6.1, 7.1
+    static constexpr TAudioBusFormat kFormats[] = { kBusNone, kBusMono, kBusStereo, kBusNone, kBusQuad,
+                                                    kBusNone, kBus51,   kBus61,     kBus71 };
     return kFormats[uChannels];
 }
 

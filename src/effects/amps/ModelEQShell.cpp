@@ -31,13 +31,7 @@ public:
         m_pWhat = "tone controls of guitar amps";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 3, 1, { 1 }, 1, { 1 } }, kMonoIn = { 7, 1, { 1 }, 1, { 2 } },
-                                   kStereo = { 10, 1, { 2 }, 1, { 2 } };
-        static constexpr tIOConfig const* kLayouts[] = { &kMono, &kMonoIn, &kStereo, nullptr };
-        return kLayouts;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoToStereo; }
     long GetNumControllers() const override { return 1 + CModelEQ::kNumParams; }
 
     long OnSetup() override

@@ -1,6 +1,7 @@
 // Pickup modelling: the six strings of a guitar, each on a channel of its own, as a magnetic pickup hears them together
 #include "dsp/models/EffectModels.h"
 #include "framework/BasicFX.h"
+#include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
 #include <algorithm>
 
@@ -84,8 +85,7 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig kSevenChannels = { 35, 1, { 6 }, 1, { 6 } };
-        static constexpr tIOConfig const* kLayouts[] = { &kSevenChannels, nullptr };
+        static constexpr tIOConfig const* kLayouts[] = { &kThrough61, nullptr };
         return kLayouts;
     }
     long GetNumControllers() const override { return kPickup + 1; }

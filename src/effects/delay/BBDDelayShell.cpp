@@ -1,7 +1,6 @@
 #include "effects/delay/BBDDelay.h"
 #include "effects/delay/DelayBaseShell.h"
 #include "effects/delay/DelayNotes.h"
-#include "effects/modulation/ModulationLayouts.h"
 #include "effects/modulation/SongRate.h"
 #include "params/LinkRules.h"
 #include "params/MenuOf.h"
@@ -100,7 +99,7 @@ public:
 
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return {}; }
-    tIOConfig const* const* GetIOConfigList() const override { return kMonoOrStereo; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoToStereo; }
     unsigned GetPeculiarities() const override { return kIsDelay | kRemembersLoudness; } // it may feed itself
 
     long OnSetup() override

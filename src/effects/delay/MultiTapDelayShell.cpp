@@ -12,19 +12,17 @@ using C = CCTRLController;
 using namespace MultiTap;
 
 // Mono and stereo into mono, stereo and every flat surround layout, and each of those into itself
-static constexpr TAudioBusFormat kFormats[] = { 3, 4, 5, 6, 9, 8, 7 };
 static constexpr auto kLayouts = [] {
-    std::array<tIOConfig, 3 + 3 * std::size(kFormats)> a{};
-    a[0] = { 3, 1, { 1 }, 1, { 1 } };
-    a[1] = { 7, 1, { 1 }, 1, { 2 } };
-    a[2] = { 10, 1, { 2 }, 1, { 2 } };
-    for (size_t i = 0; i < std::size(kFormats); ++i)
-        for (size_t k = 0; k < 3; ++k)
-            a[3 + 3 * i + k] = { long(14 + 6 * i + (k ? k + 1 : 0)),
-                                 1,
-                                 { k == 2 ? kFormats[i] : TAudioBusFormat(k + 1) },
-                                 1,
-                                 { kFormats[i] } };
+    std::array<tIOConfig, 3 + 3 * kNumFlatFormats> a{};
+    a[0] = kThroughMono;
+    a[1] = Layout(7, kBusMono, kBusStereo);
+    a[2] = kThroughStereo;
+    for (long i = 0; i < kNumFlatFormats; ++i) {
+        const TAudioBusFormat eFormat = kSurroundFormats[i];
+        a[3 + 3 * i] = Layout(14 + 6 * i, kBusMono, eFormat);
+        a[4 + 3 * i] = Layout(16 + 6 * i, kBusStereo, eFormat);
+        a[5 + 3 * i] = Layout(17 + 6 * i, eFormat, eFormat);
+    }
     return a;
 }();
 tIOConfig const* const* CMultiTapDelayShell::GetIOConfigList() const { return kLayoutListOf<kLayouts>.data(); }

@@ -1,5 +1,4 @@
 #include "effects/delay/SampleDelay.h"
-#include "effects/modulation/ModulationLayouts.h"
 #include "framework/PlugInShell.h"
 
 using C = CCTRLController;
@@ -60,7 +59,7 @@ public:
     }
 
     long GetNumControllers() const override { return kNumParams; }
-    tIOConfig const* const* GetIOConfigList() const override { return kMonoOrStereo; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoToStereo; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kSamplesL, kSamplesR, kMsL, kMsR, kLink }; }
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kUnit); } // first: it rules the others
     bool SupportsEditorViewControllers() override { return true; }

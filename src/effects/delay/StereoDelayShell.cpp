@@ -3,7 +3,6 @@
 #include "effects/delay/OldSetting.h"
 #include "effects/delay/StereoDelay.h"
 #include "effects/delay/StereoDelayRules.h"
-#include "effects/modulation/ModulationLayouts.h"
 #include "params/LinkRules.h"
 #include "params/CTRLMenu.h"
 #include "params/ScaleControllers.h"
@@ -111,7 +110,7 @@ public:
     long GetNumSavedControllers() const override { return kNumSaved; }
     tIOConfig const* const* GetIOConfigList() const override
     {
-        return kMonoOrStereo + (m_bSimplifyPlugInsForSXMobix ? 1 : 0); // there not mono to mono
+        return m_bSimplifyPlugInsForSXMobix ? s_aptIntoStereo : s_aptMonoToStereo;
     }
     std::vector<int> GetMostImportantParameterIDs() override { return { kTimeL, kFeedbackL, kTimeR, kFeedbackR }; }
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kSync); }

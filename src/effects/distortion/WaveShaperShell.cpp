@@ -22,10 +22,6 @@ static constexpr TParamRow kParams[] = {
     { kLevelCompensation, EParamKind::Linear, "Level Compensation", "LevComp",  "",  0,  1,   100, 1 },
 };
 
-static constexpr tIOConfig kMono = { 3, 1, { 1 }, 1, { 1 } }, kMonoToStereo = { 7, 1, { 1 }, 1, { 2 } },
-                           kStereo = { 10, 1, { 2 }, 1, { 2 } };
-static constexpr tIOConfig const* kLayouts[] = { &kMono, &kMonoToStereo, &kStereo, nullptr };
-
 namespace {
 class CWaveShaperShell final : public CPlugInShell
 {
@@ -36,7 +32,7 @@ public:
         m_pWhat = "distortion by one of 18 curves";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override { return kLayouts; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoToStereo; }
     long GetNumControllers() const override { return kNumParams; }
     long GetProcessDelay() override { return CtrlValue(kOversampling) > 1.0f ? CWaveShaper::kLatency : 0; }
 

@@ -1,4 +1,5 @@
 #include "effects/dynamics/LimiterFX.h"
+#include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
 #include "framework/TimedIdle.h"
 
@@ -23,14 +24,6 @@ static constexpr TParamRow kParams[] = {
         { .flags = C::kFlagTakenOver, .menu = { { "Legacy" }, { "Precision" } } } },
 };
 
-static constexpr tIOConfig kMono{ 3, 1, { 1 }, 1, { 1 } }, kStereo{ 10, 1, { 2 }, 1, { 2 } },
-    kQuad{ 17, 1, { 3 }, 1, { 3 } }, kLCRS{ 23, 1, { 4 }, 1, { 4 } }, k51{ 29, 1, { 5 }, 1, { 5 } },
-    k61{ 35, 1, { 6 }, 1, { 6 } }, k71{ 41, 1, { 9 }, 1, { 9 } }, kSDDS{ 47, 1, { 8 }, 1, { 8 } },
-    k71Legacy{ 53, 1, { 7 }, 1, { 7 } }, k512{ 59, 1, { 10 }, 1, { 10 } }, k514{ 65, 1, { 11 }, 1, { 11 } },
-    k712{ 71, 1, { 12 }, 1, { 12 } }, k714{ 77, 1, { 13 }, 1, { 13 } }, k716{ 83, 1, { 14 }, 1, { 14 } };
-static constexpr tIOConfig const* kConfigs[] = { &kMono,     &kStereo, &kQuad, &kLCRS, &k51,  &k61,  &k71,   &kSDDS,
-                                                 &k71Legacy, &k512,    &k514,  &k712,  &k714, &k716, nullptr };
-
 // Settings of the first versions had fewer parameters and a coarser gain: -20 to 20 dB in 80 steps, in which the
 // fader's lowest positions mean what the parameter now calls other values
 static bool HasOldGain(long lCount, float fGain) { return lCount < 11 || (lCount == 11 && fGain <= -14.2f); }
@@ -46,7 +39,7 @@ public:
     }
     ~CLimiterShell() override { UnregisterFromTimedIdle(); }
 
-    tIOConfig const* const* GetIOConfigList() const override { return kConfigs; }
+    tIOConfig const* const* GetIOConfigList() const override { return kThroughLayouts; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kGain, kOutputLevel }; }
     long GetSpecialControl(TSpecialControl eWhich) const override { return eWhich == 10 ? long(kGainReduction) : -1; }

@@ -1,7 +1,12 @@
 #pragma once
 #include "framework/PlugInShell.h"
 
-// Mono or stereo with a side chain of the same kind
-inline constexpr tIOConfig kMonoWithSideChain{ 5, 2, { 1, 1 }, 1, { 1 } },
-    kStereoWithSideChain{ 12, 2, { 2, 2 }, 1, { 2 } };
+// With a side chain of the input's kind
+inline constexpr tIOConfig kMonoWithSideChain{ 5, 2, { kBusMono, kBusMono }, 1, { kBusMono } },
+    kMonoToStereoWithSideChain{ 9, 2, { kBusMono, kBusMono }, 1, { kBusStereo } },
+    kStereoWithSideChain{ 12, 2, { kBusStereo, kBusStereo }, 1, { kBusStereo } };
 inline constexpr tIOConfig const* kSideChainLayouts[] = { &kMonoWithSideChain, &kStereoWithSideChain, nullptr };
+inline constexpr tIOConfig const* kSideChainIntoStereo[] = { &kMonoToStereoWithSideChain, &kStereoWithSideChain,
+                                                             nullptr };
+inline constexpr tIOConfig const* kSideChainMonoToStereo[] = { &kMonoWithSideChain, &kMonoToStereoWithSideChain,
+                                                               &kStereoWithSideChain, nullptr };

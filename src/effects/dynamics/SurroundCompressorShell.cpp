@@ -1,5 +1,6 @@
 #include "framework/Interpolator.h"
 #include "effects/dynamics/Compressor.h"
+#include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
 #include "params/GroupRules.h"
 #include "platform/Convert.h"
@@ -53,10 +54,8 @@ static constexpr TParamRow kChannelRows[] = {
     { kOutputLevel, EParamKind::Linear, "OutputLevel", nullptr, "dB", -20, 20, 80,  0 },
 };
 
-static constexpr tIOConfig kLCRS{ 23, 1, { 4 }, 1, { 4 } }, kQuad{ 17, 1, { 3 }, 1, { 3 } },
-    k51{ 29, 1, { 5 }, 1, { 5 } }, k61{ 35, 1, { 6 }, 1, { 6 } }, k71{ 41, 1, { 9 }, 1, { 9 } },
-    kSDDS{ 47, 1, { 8 }, 1, { 8 } }, k71Legacy{ 53, 1, { 7 }, 1, { 7 } };
-static constexpr tIOConfig const* kConfigs[] = { &kLCRS, &kQuad, &k51, &k61, &k71, &kSDDS, &k71Legacy, nullptr };
+static constexpr tIOConfig const* kConfigs[] = { &kThroughLCRS, &kThroughQuad, &kThrough51,       &kThrough61,
+                                                 &kThrough71,   &kThroughSDDS, &kThrough71Legacy, nullptr };
 
 namespace {
 // Where the channels of a setting for another layout go: pairs of the channel here and the one there, -1 for the

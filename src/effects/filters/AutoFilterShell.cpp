@@ -1,3 +1,4 @@
+#include "effects/dynamics/SideChainLayouts.h"
 #include "effects/filters/AutoFilter.h"
 #include "framework/MeterInfo.h"
 #include "framework/PlugInShell.h"
@@ -118,13 +119,7 @@ public:
         m_pWhat = "filter sweeps and auto-wah, also in rhythm";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 5, 2, { 1, 1 }, 1, { 1 } }, kMonoToStereo = { 9, 2, { 1, 1 }, 1, { 2 } },
-                                   kStereo = { 12, 2, { 2, 2 }, 1, { 2 } };
-        static constexpr tIOConfig const* kLayouts[] = { &kMono, &kMonoToStereo, &kStereo, nullptr };
-        return kLayouts;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return kSideChainMonoToStereo; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override
     {

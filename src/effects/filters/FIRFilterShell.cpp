@@ -1,6 +1,7 @@
 // To try FIR filters, with the responses of two small loudspeakers, also at half the sample rate
 #include "dsp/HalfRateWrapperFX.h"
 #include "dsp/filters/FIRFilter.h"
+#include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
 #include "platform/Preparation.h"
 #include <cmath>
@@ -90,9 +91,8 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig kMono = { 3, 1, { 1 }, 1, { 1 } }, kStereo = { 10, 1, { 2 }, 1, { 2 } },
-                                   kQuad = { 17, 1, { 3 }, 1, { 3 } }, k51 = { 29, 1, { 5 }, 1, { 5 } };
-        static constexpr tIOConfig const* kLayouts[] = { &kMono, &kStereo, &kQuad, &k51, nullptr };
+        static constexpr tIOConfig const* kLayouts[] = { &kThroughMono, &kThroughStereo, &kThroughQuad, &kThrough51,
+                                                         nullptr };
         return kLayouts;
     }
     long GetNumControllers() const override { return kNumParams; }

@@ -25,12 +25,7 @@ public:
         SetPluginInfo(EPlugInID(lID), 0, s_pUnderDevelopmentPath, nullptr);
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 3, 1, { 1 }, 1, { 1 } };
-        static constexpr tIOConfig const* kLayouts[] = { &kMono, nullptr };
-        return kLayouts;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMono; }
     long GetNumControllers() const override { return kNumParams; }
     long OnSetup() override
     {

@@ -76,12 +76,7 @@ CDaroVazudoShell::CDaroVazudoShell() : CPlugInShell("Finisher", "Mastering", nul
 }
 CDaroVazudoShell::~CDaroVazudoShell() { VXReleaseProgressIndicator(m_uProgress); }
 
-tIOConfig const* const* CDaroVazudoShell::GetIOConfigList() const
-{
-    static constexpr tIOConfig kStereo = { 10, 1, { 2 }, 1, { 2 } };
-    static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
-    return kList;
-}
+tIOConfig const* const* CDaroVazudoShell::GetIOConfigList() const { return s_aptStereo; }
 long CDaroVazudoShell::GetNumControllers() const { return kNumParams; }
 std::vector<int> CDaroVazudoShell::GetMostImportantParameterIDs() { return { kCharacter }; }
 

@@ -28,10 +28,10 @@ public:
     }
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig const* kLayouts[] = { &kMeterMono, &kMeterStereo, &kMeterQuad, &kMeterLCRS,
-                                                         &kMeter51,   &kMeter61,     &kMeter71,   &kMeterSDDS,
-                                                         &kMeter512,  &kMeter514,    &kMeter712,  &kMeter714,
-                                                         &kMeter716,  nullptr };
+        static constexpr tIOConfig const* kLayouts[] = { &kThroughMono, &kThroughStereo, &kThroughQuad, &kThroughLCRS,
+                                                         &kThrough51,   &kThrough61,     &kThrough71,   &kThroughSDDS,
+                                                         &kThrough512,  &kThrough514,    &kThrough712,  &kThrough714,
+                                                         &kThrough716,  nullptr };
         return kLayouts;
     }
     long GetNumControllers() const override { return kNumParams; }

@@ -24,9 +24,9 @@ public:
     ~CMultiChannelGainShell() override { UnregisterFromTimedIdle(); }
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig const* kLayouts[] = { &kMeterLCRS, &kMeterQuad, &kMeter51,       &kMeter61,
-                                                         &kMeter71,   &kMeterSDDS, &kMeter71Legacy, &kMeter512,
-                                                         &kMeter514,  &kMeter712,  &kMeter714,      nullptr };
+        static constexpr tIOConfig const* kLayouts[] = { &kThroughLCRS, &kThroughQuad, &kThrough51,       &kThrough61,
+                                                         &kThrough71,   &kThroughSDDS, &kThrough71Legacy, &kThrough512,
+                                                         &kThrough514,  &kThrough712,  &kThrough714,      nullptr };
         return kLayouts;
     }
     bool ReservedC() override { return false; }
@@ -153,8 +153,8 @@ public:
     ~CAutoMixerShell() override { UnregisterFromTimedIdle(); }
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig const* kLayouts[] = { &kMeterStereo, &kMeterLCRS, &kMeterQuad,     &kMeter51,
-                                                         &kMeter61,     &kMeterSDDS, &kMeter71Legacy, nullptr };
+        static constexpr tIOConfig const* kLayouts[] = { &kThroughStereo, &kThroughLCRS, &kThroughQuad,     &kThrough51,
+                                                         &kThrough61,     &kThroughSDDS, &kThrough71Legacy, nullptr };
         return kLayouts;
     }
     bool SupportsEditorViewControllers() override { return false; }

@@ -31,7 +31,7 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig const* kLayouts[] = { &kMeterStereo, nullptr };
+        static constexpr tIOConfig const* kLayouts[] = { &kThroughStereo, nullptr };
         return kLayouts;
     }
     long GetNumControllers() const override { return kNumParams; }

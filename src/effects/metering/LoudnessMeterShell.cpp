@@ -35,10 +35,11 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig const* kLayouts[] = { &kMeterMono,     &kMeterStereo, &kMeterLCRS, &kMeterQuad,
-                                                         &kMeter51,       &kMeter61,     &kMeter71,   &kMeterSDDS,
-                                                         &kMeter71Legacy, &kMeter512,    &kMeter514,  &kMeter712,
-                                                         &kMeter714,      &kMeter716,    nullptr };
+        static constexpr tIOConfig const* kLayouts[] = { &kThroughMono, &kThroughStereo, &kThroughLCRS,
+                                                         &kThroughQuad, &kThrough51,     &kThrough61,
+                                                         &kThrough71,   &kThroughSDDS,   &kThrough71Legacy,
+                                                         &kThrough512,  &kThrough514,    &kThrough712,
+                                                         &kThrough714,  &kThrough716,    nullptr };
         return kLayouts;
     }
     long GetNumControllers() const override { return kNumParams; }

@@ -1,6 +1,6 @@
 #pragma once
+#include "framework/LayoutList.h"
 #include "framework/MeterInfo.h"
-#include "framework/PlugInShell.h"
 #include "framework/TimedIdle.h"
 #include <algorithm>
 
@@ -38,13 +38,3 @@ protected:
         UISyncManager::SharedInstance(0)->SetReturnLastKnownValueForParameterWithID(id, true);
     }
 };
-
-// Layouts with the same bus on either side
-constexpr tIOConfig MeterLayout(long lID, TAudioBusFormat eFormat) { return { lID, 1, { eFormat }, 1, { eFormat } }; }
-inline constexpr tIOConfig kMeterMono = MeterLayout(3, 1), kMeterStereo = MeterLayout(10, 2),
-                           kMeterLCRS = MeterLayout(23, 4), kMeterQuad = MeterLayout(17, 3),
-                           kMeter51 = MeterLayout(29, 5), kMeter61 = MeterLayout(35, 6), kMeter71 = MeterLayout(41, 9),
-                           kMeterSDDS = MeterLayout(47, 8), kMeter71Legacy = MeterLayout(53, 7),
-                           kMeter512 = MeterLayout(59, 10), kMeter514 = MeterLayout(65, 11),
-                           kMeter712 = MeterLayout(71, 12), kMeter714 = MeterLayout(77, 13),
-                           kMeter716 = MeterLayout(83, 14);

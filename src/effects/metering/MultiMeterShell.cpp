@@ -112,9 +112,10 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig const* kLayouts[] = { &kMeterMono,     &kMeterStereo, &kMeterLCRS, &kMeterQuad,
-                                                         &kMeter51,       &kMeter61,     &kMeter71,   &kMeterSDDS,
-                                                         &kMeter71Legacy, nullptr };
+        static constexpr tIOConfig const* kLayouts[] = { &kThroughMono, &kThroughStereo, &kThroughLCRS,
+                                                         &kThroughQuad, &kThrough51,     &kThrough61,
+                                                         &kThrough71,   &kThroughSDDS,   &kThrough71Legacy,
+                                                         nullptr };
         return kLayouts;
     }
     long GetNumControllers() const override { return kNumParams; }

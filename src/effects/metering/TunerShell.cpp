@@ -33,14 +33,7 @@ public:
     }
     ~CTunerShell() override { UnregisterFromTimedIdle(); }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig const* kLayouts[] = { &kMeterMono,     &kMeterStereo, &kMeterQuad, &kMeterLCRS,
-                                                         &kMeter51,       &kMeter61,     &kMeter71,   &kMeterSDDS,
-                                                         &kMeter71Legacy, &kMeter512,    &kMeter514,  &kMeter712,
-                                                         &kMeter714,      &kMeter716,    nullptr };
-        return kLayouts;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return kThroughLayouts; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kNote, kDeviation, kReference }; }
     unsigned GetPeculiarities() const override { return kFollowsHost; } // and its mute is for the moment

@@ -64,9 +64,10 @@ public:
     ~CZuzeZavavShell() override { UnregisterFromTimedIdle(); }
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig const* kLayouts[] = { &kMeterMono,     &kMeterStereo, &kMeterQuad, &kMeterLCRS,
-                                                         &kMeter51,       &kMeter61,     &kMeter71,   &kMeterSDDS,
-                                                         &kMeter71Legacy, nullptr };
+        static constexpr tIOConfig const* kLayouts[] = { &kThroughMono, &kThroughStereo, &kThroughQuad,
+                                                         &kThroughLCRS, &kThrough51,     &kThrough61,
+                                                         &kThrough71,   &kThroughSDDS,   &kThrough71Legacy,
+                                                         nullptr };
         return kLayouts;
     }
     long GetNumControllers() const override { return kNumParams; }

@@ -1,6 +1,5 @@
 // Direction Mixer, and the smaller form that hosts use as a stereo panner
 #include "effects/mixing/DirectionMixer.h"
-#include "effects/mixing/MixingLayouts.h"
 #include "params/CTRLMenu.h"
 
 namespace {
@@ -34,7 +33,7 @@ public:
         m_pWhat = "turns and widens stereo, the lows separately";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptIntoStereo; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kDirection, kSpread, kInput }; }
     bool SupportsEditorViewControllers() override { return true; }

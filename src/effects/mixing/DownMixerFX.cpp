@@ -2,8 +2,6 @@
 #include "dsp/Units.h"
 #include <cmath>
 
-static constexpr TAudioBusFormat kLCRS = 4;
-
 static bool IsLFE(float fAngle) { return std::abs(fAngle) > 360.0f; }
 static float HalfCos(float fDegrees) { return std::cos(fDegrees * float(M_PI / 360.0)); } // of half the angle
 
@@ -56,7 +54,7 @@ float CDownMixerFX::WeightOf(float fAngle) const
     const bool bCenter = m_aiPlaces[kPlaceCenter] >= 0, bRear = m_aiPlaces[kPlaceRear] >= 0;
     if (f == 0.0f)
         return bCenter ? 1.0f : 0.5f * HalfCos(m_afPlaceAngles[kPlaceFront]);
-    if (m_To.m_eFormat == kLCRS)
+    if (m_To.m_eFormat == kBusLCRS)
         return f == 180.0f ? 1.0f : f < 30.0f ? 0.5f * fFront : f < 60.0f ? fFront : 0.5f * HalfCos(180.0f - f);
     if (f == 180.0f)
         return 0.5f * HalfCos(180.0f - m_afPlaceAngles[bRear ? kPlaceRear + 1 : kPlaceFront + 1]);

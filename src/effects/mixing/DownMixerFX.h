@@ -11,7 +11,7 @@ public:
     enum EGroup : int { kMain, kCenter, kLcRc, kLR, kLmRm, kLsRs, kSurround, kLFE, kNumGroups };
     struct TSpeakers
     {
-        TAudioBusFormat m_eFormat = 0;
+        TAudioBusFormat m_eFormat = kBusNone;
         std::array<float, 16> m_aAngles{}; // degrees, by channel; above 360: LFE
     };
 

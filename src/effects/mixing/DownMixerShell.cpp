@@ -80,13 +80,14 @@ private:
 tIOConfig const* const* CDownMixerShell::GetIOConfigList() const
 {
     static constexpr tIOConfig kConfigs[] = {
-        { 85, 1, { 3 }, 1, { 2 } },
-        { 86, 1, { 4 }, 1, { 2 } },
-        { 88, 1, { 5 }, 1, { 3 } },  { 87, 1, { 5 }, 1, { 4 } },  { 89, 1, { 5 }, 1, { 2 } },
-        { 90, 1, { 6 }, 1, { 5 } },  { 91, 1, { 6 }, 1, { 4 } },  { 92, 1, { 6 }, 1, { 3 } },  { 93, 1, { 6 }, 1, { 2 } },
-        { 104, 1, { 7 }, 1, { 6 } }, { 105, 1, { 7 }, 1, { 5 } }, { 106, 1, { 7 }, 1, { 4 } }, { 107, 1, { 7 }, 1, { 3 } }, { 108, 1, { 7 }, 1, { 2 } },
-        { 99, 1, { 8 }, 1, { 6 } },  { 100, 1, { 8 }, 1, { 5 } }, { 101, 1, { 8 }, 1, { 4 } }, { 102, 1, { 8 }, 1, { 3 } }, { 103, 1, { 8 }, 1, { 2 } },
-        { 104, 1, { 9 }, 1, { 6 } }, { 105, 1, { 9 }, 1, { 5 } }, { 106, 1, { 9 }, 1, { 4 } }, { 107, 1, { 9 }, 1, { 3 } }, { 108, 1, { 9 }, 1, { 2 } },
+        Layout(85, kBusQuad, kBusStereo),    Layout(86, kBusLCRS, kBusStereo),      Layout(88, kBus51, kBusQuad),
+        Layout(87, kBus51, kBusLCRS),        Layout(89, kBus51, kBusStereo),        Layout(90, kBus61, kBus51),
+        Layout(91, kBus61, kBusLCRS),        Layout(92, kBus61, kBusQuad),          Layout(93, kBus61, kBusStereo),
+        Layout(104, kBus71Legacy, kBus61),   Layout(105, kBus71Legacy, kBus51),     Layout(106, kBus71Legacy, kBusLCRS),
+        Layout(107, kBus71Legacy, kBusQuad), Layout(108, kBus71Legacy, kBusStereo), Layout(99, kBusSDDS, kBus61),
+        Layout(100, kBusSDDS, kBus51),       Layout(101, kBusSDDS, kBusLCRS),       Layout(102, kBusSDDS, kBusQuad),
+        Layout(103, kBusSDDS, kBusStereo),   Layout(104, kBus71, kBus61),           Layout(105, kBus71, kBus51),
+        Layout(106, kBus71, kBusLCRS),       Layout(107, kBus71, kBusQuad),         Layout(108, kBus71, kBusStereo),
     };
     return kLayoutListOf<kConfigs>.data();
 }

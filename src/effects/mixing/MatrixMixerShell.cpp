@@ -78,11 +78,11 @@ private:
 tIOConfig const* const* CMatrixMixerShell::GetIOConfigList() const
 {
     static constexpr tIOConfig kConfigs[] = {
-        { 3, 1, { 1 }, 1, { 1 } },    { 10, 1, { 2 }, 1, { 2 } },   { 23, 1, { 4 }, 1, { 4 } },
-        { 17, 1, { 3 }, 1, { 3 } },   { 29, 1, { 5 }, 1, { 5 } },   { 35, 1, { 6 }, 1, { 6 } },
-        { 41, 1, { 9 }, 1, { 9 } },   { 47, 1, { 8 }, 1, { 8 } },   { 53, 1, { 7 }, 1, { 7 } },
-        { 56, 1, { 1 }, 1, { 10 } },  { 59, 1, { 10 }, 1, { 10 } }, { 65, 1, { 11 }, 1, { 11 } },
-        { 71, 1, { 12 }, 1, { 12 } }, { 77, 1, { 13 }, 1, { 13 } }, { 83, 1, { 14 }, 1, { 14 } },
+        Layout(3, kBusMono, kBusMono),  Layout(10, kBusStereo, kBusStereo), Layout(23, kBusLCRS, kBusLCRS),
+        Layout(17, kBusQuad, kBusQuad), Layout(29, kBus51, kBus51),         Layout(35, kBus61, kBus61),
+        Layout(41, kBus71, kBus71),     Layout(47, kBusSDDS, kBusSDDS),     Layout(53, kBus71Legacy, kBus71Legacy),
+        Layout(56, kBusMono, kBus512),  Layout(59, kBus512, kBus512),       Layout(65, kBus514, kBus514),
+        Layout(71, kBus712, kBus712),   Layout(77, kBus714, kBus714),       Layout(83, kBus716, kBus716),
     };
     return kLayoutListOf<kConfigs>.data();
 }

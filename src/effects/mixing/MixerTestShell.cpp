@@ -3,6 +3,7 @@
 #include "dsp/blocks/mixing/Mixer.h"
 #include "dsp/Units.h"
 #include "framework/BasicFX.h"
+#include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
 #include "params/ScaleControllers.h"
@@ -66,19 +67,17 @@ private:
 tIOConfig const* const* CMixerTestShell::GetIOConfigList() const
 {
     static constexpr tIOConfig kConfigs[] = {
-        { 3, 1, { 1 }, 1, { 1 } },  { 10, 1, { 2 }, 1, { 2 } }, { 22, 1, { 2 }, 1, { 4 } }, { 16, 1, { 2 }, 1, { 3 } }, { 28, 1, { 2 }, 1, { 5 } },
-        { 34, 1, { 2 }, 1, { 6 } }, { 40, 1, { 2 }, 1, { 9 } }, { 46, 1, { 2 }, 1, { 8 } }, { 52, 1, { 2 }, 1, { 7 } }, { 23, 1, { 4 }, 1, { 4 } },
-        { 17, 1, { 3 }, 1, { 3 } }, { 29, 1, { 5 }, 1, { 5 } }, { 35, 1, { 6 }, 1, { 6 } }, { 41, 1, { 9 }, 1, { 9 } }, { 47, 1, { 8 }, 1, { 8 } },
-        { 53, 1, { 7 }, 1, { 7 } }, { 85, 1, { 3 }, 1, { 2 } }, { 86, 1, { 5 }, 1, { 2 } }
+        Layout(3, kBusMono, kBusMono),        Layout(10, kBusStereo, kBusStereo),
+        Layout(22, kBusStereo, kBusLCRS),     Layout(16, kBusStereo, kBusQuad),
+        Layout(28, kBusStereo, kBus51),       Layout(34, kBusStereo, kBus61),
+        Layout(40, kBusStereo, kBus71),       Layout(46, kBusStereo, kBusSDDS),
+        Layout(52, kBusStereo, kBus71Legacy), Layout(23, kBusLCRS, kBusLCRS),
+        Layout(17, kBusQuad, kBusQuad),       Layout(29, kBus51, kBus51),
+        Layout(35, kBus61, kBus61),           Layout(41, kBus71, kBus71),
+        Layout(47, kBusSDDS, kBusSDDS),       Layout(53, kBus71Legacy, kBus71Legacy),
+        Layout(85, kBusQuad, kBusStereo),     Layout(86, kBus51, kBusStereo),
     };
-    static const std::vector<tIOConfig const*> s_vList = [] {
-        std::vector<tIOConfig const*> v;
-        for (tIOConfig const& config : kConfigs)
-            v.push_back(&config);
-        v.push_back(nullptr);
-        return v;
-    }();
-    return s_vList.data();
+    return kLayoutListOf<kConfigs>.data();
 }
 
 char const* CMixerTestShell::Named(char const* pText, long lInput)
@@ -105,7 +104,7 @@ long CMixerTestShell::OnSetup()
                            char const* pFormat) {
         return std::make_unique<CCTRLLinear>(pName, nullptr, pUnit, fMin, fMax, lPositions, this, bPlus, pFormat, 0);
     };
-    const bool bSurround = lOutputs > 2, bLfe = GetOutputBusFormat(0) >= 5;
+    const bool bSurround = lOutputs > 2, bLfe = GetOutputBusFormat(0) >= kBus51;
     Add(kMaster,
         std::make_unique<CCTRLLinear>("Master Gain", "Master", "dB", -96.0f, 24.0f, 1200, this, true, "%.1f", 0));
     if (bSurround)

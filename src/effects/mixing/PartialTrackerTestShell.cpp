@@ -41,12 +41,7 @@ public:
         SetPluginInfo(EPlugInID(326), 0, s_pUnderDevelopmentPath, nullptr);
         m_pWhat = "for testing: the sound passes unchanged";
     }
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 3, 1, { 1 }, 1, { 1 } };
-        static constexpr tIOConfig const* kLayouts[] = { &kMono, nullptr };
-        return kLayouts;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMono; }
     long GetNumControllers() const override { return 0; }
 
     long OnSetup() override

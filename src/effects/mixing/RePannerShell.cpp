@@ -1,5 +1,4 @@
 // Stereo Pan
-#include "effects/mixing/MixingLayouts.h"
 #include "effects/mixing/RePanner.h"
 
 namespace {
@@ -22,7 +21,7 @@ public:
         m_pWhat = "pans the left and right side separately";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo + 1; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptStereo; }
     long GetNumControllers() const override { return kNumParams; }
     bool ReservedE() override { return false; }
     long GetSpecialControl(TSpecialControl eControl) const override

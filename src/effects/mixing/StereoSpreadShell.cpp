@@ -1,5 +1,4 @@
 // Stereo Spread
-#include "effects/mixing/MixingLayouts.h"
 #include "effects/mixing/StereoSpread.h"
 #include "params/LinkRules.h"
 #include "params/ScaleControllers.h"
@@ -41,7 +40,7 @@ public:
         m_pWhat = "makes a sound wider in stereo";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptIntoStereo; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kLowIntensity, kHighIntensity }; }
     bool SupportsEditorViewControllers() override { return true; }

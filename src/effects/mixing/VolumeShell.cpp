@@ -110,13 +110,7 @@ public:
         m_pWhat = "volume, balance, phase invert, mono";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMonoOnly{ 3, 1, { 1 }, 1, { 1 } }, kMonoIntoStereo{ 7, 1, { 1 }, 1, { 2 } },
-            kStereo{ 10, 1, { 2 }, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kMonoOnly, &kMonoIntoStereo, &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoToStereo; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kGain, kMono, kSwap }; }
     bool SupportsEditorViewControllers() override { return true; }

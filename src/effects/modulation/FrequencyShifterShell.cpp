@@ -91,10 +91,6 @@ static constexpr long kEngineParams[kNumParams] = { -1,
                                                     FX::kHighCut };
 static constexpr float kRange = 5000.0f; // Hz
 
-static constexpr tIOConfig kMonoToStereoWithSideChain{ 9, 2, { 1, 1 }, 1, { 2 } };
-static constexpr tIOConfig const* kLayouts[] = { &kMonoWithSideChain, &kMonoToStereoWithSideChain,
-                                                 &kStereoWithSideChain, nullptr };
-
 namespace {
 // Shows the fader as the shift in Hertz
 class CShiftMapper final : public CCTRLFaderposStringMapperImpl
@@ -136,7 +132,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     tIOConfig const* const* GetIOConfigList() const override
     {
-        return kLayouts + (m_bSimplifyPlugInsForSXMobix ? 1 : 0);
+        return m_bSimplifyPlugInsForSXMobix ? kSideChainIntoStereo : kSideChainMonoToStereo;
     }
     std::vector<int> GetMostImportantParameterIDs() override { return { kFrequency, kMix }; }
     unsigned GetPeculiarities() const override { return kRemembersLoudness; } // the envelope moves the carrier's phase

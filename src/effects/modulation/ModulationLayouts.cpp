@@ -1,21 +1,20 @@
 #include "effects/modulation/ModulationLayouts.h"
+#include "framework/LayoutList.h"
 #include <array>
 
-static constexpr TAudioBusFormat kFormats[] = { 3, 4, 5, 6, 9, 8, 7, 10, 11, 12, 13, 14 };
-static constexpr long kNumFormats = std::size(kFormats), kNumWithoutHeights = 7;
+static constexpr long kNumFormats = std::size(kSurroundFormats);
 
-static constexpr tIOConfig kMono{ 3, 1, { 1 }, 1, { 1 } }, kMonoToStereo{ 7, 1, { 1 }, 1, { 2 } },
-    kStereo{ 10, 1, { 2 }, 1, { 2 } };
+static constexpr tIOConfig kMonoToStereo = Layout(7, kBusMono, kBusStereo);
 
-// The identifiers go up by 6 from format to format
-static constexpr std::array<tIOConfig, kNumFormats> Surround(long lFirstID, TAudioBusFormat eInput)
+static constexpr std::array<tIOConfig, kNumFormats> Surround(long lFirstID, TAudioBusFormat eInput) // none: into itself
 {
     std::array<tIOConfig, kNumFormats> a{};
     for (long i = 0; i < kNumFormats; ++i)
-        a[i] = { lFirstID + 6 * i, 1, { eInput ? eInput : kFormats[i] }, 1, { kFormats[i] } };
+        a[i] = Layout(lFirstID + 6 * i, eInput ? eInput : kSurroundFormats[i], kSurroundFormats[i]);
     return a;
 }
-static constexpr std::array kFromMono = Surround(14, 1), kFromStereo = Surround(16, 2), kSame = Surround(17, 0);
+static constexpr std::array kFromMono = Surround(14, kBusMono), kFromStereo = Surround(16, kBusStereo),
+                            kSame = Surround(17, kBusNone);
 
 namespace {
 // The simple layouts that are given, then so many of the surround ones
@@ -44,20 +43,18 @@ struct TList
 };
 } // namespace
 static constexpr TList kLists[] = {
-    TList().Add(kMono).Add(kMonoToStereo).Add(kStereo).Add(kFromMono).Add(kFromStereo).AddSame(),
-    TList().Add(kMono).Add(kMonoToStereo).Add(kFromMono).Add(kStereo).Add(kFromStereo).AddSame(),
+    TList().Add(kThroughMono).Add(kMonoToStereo).Add(kThroughStereo).Add(kFromMono).Add(kFromStereo).AddSame(),
+    TList().Add(kThroughMono).Add(kMonoToStereo).Add(kFromMono).Add(kThroughStereo).Add(kFromStereo).AddSame(),
     TList()
-        .Add(kMono)
+        .Add(kThroughMono)
         .Add(kMonoToStereo)
-        .Add(kStereo)
-        .Add(kFromMono, kNumWithoutHeights)
-        .Add(kFromStereo, kNumWithoutHeights),
-    TList().Add(kMono).Add(kMonoToStereo).Add(kStereo),
+        .Add(kThroughStereo)
+        .Add(kFromMono, kNumFlatFormats)
+        .Add(kFromStereo, kNumFlatFormats),
     TList().Add(kMonoToStereo),
 };
 
 tIOConfig const* const* const kMonoToSurround = kLists[0].m_ap.data();
 tIOConfig const* const* const kPhaserLayouts = kLists[1].m_ap.data();
 tIOConfig const* const* const kEnsembleLayouts = kLists[2].m_ap.data();
-tIOConfig const* const* const kMonoOrStereo = kLists[3].m_ap.data();
-tIOConfig const* const* const kMonoToStereoOnly = kLists[4].m_ap.data();
+tIOConfig const* const* const kMonoToStereoOnly = kLists[3].m_ap.data();

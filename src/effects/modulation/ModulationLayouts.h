@@ -6,5 +6,4 @@
 extern tIOConfig const* const* const kMonoToSurround;
 extern tIOConfig const* const* const kPhaserLayouts;   // the same, sorted by the input
 extern tIOConfig const* const* const kEnsembleLayouts; // mono and stereo into those without heights
-extern tIOConfig const* const* const kMonoOrStereo;    // into mono and stereo
 extern tIOConfig const* const* const kMonoToStereoOnly;

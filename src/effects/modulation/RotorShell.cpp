@@ -56,12 +56,7 @@ public:
     short GetCurrentSettingsVersion() override { return 2; }
     bool CheckSettingVersion(short sVersion) override { return sVersion == 1 || sVersion == 2; }
     bool SupportsEditorViewControllers() override { return true; }
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 7, 1, { 1 }, 1, { 2 } }, kStereo = { 10, 1, { 2 }, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kMono, &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptIntoStereo; }
     std::vector<int> GetMostImportantParameterIDs() override
     {
         return HasResponses() ? std::vector<int>{ kSpeed, kBalance } : std::vector<int>{ kSpeed };

@@ -29,7 +29,7 @@ public:
     }
 
     long GetNumControllers() const override { return kNumParams; }
-    tIOConfig const* const* GetIOConfigList() const override { return kMonoOrStereo; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoToStereo; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kType, kDepth, kRate, kRightRate }; }
 
     long OnSetup() override

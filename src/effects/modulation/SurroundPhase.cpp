@@ -10,7 +10,7 @@ CSurroundPhase::CSurroundPhase(TAudioBusFormat eFormat)
     const int iChannels = NumChannelsForFormat(eFormat);
     float const* pfAngles = AngleForChannelTab(eFormat);
     m_vAzimuths.assign(pfAngles, pfAngles + iChannels);
-    if (eFormat >= 10)
+    if (eFormat >= kBus512)
         for (int const* p = ChannelIDsForFormat(eFormat); *p >= 0; ++p)
             m_vElevations.push_back(GetElevationAngleForChannel(eFormat, *p));
     m_vOffsets.resize(m_vAzimuths.size());
@@ -109,8 +109,11 @@ void CSurroundPhase::CalculatePhaseOffsets()
 
 TAudioBusFormat FormatForChannelCount(long lChannels)
 {
-    static constexpr TAudioBusFormat kFormats[] = { 0, 1, 2, 0, 3, 0, 5, 6, 9, 0, 12, 0, 13, 0, 14, 0, 15 };
-    return lChannels >= 0 && lChannels <= 16 ? kFormats[lChannels] : 0;
+    static constexpr TAudioBusFormat kFormats[] = {
+        kBusNone, kBusMono, kBusStereo, kBusNone, kBusQuad, kBusNone, kBus51,   kBus61,  kBus71,
+        kBusNone, kBus712,  kBusNone,   kBus714,  kBusNone, kBus716,  kBusNone, kBus916
+    };
+    return lChannels >= 0 && lChannels <= 16 ? kFormats[lChannels] : kBusNone;
 }
 
 float LeftShareOfAngle(float a, float fLeft, float fRight)

@@ -92,7 +92,7 @@ public:
         switch (VXPropertyIDCpp(pID).GetMainID()) {
         case kGraph: return KolxLendRef(MakeTremoloGraph(Settings(), eFormat, m_lGraphPoints));
         case kNumChannels: {
-            const int32_t iChannels = int32_t(NumOutputChannels() - (eFormat > 4)); // without the LFE
+            const int32_t iChannels = int32_t(NumOutputChannels() - (eFormat >= kBus51)); // without the LFE
             return VXPlugInUserDataCpp_Data(&iChannels, sizeof iChannels);
         }
         default: return CPlugInShell::OnGetProperty(pID);

@@ -1,5 +1,4 @@
 // Binaural Panner
-#include "effects/mixing/MixingLayouts.h"
 #include "effects/panning/BinauralPanFX.h"
 #include "effects/panning/HeadphoneEqualizer.h"
 #include <cstring>
@@ -54,7 +53,7 @@ public:
         m_pWhat = "places a sound around you, for headphones";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptIntoStereo; }
     long GetNumControllers() const override { return kNumParams; }
     long GetNumSavedControllers() const override { return kNumSaved; }
     bool SupportsEditorViewControllers() override { return true; }

@@ -33,12 +33,7 @@ public:
         m_pWhat = "binaural sound for headphones or speakers";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static const tIOConfig s_Stereo = { 10, 1, { 2 }, 1, { 2 } };
-        static const tIOConfig* const s_apConfigs[] = { &s_Stereo, nullptr };
-        return s_apConfigs;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptStereo; }
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }
     long GetProcessDelay() override

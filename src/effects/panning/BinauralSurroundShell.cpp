@@ -1,7 +1,7 @@
 // Headphone Surround: loudspeakers that stand around a listener with headphones
 #include "effects/panning/BinauralPanFX.h"
 #include "effects/panning/HeadphoneEqualizer.h"
-#include "framework/PlugInShell.h"
+#include "framework/LayoutList.h"
 #include "platform/Host.h"
 
 namespace {
@@ -29,18 +29,12 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static const tIOConfig s_aConfigs[] = {
-            { 85, 1, { 3 }, 1, { 2 } },  { 86, 1, { 5 }, 1, { 2 } },  { 88, 1, { 7 }, 1, { 2 } },
-            { 87, 1, { 9 }, 1, { 2 } },  { 89, 1, { 10 }, 1, { 2 } }, { 90, 1, { 11 }, 1, { 2 } },
-            { 91, 1, { 12 }, 1, { 2 } }, { 92, 1, { 13 }, 1, { 2 } }, { 93, 1, { 14 }, 1, { 2 } },
+        static constexpr tIOConfig kConfigs[] = {
+            Layout(85, kBusQuad, kBusStereo), Layout(86, kBus51, kBusStereo),  Layout(88, kBus71Legacy, kBusStereo),
+            Layout(87, kBus71, kBusStereo),   Layout(89, kBus512, kBusStereo), Layout(90, kBus514, kBusStereo),
+            Layout(91, kBus712, kBusStereo),  Layout(92, kBus714, kBusStereo), Layout(93, kBus716, kBusStereo),
         };
-        static const auto s_apConfigs = [] {
-            std::array<tIOConfig const*, std::size(s_aConfigs) + 1> ap{};
-            for (size_t i = 0; i < std::size(s_aConfigs); ++i)
-                ap[i] = &s_aConfigs[i];
-            return ap;
-        }();
-        return s_apConfigs.data();
+        return kLayoutListOf<kConfigs>.data();
     }
     long GetNumControllers() const override { return kNumParams; }
 

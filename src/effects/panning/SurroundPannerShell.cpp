@@ -2,6 +2,7 @@
 #include "effects/panning/SpatialPanFX.h"
 #include "effects/panning/SurroundPanFX.h"
 #include "dsp/Units.h"
+#include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
 #include "platform/Host.h"
@@ -78,8 +79,6 @@ static constexpr TParamRow kCenterParams[] = {
       { .scale = { -84, -82, -40, -20, -10, 6, 6 } } },
 };
 
-static constexpr TAudioBusFormat kStereo = 2, kLCRS = 4, k51 = 5, k512 = 10;
-
 namespace {
 class CSurroundPanShell final : public CPlugInShell
 {
@@ -122,25 +121,19 @@ private:
 tIOConfig const* const* CSurroundPanShell::GetIOConfigList() const
 {
     static const auto s_vList = [] {
-        constexpr TAudioBusFormat kFormats[] = { 3, 4, 5, 6, 9, 8, 7, 10, 11, 12, 13, 14 };
-        static tIOConfig s_aConfigs[3][std::size(kFormats)];
+        static tIOConfig s_aConfigs[3][std::size(kSurroundFormats)];
         std::vector<tIOConfig const*> v;
-        for (TAudioBusFormat eInput : { 1, 2, 0 }) // 0: the same on both sides
-            for (size_t i = 0; i < std::size(kFormats); ++i) {
-                const TAudioBusFormat eOutput = kFormats[i];
+        for (TAudioBusFormat eInput : { kBusMono, kBusStereo, kBusNone }) { // none: the same on both sides
+            const long lFirstID = eInput == kBusMono ? 14 : eInput == kBusStereo ? 16 : 17;
+            for (size_t i = 0; i < std::size(kSurroundFormats); ++i) {
+                const TAudioBusFormat eOutput = kSurroundFormats[i];
                 tIOConfig& config = s_aConfigs[eInput][i];
-                config = { (eInput == 1   ? 14
-                            : eInput == 2 ? 16
-                                          : 17) +
-                               6 * long(i),
-                           1,
-                           { eInput ? eInput : eOutput },
-                           1,
-                           { eOutput } };
-                if (!eInput && eOutput == kLCRS) // songs know it by this number, which has a second input
-                    config = { 24, 2, { kLCRS, kLCRS }, 1, { kLCRS } };
+                config = Layout(lFirstID + 6 * long(i), eInput ? eInput : eOutput, eOutput);
+                if (!eInput && eOutput == kBusLCRS) // songs know it by this number, which has a second input
+                    config = { 24, 2, { kBusLCRS, kBusLCRS }, 1, { kBusLCRS } };
                 v.push_back(&config);
             }
+        }
         v.push_back(nullptr);
         return v;
     }();
@@ -164,7 +157,7 @@ long CSurroundPanShell::GetSpecialControl(TSpecialControl eControl) const
 std::unique_ptr<CSurroundPanner> CSurroundPanShell::MakePanner() const
 {
     const TAudioBusFormat eOutput = GetOutputBusFormat(0);
-    if (eOutput >= k512)
+    if (eOutput >= kBus512)
         return std::make_unique<CSpatialPanFX>(GetInputBusFormat(0), eOutput, m_fSampleRate);
     float aAzimuths[16];
     for (long c = 0; c < NumOutputChannels(); ++c)
@@ -183,15 +176,15 @@ long CSurroundPanShell::OnSetup()
         AddControllers(kBalancerParams);
     else
         AddControllers(kPannerParams);
-    if (eOutput >= k512)
+    if (eOutput >= kBus512)
         AddControllers(kHeightParams);
-    if (eOutput >= k51)
+    if (eOutput >= kBus51)
         AddControllers(kLFEParams);
-    if (eOutput >= kLCRS)
+    if (eOutput >= kBusLCRS)
         AddControllers(kCenterParams);
-    if (m_bBalancer && eOutput >= k51)
+    if (m_bBalancer && eOutput >= kBus51)
         GetController(kLFELevel)->SetPresetValue(0.0f);
-    if (GetInputBusFormat(0) == kStereo) {
+    if (GetInputBusFormat(0) == kBusStereo) {
         AddControllers(kStereoParams);
         GetController(kRadius)->SetPresetValue(0.7f);
         GetController(kDiversity)->SetPresetValue(0.3f);

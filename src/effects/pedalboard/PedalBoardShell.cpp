@@ -7,10 +7,6 @@
 
 using C = CCTRLController;
 
-static constexpr tIOConfig kMono = { 3, 1, { 1 }, 1, { 1 } }, kMonoToStereo = { 7, 1, { 1 }, 1, { 2 } },
-                           kStereo = { 10, 1, { 2 }, 1, { 2 } };
-tIOConfig const* const CPedalBoardShell::s_aptConfigList[] = { &kMono, &kMonoToStereo, &kStereo, nullptr };
-
 static ESBBaseStompBoxType TypeOf(float fValue)
 {
     return ESBBaseStompBoxType(fValue >= 48.0f || fValue < -1.1f ? -2 : std::lround(fValue));

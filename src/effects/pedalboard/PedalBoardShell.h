@@ -128,7 +128,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     long GetNumSavedControllers() const override { return kPedalsHeading + 1; }
     CCTRLController* GetController(int iIndex) const override;
-    tIOConfig const* const* GetIOConfigList() const override { return s_aptConfigList; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoToStereo; }
     long GetProcessDelay() override { return m_lProcessDelay; }
     bool SupportsEditorViewControllers() override { return true; }
     short GetCurrentSettingsVersion() override { return 1000; }
@@ -160,7 +160,6 @@ public:
     void* GetEditorViewControllerWithView(void* pView) override;
 
 private:
-    static tIOConfig const* const s_aptConfigList[];
     enum ENotification : long { kImportBegins = 10, kImportChanged = 11, kBoardChanged = 1000, kLayoutChanged };
 
     struct TModule

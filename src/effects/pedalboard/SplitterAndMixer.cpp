@@ -24,8 +24,10 @@ static constexpr TParamRow kMixerParams[] = {
     { kPanB,   EParamKind::Linear, "Pan B",  "Pan B",  "%", -100, 100, 200,      0 },
 };
 
-static constexpr tIOConfig kSplitMono = { 3, 1, { 1 }, 2, { 1, 1 } }, kSplitStereo = { 10, 1, { 2 }, 2, { 2, 2 } },
-                           kMixMono = { 3, 2, { 1, 1 }, 1, { 1 } }, kMixStereo = { 10, 2, { 2, 2 }, 1, { 2 } };
+static constexpr tIOConfig kSplitMono = { 3, 1, { kBusMono }, 2, { kBusMono, kBusMono } },
+                           kSplitStereo = { 10, 1, { kBusStereo }, 2, { kBusStereo, kBusStereo } },
+                           kMixMono = { 3, 2, { kBusMono, kBusMono }, 1, { kBusMono } },
+                           kMixStereo = { 10, 2, { kBusStereo, kBusStereo }, 1, { kBusStereo } };
 tIOConfig const* const CStompBoxSplitter::s_aptConfigListSplit[] = { &kSplitMono, &kSplitStereo, nullptr };
 tIOConfig const* const CStompBoxMixer::s_aptConfigListMix[] = { &kMixMono, &kMixStereo, nullptr };
 

@@ -10,12 +10,6 @@
 
 using C = CCTRLController;
 
-static constexpr tIOConfig kMono = { 3, 1, { 1 }, 1, { 1 } }, kMonoToStereo = { 7, 1, { 1 }, 1, { 2 } },
-                           kStereo = { 10, 1, { 2 }, 1, { 2 } };
-tIOConfig const* const CStompBoxBaseShell::s_aptConfigListPedalBoard[] = { &kMono, &kStereo, nullptr };
-tIOConfig const* const CStompBoxBaseShell::s_aptConfigListMonoToStereo[] = { &kMono, &kMonoToStereo, &kStereo,
-                                                                             nullptr };
-
 static constexpr uint32_t kVisible = 0x56495349, kInvisible = 0x494E5649; // 'VISI', 'INVI'
 
 CStompBoxBaseShell::CStompBoxBaseShell(ESBBaseStompBoxType eType, bool bStandAlone, float fRampTime_ms)
@@ -110,7 +104,7 @@ long CStompBoxBaseShell::GetSpecialControl(TSpecialControl eControl) const
 
 tIOConfig const* const* CStompBoxBaseShell::GetIOConfigList() const
 {
-    return m_bStandAlone && SupportsMonoToStereo() ? s_aptConfigListMonoToStereo : s_aptConfigListPedalBoard;
+    return m_bStandAlone && SupportsMonoToStereo() ? s_aptMonoToStereo : s_aptMonoAndStereo;
 }
 
 // Knobs

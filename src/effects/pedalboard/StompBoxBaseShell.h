@@ -79,9 +79,6 @@ public:
     void SoftMuteReset() override;
 
 protected:
-    static tIOConfig const* const s_aptConfigListPedalBoard[];   // 3: mono, 10: stereo
-    static tIOConfig const* const s_aptConfigListMonoToStereo[]; // 7, mono to stereo, between them
-
     void AddPedalState(); // parameter 1, which all pedals have
     // "Sync", which switches a rate or time, or two, to note values
     void AddSync(int iSync, int iSynced, int iSecond = 0);

@@ -69,7 +69,8 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig kMono{ 4, 2, { 0, 1 }, 1, { 1 } }, kStereo{ 11, 2, { 0, 2 }, 1, { 2 } };
+        static constexpr tIOConfig kMono{ 4, 2, { kBusNone, kBusMono }, 1, { kBusMono } },
+            kStereo{ 11, 2, { kBusNone, kBusStereo }, 1, { kBusStereo } };
         static constexpr tIOConfig const* kInstrumentLayouts[] = { &kMono, &kStereo, nullptr };
         return m_bInstrument ? kInstrumentLayouts : CPlugInShell::GetIOConfigList();
     }

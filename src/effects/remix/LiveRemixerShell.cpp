@@ -19,17 +19,7 @@ static constexpr long kChoices[] = { kOrbitMode,  kEffectL,   kEffectR,   kRever
                                      kScratchL,   kScratchR,  kTapeStopL, kTapeStopR, kRepeaterGrid,
                                      kWobbleGrid, kDelayGrid, kGaterGrid };
 
-// The identifiers go up by 6 from format to format
-static constexpr auto kLayouts = [] {
-    constexpr TAudioBusFormat kFormats[] = { 3, 4, 5, 6, 9, 8, 7, 10, 11, 12, 13, 14 };
-    std::array<tIOConfig, 2 + std::size(kFormats)> a{};
-    a[0] = { 3, 1, { 1 }, 1, { 1 } };
-    a[1] = { 10, 1, { 2 }, 1, { 2 } };
-    for (size_t i = 0; i < std::size(kFormats); ++i)
-        a[i + 2] = { 17 + 6 * long(i), 1, { kFormats[i] }, 1, { kFormats[i] } };
-    return a;
-}();
-tIOConfig const* const* CLiveRemixerShell::GetIOConfigList() const { return kLayoutListOf<kLayouts>.data(); }
+tIOConfig const* const* CLiveRemixerShell::GetIOConfigList() const { return kThroughLayouts; }
 
 CLiveRemixerShell::CLiveRemixerShell() : CPlugInShell("Tumble FX", nullptr, "Tumble FX", 0)
 {

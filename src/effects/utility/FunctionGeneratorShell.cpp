@@ -58,12 +58,7 @@ public:
         m_pWhat = "test tones and noise";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono{ 3, 1, { 1 }, 1, { 1 } };
-        static constexpr tIOConfig const* kList[] = { &kMono, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMono; }
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }
 

@@ -5,7 +5,6 @@
 #include "dsp/blocks/mixing/Scaler.h"
 #include "dsp/blocks/mixing/Xfader.h"
 #include "dsp/strings/FDString.h"
-#include "effects/mixing/MixingLayouts.h"
 #include "framework/BasicFX.h"
 #include "framework/Source.h"
 #include <utility>
@@ -252,7 +251,7 @@ public:
         SetPluginInfo(EPlugInID(218), 0, s_pUnderDevelopmentPath, nullptr);
         m_pWhat = "strings that ring along with a sound";
     }
-    tIOConfig const* const* GetIOConfigList() const override { return kIntoStereo; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptIntoStereo; }
     long GetNumControllers() const override { return kNumParams; }
     // A string without losses never ends, and its upper modes lie a little elsewhere at other sample rates
     unsigned GetPeculiarities() const override { return kRemembersLoudness | kMeasuresInFrames; }

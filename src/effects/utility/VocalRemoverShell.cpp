@@ -29,7 +29,7 @@ public:
     }
 
     // One side has no centre
-    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoAndStereo + 1; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptStereo; }
     long GetNumControllers() const override { return kNumParams; }
     long OnSetBypass() override { return long(0.1f * m_fSampleRate); }
     long OnClrBypass() override { return long(0.1f * m_fSampleRate); }

@@ -73,12 +73,7 @@ public:
 
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kLowFrequency, kHighFrequency }; }
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 7, 1, { 1 }, 1, { 2 } }, kStereoIn = { 10, 1, { 2 }, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kMono, &kStereoIn, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptIntoStereo; }
     long OnSetup() override;
     void ControlChange(long lIndex, EventSource eSource) override;
     void ControllerChange(CCTRLController*) override;

@@ -1,4 +1,5 @@
 // The vocoder whose carrier may follow the voice
+#include "effects/dynamics/SideChainLayouts.h"
 #include "effects/vocoder/MurmurShellBasis.h"
 #include "effects/vocoder/VocoderParams.h"
 #include "params/CTRLMenu.h"
@@ -156,12 +157,7 @@ public:
 
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kLowFrequency, kHighFrequency }; }
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 9, 2, { 1, 1 }, 1, { 2 } }, kStereo = { 12, 2, { 2, 2 }, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kMono, &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return kSideChainIntoStereo; }
     long OnSetup() override;
     void ControlChange(long lIndex, EventSource eSource) override;
     void ControllerChange(CCTRLController*) override;

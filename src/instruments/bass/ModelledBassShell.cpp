@@ -74,12 +74,7 @@ public:
         m_pWhat = "bass guitar by physical modeling";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kStereo = { 6, 0, {}, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptStereoOut; }
     long GetNumControllers() const override { return kNumBassParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return {}; }
     long GetSpecialControl(TSpecialControl e) const override

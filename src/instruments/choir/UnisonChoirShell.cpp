@@ -35,7 +35,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig kMonoIn = { 7, 1, { 1 }, 1, { 2 } };
+        static constexpr tIOConfig kMonoIn = { 7, 1, { kBusMono }, 1, { kBusStereo } };
         static constexpr tIOConfig const* kList[] = { &kMonoIn, nullptr };
         return kList;
     }

@@ -168,12 +168,7 @@ public:
         m_pWhat = bSimple ? "simple electric clavichord" : "electric clavichord for funk";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 2, 0, {}, 1, { 1 } }, kStereo = { 6, 0, {}, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kMono, &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoAndStereoOut; }
     bool SupportsEditorViewControllers() override { return true; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kDamper, kBrilliance }; }

@@ -87,12 +87,7 @@ public:
         m_pWhat = "for sound makers: electric piano, key by key";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kStereoOut = { 6, 0, {}, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kStereoOut, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptStereoOut; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return {}; }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pPiano.get(); }

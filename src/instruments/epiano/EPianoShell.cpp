@@ -83,12 +83,7 @@ class CEPianoShellBase : public CPlugInShell
 public:
     using CPlugInShell::CPlugInShell;
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kStereo = { 6, 0, {}, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptStereoOut; }
     long GetNumControllers() const override { return kNumParams; }
     unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // controllers turn parameters
     long GetNumUsedVoices() override { return m_pPiano ? m_pPiano->GetNumVoicesInUse() : -1; }

@@ -27,12 +27,7 @@ CLarkspurShell::CLarkspurShell() : CPlugInShell("Larkspur", "Larkspr", "Larkspur
     m_pWhat = "synth: analog, sync, FM and wavetables";
 }
 
-tIOConfig const* const* CLarkspurShell::GetIOConfigList() const
-{
-    static constexpr tIOConfig kStereo = { 6, 0, {}, 1, { 2 } };
-    static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
-    return kList;
-}
+tIOConfig const* const* CLarkspurShell::GetIOConfigList() const { return s_aptStereoOut; }
 
 CLarkspurShell::~CLarkspurShell()
 {

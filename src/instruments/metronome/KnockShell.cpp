@@ -45,12 +45,7 @@ public:
         m_pWhat = "metronome click";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 2, 0, {}, 1, { 1 } };
-        static constexpr tIOConfig const* kList[] = { &kMono, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoOut; }
     long GetNumControllers() const override { return kNumReported; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kSemitone, kTonality }; }
 

@@ -19,12 +19,7 @@ CMinnowShell::CMinnowShell() : CPlugInShell("Drum Synth", "DrumSynth", "Drum Syn
     m_pWhat = "drum sounds that follow the keys";
 }
 
-tIOConfig const* const* CMinnowShell::GetIOConfigList() const
-{
-    static constexpr tIOConfig kMono = { 2, 0, {}, 1, { 1 } }, kStereo = { 6, 0, {}, 1, { 2 } };
-    static constexpr tIOConfig const* kList[] = { &kMono, &kStereo, nullptr };
-    return kList;
-}
+tIOConfig const* const* CMinnowShell::GetIOConfigList() const { return s_aptMonoAndStereoOut; }
 
 std::vector<int> CMinnowShell::GetMostImportantParameterIDs()
 {

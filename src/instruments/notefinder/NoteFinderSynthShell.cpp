@@ -52,7 +52,7 @@ CNoteFinderSynthShell::CNoteFinderSynthShell()
 
 tIOConfig const* const* CNoteFinderSynthShell::GetIOConfigList() const
 {
-    static constexpr tIOConfig kMono = { 4, 2, { 0, 1 }, 1, { 1 } };
+    static constexpr tIOConfig kMono = { 4, 2, { kBusNone, kBusMono }, 1, { kBusMono } };
     static constexpr tIOConfig const* kList[] = { &kMono, nullptr };
     return kList;
 }

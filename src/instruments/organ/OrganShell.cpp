@@ -51,12 +51,7 @@ public:
         m_pWhat = "tonewheel organ with rotary speaker";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 2, 0, {}, 1, { 1 } }, kStereo = { 6, 0, {}, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kMono, &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoAndStereoOut; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kRotorSpeed }; }
     bool SupportsEditorViewControllers() override { return true; }
     long OnSetup() override;

@@ -153,12 +153,7 @@ public:
         m_pWhat = "simple tonewheel organ";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kStereo = { 6, 0, {}, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptStereoOut; }
     long OnSetup() override
     {
         MakeOrgan(m_bSimplifyPlugInsForSXMobix, true);

@@ -22,12 +22,7 @@ public:
             KolxTimerInvalidate(m_pTimer.Get());
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kNone = { 1, 0, {}, 0, {} };
-        static constexpr tIOConfig const* kList[] = { &kNone, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptNoSound; }
     long GetNumControllers() const override { return kNumParams; }
     unsigned GetPeculiarities() const override { return kLeavesOutputs; }
     long OnSetup() override;

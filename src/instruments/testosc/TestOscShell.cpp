@@ -71,9 +71,7 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig kMono = { 2, 0, {}, 1, { 1 } }, kStereo = { 6, 0, {}, 1, { 2 } };
-        static constexpr tIOConfig const* kInstrumentLayouts[] = { &kMono, &kStereo, nullptr };
-        return m_lPlugInSubID ? kInstrumentLayouts : s_aptMonoAndStereo;
+        return m_lPlugInSubID ? s_aptMonoAndStereoOut : s_aptMonoAndStereo;
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { O::kFrequency, O::kWaveform, O::kLevel }; }

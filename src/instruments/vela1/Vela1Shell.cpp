@@ -69,7 +69,8 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override // the side chain is an oscillator, and an LFO
     {
-        static constexpr tIOConfig kMono = { 4, 2, { 0, 1 }, 1, { 1 } }, kStereo = { 8, 2, { 0, 1 }, 1, { 2 } };
+        static constexpr tIOConfig kMono = { 4, 2, { kBusNone, kBusMono }, 1, { kBusMono } },
+                                   kStereo = { 8, 2, { kBusNone, kBusMono }, 1, { kBusStereo } };
         static constexpr tIOConfig const* kList[] = { &kMono, &kStereo, nullptr };
         return kList;
     }

@@ -44,12 +44,7 @@ public:
         m_pWhat = "mono analog synth for basses and leads";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 2, 0, {}, 1, { 1 } };
-        static constexpr tIOConfig const* kList[] = { &kMono, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoOut; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kCutoff, kResonance }; }
     long GetNumUsedVoices() override { return -1; } // there is only one

@@ -109,7 +109,7 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override { return { kCutoff, kFilterResonance }; }
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig kStereoOut = { 11, 2, { 0, 2 }, 1, { 2 } };
+        static constexpr tIOConfig kStereoOut = { 11, 2, { kBusNone, kBusStereo }, 1, { kBusStereo } };
         static constexpr tIOConfig const* kList[] = { &kStereoOut, nullptr };
         return kList;
     }

@@ -107,12 +107,7 @@ public:
         m_pWhat = kind.m_pWhat;
     }
 
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kStereo = { 6, 0, {}, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptStereoOut; }
     long GetNumControllers() const override { return kNumParams; }
     long GetNumSavedControllers() const override { return kNumSaved; }
     unsigned GetPeculiarities() const override { return kGoesOnThroughReset; } // the oscillators' phases do

@@ -20,15 +20,7 @@ CBriskFXShell::CBriskFXShell()
 }
 CBriskFXShell::~CBriskFXShell() { ClearDependencies(); } // they write into texts of ours
 
-tIOConfig const* const* CBriskFXShell::GetIOConfigList() const
-{
-    static constexpr TAudioBusFormat kMono{ 1 }, kStereo{ 2 };
-    static constexpr tIOConfig kMonoToMono = { 3, 1, { kMono }, 1, { kMono } },
-                               kMonoToStereo = { 7, 1, { kMono }, 1, { kStereo } },
-                               kStereoToStereo = { 10, 1, { kStereo }, 1, { kStereo } };
-    static constexpr tIOConfig const* kList[] = { &kMonoToMono, &kMonoToStereo, &kStereoToStereo, nullptr };
-    return kList;
-}
+tIOConfig const* const* CBriskFXShell::GetIOConfigList() const { return s_aptMonoToStereo; }
 
 long CBriskFXShell::OnSetup()
 {

@@ -1,5 +1,6 @@
 #include "loops/multifx/ZestFXShell.h"
 #include "dsp/Units.h"
+#include "effects/dynamics/SideChainLayouts.h"
 #include "framework/MeterInfo.h"
 #include "loops/multifx/DEPMenuItemState.h"
 #include "loops/multifx/FilterKnobs.h"
@@ -194,13 +195,7 @@ CZestFXShell::CZestFXShell() : CZestBriskFXBaseShell("Zest FX", "Zest FX", "Zest
     m_pWhat = "filter, distortion and more, moved by LFOs";
 }
 
-tIOConfig const* const* CZestFXShell::GetIOConfigList() const
-{
-    static constexpr tIOConfig kMono = { 5, 2, { 1, 1 }, 1, { 1 } }, kMonoToStereo = { 9, 2, { 1, 1 }, 1, { 2 } },
-                               kStereo = { 12, 2, { 2, 2 }, 1, { 2 } };
-    static constexpr tIOConfig const* kLayouts[] = { &kMono, &kMonoToStereo, &kStereo, nullptr };
-    return kLayouts;
-}
+tIOConfig const* const* CZestFXShell::GetIOConfigList() const { return kSideChainMonoToStereo; }
 
 long CZestFXShell::OnSetup()
 {

@@ -20,13 +20,7 @@ SampleQuasarShell::~SampleQuasarShell() { ReleaseEngine(); }
 
 std::unique_ptr<QuasarPreset> SampleQuasarShell::CreatePreset() { return std::make_unique<SampleQuasarPreset>(this); }
 
-tIOConfig const* const* SampleQuasarShell::GetIOConfigList() const
-{
-    constexpr TAudioBusFormat kStereo = 2;
-    static constexpr tIOConfig kConfig = { 6, 0, {}, 1, { kStereo } };
-    static tIOConfig const* const s_aptConfigList[] = { &kConfig, nullptr };
-    return s_aptConfigList;
-}
+tIOConfig const* const* SampleQuasarShell::GetIOConfigList() const { return s_aptStereoOut; }
 
 long SampleQuasarShell::OnSetup()
 {

@@ -65,8 +65,8 @@ QuasarPresetInterface* QuasarBaseShell::getPreset() { return m_pPreset.get(); }
 
 tIOConfig const* const* QuasarBaseShell::GetIOConfigList() const
 {
-    constexpr TAudioBusFormat kNone = 0, kStereo = 2;
-    static constexpr tIOConfig kConfig = { 11, 2, { kNone, kStereo }, 1, { kStereo } }; // a side chain for followers
+    // A side chain for followers
+    static constexpr tIOConfig kConfig = { 11, 2, { kBusNone, kBusStereo }, 1, { kBusStereo } };
     static tIOConfig const* const s_aptConfigList[] = { &kConfig, nullptr };
     return s_aptConfigList;
 }

@@ -13,12 +13,7 @@ public:
     }
 
     long OnSetup() override;
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kStereo = { 6, 0, {}, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptStereoOut; }
     long GetNumControllers() const override;
     void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }

@@ -177,7 +177,7 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
 static float LoudnessOf(TSound& sound)
 {
     CProcData procData(512L, 48000.0f, 16L);
-    CLoudnessMeter meter(procData, 2);
+    CLoudnessMeter meter(procData, kBusStereo);
     for (size_t u = 48000; u + 512 <= sound[0].size(); u += 512) {
         procData.BeginBlock(512, long(u));
         for (long c = 0; c < 2; ++c)

@@ -73,7 +73,7 @@ TEST_CASE("Loudness: signals of known loudness read as they should")
         for (TCase const& c : aCases) {
             CAPTURE(fFs);
             CAPTURE(c.m_pWhat);
-            CLoudnessMeterFX fx(fFs, 2, 512, 2);
+            CLoudnessMeterFX fx(fFs, 2, 512, kBusStereo);
             Measure(fx, fFs, c.m_vTones, { 0, 1 }, 2);
             CLoudnessMeter const& meter = fx.Meter();
             const auto near = [](float f, float fExpected, float fTolerance) {
@@ -95,7 +95,7 @@ TEST_CASE("Loudness: speakers count by where they stand")
     } aCases[] = { { 0, -23.0f - 3.01f }, { 2, -23.0f - 3.01f + 1.49f }, { 4, -23.0f - 3.01f }, { 5, kNoLoudness } };
     for (auto const& c : aCases) {
         CAPTURE(c.m_lChannel);
-        CLoudnessMeterFX fx(48000.0f, 6, 512, 5);
+        CLoudnessMeterFX fx(48000.0f, 6, 512, kBus51);
         CHECK(Measure(fx, 48000.0f, { { 4, -23 } }, { c.m_lChannel }, 6).GetShortTerm() ==
               doctest::Approx(c.m_fExpected).epsilon(0.002));
     }
@@ -305,7 +305,7 @@ TEST_CASE("Tempo: there is a signal between beats that are far apart, and none w
 
 TEST_CASE("Loudness: a drum hit has one, too")
 {
-    CLoudnessMeterFX fx(48000.0f, 1, 512, 1);
+    CLoudnessMeterFX fx(48000.0f, 1, 512, kBusMono);
     Measure(fx, 48000.0f, { { 0.15, -10.0 }, { 0.1, -200.0 } }, { 0 }, 1);
     CHECK(fx.Meter().GetIntegrated() == doctest::Approx(-17.3f).epsilon(0.02)); // 150 of 400 ms
 }

@@ -9,7 +9,7 @@ using TSettings = CModulationDelay::TSettings;
 static TSettings Chorus() { return { .m_fMix = 50, .m_fDelay = 10, .m_fWidth = 10, .m_Rates = { 0.5f, 1, 0.5f, 1 } }; }
 
 static TSound Play(const TSettings& settings, const TSound& sound, std::vector<long> vBlocks = { 512 },
-                   TAudioBusFormat eFormat = 2)
+                   TAudioBusFormat eFormat = kBusStereo)
 {
     const long lChannels = NumChannelsForFormat(eFormat);
     CModulationDelay fx(48000.0f, long(sound.size()), lChannels, 512, 200.0f, eFormat, true);
@@ -117,7 +117,7 @@ TEST_CASE("Modulated delay: the same sound in any block length, mono to surround
     s.m_fHighCut = 8000;
     s.m_Rates.m_fLfo1L = 3;
     const TSound noise{ Noise(9600, 0.5f, 1), Noise(9600, 0.5f, 2) };
-    for (const TAudioBusFormat eFormat : { 2, 5 }) {
+    for (const TAudioBusFormat eFormat : { kBusStereo, kBus51 }) {
         const TSound expected = Play(s, noise, { 512 }, eFormat);
         CHECK(Peak(expected) > 0.1f);
         CHECK(Difference(expected, Play(s, noise, { 1, 300, 33, 64 }, eFormat)) < 1e-3f);

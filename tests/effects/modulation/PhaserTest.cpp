@@ -6,7 +6,7 @@
 using TSettings = CPhaserFX::TSettings;
 
 static TSound Play(const TSettings& settings, const TSound& sound, std::vector<long> vBlocks = { 512 },
-                   TAudioBusFormat eFormat = 2)
+                   TAudioBusFormat eFormat = kBusStereo)
 {
     CPhaserFX fx(48000.0f, long(sound.size()), NumChannelsForFormat(eFormat), 512, eFormat);
     fx.Coefficients(settings);
@@ -61,7 +61,7 @@ TEST_CASE("Phaser: the same sound in any block length, mono to surround")
                        .m_fHighCut = 5000,
                        .m_fLowCut = 100 };
     const TSound noise{ Noise(9600, 0.5f, 1), Noise(9600, 0.5f, 2) };
-    for (const TAudioBusFormat eFormat : { 2, 14 }) {
+    for (const TAudioBusFormat eFormat : { kBusStereo, kBus716 }) {
         const TSound expected = Play(s, noise, { 512 }, eFormat);
         CHECK(Peak(expected) > 0.1f);
         CHECK(Difference(expected, Play(s, noise, { 1, 300, 33, 64 }, eFormat)) < 1e-4f);

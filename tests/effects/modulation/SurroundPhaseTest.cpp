@@ -37,7 +37,7 @@ TEST_CASE("Surround phases: every rule spreads the speakers by the set angle")
 
 TEST_CASE("Surround phases: a seed always gives the same phases, another one others")
 {
-    CSurroundPhase a(9), b(9);
+    CSurroundPhase a(kBus71), b(kBus71);
     for (CSurroundPhase* p : { &a, &b }) {
         p->SetPhaseMode(CSurroundPhase::ePhaseRandom);
         p->SetPhaseSpreadDegree(180.0f);

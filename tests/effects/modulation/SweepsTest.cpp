@@ -70,7 +70,7 @@ TEST_CASE("Ensemble: voices spread from side to side, and none over the LFE")
     for (const auto& v : Run(fx, in)) // left, middle and right: 1.5 voices of 3 on either side
         CHECK(v.back() == doctest::Approx(1.5 / std::sqrt(3.0)));
 
-    CEnsemble surround(48000.0f, 2, 6, 512, AngleForChannelTab(5));
+    CEnsemble surround(48000.0f, 2, 6, 512, AngleForChannelTab(kBus51));
     surround.Coefficients({ .m_fMix = 50, .m_fVoices = 3, .m_fSpread = 100 });
     surround.Reset();
     const TSound out = Run(surround, in);

@@ -46,9 +46,9 @@ TEST_CASE("Amplitude panning: what is known of some speakers")
         { "stereo, in the middle", ring({ -30, 30 }, 0), { 0, 0 }, { h, h } },
         { "stereo, at the right", ring({ -30, 30 }, 0), { 30, 0 }, { 0, 1 } },
         { "raised ring, from above", ring({ -135, -45, 45, 135 }, 20), { 0, 90 }, { 0.5f, 0.5f, 0.5f, 0.5f } },
-        { "upright plane (Lm Rm Ltm Rtm)", { SpeakersOf(12, 0x330) }, { -90, 0 }, { 1, 0, 0, 0 } },
-        { "7.1.4, at the top left front", SpeakersOf(13), { -45, 45 }, { 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0 } },
-        { "7.1.4, from above", SpeakersOf(13), { 0, 90 }, { 0, 0, 0, 0, 0, 0, 0, 0.5f, 0.5f, 0.5f, 0.5f } },
+        { "upright plane (Lm Rm Ltm Rtm)", { SpeakersOf(kBus712, 0x330) }, { -90, 0 }, { 1, 0, 0, 0 } },
+        { "7.1.4, at the top left front", SpeakersOf(kBus714), { -45, 45 }, { 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0 } },
+        { "7.1.4, from above", SpeakersOf(kBus714), { 0, 90 }, { 0, 0, 0, 0, 0, 0, 0, 0.5f, 0.5f, 0.5f, 0.5f } },
     };
     for (auto const& c : aCases) {
         CAPTURE(c.m_aWhat);
@@ -60,17 +60,17 @@ TEST_CASE("Amplitude panning: speakers that didn't play are not missed")
 {
     constexpr long kSurrounds = 0xc; // of 5.1.2
     const Polar frontRight{ 30, 30 };
-    std::vector<float> vAll = GainsOf(SpeakersOf(10), frontRight);
+    std::vector<float> vAll = GainsOf(SpeakersOf(kBus512), frontRight);
     CHECK(vAll[2] + vAll[3] == 0.0f);
     vAll.erase(vAll.begin() + 2, vAll.begin() + 4);
-    CHECK(Difference(GainsOf(SpeakersOf(10, ~kSurrounds), frontRight), vAll) < 1e-4f);
+    CHECK(Difference(GainsOf(SpeakersOf(kBus512, ~kSurrounds), frontRight), vAll) < 1e-4f);
 }
 
 TEST_CASE("Panning between any speakers is heard from everywhere, and hardly ever jumps")
 {
     long lRefused = 0, lJumps = 0, lSets = 0;
-    for (TAudioBusFormat eFormat = 10; eFormat <= 14; ++eFormat)
-        for (long lMask = 1; lMask < 1L << NumChannelsForFormat(eFormat); lMask += eFormat < 12 ? 1 : 37) {
+    for (TAudioBusFormat eFormat = kBus512; eFormat <= kBus716; ++eFormat)
+        for (long lMask = 1; lMask < 1L << NumChannelsForFormat(eFormat); lMask += eFormat < kBus712 ? 1 : 37) {
             const std::vector<Cartesian> vSpeakers = SpeakersOf(eFormat, lMask);
             if (vSpeakers.empty())
                 continue;

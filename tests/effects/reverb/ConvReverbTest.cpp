@@ -193,7 +193,7 @@ TEST_CASE("Synthesized responses: always the same, another one on request, and l
         ShapeResponse(response, s, 48000.0f);
         return response;
     };
-    for (TAudioBusFormat e : { TAudioBusFormat(2), TAudioBusFormat(5), TAudioBusFormat(14) })
+    for (TAudioBusFormat e : { kBusStereo, kBus51, kBus716 })
         for (bool bReverse : { false, true }) {
             CAPTURE(int(e));
             CAPTURE(bReverse);

@@ -18,7 +18,7 @@ public:
     CMonolithPanel() : CPlugInShell("Panel", nullptr, nullptr, 0) {}
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig kStereo = { 8, 0, {}, 1, { 2 } };
+        static constexpr tIOConfig kStereo = { 8, 0, {}, 1, { kBusStereo } };
         static constexpr tIOConfig const* kList[] = { &kStereo, nullptr };
         return kList;
     }

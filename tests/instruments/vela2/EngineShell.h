@@ -11,7 +11,8 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig kStereo = { 8, 2, { 0, 1 }, 1, { 2 } }, kSurround = { 27, 2, { 0, 1 }, 1, { 5 } };
+        static constexpr tIOConfig kStereo = { 8, 2, { kBusNone, kBusMono }, 1, { kBusStereo } },
+                                   kSurround = { 27, 2, { kBusNone, kBusMono }, 1, { kBus51 } };
         static constexpr tIOConfig const* kList[] = { &kStereo, &kSurround, nullptr };
         return kList;
     }
@@ -22,9 +23,8 @@ public:
     long OnSetup() override
     {
         using namespace Vela2Param;
-        m_pSynth =
-            std::make_unique<CVela2>(GetSampleRate(), 1L, NumOutputChannels(), this,
-                                     NumOutputChannels() > 2 ? TAudioBusFormat(5) : TAudioBusFormat(2), 512L, 32L);
+        m_pSynth = std::make_unique<CVela2>(GetSampleRate(), 1L, NumOutputChannels(), this,
+                                            NumOutputChannels() > 2 ? kBus51 : kBusStereo, 512L, 32L);
         struct TRange
         {
             long m_lFirst, m_lLast;

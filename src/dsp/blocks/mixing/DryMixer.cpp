@@ -8,7 +8,7 @@ CDryMixer::CDryMixer(CProcData& procData, TAudioBusFormat eFormat, unsigned uInp
         int const* pIDs = ChannelIDsForFormat(eFormat);
         for (unsigned j = 0; j < uOutputs && pIDs[j] != -1; ++j) {
             const float fAngle = GetAngleForChannel(eFormat, pIDs[j]);
-            if (!IsLFEChannel(fAngle) && eFormat != 1)
+            if (!IsLFEChannel(fAngle) && eFormat != kBusMono)
                 m_vMap[j] = fAngle < 0.0f ? 0 : fAngle > 0.0f && fAngle < 180.0f ? 1 : kBoth;
         }
     } else if (uInputs == uOutputs) {

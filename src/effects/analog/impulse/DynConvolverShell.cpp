@@ -76,7 +76,8 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override
     {
-        static constexpr tIOConfig kMono = { 3, 1, { 1 }, 1, { 1 } }, kStereo = { 7, 1, { 1 }, 1, { 2 } };
+        static constexpr tIOConfig kMono = { 3, 1, { kBusMono }, 1, { kBusMono } },
+                                   kStereo = { 7, 1, { kBusMono }, 1, { kBusStereo } };
         static constexpr tIOConfig const* kList[] = { &kMono, &kStereo, nullptr };
         return kList;
     }

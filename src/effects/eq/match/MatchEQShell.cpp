@@ -19,8 +19,9 @@ static constexpr int kGesture = C::kFlagTakenOver | C::kFlagHidden | C::kFlagNot
 
 static constexpr tIOConfig Layout(long lID, TAudioBusFormat e) { return { lID, 2, { e, e }, 1, { e } }; }
 static constexpr tIOConfig kLayouts[] = {
-    Layout(5, 1),  Layout(12, 2), Layout(18, 3),  Layout(24, 4),  Layout(30, 5),  Layout(36, 6),  Layout(42, 9),
-    Layout(48, 8), Layout(54, 7), Layout(60, 10), Layout(66, 11), Layout(72, 12), Layout(78, 13), Layout(84, 14),
+    Layout(5, kBusMono), Layout(12, kBusStereo), Layout(18, kBusQuad), Layout(24, kBusLCRS),     Layout(30, kBus51),
+    Layout(36, kBus61),  Layout(42, kBus71),     Layout(48, kBusSDDS), Layout(54, kBus71Legacy), Layout(60, kBus512),
+    Layout(66, kBus514), Layout(72, kBus712),    Layout(78, kBus714),  Layout(84, kBus716),
 };
 
 tIOConfig const* const* CMatchEQShell::GetIOConfigList() const { return kLayoutListOf<kLayouts>.data(); }
@@ -85,7 +86,7 @@ long CMatchEQShell::OnSetup()
     m_pFX = std::make_unique<CMatchEQFX>(GetSampleRate(), NumInputChannels(), this);
     m_pFX->UseSideChain();
     const TAudioBusFormat eFormat = GetOutputBusFormat(0);
-    const bool bMayHaveLFE = eFormat > 4;
+    const bool bMayHaveLFE = eFormat >= kBus51;
     for (long c = 0; c < NumOutputChannels() && bMayHaveLFE; ++c) {
         m_abIsLFE[c] = GetHost()->GetChannelAngle(eFormat, c) > 360.0f;
         m_pFX->SetChannelIsLFE(c, m_abIsLFE[c]);

@@ -40,7 +40,7 @@ public:
     }
     void AddStages(long lChannels) override
     {
-        m_pPhaser = Add<CPhaserFX>(GetSampleRate(), NumInputChannels(), lChannels, 512L, TAudioBusFormat(0));
+        m_pPhaser = Add<CPhaserFX>(GetSampleRate(), NumInputChannels(), lChannels, 512L, kBusNone);
     }
     void PedalChange(long lIndex, float fValue) override
     {
@@ -122,7 +122,7 @@ public:
         for (int b : { 1, 3 })
             m_pTone->GetChain()->SetQ_VariButtN(-1, b, 0.71f, 3, 1, true);
         for (TSide& side : m_aSides) {
-            side.m_pPhaser = std::make_unique<CPhaserFX>(GetSampleRate(), 1, 1, 512, TAudioBusFormat(0));
+            side.m_pPhaser = std::make_unique<CPhaserFX>(GetSampleRate(), 1, 1, 512, kBusNone);
             side.m_pSong = std::make_unique<CSongRate>(GetSampleRate());
             side.m_vSound.Allocate(size_t(GetMaxFrames()));
         }

@@ -48,7 +48,7 @@ protected:
     void AddDelay(float fMaxDelayMs, std::initializer_list<TDelayValue> values)
     {
         m_pDelay = Add<CModulationDelay>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), 512L, fMaxDelayMs,
-                                         TAudioBusFormat(0), false);
+                                         kBusNone, false);
         Set({ { kSmoothTime, 52.1f }, { kUnlinkLfos, 0.0f }, { kPhaseSpread, 180.0f } });
         Set(values);
         m_pDelay->SetLfoSyncPhase(0, 0.0f, 1, -1);

@@ -1,5 +1,4 @@
 #pragma once
-#include "effects/modulation/ModulationLayouts.h"
 #include "framework/PlugInShell.h"
 
 // The flags of a mix that stands for a dry and a wet level: for hosts that know no other parameter
@@ -10,7 +9,7 @@ inline constexpr int kHiddenMix =
 class CReverbBaseShell : public CPlugInShell
 {
 public:
-    tIOConfig const* const* GetIOConfigList() const override { return kMonoOrStereo; }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoToStereo; }
     bool SupportsEditorViewControllers() override { return true; }
     unsigned GetPeculiarities() const override { return kRemembersLoudness; } // that is what a tail does
 

@@ -25,18 +25,20 @@ using C = CCTRLController;
 static constexpr int kNotAutomated = C::kFlagNotAutomated;
 static constexpr char kProgressName[] = "SpaceJigsaw";
 
-static constexpr tIOConfig Layout(long lID, TAudioBusFormat eIn, TAudioBusFormat eOut)
-{
-    return { lID, 1, { eIn }, 1, { eOut } };
-}
 static constexpr tIOConfig kLayouts[] = {
     // mono and stereo into every format, then each format into itself
-    Layout(3, 1, 1),   Layout(7, 1, 2),   Layout(14, 1, 3),   Layout(26, 1, 5),  Layout(32, 1, 6),  Layout(38, 1, 9),
-    Layout(44, 1, 8),  Layout(50, 1, 7),  Layout(10, 2, 2),   Layout(16, 2, 3),  Layout(28, 2, 5),  Layout(34, 2, 6),
-    Layout(40, 2, 9),  Layout(46, 2, 8),  Layout(52, 2, 7),   Layout(17, 3, 3),  Layout(29, 5, 5),  Layout(35, 6, 6),
-    Layout(41, 9, 9),  Layout(47, 8, 8),  Layout(53, 7, 7),   Layout(56, 1, 10), Layout(58, 2, 10), Layout(59, 10, 10),
-    Layout(62, 1, 11), Layout(64, 2, 11), Layout(65, 11, 11), Layout(68, 1, 12), Layout(70, 2, 12), Layout(71, 12, 12),
-    Layout(74, 1, 13), Layout(76, 2, 13), Layout(77, 13, 13), Layout(80, 1, 14), Layout(82, 2, 14), Layout(83, 14, 14),
+    Layout(3, kBusMono, kBusMono),    Layout(7, kBusMono, kBusStereo),    Layout(14, kBusMono, kBusQuad),
+    Layout(26, kBusMono, kBus51),     Layout(32, kBusMono, kBus61),       Layout(38, kBusMono, kBus71),
+    Layout(44, kBusMono, kBusSDDS),   Layout(50, kBusMono, kBus71Legacy), Layout(10, kBusStereo, kBusStereo),
+    Layout(16, kBusStereo, kBusQuad), Layout(28, kBusStereo, kBus51),     Layout(34, kBusStereo, kBus61),
+    Layout(40, kBusStereo, kBus71),   Layout(46, kBusStereo, kBusSDDS),   Layout(52, kBusStereo, kBus71Legacy),
+    Layout(17, kBusQuad, kBusQuad),   Layout(29, kBus51, kBus51),         Layout(35, kBus61, kBus61),
+    Layout(41, kBus71, kBus71),       Layout(47, kBusSDDS, kBusSDDS),     Layout(53, kBus71Legacy, kBus71Legacy),
+    Layout(56, kBusMono, kBus512),    Layout(58, kBusStereo, kBus512),    Layout(59, kBus512, kBus512),
+    Layout(62, kBusMono, kBus514),    Layout(64, kBusStereo, kBus514),    Layout(65, kBus514, kBus514),
+    Layout(68, kBusMono, kBus712),    Layout(70, kBusStereo, kBus712),    Layout(71, kBus712, kBus712),
+    Layout(74, kBusMono, kBus714),    Layout(76, kBusStereo, kBus714),    Layout(77, kBus714, kBus714),
+    Layout(80, kBusMono, kBus716),    Layout(82, kBusStereo, kBus716),    Layout(83, kBus716, kBus716),
 };
 
 tIOConfig const* const* CConvReverbShell::GetIOConfigList() const { return kLayoutListOf<kLayouts>.data(); }
@@ -82,7 +84,7 @@ long CConvReverbShell::OnSetup()
 
 void CConvReverbShell::AddLayoutParams()
 {
-    if (const TAudioBusFormat e = GetOutputBusFormat(0); e >= 10 && e <= 15)
+    if (const TAudioBusFormat e = GetOutputBusFormat(0); e >= kBus512 && e <= kBus916)
         AddController(
             kBalanceHeight, 0.5f,
             std::make_unique<CCTRLLinear>("Balance Bottom/Top", " Bal BT", "", 0.0f, 1.0f, 100, this, false, "%f", 0));

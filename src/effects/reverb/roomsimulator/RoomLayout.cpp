@@ -3,23 +3,21 @@
 #include <algorithm>
 #include <array>
 
-static constexpr TAudioBusFormat kFormats[] = { 3, 4, 5, 6, 9, 8, 7, 10, 11, 12, 13, 14 };
-
 // From layout 14 on, each format has six numbers: the first is mono into it, the third stereo, the fourth itself
-static constexpr tIOConfig Layout(long lID)
+static constexpr tIOConfig LayoutWithID(long lID)
 {
     if (lID <= 10)
-        return { lID, 1, { TAudioBusFormat(lID == 10 ? 2 : 1) }, 1, { TAudioBusFormat(lID == 3 ? 1 : 2) } };
-    const TAudioBusFormat eFormat = kFormats[(lID - 14) / 6];
+        return Layout(lID, lID == 10 ? kBusStereo : kBusMono, lID == 3 ? kBusMono : kBusStereo);
+    const TAudioBusFormat eFormat = kSurroundFormats[(lID - 14) / 6];
     const long lKind = (lID - 14) % 6;
-    return { lID, 1, { lKind == 0 ? TAudioBusFormat(1) : lKind == 2 ? TAudioBusFormat(2) : eFormat }, 1, { eFormat } };
+    return Layout(lID, lKind == 0 ? kBusMono : lKind == 2 ? kBusStereo : eFormat, eFormat);
 }
 
 static constexpr long kIDs[] = { 3,  7,  14, 20, 26, 32, 38, 44, 50, 10, 16, 22, 28, 34, 40, 46, 52, 17, 23, 29,
                                  35, 41, 47, 53, 56, 58, 59, 62, 64, 65, 68, 70, 71, 74, 76, 77, 80, 82, 83 };
 static constexpr auto kLayouts = [] {
     std::array<tIOConfig, std::size(kIDs)> a{};
-    std::transform(std::begin(kIDs), std::end(kIDs), a.begin(), Layout);
+    std::transform(std::begin(kIDs), std::end(kIDs), a.begin(), LayoutWithID);
     return a;
 }();
 tIOConfig const* const* const kRoomLayouts = kLayoutListOf<kLayouts>.data();

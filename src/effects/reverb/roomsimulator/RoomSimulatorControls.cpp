@@ -91,7 +91,7 @@ static constexpr TParamRow kInputParams[] = {
     { kInHighCut,        EParamKind::Renard, "Pre Cut",                "PreCut",           "kHz", 2.5f,  20,  0,  20, "%f", { .special = "None", .specialValue = 20, .series = CCTRLRenard::R10 } },
 };
 
-static constexpr bool HasHeights(TAudioBusFormat eFormat) { return eFormat >= 10 && eFormat <= 15; }
+static constexpr bool HasHeights(TAudioBusFormat eFormat) { return eFormat >= kBus512 && eFormat <= kBus916; }
 static constexpr bool IsHigh(int iSpeaker) { return iSpeaker >= kSpeakerLt && iSpeaker <= kSpeakerRts; }
 
 void RoomSimulatorShell::CreateMainControls()

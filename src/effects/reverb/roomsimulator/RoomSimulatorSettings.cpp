@@ -52,7 +52,7 @@ static constexpr TRouting kRoutings[] = {
       { { 15, 5, 6, 5, 6, 7, 11, 13, 14, 13, 14, 16 }, { 31, 16, 17, 16, 17, 18, 26, 27, 28, 27, 28, 32 }, { 64, 22, 42, 22, 42, 43, 44, 57, 58, 59, 63, 64 } },
       { { 15, 5, 6, 5, 6, 7, 11, 13, 14, 13, 14, 16 }, { 29, 6, 7, 8, 9, 16, 17, 18, 19, 20, 21, 32 }, { 61, 7, 8, 9, 10, 11, 22, 24, 25, 26, 27, 64 } } },
 };
-static constexpr TAudioBusFormat kFirstRouting = 3;
+static constexpr TAudioBusFormat kFirstRouting = kBusQuad;
 
 static long MacrosAt(tSetHeader const& header) { return long(sizeof header) + 4 * long(header.count); }
 

@@ -44,7 +44,7 @@ long CMonolithShell::GetSpecialControl(TSpecialControl e) const
 
 long CMonolithShell::OnSetup()
 {
-    m_bMultiChannelOut = GetOutputBusFormat(0) != TAudioBusFormat(2);
+    m_bMultiChannelOut = GetOutputBusFormat(0) != kBusStereo;
     CreateSynthCore();
     m_vViaMenus.clear();
     AddParameters();

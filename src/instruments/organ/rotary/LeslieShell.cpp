@@ -80,12 +80,7 @@ public:
     }
 
     long GetNumControllers() const override { return kNumParams; }
-    tIOConfig const* const* GetIOConfigList() const override
-    {
-        static constexpr tIOConfig kMono = { 7, 1, { 1 }, 1, { 2 } }, kStereo = { 10, 1, { 2 }, 1, { 2 } };
-        static constexpr tIOConfig const* kList[] = { &kMono, &kStereo, nullptr };
-        return kList;
-    }
+    tIOConfig const* const* GetIOConfigList() const override { return s_aptIntoStereo; }
     long OnSetup() override
     {
         if (NumOutputChannels() != 2)

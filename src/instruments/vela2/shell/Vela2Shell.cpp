@@ -35,9 +35,7 @@ void CVela2Shell::DeallocateStaticData() { m_bStaticVecEnvClipboardOK = false; }
 
 tIOConfig const* const* CVela2Shell::GetIOConfigList() const
 {
-    static constexpr tIOConfig kSmall = { 6, 0, {}, 1, { 2 } };
-    static constexpr tIOConfig const* s_aptConfigListEasy[] = { &kSmall, nullptr };
-    return m_lPlugInSubID != 0 ? s_aptConfigListEasy : kLayoutListOf<kSurroundSynthLayouts>.data();
+    return m_lPlugInSubID != 0 ? s_aptStereoOut : kLayoutListOf<kSurroundSynthLayouts>.data();
 }
 
 long CVela2Shell::GetNumControllers() const { return kNumParams; }
@@ -51,9 +49,8 @@ long CVela2Shell::GetSpecialControl(TSpecialControl e) const
 
 long CVela2Shell::OnSetup()
 {
-    constexpr TAudioBusFormat kMono = TAudioBusFormat(1), kStereo = TAudioBusFormat(2);
     const TAudioBusFormat eFormat = GetOutputBusFormat(0);
-    m_bSurround = eFormat != kMono && eFormat != kStereo;
+    m_bSurround = eFormat != kBusMono && eFormat != kBusStereo;
     m_pSynth = std::make_unique<CVela2>(GetSampleRate(), GetNumInputBusses() > 1 ? GetNumChannelsOnInputBus(1) : 0L,
                                         GetNumChannelsOnOutputBus(0), this, eFormat, 512L, CVela2Backplane::kVoices);
     AddParameters();
