@@ -308,8 +308,7 @@ void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, long lMode, Even
 bool CPlugInShell::CtrlSetValue(long l, float fValue)
 {
     CCTRLController* p = ControllerAt(l);
-    return p && !p->CheckFlag(CCTRLController::kFlagFixed) &&
-           p->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    return p && !p->CheckFlag(CCTRLController::kFlagFixed) && p->SetValue(fValue);
 }
 
 void CPlugInShell::CtrlSetNamePrefix(long l, char const* pPrefix, char const* pShortPrefix)
@@ -333,9 +332,9 @@ void CPlugInShell::ResetController(long l, long lMode)
     if (!p)
         return;
     if (p->GetMaxPosition() == 0 && p->CheckFlag(CCTRLController::kFlagPlaceholder))
-        p->SetFaderPosition(0, lMode, nullptr, -1, kSourceLibrary, false);
+        p->SetFaderPosition(0, lMode);
     else
-        p->SetValue(p->GetPresetValue(), lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(p->GetPresetValue(), lMode);
 }
 
 void CPlugInShell::ResetAllControllersToDefaultValue()
@@ -365,10 +364,9 @@ void CPlugInShell::ApplyFaderRestrictions(EFaderRestrictions const& r)
         if (!p)
             continue;
         if (r.m_pPositions)
-            p->SetFaderPosition(r.m_pPositions[n].m_lPosition, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary,
-                                false);
+            p->SetFaderPosition(r.m_pPositions[n].m_lPosition);
         else
-            p->SetValue(r.m_pValues[n].m_fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+            p->SetValue(r.m_pValues[n].m_fValue);
         p->SetFlag(CCTRLController::kFlagFixed);
         p->ClrFlag(CCTRLController::kFlagUnrestricted);
         p->m_uRestrictionMask = 0; // no load changes it

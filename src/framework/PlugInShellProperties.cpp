@@ -154,7 +154,7 @@ void CPlugInShell::SetParameterPositionValue(long lID, long lPosition)
 {
     CCTRLController* p = ControllerAt(lID);
     if (AcceptUserSideChanges() && MayBeSet(p))
-        p->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary, false);
+        p->SetFaderPosition(lPosition);
 }
 void CPlugInShell::SetParameterFloatingValue(long lID, float fValue) { CtrlSetValue(lID, fValue); }
 void CPlugInShell::SetParameterStringValue(long lID, __KolxString const* pText)

@@ -292,7 +292,7 @@ bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
     GetSyncCtrlIDs(vFirst);
     const auto Load = [&](long i) {
         if (CCTRLController* p = ControllerAt(i))
-            p->SetValue(pValues[i], CCTRLController::kModeLoad, nullptr, -1, kSourceLibrary);
+            p->SetValue(pValues[i], CCTRLController::kModeLoad);
     };
     for (int i : vFirst)
         if (i >= 0 && i < lCount)

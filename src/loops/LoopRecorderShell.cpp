@@ -262,8 +262,7 @@ void CLoopRecorderShell::OnExecute(TProcessInfo* pInfo)
     if (engine.TakeCountInEnd())
         EnsureCountInIsTurnOff();
     if (engine.TakeConcertTempo()) {
-        GetController(kRecTempo)->SetValue(float(engine.GetTempo()), C::kSnap | C::kFilter | C::kUpdate, nullptr, -1,
-                                           kSourceLibrary);
+        GetController(kRecTempo)->SetValue(float(engine.GetTempo()), C::kSnap | C::kFilter | C::kUpdate);
         if (m_bLive)
             Request(kStartWithConcertTempo);
         Request(m_bLive && engine.IsHostPlaying() ? kStartWithConcertTempo : kStartTransportHere);

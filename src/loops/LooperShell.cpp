@@ -78,7 +78,7 @@ void CLooperShell::PlugInUserWillDisconnect(long long llUser, bool bIsUserInterf
 void CLooperShell::Set(long lIndex, float fValue, long lMode)
 {
     if (C* const p = GetController(int(lIndex)))
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, lMode);
 }
 
 void CLooperShell::SetAndReport(long lIndex, float fValue, TAutoCallbackHint eHint)
@@ -127,7 +127,7 @@ void CLooperShell::ReadValues(void const* pBlob, int iExcept)
         ResetControllerToDefaultValue(i);
     for (long i = 1; i < std::min(lValues, GetNumSavedControllers()); ++i)
         if (C* p = GetController(int(i)); p && !p->CheckFlag(iExcept))
-            p->SetValue(CLooperSettings::ValueAt(pBlob, i), C::kModeLoad, nullptr, -1, kSourceLibrary);
+            p->SetValue(CLooperSettings::ValueAt(pBlob, i), C::kModeLoad);
 }
 
 bool CLooperShell::FindSampleFile(CFileRef& file, int iKind, __KolxDictionary* pDictionary)

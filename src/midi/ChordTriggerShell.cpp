@@ -89,10 +89,7 @@ private:
     };
 
     // The main thread
-    void SetParam(int iIndex, float fValue)
-    {
-        GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
-    }
+    void SetParam(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue); }
     void Act(long lIndex);
     void ShowRange();
     void FitRangeToMemory();

@@ -143,8 +143,8 @@ void CDEPFaderEventLearn::HandleIdle()
         if (!entry.m_bLearning)
             continue;
         if (entry.m_lBefore >= 0)
-            pSelector->SetFaderPosition(entry.m_lBefore, C::kModeHost, nullptr, -1, kSourceLibrary, false);
+            pSelector->SetFaderPosition(entry.m_lBefore);
         else
-            pSelector->SetValue(pSelector->GetPresetValue(), C::kModeHost, nullptr, -1, kSourceLibrary);
+            pSelector->SetValue(pSelector->GetPresetValue());
     }
 }

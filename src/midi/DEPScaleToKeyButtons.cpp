@@ -34,7 +34,7 @@ void CDEPScaleToKeyButtons::ShowKeys()
     constexpr long kWithoutRules = C::kSnap | C::kFilter | C::kReport;
     const CMySet<int> keys = m_Scale.Get().ToKeyNrSet();
     for (int k = 0; k < 12; ++k)
-        Watched(kFirstKey + k)->SetValue(keys.contains(k) ? 1.0f : 0.0f, kWithoutRules, nullptr, -1, kSourceLibrary);
+        Watched(kFirstKey + k)->SetValue(keys.contains(k) ? 1.0f : 0.0f, kWithoutRules);
 }
 
 void CDEPScaleToKeyButtons::UpdateRequest(long lIndex, long lPosition, long, EventSource eSource)

@@ -71,7 +71,7 @@ void CMidiPlugInShell::LoadValues(void const* pBlob)
         if (fValue == kMissing)
             ResetControllerToDefaultValue(i);
         else
-            p->SetValue(fValue, CCTRLController::kModeLoad, nullptr, -1, kSourceLibrary);
+            p->SetValue(fValue, CCTRLController::kModeLoad);
     }
     ControllerChanged();
 }

@@ -313,8 +313,7 @@ bool CMidiModifierShell::OnSetSettings(void const* pBlob, long lSize, long lFlag
         return i == S::kNoteNumber || i == S::kVelocity || i == S::kReleaseVelocity;
     };
     if (ReadSetHeader(pBlob).count <= 6 && isNote(kInput))
-        GetController(kInputThrough)
-            ->SetValue(isNote(kOutput) ? 0.0f : 1.0f, C::kModeHostText, nullptr, -1, kSourceLibrary);
+        GetController(kInputThrough)->SetValue(isNote(kOutput) ? 0.0f : 1.0f, C::kModeHostText);
     return true;
 }
 

@@ -142,7 +142,7 @@ void CMidiMonitorShell::OnIdle()
     m_pLearn->HandleIdle();
     for (int i = 0; i < 3; ++i)
         if (m_abMoved[i].Take())
-            GetController(kPitchBend + i)->SetValue(float(m_aWheels[i]), C::kModeHost, nullptr, -1, kSourceLibrary);
+            GetController(kPitchBend + i)->SetValue(float(m_aWheels[i]));
 }
 
 void const* CMidiMonitorShell::OnGetProperty(void const* pID)

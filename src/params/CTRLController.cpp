@@ -239,7 +239,7 @@ bool CCTRLController::SetValueFromString(char const* pText, long lMode)
         ShowAgain();
         return false;
     }
-    SetFaderPosition(lPosition, lMode, nullptr, -1, kSourceLibrary, false);
+    SetFaderPosition(lPosition, lMode);
     Touch();
     return true;
 }
@@ -510,8 +510,7 @@ void CCTRLController::Deviate(float fPercent, long lMode)
         dStep = std::abs(dStep);
     else if (lFrom == m_lMaxPosition)
         dStep = -std::abs(dStep);
-    SetFaderPosition(std::clamp(std::lround(double(lFrom) + dStep), 0L, m_lMaxPosition), lMode, nullptr, -1,
-                     kSourceLibrary, false);
+    SetFaderPosition(std::clamp(std::lround(double(lFrom) + dStep), 0L, m_lMaxPosition), lMode);
 }
 
 void CCTRLController::AddDependency(CDEPDependency* pRule, long lMask)

@@ -106,6 +106,12 @@ public:
                                   bool bFlag);
     virtual bool GetFaderPosEnabled(long lPosition) const { return lPosition >= 0 && lPosition <= m_lMaxPosition; }
     virtual bool SetValue(float fValue, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource);
+    // The same for what the plug-in changes by itself: all rules are asked and told, and kSourceLibrary is the source
+    bool SetValue(float fValue, long lMode = kModeHost) { return SetValue(fValue, lMode, nullptr, -1, kSourceLibrary); }
+    void SetFaderPosition(long lPosition, long lMode = kModeHost)
+    {
+        SetFaderPosition(lPosition, lMode, nullptr, -1, kSourceLibrary, false);
+    }
     virtual bool SetValueFromString(char const* pText, long lMode);
     virtual bool GetUnitString(char* pBuffer, unsigned long uSize);
     virtual bool MapFaderPosToValue(long lPosition, float& fValue) const;

@@ -128,8 +128,8 @@ void CDEPMIDICtrlLearn::HandleIdle()
         if (bLearned ? pSelector->MapValueToFaderPos(float(uint32_t(uLearned) - 1), lPosition) &&
                            pSelector->GetFaderPosEnabled(lPosition)
                      : lPosition >= 0)
-            pSelector->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
+            pSelector->SetFaderPosition(lPosition);
         else if (!bLearned)
-            pSelector->SetValue(pSelector->GetPresetValue(), C::kModeHost, nullptr, -1, kSourceLibrary);
+            pSelector->SetValue(pSelector->GetPresetValue());
     }
 }

@@ -112,7 +112,7 @@ void CDEPSliderGroup::CalcOffsets()
         if (!pCtrl)
             return;
         if (m_bSameValue && &slot != m_vSlots.data())
-            pCtrl->SetValue(m_vSlots[0].m_fOffset, C::kModeHost, nullptr, -1, kSourceLibrary);
+            pCtrl->SetValue(m_vSlots[0].m_fOffset);
         else
             slot.m_fOffset = pCtrl->GetValue();
     }
@@ -295,6 +295,6 @@ void CDEPModelLink::UpdateRequest(long lIndex, long, long lMode, EventSource)
         TPair const& pair = m_aPairs[i];
         if (pair.m_iSwitch >= 0 && Watched(pair.m_iSwitch) && Watched(pair.m_iTarget) &&
             Watched(pair.m_iSwitch)->GetValue() != 0.0f)
-            Watched(pair.m_iTarget)->SetValue(kValues[i][iModel], lMode, nullptr, -1, kSourceLibrary);
+            Watched(pair.m_iTarget)->SetValue(kValues[i][iModel], lMode);
     }
 }

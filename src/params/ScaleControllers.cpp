@@ -355,7 +355,7 @@ CCTRLFix::CCTRLFix(float fValue, CCTRLDelegate* pDelegate)
     : CCTRLController("Fix", "Fix", "--", 0, pDelegate, false, "%f", 0), m_fValue(fValue)
 {
     SetPresetValue(fValue);
-    CCTRLController::SetFaderPosition(0, kSnap | kFilter, nullptr, -1, kSourceLibrary, false);
+    CCTRLController::SetFaderPosition(0, kSnap | kFilter);
     CCTRLController::SetFlag(kFlagNotSaved | kFlagTakenOver | kFlagHidden | kFlagFixed);
     m_uRestrictionMask = kPlayersSetup;
 }

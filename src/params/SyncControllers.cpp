@@ -36,7 +36,7 @@ template <class TFree> void TSynced<TFree>::Switch(bool bSynced, bool bConvert)
     this->GetDelegate()->AutomationCallback(this->GetIndex(), kHintDescriptionsChanged, -1, kSourceLibrary);
     CNoteValues::TTempo tempo;
     if (bConvert && CNoteValues::GetTempo(*this->GetDelegate(), tempo))
-        this->SetValue(Converted(fValue, tempo), CCTRLController::kModeHostText, nullptr, -1, kSourceLibrary);
+        this->SetValue(Converted(fValue, tempo), CCTRLController::kModeHostText);
     if (fPreset != m_fMadePreset) { // the first time, or somebody has set another one since
         TakePreset(fPreset);
         return;

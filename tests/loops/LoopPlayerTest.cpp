@@ -56,10 +56,7 @@ public:
     }
     ~CPlayer() { m_pPlugIn.reset(); }
     CLoopPlayerShell& Shell() { return static_cast<CLoopPlayerShell&>(**this); }
-    void Turn(long lIndex, float fValue)
-    {
-        Shell().GetController(int(lIndex))->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
-    }
+    void Turn(long lIndex, float fValue) { Shell().GetController(int(lIndex))->SetValue(fValue); }
     void Load(CFileRef const& file) { Shell().SetUsedFiles({ file }, {}, false); }
     std::vector<float> Play(long lFrames, long lBlock = 480)
     {
@@ -983,9 +980,7 @@ TEST_CASE("A recorder starts the players of its group, and stops the others")
     const CTestHome home("Music");
     CPlayer player;
     CTestPlugIn recorder(NewInstanceCLoopRecorderShell(), 0);
-    const auto turn = [&](long lIndex, float fValue) {
-        recorder->GetController(int(lIndex))->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
-    };
+    const auto turn = [&](long lIndex, float fValue) { recorder->GetController(int(lIndex))->SetValue(fValue); };
     player.Load(file.m_Ref);
     player.Turn(kPlayerGroup, 1.0f);
     turn(1, 1.0f);  // the patch starts
@@ -1011,10 +1006,7 @@ TEST_CASE("A recorder's \"Play\" begins the players anew that run with it, but t
         CPlayer player;
         CTestPlugIn recorder(NewInstanceCLoopRecorderShell(), 0);
         recorder.m_Transport.Play();
-        const auto turn = [&](long lIndex, float fValue) {
-            recorder->GetController(int(lIndex))
-                ->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
-        };
+        const auto turn = [&](long lIndex, float fValue) { recorder->GetController(int(lIndex))->SetValue(fValue); };
         const auto play = [&](double dBeats) {
             for (long lFrames = long(24000.0 * dBeats); lFrames > 0; lFrames -= 480) {
                 recorder.Run(480);
@@ -1110,8 +1102,7 @@ TEST_CASE("With \"Count In\" on, \"Play\" begins all of a group on the same bar 
         other->SetHost(&host);
         const auto isPlayer = [&](CTestPlugIn const& p) { return &p == &other && c.m_bPlayer; };
         const auto turn = [&](CTestPlugIn& p, long lRecorder, long lPlayer, float fValue) {
-            p->GetController(int(isPlayer(p) ? lPlayer : lRecorder))
-                ->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+            p->GetController(int(isPlayer(p) ? lPlayer : lRecorder))->SetValue(fValue);
         };
         const auto load = [&](CTestPlugIn& p) {
             if (isPlayer(p))

@@ -49,10 +49,7 @@ public:
         return p;
     }
     CLoopRecorderShell& Shell() { return static_cast<CLoopRecorderShell&>(**this); }
-    void Turn(long lIndex, float fValue)
-    {
-        Shell().GetController(int(lIndex))->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
-    }
+    void Turn(long lIndex, float fValue) { Shell().GetController(int(lIndex))->SetValue(fValue); }
     // Constant input; answers the level at the end
     float Play(long lFrames, float fInput = 0.0f)
     {

@@ -39,7 +39,7 @@ public:
     {
         CCTRLController* const pOther = GetController(lIndex == kTimeSlice ? kWindow : kTimeSlice);
         if ((lIndex == kTimeSlice || lIndex == kWindow) && CtrlValue(kWindow) > CtrlValue(kTimeSlice))
-            pOther->SetValue(CtrlValue(lIndex), CCTRLController::kModeHostText, nullptr, -1, kSourceLibrary);
+            pOther->SetValue(CtrlValue(lIndex), CCTRLController::kModeHostText);
     }
     void ControllerChange(CCTRLController*) override
     {

@@ -68,5 +68,5 @@ void OfferMicrophones(CPlugInShell& shell, int iMenu, bool bHasMicrophone, float
     for (int i = 0; i < 3; ++i)
         menu.EnableValue(float(i), (i != 0) == bHasMicrophone, true, true);
     if ((menu.GetValue() != 0.0f) != bHasMicrophone)
-        menu.SetValue(bHasMicrophone ? fLast : 0.0f, C::kModeHostText, nullptr, -1, kSourceLibrary);
+        menu.SetValue(bHasMicrophone ? fLast : 0.0f, C::kModeHostText);
 }

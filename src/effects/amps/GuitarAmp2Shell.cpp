@@ -122,7 +122,7 @@ private:
     void SetAll(int iIndex, float fValue)
     {
         if (C* p = GetController(iIndex))
-            p->SetValue(fValue, C::kModeReset, nullptr, -1, kSourceLibrary);
+            p->SetValue(fValue, C::kModeReset);
     }
 
     const bool m_bFull = !m_bSimplifyPlugInsForSXMobix;
@@ -206,7 +206,7 @@ void CGuitarAmp2Shell::FollowAmp()
     const auto Set = [this](int iIndex, long lValue) {
         if (C* p = GetController(iIndex)) {
             p->SetPresetValue(float(lValue));
-            p->SetValue(float(lValue), C::kModeHostText, nullptr, -1, kSourceLibrary);
+            p->SetValue(float(lValue), C::kModeHostText);
         }
     };
     Set(kToneStack, pAmp->m_lToneStack);

@@ -103,10 +103,7 @@ public:
     long MapFader2Para(long lFader); // 1: none
 
 private:
-    void Set(int iIndex, float fValue)
-    {
-        GetController(iIndex)->SetValue(fValue, C::kModeHostText, nullptr, -1, kSourceLibrary);
-    }
+    void Set(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue, C::kModeHostText); }
     void SetRig(long lRig);
     void FollowAmp();
     void FollowSpeaker();
@@ -254,8 +251,7 @@ void CGuitarAmpShell::LoadExpress(void const* pBlob, long lSize)
         if (iNew < 0 || !GetController(iNew) || (bExpress && bOfRig))
             continue;
         const bool bLouder = iNew == kOutput && bFirst && lRig >= 0 && lRig < long(std::size(kRigLevels));
-        GetController(iNew)->SetValue(old.Get(i) + (bLouder ? kRigLevels[lRig] : 0.0f), C::kModeLoad, nullptr, -1,
-                                      kSourceLibrary);
+        GetController(iNew)->SetValue(old.Get(i) + (bLouder ? kRigLevels[lRig] : 0.0f), C::kModeLoad);
     }
 }
 

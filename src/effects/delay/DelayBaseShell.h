@@ -30,7 +30,7 @@ protected:
 
     void SetTo(int iIndex, float fValue) // as the host would
     {
-        GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(iIndex)->SetValue(fValue);
     }
 
 private:

@@ -37,17 +37,17 @@ CMultiTapDelayShell::CMultiTapDelayShell()
 void CMultiTapDelayShell::Set(int iIndex, float fValue, long lMode)
 {
     if (C* const p = GetController(iIndex))
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, lMode);
 }
 void CMultiTapDelayShell::SetPosition(int iIndex, long lPosition, long lMode)
 {
     if (C* const p = GetController(iIndex))
-        p->SetFaderPosition(lPosition, lMode, nullptr, -1, kSourceLibrary, false);
+        p->SetFaderPosition(lPosition, lMode);
 }
 void CMultiTapDelayShell::SetToDefault(int iIndex, long lMode)
 {
     if (C* const p = GetController(iIndex))
-        p->SetValue(p->GetPresetValue(), lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(p->GetPresetValue(), lMode);
 }
 
 long CMultiTapDelayShell::SetControlsForBusUsage()

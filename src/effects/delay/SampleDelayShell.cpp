@@ -134,8 +134,7 @@ private:
         C& other = *GetController(int(lTurned) + (bMs ? kSamplesL - kMsL : kMsL - kSamplesL));
         if (std::abs(other.GetValue() / fScale - fTurned) <= fHalfStep)
             return;
-        other.SetValue(std::min(fTurned * fScale, bMs ? 10000.0f : 250.0f), C::kSnap | C::kFilter, nullptr, -1,
-                       kSourceLibrary);
+        other.SetValue(std::min(fTurned * fScale, bMs ? 10000.0f : 250.0f), C::kSnap | C::kFilter);
         ControllerChanged(); // the unit may have changed on another thread meanwhile
     }
     long Delay(int iChannel) const // whole samples

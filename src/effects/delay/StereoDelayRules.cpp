@@ -106,7 +106,7 @@ void CDEPRoutingPreset::UpdateRequest(long lIndex, long, long lMode, EventSource
     }
     const long lPreset = Recognise();
     pMenu->EnableValue(0.0f, lPreset == 0, true, false);
-    pMenu->SetValue(float(lPreset), C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+    pMenu->SetValue(float(lPreset), C::kSnap | C::kFilter);
 }
 
 void CDEPRoutingPreset::Apply(long lPreset, EventSource eSource)

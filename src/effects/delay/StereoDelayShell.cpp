@@ -264,7 +264,7 @@ private:
                                           { kLowCutL, kOldLowCut },
                                           { kLowCutR, kOldLowCut } })
             if (values.Has(iOld))
-                GetController(iNew)->SetValue(values.Get(iOld), C::kModeLoad, nullptr, -1, kSourceLibrary);
+                GetController(iNew)->SetValue(values.Get(iOld), C::kModeLoad);
         return true;
     }
 

@@ -134,8 +134,7 @@ public:
         if (!CDelayBaseShell::OnSetSettings(values.Blob(), lSize, lFlags))
             return false;
         if (values.Get(kSync) == 0.0f && values.Has(kOldFine) && !values.Has(kTime))
-            GetController(kTime)->SetValue(values.Get(kOldCoarse) + values.Get(kOldFine), C::kModeLoad, nullptr, -1,
-                                           kSourceLibrary);
+            GetController(kTime)->SetValue(values.Get(kOldCoarse) + values.Get(kOldFine), C::kModeLoad);
         UpdateTimesAfterLoad();
         return true;
     }

@@ -78,7 +78,7 @@ public:
         const bool bApplied = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
         if (bApplied && fMode == 0.0f) {
             CCTRLController& mode = *GetController(kCompensationMode);
-            mode.SetValue(0.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+            mode.SetValue(0.0f);
             mode.ClrFlag(CCTRLController::kFlagHidden);
             mode.SetFlag(CCTRLController::kFlagUnrestricted);
             AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);

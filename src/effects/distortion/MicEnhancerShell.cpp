@@ -151,7 +151,7 @@ public:
     {
         const bool bApplied = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
         if (bApplied && (lFlags & kLoadAsDefault || CtrlValue(kMicModel) == kAutoSelect)) // there is one to select
-            GetController(kMicModel)->SetValue(kGeneric, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+            GetController(kMicModel)->SetValue(kGeneric);
         return bApplied;
     }
 

@@ -61,7 +61,7 @@ public:
     }
     long SetControlsForBusUsage() override
     {
-        GetController(kMix)->SetValue(100.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(kMix)->SetValue(100.0f);
         return 1;
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }

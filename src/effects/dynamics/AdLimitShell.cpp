@@ -97,13 +97,10 @@ public:
     {
         switch (lIndex) {
         case kLookahead: SetProcessDelayChanged(); break;
-        case kTruePeak:
-            GetController(kLookahead)->SetValue(CtrlValue(kLookahead), C::kModeHostText, nullptr, -1, kSourceLibrary);
-            break;
+        case kTruePeak: GetController(kLookahead)->SetValue(CtrlValue(kLookahead), C::kModeHostText); break;
         case kApplyLookahead:
             if (CtrlValue(kApplyLookahead) != 0.0f)
-                GetController(kLookahead)
-                    ->SetValue(CtrlValue(kOptimalLookahead), C::kModeHost, nullptr, -1, kSourceLibrary);
+                GetController(kLookahead)->SetValue(CtrlValue(kOptimalLookahead));
             break;
         }
     }
@@ -122,10 +119,9 @@ public:
     void TimedIdle() override
     {
         const float fPeak = m_pFX->SecondsSinceProcess() > 1.0 ? 0.0f : m_pFX->GetShownPeak();
-        GetController(kGainReduction)->SetValue(fPeak, C::kSnap | C::kFilter | C::kReport, nullptr, -1, kSourceLibrary);
+        GetController(kGainReduction)->SetValue(fPeak, C::kSnap | C::kFilter | C::kReport);
         const float fOptimal = 1000.0f * m_pFX->GetOptimalOffset() + (CtrlValue(kTruePeak) != 0.0f ? 10.0f : 0.0f);
-        GetController(kOptimalLookahead)
-            ->SetValue(std::clamp(fOptimal, 20.0f, 200.0f), C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+        GetController(kOptimalLookahead)->SetValue(std::clamp(fOptimal, 20.0f, 200.0f), C::kSnap | C::kFilter);
     }
 
     void UserIdle() override

@@ -102,7 +102,7 @@ public:
     bool SupportsEditorViewControllers() override { return true; }
     long SetControlsForBusUsage() override
     {
-        GetController(kMix)->SetValue(100.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(kMix)->SetValue(100.0f);
         return 1;
     }
 
@@ -178,9 +178,9 @@ public:
         C* pShown = GetController(kGainReduction);
         long lPosition = 0;
         if (!bPlays || fReduction <= 0.01f)
-            pShown->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+            pShown->SetValue(0.0f);
         else if (pShown->MapValueToFaderPos(fReduction, lPosition))
-            pShown->SetFaderPosition(std::max(lPosition, 1L), C::kModeHost, nullptr, -1, kSourceLibrary, false);
+            pShown->SetFaderPosition(std::max(lPosition, 1L));
     }
 
     // An editor asks for the curve between two levels and gets it at its next idle call

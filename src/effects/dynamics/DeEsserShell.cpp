@@ -90,7 +90,7 @@ public:
             return CPlugInShell::Notify(lCode, pData);
         if (IsSetUp() && KolxCast<__KolxNumber>(pData))
             GetController(lCode == kDragsReduction ? kMaxReduction : kThreshold)
-                ->SetFaderPosition(LongFromKolxNumber(pData), C::kModeHost, nullptr, -1, kSourceLibrary, false);
+                ->SetFaderPosition(LongFromKolxNumber(pData));
     }
 
 private:

@@ -68,8 +68,7 @@ void CDynEQBaseShell::Notify(long lCode, void const* pData)
     case kDragsThreshold:
         if (CCTRLController* p = GetController(lCode == kDragsGain ? kGainMax : kThreshold);
             p && KolxCast<__KolxNumber>(pData))
-            p->SetFaderPosition(LongFromKolxNumber(pData), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary,
-                                false);
+            p->SetFaderPosition(LongFromKolxNumber(pData));
         break;
     default: CPlugInShell::Notify(lCode, pData);
     }

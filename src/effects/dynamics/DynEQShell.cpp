@@ -63,7 +63,7 @@ private:
     void Follow(long lDetectorParam)
     {
         GetController(lDetectorParam == kDetectFreq ? kEQFreq : kEQQ)
-            ->SetValue(CtrlValue(lDetectorParam), C::kModeHostText, nullptr, -1, kSourceLibrary);
+            ->SetValue(CtrlValue(lDetectorParam), C::kModeHostText);
     }
 
     void Tell(CDynEQFX& fx, long lIndex, float fValue) override

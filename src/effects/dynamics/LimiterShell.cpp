@@ -121,9 +121,9 @@ public:
         C* pShown = GetController(kGainReduction);
         long lPosition = 0;
         if (fReduction <= m_pFX->GetGRLimitdB())
-            pShown->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+            pShown->SetValue(0.0f);
         else if (pShown->MapValueToFaderPos(fReduction, lPosition))
-            pShown->SetFaderPosition(std::max(lPosition, 1L), C::kModeHost, nullptr, -1, kSourceLibrary, false);
+            pShown->SetFaderPosition(std::max(lPosition, 1L));
     }
     void UserIdle() override { BroadcastNotification(1000, KolxAdopt(KolxNumberWithFloat(m_fReduction)).Get(), false); }
 
@@ -145,9 +145,7 @@ public:
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
         const tSetHeader header = ReadSetHeader(pBlob);
-        const auto set = [this](int iIndex, float f) {
-            GetController(iIndex)->SetValue(f, C::kModeHostText, nullptr, -1, kSourceLibrary);
-        };
+        const auto set = [this](int iIndex, float f) { GetController(iIndex)->SetValue(f, C::kModeHostText); };
         float f = 0.0f;
         if (header.count < 8) {
             set(kMode, 0.0f);

@@ -138,7 +138,7 @@ public:
             ->SetFlag(C::kFlagsInternal | C::kFlagNotInUse); // below the lowest band is nothing
         for (int b = 0; b < CMBCompressor::kBands; ++b) {
             C* pCrossover = GetController(Index(b, kCrossover));
-            pCrossover->SetValue(pCrossover->GetPresetValue(), C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+            pCrossover->SetValue(pCrossover->GetPresetValue(), C::kSnap | C::kFilter);
             NewDependency(
                 std::make_unique<CDEPDoubleSlider>(this, Index(b, kExpThreshold), Index(b, kCompThreshold), true, 0));
         }
@@ -181,7 +181,7 @@ public:
         const auto push = [=, this](int iBand, bool bUp) {
             C* pOther = GetController(Index(iBand, kCrossover));
             if (bUp ? pOther->GetValue() < f : pOther->GetValue() > f)
-                pOther->SetValue(f, C::kModeHost, nullptr, -1, kSourceLibrary);
+                pOther->SetValue(f);
         };
         for (int b = 0; b < 3; ++b)
             if (lIndex == Index(b, kCrossover)) {
@@ -203,7 +203,7 @@ public:
             const float fReduction = -m_pFX->GetPureGainReduction(b), fShown = Plays() ? fReduction : 0.0f;
             if (fShown >= 0.0f)
                 GetController(kFirstReduction + 3 - b)
-                    ->SetValue(fShown, C::kSnap | C::kFilter | C::kUpdate | C::kReport, nullptr, -1, kSourceLibrary);
+                    ->SetValue(fShown, C::kSnap | C::kFilter | C::kUpdate | C::kReport);
         }
     }
 

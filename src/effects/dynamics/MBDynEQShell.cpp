@@ -113,10 +113,7 @@ private:
         default: CDynEQBaseShell::Tell(fx, lIndex, fValue);
         }
     }
-    void Move(int iIndex, float fHz)
-    {
-        GetController(iIndex)->SetValue(fHz, C::kModeHost, nullptr, -1, kSourceLibrary);
-    }
+    void Move(int iIndex, float fHz) { GetController(iIndex)->SetValue(fHz); }
 
     std::unique_ptr<CProcData> m_pProcData;
     std::unique_ptr<CSpectrumAnalyzer> m_pAnalyzer;

@@ -111,8 +111,8 @@ public:
         const tSetHeader header = ReadSetHeader(pBlob);
         float fReduction = -100.0f;
         if (IsLegacySetting(header) && GetValueFromSetting(pBlob, lSize, kReduction, fReduction) && fReduction > 0.0f) {
-            GetController(kMode)->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
-            GetController(kDucking)->SetValue(-fReduction, C::kModeHost, nullptr, -1, kSourceLibrary);
+            GetController(kMode)->SetValue(1.0f);
+            GetController(kDucking)->SetValue(-fReduction);
         }
         return true;
     }

@@ -266,7 +266,7 @@ public:
             std::memcpy(vBlob.data(), &header, sizeof header);
             std::memcpy(vBlob.data() + sizeof header, vValues.data(), header.count * sizeof(float));
             bLoaded = CPlugInShell::OnSetSettings(vBlob.data(), lSize, lFlags);
-            GetController(kLayout)->SetValue(float(LayoutID()), C::kModeLoad, nullptr, -1, kSourceLibrary);
+            GetController(kLayout)->SetValue(float(LayoutID()), C::kModeLoad);
         }
         ControllerChanged();
         m_bLoading = false;
@@ -417,7 +417,7 @@ private:
         };
         const auto set = [this](int iIndex, float f) {
             if (C* pController = GetController(iIndex))
-                pController->SetValue(f, C::kModeHost, nullptr, -1, kSourceLibrary);
+                pController->SetValue(f);
         };
         for (auto const& pair : kPairs)
             if (pair.m_uFrom < vValues.size())

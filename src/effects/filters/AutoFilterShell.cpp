@@ -266,9 +266,9 @@ public:
         float fCoarse, fFine;
         if (ReadSetHeader(pBlob).count < kCountWithRate && GetValueFromSetting(pBlob, lSize, kOldRateCoarse, fCoarse) &&
             GetValueFromSetting(pBlob, lSize, kOldRateFine, fFine))
-            GetController(kRate)->SetValue(0.01f * fCoarse * fFine, C::kModeLoad, nullptr, -1, kSourceLibrary);
+            GetController(kRate)->SetValue(0.01f * fCoarse * fFine, C::kModeLoad);
         if (!m_bMusicalContextIsProvided && CtrlValue(kBeatSync) != 0.0f) {
-            GetController(kBeatSync)->SetValue(0.0f, C::kModeLoad, nullptr, -1, kSourceLibrary);
+            GetController(kBeatSync)->SetValue(0.0f, C::kModeLoad);
             ResetControllerToDefaultValue(kOldRateCoarse);
             ResetControllerToDefaultValue(kOldRateFine);
         }

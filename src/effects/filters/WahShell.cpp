@@ -218,7 +218,7 @@ public:
             return f;
         };
         const auto set = [this](long lIndex, float fValue) {
-            GetController(int(lIndex))->SetValue(fValue, CCTRLController::kModeLoad, nullptr, -1, kSourceLibrary);
+            GetController(int(lIndex))->SetValue(fValue, CCTRLController::kModeLoad);
         };
         const float fMode = stored(1); // below 0: off
         set(kWahOn, fMode >= 0.0f);

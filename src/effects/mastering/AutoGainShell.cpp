@@ -66,7 +66,7 @@ public:
 
     void OnIdle() override
     {
-        GetController(kPosition)->SetValue(m_pFX->GetGainPosition(), C::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(kPosition)->SetValue(m_pFX->GetGainPosition());
         AutomationCallback(kPosition, kHintTakeOver, -1, kSourceLibrary);
     }
 

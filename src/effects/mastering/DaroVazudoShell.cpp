@@ -86,10 +86,7 @@ void CDaroVazudoShell::OnReset()
         CatchUp(); // the model is there from the first block on
     m_pFX->Reset();
 }
-void CDaroVazudoShell::SetParam(int iIndex, float fValue)
-{
-    GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
-}
+void CDaroVazudoShell::SetParam(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue); }
 long CDaroVazudoShell::EnableReanalysis(bool b)
 {
     if (C* p = GetController(kReanalyze))
@@ -397,7 +394,7 @@ bool CDaroVazudoShell::OnSetSettings(void const* pBlob, long, long lFlags, __Kol
         return false;
     for (int i = 1; i <= kNumValues; ++i)
         if (C* pCtrl = i != kMode && i != kReanalyze ? GetController(i) : nullptr)
-            pCtrl->SetValue(i == kEQFirst ? 0.0f : afValues[i], C::kModeLoad, nullptr, -1, kSourceLibrary);
+            pCtrl->SetValue(i == kEQFirst ? 0.0f : afValues[i], C::kModeLoad);
     ControllerChanged();
     m_bGraphsChanged = true;
 

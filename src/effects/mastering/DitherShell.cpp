@@ -59,7 +59,7 @@ public:
         pDepth->EnableSelection(0, !bHigh, true);
         pDepth->EnableSelection(2, !bHigh, true);
         if (bHigh && CtrlValue(kDepth) != 16.0f)
-            pDepth->SetValue(16.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+            pDepth->SetValue(16.0f);
     }
     void ControllerChange(C*) override
     {

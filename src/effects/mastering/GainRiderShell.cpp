@@ -89,10 +89,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    void OnIdle() override
-    {
-        GetController(kGain)->SetValue(m_pFX->m_Analyzer.GetGainDb(), C::kModeHost, nullptr, -1, kSourceLibrary);
-    }
+    void OnIdle() override { GetController(kGain)->SetValue(m_pFX->m_Analyzer.GetGainDb()); }
 
 private:
     std::unique_ptr<CGainRiderFX> m_pFX;

@@ -74,16 +74,13 @@ public:
     }
 
 private:
-    void SwitchOff(int iIndex)
-    {
-        GetController(iIndex)->SetValue(0.0f, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
-    }
+    void SwitchOff(int iIndex) { GetController(iIndex)->SetValue(0.0f, C::kSnap | C::kFilter); }
     void ShowChanged(int iIndex, float fValue)
     {
         CCTRLController& display = *GetController(iIndex);
         long lPosition = 0;
         if (display.MapValueToFaderPos(fValue, lPosition) && lPosition != CtrlGetFaderPosIntern(iIndex))
-            display.SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
+            display.SetValue(fValue);
     }
 
     std::unique_ptr<CBPMDetectorFX> m_pFX;

@@ -26,7 +26,7 @@ protected:
             float fMin = 0.0f, fMax = 0.0f;
             p->MapFaderPosToValue(0, fMin);
             p->MapFaderPosToValue(p->GetMaxPosition(), fMax);
-            p->SetValue(std::clamp(float(dValue), fMin, fMax), CCTRLController::kReport, nullptr, -1, kSourceLibrary);
+            p->SetValue(std::clamp(float(dValue), fMin, fMax), CCTRLController::kReport);
         }
     }
     static double Posted(UISyncManager::TID id)

@@ -330,7 +330,7 @@ void CMultiMeterShell::ControlChange(long lIndex)
         const int iMode = int(CtrlValue(kLevelMode));
         const int iWanted = bOn ? (iMode == 0 ? 3 : iMode == 2 ? 4 : iMode) : (iMode == 3 ? 0 : iMode == 4 ? 2 : iMode);
         if (C* p = GetController(kLevelMode); p && iWanted != iMode)
-            p->SetValue(float(iWanted), C::kModeHost, nullptr, -1, kSourceLibrary);
+            p->SetValue(float(iWanted));
         break;
     }
     case kLevelHoldTime:
@@ -501,7 +501,7 @@ bool CMultiMeterShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         return false;
     const auto set = [this](int iIndex, float f, long lMode) {
         if (C* p = GetController(iIndex))
-            p->SetValue(f, lMode, nullptr, -1, kSourceLibrary);
+            p->SetValue(f, lMode);
     };
     bool bApplied = true;
     if (header.count == 25) { // then with one more value in front

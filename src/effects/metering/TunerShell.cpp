@@ -73,8 +73,7 @@ private:
         if (fCents == m_fHostTuning)
             return;
         m_fHostTuning = fCents;
-        GetController(kReference)
-            ->SetValue(440.0f * std::exp2(fCents / 1200.0f), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(kReference)->SetValue(440.0f * std::exp2(fCents / 1200.0f));
     }
     void Tell(ETunerNews eNews) { m_DataSources.Iterate(eNews, nullptr); }
     bool Change(int& iShown, int iNew, ETunerNews eNews);

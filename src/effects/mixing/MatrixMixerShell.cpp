@@ -175,8 +175,7 @@ bool CMatrixMixerShell::OnSetSettings(void const* pBlob, long lSize, long)
         return false;
 
     const auto set = [this](long lInput, long lOutput, float fValue) {
-        GetController(int(IndexOf(lInput, lOutput)))
-            ->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(int(IndexOf(lInput, lOutput)))->SetValue(fValue);
     };
     for (long i = 0; i < NumInputChannels(); ++i)
         for (long o = 0; o < NumOutputChannels(); ++o)

@@ -33,8 +33,7 @@ void CDEPRandomize::UpdateRequest(long lIndex, long lPosition, long lMode, Event
             dMove = std::abs(dMove);
         else if (lBefore == lMax)
             dMove = -std::abs(dMove);
-        pControl->SetFaderPosition(std::clamp(std::lround(double(lBefore) + dMove), 0L, lMax), lMode, nullptr, -1,
-                                   kSourceLibrary, false);
+        pControl->SetFaderPosition(std::clamp(std::lround(double(lBefore) + dMove), 0L, lMax), lMode);
     }
-    Watched(kMenu)->SetFaderPosition(m_lAfterwards, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary, false);
+    Watched(kMenu)->SetFaderPosition(m_lAfterwards, C::kSnap | C::kFilter);
 }

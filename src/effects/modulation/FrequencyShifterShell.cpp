@@ -193,7 +193,7 @@ public:
         const bool bDone = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
         for (const int i : { kLfoSync, kDelaySync })
             if (bDone && !m_bMusicalContextIsProvided && CtrlValue(i) == 1.0f)
-                GetController(i)->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+                GetController(i)->SetValue(0.0f);
         return bDone;
     }
 

@@ -15,7 +15,7 @@ long CModulationBaseShell::SetControlsForBusUsage()
 {
     if (m_iMix == 0)
         return 0;
-    GetController(m_iMix)->SetValue(100.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+    GetController(m_iMix)->SetValue(100.0f);
     return 1;
 }
 

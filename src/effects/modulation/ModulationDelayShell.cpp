@@ -142,8 +142,7 @@ private:
         static constexpr int kRates[2][2] = { { kRate1L, kRate1R }, { kRate2L, kRate2R } };
         for (int k = 0; k < 2; ++k) {
             if (bLink)
-                GetController(kRates[k][1])
-                    ->SetValue(CtrlValue(kRates[k][0]), C::kModeHost, nullptr, -1, kSourceLibrary);
+                GetController(kRates[k][1])->SetValue(CtrlValue(kRates[k][0]));
             for (const int i : kRates[k])
                 if (bLink)
                     m_apRates[k]->AddControllerWithID(i);

@@ -104,8 +104,7 @@ public:
     {
         if (lIndex == kIntensity)
             GetController(kFloor)->SetFaderPosition(
-                long((1.0f - 0.01f * CtrlValue(kIntensity)) * kCeilingPosition + 0.5f), C::kModeHostText, nullptr, -1,
-                kSourceLibrary, false);
+                long((1.0f - 0.01f * CtrlValue(kIntensity)) * kCeilingPosition + 0.5f), C::kModeHostText);
     }
     void ControllerChange(CCTRLController*) override
     {

@@ -74,7 +74,7 @@ public:
         const bool bDone = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
         CCTRLController* const pRate = GetController(kRate);
         if (bDone && !m_bMusicalContextIsProvided && pRate->GetValue() <= 0.0f) // note values mean nothing here
-            pRate->SetValue(pRate->GetPresetValue(), C::kModeHost, nullptr, -1, kSourceLibrary);
+            pRate->SetValue(pRate->GetPresetValue());
         return bDone;
     }
 

@@ -133,7 +133,7 @@ private:
     void ShowValue(int iIndex, float fValue)
     {
         if (CCTRLController* const p = GetController(iIndex)) // while parameters are made, some are missing
-            p->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+            p->SetValue(fValue);
     }
 
     std::unique_ptr<CBinauralPanFX> m_pFX;

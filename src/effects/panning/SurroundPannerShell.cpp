@@ -250,7 +250,7 @@ bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags
     for (int i : { kSeparationFront, kSeparationRear, kSeparationDepth })
         if (float f = 1.0f; lStored > kSeparationDepth && GetValueFromSetting(pBlob, lSize, i, f))
             bOn |= f < 0.999f;
-    GetController(kSeparation)->SetValue(bOn, CCTRLController::kModeLoad, nullptr, -1, kSourceLibrary);
+    GetController(kSeparation)->SetValue(bOn, CCTRLController::kModeLoad);
     return true;
 }
 

@@ -133,7 +133,7 @@ bool CPedalBoardShell::IdleUpdateStompBoxConfig(bool bAnnounce)
             if (abNew[m])
                 p->Reset();
             if (C* const pState = p->GetBypassController(); pState && bSwitchOn)
-                pState->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+                pState->SetValue(1.0f);
         }
         HandOverChain();
         UpdateProcessDelayForCompensation();
@@ -161,7 +161,7 @@ void CPedalBoardShell::UpdateSlotModes()
     for (long s = 0; s < m_lSlots; ++s) {
         CStompBoxBaseShell const* const p = GetStompBoxForProcessSlot(s);
         if (p && !p->SupportsMonoToStereo() && menu(s)->GetPosition() == kMonoStereo)
-            menu(s)->SetValue(0.0f, C::kReport, nullptr, -1, kSourceLibrary);
+            menu(s)->SetValue(0.0f, C::kReport);
         const long lMode = std::max(menu(s)->GetPosition(), 0L);
         m_IOConfigurator.SetProcessSlotSBType(s, p ? p->GetStompBoxType() : ESBBaseStompBoxType(-2));
         m_IOConfigurator.SetProcessSlotBus(s, CtrlValue(Slot(kSlotBus, s)) != 0.0f);
@@ -176,7 +176,7 @@ void CPedalBoardShell::UpdateSlotModes()
             continue;
         menu(s)->EnableSelection(kMonoMono, eMode != kStereoStereo, true);
         menu(s)->EnableSelection(kMonoStereo, eMode != kStereoStereo && p->SupportsMonoToStereo(), true);
-        menu(s)->SetFaderPosition(eMode, C::kReport, nullptr, -1, kSourceLibrary, false);
+        menu(s)->SetFaderPosition(eMode, C::kReport);
         BroadcastParameterValueChange(Slot(kSlotIO, s), nullptr, false);
         p->IOConfigChanged(eMode);
     }

@@ -70,7 +70,7 @@ bool CDEPRemote::LearnRequest(long lID)
     float fValue = 0.0f;
     if (!pMenu->MapFaderPosToValue(lPosition, fValue) || long(fValue + 0.5f) != lID)
         return false;
-    pMenu->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
+    pMenu->SetFaderPosition(lPosition);
     return true;
 }
 
@@ -79,6 +79,6 @@ bool CDEPRemote::LearnTimeoutCheck()
     if (!m_bLearning || MainLoop::Now() - m_dLearnStart <= 20.0)
         return false;
     m_bLearning = false;
-    Watched(kMenu)->SetValue(float(m_lSavedLinkedID), C::kModeHost, nullptr, -1, kSourceLibrary);
+    Watched(kMenu)->SetValue(float(m_lSavedLinkedID));
     return true;
 }

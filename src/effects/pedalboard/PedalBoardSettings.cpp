@@ -109,7 +109,7 @@ void CPedalBoardShell::LoadController(int iID, float fValue)
     if (fValue == kNoValue)
         ResetControllerToDefaultValue(iID);
     else
-        p->SetValue(fValue, C::kModeLoad, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, C::kModeLoad);
 }
 
 bool CPedalBoardShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)

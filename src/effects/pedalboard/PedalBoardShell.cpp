@@ -386,7 +386,7 @@ bool CPedalBoardShell::BusBActive() const
 void CPedalBoardShell::Set(int iID, float fValue, long lMode) const
 {
     if (C* const p = GetController(iID))
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, lMode);
 }
 
 void CPedalBoardShell::ControlChange(long lIndex)

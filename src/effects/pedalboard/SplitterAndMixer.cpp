@@ -102,7 +102,7 @@ void CStompBoxSplitter::ControlChange(long lIndex)
 void CStompBoxSplitter::StaySimpleWhileHidden()
 {
     if (C* const p = GetController(kSplitMode); p && !m_bVisible && p->GetValue() != 0.0f)
-        p->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        p->SetValue(0.0f);
 }
 
 // Mixer
@@ -176,7 +176,7 @@ void CStompBoxMixer::IOConfigChanged(long lMode)
             if (C* const p = GetController(i)) {
                 m_bPansDisabled ? p->SetFlag(C::kFlagHidden) : p->ClrFlag(C::kFlagHidden);
                 if (m_bPansDisabled)
-                    p->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+                    p->SetValue(0.0f);
             }
     }
     BroadcastPropertyChange(MakePropertyID(kPansDisabled), nullptr, false);

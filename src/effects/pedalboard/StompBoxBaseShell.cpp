@@ -330,7 +330,7 @@ bool CStompBoxBaseShell::OnSetSettings(void const* pBlob, long lSize, long lFlag
     if (!CPlugInShell::OnSetSettings(vBlob.data(), lSize, lFlags))
         return false;
     if (C* const p = GetBypassController(); p && m_bStandAlone)
-        p->SetValue(GetBypass() ? 0.0f : 1.0f, C::kModeLoad, nullptr, -1, kSourceLibrary);
+        p->SetValue(GetBypass() ? 0.0f : 1.0f, C::kModeLoad);
     if (!SupportsVisibility())
         return true;
     for (long i = long(sizeof header) + 4 * long(header.count); i + 8 <= lSize;) {

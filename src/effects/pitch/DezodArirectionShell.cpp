@@ -325,7 +325,7 @@ private:
 
     void Turn(long lIndex, float fValue, long lMode = C::kModeHost)
     {
-        GetController(int(lIndex))->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        GetController(int(lIndex))->SetValue(fValue, lMode);
         if (!(lMode & C::kChange))
             RememberControlChange(lIndex); // the engine needs it all the same
     }

@@ -70,7 +70,7 @@ public:
     unsigned GetPeculiarities() const override { return kRemembersLoudness; }
     long SetControlsForBusUsage() override // only the shifted sound
     {
-        GetController(kMix)->SetValue(100.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(kMix)->SetValue(100.0f);
         return 1;
     }
 
@@ -180,8 +180,7 @@ public:
         float fMode = 0.0f, fPreset = 0.0f;
         if (ReadSetHeader(pBlob).count < kOldCount && GetValueFromSetting(pBlob, lSize, kOldMode, fMode) &&
             GetValueFromSetting(pBlob, lSize, kOldPreset, fPreset))
-            GetController(kMode)->SetValue(float(Convert(long(fMode), long(fPreset))), C::kModeLoad, nullptr, -1,
-                                           kSourceLibrary);
+            GetController(kMode)->SetValue(float(Convert(long(fMode), long(fPreset))), C::kModeLoad);
         return true;
     }
     bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,

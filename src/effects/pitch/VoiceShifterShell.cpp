@@ -139,7 +139,7 @@ private:
     void Turn(long lIndex, float fValue)
     {
         if (C* const p = GetController(int(lIndex)); p && !p->CheckFlag(C::kFlagFixed))
-            p->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
+            p->SetValue(fValue);
     }
 
     const bool m_bInstrument;

@@ -133,8 +133,7 @@ void CLiveRemixerShell::HideParams()
 void CLiveRemixerShell::OnCatchUp()
 {
     if (const CLiveRemixer::ETransportNews eNews = m_pRemixer->TakeTransportNews(); eNews != CLiveRemixer::kNoNews)
-        GetController(kTransport)
-            ->SetValue(eNews == CLiveRemixer::kStarted ? 1.0f : 0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(kTransport)->SetValue(eNews == CLiveRemixer::kStarted ? 1.0f : 0.0f);
 }
 
 void CLiveRemixerShell::OnIdle()

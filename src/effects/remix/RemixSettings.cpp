@@ -129,7 +129,7 @@ bool CLiveRemixerShell::OnSetSettings(void const* pBlob, long, long, __KolxDicti
     const auto load = [&](long lFrom, long lTo) {
         for (long i = lFrom; i < std::min(lTo, lCount); ++i)
             if (C* const p = GetController(int(i)); p && !(bTouches && IsPlayedSwitch(i)))
-                p->SetValue(vValues[i], C::kModeLoad, nullptr, -1, kSourceLibrary);
+                p->SetValue(vValues[i], C::kModeLoad);
     };
     load(kOrbitMode, kOrbitMode + 1);
     load(kReverseL, kGaterGrid + 1);
@@ -155,9 +155,7 @@ void CLiveRemixerShell::ShowGridState(__KolxDictionary const* pState)
         if (alEffects[i] < 0 || alEffects[i] >= kPadEffectCount)
             alEffects[i] = kUsual[i];
     }
-    const auto show = [this](int iIndex, long lValue) {
-        GetController(iIndex)->SetValue(float(lValue), C::kModeHost, nullptr, -1, kSourceLibrary);
-    };
+    const auto show = [this](int iIndex, long lValue) { GetController(iIndex)->SetValue(float(lValue)); };
     show(kEffectL, alEffects[0]);
     show(kEffectR, alEffects[1]);
     show(kLockL, locks.GetBool(kCode * (alEffects[0] + 1)));

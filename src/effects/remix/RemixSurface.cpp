@@ -142,8 +142,7 @@ void CLiveRemixerShell::ShowEngine()
         const float fShare = float(lPosition) / float(pPlayed->GetMaxPosition());
         for (C* p : { pPlayed, GetController(rate.m_iSurface) })
             if (p) {
-                p->SetFaderPosition(PositionOfShare(fShare, p->GetMaxPosition()), C::kSnap | C::kFilter, nullptr, -1,
-                                    kSourceLibrary, false);
+                p->SetFaderPosition(PositionOfShare(fShare, p->GetMaxPosition()), C::kSnap | C::kFilter);
                 p->SetPresetValue(p->GetValue());
             }
     }
@@ -181,8 +180,7 @@ void CLiveRemixerShell::PlayAgain(int iRate)
 {
     C* const p = GetController(iRate);
     if (!SettingOperation())
-        p->SetFaderPosition(p->GetPosition(), C::kUpdate | C::kChange | C::kAnnounce, nullptr, -1, kSourceLibrary,
-                            false);
+        p->SetFaderPosition(p->GetPosition(), C::kUpdate | C::kChange | C::kAnnounce);
 }
 
 // Users see the grid of a pad's effect. The main thread's.
@@ -210,7 +208,7 @@ __KolxDictionary const* CLiveRemixerShell::GridOf(int iSelection) const
 void CLiveRemixerShell::SetQuietly(int iIndex, long lPosition)
 {
     if (C* const p = GetController(iIndex))
-        p->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
+        p->SetFaderPosition(lPosition);
 }
 
 void CLiveRemixerShell::SetParameterPositionValue(long lID, long lPosition)
@@ -223,8 +221,7 @@ void CLiveRemixerShell::SetParameterPositionValue(long lID, long lPosition)
     const bool bTouch = lID == kPadLZ || lID == kPadRZ || (isOf(kVertical1, kHorizontal3Z) && (lID - kVertical1) % 2),
                bSurface = isOf(kPadLX, kPadLZ) || isOf(kPadRX, kPadRZ) || isOf(kVertical1, kHorizontal3Z),
                bLetsGo = bTouch && lPosition <= 0;
-    p->SetFaderPosition(lPosition, bSurface && !bLetsGo ? C::kModeHostText : C::kModeHost, nullptr, -1, kSourceLibrary,
-                        false);
+    p->SetFaderPosition(lPosition, bSurface && !bLetsGo ? C::kModeHostText : C::kModeHost);
 }
 
 // What sounds

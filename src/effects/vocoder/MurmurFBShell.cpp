@@ -174,8 +174,7 @@ void CMurmurFBShell::SpreadLevels()
             const float x = fStep * float(b);
             const long i = std::min(long(x), kNumBands - 2);
             const float f0 = m_aLevelsBefore[lSet * kNumBands + i], f1 = m_aLevelsBefore[lSet * kNumBands + i + 1];
-            GetController(int(LevelAt(lSet * kNumBands + b)))
-                ->SetValue(f0 + (x - float(i)) * (f1 - f0), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+            GetController(int(LevelAt(lSet * kNumBands + b)))->SetValue(f0 + (x - float(i)) * (f1 - f0));
         }
 }
 

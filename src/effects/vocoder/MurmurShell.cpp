@@ -176,8 +176,7 @@ private:
     int Value(int i) const { return int(CtrlValue(i)); }
     void Show(int iIndex, int iValue) // without a report, and without asking the rules again
     {
-        GetController(iIndex)->SetValue(float(iValue), CCTRLController::kSnap | CCTRLController::kFilter, nullptr, -1,
-                                        kSourceLibrary);
+        GetController(iIndex)->SetValue(float(iValue), CCTRLController::kSnap | CCTRLController::kFilter);
     }
     void OfferRoots(bool bNone, bool bNotes);
     void LeaveRoot();

@@ -54,8 +54,7 @@ bool CMurmurShellBasis::OnSetSettings(void const* pBlob, long, long)
     const auto load = [&](size_t i) {
         const bool bAsItIs = m_Places[i] == kRootNote || m_Places[i] == kScale;
         if (CCTRLController* const p = m_Places[i] ? GetController(int(i)) : nullptr)
-            p->SetValue(af[m_Places[i]], CCTRLController::kModeLoad | (bAsItIs ? 0L : long(CCTRLController::kSnap)),
-                        nullptr, -1, kSourceLibrary);
+            p->SetValue(af[m_Places[i]], CCTRLController::kModeLoad | (bAsItIs ? 0L : long(CCTRLController::kSnap)));
     };
     static constexpr EPlace kFirst[] = { kKeyboardMode, kUnison, kScale, kRootNote }; // others depend on them
     for (const EPlace ePlace : kFirst)

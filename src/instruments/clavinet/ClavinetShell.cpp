@@ -206,7 +206,7 @@ private:
     {
         C* const p = GetController(iIndex);
         if (!p->CheckFlag(C::kFlagFixed) && p->GetValue() != fValue)
-            p->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
+            p->SetValue(fValue);
     }
     void SetRate();
     bool IsOtherSound(std::vector<float> const& vValues);

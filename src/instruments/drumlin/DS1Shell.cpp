@@ -64,7 +64,7 @@ long CDS1Shell::OnSetup()
     AddDS1Params(*this, m_Texts, *m_pBuiltIn, lStereo, lGroups - lStereo);
     for (int i = 1; i < kNumDS1Params; ++i)
         if (C* const p = GetController(i); p && p->GetPosition() < 0)
-            p->SetValue(p->GetPresetValue(), 0, nullptr, -1, kSourceLibrary);
+            p->SetValue(p->GetPresetValue(), 0);
     for (long k = 0; k < CDS1Voice::kNumParams; ++k)
         if (C* const p = GetController(int(kStepOffsets + k)))
             p->SetFlag(C::kFlagHidden | C::kFlagTakenOver | C::kFlagNotSaved);
@@ -190,7 +190,7 @@ void CDS1Shell::AddRules()
 void CDS1Shell::Set(long lIndex, float fValue, long lMode)
 {
     if (C* const p = GetController(int(lIndex)))
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, lMode);
 }
 
 CDS1Shell::CSilence::CSilence(CDS1Shell& shell) : m_Shell(shell)

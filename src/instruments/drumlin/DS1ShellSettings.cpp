@@ -160,8 +160,7 @@ void CDS1Shell::ReadParams(CReader const& setting, DS1Setting::TSection const& s
             C* const p = GetController(int(i));
             const long lWord = lFirst + i - section.m_lFirst;
             if (p && i != B::kVoiceSelect && i != kAction && i != kSeqStates)
-                p->SetValue(lWord < lEnd ? setting.Word(lWord) : p->GetPresetValue(), C::kModeLoad, nullptr, -1,
-                            kSourceLibrary);
+                p->SetValue(lWord < lEnd ? setting.Word(lWord) : p->GetPresetValue(), C::kModeLoad);
         }
     });
 }

@@ -342,7 +342,7 @@ void CDS1Shell::RecreateDS1SeqOffsetParamSelectMenu(bool bSelectLast)
     for (int i = 0; i < CDS1Seq::kOffsetItems; ++i)
         commands.EnableSelection(i, lCount > 0, true);
     const long lShown = bSelectLast ? lCount - 1 : std::clamp(long(offsets.m_iSelected), 0L, std::max(lCount - 1, 0L));
-    menu.SetFaderPosition(std::max(lShown, 0L), kQuietly, nullptr, -1, kSourceLibrary, false);
+    menu.SetFaderPosition(std::max(lShown, 0L), kQuietly);
     TellProperty(kPropStepMuted);
     TellProperty(kPropStepSoloed);
 }
@@ -367,7 +367,7 @@ void CDS1Shell::SetDS1SeqStepOffsetFaders(long lStep, bool bResetOthers)
         const long lTo = B::MovedPosition(*pDrum, lPercent);
         if (pShown->GetPosition() == lTo)
             return;
-        pShown->SetFaderPosition(lTo, kQuietly, nullptr, -1, kSourceLibrary, false);
+        pShown->SetFaderPosition(lTo, kQuietly);
         GraphUpdateFromIndex(lParam, 0, true);
     };
     const auto isMoved = [&](long lParam) {

@@ -63,7 +63,7 @@ void CDS1Shell::ShowMirror()
         if (!pShown || !pFrom)
             return;
         pShown->SetPresetValue(pFrom->GetPresetValue());
-        pShown->SetFaderPosition(std::max(pFrom->GetPosition(), 0L), kWithRules, nullptr, -1, kSourceLibrary, false);
+        pShown->SetFaderPosition(std::max(pFrom->GetPosition(), 0L), kWithRules);
     };
     for (long k = 0; k < CDS1Voice::kNumParams; ++k)
         show(kMirror + k, DrumParam(m_lDrum, k));
@@ -91,7 +91,7 @@ void CDS1Shell::TakeWords(long lDrum, long lWords, bool bSecondKit)
         const CBulk bulk(*this);
         for (long k = 0; k < lWords; ++k)
             if (C* const p = GetController(int(DrumParam(lDrum, k)))) {
-                p->SetValue(Drums().VoiceWord(lDrum, k), C::kModeLoad, nullptr, -1, kSourceLibrary);
+                p->SetValue(Drums().VoiceWord(lDrum, k), C::kModeLoad);
                 Drums().VoiceWord(lDrum, k) = p->GetValue();
             }
         m_Faders.TakePositions(lDrum);

@@ -15,7 +15,7 @@ void CDS1VoiceFaders::Add(long lBlock, TParamRow const& row, long lFirst, int iF
     std::unique_ptr<C> pCtrl = MakeController(row, m_pShell);
     pCtrl->SetFlag(iFlags);
     if (k == kRate1 || k == kRate2)
-        pCtrl->SetValue(fPreset, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+        pCtrl->SetValue(fPreset, C::kSnap | C::kFilter);
     m_pShell->AddController(int(kFirst + Base(lBlock) + k), fPreset, std::move(pCtrl));
 }
 
@@ -104,7 +104,7 @@ void CDS1VoiceFaders::HandleLegacyDependency(long lIndex)
     const bool bShaper = m_pShell->CtrlValue(lFirst + kType1) == 0.0f;
     C* const pOther = m_pShell->GetController(int(lFirst + (k == kFM1 ? kAsym1 : kFM1)));
     if (pOther && bShaper == (k == kAsym1))
-        pOther->SetValue(m_pShell->CtrlValue(lIndex), C::kModeHost, nullptr, -1, kSourceLibrary);
+        pOther->SetValue(m_pShell->CtrlValue(lIndex));
 }
 
 static float MenuValue(TParamRow const& row, size_t u)
@@ -224,7 +224,7 @@ bool CDS1VoiceFaders::SetFadersFromSettingData(std::span<float const> w, long lV
     const bool bRead = SetVoiceDataFromSettingData(afWords, w, lVoice);
     for (long k = 0; bRead && k < kWords; ++k)
         if (C* const pCtrl = m_pShell->GetController(int(kFirst + Base(lVoice) + k)))
-            pCtrl->SetValue(afWords[k], C::kModeHost, nullptr, -1, kSourceLibrary);
+            pCtrl->SetValue(afWords[k]);
     if (lVoice == 0 && bWithModData)
         SetFadersFromModViaAmntData(w);
     return bRead;

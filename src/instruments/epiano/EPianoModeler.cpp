@@ -176,9 +176,9 @@ void CRhodesShell::ShowKey(int iKey)
     float af[kValues] = {};
     m_Values.GetValuesForPoint(float(iKey), af, kValues);
     m_bShows = true;
-    GetController(kBreakpoint)->SetValue(float(iKey), C::kModeHost, nullptr, -1, kSourceLibrary);
+    GetController(kBreakpoint)->SetValue(float(iKey));
     for (int i = 0; i < kValues; ++i)
-        GetController(kHammer + i)->SetValue(af[i], C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+        GetController(kHammer + i)->SetValue(af[i], C::kSnap | C::kFilter);
     m_bShows = false;
 }
 
@@ -201,7 +201,7 @@ void CRhodesShell::Follow()
     else
         Publish();
     if (const int i = int(CtrlValue(kCommand)); i != 0) {
-        GetController(kCommand)->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(kCommand)->SetValue(0.0f);
         Command(i); // may show a dialog, during which this is called again
     }
 }
@@ -360,7 +360,7 @@ bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)
         }
         float f;
         std::memcpy(&f, p + 28 + 4 * iStored++, 4);
-        pController->SetValue(f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        pController->SetValue(f);
     }
     m_bShows = false;
     m_Values = values;

@@ -240,7 +240,7 @@ public:
     void SetPBRangeFromRPN(int iRange, bool) override
     {
         for (int i : { kBendDown, kBendUp })
-            GetController(i)->SetValue(float(iRange), C::kModeHost, nullptr, -1, kSourceLibrary);
+            GetController(i)->SetValue(float(iRange));
     }
 };
 } // namespace

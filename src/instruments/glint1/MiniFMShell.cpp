@@ -186,7 +186,7 @@ public:
     {
         C* const p = GetController(bOtherChannel ? kChannelBendRange : kBendRange);
         if (!p->CheckFlag(C::kFlagFixed))
-            p->SetValue(float(iRange), C::kModeHost, nullptr, -1, kSourceLibrary);
+            p->SetValue(float(iRange));
     }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
     long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
@@ -198,7 +198,7 @@ public:
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
         if (!(lFlags & (kLoadAsDefault | kLoadSound)) && ReadSetHeader(pBlob).count <= kCtrlFMAmount)
-            GetController(kCtrlFMAmount)->SetValue(1.0f, C::kModeLoad, nullptr, -1, kSourceLibrary);
+            GetController(kCtrlFMAmount)->SetValue(1.0f, C::kModeLoad);
         return true;
     }
 
@@ -213,8 +213,7 @@ private:
             float fMove = fAmount * float(lMax) * (float(PlatformRandom32()) * 0x1p-32f - 0.5f);
             if (lNow == 0 || lNow == lMax) // only inwards
                 fMove = lNow == 0 ? std::abs(fMove) : -std::abs(fMove);
-            p->SetFaderPosition(std::clamp(lNow + std::lround(fMove), 0L, lMax), C::kModeRule, nullptr, -1,
-                                kSourceLibrary, false);
+            p->SetFaderPosition(std::clamp(lNow + std::lround(fMove), 0L, lMax), C::kModeRule);
         }
     }
 

@@ -73,7 +73,7 @@ private:
     void KeepFilterFromBrightness();
     void SetQuietly(int iIndex, float fValue, long lMode) // follows from another change
     {
-        GetController(iIndex)->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        GetController(iIndex)->SetValue(fValue, lMode);
     }
     float Value(int iIndex) const { return m_afValues[iIndex]; }
     TLarkspurSettings Sound();

@@ -125,7 +125,7 @@ bool CLarkspurShell::OnSetSettings(void const* pBlob, long, long lFlags)
         if (!p || (i < lCount && p->CheckFlag(C::kFlagFixed | C::kFlagNotSaved)))
             continue;
         if (const float f = stored(i); f != kNoParameter)
-            p->SetValue(f, C::kModeLoad, nullptr, -1, kSourceLibrary);
+            p->SetValue(f, C::kModeLoad);
         else
             ResetControllerToDefaultValue(i);
     }

@@ -63,12 +63,11 @@ public:
     void ControlChange(long lIndex) override
     {
         if (lIndex == kLevel || lIndex == kMinLevel) {
-            GetController(kLevelViaVel)
-                ->SetValue(ShareOfVelocity(), C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+            GetController(kLevelViaVel)->SetValue(ShareOfVelocity(), C::kSnap | C::kFilter);
         } else if (lIndex == kLevelViaVel) {
             const float fShare = CtrlValue(kLevelViaVel);
             GetController(kMinLevel)->SetValue(fShare < 1.0f ? CtrlValue(kLevel) + DbFromGain(1.0f - fShare) : -84.0f,
-                                               C::kSnap | C::kFilter | C::kUpdate, nullptr, -1, kSourceLibrary);
+                                               C::kSnap | C::kFilter | C::kUpdate);
         }
     }
     void ControllerChange(CCTRLController*) override

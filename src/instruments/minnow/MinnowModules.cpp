@@ -140,7 +140,7 @@ CMinnowShell::CBulk::~CBulk()
 void CMinnowShell::Set(long lIndex, float fValue, long lMode)
 {
     if (C* const p = GetController(int(lIndex)))
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, lMode);
 }
 
 // What follows from changes
@@ -183,8 +183,7 @@ void CMinnowShell::MoveTargets(long m)
         if (!p)
             continue;
         const float fFrom = CtrlValue(lTarget + 1), fAt = std::fma(CtrlValue(lTarget + 2) - fFrom, fKnob, fFrom);
-        p->SetFaderPosition(long(std::max(fAt, 0.0f) * float(p->GetMaxPosition())), C::kModeHost, nullptr, -1,
-                            kSourceLibrary, false);
+        p->SetFaderPosition(long(std::max(fAt, 0.0f) * float(p->GetMaxPosition())));
     }
 }
 

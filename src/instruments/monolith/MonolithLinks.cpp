@@ -38,12 +38,12 @@ float CMonolith::Value(long lIndex) const
 void CMonolith::Set(long lIndex, float fValue) const
 {
     if (C* const p = Param(lIndex))
-        p->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue);
 }
 void CMonolith::SetQuietly(long lIndex, float fValue) const
 {
     if (C* const p = Param(lIndex))
-        p->SetValue(fValue, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, C::kSnap | C::kFilter);
 }
 
 void CMonolith::ControlChange(long i, float f)

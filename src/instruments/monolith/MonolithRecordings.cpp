@@ -141,7 +141,7 @@ void CMonolith::UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull)
             p->SetSync(false, false);
         if (p && bRecorded) { // notify even if the fader stays: the exact time may have changed
             env.m_afTimes[k - 1] = env.m_bHasTimes ? 1000.0f * fSeconds : 0.0f;
-            p->SetValue(1000.0f * fSeconds, C::kModeHostText, nullptr, -1, kSourceLibrary);
+            p->SetValue(1000.0f * fSeconds, C::kModeHostText);
         }
         if (bFull && !bMorph)
             for (long i : { lTime + 1, lTime + 2 }) // curve and variation

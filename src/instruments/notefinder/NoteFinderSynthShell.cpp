@@ -92,7 +92,7 @@ void CNoteFinderSynthShell::ControlChange(long lIndex)
 {
     CCTRLController* const pLiving = GetController(kLivingPartials);
     if ((lIndex == kPartials || lIndex == kLivingPartials) && pLiving && pLiving->GetValue() > CtrlValue(kPartials))
-        pLiving->SetValue(CtrlValue(kPartials), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        pLiving->SetValue(CtrlValue(kPartials));
     else if (lIndex == kAge)
         GetController(kAge)->SetPresetValue(std::round(CtrlValue(kAge)));
 }

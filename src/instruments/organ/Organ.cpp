@@ -302,7 +302,7 @@ void COrgan::SetHostParam(long lParam, float fValue)
 {
     if (CCTRLController* const p = m_pHost ? m_pHost->GetController(int(lParam)) : nullptr;
         p && p->GetValue() != fValue)
-        p->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue);
 }
 
 static constexpr long kCancels[] = { kUpperCancel, kLowerCancel };

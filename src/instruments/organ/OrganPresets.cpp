@@ -29,7 +29,7 @@ void COrganPresets::SetPosition(long lManual, long lPreset, long lDrawbar, long 
 void COrganPresets::Put(long lParam, float fValue, long lMode)
 {
     if (C* const p = m_Shell.GetController(int(lParam)); p && !p->CheckFlag(C::kFlagFixed))
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, lMode);
 }
 
 long COrganPresets::Chosen(long lManual) const { return long(m_Shell.CtrlValue(kPresetParams[lManual])); }
@@ -79,8 +79,7 @@ void COrganPresets::KeepMorph()
         return;
     Copy(kMorphed, lPlace);
     C* const p = m_Shell.GetController(kMorph);
-    p->SetFaderPosition(long(float((p->GetMaxPosition() + 1) * (kB - lPlace)) / fRange + 0.5f), kQuietly, nullptr, -1,
-                        kSourceLibrary, false);
+    p->SetFaderPosition(long(float((p->GetMaxPosition() + 1) * (kB - lPlace)) / fRange + 0.5f), kQuietly);
 }
 
 void COrganPresets::Cancel(long lManual)

@@ -33,7 +33,7 @@ void CDEPMorphVsLeslie::UpdateRequest(long lIndex, long, long lMode, EventSource
         if (lController == S::kOff)
             continue;
         if (p->GetValue() == float(lController))
-            p->SetValue(float(S::kOff), C::kModeHost, nullptr, -1, kSourceLibrary);
+            p->SetValue(float(S::kOff));
         p->EnableValue(float(lController), false);
     }
     m_lBlocked = lController;

@@ -16,7 +16,7 @@ void COrganShellBase::MakeOrgan(bool bHalfRate, bool bSimple)
 void COrganShellBase::Put(long lParam, float fValue, long lMode)
 {
     if (CCTRLController* const p = GetController(int(lParam)))
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, lMode);
 }
 
 void COrganShellBase::OnTickleMemory()

@@ -105,10 +105,7 @@ public:
 
 private:
     void ShowWhatCounts();
-    void ReleaseTrigger()
-    {
-        GetController(O::kSweepTrigger)->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
-    }
+    void ReleaseTrigger() { GetController(O::kSweepTrigger)->SetValue(0.0f); }
 
     std::unique_ptr<CTestOscillator> m_pFX;
 };

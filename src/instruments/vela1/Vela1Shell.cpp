@@ -97,8 +97,7 @@ public:
     void ControlChange(long lIndex) override
     {
         if (lIndex == kBlank)
-            GetController(kRate)->SetValue(OldRate(GetController(kBlank)->GetPosition()), C::kModeHost, nullptr, -1,
-                                           kSourceLibrary);
+            GetController(kRate)->SetValue(OldRate(GetController(kBlank)->GetPosition()));
         CVelaShell::ControlChange(lIndex);
     }
 

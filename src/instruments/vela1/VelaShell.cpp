@@ -28,7 +28,7 @@ void CVelaShell::SetPBRangeFromRPN(int iRange, bool)
 {
     for (auto [iIndex, fValue] : { std::pair(m_Model.m_iBendDown, -1.0f), { m_Model.m_iBendUp, float(iRange) } })
         if (CCTRLController* const p = GetController(iIndex))
-            p->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+            p->SetValue(fValue);
 }
 
 void CVelaShell::ControlChange(long) // the last note rings for so long

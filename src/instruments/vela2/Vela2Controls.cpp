@@ -13,7 +13,7 @@ float CVela2Controls::Value(long lParam) const
 void CVela2Controls::SetValue(long lParam, float fValue, long lMode) const
 {
     if (CCTRLController* const p = m_pParams ? m_pParams->GetController(int(lParam)) : nullptr)
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, lMode);
 }
 float CVela2Controls::Stepped(long lParam, float fValue) const
 {

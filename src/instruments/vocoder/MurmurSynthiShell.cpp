@@ -101,7 +101,7 @@ public:
             m_apRatio[i] = MakeController(kRatio[i], this);
             m_apRatio[i]->SetIndex(kRatio[i].m_iIndex);
             m_apRatio[i]->SetPresetValue(kRatio[i].m_fPreset);
-            m_apRatio[i]->SetValue(kRatio[i].m_fPreset, CCTRLController::kSnap, nullptr, -1, kSourceLibrary);
+            m_apRatio[i]->SetValue(kRatio[i].m_fPreset, CCTRLController::kSnap);
         }
     }
 
@@ -143,7 +143,7 @@ public:
     {
         CMurmurShellBasis::OnIdle();
         for (int i = m_iNewBendRange; i >= 0;) { // it counts until the parameter has it
-            GetController(kBendRange)->SetValue(float(i), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+            GetController(kBendRange)->SetValue(float(i));
             const int iSet = std::exchange(i, m_iNewBendRange.Exchange(-1));
             i = i == iSet ? -1 : i;
         }
@@ -217,8 +217,7 @@ void CMurmurSynthiShell::FitVoices()
                       : bStacked                 ? std::min(lVoices, lMost)
                                                  : lVoices;
     if (lFit != lVoices)
-        GetController(kVoices)->SetValue(float(std::max(lFit, 1L)), CCTRLController::kModeHost, nullptr, -1,
-                                         kSourceLibrary);
+        GetController(kVoices)->SetValue(float(std::max(lFit, 1L)));
 }
 
 void CMurmurSynthiShell::ControlChange(long lIndex)

@@ -257,7 +257,7 @@ void CZadivavavOvezaShell::Fix()
         const int i = Attribute(CtrlValue(iAttribute));
         if (i >= 0)
             m_pData->RenderAttributeIntoBaseValues(i, CtrlValue(iValue));
-        GetController(iValue)->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(iValue)->SetValue(0.0f);
     }
     ShowBaseValues();
 }
@@ -266,8 +266,7 @@ template <class F> void CZadivavavOvezaShell::Show(int iFirst, F&& value)
 {
     for (size_t i = 0; i < m_vVoiceParameters.size(); ++i)
         if (m_vVoiceParameters[i] >= 0)
-            GetController(iFirst + int(i))
-                ->SetValue(value(m_vVoiceParameters[i]), C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+            GetController(iFirst + int(i))->SetValue(value(m_vVoiceParameters[i]), C::kSnap | C::kFilter);
 }
 
 void CZadivavavOvezaShell::ControlChange(long lIndex)

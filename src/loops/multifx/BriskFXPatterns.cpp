@@ -394,8 +394,7 @@ void CBriskFXShell::BrowsePatterns(int iLane, int iDirection)
     C* const p = GetController(kPattern + iLane);
     const long lEntries = p->GetMaxPosition() + 1;
     if (iDirection == 0 || iDirection == 1)
-        p->SetFaderPosition((std::max(p->GetPosition(), 0L) + (iDirection ? 1 : lEntries - 1)) % lEntries, C::kModeHost,
-                            nullptr, -1, kSourceLibrary, false);
+        p->SetFaderPosition((std::max(p->GetPosition(), 0L) + (iDirection ? 1 : lEntries - 1)) % lEntries);
 }
 
 void CBriskFXShell::EditPattern(int iLane, int iAction)

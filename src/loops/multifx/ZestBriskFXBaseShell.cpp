@@ -103,8 +103,7 @@ void CZestBriskFXBaseShell::LoadModules(void const* pBlob, long lSize, int iFilt
         return;
     for (const auto& [fOld, fNew] : { std::pair{ 17.0f, 12.0f }, { 25.0f, 19.0f }, { 26.0f, 20.0f } })
         if (CtrlValue(iFilterType) == fOld)
-            return void(
-                GetController(iFilterType)->SetValue(fNew, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary));
+            return void(GetController(iFilterType)->SetValue(fNew));
 }
 
 unsigned char* CZestBriskFXBaseShell::CopyConvertedSetting(void const* pBlob, long lSize)

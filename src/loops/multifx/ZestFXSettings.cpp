@@ -144,7 +144,7 @@ bool CZestFXShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, 
 void CZestFXShell::SetTo(long lIndex, float fValue, long lMode)
 {
     if (C* p = GetController(int(lIndex)))
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, lMode);
 }
 
 float CZestFXShell::TLegacyValues::Cutoff(float f)

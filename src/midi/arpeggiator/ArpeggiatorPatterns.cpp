@@ -117,7 +117,7 @@ std::string CMidiArpeggiatorShell::ChosenPatternName() const
 
 void CMidiArpeggiatorShell::SetByShell(int iIndex, float fValue, long lMode)
 {
-    GetController(iIndex)->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+    GetController(iIndex)->SetValue(fValue, lMode);
 }
 
 void CMidiArpeggiatorShell::ChooseCustomPattern()
@@ -386,7 +386,7 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
         if (fValue == kMissing)
             ResetControllerToDefaultValue(i);
         else
-            p->SetValue(fValue, C::kModeLoad, nullptr, -1, kSourceLibrary);
+            p->SetValue(fValue, C::kModeLoad);
     }
 
     TNextOrder order = { {}, ++m_uOrdersSet };

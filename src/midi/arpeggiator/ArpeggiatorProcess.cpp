@@ -44,7 +44,7 @@ void CMidiArpeggiatorShell::OnReset()
 void CMidiArpeggiatorShell::SwitchPlayback(bool bOn)
 {
     m_bPlayback = bOn;
-    GetController(kDudidava)->SetValue(bOn, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+    GetController(kDudidava)->SetValue(bOn, C::kSnap | C::kFilter);
 }
 
 // The transport starts the arpeggiator, and stops it when it has started it
@@ -260,7 +260,7 @@ void CMidiArpeggiatorShell::HandleRemoteKey(TKey const& key, bool bOn)
         return;
     }
     const auto set = [this](int iIndex, float fValue) {
-        GetController(iIndex)->SetValue(fValue, C::kModeRule, nullptr, -1, kSourceLibrary);
+        GetController(iIndex)->SetValue(fValue, C::kModeRule);
         TakeValuesNow();
     };
     if (!bOn || i < 0)
@@ -302,8 +302,7 @@ bool CMidiArpeggiatorShell::HandleController(TEvent const& event)
         if (iNumber != int(CtrlValue(kMidiControllerA + i * kControllerStride)) || iTarget < 0)
             continue;
         C* const p = GetController(iTarget);
-        p->SetFaderPosition(long(float(iValue) * float(p->GetMaxPosition()) / 127.0f + 0.5f), C::kModeRule, nullptr, -1,
-                            kSourceLibrary, false);
+        p->SetFaderPosition(long(float(iValue) * float(p->GetMaxPosition()) / 127.0f + 0.5f), C::kModeRule);
         if (iTarget == kLatch && CtrlValue(kLatch) != 0.0f)
             m_pLatchRemote->SetLatched();
         bOurs = true;

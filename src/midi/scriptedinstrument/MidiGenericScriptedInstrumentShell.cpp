@@ -83,7 +83,7 @@ void CShell::WriteValue(long lIndex, double dValue)
     const float fValue = std::clamp(float(dValue), 0.0f, 1.0f);
     m_Writing.m_lIndex = lIndex;
     p->MapValueToFaderPos(fValue, m_Writing.m_lPosition);
-    p->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
+    p->SetValue(fValue);
     m_Writing.m_lIndex = 0;
 }
 

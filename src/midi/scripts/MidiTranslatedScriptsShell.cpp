@@ -208,7 +208,7 @@ bool CMidiTranslatedScriptsShell::OnSetSettings(void const* pBlob, long, long)
         m_pProcessor->m_bSettingRestored = true;
     LoadValues(pBlob);
     m_bChosen = false;
-    GetController(kProcessor)->SetValue(float(Current()), C::kModeLoad, nullptr, -1, kSourceLibrary);
+    GetController(kProcessor)->SetValue(float(Current()), C::kModeLoad);
     ReadFaderEventDictsFromSetting(pBlob);
     return true;
 }

@@ -76,7 +76,7 @@ void CMidiScriptsBaseShell::ParameterChangedCallback(void* pShell, long lParamet
     if (lParameter < 0 || lParameter >= shell.GetNumControllers())
         return;
     if (C* const p = shell.GetController(int(lParameter + shell.FirstParameter())))
-        p->SetValue(fValue, p->CheckFlag(C::kFlagTakenOver) ? C::kModeRule : C::kModeHost, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, p->CheckFlag(C::kFlagTakenOver) ? C::kModeRule : C::kModeHost);
 }
 
 void CMidiScriptsBaseShell::DeleteDependenciesForScriptControls() { m_vScriptDependencies.clear(); }

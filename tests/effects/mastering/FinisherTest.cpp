@@ -152,8 +152,7 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     CHECK(hurried.Setting() == vSetting);
 
     // A setting that comes during an analysis holds
-    finisher.m_pPlugIn->GetController(kReanalyze)
-        ->SetValue(1.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    finisher.m_pPlugIn->GetController(kReanalyze)->SetValue(1.0f);
     finisher.m_pPlugIn->Idle();
     REQUIRE(finisher.m_pPlugIn->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
     CHECK(finisher.m_pPlugIn->GetController(kReanalyze)->GetValue() == 0.0f);
@@ -167,7 +166,7 @@ TEST_CASE("Finisher: hears a song, masters it, and knows it from its setting")
     // The beginning of a song isn't faded in
     for (std::vector<float>& v : song)
         v.erase(v.begin(), v.begin() + 48000);
-    other.m_pPlugIn->GetController(kCharacter)->SetValue(2.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    other.m_pPlugIn->GetController(kCharacter)->SetValue(2.0f);
     other.m_pPlugIn->Reset();
     const size_t uDelay = size_t(other.m_pPlugIn->GetProcessDelay());
     const TSound begun = other.Play(song);

@@ -287,8 +287,7 @@ TEST_CASE("Vela1: the LFO's rate of older settings becomes the new one")
 {
     CTestPlugIn plugIn(NewInstanceCVela1Shell());
     for (const auto& [lPosition, fRate] : { std::pair(33L, -35.0f), { 34L, 0.0f }, { 127L, 24.5f }, { 0L, -1.0f } }) {
-        plugIn->GetController(kBlank)->SetFaderPosition(lPosition, CCTRLController::kModeHost, nullptr, -1,
-                                                        kSourceLibrary, false);
+        plugIn->GetController(kBlank)->SetFaderPosition(lPosition);
         CHECK(plugIn->CtrlValue(kRate) == doctest::Approx(fRate).epsilon(0.02));
     }
     std::vector<float> vValues(35); // as many as there were

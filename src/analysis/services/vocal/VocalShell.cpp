@@ -105,10 +105,7 @@ private:
 
     E::EMode Mode() const { return E::EMode(long(CtrlValue(kMode))); }
     void SetMode(E::EMode eMode) { SetParam(kMode, float(eMode), C::kModeHost); }
-    void SetParam(int iIndex, float fValue, long lMode)
-    {
-        GetController(iIndex)->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
-    }
+    void SetParam(int iIndex, float fValue, long lMode) { GetController(iIndex)->SetValue(fValue, lMode); }
     void PassOnChoices();
     void AnalyzeAndApply();
     void AnalyzeIfDue();

@@ -126,10 +126,7 @@ public:
     void OnReset() override { m_pFX->Reset(); }
 
 private:
-    void Turn(long lIndex, float fValue)
-    {
-        GetController(int(lIndex))->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
-    }
+    void Turn(long lIndex, float fValue) { GetController(int(lIndex))->SetValue(fValue); }
     // A scale has a root, the user's own notes have none
     void OfferRoots(bool bRoots)
     {

@@ -57,10 +57,7 @@ long CBassAmp2Shell::AmpLatency() const
 }
 long CBassAmp2Shell::GetProcessDelay() { return m_pRig && CtrlValue(kCompensation) != 0.0f ? AmpLatency() : 0; }
 
-void CBassAmp2Shell::Set(int iIndex, float fValue)
-{
-    GetController(iIndex)->SetValue(fValue, C::kModeHost, nullptr, -1, kSourceLibrary);
-}
+void CBassAmp2Shell::Set(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue); }
 float CBassAmp2Shell::TrimGain(int iIndex) const { return GainFromDb(CtrlValue(iIndex)); }
 
 long CBassAmp2Shell::OnSetup()
@@ -97,7 +94,7 @@ long CBassAmp2Shell::OnSetup()
     NewDependency(std::make_unique<CDEPMacroModelBass>(this, m_bFull));
 
     ResetAllControllersToDefaultValue();
-    pModel->SetValue(1.0f, C::kModeReset, nullptr, -1, kSourceLibrary); // brings its amplifier and cabinet
+    pModel->SetValue(1.0f, C::kModeReset); // brings its amplifier and cabinet
     if (!m_bFull) {
         static constexpr long kFree[] = { kGain,       kBass, kMids,   kTreble, kCompAmount,
                                           kCompAttack, kComp, kMaster, kOutput, kModel };
@@ -287,7 +284,7 @@ bool CBassAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         return false;
     if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
-    GetController(kPage)->SetValue(CtrlValue(kPage), C::kModeLoad, nullptr, -1, kSourceLibrary); // names the model
+    GetController(kPage)->SetValue(CtrlValue(kPage), C::kModeLoad); // names the model
     if (GetController(kCompAmount)->ValueLoadingBlockedByRestriction())
         return true;
     const std::span<char const> chunk = FindSettingChunk(pBlob, lSize, kCompressorTag);
@@ -332,9 +329,9 @@ void CBassAmp2Shell::TimedIdle()
     C* pShown = GetController(kGainReduction);
     long lPosition = 0;
     if (fReduction > 0.01f && pShown->MapValueToFaderPos(fReduction, lPosition))
-        pShown->SetFaderPosition(std::max(lPosition, 1L), C::kModeHost, nullptr, -1, kSourceLibrary, false);
+        pShown->SetFaderPosition(std::max(lPosition, 1L));
     else
-        pShown->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        pShown->SetValue(0.0f);
 }
 
 VXDSPBassAmp2DataSource::VXDSPBassAmp2DataSource(VXBaseViewDataSourceConnection* p) : VXDSPViewDataSourceBase(p) {}

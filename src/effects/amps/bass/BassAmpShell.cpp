@@ -135,10 +135,7 @@ public:
     }
 
 private:
-    void Set(int iIndex, float fValue)
-    {
-        GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHostText, nullptr, -1, kSourceLibrary);
-    }
+    void Set(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHostText); }
     void FollowModel();
 
     std::unique_ptr<CBassAmpFX> m_pFX;

@@ -87,7 +87,7 @@ void CNonLinConvolverShell::ControlChange(long lIndex)
 {
     if (lIndex != kIRMode || CtrlValue(kIRMode) <= 0.0f || !IsMainThread())
         return;
-    GetController(kIRMode)->SetValue(0.0f, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+    GetController(kIRMode)->SetValue(0.0f);
     m_bLoads = GetHost()->OpenFileDialog(1L << 60, 0, "Load Impulse Response", nullptr, nullptr, &m_File);
     if (m_bLoads)
         m_pFX->IR().LoadIR(m_File);
@@ -164,7 +164,7 @@ bool CNonLinConvolverShell::OnSetSettings(void const* pBlob, long lSize, long)
         const int32_t iIndex = unArchiver;
         const float fValue = unArchiver;
         if (iIndex >= kHarmonics && iIndex < kNumParams)
-            GetController(iIndex)->SetValue(fValue, CCTRLController::kModeLoad, nullptr, -1, kSourceLibrary);
+            GetController(iIndex)->SetValue(fValue, CCTRLController::kModeLoad);
     }
     __KolxData const* pFile = nullptr;
     unArchiver >> pFile;

@@ -15,5 +15,5 @@ CDEPQPointRelY::CDEPQPointRelY(CVariEQBaseShell* pShell, long lBand, long lHandl
 void CDEPQPointRelY::UpdateRequest(long, long, long, EventSource)
 {
     if (C* pHandle = Watched(0))
-        pHandle->SetValue(m_pEQ->GetHandleY(m_lBand), C::kModeHost, nullptr, -1, kSourceLibrary);
+        pHandle->SetValue(m_pEQ->GetHandleY(m_lBand));
 }

@@ -106,7 +106,7 @@ bool CVariEQBaseShell::OnSetSettings(void const* pBlob, long, long)
 
     const auto Load = [&](long i, float fValue, long lMode = C::kModeLoad) {
         if (C* p = GetController(int(i)))
-            p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+            p->SetValue(fValue, lMode);
     };
     for (long i = std::max(lStored, 1L); i < lSaved; ++i)
         if (C const* p = GetController(int(i)); p && !p->CheckFlag(C::kFlagFixed))

@@ -197,8 +197,7 @@ void CMatchEQShell::UserIdle()
         for (int i : { kMatchModifyOffset, kMatchModifyQ, kMatchModifyGain })
             SetParam(i, 0.0f);
         // Only the position: nobody has clicked there
-        GetController(kMatchMouseStart)
-            ->SetValue(0.0f, CCTRLController::kSnap | CCTRLController::kFilter, nullptr, -1, kSourceLibrary);
+        GetController(kMatchMouseStart)->SetValue(0.0f, CCTRLController::kSnap | CCTRLController::kFilter);
     }
     TellProperty(kAllGraphs);
     if (m_pFX->IsGraphChanged(M::kProgressReference))

@@ -69,7 +69,7 @@ bool CMatchEQShell::LoadParts(void const* pBlob, unsigned uParts)
     const tSetHeader header = ReadSetHeader(pBlob);
     if (!CheckCompatibility(header))
         return false;
-    GetController(kMatchAction)->SetValue(0.0f, C::kModeLoad, nullptr, -1, kSourceLibrary); // learning ends
+    GetController(kMatchAction)->SetValue(0.0f, C::kModeLoad); // learning ends
     m_vKeptSetting.clear();
     m_pFX->Suspend(true);
     bool abHas[M::kNumSpectra] = {};
@@ -112,7 +112,7 @@ void CMatchEQShell::LoadParameters(tSetHeader const& header, float const* pValue
                      : abHas[M::kReference] && !abHas[M::kCurrent] ? float(kViewReference)
                                                                    : float(kViewCurrent);
         }
-        p->SetValue(fValue, C::kModeLoad, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, C::kModeLoad);
     }
 }
 

@@ -292,8 +292,7 @@ void CMatchEQShell::FollowMouse(long lIndex, float fValue)
         long lLowest = 0;
         pQ->MapValueToFaderPos(kLowestQ, lLowest);
         const long lHighest = pQ->GetMaxPosition(), lWay = long(fValue * float(lHighest - lLowest));
-        pQ->SetFaderPosition(std::clamp(m_lQStart + lWay, lLowest, lHighest), C::kModeHost, nullptr, -1, kSourceLibrary,
-                             false);
+        pQ->SetFaderPosition(std::clamp(m_lQStart + lWay, lLowest, lHighest));
     }
 }
 

@@ -66,7 +66,7 @@ private:
     void AddRules();
     void SetParam(int iIndex, float fValue) // as the user would
     {
-        GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(iIndex)->SetValue(fValue);
     }
     void PassOn(long lRoute);
     void FollowMouse(long lIndex, float fValue);

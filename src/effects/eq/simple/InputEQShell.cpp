@@ -92,7 +92,7 @@ public:
         const int iInput = int(CtrlValue(kInput));
         const long lModel = iInput == kBuiltInMic ? m_Inputs.m_lMic : iInput == kLineIn ? m_Inputs.m_lLine : 1;
         if (CCTRLController* p = GetController(kModel))
-            p->SetValue(float(lModel), CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+            p->SetValue(float(lModel));
     }
     void EngineChange(long lIndex, float fValue) override
     {

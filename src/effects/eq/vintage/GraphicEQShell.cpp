@@ -102,8 +102,7 @@ public:
             return false;
         float fDetune = 0.0f;
         if (GetValueFromSetting(pBlob, lSize, kDetune, fDetune) && fDetune > 500.0f)
-            GetController(kDetune)->SetValue(12.0f * std::log2(0.001f * fDetune), CCTRLController::kModeLoad, nullptr,
-                                             -1, kSourceLibrary);
+            GetController(kDetune)->SetValue(12.0f * std::log2(0.001f * fDetune), CCTRLController::kModeLoad);
         return true;
     }
 

@@ -105,7 +105,7 @@ public:
         }
         m_fGlow = fGlow;
         for (int i : { kGlowLeft, kGlowRight })
-            GetController(i)->SetValue(fGlow, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+            GetController(i)->SetValue(fGlow, C::kSnap | C::kFilter);
     }
 
 private:

@@ -46,7 +46,7 @@ public:
     void OnIdle() override
     {
         if (CtrlValue(kLearn) == 1.0f)
-            GetController(kThreshold)->SetValue(m_pGate->GetThreshold(), C::kModeHost, nullptr, -1, kSourceLibrary);
+            GetController(kThreshold)->SetValue(m_pGate->GetThreshold());
     }
 
 private:

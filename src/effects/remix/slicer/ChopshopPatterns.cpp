@@ -141,8 +141,7 @@ void ChopshopShell::RefreshLibraryMenu(std::string const& sSelected, long lMode)
     }
     const std::vector<std::string> vUser = m_UserPatterns.Names();
     const auto it = std::find(vUser.begin(), vUser.end(), sSelected);
-    GetController(kLibrary)->SetValue(it == vUser.end() ? kCustom : float(kUserValue + (it - vUser.begin())), lMode,
-                                      nullptr, -1, kSourceLibrary);
+    GetController(kLibrary)->SetValue(it == vUser.end() ? kCustom : float(kUserValue + (it - vUser.begin())), lMode);
     FindLibraryEntries();
     AutomationCallback(kLibrary, kHintDescriptionsChanged, -1, kSourceLibrary);
     ShowDeleteAction();
@@ -161,7 +160,7 @@ void ChopshopShell::FindLibraryEntries()
 
 void ChopshopShell::ShowLibraryEntry(long lEntry)
 {
-    GetController(kLibrary)->SetFaderPosition(lEntry, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary, false);
+    GetController(kLibrary)->SetFaderPosition(lEntry, C::kSnap | C::kFilter);
 }
 
 // Which of the library's patterns the selected one still is
@@ -209,7 +208,7 @@ void ChopshopShell::Command(long lIndex, int iValue)
     } else if (lIndex == kLibrary) {
         ChooseFromLibrary();
     } else if (iValue == 1) { // a button
-        GetController(int(lIndex))->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(int(lIndex))->SetValue(0.0f);
         StepLibrary(lIndex == kNext ? 1 : -1);
     }
 }
@@ -271,8 +270,7 @@ void ChopshopShell::StepLibrary(long lStep)
 {
     C* const p = GetController(kLibrary);
     const long lEntries = p->GetMaxPosition() + 1;
-    p->SetFaderPosition((std::max(p->GetPosition(), 0L) + lStep + lEntries) % lEntries, C::kModeHost, nullptr, -1,
-                        kSourceLibrary, false);
+    p->SetFaderPosition((std::max(p->GetPosition(), 0L) + lStep + lEntries) % lEntries);
 }
 
 void ChopshopShell::ChooseFromLibrary()

@@ -118,7 +118,7 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
         if (std::isnan(fValue))
             ResetControllerToDefaultValue(i);
         else
-            p->SetValue(fValue, C::kModeLoad, nullptr, -1, kSourceLibrary);
+            p->SetValue(fValue, C::kModeLoad);
     }
     if (bStays)
         return true;

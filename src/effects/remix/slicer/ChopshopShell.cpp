@@ -396,7 +396,7 @@ bool ChopshopShell::Shows(long lIndex, double dValue) const
 void ChopshopShell::Show(long lIndex, double dValue)
 {
     constexpr long kAsItIs = C::kUpdate | C::kReport | C::kPresetFallback; // a pattern's values fit each other
-    GetController(int(lIndex))->SetValue(float(dValue), kAsItIs, nullptr, -1, kSourceLibrary);
+    GetController(int(lIndex))->SetValue(float(dValue), kAsItIs);
 }
 
 void ChopshopShell::ShowPattern()
@@ -428,7 +428,7 @@ void ChopshopShell::ShowSlices()
             if (i >= slices.NumSlices()) {
                 p->SetFlag(kBeyond);
                 if (bOutput) // out of the way of the others
-                    p->SetFaderPosition(p->GetMaxPosition(), 0, nullptr, -1, kSourceLibrary, false);
+                    p->SetFaderPosition(p->GetMaxPosition(), 0);
                 continue;
             }
             p->ClrFlag(kBeyond);

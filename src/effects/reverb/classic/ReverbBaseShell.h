@@ -18,13 +18,13 @@ protected:
 
     void SetTo(int iIndex, float fValue) // as the host would
     {
-        GetController(iIndex)->SetValue(fValue, CCTRLController::kModeHost, nullptr, -1, kSourceLibrary);
+        GetController(iIndex)->SetValue(fValue);
     }
     // Dry and wet follow the mix, but not the other way round
     void FollowMix(int iMix, int iDry, int iWet)
     {
         const float fMix = CtrlValue(iMix);
-        GetController(iWet)->SetValue(fMix, CCTRLController::kModeRule, nullptr, -1, kSourceLibrary);
-        GetController(iDry)->SetValue(100.0f - fMix, CCTRLController::kModeRule, nullptr, -1, kSourceLibrary);
+        GetController(iWet)->SetValue(fMix, CCTRLController::kModeRule);
+        GetController(iDry)->SetValue(100.0f - fMix, CCTRLController::kModeRule);
     }
 };

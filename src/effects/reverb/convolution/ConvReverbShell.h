@@ -83,7 +83,7 @@ private:
     void SetTo(int iIndex, float fValue, long lMode = CCTRLController::kModeHost)
     {
         if (CCTRLController* const p = GetController(iIndex))
-            p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+            p->SetValue(fValue, lMode);
     }
     void ResetParams(std::initializer_list<int> indices);
     static bool BelongsToMode(int iIndex); // each mode keeps its own value

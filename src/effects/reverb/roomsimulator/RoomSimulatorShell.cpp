@@ -107,7 +107,7 @@ void RoomSimulatorShell::Show(int iIndex, bool bShow)
 {
     SetControllerHidden(iIndex, !bShow);
     if (C* const p = GetController(iIndex); p && bShow && p->GetPosition() >= 0) // now its rules look at it again
-        p->SetFaderPosition(p->GetPosition(), C::kAnnounce | C::kUpdate, nullptr, -1, kSourceLibrary, false);
+        p->SetFaderPosition(p->GetPosition(), C::kAnnounce | C::kUpdate);
 }
 
 void RoomSimulatorShell::ShowControllerForMode()

@@ -153,8 +153,7 @@ void CVelvetVerbShell::ControlChange(long lIndex)
         return;
     case kPreDelay:
         if (CtrlValue(kPreDelaySync) > 0.0f)
-            GetController(kPreDelayNote)
-                ->SetValue(CtrlValue(kPreDelay), C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
+            GetController(kPreDelayNote)->SetValue(CtrlValue(kPreDelay), C::kSnap | C::kFilter);
         UpdateDelay();
         return;
     case kPreDelayNote:
@@ -371,7 +370,7 @@ void CVelvetVerbShell::Notify(long lCode, void const* pData)
 {
     const auto toPreset = [this](int iParam, long lMode) {
         C& c = *GetController(iParam);
-        c.SetValue(c.GetPresetValue(), lMode, nullptr, -1, kSourceLibrary);
+        c.SetValue(c.GetPresetValue(), lMode);
     };
     switch (IsSetUp() ? lCode : 0) {
     case kPeaksOn:

@@ -37,7 +37,7 @@ bool CMonolithShell::ClipboardToCtrl(long lFirst, long lCount, float const* pVal
     bool bDone = pValues != nullptr;
     for (long i = 0; i < lCount && bDone; ++i)
         if (C* const p = GetController(int(lFirst + i)))
-            bDone = p->SetValue(pValues[i], lMode, nullptr, -1, kSourceLibrary);
+            bDone = p->SetValue(pValues[i], lMode);
     return bDone;
 }
 
@@ -47,7 +47,7 @@ bool CMonolithShell::ClipboardXCtrl(long lFirst, long lCount, float* pValues, lo
     for (long i = 0; i < lCount && bDone; ++i)
         if (C* const p = GetController(int(lFirst + i))) {
             const float fBefore = p->GetValue();
-            bDone = p->SetValue(std::exchange(pValues[i], fBefore), lMode, nullptr, -1, kSourceLibrary);
+            bDone = p->SetValue(std::exchange(pValues[i], fBefore), lMode);
         }
     return bDone;
 }

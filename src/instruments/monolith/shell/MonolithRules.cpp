@@ -21,8 +21,7 @@ void CDEPShowCurrentMorph::UpdateRequest(long lIndex, long, long, EventSource)
     // While the envelope runs, there is a result only for a point that is being held
     const long lMode = long(Watched(kRunMode)->GetValue());
     const bool bPad = lMode == kPadOnly || lMode == kPointSolo, bEnv = lMode >= kEnvOnly && lMode <= kPointSet;
-    Watched(kTarget)->SetValue(bPad || (bEnv && Watched(kPointClicked)->GetValue() != 0.0f), C::kModeHost, nullptr, -1,
-                               kSourceLibrary);
+    Watched(kTarget)->SetValue(bPad || (bEnv && Watched(kPointClicked)->GetValue() != 0.0f));
 }
 
 CDEPSelectMorphPoint::CDEPSelectMorphPoint(CPlugInShell* pShell, CMonolith& synth, long lX, long lY)
@@ -49,9 +48,7 @@ void CDEPMorphEnvRunMode::UpdateRequest(long lIndex, long, long, EventSource)
 {
     const auto value = [this](int i) { return long(Watched(i)->GetValue()); };
     if (IsWatched(kRunMode, lIndex)) {
-        const auto show = [this](int i, long l) {
-            Watched(i)->SetValue(float(l), C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary);
-        };
+        const auto show = [this](int i, long l) { Watched(i)->SetValue(float(l), C::kSnap | C::kFilter); };
         const long lMode = value(kRunMode);
         show(kPad, lMode == kPadOnly || lMode >= kEnvAndPad);
         show(kEnv, lMode >= kEnvOnly);
@@ -61,8 +58,7 @@ void CDEPMorphEnvRunMode::UpdateRequest(long lIndex, long, long, EventSource)
         const bool bPad = value(kPad) > 0, bEnv = value(kEnv) > 0;
         Watched(kRunMode)->SetValue(float(bEnv && bPad ? value(kPadMode)
                                           : bEnv       ? long(kEnvOnly)
-                                                       : bPad),
-                                    C::kModeHost, nullptr, -1, kSourceLibrary);
+                                                       : bPad));
     }
 }
 

@@ -139,7 +139,7 @@ void CMonolithShell::ResetToDefaultValue()
 void CMonolithShell::Set(long lIndex, float fValue, long lMode)
 {
     if (C* const p = GetController(int(lIndex)))
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, lMode);
 }
 void CMonolithShell::ResetToDefault(long lIndex, long lMode)
 {

@@ -60,7 +60,7 @@ long CVela2Shell::OnSetup()
         SetSections();
     for (long l :
          { long(kDetune), kDetune + kPerOsc, kDetune + 2 * kPerOsc, long(kVoices), long(kUnison), long(kKeyboardMode) })
-        GetController(int(l))->SetFaderPosition(0, C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary, false);
+        GetController(int(l))->SetFaderPosition(0, C::kSnap | C::kFilter);
     ResetAllVela2ControllersToDefaultValue();
     SetStartSound();
     return 0;
@@ -125,7 +125,7 @@ bool CVela2Shell::GetEasyControlActive(long lSubID, long lIndex)
 void CVela2Shell::Set(long lIndex, float fValue, long lMode)
 {
     if (C* const p = GetController(int(lIndex)))
-        p->SetValue(fValue, lMode, nullptr, -1, kSourceLibrary);
+        p->SetValue(fValue, lMode);
 }
 void CVela2Shell::ResetToDefault(long lIndex, long lMode)
 {

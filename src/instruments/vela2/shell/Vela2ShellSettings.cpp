@@ -390,6 +390,6 @@ void CVela2Shell::RestoreEasyControls(TSetting const& setting)
         if (pEasy && pMoved)
             pEasy->SetFaderPosition(long(float(std::max(pMoved->GetPosition(), 0L)) / float(pMoved->GetMaxPosition()) *
                                          float(pEasy->GetMaxPosition())),
-                                    C::kSnap | C::kFilter, nullptr, -1, kSourceLibrary, false);
+                                    C::kSnap | C::kFilter);
     }
 }

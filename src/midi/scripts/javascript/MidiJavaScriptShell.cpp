@@ -356,9 +356,9 @@ void CMidiJavaScriptShell::RestoreValues()
             SetFaderEventDict(iSlot, pKnob.Get());
         }
         if (bOld)
-            controller.SetFaderPosition(itOld->second.m_lPosition, C::kModeHost, nullptr, -1, kSourceLibrary, false);
+            controller.SetFaderPosition(itOld->second.m_lPosition);
         else if (bLoaded)
-            controller.SetValue(*pLoaded, C::kModeLoad, nullptr, -1, kSourceLibrary);
+            controller.SetValue(*pLoaded, C::kModeLoad);
     }
     ClearSpareTargets();
 }
