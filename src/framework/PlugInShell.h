@@ -480,7 +480,13 @@ public:
     long CtrlGetPresetFaderPos(long lIndex) const;
     float CtrlValue(long lIndex) const; // 0 for a missing parameter
     void CtrlSetFaderPosition(long lIndex, long lPosition, long lMode, EventSource eSource);
-    bool CtrlSetValue(long lIndex, float fValue);
+    bool CtrlSetValue(long lIndex, float fValue); // unless the host has fixed the parameter
+    // What the plug-in changes by itself, fixed or not; a missing parameter is left out
+    void SetParam(long lIndex, float fValue, long lMode = CCTRLController::kModeHost)
+    {
+        if (CCTRLController* const p = GetController(int(lIndex)))
+            p->SetValue(fValue, lMode);
+    }
     void CtrlSetNamePrefix(long lIndex, char const* pPrefix, char const* pShortPrefix);
     void CtrlSetNamePrefix(std::vector<int> const& vIndices, char const* pPrefix, char const* pShortPrefix);
     void ResetControllerToDefaultValue(long lIndex) { ResetController(lIndex, CCTRLController::kModeReset); }

@@ -89,7 +89,6 @@ private:
     };
 
     // The main thread
-    void SetParam(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue); }
     void Act(long lIndex);
     void ShowRange();
     void FitRangeToMemory();

@@ -130,7 +130,7 @@ public:
     void ControlChange(long lIndex) override
     {
         if (lIndex == kTimeL)
-            SetTo(kLevelDelay, CtrlValue(kTimeL));
+            SetParam(kLevelDelay, CtrlValue(kTimeL));
         if (lIndex == kFeedback) // it may be endless
             SetRegionGate(CtrlValue(kFeedback) > 0.0f ? std::numeric_limits<long>::max()
                                                       : long(0.001f * CBBDDelay::kLongest * GetSampleRate()));

@@ -28,11 +28,6 @@ protected:
     bool IsOldSetting(void const* pBlob, long lSize, long lCount);
     virtual void TempoShown() {} // the parameters follow the new tempo now
 
-    void SetTo(int iIndex, float fValue) // as the host would
-    {
-        GetController(iIndex)->SetValue(fValue);
-    }
-
 private:
     template <class F> void ForEachTimeRule(F&& f);
 

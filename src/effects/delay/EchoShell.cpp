@@ -59,8 +59,8 @@ public:
     unsigned GetPeculiarities() const override { return kIsDelay; }
     long SetControlsForBusUsage() override // only the echoes
     {
-        SetTo(kDry, 0.0f);
-        SetTo(kWet, 100.0f);
+        SetParam(kDry, 0.0f);
+        SetParam(kWet, 100.0f);
         return 1;
     }
 

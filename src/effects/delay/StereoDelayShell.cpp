@@ -117,8 +117,8 @@ public:
     unsigned GetPeculiarities() const override { return kIsDelay; }
     long SetControlsForBusUsage() override // only the echoes
     {
-        SetTo(kMixL, 100.0f);
-        SetTo(kMixR, 100.0f);
+        SetParam(kMixL, 100.0f);
+        SetParam(kMixR, 100.0f);
         return 1;
     }
 
@@ -208,7 +208,7 @@ public:
             return false;
         UpdateTimesAfterLoad();
         if (!m_bMusicalContextIsProvided && CtrlValue(kSync) == 1.0f)
-            SetTo(kSync, 0.0f);
+            SetParam(kSync, 0.0f);
         return true;
     }
 

@@ -55,7 +55,7 @@ public:
     unsigned GetPeculiarities() const override { return kIsDelay; }
     long SetControlsForBusUsage() override // only the echoes
     {
-        SetTo(kDry, 0.0f);
+        SetParam(kDry, 0.0f);
         return 1;
     }
 

@@ -35,7 +35,7 @@ public:
         case kFreqLow:
         case kFreqHigh:
             if (!m_bLoading && CtrlValue(kFreqHigh) < 2.0f * CtrlValue(kFreqLow))
-                lIndex == kFreqLow ? Move(kFreqHigh, 2.0f * f) : Move(kFreqLow, 0.5f * f);
+                lIndex == kFreqLow ? SetParam(kFreqHigh, 2.0f * f) : SetParam(kFreqLow, 0.5f * f);
             [[fallthrough]];
         case kDetectQ:
         case kBands:
@@ -113,7 +113,6 @@ private:
         default: CDynEQBaseShell::Tell(fx, lIndex, fValue);
         }
     }
-    void Move(int iIndex, float fHz) { GetController(iIndex)->SetValue(fHz); }
 
     std::unique_ptr<CProcData> m_pProcData;
     std::unique_ptr<CSpectrumAnalyzer> m_pAnalyzer;

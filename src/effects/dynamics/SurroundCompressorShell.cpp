@@ -415,22 +415,18 @@ private:
             { 7, kDetector, kLFEDetector }, { 13, kLimiter, kLFELimiter }, { 12, kLimiterThreshold, kLFELimiterThreshold }, { 14, kAutoRelease, kLFEAutoRelease },
             { 11, kLinkMode, 0 }
         };
-        const auto set = [this](int iIndex, float f) {
-            if (C* pController = GetController(iIndex))
-                pController->SetValue(f);
-        };
         for (auto const& pair : kPairs)
             if (pair.m_uFrom < vValues.size())
                 for (int iTo : { pair.m_iTo, pair.m_iToLFE })
                     if (iTo)
-                        set(iTo, vValues[pair.m_uFrom]);
+                        SetParam(iTo, vValues[pair.m_uFrom]);
         for (long c = 0; c < Channels(); ++c) {
-            set(Index(c, kBypass), 0.0f);
-            set(Index(c, kLink), 0.0f);
+            SetParam(Index(c, kBypass), 0.0f);
+            SetParam(Index(c, kLink), 0.0f);
             if (vValues.size() > 1)
-                set(Index(c, kThreshold), vValues[1]);
+                SetParam(Index(c, kThreshold), vValues[1]);
             if (vValues.size() > 5)
-                set(Index(c, kOutputLevel), vValues[5]);
+                SetParam(Index(c, kOutputLevel), vValues[5]);
         }
     }
 

@@ -86,7 +86,6 @@ void CDaroVazudoShell::OnReset()
         CatchUp(); // the model is there from the first block on
     m_pFX->Reset();
 }
-void CDaroVazudoShell::SetParam(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue); }
 long CDaroVazudoShell::EnableReanalysis(bool b)
 {
     if (C* p = GetController(kReanalyze))

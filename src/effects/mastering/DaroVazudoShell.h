@@ -66,7 +66,6 @@ private:
     };
     static constexpr auto kStopBounce = TAutoCallbackHint(18);
 
-    void SetParam(int iIndex, float fValue);
     void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
     long EnableReanalysis(bool b);
     CDaroVazudo& Engine() { return m_pFX->m_Engine; }

@@ -499,16 +499,12 @@ bool CMultiMeterShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     const tSetHeader header = ReadSetHeader(pBlob);
     if (!CheckCompatibility(header))
         return false;
-    const auto set = [this](int iIndex, float f, long lMode) {
-        if (C* p = GetController(iIndex))
-            p->SetValue(f, lMode);
-    };
     bool bApplied = true;
     if (header.count == 25) { // then with one more value in front
         for (int i = 1; i <= 23 && 32 + 4 * i <= lSize; ++i) {
             float f;
             std::memcpy(&f, static_cast<char const*>(pBlob) + 28 + 4 * i, sizeof f);
-            set(i, f, C::kModeLoad);
+            SetParam(i, f, C::kModeLoad);
         }
         ControllerChanged();
     } else {
@@ -516,11 +512,11 @@ bool CMultiMeterShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     }
     if (bApplied && header.count < 30) {
         for (int i : { kAnalyzerHold, kGonioHold, kBalanceHold })
-            set(i, CtrlValue(kLevelHold), C::kModeHost);
+            SetParam(i, CtrlValue(kLevelHold));
         for (int i : { kAnalyzerHoldTime, kGonioHoldTime, kBalanceHoldTime })
-            set(i, CtrlValue(kLevelHoldTime), C::kModeHost);
+            SetParam(i, CtrlValue(kLevelHoldTime));
         if (header.count > kLevelReturn)
-            set(kAnalyzerReturn, CtrlValue(kLevelReturn), C::kModeHost);
+            SetParam(kAnalyzerReturn, CtrlValue(kLevelReturn));
     }
     return bApplied;
 }

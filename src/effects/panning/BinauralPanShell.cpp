@@ -84,9 +84,9 @@ public:
         if (lIndex < kSphere || lIndex > kTiltDirection)
             return;
         const SpatialPosition::Polar place = GetPlane().At(CtrlValue(kAngle), CtrlValue(kRadius));
-        ShowValue(kAzimuth, std::remainder(place.m_fAzimuth, 360.0f));
-        ShowValue(kElevation, place.m_fElevation);
-        ShowValue(kDistance, place.m_fDistance);
+        SetParam(kAzimuth, std::remainder(place.m_fAzimuth, 360.0f));
+        SetParam(kElevation, place.m_fElevation);
+        SetParam(kDistance, place.m_fDistance);
     }
     void ControllerChange(CCTRLController*) override
     {
@@ -129,11 +129,6 @@ private:
     {
         return { CtrlValue(kSphere) != 0.0f, CtrlValue(kSize), CtrlValue(kOffset), CtrlValue(kTilt),
                  CtrlValue(kTiltDirection) };
-    }
-    void ShowValue(int iIndex, float fValue)
-    {
-        if (CCTRLController* const p = GetController(iIndex)) // while parameters are made, some are missing
-            p->SetValue(fValue);
     }
 
     std::unique_ptr<CBinauralPanFX> m_pFX;

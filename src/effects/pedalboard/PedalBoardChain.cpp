@@ -78,7 +78,7 @@ void CPedalBoardShell::ForgetMacrosOf(long lModule)
         const int iMenu = kMacroTarget + 2 * k;
         const long lTarget = std::lround(CtrlValue(iMenu)) - Module(kFirstPedalParam, lModule);
         if (CtrlValue(iMenu) == -2.0f || (lTarget >= 0 && lTarget < m_aModules[lModule].m_lAnnounced))
-            Set(iMenu, -1.0f, C::kModeHost);
+            SetParam(iMenu, -1.0f);
     }
 }
 
@@ -113,7 +113,7 @@ bool CPedalBoardShell::IdleUpdateStompBoxConfig(bool bAnnounce)
             if (CreateAndConfigureStompBox(m, ESBBaseStompBoxType(lType), bAnnounce))
                 abNew[m] = true;
             else
-                Set(Module(kModuleType, m), float(module.m_eType), C::kSnap | C::kFilter);
+                SetParam(Module(kModuleType, m), float(module.m_eType), C::kSnap | C::kFilter);
             bTypesChanged = true;
         }
         for (long s = 0; s < m_lSlots; ++s)
@@ -243,7 +243,7 @@ void CPedalBoardShell::ShowSlots()
         if (pPedal && pPedal->GetBypassController())
             m_apMirrors[s] =
                 std::make_unique<CDEPPedalStateMirror>(this, pPedal->GetBypassController()->GetIndex(), kSlotState + s);
-        Set(kSlotType + int(s), m >= 0 ? float(GetStompboxTypeForModuleSlot(m)) : -1.0f, C::kModeHost);
+        SetParam(kSlotType + int(s), m >= 0 ? float(GetStompboxTypeForModuleSlot(m)) : -1.0f);
         for (int i : { kSlotState + int(s), Slot(kSlotModule, s), Slot(kSlotBus, s), Slot(kSlotIO, s) })
             if (C* const p = GetController(i))
                 m >= 0 ? p->ClrFlag(C::kFlagHidden) : p->SetFlag(C::kFlagHidden);
@@ -257,7 +257,7 @@ void CPedalBoardShell::LinkExpressionPedal()
     for (long s = 0; s < m_lSlots && fTarget < 0.0f && GetStompBoxForProcessSlot(s); ++s)
         if (C const* const p = GetStompBoxForProcessSlot(s)->GetPedalPositionController())
             fTarget = float(p->GetIndex());
-    Set(kMacroTarget, fTarget, C::kModeHost);
+    SetParam(kMacroTarget, fTarget);
 }
 
 bool CPedalBoardShell::TChain::Plays(CStompBoxBaseShell const* pPedal) const

@@ -161,15 +161,15 @@ bool CPedalBoardShell::InsertStompBoxAtProcessSlot(int iSlot, ESBBaseStompBoxTyp
     while (iSlot > 0 && !IsProcessSlotInUse(iSlot - 1))
         --iSlot;
     m_bRouted = true;
-    Set(Module(kModuleType, m), float(eType), C::kModeHost);
+    SetParam(Module(kModuleType, m), float(eType));
     for (long s = m_lSlots - 1; s > iSlot; --s) {
-        Set(Slot(kSlotModule, s), CtrlValue(Slot(kSlotModule, s - 1)), C::kModeHost);
-        Set(Slot(kSlotBus, s), CtrlValue(Slot(kSlotBus, s - 1)), kQuiet);
-        Set(Slot(kSlotIO, s), CtrlValue(Slot(kSlotIO, s - 1)), C::kReport);
+        SetParam(Slot(kSlotModule, s), CtrlValue(Slot(kSlotModule, s - 1)));
+        SetParam(Slot(kSlotBus, s), CtrlValue(Slot(kSlotBus, s - 1)), kQuiet);
+        SetParam(Slot(kSlotIO, s), CtrlValue(Slot(kSlotIO, s - 1)), C::kReport);
     }
-    Set(Slot(kSlotModule, iSlot), float(m), C::kModeHost);
-    Set(Slot(kSlotBus, iSlot), bBusB && GetMixBoxForSlot(iSlot) >= 0, kQuiet);
-    Set(Slot(kSlotIO, iSlot), 0.0f, C::kReport);
+    SetParam(Slot(kSlotModule, iSlot), float(m));
+    SetParam(Slot(kSlotBus, iSlot), bBusB && GetMixBoxForSlot(iSlot) >= 0, kQuiet);
+    SetParam(Slot(kSlotIO, iSlot), 0.0f, C::kReport);
     if (pSetting)
         EnqueueSetting(m, std::move(pSetting), true);
     m_bRequested = true;
@@ -215,13 +215,13 @@ bool CPedalBoardShell::MoveStompBoxToProcessSlot(int iFrom, int iTo)
     // Pedals that a box has passed are outside its section now
     const bool bLeave = eType == (iStep < 0 ? eSBBaseTypeMixer : eSBBaseTypeSplitter);
     for (int s = iFrom; s != iTo; s += iStep) {
-        Set(Slot(kSlotModule, s), CtrlValue(Slot(kSlotModule, s + iStep)), kQuiet);
-        Set(Slot(kSlotBus, s), bLeave ? 0.0f : CtrlValue(Slot(kSlotBus, s + iStep)), kQuiet);
-        Set(Slot(kSlotIO, s), CtrlValue(Slot(kSlotIO, s + iStep)), C::kReport);
+        SetParam(Slot(kSlotModule, s), CtrlValue(Slot(kSlotModule, s + iStep)), kQuiet);
+        SetParam(Slot(kSlotBus, s), bLeave ? 0.0f : CtrlValue(Slot(kSlotBus, s + iStep)), kQuiet);
+        SetParam(Slot(kSlotIO, s), CtrlValue(Slot(kSlotIO, s + iStep)), C::kReport);
     }
-    Set(Slot(kSlotModule, iTo), fModule, kQuiet);
-    Set(Slot(kSlotIO, iTo), fIO, C::kReport);
-    Set(Slot(kSlotBus, iTo), fBus > 0.0f && GetMixBoxForSlot(iTo) >= 0, kQuiet);
+    SetParam(Slot(kSlotModule, iTo), fModule, kQuiet);
+    SetParam(Slot(kSlotIO, iTo), fIO, C::kReport);
+    SetParam(Slot(kSlotBus, iTo), fBus > 0.0f && GetMixBoxForSlot(iTo) >= 0, kQuiet);
     for (int s = 0; s + 1 < m_lSlots; ++s) // a section that nothing is left in
         if (GetStompboxTypeForProcessSlot(s) == eSBBaseTypeSplitter &&
             GetStompboxTypeForProcessSlot(s + 1) == eSBBaseTypeMixer)
@@ -240,7 +240,7 @@ bool CPedalBoardShell::ReplaceStompBoxAtProcessSlot(int iSlot, ESBBaseStompBoxTy
     m_bRouted = true;
     if (CStompBoxBaseShell* const p = GetStompBoxForModuleSlot(m); p && !pSetting && p->GetStompBoxType() == eType)
         p->ResetAllControllersToDefaultValue();
-    Set(Module(kModuleType, m), float(eType), C::kModeHostText);
+    SetParam(Module(kModuleType, m), float(eType), C::kModeHostText);
     if (pSetting)
         EnqueueSetting(m, std::move(pSetting), true);
     return true;
@@ -257,11 +257,11 @@ bool CPedalBoardShell::DeleteStompBoxFromProcessSlot(int iSlot)
         m_lSelectedModule = -1;
     for (long s = iSlot; s < m_lSlots; ++s) {
         const bool bLast = s + 1 == m_lSlots;
-        Set(Slot(kSlotModule, s), bLast ? -1.0f : CtrlValue(Slot(kSlotModule, s + 1)), C::kModeHost);
-        Set(Slot(kSlotBus, s), bLast ? 0.0f : CtrlValue(Slot(kSlotBus, s + 1)), kQuiet);
-        Set(Slot(kSlotIO, s), bLast ? 0.0f : CtrlValue(Slot(kSlotIO, s + 1)), C::kReport);
+        SetParam(Slot(kSlotModule, s), bLast ? -1.0f : CtrlValue(Slot(kSlotModule, s + 1)));
+        SetParam(Slot(kSlotBus, s), bLast ? 0.0f : CtrlValue(Slot(kSlotBus, s + 1)), kQuiet);
+        SetParam(Slot(kSlotIO, s), bLast ? 0.0f : CtrlValue(Slot(kSlotIO, s + 1)), C::kReport);
     }
-    Set(Module(kModuleType, m), -1.0f, C::kModeHost);
+    SetParam(Module(kModuleType, m), -1.0f);
     if (iSlot > 0 && GetStompboxTypeForProcessSlot(iSlot - 1) == eSBBaseTypeSplitter &&
         GetStompboxTypeForProcessSlot(iSlot) == eSBBaseTypeMixer)
         DeleteSplitMixFromProcessSlot(iSlot - 1, iSlot);
@@ -281,7 +281,7 @@ bool CPedalBoardShell::DeleteSplitMixFromProcessSlot(int iSplit, int iMix)
         return false;
     m_bRouted = true;
     for (int s = std::max(iSplit, 0); s < iMix; ++s)
-        Set(Slot(kSlotBus, s), 0.0f, kQuiet);
+        SetParam(Slot(kSlotBus, s), 0.0f, kQuiet);
     // Without the pedals between them they would delete each other
     const long alModules[2] = { ModuleAt(iMix), ModuleAt(iSplit) };
     for (long lModule : alModules)

@@ -182,7 +182,7 @@ void CPedalBoardShell::RefreshFavouriteControlSelectMenu(int iID)
     float fNew = 0.0f;
     const bool bThere =
         pMenu->MapValueToFaderPos(fOld, lPosition) && pMenu->MapFaderPosToValue(lPosition, fNew) && fNew == fOld;
-    Set(iID, bThere ? fOld : -1.0f, C::kSnap | C::kFilter | C::kUpdate);
+    SetParam(iID, bThere ? fOld : -1.0f, C::kSnap | C::kFilter | C::kUpdate);
     CPlugInShell::AutomationCallback(iID, kHintDescriptionsChanged, -1, kSourceLibrary);
 }
 

@@ -122,17 +122,17 @@ bool CPedalBoardShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
                 4 * std::min(size_t(header.count), vValues.size()));
     BroadcastNotification(kImportBegins, nullptr, false);
     m_bLoads = true;
-    Set(kImportMode, 0.0f, C::kModeHost);
+    SetParam(kImportMode, 0.0f);
     for (int i = 1; i < int(vValues.size()); ++i)
         LoadController(i, vValues[size_t(i)]);
     for (long m = 0; m < m_lSlots; ++m)
-        Set(Module(kModuleType, m), -1.0f, C::kModeHost);
+        SetParam(Module(kModuleType, m), -1.0f);
     ForEachChunk(pBlob, [this](TPedalChunk const& chunk, const char* pChunk) {
         if (chunk.tag != kPedalChunk || long(chunk.module) >= m_lSlots)
             return;
         const auto eType = ESBBaseStompBoxType(chunk.type);
-        Set(Module(kModuleType, chunk.module), float(eType == eSBBaseTypePhaserSecondary ? eSBBaseTypePhaser : eType),
-            C::kModeHost);
+        SetParam(Module(kModuleType, chunk.module),
+                 float(eType == eSBBaseTypePhaserSecondary ? eSBBaseTypePhaser : eType), C::kModeHost);
         EnqueueSetting(long(chunk.module), SettingIn(chunk, pChunk), false);
     });
     m_bRequested = true;
@@ -177,7 +177,7 @@ bool CPedalBoardShell::SettingImportFileDialog()
     if (!GetHost()->OpenFileDialog(4096, 32, "Select Import Setting", PreviewImport, this, &file)) {
         m_bPreview = false;
         if (ImportDataIsEmpty())
-            Set(kImportMode, 0.0f, C::kModeHost);
+            SetParam(kImportMode, 0.0f);
         BroadcastNotification(kImportChanged, nullptr, false);
         return false;
     }

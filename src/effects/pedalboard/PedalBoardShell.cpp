@@ -383,12 +383,6 @@ bool CPedalBoardShell::BusBActive() const
 
 // What the board's parameters do
 
-void CPedalBoardShell::Set(int iID, float fValue, long lMode) const
-{
-    if (C* const p = GetController(iID))
-        p->SetValue(fValue, lMode);
-}
-
 void CPedalBoardShell::ControlChange(long lIndex)
 {
     const float fValue = CtrlValue(lIndex);
@@ -411,7 +405,7 @@ void CPedalBoardShell::ControlChange(long lIndex)
         m_bRequested = true;
     } else if (lIndex >= kSlotModule && lIndex < kPedalsHeading && lRouting == 1 && !m_bLoads) {
         if (fValue != 0.0f && !BusBActive(int(lSlot)) && !InsertSplitMixAroundProcessSlot(int(lSlot)))
-            Set(int(lIndex), 0.0f, C::kSnap | C::kFilter);
+            SetParam(int(lIndex), 0.0f, C::kSnap | C::kFilter);
         else
             m_bRequested = true;
     }

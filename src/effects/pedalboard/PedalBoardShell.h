@@ -209,7 +209,6 @@ private:
     void AddTypeMenu(int iID, char const* pName, long lFlags, char const* pGroup = nullptr);
     void AddSlotMenu(int iID, char const* pName);
     void RefreshFavouriteControlSelectMenu(int iID);
-    void Set(int iID, float fValue, long lMode) const;
     long ModuleAt(long lSlot) const; // -1: none
     void FilterPool();
     void DropPedal(long lAction);

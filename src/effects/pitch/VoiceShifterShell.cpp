@@ -104,7 +104,7 @@ public:
         (bRobot ? NameEntries<NoteName> : NameEntries<StepName>)(*GetController(FX::kPitch));
         for (long l : { FX::kTracking, FX::kBasePitch }) {
             if (!bRobot && ControllerEnabled(l))
-                Turn(l, 0.0f);
+                CtrlSetValue(l, 0.0f);
             SetControllerEnabled(l, bRobot);
         }
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
@@ -117,8 +117,8 @@ public:
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
     {
         if (pEvent->Kind() == 0x90 && IsSetUp()) {
-            Turn(FX::kPitch, float(pEvent->GetData1() - 57));
-            Turn(FX::kFinePitch, float(pEvent->m_iDetune));
+            CtrlSetValue(FX::kPitch, float(pEvent->GetData1() - 57));
+            CtrlSetValue(FX::kFinePitch, float(pEvent->m_iDetune));
         }
         return 0;
     }
@@ -135,12 +135,6 @@ public:
 
 private:
     static constexpr int kNoNote = std::numeric_limits<int>::min();
-
-    void Turn(long lIndex, float fValue)
-    {
-        if (C* const p = GetController(int(lIndex)); p && !p->CheckFlag(C::kFlagFixed))
-            p->SetValue(fValue);
-    }
 
     const bool m_bInstrument;
     std::unique_ptr<FX> m_pFX;

@@ -155,9 +155,8 @@ void CLiveRemixerShell::ShowGridState(__KolxDictionary const* pState)
         if (alEffects[i] < 0 || alEffects[i] >= kPadEffectCount)
             alEffects[i] = kUsual[i];
     }
-    const auto show = [this](int iIndex, long lValue) { GetController(iIndex)->SetValue(float(lValue)); };
-    show(kEffectL, alEffects[0]);
-    show(kEffectR, alEffects[1]);
-    show(kLockL, locks.GetBool(kCode * (alEffects[0] + 1)));
-    show(kLockR, locks.GetBool(kCode * (alEffects[1] + 1)));
+    SetParam(kEffectL, float(alEffects[0]));
+    SetParam(kEffectR, float(alEffects[1]));
+    SetParam(kLockL, locks.GetBool(kCode * (alEffects[0] + 1)));
+    SetParam(kLockR, locks.GetBool(kCode * (alEffects[1] + 1)));
 }

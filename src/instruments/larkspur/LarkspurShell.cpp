@@ -182,8 +182,8 @@ void CLarkspurShell::ShowOscillator()
         GetController(kSyncTimbre)->ClrFlag(C::kFlagHidden);
     else
         GetController(kSyncTimbre)->SetFlag(kHiddenFromHost);
-    SetQuietly(kShapeNames, float(iType), C::kModeHost);
-    SetQuietly(kVariationNames, float(iType), C::kModeHost);
+    SetParam(kShapeNames, float(iType));
+    SetParam(kVariationNames, float(iType));
     for (TRow const& row : kRows) {
         C* const p = GetController(row.m_iIndex);
         if (!p)
@@ -276,14 +276,14 @@ void CLarkspurShell::ControlChange(long lIndex)
         break;
     case kFXType:
         for (int k : { 0, 1 })
-            SetQuietly(kFXIntensity + k, m_aafEffects[f != 0.0f][k], C::kModeHost);
+            SetParam(kFXIntensity + k, m_aafEffects[f != 0.0f][k]);
         break;
     case kFXIntensity:
     case kFXRate: m_aafEffects[CtrlValue(kFXType) != 0.0f][lIndex - kFXIntensity] = f; break;
     case kFilterType:
     case kControlX: KeepFilterFromBrightness(); break;
-    case kAmpAttack: SetQuietly(kStartPhase, f <= 0.5f ? -2.0f : -1.0f, C::kSnap | C::kChange); break; // a hard start
-    case kAmpRelease: SetRegionGate(long((0.004f * f + kEffectTail) * GetSampleRate())); break;        // to -80 dB
+    case kAmpAttack: SetParam(kStartPhase, f <= 0.5f ? -2.0f : -1.0f, C::kSnap | C::kChange); break; // a hard start
+    case kAmpRelease: SetRegionGate(long((0.004f * f + kEffectTail) * GetSampleRate())); break;      // to -80 dB
     case kLfoWave: m_abGraphChanged[0] = true; break;
     case kVibWave: m_abGraphChanged[1] = true; break;
     case kWavetables: SelectTable(f); break;
@@ -448,7 +448,7 @@ void CLarkspurShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
 {
     const int iIndex = bOtherChannel ? kChannelBendRange : kBendRange;
     if (!GetController(iIndex)->CheckFlag(C::kFlagFixed))
-        SetQuietly(iIndex, float(iRange), C::kModeHost);
+        SetParam(iIndex, float(iRange));
 }
 
 // The editor

@@ -71,10 +71,6 @@ private:
     void ShowOscillator(); // the parameters of its type, and no others
     void ShowAutobend();
     void KeepFilterFromBrightness();
-    void SetQuietly(int iIndex, float fValue, long lMode) // follows from another change
-    {
-        GetController(iIndex)->SetValue(fValue, lMode);
-    }
     float Value(int iIndex) const { return m_afValues[iIndex]; }
     TLarkspurSettings Sound();
 

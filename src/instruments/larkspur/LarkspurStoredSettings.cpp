@@ -96,12 +96,12 @@ void CLarkspurShell::RestoreTable(unsigned char const* pChunks, long lBytes)
             SetCustomTable(pTable);
     }
     PlayTable(pTable);
-    SetQuietly(kWavetables, fSelected, C::kReport); // it plays already
+    SetParam(kWavetables, fSelected, C::kReport); // it plays already
     UpdateTableActions();
     m_bFromFile = false;
     const bool bReversed =
         FindChunk(pChunks, lBytes, kOrder, pBody, lLength) && lLength >= 4 && ReadAt<int32_t>(pBody, 0) == -1;
-    SetQuietly(kReversed, bReversed, C::kModeLoad);
+    SetParam(kReversed, bReversed, C::kModeLoad);
 }
 
 bool CLarkspurShell::OnSetSettings(void const* pBlob, long, long lFlags)
@@ -133,7 +133,7 @@ bool CLarkspurShell::OnSetSettings(void const* pBlob, long, long lFlags)
         ConvertLegacy(stored(213), stored(kUnison) != 0.0f);
     for (int i : { kLfoVia, kVibVia }) // "off" is no longer a source
         if (stored(i) == 0.0f)
-            SetQuietly(i + 1, 0.0f, C::kModeLoad);
+            SetParam(i + 1, 0.0f, C::kModeLoad);
     ShowAutobend();
     ShowOscillator();
     m_bLoaded = true;
@@ -145,14 +145,14 @@ bool CLarkspurShell::OnSetSettings(void const* pBlob, long, long lFlags)
 void CLarkspurShell::ConvertLegacy(float fOldGlideTime, bool bUnison)
 {
     if (CtrlValue(kGlideOn) == 1.0f && CtrlValue(kGlideType) == 0.0f) {
-        SetQuietly(kGlideMode, 2.0f, C::kModeHost);
+        SetParam(kGlideMode, 2.0f);
         if (fOldGlideTime != kNoParameter)
-            SetQuietly(kGlideTime, fOldGlideTime, C::kModeHost);
+            SetParam(kGlideTime, fOldGlideTime);
     }
     for (int i : { kLfoWave, kLfoSync, kLfoRate, kLfoVia, kLfoViaAmount })
-        SetQuietly(i + kVibWave - kLfoWave, CtrlValue(i), C::kModeHost);
-    SetQuietly(kSpread, bUnison ? 1.0f : 0.0f, C::kModeHost);
-    SetQuietly(kVoiceDetune, bUnison ? 0.22f : 0.05f, C::kModeHost);
+        SetParam(i + kVibWave - kLfoWave, CtrlValue(i));
+    SetParam(kSpread, bUnison ? 1.0f : 0.0f);
+    SetParam(kVoiceDetune, bUnison ? 0.22f : 0.05f);
     if (CtrlValue(kAmpAttack) < 0.4f)
-        SetQuietly(kAmpAttack, 0.4f, C::kModeLoad);
+        SetParam(kAmpAttack, 0.4f, C::kModeLoad);
 }

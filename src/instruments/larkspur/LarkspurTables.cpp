@@ -111,7 +111,7 @@ void CLarkspurShell::RefreshTableMenu(char const* pSelected)
     const auto vUser = TableNames(m_Store.User());
     if (const auto found = std::find(vUser.begin(), vUser.end(), pSelected ? pSelected : ""); found != vUser.end())
         fValue = float(kUserTables + int(found - vUser.begin()));
-    SetQuietly(kWavetables, fValue, C::kReport); // it plays already
+    SetParam(kWavetables, fValue, C::kReport); // it plays already
     UpdateTableActions();
     ParameterMenuItemsChanged(kWavetables, nullptr, false);
 }

@@ -144,7 +144,7 @@ bool COrganShellBase::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     const auto load = [&](long i) {
         C const* const p = GetController(int(i));
         if (p && !p->CheckFlag(C::kFlagFixed))
-            values.Knows(i) ? Put(i, values[i], C::kModeHost & ~C::kSnap) : ResetControllerToDefaultValue(i);
+            values.Knows(i) ? SetParam(i, values[i], C::kModeHost & ~C::kSnap) : ResetControllerToDefaultValue(i);
     };
     const auto loadPresets = [&] {
         if (lFlags & kLoadPlayersPart)

@@ -63,8 +63,8 @@ public:
     {
         if (iRange > 13) // that one brakes
             iRange = 12;
-        Put(kPitchbendDown, float(iRange));
-        Put(kPitchbendUp, float(iRange));
+        SetParam(kPitchbendDown, float(iRange));
+        SetParam(kPitchbendUp, float(iRange));
     }
 
     void OnExecute(TProcessInfo* pInfo) override;
@@ -185,7 +185,7 @@ void COrganShell::SetPaths()
 void COrganShell::ControlChange(long lIndex)
 {
     if (lIndex == kClickOn && m_bSimplifyPlugInsForSXMobix)
-        Put(kClickOff, CtrlValue(kClickOn) * 0.202f / 3.0f, CCTRLController::kModeHostText);
+        SetParam(kClickOff, CtrlValue(kClickOn) * 0.202f / 3.0f, CCTRLController::kModeHostText);
     COrganShellBase::ControlChange(lIndex);
     if (lIndex == kCabinet || lIndex == kMicPosition)
         ShowCabinetControls();
@@ -235,7 +235,7 @@ void COrganShell::OnCatchUp()
     // Pedals and wheels may have changed it. It is only shown: a pedal that comes up finds the speed from before.
     const long lSpeed = m_pOrgan->Backplane().GetPlayedSpeed();
     if (std::exchange(m_lShownSpeed, lSpeed) != lSpeed && CtrlValue(kRotorSpeed) != float(lSpeed))
-        Put(kRotorSpeed, float(lSpeed), CCTRLController::kModeHost & ~CCTRLController::kChange);
+        SetParam(kRotorSpeed, float(lSpeed), CCTRLController::kModeHost & ~CCTRLController::kChange);
 }
 
 void COrganShell::OnExecute(TProcessInfo* pInfo)

@@ -38,7 +38,6 @@ public:
 
 protected:
     void MakeOrgan(bool bHalfRate, bool bSimple);
-    void Put(long lParam, float fValue, long lMode = CCTRLController::kModeHost);
 
     std::unique_ptr<COrgan> m_pOrgan;
     std::unique_ptr<COrganPresets> m_pPresets;

@@ -13,12 +13,6 @@ void COrganShellBase::MakeOrgan(bool bHalfRate, bool bSimple)
         m_pHalfRate = std::make_unique<CHalfRateWrapperFX>(GetSampleRate(), m_pOrgan.get(), nullptr, 0.0f, 512);
 }
 
-void COrganShellBase::Put(long lParam, float fValue, long lMode)
-{
-    if (CCTRLController* const p = GetController(int(lParam)))
-        p->SetValue(fValue, lMode);
-}
-
 void COrganShellBase::OnTickleMemory()
 {
     m_bTickled = true;
@@ -49,8 +43,8 @@ void COrganShellBase::ControlChange(long lIndex)
 {
     if (lIndex == kPercussionLevel && !SettingOperation()) { // which harmonic, and how much of it
         const float f = CtrlValue(lIndex);
-        Put(kPercLevel, 0.02f * std::abs(f));
-        Put(kPercHarmonic, f >= 0.0f);
+        SetParam(kPercLevel, 0.02f * std::abs(f));
+        SetParam(kPercHarmonic, f >= 0.0f);
     }
     m_pPresets->ControlChange(lIndex);
 }

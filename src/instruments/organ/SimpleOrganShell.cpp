@@ -172,9 +172,9 @@ public:
     {
         if (lIndex == kSimplePercussion && !SettingOperation()) {
             const float f = CtrlValue(lIndex);
-            Put(kPercLevel, 2.0f);
-            Put(kPercHarmonic, f >= 1.0f);
-            Put(kPercussionOn, f != 1.0f);
+            SetParam(kPercLevel, 2.0f);
+            SetParam(kPercHarmonic, f >= 1.0f);
+            SetParam(kPercussionOn, f != 1.0f);
         }
         COrganShellBase::ControlChange(lIndex);
     }

@@ -146,7 +146,7 @@ void CBriskFXShell::ImportRate(int iLane, int iShape, float fRate, bool bSynced)
         while (l < pRate->GetMaxPosition() && 0.5f * (frequency(l) + frequency(l + 1)) <= fHz)
             ++l;
         frequency(l);
-        return Set(Of(iLane, kRate), fNote, C::kModeLoad);
+        return SetParam(Of(iLane, kRate), fNote, C::kModeLoad);
     }
     static constexpr struct
     {
@@ -159,10 +159,10 @@ void CBriskFXShell::ImportRate(int iLane, int iShape, float fRate, bool bSynced)
     const int x = std::clamp(int((1.0f - fRate) * 33.0f), 0, 33) + (iShape == 5 || iShape == 6 ? 9 : 0);
     if (x < kNumFast) {
         WriteLFO(iLane, iShape + 1, kFast[x].m_iSteps);
-        return Set(Of(iLane, kRate), kFast[x].m_fNote, C::kModeLoad);
+        return SetParam(Of(iLane, kRate), kFast[x].m_fNote, C::kModeLoad);
     }
     const int iNote = std::min(x - kNumFast, kNumNotes + int(std::size(kSlow)) - 1);
-    Set(Of(iLane, kRate), iNote < kNumNotes ? kNotes[iNote] : kSlow[iNote - kNumNotes], C::kModeLoad);
+    SetParam(Of(iLane, kRate), iNote < kNumNotes ? kNotes[iNote] : kSlow[iNote - kNumNotes], C::kModeLoad);
 }
 
 // Answers the sign of the depth: a shape may be upside down
@@ -179,15 +179,15 @@ float CBriskFXShell::ImportLane(int iLane, TImport const& import, int iFirst, in
             }
         if (!vSteps.empty()) {
             WriteSteps(iLane, vSteps, int(vSteps.size()));
-            Set(Of(iLane, kLaneOn), bOn, C::kModeLoad);
+            SetParam(Of(iLane, kLaneOn), bOn, C::kModeLoad);
         }
         return 1.0f;
     }
     bool bInverted;
     const int iShape = OldLfoShape(LegacyCode(pOld[kOldShape]), bInverted);
     WriteLFO(iLane, iShape + 1, iShape < 5 ? 16 : kMaxSteps);
-    Set(kPattern + iLane, float(iShape + 1), C::kSnap | C::kFilter);
-    Set(Of(iLane, kLaneOn), bOn, C::kModeLoad);
+    SetParam(kPattern + iLane, float(iShape + 1), C::kSnap | C::kFilter);
+    SetParam(Of(iLane, kLaneOn), bOn, C::kModeLoad);
     ImportRate(iLane, iShape, pOld[kOldRate], pOld[kOldSync] != 0.0f);
     return bInverted ? -1.0f : 1.0f;
 }
@@ -217,30 +217,31 @@ long CBriskFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __K
     for (int i = 0; i < iHas; ++i)
         aNew[i] = import.Convert(kParams[i], aOld[i]);
     if (kOldDelaySync < iHas)
-        Set(kDelaySync, aNew[kOldDelaySync], C::kModeLoad);
+        SetParam(kDelaySync, aNew[kOldDelaySync], C::kModeLoad);
     for (int i = 0; i < iHas; ++i)
         if (kParams[i] != kNone)
-            Set(kParams[i], aNew[i], C::kModeLoad);
+            SetParam(kParams[i], aNew[i], C::kModeLoad);
     for (int iLane = 1; iLane < kLanes; ++iLane)
         for (int iParam : { kAttack, kHold, kRelease, kSwing, kRate })
-            Set(Of(iLane, iParam), CtrlValue(iParam), C::kModeLoad);
+            SetParam(Of(iLane, iParam), CtrlValue(iParam), C::kModeLoad);
 
-    Set(kTarget, kFilterCutoff, C::kModeLoad);
-    Set(Of(1, kTarget), kGateMix, C::kModeLoad);
-    Set(Of(2, kTarget), kPan, C::kModeLoad);
+    SetParam(kTarget, kFilterCutoff, C::kModeLoad);
+    SetParam(Of(1, kTarget), kGateMix, C::kModeLoad);
+    SetParam(Of(2, kTarget), kPan, C::kModeLoad);
     const float fSign = ImportLane(0, import, kOldOn1, kOldPatterns1), fCutoff = aOld[kOldCutoff],
                 fHalf = 0.5f * aOld[kOldDepth1], fMiddle = ConvertOldFreqToNew(fCutoff);
-    Set(kDepth,
-        fSign * (fCutoff + fHalf > 1.0f ? 2.0f * (fMiddle - ConvertOldFreqToNew(fCutoff - fHalf))
-                                        : ConvertOldFreqToNew(fCutoff + fHalf) - import.m_fCutoff),
-        C::kModeLoad);
+    SetParam(kDepth,
+             fSign * (fCutoff + fHalf > 1.0f ? 2.0f * (fMiddle - ConvertOldFreqToNew(fCutoff - fHalf))
+                                             : ConvertOldFreqToNew(fCutoff + fHalf) - import.m_fCutoff),
+             C::kModeLoad);
     ImportLane(1, import, kOldOn2, kOldPatterns2);
-    Set(Of(1, kDepth), 1.0f, C::kModeLoad);
-    Set(Of(2, kDepth), ImportLane(2, import, kOldOn3, kOldPatterns3) * aOld[kOldOn3 + kOldDepth], C::kModeLoad);
-    Set(kXDepth1, 1.0f, C::kModeLoad);
-    Set(kYDepth1, 1.0f, C::kModeLoad);
-    Set(kDelayMode, CCrossfeedDelayMod::kLowPassAbove300, C::kModeLoad);
-    Set(kShownLane, CtrlValue(kLaneOn) > 0.0f ? 0.0f : CtrlValue(Of(1, kLaneOn)) > 0.0f ? 1.0f : 2.0f, C::kModeLoad);
+    SetParam(Of(1, kDepth), 1.0f, C::kModeLoad);
+    SetParam(Of(2, kDepth), ImportLane(2, import, kOldOn3, kOldPatterns3) * aOld[kOldOn3 + kOldDepth], C::kModeLoad);
+    SetParam(kXDepth1, 1.0f, C::kModeLoad);
+    SetParam(kYDepth1, 1.0f, C::kModeLoad);
+    SetParam(kDelayMode, CCrossfeedDelayMod::kLowPassAbove300, C::kModeLoad);
+    const float fShown = CtrlValue(kLaneOn) > 0.0f ? 0.0f : CtrlValue(Of(1, kLaneOn)) > 0.0f ? 1.0f : 2.0f;
+    SetParam(kShownLane, fShown, C::kModeLoad);
     for (int iLane = 0; iLane < kLanes; ++iLane) {
         KeepSteps(iLane);
         KeepChoice(iLane);

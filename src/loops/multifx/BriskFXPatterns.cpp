@@ -124,11 +124,11 @@ void CBriskFXShell::RefreshLibraryMenus(int iLane, std::string const& sNewUUID)
             const CSettingOperation operation(this); // the audio thread leaves parameters alone
             ReplaceControllerAtID(kPattern + i, kCustom, MakeLibraryMenu());
         }
-        Set(kPattern + i, fChoice < kFirstFactory ? fChoice : ChoiceOfUUID(UUIDOf(m_aLanes[i].m_pPattern)),
-            C::kSnap | C::kFilter);
+        SetParam(kPattern + i, fChoice < kFirstFactory ? fChoice : ChoiceOfUUID(UUIDOf(m_aLanes[i].m_pPattern)),
+                 C::kSnap | C::kFilter);
         KeepChoice(i);
         if (i == iLane)
-            Set(kPattern + i, ChoiceOfUUID(sNewUUID));
+            SetParam(kPattern + i, ChoiceOfUUID(sNewUUID));
         AutomationCallback(kPattern + i, kHintDescriptionsChanged, -1, kSourceLibrary);
     }
 }
@@ -194,21 +194,21 @@ std::vector<CBriskFXShell::TStep> CBriskFXShell::ReadSteps(int iLane) const
 
 void CBriskFXShell::WriteSteps(int iLane, std::vector<TStep> const& vSteps, int iActive)
 {
-    Set(Of(iLane, kNumSteps), float(iActive));
+    SetParam(Of(iLane, kNumSteps), float(iActive));
     for (int i = 0; i < int(std::min(vSteps.size(), size_t(kMaxSteps))); ++i) {
         TStep const& step = vSteps[i];
-        Set(Of(iLane, kStepValue + i), step.m_fValue);
-        Set(Of(iLane, kStepTie + i), step.m_bTied);
-        Set(Of(iLane, kStepRest + i), step.m_bRest);
-        Set(Of(iLane, kStepLength + i), step.m_fLength);
+        SetParam(Of(iLane, kStepValue + i), step.m_fValue);
+        SetParam(Of(iLane, kStepTie + i), step.m_bTied);
+        SetParam(Of(iLane, kStepRest + i), step.m_bRest);
+        SetParam(Of(iLane, kStepLength + i), step.m_fLength);
     }
 }
 
 void CBriskFXShell::WriteEnvelope(int iLane, float fAttack, float fHold, float fRelease)
 {
-    Set(Of(iLane, kAttack), fAttack);
-    Set(Of(iLane, kHold), fHold);
-    Set(Of(iLane, kRelease), fRelease);
+    SetParam(Of(iLane, kAttack), fAttack);
+    SetParam(Of(iLane, kHold), fHold);
+    SetParam(Of(iLane, kRelease), fRelease);
 }
 
 static constexpr char const* kStepTypes[] = { "Note", "NoteWithTie", "Rest", "RestWithTie" };
@@ -254,8 +254,8 @@ void CBriskFXShell::WritePattern(int iLane, __KolxDictionary const& pattern)
         return;
     for (const auto& [pKey, iParam] : kEnvelopeKeys)
         if (const float f = number(pattern, pKey); f != -1.0f || (iParam != kAttackCurve && iParam != kReleaseCurve))
-            Set(Of(iLane, iParam), f);
-    Set(Of(iLane, kNumSteps), std::floor(number(pattern, "ActiveSteps")));
+            SetParam(Of(iLane, iParam), f);
+    SetParam(Of(iLane, kNumSteps), std::floor(number(pattern, "ActiveSteps")));
     for (int i = 0; i < int(std::min(pSteps->Count(), long(kMaxSteps))); ++i) {
         auto const* const pStep = KolxCast<__KolxDictionary>(pSteps->At(i));
         if (!pStep)
@@ -264,10 +264,10 @@ void CBriskFXShell::WritePattern(int iLane, __KolxDictionary const& pattern)
         int iType = 3;
         while (iType > 0 && (!pType || strcasecmp(pType, kStepTypes[iType])))
             --iType;
-        Set(Of(iLane, kStepValue + i), number(*pStep, "Value"));
-        Set(Of(iLane, kStepTie + i), float(iType & 1));
-        Set(Of(iLane, kStepRest + i), float(iType >> 1));
-        Set(Of(iLane, kStepLength + i), number(*pStep, "Length"));
+        SetParam(Of(iLane, kStepValue + i), number(*pStep, "Value"));
+        SetParam(Of(iLane, kStepTie + i), float(iType & 1));
+        SetParam(Of(iLane, kStepRest + i), float(iType >> 1));
+        SetParam(Of(iLane, kStepLength + i), number(*pStep, "Length"));
     }
 }
 
@@ -298,8 +298,8 @@ void CBriskFXShell::WriteLFO(int iLane, int iShape, long lSteps)
         else
             WriteEnvelope(iLane, 0.5f, 0.0f, 0.5f);
     }
-    Set(Of(iLane, kAttackCurve), 0.0f);
-    Set(Of(iLane, kReleaseCurve), 0.0f);
+    SetParam(Of(iLane, kAttackCurve), 0.0f);
+    SetParam(Of(iLane, kReleaseCurve), 0.0f);
 }
 
 void CBriskFXShell::NormalizeEnvelopes()
@@ -311,7 +311,7 @@ void CBriskFXShell::NormalizeEnvelopes()
             fSum += CtrlValue(iParam);
         for (int iParam : aParams)
             if (fSum > 1.0f)
-                Set(iParam, CtrlValue(iParam) / fSum, C::kSnap | C::kFilter);
+                SetParam(iParam, CtrlValue(iParam) / fSum, C::kSnap | C::kFilter);
     }
 }
 
@@ -321,7 +321,7 @@ void CBriskFXShell::KeepSteps(int iLane) { m_aLanes[iLane].m_pPattern = ReadPatt
 void CBriskFXShell::LoadChoice(int iLane, std::string const& sUUID)
 {
     if (const float f = CtrlValue(kPattern + iLane); f == kCustom || f >= kFirstFactory)
-        Set(kPattern + iLane, ChoiceOfUUID(sUUID), C::kSnap | C::kFilter);
+        SetParam(kPattern + iLane, ChoiceOfUUID(sUUID), C::kSnap | C::kFilter);
     m_aLanes[iLane].m_pPattern = ReadPattern(iLane, sUUID.empty() ? MakeUUID() : sUUID);
     KeepChoice(iLane);
 }
@@ -331,9 +331,9 @@ void CBriskFXShell::LoadChoice(int iLane, std::string const& sUUID)
 void CBriskFXShell::ChoosePattern(int iLane)
 {
     const float fChoice = CtrlValue(kPattern + iLane);
-    Set(kPattern + iLane, m_aLanes[iLane].m_fChoice, C::kSnap | C::kFilter); // undo brings it back with its steps
+    SetParam(kPattern + iLane, m_aLanes[iLane].m_fChoice, C::kSnap | C::kFilter); // undo brings it back with its steps
     TriggerFullSettingUndoStep();
-    Set(kPattern + iLane, fChoice, C::kSnap | C::kFilter);
+    SetParam(kPattern + iLane, fChoice, C::kSnap | C::kFilter);
     TPattern pPattern = m_aLanes[iLane].m_pPattern;
     if (fChoice >= kFirstFactory)
         pPattern = TPattern((fChoice < kFirstUser ? m_FactoryPatterns : m_UserPatterns).Find(ChosenName(iLane)));
@@ -352,7 +352,7 @@ void CBriskFXShell::DoFileAction(int iLane, int iAction)
 {
     const auto keepAsCustom = [=, this] {
         KeepSteps(iLane);
-        Set(kPattern + iLane, kCustom, C::kSnap | C::kFilter);
+        SetParam(kPattern + iLane, kCustom, C::kSnap | C::kFilter);
         KeepChoice(iLane);
     };
     switch (iAction) {
@@ -434,7 +434,7 @@ void CBriskFXShell::EditPattern(int iLane, int iAction)
     }
     KeepSteps(iLane); // "Custom" goes back to them
     WriteSteps(iLane, vSteps, int(vSteps.size()));
-    Set(kPattern + iLane, kCustom, C::kSnap | C::kFilter);
+    SetParam(kPattern + iLane, kCustom, C::kSnap | C::kFilter);
     KeepChoice(iLane);
 }
 
@@ -447,7 +447,7 @@ void CBriskFXShell::Notify(long lCode, void const* pData)
         if (lLane < 0 || lLane >= kLanes || !m_pFX)
             return;
         KeepSteps(int(lLane));
-        Set(kPattern + int(lLane), kCustom, C::kSnap | C::kFilter);
+        SetParam(kPattern + int(lLane), kCustom, C::kSnap | C::kFilter);
         KeepChoice(int(lLane));
     } else if (lCode == kSavePattern) {
         if (!pText || !*pText || !m_pToSave)

@@ -35,7 +35,7 @@ long CBriskFXShell::OnSetup()
     AddRules();
     ResetAllControllersToDefaultValue();
     for (int iLane = 0; iLane < kLanes; ++iLane) {
-        Set(Of(iLane, kDepth), 1.0f); // although its default is 0
+        SetParam(Of(iLane, kDepth), 1.0f); // although its default is 0
         KeepSteps(iLane);
     }
     return 0;

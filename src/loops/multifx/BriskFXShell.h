@@ -73,7 +73,6 @@ private:
     std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) override;
     void NameAxes() override;
     void AddRules();
-    void Set(int iParam, float fValue, long lMode = C::kModeHost) { GetController(iParam)->SetValue(fValue, lMode); }
     float RateOf(int iLane) const;
     std::array<std::pair<int, float>, 3> ShapeOf(int iLane) const; // attack, hold and release, as they are played
     void ShowSteps(int iLane);

@@ -141,12 +141,6 @@ bool CZestFXShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, 
     return true;
 }
 
-void CZestFXShell::SetTo(long lIndex, float fValue, long lMode)
-{
-    if (C* p = GetController(int(lIndex)))
-        p->SetValue(fValue, lMode);
-}
-
 float CZestFXShell::TLegacyValues::Cutoff(float f)
 {
     f *= 1.0f - m_afOld[17]; // an envelope's depth lowered it
@@ -251,19 +245,19 @@ long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __Ko
     ResetAllControllersToDefaultValue(); // it knows nothing of the others
     ResetModuleOrder();
     if (lCount > 43) { // note values need their switch first
-        SetTo(kLfo1Sync, pNew[37], C::kModeLoad);
-        SetTo(kLfo2Sync, pNew[43], C::kModeLoad);
+        SetParam(kLfo1Sync, pNew[37], C::kModeLoad);
+        SetParam(kLfo2Sync, pNew[43], C::kModeLoad);
     }
     for (size_t i = 0; i < size_t(lCount); ++i)
-        SetTo(params[i], pNew[i], C::kModeLoad);
+        SetParam(params[i], pNew[i], C::kModeLoad);
     if (!bFirst)
         PlaceLegacyExciter(pNew);
-    SetTo(kXDepth1, 1.0f);
-    SetTo(kYDepth1, 1.0f);
+    SetParam(kXDepth1, 1.0f);
+    SetParam(kYDepth1, 1.0f);
     if (CtrlValue(kFilterType) == 37.0f)
-        SetTo(kFilterDrive, 0.5f);
+        SetParam(kFilterDrive, 0.5f);
     if (bFirst)
-        SetTo(kFilterType, 4.0f);
+        SetParam(kFilterType, 4.0f);
     return 0;
 }
 
@@ -278,12 +272,12 @@ void CZestFXShell::PlaceLegacyExciter(float const* pValues)
         { kYTarget1, kYDepth1, pValues[45], 1.0f, kYTarget1, kNoTarget },
     };
     const auto move = [&](int iFrom, int iTo, float fType, float fAmount) {
-        SetTo(iTo - 1, fType);
-        SetTo(iTo, fAmount);
+        SetParam(iTo - 1, fType);
+        SetParam(iTo, fAmount);
         for (const auto& m : aModulators)
             if (m.m_fTarget == float(iFrom)) {
-                SetTo(m.m_iMenu, float(iTo), C::kModeLoad); // the entry may be disabled
-                SetTo(m.m_iDepth, m.m_fDepth);
+                SetParam(m.m_iMenu, float(iTo), C::kModeLoad); // the entry may be disabled
+                SetParam(m.m_iDepth, m.m_fDepth);
             }
     };
     const float fCrusher = pValues[8], fGrit = pValues[9], fDirt = pValues[10], fExciter = pValues[11];
@@ -304,6 +298,6 @@ void CZestFXShell::PlaceLegacyExciter(float const* pValues)
     } else {
         for (const auto& m : aModulators)
             if (m.m_fTarget == float(kLegacyExciter))
-                SetTo(m.m_iRest, m.m_fRest);
+                SetParam(m.m_iRest, m.m_fRest);
     }
 }

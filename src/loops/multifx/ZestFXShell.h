@@ -69,7 +69,6 @@ private:
     void ShowTail();
     void NameDrive(int iDrive, long lType);
     void PlaceLegacyExciter(float const* pValues);
-    void SetTo(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);
 
     // A preset of the predecessor: its values, and what they are here. Some depend on others, which come first.
     struct TLegacyValues

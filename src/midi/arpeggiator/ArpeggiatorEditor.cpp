@@ -220,7 +220,7 @@ void CMidiArpeggiatorShell::SetKeyRanges(__KolxArray const* pRanges)
 {
     constexpr long kWithoutRules = C::kSnap | C::kFilter | C::kReport | C::kChange; // they come together
     for (int i = 0; pRanges && pRanges->Count() == 4 && i < 4; ++i)
-        SetByShell(kArpStart + i, float(IntFromKolxNumber(pRanges->At(i))), kWithoutRules);
+        SetParam(kArpStart + i, float(IntFromKolxNumber(pRanges->At(i))), kWithoutRules);
 }
 
 void CMidiArpeggiatorShell::UserIdle()

@@ -115,14 +115,9 @@ std::string CMidiArpeggiatorShell::ChosenPatternName() const
     return aName;
 }
 
-void CMidiArpeggiatorShell::SetByShell(int iIndex, float fValue, long lMode)
-{
-    GetController(iIndex)->SetValue(fValue, lMode);
-}
-
 void CMidiArpeggiatorShell::ChooseCustomPattern()
 {
-    SetByShell(kPatterns, kCustom, C::kSnap | C::kFilter);
+    SetParam(kPatterns, kCustom, C::kSnap | C::kFilter);
     ShowPatternChoice();
 }
 
@@ -154,9 +149,9 @@ void CMidiArpeggiatorShell::ActivateGroove(__KolxDictionary const* pGroove, unsi
 void CMidiArpeggiatorShell::ShowGrid(int iSteps, unsigned uTasks)
 {
     if (!(uTasks & kKeepGrid))
-        SetByShell(kGridControl, 1.0f, C::kModeHost);
+        SetParam(kGridControl, 1.0f);
     if (!(uTasks & kKeepLength))
-        SetByShell(kPatternLength, float(std::clamp(iSteps, 1, int(kMaxArpSteps))), C::kModeHost);
+        SetParam(kPatternLength, float(std::clamp(iSteps, 1, int(kMaxArpSteps))));
 }
 
 void CMidiArpeggiatorShell::KeepGroove(KolxRef<__KolxDictionary const> pGroove)
@@ -289,8 +284,7 @@ void CMidiArpeggiatorShell::StoreUserPattern(std::string const& sName, __KolxDic
     }
     const std::vector<std::string> vNames = m_UserGrooves.Names();
     const auto it = std::find(vNames.begin(), vNames.end(), sName);
-    SetByShell(kPatterns, pGroove && it != vNames.end() ? float(kUserValue + (it - vNames.begin())) : kCustom,
-               C::kModeHost);
+    SetParam(kPatterns, pGroove && it != vNames.end() ? float(kUserValue + (it - vNames.begin())) : kCustom);
     AutomationCallback(kPatterns, kHintDescriptionsChanged, -1, kSourceLibrary);
 }
 
@@ -369,9 +363,9 @@ bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
             KeepGroove(KolxRef<__KolxDictionary const>(pGroove));
             SetUserGroove(pGroove);
         }
-        SetByShell(kPatterns, pGroove ? FindPattern(pGroove) : kCustom, C::kModeLoad);
+        SetParam(kPatterns, pGroove ? FindPattern(pGroove) : kCustom, C::kModeLoad);
     } else {
-        SetByShell(kPatterns, kCustom, C::kModeLoad);
+        SetParam(kPatterns, kCustom, C::kModeLoad);
     }
     m_sSourceGrooveName = CtrlValue(kPatterns) == kCustom ? "" : ChosenPatternName();
 

@@ -114,7 +114,6 @@ private:
     void TellPattern();
     std::string ChosenPatternName() const;
     float FindPattern(__KolxDictionary const* pGroove) const;
-    void SetByShell(int iIndex, float fValue, long lMode);
 
     // The main thread: what the editor asks for
     TState State();

@@ -104,8 +104,7 @@ private:
     static_assert(sizeof(TSetting) == 784 && kTapePlace + E::kTapeLength <= kNumParams - 1);
 
     E::EMode Mode() const { return E::EMode(long(CtrlValue(kMode))); }
-    void SetMode(E::EMode eMode) { SetParam(kMode, float(eMode), C::kModeHost); }
-    void SetParam(int iIndex, float fValue, long lMode) { GetController(iIndex)->SetValue(fValue, lMode); }
+    void SetMode(E::EMode eMode) { SetParam(kMode, float(eMode)); }
     void PassOnChoices();
     void AnalyzeAndApply();
     void AnalyzeIfDue();
@@ -172,12 +171,12 @@ void CZaziVedShell::AnalyzeAndApply()
     if (!m_pFX->Analyze()) {
         // An older analysis stays, with the stages that it was made for
         for (int s = 0; s < E::kNumStages && m_pFX->HasAnalysis(); ++s)
-            SetParam(kStages + s, m_pFX->IsHeard(E::EStage(s)) ? 1.0f : 0.0f, C::kModeHost);
+            SetParam(kStages + s, m_pFX->IsHeard(E::EStage(s)) ? 1.0f : 0.0f);
         m_bStale = false;
         return SetMode(E::kOriginal);
     }
     for (const int i : { kBrilliance, kBalance, kDensity })
-        SetParam(i, 0.0f, C::kModeHost);
+        SetParam(i, 0.0f);
     SetMode(E::kApply);
 }
 

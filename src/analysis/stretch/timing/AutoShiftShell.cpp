@@ -126,7 +126,6 @@ public:
     void OnReset() override { m_pFX->Reset(); }
 
 private:
-    void Turn(long lIndex, float fValue) { GetController(int(lIndex))->SetValue(fValue); }
     // A scale has a root, the user's own notes have none
     void OfferRoots(bool bRoots)
     {
@@ -140,7 +139,7 @@ private:
     {
         for (int i = 0; i < 12; ++i)
             m_afUserNotes[i] = CtrlValue(kNotes + i);
-        Turn(kScale, kUserNotes);
+        SetParam(kScale, kUserNotes);
         ForgetRoot();
     }
     void OnRootChosen()
@@ -148,7 +147,7 @@ private:
         if (CtrlValue(kRoot) > 0.0f) {
             OfferRoots(true);
             if (CtrlValue(kScale) <= float(kAllNotes))
-                Turn(kScale, kMajorNotes);
+                SetParam(kScale, kMajorNotes);
         }
         SwitchNotes();
     }
@@ -157,12 +156,12 @@ private:
         const float fScale = CtrlValue(kScale);
         if (fScale == float(kUserNotes))
             for (int i = 0; i < 12; ++i)
-                Turn(kNotes + i, m_afUserNotes[i]);
+                SetParam(kNotes + i, m_afUserNotes[i]);
         if (fScale <= float(kAllNotes))
             ForgetRoot();
         else if (CtrlValue(kRoot) == 0.0f) {
             OfferRoots(true);
-            Turn(kRoot, m_fRememberedRoot);
+            SetParam(kRoot, m_fRememberedRoot);
         }
         SwitchNotes();
     }
@@ -172,7 +171,7 @@ private:
             return;
         m_fRememberedRoot = CtrlValue(kRoot);
         OfferRoots(false);
-        Turn(kRoot, 0.0f);
+        SetParam(kRoot, 0.0f);
     }
     void SwitchNotes()
     {
@@ -181,7 +180,7 @@ private:
             return;
         const CMySet<int> notes = NotesOfScale(iScale, std::max(int(CtrlValue(kRoot)) - 1, 0));
         for (int i = 0; i < 12; ++i)
-            Turn(kNotes + i, notes.contains(i));
+            SetParam(kNotes + i, notes.contains(i));
     }
 
     std::unique_ptr<CVoiceShifter> m_pFX;

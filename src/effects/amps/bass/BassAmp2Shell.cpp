@@ -57,7 +57,6 @@ long CBassAmp2Shell::AmpLatency() const
 }
 long CBassAmp2Shell::GetProcessDelay() { return m_pRig && CtrlValue(kCompensation) != 0.0f ? AmpLatency() : 0; }
 
-void CBassAmp2Shell::Set(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue); }
 float CBassAmp2Shell::TrimGain(int iIndex) const { return GainFromDb(CtrlValue(iIndex)); }
 
 long CBassAmp2Shell::OnSetup()
@@ -120,10 +119,10 @@ void CBassAmp2Shell::PresetTrims()
     } kTrims[] = { { { -6, -18 }, 20, -18, 18 }, { { -9, -4 }, 15, -15, 6 }, { { 12, 0 }, 12, -12, 9 } };
     const long lAmp = std::clamp(AmpNumber() - 1, 0L, kNumBassAmps - 1);
     const auto& trims = kTrims[lAmp / 2];
-    Set(kPreGain, trims.m_aIn[lAmp % 2]);
-    Set(kPreampTrim, trims.m_fPreamp);
-    Set(kPowerTrim, trims.m_fPower);
-    Set(kOutTrim, trims.m_fOut);
+    SetParam(kPreGain, trims.m_aIn[lAmp % 2]);
+    SetParam(kPreampTrim, trims.m_fPreamp);
+    SetParam(kPowerTrim, trims.m_fPower);
+    SetParam(kOutTrim, trims.m_fOut);
 }
 
 void CBassAmp2Shell::ShowEQType()
@@ -148,8 +147,8 @@ void CBassAmp2Shell::ControlChange(long lIndex)
     case kCompGain: m_aaCompressor[lAttack][kMakeUp] = CtrlValue(kCompGain); break;
     case kCompAttack: { // both attacks keep their own knobs
         const float fAmount = m_aaCompressor[lAttack][kAmount], fMakeUp = m_aaCompressor[lAttack][kMakeUp];
-        Set(kCompAmount, fAmount);
-        Set(kCompGain, fMakeUp);
+        SetParam(kCompAmount, fAmount);
+        SetParam(kCompGain, fMakeUp);
         break;
     }
     case kEQType: ShowEQType(); break;
@@ -192,7 +191,7 @@ void CBassAmp2Shell::SetDIParameter(long lParam, float fValue)
 void CBassAmp2Shell::SetGraphParEQActive(float fValue)
 {
     if (m_pRig)
-        Set(kEQ, fValue != 0.0f ? 1.0f : 0.0f);
+        SetParam(kEQ, fValue != 0.0f ? 1.0f : 0.0f);
 }
 
 // What is heard after a fade only, or goes straight to one device

@@ -66,7 +66,6 @@ private:
 
     long AmpNumber() const; // 1 to 6
     long AmpLatency() const;
-    void Set(int iIndex, float fValue);
     float TrimGain(int iIndex) const;
     void PresetTrims();
     void ShowEQType();

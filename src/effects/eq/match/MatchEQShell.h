@@ -64,10 +64,6 @@ private:
                       char const* pMin, char const* pMax);
     void AddChannelMenu();
     void AddRules();
-    void SetParam(int iIndex, float fValue) // as the user would
-    {
-        GetController(iIndex)->SetValue(fValue);
-    }
     void PassOn(long lRoute);
     void FollowMouse(long lIndex, float fValue);
     float DistanceFromCurve(float fY) const;

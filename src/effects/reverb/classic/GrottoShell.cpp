@@ -43,9 +43,9 @@ public:
     unsigned GetPeculiarities() const override { return kRemembersLoudness | kEarlyMonitor; }
     long SetControlsForBusUsage() override
     {
-        SetTo(kMix, 100.0f);
-        SetTo(kDry, 0.0f);
-        SetTo(kWet, 100.0f);
+        SetParam(kMix, 100.0f);
+        SetParam(kDry, 0.0f);
+        SetParam(kWet, 100.0f);
         return 1;
     }
 

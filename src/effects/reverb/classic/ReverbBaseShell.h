@@ -16,10 +16,6 @@ public:
 protected:
     using CPlugInShell::CPlugInShell;
 
-    void SetTo(int iIndex, float fValue) // as the host would
-    {
-        GetController(iIndex)->SetValue(fValue);
-    }
     // Dry and wet follow the mix, but not the other way round
     void FollowMix(int iMix, int iDry, int iWet)
     {

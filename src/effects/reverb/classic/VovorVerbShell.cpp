@@ -52,7 +52,7 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override { return { kRoomSize, kDry, kWet }; }
     long SetControlsForBusUsage() override
     {
-        SetTo(kDry, 0.0f);
+        SetParam(kDry, 0.0f);
         return 1;
     }
 
@@ -119,7 +119,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     long SetControlsForBusUsage() override
     {
-        SetTo(kMix, 100.0f);
+        SetParam(kMix, 100.0f);
         return 1;
     }
 

@@ -168,9 +168,9 @@ void CConvReverbShell::SetProperty(void const* pID, void const* pValue)
     if (lID == kPropMode) {
         const float fMode = float(LongFromKolxNumber(pValue));
         if (CtrlValue(kMode) != fMode)
-            SetTo(kMode, fMode);
+            SetParam(kMode, fMode);
         else if (fMode == 1.0f)
-            SetTo(kCreate, 1.0f);
+            SetParam(kCreate, 1.0f);
         BroadcastPropertyChange(MakePropertyID(kPropMode), pValue, false);
     } else if (auto const* const pText = KolxCast<__KolxString>(pValue); lID == kPropOpen && pText) {
         CFileRef file;
@@ -239,7 +239,7 @@ void CConvReverbShell::UserIdle()
                                       kHighMidFreq, kHighShelfFreq, kHighCutFreq };
     for (int b = 0; b < CConvReverb::kNumBands; ++b)
         if (uCurves >> b & 1) {
-            SetTo(kShownGains + b, m_pEQResponse->GetEQValueAtFreq(b, CtrlValue(kFreqs[b])));
+            SetParam(kShownGains + b, m_pEQResponse->GetEQValueAtFreq(b, CtrlValue(kFreqs[b])));
             TellProperty(kPropEQCurve, b);
             TellProperty(kPropEQCurve, -1);
         }

@@ -168,7 +168,7 @@ void CConvReverbShell::LoadValues(TConvReverbRecord& record)
         if (!pValue || !GetController(i))
             return;
         if (record.HasValue(i) || (bOld && (i == kSize || i == kSpreadHigh)))
-            SetTo(i, *pValue);
+            SetParam(i, *pValue);
         else
             ResetControllerToDefaultValue(i);
         if (record.HasWaiting(i))

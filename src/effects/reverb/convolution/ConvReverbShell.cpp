@@ -126,7 +126,7 @@ void CConvReverbShell::SetFlags()
 long CConvReverbShell::SetControlsForBusUsage() // only the reverb
 {
     m_afWaiting[kDry] = -100.0f;
-    SetTo(kDry, -100.0f);
+    SetParam(kDry, -100.0f);
     GetController(kDry)->SetPresetValue(-100.0f);
     GetController(kWet)->SetPresetValue(-10.0f);
     return 1;
@@ -138,8 +138,8 @@ void CConvReverbShell::SetQualityForRate()
     const float fDivisor = GetSampleRate() / FullRate(GetSampleRate());
     if (fDivisor == 1.0f || CtrlValue(kQuality) != 1.0f || CtrlValue(kPreserveLength) != 0.0f)
         return;
-    SetTo(kQuality, fDivisor);
-    SetTo(kPreserveLength, 1.0f);
+    SetParam(kQuality, fDivisor);
+    SetParam(kPreserveLength, 1.0f);
 }
 
 // Modes
@@ -181,11 +181,11 @@ bool CConvReverbShell::SwapValues(bool bSampled)
         m_eMode = bSampled ? EResponseMode::Sampled : EResponseMode::Synthesized;
         SetModePresets();
         const float fPreDelay = CtrlValue(kPreDelay); // before its note values come or go
-        SetTo(kPreDelaySync, std::exchange(m_afWaiting[kPreDelaySync], CtrlValue(kPreDelaySync)), C::kModeHostText);
-        SetTo(kPreDelay, std::exchange(m_afWaiting[kPreDelay], fPreDelay), C::kModeHostText);
+        SetParam(kPreDelaySync, std::exchange(m_afWaiting[kPreDelaySync], CtrlValue(kPreDelaySync)), C::kModeHostText);
+        SetParam(kPreDelay, std::exchange(m_afWaiting[kPreDelay], fPreDelay), C::kModeHostText);
         for (int i = 1; i < kNumConvParams; ++i)
             if (BelongsToMode(i) && i != kPreDelay && i != kPreDelaySync && GetController(i))
-                SetTo(i, std::exchange(m_afWaiting[i], CtrlValue(i)), C::kModeHostText);
+                SetParam(i, std::exchange(m_afWaiting[i], CtrlValue(i)), C::kModeHostText);
         SetQualityForRate();
     }
     Tell(kNewsModeChanged);
@@ -196,7 +196,7 @@ bool CConvReverbShell::SwapValues(bool bSampled)
 void CConvReverbShell::ShowMode()
 {
     const float fMode = IsSampled() ? 0.0f : 1.0f;
-    SetTo(kMode, fMode, C::kSnap | C::kFilter | C::kUpdate);
+    SetParam(kMode, fMode, C::kSnap | C::kFilter | C::kUpdate);
     GetController(kMode)->SetPresetValue(fMode); // no reset changes it
     SetControllerEnabled(kLoadFile, IsSampled());
     for (int i : { kCreate, kEndDensity, kInitDensity, kRampTime, kReflectionShape })
@@ -220,7 +220,7 @@ void CConvReverbShell::Synthesize()
 void CConvReverbShell::ResetParams(std::initializer_list<int> indices)
 {
     for (int i : indices)
-        SetTo(i, GetController(i)->GetPresetValue(), C::kModeHostText);
+        SetParam(i, GetController(i)->GetPresetValue(), C::kModeHostText);
 }
 
 void CConvReverbShell::ResetFaders()
@@ -299,7 +299,7 @@ void CConvReverbShell::ShowScales()
 void CConvReverbShell::Order(int iAttack, int iDecay)
 {
     if (CtrlValue(iDecay) < CtrlValue(iAttack))
-        SetTo(iDecay, CtrlValue(iAttack));
+        SetParam(iDecay, CtrlValue(iAttack));
     ShowScales();
 }
 
@@ -433,7 +433,7 @@ void CConvReverbShell::Act(long lIndex)
             ResetEQ();
         else if (lValue > 1)
             ResetEnvelope(lValue - 2);
-        SetTo(kResetMenu, 0.0f, C::kSnap | C::kFilter);
+        SetParam(kResetMenu, 0.0f, C::kSnap | C::kFilter);
         break;
     }
 }

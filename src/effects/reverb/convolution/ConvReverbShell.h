@@ -80,11 +80,6 @@ private:
     {
         BroadcastPropertyChange(MakeCompletePropertyID(lProperty, lSub), nullptr, false);
     }
-    void SetTo(int iIndex, float fValue, long lMode = CCTRLController::kModeHost)
-    {
-        if (CCTRLController* const p = GetController(iIndex))
-            p->SetValue(fValue, lMode);
-    }
     void ResetParams(std::initializer_list<int> indices);
     static bool BelongsToMode(int iIndex); // each mode keeps its own value
 

@@ -129,7 +129,7 @@ void RoomSimulatorShell::RestartMacros()
     };
     masters([this](int iMaster, float& fValue) {
         fValue = CtrlValue(iMaster);
-        SetTo(iMaster, 0.0f);
+        SetParam(iMaster, 0.0f);
     });
     const auto neutral = [this](int iParam, float fValue) {
         long lPosition = 0;
@@ -140,7 +140,7 @@ void RoomSimulatorShell::RestartMacros()
         m_apMacros[i]->SetOffset(i <= kDelayMacro     ? neutral(kOutFirstDelay, 0.0f)
                                  : i == kHighCutMacro ? neutral(kOutHighCut, 1.0f)
                                                       : neutral(kOutDryLevel, 0.0f));
-    masters([this](int iMaster, float fValue) { SetTo(iMaster, fValue); });
+    masters([this](int iMaster, float fValue) { SetParam(iMaster, fValue); });
 }
 
 // A setting from another layout: its channels are others, so what routes them starts anew. Empty: not possible.

@@ -58,7 +58,7 @@ void RoomSimulatorShell::OnExecute(TProcessInfo* pInfo)
 
 void RoomSimulatorShell::OnReset()
 {
-    SetTo(kFreeze, 0.0f);
+    SetParam(kFreeze, 0.0f);
     m_aValues[kFreeze] = 0.0f;
     ControllerChange(nullptr);
     m_pChain->Reset();
@@ -74,7 +74,7 @@ void RoomSimulatorShell::ControlChange(long lIndex)
     case kModel:
     case kMode:
         if (const int iMode = Mode(); m_iMode.Exchange(iMode) != iMode)
-            SetTo(kFreeze, 0.0f);
+            SetParam(kFreeze, 0.0f);
         ShowControllerForMode();
         ShowEnabled();
         LimitTimes();
@@ -82,9 +82,9 @@ void RoomSimulatorShell::ControlChange(long lIndex)
     case kRoomSize: LimitTimes(); break;
     case kFreeze:
         if (CtrlValue(kFreeze) <= 0.0f && CtrlValue(kAdd) > 0.0f)
-            SetTo(kAdd, 0.0f);
+            SetParam(kAdd, 0.0f);
         if (CtrlValue(kEnhance) > 0.0f)
-            SetTo(kEnhance, 0.0f);
+            SetParam(kEnhance, 0.0f);
         ShowEnabled();
         break;
     case kEnhance: ShowEnabled(); break;
@@ -149,7 +149,7 @@ void RoomSimulatorShell::LimitTimes()
 
 long RoomSimulatorShell::SetControlsForBusUsage() // only the reverb
 {
-    SetTo(kDryLevel, kMute);
+    SetParam(kDryLevel, kMute);
     GetController(kDryLevel)->SetPresetValue(kMute);
     return 1;
 }

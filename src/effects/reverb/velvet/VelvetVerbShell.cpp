@@ -43,7 +43,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override
     {
-        SetTo(kFreeze, 0.0f);
+        SetParam(kFreeze, 0.0f);
         SetEngine();
         m_pFX->Reset();
     }
@@ -133,7 +133,7 @@ long CVelvetVerbShell::OnSetup()
 
 long CVelvetVerbShell::SetControlsForBusUsage() // only the reverb
 {
-    SetTo(kDry, 0.0f);
+    SetParam(kDry, 0.0f);
     GetController(kDry)->SetPresetValue(0.0f);
     GetController(kWet)->SetPresetValue(100.0f);
     return 1;
@@ -143,12 +143,12 @@ void CVelvetVerbShell::ControlChange(long lIndex)
 {
     switch (lIndex) {
     case kRoom:
-        SetTo(kFreeze, 0.0f);
+        SetParam(kFreeze, 0.0f);
         ShowRoom();
         UpdateDelay();
         return;
     case kQuality:
-        SetTo(kFreeze, 0.0f);
+        SetParam(kFreeze, 0.0f);
         UpdateDelay();
         return;
     case kPreDelay:
@@ -158,7 +158,7 @@ void CVelvetVerbShell::ControlChange(long lIndex)
         return;
     case kPreDelayNote:
         if (CtrlValue(kPreDelaySync) > 0.0f)
-            SetTo(kPreDelay, CtrlValue(kPreDelayNote));
+            SetParam(kPreDelay, CtrlValue(kPreDelayNote));
         return;
     case kPreDelaySync:
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
@@ -303,8 +303,8 @@ bool CVelvetVerbShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     const float fView = CtrlValue(kView);
     const bool bLoaded = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
     if (bLoaded) {
-        SetTo(kFreeze, 0.0f);
-        SetTo(kView, fView);
+        SetParam(kFreeze, 0.0f);
+        SetParam(kView, fView);
     }
     return bLoaded;
 }
@@ -409,7 +409,7 @@ void CVelvetVerbShell::UserIdle()
         for (int b = 0; b < int(abDirty.size()); ++b) {
             if (!abDirty[b].Take())
                 continue;
-            SetTo(iLevel + b, response.GetEQValueAtFreq(b, CtrlValue(iFreq + iStep * b)));
+            SetParam(iLevel + b, response.GetEQValueAtFreq(b, CtrlValue(iFreq + iStep * b)));
             tell(MakeCompletePropertyID(lProperty, b));
             bAny = true;
         }

@@ -73,7 +73,7 @@ void CMonolithShell::DoPointAction(long lAction)
             for (long p = 0; p < kMorphPoints; ++p)
                 ClipboardToCtrl(MorphValue(p, 0), kMorphValues, m_afPointClipboard, C::kModeHost);
     }
-    Set(kPointAction, 0.0f, C::kSnap | C::kFilter);
+    SetParam(kPointAction, 0.0f, C::kSnap | C::kFilter);
 }
 
 // ---- Envelopes
@@ -145,9 +145,9 @@ void CMonolithShell::PasteEnvelope(TEnvelope const& env)
     ClipboardToCtrl(env.m_lFirst, env.m_lCount, copy.m_vValues.data(), C::kModeHostText);
     SetDataMode(env, copy.m_vValues[kDataModeOffset]);
     if (env.m_lEnv >= 0) {
-        Set(kEnv1ByEnv + 2 * env.m_lEnv, 1.0f); // the envelope is on
+        SetParam(kEnv1ByEnv + 2 * env.m_lEnv, 1.0f); // the envelope is on
     } else if (const long lMode = long(CtrlValue(kMorphRunMode)); lMode < Monolith::kEnvOnly) {
-        Set(kMorphRunMode, lMode == Monolith::kMorphOff ? float(Monolith::kPadOnly) : float(Monolith::kEnvAndPad));
+        SetParam(kMorphRunMode, lMode == Monolith::kMorphOff ? float(Monolith::kPadOnly) : float(Monolith::kEnvAndPad));
     }
 }
 

@@ -179,8 +179,8 @@ void CMonolithShell::UserIdle()
     const bool bShown = lMode >= Monolith::kEnvOnly && lMode <= Monolith::kPointSet &&
                         m_pSynth->Backplane().GetMorphEnvActPos(fPosition, fTime, fNotes, afXY) != 0;
     if (bShown) {
-        Set(kPositionX, afXY[0]);
-        Set(kPositionY, afXY[1]);
+        SetParam(kPositionX, afXY[0]);
+        SetParam(kPositionY, afXY[1]);
     }
-    Set(kPositionShown, bShown);
+    SetParam(kPositionShown, bShown);
 }

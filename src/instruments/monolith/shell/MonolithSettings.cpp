@@ -99,12 +99,12 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
     };
     const auto load = [&](long i, long lMode) {
         if (i < lCount)
-            Set(i, stored(i), lMode);
+            SetParam(i, stored(i), lMode);
     };
 
     FollowBendRange();               // a bend range received earlier must not overwrite the setting's
     m_pSynth->SuspendEnvCheck(true); // nothing counts as an edit
-    Set(kSelectedPoint, 0.0f);
+    SetParam(kSelectedPoint, 0.0f);
     if (bSound)
         RestoreRecordings(chunks);
 
@@ -116,7 +116,7 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
     for (long i = std::max(lCount, 1L); i < GetNumSavedControllers(); ++i) // the setting is older than these
         ResetToDefault(i, C::kModeHost);
     if (m_bMultiChannelOut && lFlags == 0 && lCount <= kLegacySurround)
-        Set(kLegacySurround, 1.0f);
+        SetParam(kLegacySurround, 1.0f);
     for (int i : kSyncModes)
         load(i, C::kModeLoad);
     const bool bSurround = chunks.FindChunk(kHasSurround), bMonoMode = chunks.FindChunk(kHasMonoMode);
@@ -130,7 +130,7 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
         if (bUnknown)
             ResetToDefault(i, C::kModeLoad);
         else if (i == kEnv1Record || i == kEnv2Record || i == kMorphRecord)
-            Set(i, 0.0f, C::kModeLoad);
+            SetParam(i, 0.0f, C::kModeLoad);
         else if ((pCtrl->GetFlags() & kPanel) == kPanel)
             load(i, C::kModeHost); // reaches the selected point, the centre, too
         else
@@ -144,7 +144,7 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
             if (env.m_lEnv >= 0 && kDataModes[env.m_lEnv] < lCount)
                 SetDataMode(env, stored(kDataModes[env.m_lEnv]));
     }
-    Set(kSelectedPoint, 0.0f, C::kModeLoad);
+    SetParam(kSelectedPoint, 0.0f, C::kModeLoad);
     EndSuspension();
     if (lCount > kSelectedPoint && stored(kSelectedPoint) != 0.0f) // the stored key scaling was that point's
         m_pSynth->ControlChange(kSelectedPoint, 0.0f);
@@ -195,6 +195,6 @@ void CMonolithShell::RestoreMorphPoints(CChunkReader& chunks)
     for (bool b = chunks.FindChunk(kMorphPoint); b; b = chunks.FindNextChunk(kMorphPoint)) {
         const long lPoint = chunks.ReadInt32(), lCount = std::min(long(chunks.ReadInt32()), kMorphValues);
         for (long k = 0; k < lCount && lPoint >= 0 && lPoint < kMorphPoints && chunks.GetBytesLeft() >= 4; ++k)
-            Set(MorphValue(lPoint, k), chunks.ReadFloat(), C::kModeLoad);
+            SetParam(MorphValue(lPoint, k), chunks.ReadFloat(), C::kModeLoad);
     }
 }

@@ -130,21 +130,16 @@ void CMonolithShell::ResetToDefaultValue()
         ResetToDefault(l, kQuietly);
     for (long l = 1; l < GetNumSavedControllers(); ++l)
         ResetToDefault(l, C::kModeReset);
-    Set(kResolutionLow, 180.0f);
-    Set(kResolutionHigh, 18.0f);
+    SetParam(kResolutionLow, 180.0f);
+    SetParam(kResolutionHigh, 18.0f);
 }
 
 // ---- Parameters
 
-void CMonolithShell::Set(long lIndex, float fValue, long lMode)
-{
-    if (C* const p = GetController(int(lIndex)))
-        p->SetValue(fValue, lMode);
-}
 void CMonolithShell::ResetToDefault(long lIndex, long lMode)
 {
     if (C* const p = GetController(int(lIndex)))
-        Set(lIndex, p->GetPresetValue(), lMode);
+        SetParam(lIndex, p->GetPresetValue(), lMode);
 }
 void CMonolithShell::EnableEntry(long lMenu, float fValue, bool bEnable)
 {
@@ -199,7 +194,7 @@ void CMonolithShell::AssignControllers(bool bFromSetting)
     for (int i = kFirstAssignment; i <= kLastAssignment; ++i) {
         GetController(i)->m_uRestrictionMask = bFromSetting ? C::kPartOfSound : C::kPlayersControllers;
         if (bFromSetting)
-            Set(i, m_afSavedCtrlAssign[i - kFirstAssignment]);
+            SetParam(i, m_afSavedCtrlAssign[i - kFirstAssignment]);
         else
             ResetToDefault(i, C::kModeHost);
     }
@@ -233,11 +228,11 @@ void CMonolithShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
 void CMonolithShell::FollowBendRange()
 {
     if (const int i = m_iNewBendRange.Exchange(-1); i >= 0) {
-        Set(kBendDown, -1.0f); // linked
-        Set(kBendUp, float(i));
+        SetParam(kBendDown, -1.0f); // linked
+        SetParam(kBendUp, float(i));
     }
     if (const int i = m_iNewMonoBendRange.Exchange(-1); i >= 0)
-        Set(kMonoBendRange, float(i));
+        SetParam(kMonoBendRange, float(i));
 }
 
 void CMonolithShell::OnCatchUp()

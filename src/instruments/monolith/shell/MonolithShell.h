@@ -97,7 +97,6 @@ private:
                           kMorphValues = CMonolithBackplane::kMorphValues;
     static int MorphValue(long lPoint, long lValue) { return Monolith::MorphParam(int(lPoint), int(lValue)); }
 
-    void Set(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);
     void ResetToDefault(long lIndex, long lMode);
     void EnableEntry(long lMenu, float fValue, bool bEnable);
 

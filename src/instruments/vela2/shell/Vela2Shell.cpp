@@ -81,12 +81,12 @@ void CVela2Shell::SetStartSound()
 {
     TVela2Variant const& variant = Vela2VariantOf(GetPlugInSubID());
     const auto valueOf = [&](long l) { return variant.Value(l, GetController(int(l))->GetPresetValue()); };
-    Set(kVolume, variant.m_fVolume);
-    Set(kVoices, variant.m_fVoices);
+    SetParam(kVolume, variant.m_fVolume);
+    SetParam(kVoices, variant.m_fVoices);
     if (GetPlugInSubID() == 0) {
         for (long l = kTune; l <= kCtrlF; ++l)
             if (const float f = valueOf(l); f != GetController(int(l))->GetPresetValue())
-                Set(l, f);
+                SetParam(l, f);
         return;
     }
 
@@ -122,15 +122,10 @@ bool CVela2Shell::GetEasyControlActive(long lSubID, long lIndex)
 
 // Parameters
 
-void CVela2Shell::Set(long lIndex, float fValue, long lMode)
-{
-    if (C* const p = GetController(int(lIndex)))
-        p->SetValue(fValue, lMode);
-}
 void CVela2Shell::ResetToDefault(long lIndex, long lMode)
 {
     if (C const* const p = GetController(int(lIndex)))
-        Set(lIndex, p->GetPresetValue(), lMode);
+        SetParam(lIndex, p->GetPresetValue(), lMode);
 }
 void CVela2Shell::EnableEntry(long lMenu, float fValue, bool bEnable)
 {
@@ -253,11 +248,11 @@ void CVela2Shell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
 {
     if (bOtherChannel) {
         if (C const* const p = GetController(kMonoModeBendRange); p && !p->CheckFlag(C::kFlagFixed))
-            Set(kMonoModeBendRange, float(iRange));
+            SetParam(kMonoModeBendRange, float(iRange));
         return;
     }
-    Set(kBendDown, -1.0f);
-    Set(kBendUp, float(iRange));
+    SetParam(kBendDown, -1.0f);
+    SetParam(kBendUp, float(iRange));
 }
 
 void CVela2Shell::OnTickleMemory() { m_pSynth->TickleMemory(); }

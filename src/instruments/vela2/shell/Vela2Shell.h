@@ -89,7 +89,6 @@ private:
     static bool GetEasyControlActive(long lSubID, long lIndex);
 
     void TellTail();
-    void Set(long lIndex, float fValue, long lMode = CCTRLController::kModeHost);
     void ResetToDefault(long lIndex, long lMode);
     void EnableEntry(long lMenu, float fValue, bool bEnable);
     void Tell(EOwnProperty e) { BroadcastPropertyChange(MakePropertyID(e), nullptr, false); }

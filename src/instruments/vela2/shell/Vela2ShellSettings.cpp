@@ -249,7 +249,7 @@ bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     const bool bSound = !(lFlags & kLoadPlayersPart);
     RestoreValues(setting, bSound);
     if (m_bSurround && lFlags == 0 && !setting.Has(SlotOf(kLegacySurround)))
-        Set(kLegacySurround, 1.0f);
+        SetParam(kLegacySurround, 1.0f);
     if (setting.Version() < 3)
         ConvertAnalog(setting);
     if (bSound)
@@ -270,7 +270,7 @@ void CVela2Shell::RestoreValues(TSetting const& setting, bool bSound)
     };
     const auto load = [&](long lParam) {
         if (setting.Has(SlotOf(lParam)))
-            Set(lParam, setting.Value(lParam), C::kModeLoad);
+            SetParam(lParam, setting.Value(lParam), C::kModeLoad);
     };
 
     // First what others depend on
@@ -296,7 +296,7 @@ void CVela2Shell::RestoreValues(TSetting const& setting, bool bSound)
     for (long i = 1; i < lCount; ++i)
         if (const long l = kSlots[i];
             l != kKeyboardMode && l != kUnison && l != kSelectPoint && l != kVectorMode && l != kDisplay)
-            Set(l, setting.m_vValues[i], C::kModeLoad);
+            SetParam(l, setting.m_vValues[i], C::kModeLoad);
     for (long i = std::max(lCount, 1L); i < kNumSlots; ++i)
         ResetToDefault(kSlots[i], C::kModeLoad);
 }
@@ -305,10 +305,10 @@ void CVela2Shell::RestoreValues(TSetting const& setting, bool bSound)
 void CVela2Shell::ConvertAnalog(TSetting const& setting)
 {
     const bool bHard = CtrlValue(kAnalog) <= 0.0f;
-    Set(kFilterReset, bHard ? 1.0f : 0.0f, C::kModeLoad);
-    Set(kOscStart, bHard ? 2.0f : 0.0f, C::kModeLoad);
+    SetParam(kFilterReset, bHard ? 1.0f : 0.0f, C::kModeLoad);
+    SetParam(kOscStart, bHard ? 2.0f : 0.0f, C::kModeLoad);
     if (setting.Has(SlotOf(kFilterReset)))
-        Set(kOscStart, 2.0f * setting.Value(kFilterReset));
+        SetParam(kOscStart, 2.0f * setting.Value(kFilterReset));
 }
 
 // The filter's modulation was counted from its own amount
@@ -316,7 +316,7 @@ void CVela2Shell::ConvertFilterFM(float fAmount)
 {
     const auto convert = [&](long lTarget, long lAmount) {
         if (CtrlValue(lTarget) == float(TVela2Matrix::kFM))
-            Set(lAmount, (fAmount - 1.0f) * CtrlValue(lAmount), C::kModeLoad);
+            SetParam(lAmount, (fAmount - 1.0f) * CtrlValue(lAmount), C::kModeLoad);
     };
     for (long l = 0; l < kRoutes * kPerRoute; l += kPerRoute) {
         convert(kTarget + l, kAmount + l);
@@ -348,13 +348,13 @@ void CVela2Shell::RestoreEnvelope(TSetting const& setting)
     m_pSynth->SetVectorData();
     if (C const* const p = GetController(kSelectPoint);
         !p->CheckFlag(C::kFlagFixed) && setting.Has(SlotOf(kSelectPoint)))
-        Set(kSelectPoint, setting.Value(kSelectPoint), C::kModeLoad);
+        SetParam(kSelectPoint, setting.Value(kSelectPoint), C::kModeLoad);
     else
         m_pSynth->SetVectorFaders();
     if (m_pSynth->GetSelectedPoint() == 0) // which has no time: the knobs stand anywhere
         for (long l : { kTime, kRelTime })
             if (setting.Has(SlotOf(l)))
-                Set(l, setting.Value(l), C::kModeLoad);
+                SetParam(l, setting.Value(l), C::kModeLoad);
     m_pSynth->CheckDoubleSliders();
 }
 
@@ -364,7 +364,7 @@ void CVela2Shell::RestoreEasyControls(TSetting const& setting)
     if (chunks.FindChunk(kEasyControls)) {
         const long lCount = std::min(long(chunks.ReadInt32()), kEasySlots);
         for (long i = 0; i < lCount; ++i)
-            Set(kFirstEasy + i, chunks.ReadFloat(), C::kModeLoad);
+            SetParam(kFirstEasy + i, chunks.ReadFloat(), C::kModeLoad);
         return;
     }
     if (!chunks.FindChunk(kOldEasyControls))
@@ -375,7 +375,7 @@ void CVela2Shell::RestoreEasyControls(TSetting const& setting)
                                         202, 203, 204, 205, 208, 209, 207, 226, 224, 227, 229, 228, 230, 225, 220 };
     const long lCount = std::min(long(chunks.ReadInt32()), long(std::size(kOrder)));
     for (long i = 0; i < lCount; ++i)
-        Set(kOrder[i], chunks.ReadFloat(), C::kModeLoad);
+        SetParam(kOrder[i], chunks.ReadFloat(), C::kModeLoad);
     // Where these stood shows in what they moved
     for (auto [lEasy, lMoved] : { std::pair<int, int>(182, kGlide),
                                   { 185, kResonance2 },

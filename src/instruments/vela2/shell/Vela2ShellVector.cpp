@@ -75,21 +75,21 @@ void CVela2Shell::SetSegmentsToAverageTime(long lPoint)
         fSum += m_pSynth->m_atVecSegData[i].fTime;
     const float fAverage = fSum / float(lLast - lFirst + 1 + bWayBack);
     for (long i = lFirst; i <= lLast; ++i) {
-        Set(kSelectPoint, float(i));
-        Set(kTime, fAverage);
+        SetParam(kSelectPoint, float(i));
+        SetParam(kTime, fAverage);
         m_pSynth->m_atVecSegData[i].fTime = CtrlValue(kTime); // the knob may have shown it already
     }
     m_pSynth->SetVectorData();
     if (bWayBack)
-        Set(kLoopSmooth, fAverage);
-    Set(kSelectPoint, float(lPoint));
+        SetParam(kLoopSmooth, fAverage);
+    SetParam(kSelectPoint, float(lPoint));
 }
 
 // Steps that all sound as the selected point does now, to be changed from there
 void CVela2Shell::InitLoop(long lPoint, long lSteps)
 {
     constexpr float kWholeNote = -20.0f, kStep = -1.0f;
-    Set(kLoopSmooth, 2000.0f / float(lSteps));
+    SetParam(kLoopSmooth, 2000.0f / float(lSteps));
     TPoint point = m_pSynth->m_atVecSegData[lPoint];
     point.fTime = CtrlValue(kLoopSmooth);
     std::fill_n(m_pSynth->m_atVecSegData, lSteps, point);
@@ -103,12 +103,12 @@ void CVela2Shell::InitLoop(long lPoint, long lSteps)
                                    { kLoopCount, 0.0f },
                                    { kVectorCurve, kStep },
                                    { kLoopRate, kWholeNote } })
-        Set(lIndex, fValue);
+        SetParam(lIndex, fValue);
     if (CtrlValue(kVectorMode) == float(kVectorOff))
-        Set(kVectorMode, float(kVectorMixAndPad));
+        SetParam(kVectorMode, float(kVectorMixAndPad));
     SetVectorFadersFromData(point, true, C::kSnap | C::kFilter);
-    Set(kSelectPoint, 0.0f);
-    Set(kPointSolo, 0.0f);
+    SetParam(kSelectPoint, 0.0f);
+    SetParam(kPointSolo, 0.0f);
 }
 
 void CVela2Shell::ClearEnvelope()
@@ -138,7 +138,7 @@ void CVela2Shell::PasteEnvelope()
     std::copy_n(m_atStaticVecEnvClipboard, CVela2Controls::kPoints, m_pSynth->m_atVecSegData);
     m_pSynth->SetVectorData();
     for (size_t i = 0; i < kEnvelopeParams; ++i)
-        Set(m_salVecEnvClipboardFaderIDs[i], m_afStaticVecEnvParams[i]);
+        SetParam(m_salVecEnvClipboardFaderIDs[i], m_afStaticVecEnvParams[i]);
     m_pSynth->SetVectorFaders();
 }
 
@@ -147,16 +147,16 @@ void CVela2Shell::SetVectorFadersFromData(TPoint const& point, bool bWithTime, l
     const TPoint data = point; // the parameters write into the point that they show
     const long lVector = long(CtrlValue(kVectorMode));
     if (lVector >= kVectorPad) {
-        Set(kPadX, data.fPadX, lMode);
-        Set(kPadY, data.fPadY, lMode);
+        SetParam(kPadX, data.fPadX, lMode);
+        SetParam(kPadY, data.fPadY, lMode);
     }
     if (lVector == kVectorMix || lVector == kVectorMixAndPad) {
-        Set(kOscX, data.fX, lMode);
-        Set(kOscY, data.fY, lMode);
+        SetParam(kOscX, data.fX, lMode);
+        SetParam(kOscY, data.fY, lMode);
     }
     if (bWithTime) {
-        Set(kTime, data.fTime, lMode);
-        Set(kRelTime, data.fTime, lMode);
+        SetParam(kTime, data.fTime, lMode);
+        SetParam(kRelTime, data.fTime, lMode);
     }
 }
 
@@ -193,14 +193,15 @@ void CVela2Shell::ModMatrixClipboardPaste()
     for (long r = 0; r < kRoutes; ++r) {
         TRoute const& route = m_atStaticModMatrixClipboard[r];
         const long l = r * kPerRoute;
-        Set(kTarget + l, 0.0f); // which offers every source
-        Set(kRouteBypass + 2 * r, route.m_bActive ? 0.0f : 1.0f);
-        Set(kViaInvert + 2 * r, route.m_bInverted ? 1.0f : 0.0f);
-        Set(kSource + l, float(route.m_iSource));
-        Set(kVia + l, float(route.m_iVia));
-        Set(kTarget + l, float(route.m_iTarget), C::kModeHost & ~C::kSnap); // surround has more, which rest in stereo
-        Set(kAmount + l, route.m_fAmount);
-        Set(kAmountVia + l, route.m_fAmountVia);
+        SetParam(kTarget + l, 0.0f); // which offers every source
+        SetParam(kRouteBypass + 2 * r, route.m_bActive ? 0.0f : 1.0f);
+        SetParam(kViaInvert + 2 * r, route.m_bInverted ? 1.0f : 0.0f);
+        SetParam(kSource + l, float(route.m_iSource));
+        SetParam(kVia + l, float(route.m_iVia));
+        // Surround has more targets, which rest in stereo
+        SetParam(kTarget + l, float(route.m_iTarget), C::kModeHost & ~C::kSnap);
+        SetParam(kAmount + l, route.m_fAmount);
+        SetParam(kAmountVia + l, route.m_fAmountVia);
     }
 }
 
