@@ -27,6 +27,7 @@ static constexpr TParamRow kParams[] = {
     { kMix,             EParamKind::Linear,    "Mix",              "Mix",    "%",  0,   100, 100, 50 },
     { kVolume,          EParamKind::Linear,    "Effect Volume",    "Effect", "dB", -10, 10,  100, 0 },
     { kVoices,          EParamKind::Linear,    "Voices",           "Voices", "",   1,   8,   7,   3 },
+    // Both rates end at 0.1 and 10 Hz. Their scales reach further and stay so: automation stores positions on them.
     { kRate1,           EParamKind::TwoLinear, "Rate LFO 1",       "Rate 1", "Hz", 0,   20,  120, 0.7f, "%f", { .breakValue = 2, .breakPosition = 60 } },
     { kIntensity1,      EParamKind::Linear,    "Intensity LFO 1",  "LFO 1",  "%",  0,   100, 100, 20 },
     { kRate2,           EParamKind::TwoLinear, "Rate LFO 2",       "Rate 2", "Hz", 0,   20,  120, 5.5f, "%f", { .breakValue = 2, .breakPosition = 60 } },

@@ -23,6 +23,7 @@ static constexpr TParamRow kParams[] = {
     { kDensity,   EParamKind::Linear,    "Density",          "Densty", "%",  0,    100,   100, 50 },
     { kCrossover, EParamKind::Log,       "Crossover",        "Xover",  "Hz", 100,  1000,  119, 500,  "%f", { .digits = -2 } },
     { kLowLevel,  EParamKind::TwoLinear, "Low Freq Level",   "LowLvl", "dB", -100, 12,    104, 0,    "%f", { .plus = true, .breakValue = -20, .breakPosition = 40 } },
+    // High Cut is heard up to 6000 Hz. Its scale reaches further and stays so: automation stores positions on it.
     { kHighCut,   EParamKind::Log,       "High Cut",         "HiCut",  "Hz", 1000, 12000, 119, 5000, "%f", { .digits = -2 } },
     { kSpread,    EParamKind::Linear,    "Spread",           "Spread", "%",  0,    200,   100, 100 },
 };
