@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/Units.h"
 #include <cmath>
 
 // What a control between 0 and 1 stands for, in the engine, in what the preset shows and in old files.
@@ -8,8 +9,6 @@
 namespace QuasarParams {
 
 constexpr float kStretchedNote = 128, kNoteStretch = 1.769058f; // above it, so that 1 is 20 kHz
-
-static inline float HzOfNote(float fNote) { return 440 * std::exp2((fNote - 69) / 12); }
 
 // Cutoffs and frequencies: a note from 12 to 135
 static inline float NoteOfControl(float f)

@@ -1,4 +1,5 @@
 #include "dsp/synthfilters/MMFilterType.h"
+#include "dsp/Units.h"
 #include "platform/AlignedBuffer.h"
 #include <algorithm>
 #include <cmath>
@@ -73,7 +74,7 @@ float CCombPMFilter::Frequency(float f) const
 {
     if (m_lCompatMode == 0)
         return 20.0f * std::pow(10.0f, 3.0f * f);
-    return 440.0f * std::exp2((NoteOfCutoff(f) - 69.0f) / 12.0f);
+    return HzOfNote(NoteOfCutoff(f));
 }
 
 CCombPMFilter::TLoop CCombPMFilter::LoopFor(float r, float d, float fPeriod, float fDelay) const

@@ -20,8 +20,8 @@ static std::shared_ptr<const float[]> CutoffLUT(float fFs, float fFreqMin, float
     std::shared_ptr<float[]> pNew(new float[CMMFilterType::kLUTSize]);
     for (long i = 0; i <= kLast; ++i) {
         const double x = double(i) / double(kLast);
-        const double dFreq = bNotes ? 440.0 * std::exp2((NoteOfCutoff(x) - 69.0) / 12.0)
-                                    : double(fFreqMin) * std::pow(double(fFreqMax) / double(fFreqMin), x);
+        const double dFreq =
+            bNotes ? HzOfNote(NoteOfCutoff(x)) : double(fFreqMin) * std::pow(double(fFreqMax) / double(fFreqMin), x);
         pNew[i] = float(std::tan(M_PI * std::min(dFreq / double(fFs), 0.48)));
     }
     pNew[kLast + 1] = pNew[kLast]; // interpolation reads one entry further

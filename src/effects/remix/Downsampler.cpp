@@ -1,4 +1,5 @@
 #include "effects/remix/Downsampler.h"
+#include "dsp/Units.h"
 #include "platform/VectorDSP.h"
 #include <cmath>
 
@@ -53,8 +54,7 @@ void CLiveRemixerFX_Downsampler::PlanHold()
     const long lFrames = m_Stage.Frames(), lControl = m_Stage.m_ProcData.m_lControlBlockSize;
     for (long k = 0, lFrom = 0, lEnd; lFrom < lFrames; ++k, lFrom = lEnd) {
         lEnd = std::min(lFrom + lControl, lFrames);
-        const float fHertz = 440.0f * std::exp2((m_vNote[k] - 69.0f) / 12.0f),
-                    fHold = std::min(1.0f / fHertz, kLongestHold) * m_Stage.m_fFs;
+        const float fHertz = HzOfNote(m_vNote[k]), fHold = std::min(1.0f / fHertz, kLongestHold) * m_Stage.m_fFs;
         if (m_fHold == 0.0f)
             m_fHold = fHold;
         const float fStep = (fHold - m_fHold) / float(lEnd - lFrom);

@@ -9,7 +9,7 @@ CSinusoidalModeling::CSinusoidalModeling(CProcData& procData, long lPartials, CT
       m_Oscillators(procData, lPartials), m_lNumOscillators(lPartials),
       m_fLevel(std::ldexp(2.0f, int(setup.m_lZeroPadLog2)))
 {
-    m_Oscillators.SetSemitone(69.0f + 12.0f * std::log2(kBaseHz / 440.0f));
+    m_Oscillators.SetSemitone(NoteOfHz(kBaseHz));
     m_Oscillators.SetWaveform(CAddOsc::kTable);
     for (long i = 0; i < lPartials; ++i)
         m_Oscillators.SetActive(i, false);

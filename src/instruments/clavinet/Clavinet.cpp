@@ -1,4 +1,5 @@
 #include "instruments/clavinet/Clavinet.h"
+#include "dsp/Units.h"
 #include "dsp/oscillators/modulation/Router.h"
 #include "framework/Smoothing.h"
 #include "instruments/clavinet/ClavinetParams.h"
@@ -33,7 +34,7 @@ void CClavinetBackplane::JumpFromSilence()
 float CClavinetBackplane::Frequency(TVoice const& v) const
 {
     const float fPressure = CRouter::PitchAmount(m_fPressureToPitch) * (m_fPressure + v.m_fPressure);
-    return 440.0f * std::exp2((v.m_fKey + v.m_fDetune + v.m_fBend + m_fBend + fPressure - 69.0f) / 12.0f);
+    return HzOfNote(v.m_fKey + v.m_fDetune + v.m_fBend + m_fBend + fPressure);
 }
 
 TStringTone CClavinetBackplane::Tone(TVoice const& v) const

@@ -1,5 +1,6 @@
 #include "instruments/clavinet/ClavinetModels.h"
 #include "dsp/RandomSequence.h"
+#include "dsp/Units.h"
 #include "framework/Interpolator.h"
 #include <algorithm>
 #include <array>
@@ -153,7 +154,7 @@ TStringTone MakeString(int iModel, float fKey, TVoicing const& voicing, bool bHe
     TModel const& m = kModels[iModel];
     TStringTone t;
     // A stiff string: the higher a partial, the less it is delayed
-    const float fHighest = std::min(8820.0f / fFs, 0.45f), fCycle = 440.0f * std::exp2((fKey - 69.0f) / 12.0f) / fFs;
+    const float fHighest = std::min(8820.0f / fFs, 0.45f), fCycle = HzOfNote(fKey) / fFs;
     const int n = std::min(int(20.0f * voicing.m_fStiffness * Family(iModel, kStiffness, fKey)), TStringTone::kStages);
     const float fFirst = std::min(fCycle * std::max(voicing.m_fSpread * Family(iModel, kSpread, fKey), 1.0f), fHighest);
     for (int i = 0; i < n; ++i) {

@@ -1,4 +1,5 @@
 #include "instruments/sampler/GuitarSamplerFilter.h"
+#include "dsp/Units.h"
 #include "platform/Random.h"
 #include <algorithm>
 #include <cmath>
@@ -37,7 +38,7 @@ void GuitarSamplerFilter::SetNoteInfo(unsigned char uLayer, unsigned char uKey, 
         { 29.0, 4.0, 0.4, dHigh },
         { 37.0, 4.0, 0.4, dHigh },
     };
-    const double dNote = 440.0 * std::exp2((double(uKey) - 69.0) / 12.0);
+    const double dNote = HzOfNote(double(uKey));
     for (int i = 0; i < kBands; ++i) {
         TBand const& band = aBands[i];
         const double dHertz = band.m_dPartial * dNote,

@@ -1,4 +1,5 @@
 #include "quasar/audio/engine/QuasarPreviewVoice.h"
+#include "dsp/Units.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/engine/EngineBlock.h"
@@ -42,7 +43,7 @@ void QuasarPreviewVoice::start(QuasarPresetInterface& preset)
     if (z < 0 || z >= preset.getNumZones(s))
         return;
     const float fTune = 2.0f * (preset.getZoneFineTune(s, z) - 0.5f) + 96.0f * (preset.getZoneCoarseTune(s, z) - 0.5f);
-    m_fHz = 440.0f * std::exp2((m_Note.m_fNote + fTune - 69.0f) / 12.0f);
+    m_fHz = HzOfNote(m_Note.m_fNote + fTune);
     m_Place = {};
     m_fReleased = -1.0f;
     m_bPlays = m_bFirstBlock = true;

@@ -1,4 +1,5 @@
 #include "quasar/audio/filters/CombFilters.h"
+#include "dsp/Units.h"
 #include <algorithm>
 #include <cmath>
 
@@ -35,7 +36,7 @@ void KAComb::setSampleRate(float fs)
     clearHistory();
 }
 
-void KAComb::setCutoff(float note) { m_period = 1.0f / (440.0f * std::exp2((note - 69.0f) / 12.0f)); }
+void KAComb::setCutoff(float note) { m_period = 1.0f / HzOfNote(note); }
 
 void KAComb::BlockDC(float* buffer, int n)
 {

@@ -217,7 +217,7 @@ void MMFilter::SetType(const TMMFilterSettings& settings, const TControls& contr
     m_type = settings.m_type;
     m_oversample = settings.m_oversample;
 
-    m_maxNote = std::max(69.0f + 12.0f * std::log2(0.5f * m_sampleRate / 440.0f), 0.0f) - 0.01f;
+    m_maxNote = std::max(NoteOfHz(0.5f * m_sampleRate), 0.0f) - 0.01f;
     unsigned uMode = unsigned(info.m_mode);
     if (iModel == kModelBiquad && settings.m_version <= 0) {
         if (uMode == KAFilterBiquad::kMatchedNotch) {

@@ -1,4 +1,5 @@
 #include "quasar/audio/samples/PartialTracker.h"
+#include "dsp/Units.h"
 #include "quasar/ProgressBar.h"
 #include "quasar/audio/samples/SpectralSoundAnalyser.h"
 #include <algorithm>
@@ -196,7 +197,7 @@ bool PartialTracker::analyse(int iSamples, float const* pLeft, float const* pRig
     if (settings.m_bSingleResolution)
         vResolutions = { { settings.m_fSizeSelector < 160.0f ? 1024 : 512, 0.0f, kNoLimit } };
     const QuasarJobContext context(job, unsigned(3 * vResolutions.size() + 1));
-    const float fNote = std::max(12.0f * std::log2(settings.m_fFundamental / 440.0f) + 69.0f, 0.0f);
+    const float fNote = std::max(NoteOfHz(settings.m_fFundamental), 0.0f);
     std::vector<float> vScratch;
     for (TResolution const& resolution : vResolutions) {
         const float fFirst =

@@ -1,4 +1,5 @@
 #include "quasar/audio/samples/SpectralSoundAnalyser.h"
+#include "dsp/Units.h"
 #include "quasar/ProgressBar.h"
 #include "quasar/audio/samples/FFTWrapper.h"
 #include "quasar/audio/signals/SampleAnalysis.h"
@@ -203,8 +204,6 @@ void SpectralSoundAnalyser::computeZoneSpectralPeakBinsForFrame(ZoneSpectralData
     }
 }
 
-static float NoteHz(float fNote) { return 440.0f * std::exp2((fNote - 69.0f) / 12.0f); }
-
 // How much of a frame is the same a cycle later: 0 to 1. Frames that are too short for two cycles can't tell
 static float Tonality(float const* pLags, int iBins, float fCycle)
 {
@@ -230,9 +229,9 @@ void SpectralSoundAnalyser::computeZoneSpectralPeakBinsForAddSpecFrame(ZoneSpect
     // Noise begins at the note's own frequency and is all there four octaves above
     const float fTime = float(iFrame * (iBins / 2) + iBins) / kAnalysisRate;
     const float fNote = (pitch.empty() ? 0.0f : pitch.getValueAt(fTime)) + fTranspose;
-    const float fHz = NoteHz(fNote), fSpacing = fHz / data.binHz;
+    const float fHz = HzOfNote(fNote), fSpacing = fHz / data.binHz;
     const int iFrom = int(std::clamp(fSpacing, 0.0f, float(iBins + 1))),
-              iTo = int(std::clamp(NoteHz(std::max(fNote + 48.0f, 0.0f)) / data.binHz, 0.0f, 1e9f));
+              iTo = int(std::clamp(HzOfNote(std::max(fNote + 48.0f, 0.0f)) / data.binHz, 0.0f, 1e9f));
     constexpr float kCovered = 2.0f; // bins on each side of a partial. Between them there is only noise
     for (int c = 0; c < data.numChannels; ++c) {
         uint8_t* pRecord = data.record(iFrame, c);

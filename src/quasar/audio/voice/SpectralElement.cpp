@@ -68,7 +68,7 @@ void QuasarVoice::spectralPitches(const Context& c, const SourceGroup& group, co
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
     if (!c.m_Sound.m_aSources[iMaster].m_Spectral.m_bKeyTrack) {
         const float fNote = sourceNote(pZones[iMaster], 0, 4, 0.0f); // a recording as it is, in whatever tuning
-        const float fHz = 440.0f * std::exp2((fNote - 69.0f) / 12.0f);
+        const float fHz = HzOfNote(fNote);
         for (auto& source : settings.m_aSources)
             source.m_fHz = fHz;
         return;

@@ -1,5 +1,6 @@
 // What is found out about the regions of an import, and the files that keep it
 #include "analysis/transients/TransientService.h"
+#include "dsp/Units.h"
 #include "platform/AudioContainer.h"
 #include "platform/FileRef.h"
 #include "platform/Host.h"
@@ -176,12 +177,12 @@ struct QuasarImportManager::SampleAnalysis
     bool findPartials()
     {
         if (known().additiveData->numPartials == 0) {
-            const auto hz = [](float fNote) { return 440.0f * std::exp2((fNote - 69.0f) / 12.0f); };
             const auto fNote = float(known().additiveAnalysisPitch);
             const float fTop = std::min(fNote + known().originalPitchOffset.getMax(0) + 1.0f, 127.0f);
             const auto pData = importer.assetManager->createNewAdditiveData();
             if (spectralAnalyser().analyseAdditive(
-                    *pData, { hz(fNote), known().soundIsPitched, hz(fTop), type == kImportAdditiveSpectral },
+                    *pData,
+                    { HzOfNote(fNote), known().soundIsPitched, HzOfNote(fTop), type == kImportAdditiveSpectral },
                     known().originalPitchOffset))
                 own().additiveData = pData;
         }

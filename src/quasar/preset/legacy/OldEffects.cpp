@@ -130,7 +130,7 @@ float OldEffect::Setting(int iPlace) const
 void OldEffect::UpdateEqualizer()
 {
     constexpr float kHighest = 22000.0f;
-    const auto note = [](float fHz) { return std::max(69.0f + 12.0f * std::log2(fHz / 440.0f), 0.0f); };
+    const auto note = [](float fHz) { return std::max(NoteOfHz(fHz), 0.0f); };
     const auto value = [this](int iPlace) -> TShared<float>& { return m_aParams[iPlace].m_fValue; };
     const auto width = [](float fNotes) { return convertBandwidth(std::abs(fNotes) / 24.0f); };
 

@@ -321,7 +321,7 @@ float convertDB(float fDB) { return fDB > -0.001f && fDB <= 0 ? 1.0f : fDB < -13
 
 float convertHz(float fHz)
 {
-    float fBest = Clamp01(ControlOfNote(fHz > 0 ? 69 + 12 * std::log2(fHz / 440) : 0));
+    float fBest = Clamp01(ControlOfNote(fHz > 0 ? NoteOfHz(fHz) : 0));
     float fNear = fBest * 0.9999995f;
     for (int i = 0; i < 16; ++i, fNear = std::nextafter(fNear, 2.0f)) // rounding shows in the hundredths of 10 kHz
         if (std::abs(HzOfControl(fNear) - fHz) < std::abs(HzOfControl(fBest) - fHz))

@@ -1,4 +1,5 @@
 #pragma once
+#include "dsp/Units.h"
 #include "quasar/audio/samples/AudioFile.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
 #include "quasar/audio/sources/granular/SameWave.h"
@@ -22,7 +23,7 @@ struct GrainCloud::Block
     float m_fSize = std::max(m_Settings.m_fSize, 0.001f);
     int m_iSpacing = std::max(int(m_fSampleRate * m_fSize / float(m_iDensity)), 1);
     double m_dTapStep = m_dDuration / double(m_iTaps) * double(m_Settings.m_fTapSpacing);
-    double m_dRootHz = 440.0 * std::exp2(double(m_Settings.m_iRootKey - 69) / 12.0);
+    double m_dRootHz = HzOfNote(double(m_Settings.m_iRootKey));
     SampleSeam m_Loop = m_Settings.GrainLoop();
     bool m_bTone = m_Settings.IsTone(m_Loop);                                  // and has no hits
     double m_dWay = double(m_Settings.m_fEnd - m_Settings.m_fStart) * m_dRate; // frames that the place goes

@@ -1,12 +1,11 @@
 #include "quasar/audio/samples/AudioFile.h"
+#include "dsp/Units.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
 #include "quasar/audio/sources/granular/SampleReader.h"
 #include "quasar/audio/voice/BlockGains.h"
 #include <cmath>
 
 namespace QuasarAudioLib2 {
-
-static double RootHz(int iRootKey) { return 440.0 * std::exp2(double(iRootKey - 69) / 12.0); }
 
 // In frames of the sample
 struct SamplePlayer::Bounds
@@ -106,7 +105,7 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
     else
         m_dPlace = m_bForwards ? std::min(m_dPlace, bounds.Turn(true)) : std::max(m_dPlace, bounds.Turn(false));
 
-    const double dStepPerHz = file.samplerate() / RootHz(settings.m_iRootKey) / double(fSampleRate);
+    const double dStepPerHz = file.samplerate() / HzOfNote(double(settings.m_iRootKey)) / double(fSampleRate);
     const auto fStepStart = float(dStepPerHz * double(settings.m_pHz[0])),
                fStepEnd = float(dStepPerHz * double(settings.m_pHz[kQuasarBlockPoints - 1]));
     const float fBend = (fStepEnd - fStepStart) / float(kQuasarBlock);

@@ -1,4 +1,5 @@
 #include "quasar/audio/sources/spectral/SpectralSettings.h"
+#include "dsp/Units.h"
 #include "quasar/audio/signals/Envelope.h"
 #include "quasar/audio/sources/spectral/SpectralEffect.h"
 #include <algorithm>
@@ -7,7 +8,7 @@
 
 namespace QuasarAudioLib2 {
 
-float SpectralSettings::Source::Ratio() const { return m_fHz / (440.0f * std::exp2(float(m_iRootKey - 69) / 12.0f)); }
+float SpectralSettings::Source::Ratio() const { return m_fHz / HzOfNote(float(m_iRootKey)); }
 
 FFTWrapper& SpectralWork::Transform(int iBins) { return m_aTransforms[std::countr_zero(unsigned(iBins)) - 5]; }
 
@@ -50,7 +51,7 @@ void GetCurveGains(Envelope const& curve, float fShift, int iBins, float* pGains
         {
             for (int k = 0; k <= Spectrum::kMaxBins; ++k) {
                 const double dHz = 22050.0 * double(k) / double(Spectrum::kMaxBins);
-                const double dNote = k ? std::max(69.0 + 12.0 * std::log2(dHz / 440.0), 0.0) : 0.0;
+                const double dNote = k ? std::max(NoteOfHz(dHz), 0.0) : 0.0;
                 m_a[k] = float((dNote - 12.0) / 120.0 + 0.5);
             }
         }
