@@ -107,11 +107,11 @@ public:
         kInstrument = 1 << 8,
         kNotOffered = 1 << 6, // hosts leave it out of their menus
         kLegacy = 1 << 7,     // for old songs
-        // Only hosts know what each of these four means
-        kFlag17 = 1 << 17,
-        kFlag18 = 1 << 18,
-        kFlag19 = 1 << 19,
-        kFlag20 = 1 << 20,               // of an instrument: it plays samples
+        // Only hosts know what each of these four means. New plug-ins leave out 17 and 18.
+        kFlag17 = 1 << 17, // some older effects and synthesizers: Channel EQ, vocoders, organs
+        kFlag18 = 1 << 18, // panners, Direction Mixer
+        kFlag19 = 1 << 19, // MIDI effects, Quasar and Sample Quasar
+        kFlag20 = 1 << 20, // MIDI effects and Sample Quasar; of an instrument: it plays samples
         kMidiEffect = kFlag19 | kFlag20, // of any other plug-in
         kHidesParameters = 1 << 21,
         kNonStandardSettings = 1 << 22

@@ -172,12 +172,12 @@ void CPlugInShell::CloseAllEditorViewControllers()
 void CPlugInShell::DisableEditor(bool)
 {
     if (SupportsEditorViewControllers())
-        BroadcastNotification(8, nullptr, false);
+        BroadcastNotification(kNewsEditorDisabled, nullptr, false);
 }
 void CPlugInShell::EnableEditor()
 {
     if (SupportsEditorViewControllers())
-        BroadcastNotification(9, nullptr, false);
+        BroadcastNotification(kNewsEditorEnabled, nullptr, false);
 }
 
 void* CPlugInShell::GetCommunicator(VXPlugInUserCommunicationChannel e)

@@ -175,8 +175,8 @@ void CPlugInShell::SetParameterState(long lID, void const* pState)
     Apply(CCTRLController::kFlagHidden, state.IsHidden());
 }
 
-void CPlugInShell::OnSettingWillChange() { BroadcastNotification(10, nullptr, false); }
-void CPlugInShell::OnSettingDidChange() { BroadcastNotification(11, nullptr, false); }
+void CPlugInShell::OnSettingWillChange() { BroadcastNotification(kNewsSettingWillChange, nullptr, false); }
+void CPlugInShell::OnSettingDidChange() { BroadcastNotification(kNewsSettingDidChange, nullptr, false); }
 
 // Properties
 

@@ -86,7 +86,7 @@ void CDEPFaderEventLearn::UpdateRequest(long lIndex, long lPosition, long, Event
 
 void CDEPFaderEventLearn::Choose(TEntry const& entry, float fNumber, CDEPDependency* pSender)
 {
-    Selector(entry)->SetValue(fNumber, C::kModeHost, pSender, -1, pSender ? EventSource(3) : kSourceLibrary);
+    Selector(entry)->SetValue(fNumber, C::kModeHost, pSender, -1, pSender ? kSourceRule : kSourceLibrary);
 }
 
 static std::string NameInDict(__KolxDictionary const* pDictionary, char const* pPlugIn, char const* pKnob)

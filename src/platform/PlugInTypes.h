@@ -8,7 +8,7 @@ enum EPlugInID : int32_t {};
 
 // Where a change of a parameter comes from. Other values pass through.
 enum EventSource : int32_t {
-    kSourceMirror = 0,                                  // mirrored from outside
+    kSourceMirror = 0,                                  // follows the tempo, the host's bypass or a loaded setting
     kSourceRule = 3,
     kSourceUser = 5,                                    // this and the next two mark the setting changed
     kSourceAutomation = 7,                              // the host plays it

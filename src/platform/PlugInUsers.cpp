@@ -259,7 +259,7 @@ long long VXProxyPlugIn::ConnectUser(VXPlugInUser* pUser, bool bIsUserInterface)
     ++m_lUsers;
     m_lEditors += bIsUserInterface;
     PlugInUserDidConnect(llID, bIsUserInterface);
-    Notify(5, nullptr);
+    Notify(kNewsUserConnected, nullptr);
     return llID;
 }
 
@@ -271,7 +271,7 @@ void VXProxyPlugIn::DisconnectUser(long long llUser)
     if (Find() == m_vUsers.end())
         return;
     const bool bIsUserInterface = Find()->m_bIsUserInterface;
-    Notify(6, nullptr);
+    Notify(kNewsUserLeaves, nullptr);
     PlugInUserWillDisconnect(llUser, bIsUserInterface);
     const auto it = Find();
     if (it == m_vUsers.end())

@@ -59,6 +59,18 @@ public:
 class VXProxyPlugIn
 {
 public:
+    // What users and plug-in tell each other by a number; a plug-in's own ones begin at 1000
+    enum EUserNews : long {
+        // To the plug-in, by Notify. A user that leaves still counts.
+        kNewsUserConnected = 5,
+        kNewsUserLeaves = 6,
+        // To users, by BroadcastNotification
+        kNewsEditorDisabled = 8,
+        kNewsEditorEnabled = 9,
+        kNewsSettingWillChange = 10,
+        kNewsSettingDidChange = 11
+    };
+
     VXProxyPlugIn();
     virtual ~VXProxyPlugIn();
 

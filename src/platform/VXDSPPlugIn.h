@@ -98,7 +98,7 @@ public:
     virtual bool GetInfoFlagBit7() = 0;
     virtual bool GetInfoFlagBit21() = 0;
     virtual bool UsesNonPSTSettings() = 0;
-    // Is told what to ask again: 527 for GetProcessDelay, the others are in CPlugInShell::EHostNews
+    // Is told what to ask again, on any thread: CPlugInShell::EHostNews, as kNewsProcessDelay for GetProcessDelay
     virtual void SetHostNotificationCallback(void (*pCallback)(void*, long), void* pContext) = 0;
     virtual bool GetNeedPermanentProcess() = 0;
     virtual bool GetNeedsContinueProcess() = 0;

@@ -4,8 +4,6 @@
 #include "platform/Preferences.h"
 #include <cstring>
 
-static constexpr EventSource kFromEngine = EventSource(8);
-
 std::string CEAPropertyCtrl::propertyValue(int i) const
 {
     CCTRLController& controller = At(i);
@@ -42,10 +40,7 @@ int CEAPropertyCtrl::propertyType(int i) const
                                                               : 1;
 }
 
-void CEAPropertyCtrl::propertySetPosition(int i, int iPosition)
-{
-    At(i).SetFaderPosition(iPosition, CCTRLController::kModeHost, nullptr, -1, kFromEngine, false);
-}
+void CEAPropertyCtrl::propertySetPosition(int i, int iPosition) { At(i).SetFaderPosition(iPosition); }
 
 int CEAPropertyCtrl::propertyDefaultPosition(int i) const
 {
@@ -65,7 +60,7 @@ void CEAPropertyCtrl::NewController(std::unique_ptr<CCTRLController> pController
     m_vControllers.push_back(std::move(pController));
     CCTRLController& controller = *m_vControllers.back();
     controller.SetPresetValue(fPreset);
-    controller.SetValue(fPreset, CCTRLController::kModeHost, nullptr, -1, kFromEngine);
+    controller.SetValue(fPreset);
 }
 
 CCTRLController* CEAPropertyCtrl::WithIndex(int iIndex) const

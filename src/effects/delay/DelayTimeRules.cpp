@@ -77,10 +77,10 @@ void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, E
 void CDEPDelaySyncTime::UpdateBPM(float fBPM)
 {
     SetTempo(fBPM);
-    Update(C::kModeHost, EventSource(0));
+    Update(C::kModeHost, kSourceMirror);
 }
 
-void CDEPDelaySyncTime::UpdateAfterSettingLoad() { Update(C::kModeHost, EventSource(0)); }
+void CDEPDelaySyncTime::UpdateAfterSettingLoad() { Update(C::kModeHost, kSourceMirror); }
 
 void CDEPDelaySyncTime::Update(long lMode, EventSource eSource)
 {

@@ -49,7 +49,7 @@ class CEchoShell final : public CDelayBaseShell
 public:
     static constexpr long kSubID = 33; // the identifier is the tape delay's
 
-    CEchoShell() : CDelayBaseShell("Echo", "Echo", EPlugInID(0x93), s_pDelayPath, kSubID)
+    CEchoShell() : CDelayBaseShell("Echo", "Echo", EPlugInID(147), s_pDelayPath, kSubID)
     {
         m_pWhat = "simple delay in time with the song";
     }

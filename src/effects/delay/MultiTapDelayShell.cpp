@@ -30,7 +30,7 @@ tIOConfig const* const* CMultiTapDelayShell::GetIOConfigList() const { return kL
 CMultiTapDelayShell::CMultiTapDelayShell()
     : CPlugInShell("Delay Jigsaw", "Delay J", nullptr, 0), m_dRecordStart(MainLoop::Now())
 {
-    SetPluginInfo(EPlugInID(0xF8), kHasEditor, s_pDelayPath, nullptr);
+    SetPluginInfo(EPlugInID(248), kHasEditor, s_pDelayPath, nullptr);
     m_pWhat = "up to 26 echoes, each with filter and pitch";
 }
 

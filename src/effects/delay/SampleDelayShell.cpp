@@ -54,7 +54,7 @@ class CSampleDelayShell final : public CPlugInShell
 public:
     CSampleDelayShell() : CPlugInShell("Sample Delay", "SmpleDly", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(0x103), kHasEditor, s_pDelayPath, nullptr);
+        SetPluginInfo(EPlugInID(259), kHasEditor, s_pDelayPath, nullptr);
         m_pWhat = "delays single channels to line them up";
     }
 

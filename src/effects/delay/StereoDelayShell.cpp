@@ -101,7 +101,7 @@ namespace {
 class CStereoDelayShell final : public CDelayBaseShell
 {
 public:
-    CStereoDelayShell() : CDelayBaseShell("Stereo Delay", "St-Delay", EPlugInID(0x94), s_pDelayPath)
+    CStereoDelayShell() : CDelayBaseShell("Stereo Delay", "St-Delay", EPlugInID(148), s_pDelayPath)
     {
         m_pWhat = "echoes left and right, also ping-pong";
     }
@@ -247,10 +247,14 @@ public:
     }
 
 private:
+    static constexpr long kNewsTempo = 1000; // to editors
     static constexpr TTimeParams kLeft = { kSync, kNoteL, kDeviationL, kTimeL, kHalveL, kDoubleL, kLengthL },
                                  kRight = { kSync, kNoteR, kDeviationR, kTimeR, kHalveR, kDoubleR, kLengthR };
 
-    void TempoShown() override { BroadcastNotification(1000, KolxAdopt(KolxNumberWithFloat(m_fBPM)).Get(), false); }
+    void TempoShown() override
+    {
+        BroadcastNotification(kNewsTempo, KolxAdopt(KolxNumberWithFloat(m_fBPM)).Get(), false);
+    }
 
     bool LoadLegacySetting(void const* pBlob, long lSize, long lFlags)
     {

@@ -44,7 +44,7 @@ namespace {
 class CTapeDelayShell final : public CDelayBaseShell
 {
 public:
-    CTapeDelayShell() : CDelayBaseShell("Tape Delay", "Tape Dly", EPlugInID(0x93), s_pDelayPath)
+    CTapeDelayShell() : CDelayBaseShell("Tape Delay", "Tape Dly", EPlugInID(147), s_pDelayPath)
     {
         m_pWhat = "warm tape echo that flutters";
     }

@@ -113,7 +113,7 @@ public:
     void OnReset() override
     {
         m_pFX->Reset();
-        BroadcastNotification(1002, nullptr, false);
+        BroadcastNotification(kNewsReset, nullptr, false);
     }
 
     void TimedIdle() override
@@ -167,6 +167,8 @@ public:
     void const* GetSyncValueInfo(void const* pID) override { return TLimiterMeters::Info(m_Meters, pID); }
 
 private:
+    static constexpr long kNewsReset = 1002; // to editors
+
     static bool IsOwnProperty(void const* pID)
     {
         const long lMain = VXPropertyIDCpp(pID).GetMainID();

@@ -110,7 +110,7 @@ public:
     void OnReset() override
     {
         m_pFX->Reset();
-        BroadcastNotification(1001, nullptr, false);
+        BroadcastNotification(kNewsReset, nullptr, false);
     }
 
     void TimedIdle() override
@@ -125,7 +125,10 @@ public:
         else if (pShown->MapValueToFaderPos(fReduction, lPosition))
             pShown->SetFaderPosition(std::max(lPosition, 1L));
     }
-    void UserIdle() override { BroadcastNotification(1000, KolxAdopt(KolxNumberWithFloat(m_fReduction)).Get(), false); }
+    void UserIdle() override
+    {
+        BroadcastNotification(kNewsReduction, KolxAdopt(KolxNumberWithFloat(m_fReduction)).Get(), false);
+    }
 
     void const* GetSyncValueInfo(void const* pID) override { return TLimiterMeters::Info(m_Meters, pID); }
 
@@ -177,6 +180,8 @@ public:
     }
 
 private:
+    enum ENews : long { kNewsReduction = 1000, kNewsReset }; // to editors; the reduction in dB
+
     std::unique_ptr<CLimiterFX> m_pFX;
     CSyncValues m_Meters{ this };
     TShared<float> m_fReduction{ 0.0f };

@@ -158,7 +158,7 @@ public:
             // Made once: this may be the audio thread
             static __KolxNumber const* const s_apNumbers[] = { KolxNumberWithLong(0), KolxNumberWithLong(1) };
             const float f = CtrlValue(kMode);
-            BroadcastNotification(1000, s_apNumbers[f >= 1.0f && f <= 3.0f ? 0 : 1], false);
+            BroadcastNotification(kNewsMode, s_apNumbers[f >= 1.0f && f <= 3.0f ? 0 : 1], false);
         } else if (lIndex == kDefeatGroups ||
                    (lIndex >= kFirstChannel && (lIndex - kFirstChannel) % kNumChannelParams == kLink)) {
             UpdateGroups();
@@ -314,7 +314,7 @@ public:
     }
 
 private:
-    static constexpr long kMeterProperty = 1000;
+    static constexpr long kMeterProperty = 1000, kNewsMode = 1000; // to editors: 0 for the modes 1 to 3, else 1
     static constexpr uint32_t kCompressor = 154;
     static constexpr float kLevels[] = { -50, -20, -10, -5, -2, 0 },
                            kInputMap[] = { 0, 0.31578946f, 0.4868421f, 0.65789473f, 0.82894737f, 1 },

@@ -38,7 +38,7 @@ class CAutoGainShell final : public CPlugInShell
 public:
     CAutoGainShell() : CPlugInShell("Auto Gain Control", nullptr, nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(0x10f), kNotOffered, s_pUtilityPath, nullptr);
+        SetPluginInfo(EPlugInID(271), kNotOffered, s_pUtilityPath, nullptr);
         m_pWhat = "moves a fader so that the level stays even";
     }
     long GetNumControllers() const override { return kNumParams; }

@@ -62,7 +62,7 @@ class CGainRiderShell final : public CPlugInShell
 public:
     CGainRiderShell() : CPlugInShell("Gain Rider", nullptr, nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(0x14d), 0, s_pUnderDevelopmentPath, nullptr);
+        SetPluginInfo(EPlugInID(333), 0, s_pUnderDevelopmentPath, nullptr);
         m_pWhat = "keeps a voice at the level of the music";
     }
     tIOConfig const* const* GetIOConfigList() const override { return kSideChainLayouts; }

@@ -92,7 +92,7 @@ class CMLSaturationShell final : public CPlugInShell
 public:
     CMLSaturationShell() : CPlugInShell("VelvetZora", "Zora", "VelvetZora", 0)
     {
-        SetPluginInfo(EPlugInID(0x141), 0, s_pDistortionPath, nullptr);
+        SetPluginInfo(EPlugInID(321), 0, s_pDistortionPath, nullptr);
         m_pWhat = "warm saturation of tubes, tape and preamps";
     }
     long GetNumControllers() const override { return kNumParams; }

@@ -24,7 +24,7 @@ class CAnalogModelingMasteringChainShell final : public CPlugInShell
 public:
     CAnalogModelingMasteringChainShell() : CPlugInShell("MasteringChain", nullptr, nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(0x171), 0, s_pDynamicPath, nullptr);
+        SetPluginInfo(EPlugInID(369), 0, s_pDynamicPath, nullptr);
         m_pWhat = "mastering chain with analog warmth";
     }
     long GetNumControllers() const override { return kNumParams; }

@@ -18,7 +18,7 @@ class CMultiChannelGainShell : public CMeterShell
 public:
     CMultiChannelGainShell() : CMultiChannelGainShell("Multichannel Gain", "Gain")
     {
-        SetPluginInfo(EPlugInID(0x109), kHasEditor, s_pUtilityPath, nullptr);
+        SetPluginInfo(EPlugInID(265), kHasEditor, s_pUtilityPath, nullptr);
         m_pWhat = "level, phase invert and mute of each channel";
     }
     ~CMultiChannelGainShell() override { UnregisterFromTimedIdle(); }
@@ -147,7 +147,7 @@ class CAutoMixerShell final : public CMultiChannelGainShell
 public:
     CAutoMixerShell() : CMultiChannelGainShell("Automatic Mixer", "AMix")
     {
-        SetPluginInfo(EPlugInID(0x151), 0, s_pUnderDevelopmentPath, nullptr);
+        SetPluginInfo(EPlugInID(337), 0, s_pUnderDevelopmentPath, nullptr);
         m_pWhat = "level and mute of each channel, also stereo";
     }
     ~CAutoMixerShell() override { UnregisterFromTimedIdle(); }

@@ -113,7 +113,7 @@ class CAnalogModelingProfilingShell final : public CPlugInShell
 public:
     CAnalogModelingProfilingShell() : CPlugInShell("AnalogModelingProfiling", "Profiling", "AnalogModeling", 0)
     {
-        SetPluginInfo(EPlugInID(0x172), 0, s_pDistortionPath, nullptr);
+        SetPluginInfo(EPlugInID(370), 0, s_pDistortionPath, nullptr);
         m_pWhat = "guitar pedals and amps, as measured";
     }
     long GetNumControllers() const override { return kNumParams; }

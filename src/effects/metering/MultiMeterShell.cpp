@@ -466,7 +466,8 @@ void CMultiMeterShell::OnReset()
         m_pCorrelation->Reset();
     m_pLevels->Reset();
     m_pLoudness->Reset();
-    BroadcastNotification(1009, nullptr, false);
+    constexpr long kNewsReset = 1009; // to editors
+    BroadcastNotification(kNewsReset, nullptr, false);
 }
 
 // How the editor's bars fall and how long their peaks stay

@@ -14,7 +14,7 @@ static ESBBaseStompBoxType TypeOf(float fValue)
 
 CPedalBoardShell::CPedalBoardShell() : CPlugInShell("Pedalboard", "Pedals", nullptr, 0)
 {
-    SetPluginInfo(EPlugInID(0x111), kHasEditor | kHasSimpleEditor, s_pAmpModelingPath, nullptr);
+    SetPluginInfo(EPlugInID(273), kHasEditor | kHasSimpleEditor, s_pAmpModelingPath, nullptr);
     m_pWhat = "guitar pedals in any order";
     if (m_bSimplifyPlugInsForSXMobix)
         m_lSlots = 5;

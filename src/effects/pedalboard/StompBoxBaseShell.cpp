@@ -18,7 +18,7 @@ CStompBoxBaseShell::CStompBoxBaseShell(ESBBaseStompBoxType eType, bool bStandAlo
       m_eStompBoxType(eType), m_lNumControllers(CStompBoxFactory::GetPedal(eType).m_lControllers),
       m_lDSPIndexOffset(bStandAlone ? 0 : -1), m_bStandAlone(bStandAlone), m_fRampTime_ms(fRampTime_ms)
 {
-    SetPluginInfo(EPlugInID(0x111), kHasEditor,
+    SetPluginInfo(EPlugInID(273), kHasEditor,
                   bStandAlone ? CStompBoxFactory::GetPlugInPathForStompBoxType(eType)
                               : CStompBoxFactory::s_pStompBoxUtilityPath,
                   nullptr);
@@ -171,13 +171,13 @@ float CStompBoxBaseShell::FollowSync(int iSynced, float fValue, float fPeriods)
 long CStompBoxBaseShell::OnSetBypass()
 {
     if (C* const p = GetBypassController(); p && m_bStandAlone)
-        p->SetValue(0.0f, C::kModeHost, nullptr, -1, EventSource(0));
+        p->SetValue(0.0f, C::kModeHost, nullptr, -1, kSourceMirror);
     return CPlugInShell::OnSetBypass();
 }
 long CStompBoxBaseShell::OnClrBypass()
 {
     if (C* const p = GetBypassController(); p && m_bStandAlone)
-        p->SetValue(1.0f, C::kModeHost, nullptr, -1, EventSource(0));
+        p->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceMirror);
     return CPlugInShell::OnClrBypass();
 }
 

@@ -109,7 +109,7 @@ public:
     CDezodArirectionShell()
         : CPlugInShell(IsFull() ? "Rizoz Eridaredev" : "Zozudav Izero", IsFull() ? "DezodAri" : "RidAdi", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(0xeb), kHasEditor, s_pPitchPath, nullptr);
+        SetPluginInfo(EPlugInID(235), kHasEditor, s_pPitchPath, nullptr);
         m_pWhat = "pitch correction: tunes a voice to a scale";
     }
     static bool IsFull() { return !m_bSimplifyPlugInsForSXMobix; }

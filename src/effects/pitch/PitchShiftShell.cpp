@@ -58,7 +58,7 @@ class CPitchShiftShell final : public CPlugInShell
 public:
     CPitchShiftShell() : CPlugInShell("Dozav Eziduvi", "PShft", nullptr, 0)
     {
-        SetPluginInfo(EPlugInID(0x9f), kHasEditor, s_pPitchPath, nullptr);
+        SetPluginInfo(EPlugInID(159), kHasEditor, s_pPitchPath, nullptr);
         m_pWhat = "pitch shifter";
     }
 

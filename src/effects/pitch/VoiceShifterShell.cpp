@@ -62,7 +62,7 @@ public:
     explicit CVoiceShifterShell(long lVariant)
         : CPlugInShell("Vezov Ududarerire", "VidozUro", nullptr, 0), m_bInstrument(lVariant == 1)
     {
-        SetPluginInfo(EPlugInID(0xf9), m_bInstrument ? kHasEditor | kInstrument : long(kHasEditor),
+        SetPluginInfo(EPlugInID(249), m_bInstrument ? kHasEditor | kInstrument : long(kHasEditor),
                       m_bInstrument ? s_pUnderDevelopmentPath : s_pPitchPath, nullptr);
         m_pWhat = m_bInstrument ? "voice changer for the side chain" : "voice changer: pitch and character";
     }
@@ -130,10 +130,11 @@ public:
         const TPitchNote note = m_pFX->LastNote();
         const int iShown = note.m_iOctave < 0 ? kNoNote : 10 * (12 * note.m_iOctave + note.m_iNote - 9);
         if (std::exchange(m_iShown, iShown) != iShown)
-            BroadcastNotification(1000, KolxAdopt(KolxNumberWithInt(iShown)).Get(), false);
+            BroadcastNotification(kNewsNote, KolxAdopt(KolxNumberWithInt(iShown)).Get(), false);
     }
 
 private:
+    static constexpr long kNewsNote = 1000; // to editors
     static constexpr int kNoNote = std::numeric_limits<int>::min();
 
     const bool m_bInstrument;

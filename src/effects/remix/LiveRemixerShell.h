@@ -21,7 +21,7 @@ public:
         kPropMotionMaster, // the user whose motions count; -1: none
         kPropAnyMotion
     };
-    enum ENotes : long { kSendTouchesAgain = 5, kUserLeaves = 6, kMotionMasterLives = 1000 }; // from users
+    static constexpr long kMotionMasterLives = 1000; // to Notify: the user whose motions count is still there
 
     CLiveRemixerShell();
     ~CLiveRemixerShell() override;

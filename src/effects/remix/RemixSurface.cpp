@@ -338,13 +338,13 @@ void CLiveRemixerShell::Notify(long lCode, void const* pData)
 {
     if (lCode == kMotionMasterLives) {
         m_lMotionMasterLives = ::kMotionMasterLives;
-    } else if (lCode == kSendTouchesAgain) {
+    } else if (lCode == kNewsUserConnected) {
         for (TTouch& touch : m_aTouches)
             if (touch.m_bTold) {
                 touch.m_bTold = false;
                 touch.m_bNow = true;
             }
-    } else if (lCode == kUserLeaves) {
+    } else if (lCode == kNewsUserLeaves) {
         ReleaseTouches();
         if (KolxNumbersEqual(pData, m_pMotionMaster.Get())) {
             SetMotionMaster(nullptr);

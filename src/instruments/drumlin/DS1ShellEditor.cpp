@@ -13,8 +13,7 @@ using V = CDS1Voice;
 
 namespace {
 enum EDragPhase : long { kTest, kDrop, kEnter };
-enum ENews : long { kConnected = 5, kDisconnects, kPad = 1001, kSecondKitPad, kOffersPaste, kHidesPaste, kDropEnded,
-                    kDropLeft, kNamed };
+enum ENews : long { kPad = 1001, kSecondKitPad, kOffersPaste, kHidesPaste, kDropEnded, kDropLeft, kNamed };
 static constexpr unsigned long kLeavesEditMode = 24; // a key of the keyboard
 
 // Graphs of a drum. Of those with an odd neighbour that shows the selected step.
@@ -339,9 +338,9 @@ void CDS1Shell::Notify(long lCode, void const* pData)
     if (!m_pEngine)
         return CPlugInShell::Notify(lCode, pData);
     switch (lCode) {
-    case kConnected:
-    case kDisconnects: // it is still counted
-        m_bConnected = lCode == kConnected || NumPlugInUsers() > 1;
+    case kNewsUserConnected:
+    case kNewsUserLeaves: // it is still counted
+        m_bConnected = lCode == kNewsUserConnected || NumPlugInUsers() > 1;
         SetNeedPermanentProcess(m_bConnected || IsOn(B::kSequencer));
         break;
     case kPad:

@@ -147,7 +147,8 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
     m_bLetsKeysGo = true;
     m_pEngine->Reset();
     ForgetNews();
-    BroadcastNotification(1000, nullptr, false);
+    constexpr long kNewsSettingLoaded = 1000; // to editors
+    BroadcastNotification(kNewsSettingLoaded, nullptr, false);
     TellHostOfAll();
     return true;
 }

@@ -205,7 +205,7 @@ public:
 private:
     void Randomize(float fAmount) // of the sound, not of voices, tuning and level
     {
-        for (int i = kVelocity + 1; i <= 55; ++i) {
+        for (int i = kVelocity + 1; i < kRandomTitle; ++i) {
             C* const p = GetController(i);
             if (!p || p->CheckFlag(C::kFlagFixed))
                 continue;

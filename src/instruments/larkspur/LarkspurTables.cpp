@@ -267,7 +267,8 @@ void CLarkspurShell::DoTableAction(int iAction)
             sName = SelectedTableName() + "-" + std::to_string(i);
         m_pToSave = m_pPlayed;
         m_sNewName.clear();
-        BroadcastNotification(1000, KolxAdopt(KolxStringCreate(sName)).Get(), false);
+        constexpr long kAskTableName = 1000;
+        BroadcastNotification(kAskTableName, KolxAdopt(KolxStringCreate(sName)).Get(), false);
     } else if (iAction == kDelete && SelectedTables() == kUserTables) {
         const std::string sName = SelectedTableName();
         const TTable pTable = FindTable(CtrlValue(kWavetables));

@@ -47,7 +47,7 @@ class COrganShell final : public COrganShellBase
 public:
     COrganShell() : COrganShellBase("Heirloom B3", "B3", "Heirloom B3 Organ", 0)
     {
-        SetPluginInfo(EPlugInID(216), 0x20101, "Heirloom Keys", "");
+        SetPluginInfo(EPlugInID(216), kInstrument | kHasEditor | kFlag17, "Heirloom Keys", "");
         m_pWhat = "tonewheel organ with rotary speaker";
     }
 

@@ -149,7 +149,7 @@ class CSimpleOrganShell final : public COrganShellBase
 public:
     CSimpleOrganShell() : COrganShellBase("Tonewheel Organ", "Organ", nullptr, 25)
     {
-        SetPluginInfo(EPlugInID(216), 0x20180, s_pLegacyPath, nullptr);
+        SetPluginInfo(EPlugInID(216), kInstrument | kLegacy | kFlag17, s_pLegacyPath, nullptr);
         m_pWhat = "simple tonewheel organ";
     }
 

@@ -7,7 +7,7 @@ using C = CCTRLController;
 
 enum : long { kFirstParameter = 1, kNumParams = 390, kPropStatus = 1000, kPropInstrument = 1001 };
 namespace {
-enum ENotification : long { kUserConnected = 5, kUserLeaves = 6, kViewNews1 = 1000, kViewNews2, kOpenInstrument };
+enum ENotification : long { kViewNews1 = 1000, kViewNews2, kOpenInstrument };
 class CCTRLSampler;
 } // namespace
 
@@ -236,14 +236,14 @@ void CSamplerShell::Notify(long lCode, void const* pData)
     } else if (lCode == kOpenInstrument) {
         if (m_pCallbacks)
             m_pCallbacks->SetFaderPos(2, 1);
-    } else if (lCode == kUserConnected) {
+    } else if (lCode == kNewsUserConnected) {
         if (m_pTimer || NumPlugInUsers() < 1)
             return;
         m_pTimer = KolxAdopt(KolxTimerCreate(
             MainLoop::Now() + 1.0, 0.1, 0.0,
             [](__KolxRunLoopTimer*, void* pShell) { static_cast<CSamplerShell*>(pShell)->UserIdle(); }, this));
         KolxTimerAdd(m_pTimer.Get());
-    } else if (lCode == kUserLeaves) {
+    } else if (lCode == kNewsUserLeaves) {
         if (!m_pTimer || NumPlugInUsers() != 1)
             return;
         KolxTimerInvalidate(m_pTimer.Get());

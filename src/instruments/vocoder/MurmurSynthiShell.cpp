@@ -94,8 +94,8 @@ public:
     CMurmurSynthiShell()
         : CMurmurShellBasis("Murmur 20 PolySynth", "Murmur PS", "Murmur 20 PS (Vocoder Synth)", kSettingPlaces)
     {
-        SetPluginInfo(EPlugInID(220), 0x20101, s_pSynthesizerPath, "", Texts().m_sMenu.c_str(),
-                      Texts().m_sItem.c_str());
+        SetPluginInfo(EPlugInID(220), kInstrument | kHasEditor | kFlag17, s_pSynthesizerPath, "",
+                      Texts().m_sMenu.c_str(), Texts().m_sItem.c_str());
         m_pWhat = "vocoder synth: your voice makes chords speak";
         for (size_t i = 0; i < m_apRatio.size(); ++i) {
             m_apRatio[i] = MakeController(kRatio[i], this);

@@ -343,8 +343,9 @@ void CMatchEQShell::OnIdle()
     }
     if (m_bActionsChanged.Take())
         AllowActions();
+    constexpr long kNewsModificationCleared = 1002; // to editors
     if (m_pFX->TakeModificationCleared())
-        BroadcastNotification(1002, nullptr, false);
+        BroadcastNotification(kNewsModificationCleared, nullptr, false);
 }
 
 // A spectrum that is being made must not be changed otherwise
