@@ -1,7 +1,8 @@
 #pragma once
 #include <cmath>
 
-// For sound that enters a loop, where a damaged sample would go round for ever: it becomes silence. pOut may be pIn.
+// Copies a sound that enters a feedback loop and replaces NaN, infinite and huge samples (1e10 and above) by 0, because
+// they would go round for ever. pOut may be pIn.
 inline void CopyFinite(const float* pIn, float* pOut, long lFrames)
 {
     for (long i = 0; i < lFrames; ++i)

@@ -6,11 +6,11 @@
 #include <memory>
 #include <vector>
 
-// Runs one or two block effects at half the sample rate, which halves their cost. They are not owned.
+// Runs one or two block effects at half the sample rate, which halves their cost. The effects stay the caller's.
 class CHalfRateWrapperFX : public CBasicFX
 {
 public:
-    // fCutoff: a fourth-order low pass before the rate is halved; 0: none
+    // fCutoff: Hz, of a fourth-order low-pass before the rate is halved; 0: none. pSecond: null for none.
     CHalfRateWrapperFX(float fFs, CBasicFX* pFirst, CBasicFX* pSecond, float fCutoff, long lMaxFrames);
 
     long GetProcessDelay() override;
@@ -32,20 +32,23 @@ private:
     CBasicFX *m_pFirst, *m_pSecond;
     CBufferUpDownSampler m_Resampler;
     std::unique_ptr<CBiquadChainFX> m_pPreFilter;
-    std::vector<float*> m_vpNone; // inputs of effects that have none in this block
-    // Two frames make one: of an odd count the last one waits for the next block, and so does one of the results
+    std::vector<float*> m_vpNone; // null pointers: the effects' inputs when the block has none
+    // Two frames make one at half the rate. Between blocks either an input frame waits for its second one (m_lWaiting
+    // is 1), or a finished output frame waits for the next block.
     TBuffers m_Input, m_Half, m_Output;
     long m_lWaiting = 0;
 };
 
-// Hands a call out in pieces of the length that is asked for, in a record of its own, and puts the results back
+// Cuts a block into shorter ones. GetSplittedInfo gives out each piece in a TProcessInfo of its own; after it is
+// processed, WriteBackToSourceInfo copies its output into the source's.
 class CBufferSplitter
 {
 public:
-    // uMaxFrames: of a piece; the source may have twice that
+    // uMaxFrames: longest piece; the source may have twice as many
     CBufferSplitter(unsigned long uInputs, unsigned long uOutputs, unsigned long uMaxFrames);
     void SetSourceInfo(TProcessInfo* pSource);
-    bool GetSplittedInfo(TProcessInfo** ppInfo, unsigned long& uFrames); // false with 0 frames: all is done
+    // uFrames: the length asked for, then the piece's own. False, with 0 frames: nothing is left.
+    bool GetSplittedInfo(TProcessInfo** ppInfo, unsigned long& uFrames);
     void WriteBackToSourceInfo();
     void Reset();
 

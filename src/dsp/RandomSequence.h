@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
 
-// Numbers from -1 to 1, evenly spread. The same state begins the same sequence.
+// Pseudo-random numbers from -1 to 1, uniformly distributed. The same m_uState (the seed) starts the same sequence.
 struct TRandomSequence
 {
     uint32_t m_uState = 0;

@@ -11,7 +11,7 @@ public:
     {
         if (!(f >= fMin && f <= fMax))
             m_lStatus = kOutOfRange;
-        return f > fMin ? std::min(f, fMax) : fMin; // what is not a number too
+        return f > fMin ? std::min(f, fMax) : fMin; // NaN becomes fMin
     }
     long Status() const { return m_lStatus; } // 0 or kOutOfRange
 

@@ -2,8 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
-// Frames until what goes round in at most that many milliseconds is 60 dB softer. In whole seconds: hosts needn't hear
-// of every turn of a knob.
+// Length of a feedback loop's tail, for hosts: frames until the sound is 60 dB softer. fMilliseconds: longest time of
+// one round; fFeedback: gain of one round. Rounded up to whole seconds, so that few turns of a knob change the length
+// and hosts needn't hear of the others.
 inline long RingFrames(float fMilliseconds, float fFeedback, float fFs)
 {
     const float fRounds = 1.0f + std::log(0.001f) / std::log(std::clamp(fFeedback, 0.001f, 0.99f));

@@ -1,8 +1,9 @@
 #pragma once
 
-// Curves with a straight middle and shoulders. The position, 0 to 1, is the gain in front.
+// Waveshapers (soft clippers): linear up to a knee, flatter above it. fPosition, 0 to 1, sets the gain in front of the
+// curve: 1 to 11 (TMechCurve) or 1 to 5 (TTubeCurve).
 
-// Straight and flatter shoulders; full scale stays full scale
+// Above the knee a flatter straight line, on which full scale stays full scale
 struct TMechCurve
 {
     explicit TMechCurve(float fPosition) : m_fGain(1.0f + 10.0f * fPosition), m_fSlope(0.25f / (m_fGain - 0.75f)) {}
@@ -15,7 +16,7 @@ struct TMechCurve
     float m_fGain, m_fSlope;
 };
 
-// Shoulders of a parabola, which turns back above full scale
+// Above the knee a parabola with its top at full scale: louder input gets softer again
 struct TTubeCurve
 {
     explicit TTubeCurve(float fPosition) : m_fGain(1.0f + 4.0f * fPosition), m_fSlope(1.0f / (m_fGain - 0.6f)) {}

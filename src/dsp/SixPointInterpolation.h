@@ -1,11 +1,13 @@
 #pragma once
 
-// Between x[2] and x[3] of six samples, at f from 0 to 1, where it meets them. A moving reader keeps the treble of a
-// delayed sound and adds nothing to it: at 48 kHz the error stays below -64 dB up to 4 kHz, -50 dB up to 10 kHz and
-// -37 dB up to 12 kHz, where four samples have -55, -24 and -19 dB. T is a float or lanes of them.
+// Interpolates between x[2] and x[3] of six samples, at f from 0 to 1, and passes through both. For delays whose read
+// position moves: the sound keeps its treble and nothing is added to it. At 48 kHz the error stays below -64 dB up to 4
+// kHz, -50 dB up to 10 kHz and -37 dB up to 12 kHz; interpolation between four samples has -55, -24 and -19 dB there. T
+// is a float or lanes of them.
 //
-// The weights are polynomials of the distance from the middle, those of the right side mirrored. They have the least
-// error up to 12 kHz, with low frequencies weighing most, among those that pass constants and the samples exactly.
+// Each weight is a polynomial of the distance from the middle, t; the weights of the right three samples mirror those
+// of the left. The polynomials have the least error up to 12 kHz, low frequencies counting most, among all that
+// reproduce constants and the samples themselves exactly.
 template <class T> T SixPoints(const T* x, T f)
 {
     const T t = f - 0.5f, t2 = t * t;

@@ -2,16 +2,16 @@
 #include <algorithm>
 #include <cmath>
 
-// Reads streams with a delay whose changes cross-fade. Several streams may share one: Begin, then Read for each, then
-// End.
+// Reads delayed streams; when the delay changes, the old and the new one cross-fade. Several streams may share one
+// object: in each block call Begin, then Read for each stream, then End.
 class CDelayFade
 {
 public:
-    enum ECurve { kLinear, kEqualPower }; // the latter for sounds that have nothing to do with each other
+    enum ECurve { kLinear, kEqualPower }; // equal power: for sounds that aren't correlated
     explicit CDelayFade(ECurve eCurve = kLinear) : m_eCurve(eCurve) {}
 
     void Reset(long lDelay) { m_lPlaying = m_lTo = lDelay; }
-    void Begin(long lDelay, long lFadeFrames) // one change at a time
+    void Begin(long lDelay, long lFadeFrames) // during a fade a further change waits until it is done
     {
         if (m_lPlaying == m_lTo && m_lTo != lDelay) {
             m_lTo = lDelay;
@@ -24,7 +24,8 @@ public:
     long OldDelay() const { return m_lPlaying; }
     long ShorterDelay() const { return std::min(m_lTo, m_lPlaying); }
 
-    // What was there Delay() frames before pNew: a place in the stream, or while it fades pFaded
+    // Answers the sound Delay() frames before pNew: a place in the stream, or during a fade pFaded, which then holds
+    // both delays' sound
     const float* Read(const float* pNew, float* pFaded, long lFrames) const
     {
         if (!Fades())
@@ -32,7 +33,7 @@ public:
         Mix(pNew - m_lPlaying, pNew - m_lTo, pFaded, lFrames);
         return pFaded;
     }
-    // What was made of the stream with the old delay and with the new one; pOut may be pTo
+    // Cross-fades between what was made from the stream with the old delay and with the new one. pOut may be pTo.
     void Mix(const float* pOld, const float* pTo, float* pOut, long lFrames) const
     {
         const float fStep = 1.0f / float(m_lLength);

@@ -2,12 +2,12 @@
 #include "platform/Shared.h"
 #include <cmath>
 
-// Frequency and quality of a filter on their way to new values. Jumps would click, and a sharp filter that is thrown
-// about rings up.
+// Glides a filter's frequency and Q to new values. Jumps would click, and the ringing of a sharp filter builds up when
+// its frequency is thrown about.
 class CFilterGlide
 {
 public:
-    // Of a step: it is a straight line, which must not depend on the host's blocks
+    // Longest step. Owners cut longer blocks up, so that the course of a glide doesn't depend on the host's blocks.
     static constexpr long kMaxFrames = 64;
 
     // Any thread
@@ -15,16 +15,16 @@ public:
     void SetQ(float fQ) { m_fQ = fQ; }
 
     // The audio thread
-    void Reset() { m_fPlayedFreq = 0.0f; } // starts where it is set
+    void Reset() { m_fPlayedFreq = 0.0f; } // the next Step jumps to the set values
     bool IsReset() const { return m_fPlayedFreq == 0.0f; }
     bool Moves() const { return !IsReset() && (m_fPlayedFreq != m_fFreq || m_fPlayedQ != m_fQ); }
-    bool Step(float fWeight) // one of SmoothingWeight; true: the filter has to be designed anew
+    bool Step(float fWeight) // fWeight: from SmoothingWeight. True: design the filter anew.
     {
         const float fFreq = m_fFreq, fQ = m_fQ;
         if (m_fPlayedFreq == fFreq && m_fPlayedQ == fQ)
             return false;
         const bool bStarts = IsReset();
-        // In octaves, so that filters side by side stay evenly apart
+        // In octaves, so that filters side by side keep their distance
         const auto move = [=](float& f, float fTo) {
             f = bStarts || std::abs(fTo - f) < 1e-3f * fTo ? fTo : f * std::pow(fTo / f, fWeight);
         };

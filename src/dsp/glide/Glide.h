@@ -2,15 +2,15 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
-// The way of a value through one block: in equal steps to its target, where it then stays. Several channels may take
-// it.
+// The course of a value through one block: equal steps to a target, where it then stays. Several channels may use the
+// same ramp.
 struct TRamp
 {
     float m_fFrom = 0.0f, m_fStep = 0.0f, m_fTo = 0.0f; // the first frame has m_fFrom + m_fStep
-    long m_lMoving = 0;                                 // frames before it stands still
+    long m_lMoving = 0;                                 // frames in which it moves; all later ones have m_fTo
 
     bool Moves() const { return m_lMoving > 0; }
-    bool Is(float f) const { return m_lMoving == 0 && m_fTo == f; } // all through the block
+    bool Is(float f) const { return m_lMoving == 0 && m_fTo == f; } // true: f all through the block
     float At(long i) const { return i < m_lMoving ? m_fFrom + m_fStep * float(i + 1) : m_fTo; }
 
     void Write(float* pOut, long lFrames) const
@@ -26,7 +26,7 @@ struct TRamp
         for (long i = 0; i < n; ++i)
             pOut[i] = pIn[i] * (m_fFrom + m_fStep * float(i + 1));
         if (m_fTo == 0.0f)
-            std::fill(pOut + n, pOut + lFrames, 0.0f); // also what is no number
+            std::fill(pOut + n, pOut + lFrames, 0.0f); // also where the input is NaN or infinite
         else if (m_fTo != 1.0f)
             Vec::Scale(pIn + n, m_fTo, pOut + n, Vec::TLen(lFrames - n));
         else if (pIn != pOut)
@@ -46,7 +46,7 @@ struct TRamp
         const long n = std::min(m_lMoving, lFrames);
         for (long i = 0; i < n; ++i)
             pOut[i] = pAt0[i] + (m_fFrom + m_fStep * float(i + 1)) * (pAt1[i] - pAt0[i]);
-        if (m_fTo == 0.0f || m_fTo == 1.0f) { // what is not heard may be anything
+        if (m_fTo == 0.0f || m_fTo == 1.0f) { // the unheard side may hold anything, even NaN
             if (const float* p = m_fTo == 0.0f ? pAt0 : pAt1; p != pOut)
                 std::copy(p + n, p + lFrames, pOut + n);
         } else {
@@ -61,18 +61,19 @@ struct TRamp
 class CGlide
 {
 public:
-    // Frames to a new target; 0: the end of the block in which it changes, which depends on the host's blocks
+    // lFrames: length of a glide. 0: it ends with the block in which the target changes, so its length depends on the
+    // host.
     explicit CGlide(long lFrames = 0, float fValue = 0.0f) : m_lLength(lFrames), m_fValue(fValue), m_fTarget(fValue) {}
     static long Frames(float fMilliseconds, float fFs) { return std::max(long(0.001f * fMilliseconds * fFs), 1L); }
 
-    void SetLength(long lFrames) { m_lLength = lFrames; } // of the next changes
+    void SetLength(long lFrames) { m_lLength = lFrames; } // of later changes
     void JumpTo(float f)
     {
         m_fValue = m_fTarget = f;
         m_lLeft = 0;
     }
-    // For effects that hear of a value apart from the block: Set it, take its way with Next once a block, and Jump
-    // there after a reset
+    // For effects that get new values outside of their process call: Set stores a value, Next glides to it, once a
+    // block, and Jump goes there at once, for example after a reset
     void Set(float f) { m_fSet = f; }
     TRamp Next(long lFrames) { return To(m_fSet, lFrames); }
     void Jump() { JumpTo(m_fSet); }
@@ -94,7 +95,7 @@ public:
         const long n = std::min(m_lLeft, lFrames);
         m_lLeft -= n;
         m_fValue = m_lLeft == 0 ? m_fTarget : fFrom + fStep * float(n);
-        // The last step lands on the target itself
+        // The last step lands on the target itself, without rounding errors
         return { fFrom, fStep, m_fValue, m_lLeft == 0 ? n - 1 : n };
     }
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <array>
 
-// Values that belong together, each on a straight line to its new one. What is set on the way waits for its end.
+// Values that glide together, each on a straight line. Values that are set during a glide wait for its end.
 template <size_t N> class CGlideSet
 {
 public:
@@ -13,10 +13,11 @@ public:
         m_bNew |= m_aSet[i] != f;
         m_aSet[i] = f;
     }
-    void Touch() { m_bNew = true; }   // something else of the owner's has to cross over
-    void Reset() { m_bReset = true; } // what is set before the next frame counts at once
+    void Touch() { m_bNew = true; }   // starts a glide without a new value, for cross-fades of the owner's
+    void Reset() { m_bReset = true; } // the values set until the next Begin hold at once
 
-    // Answers for how many of the frames the lines go on as they are
+    // Call it before a run of frames. Answers how many of lFrames may run before the lines end; then call End with the
+    // number of frames that ran.
     long Begin(long lFrames)
     {
         m_bStarts = m_bReset || (m_lLeft == 0 && m_bNew);
@@ -42,11 +43,11 @@ public:
             m_aSteps = {};
     }
 
-    bool Starts() const { return m_bStarts; } // on a new way, with the frames begun
+    bool Starts() const { return m_bStarts; } // true: the last Begin started a new glide
     bool Moves() const { return m_lLeft > 0; }
-    float Value(size_t i) const { return m_aValues[i]; } // the first frame's; the next ones have a step more each
+    float Value(size_t i) const { return m_aValues[i]; } // at the run's first frame; each further frame adds Step
     float Step(size_t i) const { return m_aSteps[i]; }
-    float Share() const { return 1.0f - float(m_lLeft) / float(m_lLength); } // of the way, which is done
+    float Share() const { return 1.0f - float(m_lLeft) / float(m_lLength); } // share of the glide that is done
     float ShareStep() const { return Moves() ? 1.0f / float(m_lLength) : 0.0f; }
 
 private:

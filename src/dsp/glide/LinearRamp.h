@@ -1,12 +1,12 @@
 #pragma once
 
-// A value on its way to a target in equal steps
+// A value that moves to a target in equal steps
 struct TLinearRamp
 {
     float m_fTarget = 0.0f, m_fCurrent = 0.0f, m_fIncrement = 0.0f, m_fStart = 0.0f;
     long m_lCounter = 0, m_lLength = 0; // steps taken, steps to take
 
-    void SetTarget(float fTarget, long lSteps) // below 1 step it jumps
+    void SetTarget(float fTarget, long lSteps) // lSteps below 1: it jumps
     {
         m_fTarget = fTarget;
         m_lCounter = 0;
@@ -24,7 +24,7 @@ struct TLinearRamp
 
     float Advance() { return m_fCurrent += m_fIncrement; }
 
-    // Counts the steps, so that it ends on the target exactly and stays there
+    // Counts the steps: the last one lands exactly on the target, and the value stays there
     float AdvanceExactly(long lSteps = 1)
     {
         m_fCurrent = (m_lCounter += lSteps) < m_lLength ? m_fStart + m_fIncrement * float(m_lCounter) : m_fTarget;

@@ -1,11 +1,11 @@
 #pragma once
 
-// Where a sound breaks off and another one goes on at once: that begins where the first one was, and is itself again
-// after some frames
+// Hides the step where a sound breaks off and another one goes on at once: the new sound starts at the value that the
+// old one would have had next, and this offset fades out within 256 frames
 class CSeam
 {
 public:
-    void Break() { m_bBroken = true; } // before the first block of the other sound
+    void Break() { m_bBroken = true; } // call it before the first block of the new sound
     void Run(float* p, long lFrames)
     {
         constexpr long kFrames = 256;
@@ -13,7 +13,7 @@ public:
             return;
         if (m_bBroken) {
             const float fStep = m_fNext - p[0];
-            m_fStep = -8.0f < fStep && fStep < 8.0f ? fStep : 0.0f; // else something was damaged
+            m_fStep = -8.0f < fStep && fStep < 8.0f ? fStep : 0.0f; // otherwise one of the sounds is damaged: no offset
             m_lLeft = kFrames;
             m_bBroken = false;
         }
@@ -26,7 +26,7 @@ public:
 
 private:
     bool m_bBroken = false;
-    float m_fNext = 0.0f; // where the sound leads
+    float m_fNext = 0.0f; // the sound's next sample, extrapolated
     float m_fStep = 0.0f;
-    long m_lLeft = 0; // of the way back
+    long m_lLeft = 0; // frames until the offset is gone
 };

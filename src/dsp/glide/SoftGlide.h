@@ -1,14 +1,16 @@
 #pragma once
 #include <cmath>
 
-// A factor that follows its target without clicks and then stands still, so that loops can leave it out
+// A gain, 0 or more, that follows its target exponentially, without clicks, and then rests there, so that loops can use
+// a constant
 class CSoftGlide
 {
 public:
-    void Reset() { m_fValue = -1.0f; } // starts at the next target
+    void Reset() { m_fValue = -1.0f; } // the next Run starts at its target
     float Value() const { return m_fValue; }
 
-    // True when the factor moves: then its values are written. The weight is one of SmoothingWeight.
+    // True: the factor moves, and pValues holds it for each frame. False: it is fTarget all through, and pValues isn't
+    // written. fWeight: from SmoothingWeight.
     bool Run(float fTarget, float fWeight, float* pValues, long lFrames)
     {
         if (m_fValue < 0.0f)
