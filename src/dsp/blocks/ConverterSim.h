@@ -1,7 +1,7 @@
 #pragma once
 #include "dsp/blocks/mixing/GenXFade.h"
 
-// A converter to a few bits and back whose bits need not have their ideal weights
+// Simulates a converter to a few bits and back (bit reduction). The bits may deviate from their ideal weights.
 class ConverterSim : public CGenXFade
 {
 public:
@@ -12,7 +12,7 @@ public:
     void OnProcess() override;
     void OnProcess(long, long, ICGen**) override { OnProcess(); }
 
-    void SetMaxAmplitude(float fAmplitude) { m_fAmplitude = fAmplitude; } // at the ends of the code range
+    void SetMaxAmplitude(float fAmplitude) { m_fAmplitude = fAmplitude; } // level at the ends of the code range
     void SetWeightForBit(float fWeight, unsigned long uBit)
     {
         if (uBit < m_vWeights.size())

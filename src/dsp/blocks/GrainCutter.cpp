@@ -96,5 +96,5 @@ bool CGrainCutter::GetAndLockGrain(tGrain& grain, double dPosition, bool)
         dBest = d;
         pBest = &g;
     }
-    return false; // older than all that are kept
+    return false; // dPosition is older than all grains that are kept
 }

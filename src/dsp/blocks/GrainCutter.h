@@ -14,7 +14,7 @@ public:
     struct tGrain
     {
         float* m_apData[kMaxChannels] = {};                 // overwritten by later grains
-        double m_dStart = 0.0, m_dPeak = 0.0, m_dEnd = 0.0; // in the stream; grains are found by their end
+        double m_dStart = 0.0, m_dPeak = 0.0, m_dEnd = 0.0; // in the stream; GetAndLockGrain finds grains by their end
         int m_iLength = 0;                                  // 0: no grain
         int m_iLocks = 0;
         unsigned m_uIndex = 0;
@@ -28,7 +28,7 @@ public:
     void Process() override { m_pAnalyzer->Process(); }
     void CutGrain(int iBufferPos, double dPeak, double dStart, double dEnd, bool bUnvoiced) override;
     void SetGrainSize(float fSize) { m_pAnalyzer->SetGrainSize(fSize); }
-    // The grain that ends nearest; false: there is none, or not any more
+    // The grain whose end is nearest to dPosition. False: there is none yet, or it is no longer kept.
     bool GetAndLockGrain(tGrain& grain, double dPosition, bool bUnused);
     bool UnLockGrain(tGrain grain) { return grain.m_iLocks > 0; }
     CPeriodicityAnalyzer& GetAnalyzer() const { return *m_pAnalyzer; }

@@ -23,7 +23,8 @@ public:
         m_lEnd = m_lHistory;
         m_lCopied = m_lReturn;
     }
-    // Room for the next samples. The past lies right before it: at least the history, valid until the next call.
+    // Answers where to write the next lFrames samples. The past lies right before them: at least lHistory samples,
+    // valid until the next call.
     float* Append(long lFrames)
     {
         // At its end the stream goes on at the front. The past is copied there bit by bit: all of it at once would make
@@ -44,6 +45,6 @@ public:
 
 private:
     CAlignedBuffer<float> m_Buffer;
-    long m_lHistory = 0, m_lReturn = 0, m_lChangeable = 0; // m_lReturn: from the end to the front
+    long m_lHistory = 0, m_lReturn = 0, m_lChangeable = 0; // m_lReturn: how far the stream jumps back to the front
     long m_lEnd = 0, m_lCopied = 0;
 };

@@ -9,7 +9,8 @@ public:
 
     void Init(); // the past is silence
     void WriteData(float* pIn, long long llCount);
-    // The newest llCount samples, oldest first; 0 or more than the window gives the window, and llCount tells
+    // Answers the newest llCount samples, oldest first. For 0, or more than the window, these are the whole window, and
+    // llCount gets its length.
     float* ReadDataLinear(long long& llCount);
 
 private:

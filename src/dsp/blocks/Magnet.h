@@ -11,7 +11,7 @@ public:
     explicit CMagnet(int iDomains) : m_vStates(std::size_t(iDomains)) {}
     virtual ~CMagnet() = default;
 
-    // One switching field per domain; the caller keeps the table alive. Another length changes nothing.
+    // One switching field per domain; the caller keeps the table alive. A table of another length is ignored.
     void SetSwitchingHTable(float* pFields, int iLength)
     {
         if (std::size_t(iLength) == m_vStates.size())

@@ -5,8 +5,8 @@ class CGrainCutterDelegate
 {
 public:
     virtual ~CGrainCutterDelegate() = default;
-    // Where the analyser's input buffer holds the grain's first sample; the period's pitch mark; the marks before and
-    // behind it; whether the stretch is unvoiced
+    // iBufferPos: place of the grain's first sample in the analyser's input buffer. dPeak: the period's pitch mark;
+    // dStart, dEnd: the marks before and behind it. bUnvoiced: there is no pitch here.
     virtual void CutGrain(int iBufferPos, double dPeak, double dStart, double dEnd, bool bUnvoiced) = 0;
 };
 

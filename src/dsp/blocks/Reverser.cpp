@@ -69,8 +69,8 @@ void CReverser::Reset()
     m_bReset = true;
 }
 
-// Steers the write position to the nearest segment start, so that it arrives after these frames. A segment that should
-// start at once is caught up with by the end of the block.
+// Steers the write position to the nearest segment start, so that it arrives there after lFrames. With 0 frames the
+// segment should start now: the write position catches up by the end of the block.
 void CReverser::StartSync(TChannel& c, long lFrames)
 {
     const long lLate = lFrames == 0 ? long(m_pProcData.m_lFrames) : 0;
@@ -149,14 +149,15 @@ void CReverser::Process(TChannel& c, bool bReset)
         if (lEdge < m_lFade)
             y *= float(lEdge) / float(m_lFade);
 
-        const float x = std::abs(c.m_pIn[i]) < 1e10f ? c.m_pIn[i] : 0.0f; // else 0 % of it would be no number
+        // NaN would be heard even with a dry level of 0 %
+        const float x = std::abs(c.m_pIn[i]) < 1e10f ? c.m_pIn[i] : 0.0f;
         c.m_pOut[i] = fWet * y + fDry * x;
         Store(c, c.m_lWrite, x);
         if (c.m_lSyncLeft > 0) {
             c.m_dSyncPos += c.m_dSyncStep;
             const long lTo = --c.m_lSyncLeft ? long(c.m_dSyncPos) : c.m_lSyncTarget;
             for (long k = c.m_lWrite + 1; k < std::min(lTo, lLength); ++k)
-                Store(c, k, x); // leaves no old samples behind where it hurries
+                Store(c, k, x); // fills the places that it skips, where old samples would remain
             c.m_lWrite = std::max(lTo, 0L);
             if (c.m_lWrite >= lLength) { // on into the next segment
                 c.m_lWrite -= lLength;

@@ -21,10 +21,10 @@ public:
 
     // A channel of -1: all
     virtual void SetDelay(long lChannel, float fMilliseconds);       // segment length
-    virtual void SetDelaySmooth(long lChannel, float fMilliseconds); // how long a new length takes
+    virtual void SetDelaySmooth(long lChannel, float fMilliseconds); // how long the glide to a new length takes
     virtual void SetDry(long lChannel, float fPercent);
     virtual void SetWet(long lChannel, float fPercent);
-    virtual void SetSyncPoint(long lFrames); // a segment shall start then; -1: nothing to sync to
+    virtual void SetSyncPoint(long lFrames); // a segment shall start in lFrames frames; -1: no sync
     virtual void SetSyncPhase(float fPhase); // jumps to this place in a segment, 0 to 1
 
 private:
@@ -36,10 +36,11 @@ private:
         CAlignedBuffer<float> m_Ring;
         double m_dLength = 0.0; // two segments, gliding
         long m_lWrite = 0;
-        // What was written since the last reset: from 0 up to the first, and between the others. The rest plays
-        // silence, so that nobody has to clear a long ring.
+        // The parts of the ring written since the last reset: from 0 to m_lValid, and from m_lValidFrom to m_lValidTo.
+        // The rest reads as silence, so that a reset needn't clear a long ring.
         long m_lValid = 0, m_lValidFrom = 0, m_lValidTo = 0;
-        // A sync on its way: frames left, the write position in between, its step and its end
+        // Sync in progress: frames left and the write position at its end; the present write position and its step per
+        // frame
         long m_lSyncLeft = 0, m_lSyncTarget = 0;
         double m_dSyncPos = 0.0, m_dSyncStep = 0.0;
     };

@@ -19,7 +19,7 @@ public:
     unsigned long m_uLength = 0, m_uPos = 0; // frames
 };
 
-// A whole sound at another rate; behind its end comes silence
+// Converts a whole sound from the rate dFrom to dTo. Behind its end comes silence.
 inline void ConvertRate(float const* pIn, long lIn, double dFrom, float* pOut, long lOut, double dTo,
                         unsigned uComplexity)
 {

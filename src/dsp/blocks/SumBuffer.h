@@ -6,10 +6,10 @@
 class CSumBuffer
 {
 public:
-    CSumBuffer(unsigned uChannels, unsigned uMaxFrames); // per channel room for twice that, or more
+    CSumBuffer(unsigned uChannels, unsigned uMaxFrames); // room for 2 * uMaxFrames per channel, or more
     virtual ~CSumBuffer() = default;
 
-    // What would land before the read position, or too far ahead of it to fit, is dropped
+    // Samples that would land before the read position, or too far ahead of it to fit, are dropped
     void Sum(float** ppIn, unsigned uChannels, unsigned uFrames, int iOffset);
     void Sum(float* pIn, unsigned uFrames, int iOffset) { Sum(&pIn, 1, uFrames, iOffset); }
     void Read(float** ppOut, unsigned uChannels, unsigned uFrames);

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-// The last stage of a tape path: its saturation and compression, which comes from where the compressors are
+// Interface of the tape path's last stage, saturation and compression. It is implemented among the compressors.
 class CTapeCompressor : public CGen
 {
 public:
@@ -19,8 +19,8 @@ public:
 class CTrueTapeProc : public CGen
 {
 public:
-    // The compressor has as many channels and works in place. Without one there is neither a drive nor coefficients to
-    // set.
+    // pCompressor: for as many channels, works in place. Null: none; then SetDrive and the functions for coefficients
+    // must not be called.
     CTrueTapeProc(CProcData& procData, long lChannels, std::unique_ptr<CTapeCompressor> pCompressor);
 
     using CGen::Process;
@@ -31,7 +31,7 @@ public:
     void Reset() override;
     void Process() override;
 
-    virtual void SetDistScale(float fDB); // where the clipper ends
+    virtual void SetDistScale(float fDB); // level at which the soft clipper is flat
     virtual void SetDrive(float fDrive) { m_pCompressor->SetGain(fDrive); }
     virtual void SetBandpass(float fLowHz, float fHighHz);
     virtual void SetCompBypass(bool bBypass) { m_bBypass = bBypass; }

@@ -2,8 +2,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
-// One writer hands a mono stream to up to 128 readers, the clients. What a client has not given back is never
-// overwritten. Positions count the samples written since the last reset. Calls from several threads have to be
+// Passes a mono stream from one writer to up to 128 readers, the clients. Samples that a client hasn't released are
+// never overwritten. Positions count the samples written since the last reset. Calls from several threads have to be
 // serialised.
 class VXDSPRingBuffer
 {
@@ -17,14 +17,15 @@ public:
     long long TotalRead(int iClient) const { return IsClient(iClient) ? m_vRead[iClient] : 0; }
     bool FullOrEmpty(int iClient) const { return (m_llWritten - TotalRead(iClient)) % Size() == 0; }
 
-    // Counts go in as the wish and come out as what was done
+    // llCount, llFrames: the wanted count, replaced by the actual one
     void Write(float const* pIn, long long& llCount);
     void WriteAndCombineChannels(float const* pInterleaved, int iChannels, long long& llFrames); // their average
-    // Looks at the stream from a position on, at most up to the ring's end; null and 0 when the ring doesn't hold it
+    // Answers the samples from llPosition on, without releasing them, at most up to the ring's end. Null and a count of
+    // 0: the ring doesn't hold this position.
     float* Read(long long llPosition, long long& llCount);
-    void Release(int iClient, long long llPosition); // gives back what lies before
-    // The client's next samples, given back at once: to be used before the next write. The position limits the count to
-    // what was written after it.
+    void Release(int iClient, long long llPosition); // releases all samples before llPosition
+    // Answers the client's next samples and releases them at once: use them before the next write. There are never more
+    // than were written behind llPosition.
     float* ReadAndRelease(int iClient, long long& llCount, long long& llPosition);
     void ResetClient(int iClient); // skips to what is written from now on
 

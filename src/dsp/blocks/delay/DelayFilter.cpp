@@ -7,7 +7,8 @@
 CDelayFilter::CDelayFilter(CProcData& procData, float fMaxDelayMs, long lChannels)
     : CGen(procData), m_vChannels(size_t(std::clamp(lChannels, 0L, kMaxChannels)))
 {
-    // Written first, the block must not reach the oldest samples that are read, modulated and between samples
+    // The block is written before it is read, and must not reach the oldest samples that modulation and interpolation
+    // read
     const long lMargin = procData.m_lMaxFrames + long(std::ceil(ModulationRange(1L << 40))) + 4;
     for (TChannel& c : m_vChannels) {
         c.m_pOut = m_pDummyBuf;
@@ -98,7 +99,7 @@ static float Shift(float fMod, float fDepth)
     return f < -1.0f ? -1.0f : f > 1.0f ? 1.0f : f;
 }
 
-// The delayed samples of a chunk whose first frame is written at lWrite, on the way from the old delay to the new one
+// The delayed samples of a chunk whose first frame is written at lWrite, cross-fading from the old delay to the new one
 void CDelayFilter::ReadChunk(TChannel& c, const TBlock& block, long lWrite, long lFrom, long lCount, float* pOut)
 {
     alignas(64) float aShift[kChunk], aNew[kChunk];
@@ -120,7 +121,7 @@ void CDelayFilter::ReadChunk(TChannel& c, const TBlock& block, long lWrite, long
         pOut[i] += fStep * float(int32_t(lFrom) + i) * (aNew[i] - pOut[i]);
 }
 
-// A delay so short that the filter's own output comes back within a few samples
+// For a delay so short that the filter's own output comes back within a few samples
 void CDelayFilter::ProcessShort(TChannel& c, const TBlock& block)
 {
     const bool bModulated = m_eModulationMode == kCoefficient && m_eMode == kAllpass;

@@ -7,8 +7,8 @@
 
 // A delay, comb or allpass for up to 8 channels. With x the input and D the delay,
 //     y = delayed gain * memory[D ago] + feed-forward * x        memory = x + feedback * y
-// where the plain delay leaves out both feeds. A new delay is cross-faded over one block, and so is the plain delay's
-// gain; the read position or the allpass coefficient can be modulated sample by sample.
+// where the plain delay has neither feedback nor feed-forward. A new delay is cross-faded over one block, and so is the
+// plain delay's gain; the read position or the allpass coefficient can be modulated sample by sample.
 class CDelayFilter : public CGen
 {
 public:
@@ -30,7 +30,7 @@ public:
     // Below 0: all channels. The shortest delay is 1 sample.
     virtual void SetDelayTime_ms(float fMilliseconds, long lChannel);
     virtual void SetDelayTime(long lSamples, long lChannel);
-    // The input of the last block's lCount frames as it was the delay, less lOffset, before
+    // A further tap: the memory of the last block's lCount frames, delayed by the channel's delay less lOffset
     virtual void GetDelayTap(long lOffset, long lChannel, float* pOut, long lCount);
     virtual void TickleMemory();
     void SetFilterMode(FilterMode eMode); // clears the gains that the mode has no use for, and resets
@@ -50,9 +50,9 @@ private:
         TShared<long> m_lTarget{ 1 };
         TShared<float> m_fDepth{ 0.0f };
         long m_lDelay = 1;
-        float m_fPlayedGain = 1.0f; // of the plain delay
+        float m_fPlayedGain = 1.0f; // gain at the end of the last block; only the plain delay fades it
     };
-    // What holds for one channel during one block
+    // Values of one channel that hold for a whole block
     struct TBlock
     {
         long m_lFrames, m_lOld, m_lNew;

@@ -4,8 +4,8 @@
 #include "platform/Shared.h"
 #include <memory>
 
-// One or two channels with up to 100 taps each, which it adds to what the outputs hold. A tap's new delay or gain fades
-// in over one block.
+// A delay for one or two channels with up to 100 taps each. The taps are added to what the outputs hold. A tap's new
+// delay or gain fades in over one block.
 class CDelayFilterMultiTap : public CGen
 {
 public:

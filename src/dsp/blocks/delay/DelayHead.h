@@ -4,18 +4,19 @@
 #include <algorithm>
 #include <cmath>
 
-// A place behind the newest sample of a delay line that follows its target softly, and exactly however long the delay
-// is. Move it for a block, then read pieces of the block, each before its samples are written.
+// A read head of a delay line. Its delay glides to a target, with the same precision however long the delay is. Call
+// Move once a block, then Read for pieces of the block, each before its samples are written.
 class CDelayHead
 {
 public:
-    static constexpr double kShortest = 4.0; // it reads between its neighbours
+    static constexpr double kShortest = 4.0; // frames: interpolation needs samples on either side
 
     void JumpTo(double dDelay) { m_dDelay = dDelay; }
     double Delay() const { return m_dDelay; } // at the end of the last block
 
-    // pShifts: what is added to the target, frame by frame, or null. It takes the way if there is one: until the next
-    // call it has to stay. dWeight: of one step towards the target; dFastest: the most of one step.
+    // pShifts: added to the target, frame by frame, or null. pWay: receives the head's course if it moves, and has to
+    // stay valid until the next call. dWeight: share of the distance to the target that is covered in a frame;
+    // dFastest: largest step in a frame.
     void Move(double dTarget, float* pShifts, float* pWay, double dWeight, double dFastest, double dLongest,
               long lFrames)
     {
@@ -35,14 +36,14 @@ public:
         m_dDelay = !pShifts && std::abs(d - dTarget) < 1e-3 ? dTarget : d;
     }
 
-    // How many of the frames from lFrom on may be read before the first of them is written: 1 to lFrames
+    // How many frames from lFrom on may be read before the first of them is written, for feedback loops: 1 to lFrames
     long Ahead(long lFrom, long lFrames) const
     {
         const long lShortest =
             m_pWay ? m_lDelay + long(std::floor(Vec::MinValue(m_pWay + lFrom, Vec::TLen(lFrames)))) - 3 : m_lDelay;
         return std::clamp(lShortest, 1L, lFrames);
     }
-    // lWrite: where the first of them will be written
+    // lWrite: where the first of the frames will be written
     void Read(CInterpolatedDelayLine& line, long lWrite, long lFrom, float* pOut, long lFrames) const
     {
         if (m_pWay)
@@ -50,7 +51,7 @@ public:
         else
             line.ReadAtPosition(lWrite - m_lDelay, pOut, lFrames);
     }
-    // As if nothing had been written before lSince: that costs less than to clear a long line
+    // Like Read, but all that was written before lSince counts as silence: that costs less than to clear a long line
     void ReadSince(long lSince, CInterpolatedDelayLine& line, long lWrite, long lFrom, float* pOut, long lFrames) const
     {
         Read(line, lWrite, lFrom, pOut, lFrames);
@@ -65,6 +66,6 @@ public:
 
 private:
     double m_dDelay = kShortest;
-    long m_lDelay = 0;             // its whole samples at the start of the block
-    const float* m_pWay = nullptr; // what comes to them; null: it stands still
+    long m_lDelay = 0;             // whole samples of the delay at the start of the block
+    const float* m_pWay = nullptr; // added to m_lDelay, frame by frame; null: the head stands still
 };

@@ -61,7 +61,7 @@ void CDelayLine::WriteAtPosition(long lPosition, const float* pIn, long lCount)
 }
 
 namespace {
-// Each reads between x[kBefore] and the next one, one sample or eight at once
+// Interpolations between x[kBefore] and the next sample, for one output or eight at once
 struct TLinear
 {
     static constexpr int kBefore = 0, kPoints = 2;
@@ -120,8 +120,9 @@ template <class T> static T LoadAs(const float* p)
     return v;
 }
 
-// Reads at lPosition + i + shift(i), which tells one shift or eight. Samples whose shifts have the same whole part lie
-// in one piece, and slow movements make that the rule: it is taken to go on, so that no load waits for the shifts.
+// Reads at lPosition + i + shift(i), where shift answers one value or eight. Samples whose shifts have the same whole
+// part lie in one piece. Slow movements make that the rule, so the last whole part is assumed to go on: then no load
+// waits for the shifts.
 template <class F> void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& shift, float* pOut, long lCount)
 {
     if (lCount < 1)
@@ -152,7 +153,7 @@ template <class F> void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& sh
                 Store8(pOut + i, interpolate(a, vFraction));
                 continue;
             }
-            // Eight samples from anywhere
+            // The whole parts differ: eight samples from anywhere
             TInt8 vWhole = __builtin_convertvector(vShift, TInt8);
             vWhole += TInt8(__builtin_convertvector(vWhole, TFloat8) > vShift);
             const TUInt8 vuFrom =
@@ -188,7 +189,8 @@ void CInterpolatedDelayLine::ReadMoving(long lPosition, float const* pShifts, fl
 
 void CInterpolatedDelayLine::ReadDelayed(long lPosition, long lAhead, float const* pDelays, float* pOut, long lCount)
 {
-    const float fSix = 2.0f - float(lAhead), fFour = fSix - 1.0f; // from here on so many points have been written
+    // Delays from which on six or four points have been written
+    const float fSix = 2.0f - float(lAhead), fFour = fSix - 1.0f;
     if (lCount > 0 && Vec::MinValue(pDelays, Vec::TLen(lCount)) >= fSix) {
         m_iInterpolation = kSixPoints;
         return ReadMoving(lPosition, pDelays, -1.0f, pOut, lCount);

@@ -2,10 +2,11 @@
 #include "platform/AlignedBuffer.h"
 #include <cstdint>
 
-// For memories that feed themselves: one bad sample must not go round for ever
+// For memories with feedback: NaN, infinite and huge samples become 0, since they would go round for ever
 inline float KeptSample(float f) { return -1e15f < f && f < 1e15f ? f : 0.0f; }
 
-// For loops that may gain more than they lose: they end 18 dB above full scale, where no normal sound is touched
+// For feedback loops whose gain may exceed 1: clips at fBound, 18 dB above full scale, where no normal sound is
+// touched. NaN becomes 0.
 inline float BoundedSample(float f, float fBound = 8.0f)
 {
     return f > -fBound ? (f < fBound ? f : fBound) : (f == f ? -fBound : 0.0f);
@@ -16,14 +17,15 @@ inline float BoundedSample(float f, float fBound = 8.0f)
 class CDelayLine
 {
 public:
-    // A ring of the next power of two, or larger if the delay needs it, so that it may be written before it is read.
-    // Loops rely on the size: without a delay, what is written comes back a whole ring later when it is read first.
+    // The ring's size is the next power of two from lMaxLength on, or from lDelay + 1 if that is larger, so that a
+    // sample may be written before it is read. Feedback loops rely on this size: with a delay of 0 and reading before
+    // writing, a sample comes back after a whole ring.
     CDelayLine(long lMaxLength, long lDelay);
 
-    // Gives the ring exactly this size, a power of two. In a larger one samples before the split stay where they are,
-    // and the others keep their distance from the end; a smaller one is silent.
+    // Gives the ring exactly the size uSize, a power of two. If it grows, samples before uSplit stay where they are and
+    // the others keep their distance from the end; otherwise it is silent.
     void Allocate(unsigned long uSize, unsigned long uSplit);
-    void Reset();                            // silence; the reader is again the delay behind the writer
+    void Reset();                            // silence; the read position is again m_lDelay behind the write position
     void SetDelayTimeInSamples(long lDelay); // also empties the line
     void Clear() { m_Ring.Clear(); }
     void TickleMemory() const;
@@ -83,7 +85,7 @@ public:
 protected:
     explicit CDelayLine(long lLength); // the next power of two
 
-    // Copies of the first samples behind the last one: 8 are interpolated at once, each from up to 6
+    // Copies of the first samples behind the last one: 8 outputs are interpolated at once, each from up to 6 samples
     static constexpr size_t kGuard = 8 + 4;
     float At(long lPosition) const { return m_Ring[size_t(lPosition) & m_uMask]; }
 
@@ -96,22 +98,22 @@ protected:
 class CInterpolatedDelayLine : public CDelayLine
 {
 public:
-    // The last one reads between 3 samples on either side, the others between up to 2. Only it keeps the treble of a
-    // moving sound.
+    // kSixPoints interpolates between 3 samples on either side, the others between up to 2. Only kSixPoints keeps the
+    // treble of a sound whose read position moves.
     enum : int { kLinear, kQuadratic, kHermite, kSixPoints };
 
     explicit CInterpolatedDelayLine(long lLength) : CDelayLine(lLength) {} // a ring of the next power of two
 
     float ReadInterpolatedSampleAtPosition(float fPosition) const { return ReadBetween(0, fPosition); }
     void ReadInterpolatedAtPosition(float const* pPositions, float* pOut, long lCount);
-    // The same with the whole part apart, which keeps the fraction exact however long the line is
+    // Reads at lPosition + fShift. With the whole part apart the fraction stays exact however long the line is.
     float ReadBetween(long lPosition, float fShift) const;
-    // Reads at position + i + scale * shift i
+    // pOut[i]: the sound at lPosition + i + fScale * pShifts[i]
     void ReadMoving(long lPosition, float const* pShifts, float fScale, float* pOut, long lCount);
 
-    // What was written pDelays[i] samples before lPosition + i, at its best: near the newest sample, which lies lAhead
-    // behind lPosition + i, there are too few samples for six points. All kinds agree at whole samples, so that a sweep
-    // goes from one to the other without a step. Delays from -lAhead on.
+    // pOut[i]: the sound pDelays[i] samples before lPosition + i, interpolated as well as possible: from six points, or
+    // from fewer near the newest sample, which lies at lPosition + i + lAhead. All kinds agree at whole samples, so
+    // that a sweep goes from one to the other without a step. pDelays: -lAhead or more.
     void ReadDelayed(long lPosition, long lAhead, float const* pDelays, float* pOut, long lCount);
 
     int m_iInterpolation = kLinear;

@@ -3,17 +3,17 @@
 #include "dsp/glide/DelayFade.h"
 #include <algorithm>
 
-// A delay of whole samples that cross-fades to every new length, in the same time for blocks of any size. The first
-// one after a reset holds from the start.
+// A delay of whole samples that cross-fades to every new length; the fade takes the same time for blocks of any size.
+// The first length after a reset holds from the start.
 class CFadingDelay
 {
 public:
-    static constexpr long kMaxFrames = 512; // that may be written or read at a time
+    static constexpr long kMaxFrames = 512; // longest block that may be written or read at once
 
     CFadingDelay(long lLongest, long lFadeFrames, CDelayFade::ECurve eCurve = CDelayFade::kLinear)
         : m_Line(lLongest + kMaxFrames, 0), m_Fade(eCurve), m_lLongest(lLongest), m_lFadeFrames(lFadeFrames)
     {}
-    // For another sample rate: as if it were new. Allocates only for a longer delay than ever
+    // For another sample rate: leaves the delay as if newly built. Allocates only for a longer delay than ever before.
     void Prepare(long lLongest, long lFadeFrames)
     {
         if (m_Line.Size() < lLongest + kMaxFrames)
@@ -37,8 +37,9 @@ public:
         m_Line.Write(pIn, lFrames);
         m_lWritten = std::min(m_lWritten + lFrames, m_Line.Size());
     }
-    void ReadWritten(float* pOut, long lFrames) { Read(-lFrames, pOut, lFrames); } // what belongs to the last Write
-    // For loops, what belongs to the next Write: no more than Ahead frames
+    // Delayed sound for the frames of the last Write
+    void ReadWritten(float* pOut, long lFrames) { Read(-lFrames, pOut, lFrames); }
+    // For feedback loops, delayed sound for the frames of the next Write: no more than Ahead() frames
     void ReadAhead(float* pOut, long lFrames) { Read(0, pOut, lFrames); }
     long Ahead() const { return m_bFresh ? m_lDelay : std::min(m_Fade.ShorterDelay(), m_lDelay); }
 
@@ -57,7 +58,7 @@ private:
             m_Fade.End(lFrames);
         }
     }
-    void ReadLine(long lFrom, float* pOut, long lFrames) // from the next frame to be written
+    void ReadLine(long lFrom, float* pOut, long lFrames) // lFrom: counted from the next frame to be written
     {
         m_Line.ReadAtPosition(m_Line.GetWritePosition() + lFrom, pOut, lFrames);
         if (const long lSilent = -lFrom - m_lWritten; lSilent > 0)
@@ -68,5 +69,5 @@ private:
     long m_lWritten = 0; // since the last reset; before it there was silence
     CDelayFade m_Fade;
     long m_lLongest, m_lFadeFrames, m_lDelay = 0;
-    bool m_bFresh = true; // nothing was heard yet
+    bool m_bFresh = true; // nothing has been read since the last reset
 };

@@ -11,19 +11,21 @@ public:
 
     void Setup() { SetDelay(1.0f, 0); }
     void SetDelay(float fSamples, long lFadeFrames); // at least 0.1; during a fade it waits for the end of the fade
-    void SetMaxDelay(long lSamples);                 // shortens the ring or gives it back; what it holds stays
+    // Shortens the ring in use or lengthens it again; the newest samples stay
+    void SetMaxDelay(long lSamples);
     void Reset();
     void PreloadAPInput(float f); // as if this value had always come in
     void TickleMemory() const;
 
     float ProcessOneStep(float f)
     {
-        m_Ring[m_uWrite] = KeptSample(f); // first, for the shortest delays
+        m_Ring[m_uWrite] = KeptSample(f); // before reading: the shortest delays need this sample
         const float fOut = ReadAllpassOutput();
         m_uWrite = (m_uWrite - 1) & m_uMask;
         return fOut;
     }
-    // The two halves, for a loop that makes its input from the output: read once, then write. Delays from 1.1 on.
+    // ProcessOneStep in two halves, for a loop that makes its input from the output: read once, then write. Delays from
+    // 1.1 on.
     float ReadAllpassOutput() { return m_bFading ? ReadFading() : Allpass(Tap(m_lTap), m_fCoeff, m_fState); }
     void Write(float f)
     {
@@ -32,7 +34,7 @@ public:
     }
     float Tap(long lAgo) const { return m_Ring[(m_uWrite + size_t(lAgo)) & m_uMask]; } // 1: the newest input
 
-    // Adds a shape to the young end of the delay and takes its mirror image from the old end
+    // Adds a shape to the newest samples of the delay and subtracts its mirror image from the oldest ones
     void AddDisplacement(float* pShape, long lCount);
     float GetDelay() const { return m_fDelay; }
     float GetMaxDelay() const { return float(m_uMask); }
@@ -50,7 +52,7 @@ private:
     size_t m_uWrite = 0, m_uMask;
     long m_lTap = 0;
     float m_fDelay = 0.0f, m_fCoeff = 0.0f, m_fState = 0.0f;
-    // A fade moves the tap first, then turns to the new fraction
+    // A fade blends over to the new tap and, from its middle on, to the allpass for the new fraction
     bool m_bFading = false;
     long m_lNewTap = 0, m_lFade = 0, m_lFadePos = 0;
     float m_fNewDelay = 0.0f, m_fNewCoeff = 0.0f, m_fNewState = 0.0f;

@@ -59,7 +59,7 @@ void CIntWriteDelay::Run(long lFirst, long lFrames)
     const auto sine = line(kSin), cosine = line(kCos), position = line(kPosition), posDepth = line(kPosDepth),
                ampDepth = line(kAmpDepth), ampForm = line(kAmpForm), level = line(kLevel);
     const float fLast = float(m_lLength - CMovingWrite::kCells);
-    float aValues[kPiece], aPositions[kPiece + 1], aSlopes[kPiece]; // of positions, the last piece's last one ahead
+    float aValues[kPiece], aPositions[kPiece + 1], aSlopes[kPiece]; // aPositions[0]: the last one of the piece before
     for (int32_t i = 0; i < int32_t(lFrames); ++i) {
         const float fMod = pMod0[i] * sine(i) + pMod1[i] * cosine(i);
         aPositions[i + 1] = std::min(std::max(position(i) + fMod * posDepth(i), 0.0f), fLast);

@@ -3,8 +3,8 @@
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
 
-// A delay whose read point stands and whose write point moves, so that the pitch shift of a moving source has neither
-// gaps nor clicks; the movement also shapes the level. Adds to what the output holds.
+// A delay whose read position is fixed and whose write position moves, so that the pitch shift of a moving source has
+// neither gaps nor clicks; the movement also shapes the level. Adds to what the output holds.
 class CIntWriteDelay : public CGen
 {
 public:

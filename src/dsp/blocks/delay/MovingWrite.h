@@ -3,19 +3,20 @@
 #include <algorithm>
 #include <cstdint>
 
-// Writes to a delay line between its cells, from a source that moves: each sample is a triangle over four of them, as
-// wide as the source is fast. The cells stay in a register while the source keeps its distance.
+// Writes the sound of a moving source into a delay line, also between its cells: each sample is spread over up to four
+// cells as a triangle, whose width follows the source's speed. The cells stay in a register while the source keeps its
+// distance.
 class CMovingWrite
 {
 public:
     static constexpr long kCells = 4;
 
-    // One over half the width, from the cells that the source moves ahead a frame. One that jumps counts as nearly as
-    // fast as the sound.
+    // 1 / half the triangle's width. fSpeed: cells per frame by which the source moves ahead; it is limited to nearly
+    // the speed of sound, for sources that jump.
     static float Slope(float fSpeed) { return 1.0f / (1.0f + std::clamp(fSpeed, -0.9375f, 0.9375f)); }
 
-    // pNow is the cell that is due, one further with each call. The triangle's middle lies iCell + fMiddle ahead of it,
-    // where fMiddle is 1 to 2.
+    // pNow: the cell that is read in this frame, one further with each call. The triangle's middle lies iCell + fMiddle
+    // ahead of it, where fMiddle is 1 to 2.
     void Add(float* pNow, int32_t iCell, float fMiddle, float fSlope, float fSample)
     {
         constexpr TFloat4 kLanes = { 0.0f, 1.0f, 2.0f, 3.0f };

@@ -81,7 +81,7 @@ void CSimpleDelay::FindPeaks(TChannel& c, long lStride, long lOffset, uint32_t u
     }
 }
 
-// Old samples come from the ring, those that are younger than the chunk straight from the input
+// Samples from before the chunk come from the ring, those of the chunk itself straight from the input
 void CSimpleDelay::DelayChunk(TChannel& c, long lFrom, long lCount, long lStride, long lOffset, long lDelay,
                               float* pOut)
 {

@@ -11,12 +11,12 @@ public:
     CSimplestDelay(CProcData& procData, int iChannels, long long llLength, int iTaps);
 
     void Reset() override;
-    void Set(int iTap, long long llDelay); // starts at the whole length
+    void Set(int iTap, long long llDelay); // until then the tap has the whole length
     long long Size(int iTap) const { return m_vDelays[iTap]; }
-    bool Write(int iChannel, float* pIn, long long llCount); // false: longer than the ring, and dropped
+    bool Write(int iChannel, float* pIn, long long llCount); // false: the block is longer than the ring and was dropped
     void Update(long long llCount) { m_llPos = (m_llPos + llCount) % m_llLength; }
-    // Valid until the next read or write of the channel. Null when the block is longer than the ring. The whole length
-    // is there only before the block is written.
+    // Answers the delayed block, valid until the next read or write of the channel. Null: the block is longer than the
+    // ring. With a delay of the whole length, read before the block is written.
     float* Read(int iTap, int iChannel, long long llCount);
     float MaxMagnitude(int iChannel) const; // below 0: of all channels
     bool Empty() const { return MaxMagnitude(-1) == 0.0f; }

@@ -37,7 +37,7 @@ void CSweptDelay::Process(const float* pIn, long lDelay, const float* pShifts, c
         m_Line.WriteAtPosition(m_lWrite, pIn, lFrames);
         Read(0, lFrames, lDelay, pShifts, pOut);
     } else {
-        // As much at a time as was written before: the tap reaches 3 samples beyond its place
+        // Pieces so short that all they read has been written: interpolation reaches 3 samples beyond the read position
         const float fShortest = float(lDelay) + Vec::MinValue(pShifts, Vec::TLen(lFrames));
         const long lPiece = std::max(long(std::ceil(fShortest)) - 3, 1L);
         float* const pFed = m_vFed.data();

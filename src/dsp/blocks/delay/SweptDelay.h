@@ -12,9 +12,10 @@ public:
     // The tap is smoothed with these weights of its present and its last two values
     void SetTap(float fPresent, float fLast, float fBefore);
     void Reset();
-    // pOut, not pIn: the sound of lDelay + pShifts[i] samples ago, from 1 on. It goes round with a gain below 1.
+    // pOut, which must not be pIn, gets the sound of lDelay + pShifts[i] samples ago; that has to be 1 or more.
+    // feedback: below 1.
     void Process(const float* pIn, long lDelay, const float* pShifts, const TRamp& feedback, float* pOut, long lFrames);
-    // The same without a sound, for blocks in which nobody hears it and nothing goes round
+    // Like Process without an output, for blocks in which nobody hears the delay and the feedback is 0
     void Skip(const float* pIn, long lDelay, const float* pShifts, long lFrames);
 
 private:
@@ -24,6 +25,6 @@ private:
     CInterpolatedDelayLine m_Line;
     long m_lWrite = 0;
     float m_aWeight[3] = { 1.0f, 0.0f, 0.0f };
-    CAlignedBuffer<float> m_vTap; // behind its last two values
+    CAlignedBuffer<float> m_vTap; // the block's samples as read, behind the last two of the block before
     CAlignedBuffer<float> m_vFed;
 };

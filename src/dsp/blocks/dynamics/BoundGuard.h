@@ -2,8 +2,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
-// Protects what follows from a feedback path that has run away: the first sample that is too loud, infinite or no
-// number fades its buffer out, and it stays silent until a reset. Works in place.
+// Mutes a feedback path that has run away, to protect what follows: the first sample that is too loud, infinite or NaN
+// fades its buffer out, and silence follows until a reset. Works in place.
 class CBoundGuard : public CGen
 {
 public:
@@ -14,7 +14,7 @@ public:
     void SetInput(long lIndex, float* pBuffer) override;
     void Reset() override { m_bTripped = false; }
     void Process() override;
-    bool IsTripped() const { return m_bTripped; } // the owner may want to reset what ran away
+    bool IsTripped() const { return m_bTripped; } // then the owner may want to reset the feedback path
     void SetThreshold(float fThreshold) { m_fThreshold = fThreshold; }
 
 private:

@@ -56,7 +56,8 @@ void CCompressorBase::SetAutoGainPoint(float fDB)
     CalcAutoGain();
 }
 
-// A fader and automation may move two of its parameters at once: neither may leave a gain that doesn't know the other's
+// Two threads, such as a fader's and automation's, may change two of its parameters at once: the last result must have
+// both
 void CCompressorBase::CalcAutoGain()
 {
     m_NewAutoGain.Run([this] {
@@ -110,7 +111,7 @@ void CCompressorBase::PostProcess(float* pSignal)
         Vec::RampMul(pSignal, fFirst, fStep, pSignal, uFrames);
         m_fOldMakeUp = fMakeUp;
         m_fOldAutoGain = fAutoGain;
-        if (m_bLimiter) // whose gains were made for the new factor
+        if (m_bLimiter) // because the limiter's gains were made for the new factor
             Vec::Clip(pSignal, -1.0f, 1.0f, pSignal, uFrames);
     }
     const long lClip = m_lClipMode;
@@ -118,7 +119,7 @@ void CCompressorBase::PostProcess(float* pSignal)
         Clip(pSignal, lClip, uFrames);
         return;
     }
-    const long lOld = std::exchange(m_lOldClipMode, lClip); // fades over
+    const long lOld = std::exchange(m_lOldClipMode, lClip); // cross-fades
     const float fWeight = uFrames ? 1.0f / float(uFrames) : 0.0f;
     for (Vec::TLen i = 0; i < uFrames; ++i) {
         float fFromOld = pSignal[i];
@@ -213,7 +214,7 @@ void CCompressorBase::FinishBlock()
     if (m_bSmooth.Take())
         DoSmoothGR(m_fLastGain, fGain);
     m_fLastGain = fGain;
-    if (!m_bLimiter) { // switched on again, it starts from here
+    if (!m_bLimiter) { // when switched on again, it starts from here
         m_fLimiter = 1.0f;
         m_fOldLimiterGain = m_fLimiterGain;
     }

@@ -10,12 +10,12 @@
 class CCompressorBase : public CGen
 {
 public:
-    // Parameters. Every model handles make-up, auto gain, clip mode and limiter alike, and those of the others that it
-    // has.
+    // Parameters of Coefficients. All models treat make-up, auto gain, clip mode and limiter alike; of the others each
+    // model has only some.
     enum : long {
         kThresholdDb = 2,
         kRatio,
-        kRatioPosition, // the position: of the ratio's control, from 0 to 1
+        kRatioPosition, // position of the ratio's control, from 0 to 1
         kAttackMs,
         kReleaseMs,
         kReleaseFactor,
@@ -38,17 +38,19 @@ public:
 
     virtual void OnReset() = 0;
     virtual long Coefficients(long, float) { return 0; } // parameter, value
-    // The static curve: gains for linear levels. One level alone is the question for the auto gain, which leaves out
-    // make-up and auto gain.
+    // The static curve: gains for linear levels. With a single level the call comes from the auto gain, and the curve
+    // leaves out make-up and auto gain.
     virtual void GainRedCurve(float* pGains, float* pLevels, long lCount) {}
-    void CalcAutoGain(); // after every change that it depends on
-    // For a channel that the gains were applied to: make-up, auto gain, clip stage
+    void CalcAutoGain(); // call it after every change that the auto gain depends on
+    // For a channel that the gains have been applied to: make-up, auto gain, clip stage
     virtual void PostProcess(float* pSignal);
     virtual float GetCurrentAttenuation() = 0;
-    // Takes over those of the model that was replaced
+    // Takes over the gains of the model that was replaced
     virtual void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) = 0;
-    void GoOnFrom(CCompressorBase const& old); // before that: what glides begins where the replaced model was heard
-    // The running gain; for a new auto gain that the factor makes up for
+    // Call it before SetCurrentAttenuation: the limiter's threshold and the clip mode glide from where the replaced
+    // model was
+    void GoOnFrom(CCompressorBase const& old);
+    // Scales the running gain after a change of the auto gain, so that the level doesn't jump
     virtual void ScaleGain(float fFactor)
     {
         SetCurrentAttenuation(fFactor * GetCurrentAttenuation(), m_fOldAutoGain, m_fOldMakeUp);
@@ -57,14 +59,15 @@ public:
     void SetClipMode(long lMode);     // 0 off, 1 soft, 2 hard, 3 clip
     void SetAutoGainPoint(float fDB); // above 0: no auto gain
     float GetAutoGain() const { return m_fAutoGain; }
-    // What the auto gain makes up for, on or off: the curve's reduction at a level, 1 being full scale
+    // The gain that makes up for the curve's reduction at a level (1: full scale), whether auto gain is on or off
     virtual float MakeAutoGain(float fLevel);
-    float GetMadeUp() const { return m_fMadeUp; } // at the auto gain's point
+    float GetMadeUp() const { return m_fMadeUp; } // MakeAutoGain at the auto gain's point
     float GetAutoGainPoint() const { return m_fAutoGainPoint; }
     float GetHeardAutoGain() const { return m_fOldAutoGain; } // in the last block
     float GetHeardMakeUp() const { return m_fOldMakeUp; }
-    // Puts make-up and auto gain where they go. The answer is the factor with which a gain goes on as loud as it was.
-    // Two glides, one of them upwards, are louder on their way than at both ends.
+    // Lets make-up and auto gain jump to their targets. Answers the factor that keeps the level when the running gain
+    // is multiplied by it: the caller then has one glide. Two, one of them upwards, would be louder on their way than
+    // at both ends.
     float ArriveAtMakeUp()
     {
         const float fOld = m_fOldMakeUp * m_fOldAutoGain;
@@ -72,7 +75,7 @@ public:
         m_fOldAutoGain = m_fAutoGain;
         return fOld / (m_fOldMakeUp * m_fOldAutoGain);
     }
-    void SmoothNextBlock() { m_bSmooth = true; }                        // what it hears changes with a jump
+    void SmoothNextBlock() { m_bSmooth = true; }                        // for a jump in the detector's signal
     void ScaleOldAutoGain(float fFactor) { m_fOldAutoGain *= fFactor; } // where the next block's glide begins
 
     // Meters: the smallest gain, and how far the limiter went below the model's own gain (1: not at all)
@@ -90,10 +93,11 @@ public:
 protected:
     static constexpr float kRest = 1.0f; // both meters when nothing happens
 
-    bool SetCommonCoefficient(long lIndex, float fValue); // true for the parameters above
+    // True: it was one of the parameters that all models treat alike
+    bool SetCommonCoefficient(long lIndex, float fValue);
     void CalcRelease();
     void MeterBlock(float fMinGain);
-    void MeterLargest(float fMaxGain); // instead, of a model that lifts
+    void MeterLargest(float fMaxGain); // in place of MeterBlock, for models that raise the level
     void MeterAction(float fAction)
     {
         if (fAction > m_fMaxAction)
@@ -101,35 +105,37 @@ protected:
     }
     void ResetMeters();
     void ProcessLimiter();
-    // The limiter's gain for a level of which 1 is the threshold, with a knee from 4 dB below it; and the factor to
-    // that level
+    // The limiter's gain for a level relative to its threshold (1), with a knee from 4 dB below it. LimiterScale: the
+    // factor from a level to that relative one.
     static float LimiterTarget(float fLevel)
     {
         const float fKnee = 1.0f - 1.0f / std::max(1.0f, 1.58f * fLevel);
         return std::min(1.0f / std::max(1.0f, fLevel), 1.0f - fKnee * fKnee);
     }
     float LimiterScale() const { return m_bLimiter ? m_fLimiterGain * m_fAutoGain * m_fMakeUp : 0.0f; }
-    // The same for a block, whose last sample has a new threshold
+    // LimiterScale for a block in which the threshold changes: the last sample has the new one
     struct TLimiterRamp
     {
         float m_fScale, m_fStep;
         float Next() { return m_fScale += m_fStep; }
     };
     TLimiterRamp RampLimiter();
-    void TakeOver(float fGain, float fAutoGain, float fMakeUp); // what every model does with the gain of the one before
-    void FinishBlock(); // the glide when there is one to make, and the last gain
+    // For SetCurrentAttenuation: starts from the replaced model's gains
+    void TakeOver(float fGain, float fAutoGain, float fMakeUp);
+    void FinishBlock(); // glides if m_bSmooth asks for it, and keeps the last gain
     void LimiterGainRedCurve(float* pGains, float* pLevels, long lCount) const;
-    void DoSmoothGR(float fFrom, float fTo); // one block from gain to gain, in place of what the model wrote
-    float Scale(long lCount) const { return lCount == 1 ? 1.0f : m_fMakeUp * m_fAutoGain; } // of a drawn curve
+    void DoSmoothGR(float fFrom, float fTo); // overwrites the model's gains by one ramp over the block
+    // Factor of a drawn curve; one level alone has none
+    float Scale(long lCount) const { return lCount == 1 ? 1.0f : m_fMakeUp * m_fAutoGain; }
 
     float *m_pSideChain = m_pNullBuf, *m_pLimitIn = m_pNullBuf, *m_pGains = m_pDummyBuf;
     float m_fLastGain = 1.0f; // of the previous block
     TShared<float> m_fMakeUp{ 1.0f }, m_fAutoGain{ 1.0f }, m_fMadeUp{ 1.0f }, m_fAutoGainPoint{ 1.0f };
     TShared<float> m_fReleaseMs{ 0.0f }, m_fReleaseFactor{ 1.0f };
     TShared<float> m_fAttack{ 1.0f }, m_fRelease{ 1.0f }, m_fFastRelease{ 1.0f }; // weights per sample
-    CRecompute m_NewWeights; // for those that follow from several parameters
+    CRecompute m_NewWeights; // for the weights that follow from several parameters
     TShared<bool> m_bAutoGain{ false }, m_bLimiter{ false };
-    TShared<bool> m_bSmooth{ false }; // the static curve jumped: glide over the next block
+    TShared<bool> m_bSmooth{ false }; // glide over the next block, because the static curve jumped
     float m_fOldMakeUp = 1.0f, m_fOldAutoGain = 1.0f;
 
 private:

@@ -67,7 +67,7 @@ void CDownwardCompressor::Process()
         fMin = std::min(fMin, fGain);
         m_pGains[i] = fGain;
     }
-    m_fDetector = fDetector < 1e30f ? fDetector : 0.0f; // a damaged input doesn't stay
+    m_fDetector = fDetector < 1e30f ? fDetector : 0.0f; // NaN or infinite input must not stay
     m_fGain = fGain;
     MeterBlock(fMin);
     FinishBlock();

@@ -2,13 +2,14 @@
 #include "dsp/blocks/dynamics/GlidingBand.h"
 #include "platform/AlignedBuffer.h"
 
-// The listening half of a dynamic equaliser band: the level of a filtered copy of one or two channels
+// The detector of a dynamic equaliser band: the level of a filtered copy of one or two channels
 class CDynDetect : public CGen
 {
 public:
     enum : int { kLowPass, kBandPass, kHighPass, kUnfiltered };
 
-    CDynDetect(CProcData& procData, int iChannels, double* pSineTable); // for drawing, kept by the caller; may be null
+    // pSineTable: for drawing, kept by the caller; may be null
+    CDynDetect(CProcData& procData, int iChannels, double* pSineTable);
 
     using CGen::SetInput;
     void SetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel] = In(pBuffer); }
@@ -18,9 +19,10 @@ public:
     void SetType(int iType);
     void SetFreq(float fHz) { m_Band.SetFreq(fHz); }
     void SetQ(float fQ) { m_Band.SetQ(fQ); }
-    void SetRelease(float fMs);                         // of the held level
-    float GetHeldLevel() const { return m_fHeld; }      // dB; falls slowly
-    void CopyMonitor(float** ppOut, long long llCount); // what was heard; another type fades in
+    void SetRelease(float fMs);                    // of the held level
+    float GetHeldLevel() const { return m_fHeld; } // dB; falls slowly
+    // The detector's filtered input; after a change of type it fades in
+    void CopyMonitor(float** ppOut, long long llCount);
     void GetGraphData(float* pOut, int iCount, float fScale)
     {
         m_Band.m_Drawn.GetGraphData(pOut, iCount, 0, 0, long(fScale));
@@ -30,10 +32,11 @@ private:
     int m_iChannels;
     float* m_apIn[2] = { m_pNullBuf, m_pNullBuf };
     CAlignedBuffer<float> m_aWork[2];
-    CGlidingBand m_Band; // what it hears through
+    CGlidingBand m_Band; // the detector's filter
     TShared<int> m_iType{ kBandPass };
     TShared<float> m_fOffset{ 0.0f }, m_fHeld{ 0.0f };
     TShared<float> m_fRelease; // weight of a block
     int m_iHeardType = kBandPass;
-    float m_aHeard[2] = {}, m_aRest[2] = {}, m_fShare = 1.0f; // the monitor's last samples, and its fade from some
+    // The monitor's last samples; those that a new type fades in from, and how far it is
+    float m_aHeard[2] = {}, m_aRest[2] = {}, m_fShare = 1.0f;
 };

@@ -2,18 +2,20 @@
 #include "dsp/blocks/dynamics/GlidingBand.h"
 #include "platform/AlignedBuffer.h"
 
-// The working half of a dynamic equaliser band: one filter, or the plain level, whose gain is set anew for every block
+// The processing half of a dynamic equaliser band: one filter, or the plain level, whose gain is set anew for every
+// block
 class CDynTarget : public CGen
 {
 public:
     enum : int { kLowShelf, kBell, kHighShelf, kLevel };
 
-    CDynTarget(CProcData& procData, int iChannels, double* pSineTable); // for drawing, kept by the caller; may be null
+    // pSineTable: for drawing, kept by the caller; may be null
+    CDynTarget(CProcData& procData, int iChannels, double* pSineTable);
 
     using CGen::SetInput;
     using CGen::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override { m_Band.m_Filter.SetInput(lChannel, pBuffer); }
-    void SetOutput(long lChannel, float* pBuffer) override; // kLevel works on what it holds
+    void SetOutput(long lChannel, float* pBuffer) override; // kLevel works in place in the output
     void Reset() override;
     void Calc(float fGaindB); // processes the block
 
@@ -26,7 +28,7 @@ public:
 private:
     int m_iChannels;
     float* m_apOut[2] = {};
-    CGlidingBand m_Band; // drawn with the gain of a curve
+    CGlidingBand m_Band; // its m_Drawn has the gain of the last curve that was asked for
     CAlignedBuffer<float> m_Gains;
     TShared<float> m_fLastGain{ 0.0f }; // dB
     float m_fDesignedGain = 0.0f;

@@ -49,14 +49,15 @@ void CEnvFollower::Process()
         *pOut++ = follower.m_fEnvelope;
         fBlockMax = std::max(fBlockMax, follower.m_fEnvelope);
     };
-    long lLeft = lBlock; // of the control block
+    long lLeft = lBlock; // frames of the control block
     for (long lPos = 0; lPos < lFrames; lPos += kChunk) {
         const long lCount = std::min(kChunk, lFrames - lPos);
         alignas(64) float aLevel[kChunk] = {};
         for (long c = 0; c < m_lInputs; ++c)
             for (long i = 0; i < lCount; ++i) {
                 const float f = std::abs(m_apIn[c][lPos + i]);
-                aLevel[i] = f > aLevel[i] && f < 1e15f ? f : aLevel[i]; // a damaged sample would stay for minutes
+                // A huge sample would stay for minutes, NaN for ever
+                aLevel[i] = f > aLevel[i] && f < 1e15f ? f : aLevel[i];
             }
         for (long i = 0; i < lCount; ++i) {
             const float f = fGain * aLevel[i];

@@ -3,8 +3,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
-// The level of up to 16 inputs as one value per control block: a peak detector that lets go within 20 ms, then
-// smoothing with separate attack and release
+// The level of up to 16 inputs as one value per control block: a peak detector with a release of 20 ms, then smoothing
+// with separate attack and release
 class CEnvFollower : public CGen
 {
 public:
@@ -15,12 +15,13 @@ public:
     using CGen::SetOutput;
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override; // without one the follower stands still
-    void Reset() override; // also after a change of the context's rate; attack and release are set anew by the owner
+    // Call it also after a change of the context's sample rate; then the owner has to set attack and release anew
+    void Reset() override;
     void Process() override;
     virtual void SetAttack(float fMilliseconds);
     virtual void SetRelease(float fMilliseconds);
     void SetInputGain(float fGain) { m_fInputGain = fGain; }
-    void SetMaximum(float fMaximum) { m_fMaximum = fMaximum; } // of the level that is followed
+    void SetMaximum(float fMaximum) { m_fMaximum = fMaximum; } // the level is clipped to it before it is followed
     float GetBlockMaximum() const { return m_fBlockMax; }      // of the envelope in the last block
 
 private:

@@ -3,7 +3,7 @@
 #include "dsp/filters/BiquadChain.h"
 #include "framework/Smoothing.h"
 
-// One filter band that glides to its settings, and beside it the band that it is on its way to, for drawing
+// A filter band that glides to its settings (m_Filter), and one that has already arrived there, for drawing (m_Drawn)
 class CGlidingBand
 {
 public:

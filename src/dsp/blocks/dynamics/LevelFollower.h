@@ -1,6 +1,6 @@
 #pragma once
 
-// A peak detector that lets go slowly, then smoothing with separate attack and release; all as weights per sample
+// A peak detector with a slow release, then smoothing with separate attack and release; all as weights per sample
 struct TLevelFollower
 {
     void Follow(float x, float fAttack, float fRelease, float fPeakRelease)

@@ -2,9 +2,8 @@
 #include "platform/Lanes.h"
 #include "platform/VectorDSP.h"
 
-// The highest value of each lWindow neighbours: p[i] becomes the maximum of p[i] to p[i + lWindow - 1] for the first
-// lCount. Windows that double in length get there in a few passes. Touches up to 7 values behind p[lCount + lWindow -
-// 2].
+// A sliding maximum: for the first lCount values p[i] becomes the highest of p[i] to p[i + lWindow - 1]. Windows that
+// double in length get there in a few passes. Touches up to 7 values behind p[lCount + lWindow - 2].
 inline void MaxWindow(float* p, long lCount, long lWindow)
 {
     if (lCount <= 0)

@@ -95,14 +95,14 @@ void CNoisegateFX::SetKeyFilter(float fHighCut, float fLowCut, int iMode)
     m_bReject = iMode != 0;
 }
 
-// A filter that is thrown about would open the gate
+// Glides the key's filters, because the ringing after a jump would open the gate
 void CNoisegateFX::MoveKeyFilter(long lFrames)
 {
     const bool bReject = m_bReject;
     if (!m_LowCut.IsReset() && !m_LowCut.Moves() && !m_HighCut.Moves() && m_bFilterRejects == bReject)
         return;
     if (bReject && !m_bFilterRejects)
-        m_KeyBranch.Reset(); // it has rested
+        m_KeyBranch.Reset(); // since it hasn't run meanwhile
     m_bFilterRejects = bReject;
     const float fWeight = SmoothingWeight(30.0f, m_fFs / float(lFrames));
     m_LowCut.Step(fWeight);
@@ -112,7 +112,8 @@ void CNoisegateFX::MoveKeyFilter(long lFrames)
     m_KeyFilter.SetActive(-1, 0, !bReject && fLowCut != 20.0f, false);
     m_KeyFilter.SetFrequency(-1, 1, fHighCut, true);
     m_KeyFilter.SetActive(-1, 1, !bReject && fHighCut != 20000.0f, false);
-    m_KeyFilter.SetFrequency(-1, 2, fLowCut, true); // one that jumped between both would ring up
+    // A band of its own, since one that jumped between both frequencies would ring
+    m_KeyFilter.SetFrequency(-1, 2, fLowCut, true);
     m_KeyFilter.SetActive(-1, 2, bReject, false);
     m_KeyBranch.SetFrequency(-1, 0, fHighCut, true);
 }
@@ -124,7 +125,7 @@ void CNoisegateFX::PeakTracking(float* pKey, long lFrames)
         const float x = std::abs(pKey[i]), fFalling = fPeak + 0.002f * (x - fPeak + 1e-10f);
         pKey[i] = fPeak = x > fPeak ? x : fFalling;
     }
-    m_fPeak = fPeak < 1e30f ? fPeak : 0.0f; // a damaged input doesn't stay
+    m_fPeak = fPeak < 1e30f ? fPeak : 0.0f; // NaN or infinite input must not stay
 }
 
 // Turns the levels in the envelope buffer into gains
@@ -152,7 +153,7 @@ void CNoisegateFX::RunGate(long lFrames)
     for (long i = 0; i < lFrames; ++i) {
         const bool bLoud = pEnvelope[i] > (bOpen ? fCloseBelow : fOpenAbove);
         if (bLoud) {
-            if (!bOpen) { // straight up from wherever the release has come
+            if (!bOpen) { // linear attack from wherever the release has come
                 bOpen = true;
                 lAttackLeft = lAttack;
                 fStep = (fOpen - fGain) / float(lAttack);
@@ -245,7 +246,7 @@ long CNoisegateFX::OnProcess(TProcessInfo* pInfo)
     std::copy_n(apIn, m_lChannels, apSignal);
     if (bKeyed)
         std::copy_n(apKey, m_lChannels, apHeardKey);
-    else // what the delay still holds of a key that went is played now, not when it returns
+    else // without a key silence enters the delay: the key's rest is played now, not when a key returns
         std::fill_n(apHeardKey, m_lChannels, CGen::m_pNullBuf);
     delay(apSignal, 0);
     if (bKeyMix)

@@ -8,10 +8,11 @@
 
 struct TGateSettings
 {
-    float m_fThreshold = -12.0f, m_fHysteresis = 0.0f; // dB; it closes at their sum
-    float m_fReduction = 0.0f;                         // dB
+    // dB; the gate opens at the threshold and closes at the sum of both
+    float m_fThreshold = -12.0f, m_fHysteresis = 0.0f;
+    float m_fReduction = 0.0f; // dB
     float m_fAttackMs = 1.0f, m_fHoldMs = 1.0f, m_fReleaseMs = 1.0f;
-    float m_fHighCut = 20000.0f, m_fLowCut = 20.0f; // Hz, the key's: here they are off
+    float m_fHighCut = 20000.0f, m_fLowCut = 20.0f; // Hz, of the key's filter; these values switch it off
     float m_fLookAheadMs = 0.0f;
     float m_fKeyListen = 0.0f; // above 0: the output is the filtered key
     int m_iFilterMode = 0;     // 0 band-pass, 1 band-reject
@@ -46,7 +47,7 @@ public:
     float GetThreshold() const { return m_fOpenAbove; } // linear
 
 protected:
-    // Turns the filtered key into the level that the thresholds are compared with
+    // Turns the filtered key in place into the level that the thresholds are compared with
     virtual void PeakTracking(float* pKey, long lFrames);
 
 private:
@@ -56,16 +57,17 @@ private:
 
     long m_lChannels, m_lKeys;
     CProcData m_ProcData;
-    CBiquadChain m_KeyFilter;         // high pass, low pass; band-reject: what lies below
-    CBiquadChain m_KeyBranch;         // band-reject: what lies above
-    CFilterGlide m_LowCut, m_HighCut; // their frequencies
+    // Band-pass: high-pass and low-pass; band-reject: a low-pass for what lies below the band
+    CBiquadChain m_KeyFilter;
+    CBiquadChain m_KeyBranch;         // band-reject: a high-pass for what lies above the band
+    CFilterGlide m_LowCut, m_HighCut; // frequencies of both key filters
     CAlignedBuffer<float> m_Envelope, m_Branch;
     struct TStream
     {
         CHistoryBuffer m_History;
         CAlignedBuffer<float> m_Faded;
     };
-    std::vector<TStream> m_vStreams; // signals, then keys when they are heard
+    std::vector<TStream> m_vStreams; // the signals, then the keys if they are added to the output
     CDelayFade m_Delay;
 
     TShared<float> m_fOpenAbove{ 1.0f }, m_fCloseBelow{ 1.0f }, m_fRelease{ 1.0f }, m_fClosedGain{ 1.0f },
@@ -74,7 +76,7 @@ private:
     TShared<bool> m_bKeyListen{ false }, m_bDirectMix{ false }, m_bReject{ false };
     // Carried from block to block
     float m_fPeak = 0.0f, m_fStep = 0.0f, m_fOpenBefore = 1.0f, m_fClosedBefore = 1.0f;
-    // Of a key that is heard: its last sample, and the fade from one
+    // Key listen: the last sample; the sample that a new filter mode fades in from, and how far it is
     float m_fHeardKey = 0.0f, m_fHeardRest = 0.0f, m_fHeardShare = 1.0f;
     bool m_bHeardReject = false, m_bFilterRejects = false;
     TShared<float> m_fGain{ 0.0f };

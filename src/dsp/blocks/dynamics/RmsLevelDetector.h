@@ -15,10 +15,10 @@ public:
     void SetInput(float* pBuffer) override { m_pIn = In(pBuffer); }
     void SetOutput(float* pBuffer) override { m_pOut = Out(pBuffer); }
     void Reset() override { SetLevel(MinValue_dB()); }
-    // Goes on as if it had heard this level for long
+    // Goes on as if the input had had this level for long
     void SetLevel(float fDb) { m_fCapacitor = Sensivity() * fDb - m_Current.GetEquilibrium(); }
     void Process() override;
-    // Processes both in hardly more time than one; not for two in a row
+    // Processes both in hardly more time than one. Neither may be the other's input.
     static void ProcessPair(CRmsLevelDetector& a, CRmsLevelDetector& b);
 
     void SetScaleTodB(bool bOn) { m_bDb = bOn; }

@@ -30,13 +30,13 @@ CTruePeak::CTruePeak(float fFs, EUse eUse) : m_lPoints(fFs < 50000.0f ? 7 : 3)
 
 static TFloat8 Magnitude(TFloat8 v) { return v > -v ? v : -v; }
 
-// Points that lie as far from the middle between two samples have each other's taps backwards: the sum and the
+// Two points equally far from the middle between two samples have the same taps in reverse order: the sum and the
 // difference of an even and an odd part. The higher of both magnitudes is the sum of the parts' own.
 template <long kPoints>
 static void Detect(const float (*paaEven)[CTruePeak::kDelay], const float (*paaOdd)[CTruePeak::kDelay],
                    const float* pIn, float* pPeaks, long lFrames)
 {
-    constexpr long kPairs = kPoints / 2; // and the middle
+    constexpr long kPairs = kPoints / 2; // pairs of points; the middle one is alone
     pIn -= CTruePeak::kTaps - 1;
     for (long i = 0; i < lFrames; i += 8) {
         TFloat8 aEven[kPairs + 1] = {}, aOdd[kPairs] = {};

@@ -10,8 +10,8 @@ public:
     enum EUse { kToLimit, kToMeasure };
     CTruePeak(float fFs, EUse eUse);
 
-    // Raises pPeaks[i] to the highest magnitude from the sample kDelay before pIn[i] up to, without, the one after it.
-    // Reads kTaps - 1 samples before pIn; whole vectors may touch 7 floats behind both arrays.
+    // Raises pPeaks[i] to the highest magnitude between two samples: from the one kDelay before pIn[i], included, to
+    // the next one, excluded. Reads kTaps - 1 samples before pIn; whole vectors may touch 7 floats behind both arrays.
     void Process(const float* pIn, float* pPeaks, long lFrames) const;
 
 private:

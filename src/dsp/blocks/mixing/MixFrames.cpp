@@ -11,8 +11,8 @@ static inline void StoreSome(float* p, long lStride, long lCount, TFloat8 v)
             p[i * lStride] = v[i];
 }
 
-// kVectors times 8 frames, or lCount frames of one vector. The sums stay in registers until every input is in. vWay is
-// how far the first eight frames are on the way from gain lBlock to the next one, 0 to 1.
+// Mixes kVectors times 8 frames, or lCount frames of one vector. The sums stay in registers until every input is in.
+// vWay: how far the first eight frames are from gain lBlock to the next one, 0 to 1.
 template <size_t kOutputs, long kVectors, bool kMoving>
 [[gnu::always_inline]] static inline void MixTile(std::span<const TMixInput> inputs, long lRow,
                                                   std::span<float* const> outputs, long lFirst, long lStride,
@@ -68,7 +68,7 @@ static void Mix(std::span<const TMixInput> inputs, long lRow, std::span<float* c
         if (lInBlock == 0) {
             lInBlock = std::min(lBlock, lLeft);
             ++k;
-            if (lInBlock != lLast) { // a division for each would be what the rest waits for
+            if (lInBlock != lLast) { // a division for each block would hold up everything else
                 lLast = lInBlock;
                 fWay = 1.0f / float(lInBlock);
                 vFirstWay = kCountTo8 * fWay;

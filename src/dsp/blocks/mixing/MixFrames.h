@@ -2,22 +2,22 @@
 #include "platform/Lanes.h"
 #include <span>
 
-// One input of a mix. Each output has a row of gains: those at the starts of the control blocks, and the last one's
-// end.
+// One input of a mix. m_pGains: one row for each output, with the gain at the start of every control block and at the
+// end of the last one.
 struct TMixInput
 {
     const float *m_pIn, *m_pGains;
 };
 
-// Where the frames lie in all buffers
+// Where the frames lie, alike in all buffers
 struct TMixFrames
 {
     long m_lFirst, m_lStride; // in floats
-    long m_lFrames, m_lBlock; // a control block's; the last one may be shorter
+    long m_lFrames, m_lBlock; // m_lBlock: length of a control block; the last one may be shorter
 };
 
-// Mixes inputs into one to eight outputs, of which fImpose times what they hold stays. The outputs may be inputs. lRow
-// is the distance between an input's rows of gains; gains that stay as they are need no end.
+// Mixes inputs into one to eight outputs, where fImpose times the old content stays. The outputs may be inputs. lRow:
+// distance between an input's rows of gains. bStill: the gains don't change, and the rows need none for the end.
 void MixFrames(std::span<const TMixInput> inputs, long lRow, std::span<float* const> outputs, const TMixFrames& frames,
                float fImpose, bool bStill);
 
@@ -28,7 +28,7 @@ inline TFloat8 LoadSome(const float* p, long lStride, long lCount)
         return lStride == 1 ? Load8(p) : TFloat8{ p[0],           p[lStride],     p[2 * lStride], p[3 * lStride],
                                                   p[4 * lStride], p[5 * lStride], p[6 * lStride], p[7 * lStride] };
     TFloat8 v = {};
-#pragma GCC unroll 8 // else it takes the way through memory
+#pragma GCC unroll 8 // otherwise the compiler takes the way through memory
     for (long i = 0; i < 8; ++i)
         if (i < lCount)
             v[i] = p[i * lStride];

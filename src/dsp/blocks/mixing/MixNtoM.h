@@ -18,11 +18,11 @@ public:
         explicit CNodeLevel(int iRampFrames) : m_iRampFrames(iRampFrames) {}
         void SetLevel(float fLevel) { m_fPending.Exchange(fLevel); }
         void SetRampFrames(int iFrames) { m_iRampFrames = iFrames; }
-        void SetStartDelay(int iFrames) { m_iStartDelay = iFrames; } // for the levels set from now on
-        bool GetLevel(float& fLevel) const;                          // where it is going; true while it has not arrived
-        bool Active() const;                                         // false when it is silent and stays so
-        bool Rests(float& fLevel);                                   // answers the level if it stays there
-        void Reset();                                                // jumps to the newest level
+        void SetStartDelay(int iFrames) { m_iStartDelay = iFrames; }      // for the levels set from now on
+        bool GetLevel(float& fLevel) const;                               // the target; true: the level isn't there yet
+        bool Active() const;                                              // false when it is silent and stays so
+        bool Rests(float& fLevel);                                        // true: the level, fLevel, stays as it is
+        void Reset();                                                     // jumps to the newest level
         void CreateRamp(const float* pIn, float* pSum, unsigned uFrames); // adds the input at this level
         void CreateRamp(float* pBuffer, unsigned uFrames);                // brings the buffer to this level
 
@@ -41,7 +41,7 @@ public:
     // or frames.
     CMixNtoM(CProcData& procData, unsigned uInputs, unsigned uOutputs, float fRampMs, bool bAdd);
 
-    // Null: the input is absent
+    // Null: no input
     void SetInput(long lIndex, float* pBuffer) override
     {
         m_vInputs[lIndex] = pBuffer;
@@ -101,9 +101,9 @@ private:
 
     std::vector<float*> m_vInputs, m_vOutputs;
     std::vector<CNodeLevel> m_vLevels; // one row per input
-    std::vector<float> m_vGains;       // their levels while none moves
-    std::vector<TMixInput> m_vHeard;   // those that some outputs get
-    CAlignedBuffer<float> m_Work;      // one row per output, for outputs that are inputs
+    std::vector<float> m_vGains;       // all levels, while none of them moves
+    std::vector<TMixInput> m_vHeard;   // inputs that are mixed into some output
+    CAlignedBuffer<float> m_Work;      // one row per output, for outputs that are also inputs
     bool m_bAdd, m_bRewired = true, m_bInPlace = false;
     TShared<unsigned> m_uResets{ 1 };
     unsigned m_uResetsDone = 0;

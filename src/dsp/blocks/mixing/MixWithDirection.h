@@ -1,7 +1,8 @@
 #pragma once
 #include "dsp/blocks/mixing/MixNtoM.h"
 
-// Turns a stereo pair, or its middle and side, into left and right, with its image turned and made narrower or wider
+// Mixes left and right, or middle and side, to left and right. The stereo image can be turned and made narrower or
+// wider.
 class CMixWithDirection : public CMixNtoM
 {
 public:

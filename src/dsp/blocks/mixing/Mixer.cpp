@@ -234,7 +234,7 @@ void CMixer::CalcSurround(TInput& in, float fPan, float fDiversityMod)
 // One or two outputs: eight control blocks at once
 void CMixer::AimStereo(TInput& in, long lFrames, long lBlock, long lStride, long lModIndex)
 {
-    const auto at = [](const TLinearRamp& r, TFloat8 vFrames) { // where a ramp stands some frames from now
+    const auto at = [](const TLinearRamp& r, TFloat8 vFrames) { // the ramp's value after some more frames
         if (r.m_lCounter >= r.m_lLength)
             return Splat8(r.m_fTarget);
         const TFloat8 vCounter = vFrames + float(r.m_lCounter);
@@ -282,10 +282,10 @@ void CMixer::AimSurround(TInput& in, long lFrames, long lBlock, long lStride, lo
     }
 }
 
-// Frames of some control blocks, whose gains are known
+// Renders frames of some control blocks, whose gains are known
 void CMixer::Render(long lFrom, long lFrames, long lBlock, long lStride, long lOffset)
 {
-    // One at a time where the outputs may be inputs
+    // Two outputs at a time; all at once with a stride, or if an output may be an input of the next ones
     const size_t uOutputs = m_vOutputs.size(), uAtOnce = lStride == 1 && !m_bInPlace ? 2 : kMaxOutputs;
     const long lBlocks = (lFrames + lBlock - 1) / lBlock;
     for (size_t j = 0; j < uOutputs; j += uAtOnce) {
@@ -308,7 +308,7 @@ void CMixer::Render(long lFrom, long lFrames, long lBlock, long lStride, long lO
     }
 }
 
-// What the call begins with; answers whether the gains may move in it
+// Takes over what was set since the last call. True: the gains may move in this one.
 bool CMixer::BeginCall()
 {
     if (std::exchange(m_Still.m_lWiring, 0))
@@ -321,8 +321,8 @@ bool CMixer::BeginCall()
         });
     }
     const long lGlide = m_bJump ? 0 : m_lSmoothing.Get();
-    bool bMoves = UpdatePanner() || m_bJump || m_bShuttingDown; // else one step serves the whole call
-    if (m_Still.m_bChanged.Take() || m_bInputsMove) { // what is set while they are read counts in the next call
+    bool bMoves = UpdatePanner() || m_bJump || m_bShuttingDown; // false: the whole call is one step
+    if (m_Still.m_bChanged.Take() || m_bInputsMove) { // settings that change while they are read count in the next call
         m_bInputsMove = false;
         m_vMixed.clear();
         for (TInput& in : m_vInputs) {
@@ -377,7 +377,7 @@ void CMixer::EndCall()
     }
 }
 
-// Voices that lie side by side in the same buffers and add to what the outputs hold: one vector for all of them
+// Whether the voices lie side by side in the same buffers and add to what the outputs hold: then one vector serves all
 bool CMixer::IsLaneGroup(long lCount, ICGen** ppNodes) const
 {
     const bool bInPlace = std::find(m_vOutputs.begin(), m_vOutputs.end(), m_vInputs[0].m_pBuffer) != m_vOutputs.end();
@@ -391,7 +391,7 @@ bool CMixer::IsLaneGroup(long lCount, ICGen** ppNodes) const
     });
 }
 
-// Four voices into one or two outputs, whose gains are the halves of the vectors
+// Mixes four voices into one or two outputs, whose gains are the halves of the vectors
 static inline void MixLanes(const float* pIn, float* pLeft, float* pRight, long lFrom, long lFrames, TFloat8 vGain,
                             TFloat8 vStep)
 {
@@ -430,7 +430,7 @@ template <bool kFull> inline void CMixer::ProcessGroup(long lCount, ICGen** ppNo
 {
     const auto still = [=](long i) -> TStill& { return static_cast<CMixer*>(ppNodes[i])->m_Still; };
     const long lLanes = kFull ? 4 : lCount, lWiring = m_Still.m_lWiring;
-    TFloat8 av[4] = {}; // present gains, those without modulation, and what it adds
+    TFloat8 av[4] = {}; // present gains, gains without modulation, and gains to add per modulation
 #pragma GCC unroll 4    // keeps them in registers
     for (long i = 0; i < lLanes; ++i) {
         if (still(i).m_bChanged || still(i).m_lWiring != lWiring || !lWiring)
@@ -454,7 +454,7 @@ template <bool kFull> inline void CMixer::ProcessGroup(long lCount, ICGen** ppNo
             still(i).m_aaGain[j][0] = av[0][4 * j + i];
 }
 
-// After a call of ProcessLanes: whether the next ones may be still
+// After a call of ProcessLanes: finds out whether the next calls can be short, and prepares them
 void CMixer::FindStill()
 {
     const TInput& in = m_vInputs[0];
@@ -483,9 +483,9 @@ void CMixer::ProcessLanes(long lCount, ICGen** ppNodes)
     bool abRests[4];
     for (long i = 0; i < lCount; ++i) {
         CMixer& mixer = *static_cast<CMixer*>(ppNodes[i]);
-        if (mixer.m_Still.m_bChanged.Take()) // before the settings are read: what comes later counts in the next call
+        if (mixer.m_Still.m_bChanged.Take()) // before the settings are read: later changes count in the next call
             mixer.m_bInputsMove = true;
-        abRests[i] = mixer.Rests(); // what is set meanwhile waits until it sounds again
+        abRests[i] = mixer.Rests(); // settings that change meanwhile wait until the mixer sounds again
         if (!abRests[i])
             mixer.BeginCall();
     }
@@ -535,7 +535,7 @@ void CMixer::ProcessMoving(long lStride, long lCount, ICGen** ppNodes)
         return ProcessLanes(lCount, ppNodes);
     const long lOffset = RunGroup(lStride, lCount, ppNodes);
     if (Rests()) {
-        m_vMixed.clear(); // only what the outputs hold
+        m_vMixed.clear(); // no inputs: only what the outputs hold
         Render(0, lFrames, lFrames, lStride, lOffset);
         return;
     }

@@ -12,8 +12,8 @@
 class CMixer : public CGen
 {
 public:
-    // The outputs' azimuths in degrees (361 or more: LFE) are needed for three or more outputs, which are silent
-    // without. Throws std::invalid_argument for no inputs and for outputs outside 1 to 8.
+    // pfAzimuths: directions of the outputs in degrees (361 or more: LFE). Three or more outputs need them and are
+    // silent without. Throws std::invalid_argument for no inputs and for outputs outside 1 to 8.
     CMixer(CProcData& procData, long lInputs, long lOutputs, float const* pfAzimuths);
 
     using CGen::SetInput;
@@ -50,10 +50,10 @@ public:
         Changed();
     }
     void SetPan(long lInput, float fPan);    // -1 left, 1 right; beyond that only in full-circle surround
-    void SetKeyPan(long lInput, float fPan); // pan per 60 keys above 60; below 0: all inputs
+    void SetKeyPan(long lInput, float fPan); // pan added for each 60 keys above key 60; lInput below 0: all inputs
     void SetPanOffset(float fPan);
     void SetCompensated(bool bOn);   // stereo: the centre plays at full level
-    void SetPanAngle(float fDegrees) // surround: what a pan of 1 stands for
+    void SetPanAngle(float fDegrees) // surround: the angle of a pan of 1
     {
         m_fPanAngle = fDegrees;
         Changed();
@@ -65,11 +65,11 @@ public:
         Changed();
     }
     void SetMasterLeveldB(float fDB);
-    void SetImposeLevel(float fLevel);       // how much of what the outputs hold stays under the mix, -1 to 1
-    void SetStart(float fKey, bool bFadeIn); // before a voice starts; fading in takes one control block
+    void SetImposeLevel(float fLevel);       // share of the outputs' old content that stays under the mix, -1 to 1
+    void SetStart(float fKey, bool bFadeIn); // call it before a voice starts; a fade-in takes one control block
     bool GetSignal();                        // false once the mix has ended
     void Shutdown(long lControlBlocks);      // fades everything out
-    // Where SetStart has put an input, by its key and the offset
+    // The input's part of the pan that SetStart has computed from the key and the pan offset
     float GetStartPan(long lInput) const { return m_vInputs[lInput].m_fKeyPanStart; }
     void ResetAndEnableFades()
     {
@@ -161,8 +161,8 @@ private:
         EState m_eState = kOn;
         long m_lFadeLeft = 0; // frames
         float m_aaGain[kMaxOutputs]
-                      [1 + kRun] = {};       // the present ones, and those at the ends of the next control blocks
-        float m_aSurround[kMaxOutputs] = {}; // for the azimuth, diversity and panner settings below
+                      [1 + kRun] = {};       // the present gains, and those at the ends of the next control blocks
+        float m_aSurround[kMaxOutputs] = {}; // gains for the azimuth, diversity and panner version below
         float m_fLastAzimuth = 0.0f, m_fLastDiversity = -1.0f;
         unsigned m_uPannerVersion = 0;
     };
@@ -191,8 +191,8 @@ private:
     std::vector<TInput> m_vInputs;
     std::vector<float*> m_vOutputs;
     std::unique_ptr<CSurroundGain> m_pPanner;   // three or more outputs with azimuths
-    std::vector<TInput*> m_vMixed;              // those that sound in the block at hand
-    std::vector<TMixInput> m_vHeard;            // those of them that some outputs get
+    std::vector<TInput*> m_vMixed;              // inputs that sound in the present block
+    std::vector<TMixInput> m_vHeard;            // inputs among these that are mixed into some output
     bool m_bRewired = true, m_bInPlace = false; // some output is some input's buffer
 
     TShared<float> m_fMasterLevel{ 1.0f }, m_fCompensation{ 1.0f }, m_fImpose{ 0.0f }, m_fPanOffset{ 0.0f },
@@ -209,20 +209,20 @@ private:
     long m_lShutdownLeft = -1; // frames; -1 once it has ended
     bool m_bShuttingDown = false, m_bSounding = true;
     bool m_bJump = true, m_bFadeIn = false, m_bGainsJump = false;
-    bool m_bInputsMove = true; // else nothing needs to be read until something is set
+    bool m_bInputsMove = true; // false: the inputs' settings needn't be read until one changes
 
-    // While only the level's modulation moves the gains, a group call needs no more of each voice than the first cache
-    // line
+    // While only the level's modulation moves the gains, a group call reads nothing but this first cache line of each
+    // voice
     struct alignas(64) TStill
     {
-        float m_aaGain[2][4] = {}; // an output's gain: the present one, and [1] + [2] * modulation
-        long m_lWiring = 0;        // 0: not still, and the input has the present gains
+        float m_aaGain[2][4] = {}; // per output: the present gain, and [1] + [2] * modulation for the next one
+        long m_lWiring = 0;        // m_lWiring of the mixer; 0: not still, and the present gains are in TInput
         TShared<bool> m_bChanged{ true };
         struct TBuffers
         {
             float *m_pIn, *m_pLevelMod, *m_pLeft, *m_pRight;
-        } m_Buffers = {}; // nothing to the right of a single output
+        } m_Buffers = {}; // m_pRight: null for a single output
     };
     TStill m_Still;
-    long m_lWiring = 0; // those with the same number are wired alike
+    long m_lWiring = 0; // mixers with the same number have the same buffers
 };

@@ -2,7 +2,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
-// One or two channels times a gain that up to three control signals make up: (factor / divisor) ^ depth * second factor
+// Multiplies one or two channels by a gain made of up to three control signals: (factor / divisor) ^ depth * second
+// factor
 class CScaler : public CGen
 {
 public:

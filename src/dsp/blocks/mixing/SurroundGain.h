@@ -6,11 +6,11 @@
 class CSurroundGain
 {
 public:
-    // What the squared gains add up to: what comes, the speaker count, 1
+    // Sum of the squared gains: whatever results, the number of speakers, or 1
     enum TLevelMode { kFree, kPowerOfSpeakers, kConstantPower };
 
-    // Azimuths in degrees, one per channel; the array that CalcSurroundGain fills when it is given none; a simpler law
-    // in which the level falls linearly with the angle; false: all gains are 3 dB lower
+    // pfAzimuths: in degrees, one per channel. pfGains: filled by CalcSurroundGain when that gets no array. bLinearLaw:
+    // a simpler law in which the level falls linearly with the angle. bUnityScale: false makes all gains 3 dB lower.
     CSurroundGain(float const* pfAzimuths, float* pfGains, long lChannels, bool bLinearLaw, bool bUnityScale);
     ~CSurroundGain();
 
@@ -54,8 +54,8 @@ public:
         m_bUnityScale = bUnity;
         m_bStale = true;
     }
-    // How far left and right stay apart in front and behind (1 apart, 0 both the mean, -1 swapped), and the depth's
-    // scale
+    // fFront, fRear: separation of left and right in front and behind (1: apart, 0: both play the mean, -1: swapped).
+    // fDepth: scales the distance to the front and to the back.
     void SetSeparation(bool bActive, float fFront, float fRear, float fDepth);
 
     // True when something had changed and the gains were written. A level of 0 means the default level.

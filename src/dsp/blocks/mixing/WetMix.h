@@ -2,7 +2,8 @@
 #include "dsp/glide/Glide.h"
 #include "framework/ProcData.h"
 
-// Adds an effect's sound to what went in: up to the middle it joins the dry sound, from there on that one goes
+// Mixes an effect's wet sound with the dry one. The wet level is the mix; the dry level stays at 1 up to a mix of 0.5,
+// then falls to 0.
 class CWetMix
 {
 public:

@@ -13,7 +13,8 @@ public:
     void SetInput(long lIndex, float* pBuffer) override; // 0 and 1
     void SetOutput(long lIndex, float* pBuffer) override;
     void SetModulation(long lIndex, float* pBuffer) override; // 0: the position between them
-    // 0 all three are control signals, 1 the position alone is, 2 none; anything else writes nothing
+    // Which of the three are control signals, with one value per control block: 0 all, 1 only the position, 2 none. In
+    // any other mode nothing is written.
     void SetMode(long lMode) { m_lMode = lMode; }
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lCount, ICGen** ppNodes) override;
