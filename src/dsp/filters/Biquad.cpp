@@ -19,7 +19,7 @@ static TCoreCoeffs DesignRIAA(double fs, bool bPlayback)
     };
 }
 
-// A shelf steeper than the quotient rings for ever
+// A shelf with a steeper slope than this quotient rings for ever
 static double MaxSlope(double dGaindB)
 {
     const double A = std::pow(10.0, dGaindB / 40.0);
@@ -118,7 +118,7 @@ void CBiquad::Process()
     TDouble2 z1 = twice(m_dZ1), z2 = twice(m_dZ2);
     for (; i < lFrames; ++i)
         pOut[i] = float(Step(c, twice(pIn[i] + kBias), z1, z2)[0]);
-    const bool bSound = std::isfinite(z1[0] + z2[0]); // else it would stay for ever
+    const bool bSound = std::isfinite(z1[0] + z2[0]); // NaN and infinity would stay for ever
     m_dZ1 = bSound ? z1[0] : 0.0;
     m_dZ2 = bSound ? z2[0] : 0.0;
 }

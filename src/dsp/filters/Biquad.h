@@ -12,7 +12,7 @@ public:
     {
         // 0 to 12: the types of EBiquadType up to eBQAllPass2; the second-order shelves have their zeros mirrored and
         // take a slope up to 2 as q. 13 and 14: the RIAA recording curve times 0.1 and the playback curve times 10.
-        // Else silence.
+        // Anything else: silence.
         int32_t type = 0;
         float fs = 44100.0f;
         float freq = 1000.0f;
@@ -40,7 +40,8 @@ public:
     void Process() override;
 
     void CalcCoeffs() { GlideTo(Design(m_Param)); }
-    void SetCoefficients(Coefficients c) { GlideTo({ c.P, c.C1, c.C0, c.B0, c.B1, c.B2 }); } // a ready set
+    // A ready set, without a design
+    void SetCoefficients(Coefficients c) { GlideTo({ c.P, c.C1, c.C0, c.B0, c.B1, c.B2 }); }
     void SetType(long lType)
     {
         m_Param.type = int32_t(lType);
@@ -52,7 +53,7 @@ public:
         m_Param.bi = bi;
         CalcCoeffs();
     }
-    void SetQi(float qi, float fi); // quality of the poles, -3 dB point over frequency
+    void SetQi(float qi, float fi); // qi: Q of the poles; fi: -3 dB point divided by the frequency
     void SetFrequency(float fHz);   // at most 0.45 of the sample rate
     void SetQ(float q)
     {
@@ -76,7 +77,7 @@ public:
         if (m_iRampCount > 0)
             Ramp();
         const auto y = float(Step(m_Current, double(x + kBias), m_dZ1, m_dZ2));
-        if (!std::isfinite(m_dZ1)) [[unlikely]] // else it would stay for ever
+        if (!std::isfinite(m_dZ1)) [[unlikely]] // NaN and infinity would stay for ever
             m_dZ1 = m_dZ2 = 0.0;
         return y;
     }

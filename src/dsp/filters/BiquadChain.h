@@ -12,8 +12,8 @@
 // Setters take a channel (-1: all; a shared chain ignores it) and a band, and with bCalc design the band at once;
 // without, the value waits for the next design. They may be called on any thread, also while the chain runs: the audio
 // thread takes whole designs at the start of a block. An interpolating chain then moves there over the block or over a
-// set time, and fades bands that are switched; a new type fades out and then in, but the first- and second-order forms
-// of a pass move into each other.
+// set time, and fades bands that are switched. After a change of type the old response fades out and then the new one
+// in; only the first- and second-order forms of a low- or high-pass move into each other.
 class CBiquadChain : public CGen
 {
 public:
@@ -30,8 +30,9 @@ public:
 
     void SetType(int iChannel, int iBand, long lType, bool bCalc);
     void SetFrequency(int iChannel, int iBand, float fHz, bool bCalc);
-    void SetQ(int iChannel, int iBand, float fQ, float fAttenuation, bool bCalc); // dB at the corner, usually -3
-    void SetQi(int iChannel, int iBand, float fQ, float fRatio, bool bCalc);      // -3 dB point over frequency
+    // fAttenuation: dB at the corner, usually -3
+    void SetQ(int iChannel, int iBand, float fQ, float fAttenuation, bool bCalc);
+    void SetQi(int iChannel, int iBand, float fQ, float fRatio, bool bCalc); // fRatio: -3 dB point / frequency
     void SetAiBi(int iChannel, int iBand, float ai, float bi, bool bCalc);
     // One section, counted from 1, of a low or high pass of order 1, 2, 3, 4, 6 or 8; 0.7071 is the Butterworth shape
     void SetQ_VariButtN(int iChannel, int iBand, float fResonance, int iOrder, int iSection, bool bCalc);
@@ -55,7 +56,7 @@ public:
     bool Active(int iChannel, int iBand);
     long NumActive() const;                          // bands that are on and boost or cut
     float GortzelMagnitude(int iChannel, int iBand); // of an eBQResonator band, on the audio thread
-    // Turns a prototype section into band-pass sections of relative bandwidth fBandwidth: how many, 1 or 2
+    // Turns a prototype section into band-pass sections of relative bandwidth fBandwidth; answers how many, 1 or 2
     int GetAiBiLP2BP(float ai, float bi, float fBandwidth, float& ai1, float& bi1, float& ai2, float& bi2,
                      float& fGain) const;
     long NumBands() const { return m_lNumBands; }
@@ -74,7 +75,7 @@ public:
         if (pdLUT)
             m_pSineTable = pdLUT;
     }
-    // Level in dB over twice lScale; all bands of channel 0 when there is no band lBand. 1 is success.
+    // Level in dB, divided by 2 * lScale; of all bands of channel 0 when there is no band lBand. 1 is success.
     long GetGraphData(float* pOut, long lCount, int iChannel, long lBand, long lScale);
     long GetGraphData(float* pOut, long lCount, long lBand, long lScale)
     {
@@ -93,7 +94,7 @@ private:
     {
         double m_a[6] = { 1.0, 0.0, 0.0, 0.0, 0.0, 1.0 };
     };
-    // The same as an analog filter: octaves of corner and damping, gains at 0 Hz, at the corner and at the top
+    // The same as an analog filter: log2 of corner and damping, gains at 0 Hz, at the corner and at Nyquist
     struct TShape
     {
         double m_dCorner = 0.0, m_dDamping = 0.0, m_dLow = 1.0, m_dBand = 1.0, m_dHigh = 1.0;
@@ -107,17 +108,18 @@ private:
     {
         // Any thread
         TShared<bool> m_bActive{ true };
-        TShared<long> m_lType{ eBQLowPass }, m_lGlide{ 0 }; // the latter in frames
+        TShared<long> m_lType{ eBQLowPass }, m_lGlide{ 0 }; // m_lGlide: frames
         TShared<double> m_dFreq{ 1000.0 }, m_dFreqScale{ 1.0 }, m_dQ{ 1.0 }, m_dGain{ 1.0 }, m_dGaindB{ 0.0 };
         TShared<double> m_dAi{ 1.2872f }, m_dBi{ 0.4142f };
         TShared<double> m_dPrime1{ 0.0 }, m_dPrime2{ 0.0 }; // the first channel's states after the next reset
         THandOver<TDesign> m_Design;
-        TShared<double> m_dDirect, m_dA1, m_dA2, m_dB0, m_dB1, m_dB2; // the last design, for all but the audio
+        TShared<double> m_dDirect, m_dA1, m_dA2, m_dB0, m_dB1, m_dB2; // the last design; not for the audio thread
         // The audio thread's
         EMode m_eMode = kOff;
         long m_lRunningType = eBQLowPass;
         bool m_bWasActive = false, m_bMoves = false, m_bFades = false;
-        bool m_bFar = false; // from shape to shape: a straight line of coefficients would lead through a resonance
+        // Moves from shape to shape, since a straight line of coefficients would lead through a resonance
+        bool m_bFar = false;
         TRunCoeffs m_From, m_To, m_Goal;
         TShape m_Shape, m_GoalShape;
         long m_lLeft = 0;                 // frames from here to the goal
@@ -149,9 +151,9 @@ private:
     TShared<bool> m_bDouble{ false }, m_bResetPending{ true }, m_bTransposed{ true };
     std::vector<float*> m_vInputs, m_vOutputs;
     std::vector<TBand> m_vBands;    // column by column
-    std::vector<TBand*> m_vRunning; // those of the block at hand, column by column
+    std::vector<TBand*> m_vRunning; // bands that run in the present block, column by column
     std::vector<long> m_vNumRunning;
     std::vector<TBiquadPass<float>> m_vPasses; // by channel and eight bands: they stay as they are while all bands rest
-    long m_lPassChannels = -1;                 // for so many; -1: they are not up to date
+    long m_lPassChannels = -1;                 // channels for which m_vPasses is set up; -1: it is out of date
     double* m_pSineTable = nullptr;
 };

@@ -47,7 +47,7 @@ long CBiquadChainDualRateFX::OnProcess(TProcessInfo* pInfo)
         m_ProcData.BeginBlock(iFrames, m_lPosition);
     }
     for (long c = 0; c < iChannels; ++c) {
-        if (bDouble && !pInfo->m_ppInputs[c]) // else it would filter its own last block again
+        if (bDouble && !pInfo->m_ppInputs[c]) // otherwise it would filter its own last block again
             Vec::Clear(ppIn[c], 2ul * (unsigned long)iFrames);
         chain.SetInput(c, ppIn[c]);
         chain.SetOutput(c, m_vBypass[c] ? nullptr : ppOut[c]);

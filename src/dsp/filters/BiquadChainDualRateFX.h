@@ -4,7 +4,7 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
-// A chain for equalisers that can also run at twice the sample rate, where the curves keep their shape up to the top.
+// A chain for equalisers that can also run at twice the sample rate, where the curves keep their shape up to Nyquist.
 // Both chains know every setting; the setters are those of CBiquadChain.
 class CBiquadChainDualRateFX : public CBasicFX
 {
@@ -65,7 +65,8 @@ public:
     }
     long NumActive() const { return m_Chain.NumActive(); }
 
-    // The curve that is heard; below 40 kHz that of the double rate whenever there is one. A table holds both rates.
+    // The curves that are heard; at sample rates below 40 kHz those of the double rate, if there is one. A look-up
+    // table holds both rates.
     CBiquadChain* GetChain() { return &m_Chain; }
     CBiquadChain* GetDoubleRateChain() { return m_pDouble ? &m_pDouble->m_Chain : nullptr; }
     bool ShowsDoubleRate() const { return m_pDouble && (m_bDoubleRate || m_fFs < 40000.0f); }
@@ -75,7 +76,8 @@ public:
     long FrequencyResponse(int iChannel, int iBand, float* pIn, float* pOut, double* pdLUT, long lCount);
 
 private:
-    static constexpr long kMaxFrames = CGen::kMaxFrames / 2; // twice as many at the double rate is what a chain takes
+    // At the double rate these are twice as many, the most that a chain takes
+    static constexpr long kMaxFrames = CGen::kMaxFrames / 2;
 
     struct TDoubleRate
     {
@@ -99,5 +101,5 @@ private:
     std::unique_ptr<TDoubleRate> m_pDouble;
     std::vector<TShared<bool>> m_vBypass;
     TShared<bool> m_bDoubleRate{ false };
-    bool m_bRunsDouble = false; // the last block did
+    bool m_bRunsDouble = false; // whether the last block ran at the double rate
 };

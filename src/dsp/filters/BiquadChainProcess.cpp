@@ -20,7 +20,7 @@ CBiquadChain::TRunCoeffs CBiquadChain::CoeffsOf(const TShape& shape)
                dBackSum, 1.0 } };
 }
 
-// 1 - a1 + a2 and 1 - a2; 1 + a1 + a2 stands there as it is
+// The denominator's 1 - a1 + a2 and 1 - a2; 1 + a1 + a2 is a coefficient itself, a[4]
 static double AtTop(const double* a) { return 4.0 - 2.0 * a[3] + a[4]; }
 static double Between(const double* a) { return a[3] - a[4]; }
 
@@ -32,7 +32,7 @@ CBiquadChain::TShape CBiquadChain::ShapeOf(const TRunCoeffs& coeffs)
              a[0] - (a[2] - a[1]) / dBetween, a[0] + (a[2] - 2.0 * a[1]) / dTop };
 }
 
-// Corners that are more than the ratio apart
+// True: the corners are more than dRatio apart
 bool CBiquadChain::AreFar(const TRunCoeffs& a, const TRunCoeffs& b, double dRatio)
 {
     const auto isFilter = [](const double* p) { return p[4] > 1e-12 && AtTop(p) > 1e-12 && Between(p) > 1e-12; };
@@ -68,7 +68,7 @@ static bool IsSameFilter(long lTypeA, long lTypeB)
     return Family(lTypeA) == Family(lTypeB);
 }
 
-// Takes the band's newest design and lays down where its coefficients go in this block. False: the band does nothing.
+// Takes the band's newest design and decides where its coefficients go in this block. False: the band does nothing.
 bool CBiquadChain::Prepare(TBand& band, bool bReset)
 {
     const long lFrames = long(m_pProcData.m_lFrames);
@@ -97,7 +97,7 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
         from = to = target;
         band.m_eMode = bAudible ? kOn : kOff;
         band.m_lRunningType = design.m_lType;
-    } else if (bWasOff || bWasSilent) { // in from the plain input, or from silence
+    } else if (bWasOff || bWasSilent) { // fades in from the plain input, or from silence
         if (bWasOff && !bAudible)
             return false;
         band.ClearStates();
@@ -110,7 +110,7 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
         if (bAudible && IsSameFilter(design.m_lType, band.m_lRunningType)) {
             to = target;
             band.m_lRunningType = design.m_lType;
-        } else { // the same band, out to the plain input or to silence
+        } else { // the old response fades out to the plain input, or to silence
             to.m_a[0] = bAudible ? 0.0 : 1.0;
             to.m_a[5] = 0.0;
             band.m_eMode = bAudible ? kSilent : kOff;
@@ -154,7 +154,7 @@ void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels
     fill(pass.m_aSum, T(0));
 
     const double dPerFrame = 1.0 / double(m_lPiece);
-    const auto turned = [](const TBand& band) { // how far the square of the frequency goes
+    const auto turned = [](const TBand& band) { // factor by which the square of the frequency changes
         const double dFrom = band.m_From.m_a[P::kBackSum], dTo = band.m_To.m_a[P::kBackSum];
         return band.m_bMoves && dFrom > 0.0 && dTo > 0.0 ? dTo / dFrom : 1.0;
     };
@@ -184,7 +184,7 @@ void CBiquadChain::SetUpPass(TBiquadPass<T>& pass, long lChannel, long lChannels
     fill(pass.m_aMore, T(0));
     for (long c = 0; c < lChannels; ++c)
         for (long s = 0; s < lCount; ++s)
-            if (const TBand* pBand = Running(lChannel + c, lFirst + s)) { // P::SumAt, a little in each frame
+            if (const TBand* pBand = Running(lChannel + c, lFirst + s)) { // P::SumAt in equal shares for each frame
                 const long l = P::Lane(lChannels, c, s);
                 const double dTurned = turned(*pBand), dMore = dPerFrame * (dTurned - 1.0) / (dTurned + 1.0);
                 pass.m_aMore[l] = T(dMore);
@@ -213,7 +213,7 @@ void CBiquadChain::RunBands(TBiquadPass<T>& pass, long lChannel, long lChannels,
             if (!pBand)
                 break;
             const long l = TBiquadPass<T>::Lane(lChannels, c, s);
-            const bool bSound = std::isfinite(pass.m_aZ1[l] + pass.m_aSum[l]); // else it would stay for ever
+            const bool bSound = std::isfinite(pass.m_aZ1[l] + pass.m_aSum[l]); // NaN and infinity would stay for ever
             pBand->m_vZ1[uState] = bSound ? pass.m_aZ1[l] : 0.0;
             pBand->m_vZ2[uState] = bSound ? double(pass.m_aSum[l]) - double(pass.m_aZ1[l]) : 0.0;
             if (!bSound)
@@ -261,7 +261,7 @@ void CBiquadChain::Process()
     }
 }
 
-// What is left of the block, or the beginning of it while a band is on a far way
+// Runs the rest of the block, or only its beginning while a band moves far
 void CBiquadChain::RunPiece(bool bReset)
 {
     static constexpr long kLine = 32;

@@ -5,7 +5,7 @@
 static constexpr double kMinFreq = 1e-7, kMaxFreq = 0.49; // times the sample rate
 static constexpr double kMinQ = 1e-3;
 
-// These also replace what is not a number
+// These also replace NaN
 static double AtLeast(double d, double dMin) { return d > dMin ? d : dMin; }
 static double AtMost(double d, double dMax) { return d < dMax ? d : dMax; }
 

@@ -14,7 +14,7 @@ struct TPrototype
 
 // Settings and projects store these numbers
 enum EBiquadType : long {
-    eBQLowPass = 0,  // from the prototype, as high pass and band pass 2
+    eBQLowPass = 0,  // designed from the prototype, as are eBQHighPass and eBQBandPass2
     eBQBandPass = 1, // 0 dB at the centre
     eBQHighPass = 2,
     eBQPeakBandOnly = 3, // a peak without its direct path
@@ -25,7 +25,7 @@ enum EBiquadType : long {
     eBQLowShelf2 = 8,
     eBQLowPass1 = 9,
     eBQHighPass1 = 10,
-    eBQAllPass1 = 11, // breaks at 1.5537 times the frequency
+    eBQAllPass1 = 11, // its corner lies at 1.5537 times the frequency
     eBQAllPass2 = 12,
     eBQBandPass2 = 13, // s / (1 + ai s + bi s^2)
     eBQHighShelfMirrored = 14,
@@ -37,12 +37,13 @@ enum EBiquadType : long {
 struct TBiquadParams
 {
     long m_lType = eBQLowPass; // anything unknown is silent
-    double m_dFreq = 0.0;      // Hz times 1/fs
+    double m_dFreq = 0.0;      // frequency divided by the sample rate
     double m_dQ = 1.0;
     double m_dGain = 1.0;                   // linear, of the whole section
     double m_dGaindB = 0.0;                 // of peaks and shelves
     TPrototype m_Proto{ 1.2872f, 0.4142f }; // critically damped
-    double m_dMaxSlope = 0.0;               // of second-order shelves; 0: that of equalisers, which falls with the gain
+    // Of second-order shelves; 0: the limit of equalisers, which falls with the gain
+    double m_dMaxSlope = 0.0;
 };
 
 TCoreCoeffs DesignBiquad(const TBiquadParams& params);
@@ -52,9 +53,9 @@ TCoreCoeffs DesignBiquad(const TBiquadParams& params);
 void FillSineTable(double dFs, const float* pfFreqs, long lCount, double* pdTable);
 void ApplyMagnitude(const TCoreCoeffs& c, const double* pdTable, const float* pIn, float* pOut, long lCount);
 
-// The prototype with its resonance at the corner and, for low Q, the given attenuation in dB there
+// The prototype for a Q: with its resonance at the corner or, for low Q, with the given attenuation in dB there
 TPrototype PrototypeForQ(float fQ, float fAttenuation);
-// Poles of quality fQ, and the -3 dB point at fRatio times the corner
+// The prototype for poles of the given Q, with its -3 dB point at fRatio times the corner
 TPrototype PrototypeForPoles(float fQ, float fRatio);
 
 // One section of a low or high pass of order 1, 2, 3, 4, 6 or 8 that fResonance morphs: 0.5 critically damped, 0.7071
@@ -65,7 +66,7 @@ struct TButterworthSection
     double m_dPower;    // power gain at the corner
     TPrototype m_Proto; // of a second-order section
 
-    // Moves a first-order section's corner to where the gain at the frequency is right
+    // Factor for a first-order section's corner, which gives it the right gain at the frequency
     double FrequencyScale(bool bLowPass) const;
 };
 // False: no such section

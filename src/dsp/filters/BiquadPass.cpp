@@ -43,7 +43,7 @@ template <class T, class V, int G, int R> static void RunLanes(TBiquadPass<T>& p
     float* pOut0 = pass.m_apOut[0];
     float* pOut1 = pass.m_apOut[kChannels - 1];
 
-    // Frames that each lane of the first group still has to do behind the one at hand
+    // For each lane of the first group: how many frames are left after the present one
     V vLeft;
     for (long i = 0; i < kLanes; ++i)
         vLeft[i] = T(lFrames - 1 + i % kGroup);
@@ -69,7 +69,8 @@ template <class T, class V, int G, int R> static void RunLanes(TBiquadPass<T>& p
                 vZ1 *= Coeff(P::kGain);
             aY[g] = Coeff(P::kThrough) * vX + vZ1;
             V vNew1, vNewSum;
-            if constexpr (kSmallMoves) { // with the input: the sum keeps its digits, and nothing waits
+            // The small share is added to the input first: so the sum keeps its digits, and nothing has to wait
+            if constexpr (kSmallMoves) {
                 vNew1 = aZ1[g] + ((aMore[g] * vSum + Coeff(P::kIn1) * vX) + (vSum - Coeff(P::kBack1) * aZ1[g]));
                 vNewSum = (aMore[g] * vSum + Coeff(P::kInSum) * vX) + (vSum - Coeff(P::kBackSum) * aZ1[g]);
             } else {

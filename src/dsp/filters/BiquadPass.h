@@ -22,24 +22,25 @@ template <class T> struct alignas(64) TBiquadPass
     // Where section s of channel c of lChannels has its values
     static long Lane(long lChannels, long c, long s) { return (s / kGroup * lChannels + c) * kGroup + s % kGroup; }
 
-    // At a lower frequency the same motion swings further: what sounds when a filter is turned down would ring up. So
-    // the sum shrinks with the frequency, the root of backSum, but for what a first-order section, which can't swing,
-    // has there. Run does it in far moves. In small ones its share is the same in each frame, and comes with the
-    // coefficients.
+    // When the frequency of a sounding filter falls, the same states mean a larger swing, and it would ring up. So the
+    // sum shrinks with the frequency, which is the root of backSum (vRoot: the new one divided by the old one). What a
+    // first-order section has in the sum is left out, since it can't swing. In far moves Run does this for each
+    // frame. In small moves the factor is the same in each frame, and comes with the coefficients and m_aMore.
     template <class V> static V SumAt(V vSum, V vZ1, V vBack1, V vBackSum, V vRoot)
     {
         const V vRest = (vBack1 - vBackSum) * vZ1;
         return vRest + vRoot * (vSum - vRest);
     }
 
-    void Run(); // leaves the states behind the last frame
+    void Run(); // afterwards the states are those behind the last frame
 
     long m_lFrames;
     long m_lChannels, m_lSections;
     ERamp m_eRamp;
     const float* m_apIn[2];
     float* m_apOut[2]; // may be the inputs
-    // Values reach m_aTo at the last frame, m_aStep is their way back by one frame. Lanes without a section pass on.
+    // The coefficients reach m_aTo at the last frame; m_aStep leads from there back by one frame. Lanes without a
+    // section pass the signal on.
     T m_aTo[kNumCoeffs][2 * kMaxSections], m_aStep[kNumCoeffs][2 * kMaxSections];
     T m_aMore[2 * kMaxSections]; // share of the sum that each frame of a small move adds to it
     T m_aZ1[2 * kMaxSections], m_aSum[2 * kMaxSections];

@@ -75,6 +75,6 @@ void CCombFilter::Process()
     m_fMixNow = fMix;
     m_fFeedbackNow = fFeedback;
     m_lWrite = lWrite & lMask;
-    if (!std::isfinite(fSum)) // else it would go round for ever
+    if (!std::isfinite(fSum)) // NaN and infinity would go round for ever
         m_vLine.Clear();
 }

@@ -31,7 +31,7 @@ void CFFTFilterInt::SetOutputForBand(long lChannel, long lBand, float* pBuffer)
 long CFFTFilterInt::GetLatency() { return m_vFilters.empty() ? 0 : m_vFilters[0]->GetLatency(); }
 long CFFTFilterInt::GetIRLength() { return m_vFilters.empty() ? 0 : m_vFilters[0]->GetIRLength(); }
 
-// load(filter, channel, band, output) for each of them
+// Calls load(filter, channel, band, output) for each channel and band
 template <class F> void CFFTFilterInt::Load(F&& load)
 {
     const std::lock_guard<std::mutex> lock(m_Mutex);

@@ -33,8 +33,8 @@ public:
     long GetLatency() override;
     virtual long GetIRLength();
 
-    // Any thread. Forms with a channel count take an array for each channel when it is this filter's, else the first
-    // for all.
+    // Any thread. lChannels: if it is the filter's own count, each channel has an array; otherwise the first one serves
+    // all.
     void SetIR(long lCount, float* pfIR, bool bMinPhase) { SetIR(1, lCount, &pfIR, bMinPhase); }
     void SetIR(long lChannels, long lCount, float** ppfIRs, bool bMinPhase);
     void SetMagSpectrum(long lChannels, long lBins, float** ppfMags, bool bMinPhase);
@@ -55,7 +55,7 @@ private:
     const long m_lChannels, m_lBands;
     std::vector<std::unique_ptr<CFFTFilter>> m_vFilters; // per channel
     std::vector<float*> m_vInputs, m_vOutputs;           // outputs channel by channel; null is not connected
-    CAlignedBuffer<float> m_vNew;                        // per band, what is coming in
+    CAlignedBuffer<float> m_vNew;                        // output of the incoming response, per band
 
     std::mutex m_Mutex; // held while responses load; the audio thread only tries it
     TShared<bool> m_bPending{ false };

@@ -114,7 +114,7 @@ void CFIRFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
         FinishFade();
 }
 
-// Frames of one segment
+// Processes frames of one segment
 void CFIRFilter::ProcessPiece(long lFrames, long lStride, long lOffset)
 {
     for (long i = 0; i < m_lNumInputs; ++i)

@@ -11,15 +11,16 @@
 #include <vector>
 
 // Convolves up to 16 inputs with impulse responses, without delay. The responses are shortened, faded at their ends,
-// mixed with the dry signal and brought to one level; all that happens on the thread that sets them, or on one that is
-// already at it. The audio thread picks whole responses up and crossfades to them. Nothing allocates after construction
-// and nothing waits, so responses and settings may change on the audio thread itself. One response is set by one thread
-// at a time.
+// mixed with the dry signal and brought to one level; all that happens on the thread that sets them, or on another one
+// that is already loading responses. The audio thread picks whole responses up and crossfades to them. Nothing
+// allocates after construction and nothing waits, so responses and settings may change on the audio thread itself. One
+// response is set by one thread at a time.
 class CFIRFilter : public CGen
 {
 public:
     static constexpr long kMaxChannels = 16;
-    enum EIRMode : long { kOneForAll, kSeparate, kMatrix }; // one response; one an input; one for each input and output
+    // One response for all, one for each input, or one for each input and output
+    enum EIRMode : long { kOneForAll, kSeparate, kMatrix };
     enum EAutoScale : long { kNone, kPeak, kAverage };
 
     // Throws std::invalid_argument for more inputs than kMaxChannels
@@ -39,11 +40,12 @@ public:
     void SetRelLength(float fLength);               // 0 to 1: how much is kept around the peak
     void SetRelWindowWidth(float fWidth);           // 0 to 1: how much of what is kept fades at either end
     void SetMix(float fMix);                        // 0: only the dry signal
-    void SetAutoScaleMode(long lMode);              // loudest part or weighted average of the spectrum to 0 dB
-    void SetAutoScaleRange(float fMin, float fMax); // Hz, of the average
+    void SetAutoScaleMode(long lMode);              // brings the spectrum's loudest part or weighted average to 0 dB
+    void SetAutoScaleRange(float fMin, float fMax); // Hz, range of the average
     void SetAutoScaleSmoothing(float fSemitones);
     void SetFadeLength(long lFrames) { m_lFadeLength = lFrames; }
-    void SetUpdateInterval(long lFrames) { m_lUpdateInterval = lFrames; } // at least so long between two crossfades
+    // At least so long from one crossfade to the next
+    void SetUpdateInterval(long lFrames) { m_lUpdateInterval = lFrames; }
 
     // pfOut = pfIn times the magnitude of the first response; only for one response for all. 0 is success.
     long FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, long lCount);
@@ -61,7 +63,7 @@ private:
             std::vector<float> m_v;
             long m_lPeakPos = 0;
         };
-        std::unique_ptr<TRaw> m_pFilled; // SetIR's
+        std::unique_ptr<TRaw> m_pFilled; // filled by SetIR
         TExchange<TRaw> m_NewRaw;
         // The loader's
         std::unique_ptr<TRaw> m_pRaw;
@@ -92,9 +94,10 @@ private:
     TShared<float> m_fRelLength{ 1.0f }, m_fRelWindowWidth{ 0.1f }, m_fMix{ 1.0f };
     TShared<long> m_lAutoScaleMode{ kPeak };
     TShared<float> m_fScaleMin{ 200.0f }, m_fScaleMax{ 5000.0f }, m_fScaleSmoothing{ 4.0f };
-    std::atomic<bool> m_bReload{ false }; // a setting changed
-    std::atomic<bool> m_bToLoad{ false }; // that, or a response
-    std::mutex m_Loading;                 // what the loader has; settings just try it
+    std::atomic<bool> m_bReload{ false }; // a setting has changed
+    std::atomic<bool> m_bToLoad{ false }; // a setting or a response has changed
+    // Held while the loader's members are in use; threads that change something only try it
+    std::mutex m_Loading;
     CLibFFT m_LoaderFFT;
     std::vector<float> m_vTaps, m_vSplit;
     std::vector<double> m_vPower;
@@ -105,11 +108,12 @@ private:
     // The audio thread's
     CLibFFT m_FFT{ kFIROrder };
     std::vector<CFIRHistory> m_vHistory; // per input
-    long m_lPos = 0;                     // in the segment at hand
+    long m_lPos = 0;                     // in the present segment
     long m_lHold = 0, m_lFaded = 0;
     bool m_bFirst = true, m_bFading = false;
     CAlignedBuffer<float> m_vResult, m_vSpectrum;
-    CAlignedBuffer<float> m_vTails; // what the past gives to the segment at hand, per output, active and incoming
+    // What earlier segments add to the present one, per output: active and incoming response
+    CAlignedBuffer<float> m_vTails;
     std::vector<char> m_vTailReady;
 };
 

@@ -102,7 +102,7 @@ void CFIRFilter::Prepare(const TSlot& slot)
     Vec::Scale(m_vTaps.data(), Scale(), m_vTaps.data(), m_vTaps.size());
 }
 
-// 2^uOrder / 2 + 1 powers
+// Fills m_vPower with 2^uOrder / 2 + 1 bins
 void CFIRFilter::PowerSpectrum(unsigned uOrder)
 {
     const size_t uHalf = size_t(1) << uOrder >> 1;
@@ -118,8 +118,8 @@ void CFIRFilter::PowerSpectrum(unsigned uOrder)
     m_vPower[uHalf] = double(split.im[0]) * split.im[0];
 }
 
-// What brings the spectrum, averaged over bands of equal width in semitones, to 0 dB: its loudest band, or the mean
-// level of a range with each octave counting the same
+// The factor that brings the spectrum, averaged over bands of equal width in semitones, to 0 dB: either its loudest
+// band, or the mean level of a range in which each octave counts the same
 float CFIRFilter::Scale()
 {
     const long lMode = m_lAutoScaleMode;
@@ -127,7 +127,7 @@ float CFIRFilter::Scale()
         return 1.0f;
     const bool bAverage = lMode == kAverage;
     const float fMin = m_fScaleMin, fMax = m_fScaleMax;
-    // The level of short responses hangs on these 256 points
+    // At least 256 points, since the level of short responses depends on their number
     const unsigned uOrder = unsigned(std::bit_width((m_vTaps.size() - 1) | 255));
     PowerSpectrum(uOrder);
     std::vector<double>& vSum = m_vPower; // becomes a running sum, so that a band is a difference

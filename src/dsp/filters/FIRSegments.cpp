@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <cstring>
 
-static constexpr long kBins = kFIRSegment; // packed: the first holds 0 Hz and half the sample rate
+static constexpr long kBins = kFIRSegment; // packed: the first holds 0 Hz and Nyquist
 static constexpr long kGroup = 16;         // floats of 8 bins
 
 static long Segments(long lTaps) { return std::max((lTaps + kFIRSegment - 1) / kFIRSegment, 1L); }
 
-// Two segments of samples to a spectrum in place lSegment of a table of lSegments
+// Transforms two segments of samples into place lSegment of a table with lSegments spectra
 static void TransformInto(const float* pTime, float fScale, float* pSplit, CLibFFT& fft, float* pTable, long lSegment,
                           long lSegments)
 {
@@ -157,7 +157,7 @@ void CFIRHistory::AddSpectrum(const TFIRResponse& response, long lFirst, const D
         s.Add(pX, pH + lToEnd * kGroup, lCount - lToEnd, lStrideX, lStrideH);
         for (int i = 0; i < 2; ++i) {
             TFloat8 vRe = s.m_aRR[i] - s.m_aII[i], vIm = s.m_aRI[i] + s.m_aIR[i];
-            if (g + i == 0) { // 0 Hz and half the sample rate are two real numbers
+            if (g + i == 0) { // 0 Hz and Nyquist are two real numbers
                 vRe[0] = s.m_aRR[0][0];
                 vIm[0] = s.m_aII[0][0];
             }

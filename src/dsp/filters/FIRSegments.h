@@ -9,11 +9,11 @@ inline constexpr long kFIRSegment = 256;
 inline constexpr unsigned kFIROrder = 9; // of the transforms: two segments
 inline constexpr long kFIRDirect = 96;   // filters of up to so many taps are faster sample by sample anyway
 
-// A response made ready
+// A response prepared for the convolution
 struct TFIRResponse
 {
     explicit TFIRResponse(long lLongest);                     // allocates, Set doesn't
-    void Set(const float* pTaps, long lLength, CLibFFT& fft); // an FFT of at least kFIROrder
+    void Set(const float* pTaps, long lLength, CLibFFT& fft); // fft: of at least kFIROrder
 
     bool IsDirect() const { return m_vSpectra.empty(); }
 
@@ -23,7 +23,7 @@ struct TFIRResponse
     CAlignedBuffer<float> m_vSpectra; // by groups of 8 bins, then by segments: 8 real and 8 imaginary parts
 };
 
-// What one input channel has played
+// The past of one input channel
 class CFIRHistory
 {
 public:
@@ -31,22 +31,22 @@ public:
     void Clear();
     void TickleMemory() const;
 
-    // Appends frames to the segment at hand, which begins at lPos = 0
+    // Appends frames to the present segment, which begins at lPos = 0
     void Add(const float* pIn, long lStride, long lPos, long lFrames);
-    void Transform(CLibFFT& fft); // once the segment at hand is whole
+    void Transform(CLibFFT& fft); // call it once the present segment is whole
     void NextSegment();
 
     // Adds the first segment's taps on lFrames frames from lPos on. pOut has room for 32 frames more.
     void AddHead(const TFIRResponse& response, long lPos, long lFrames, float* pOut) const;
-    // Adds the spectrum of the transformed segments with the response's segments from lFirst on
+    // Adds to sum the spectra of the transformed segments times those of the response's segments from lFirst on
     void AddSpectrum(const TFIRResponse& response, long lFirst, const DSPSplitComplex& sum) const;
 
 private:
-    CAlignedBuffer<float> m_vTime;    // the last segment, the one at hand, and room to read on
+    CAlignedBuffer<float> m_vTime;    // the last segment, the present one, and room to read on
     CAlignedBuffer<float> m_vSpectra; // a ring in the order of TFIRResponse, the newest first
     CAlignedBuffer<float> m_vScratch;
     long m_lSegments = 0, m_lNewest = 0;
 };
 
-// The segment that a summed spectrum stands for, added to pOut
+// Transforms a summed spectrum back and adds the segment to pOut
 void AddSegment(const DSPSplitComplex& sum, CLibFFT& fft, float* pOut);

@@ -6,7 +6,7 @@
 static constexpr long kMaxFrames = 512; // CBasicFX cuts longer blocks up
 static constexpr int kMaxOrder = 12, kPairs = kMaxOrder / 2;
 
-// How far the sections' corner lies from that of the whole, by their number: about 1 / sqrt(2^(1/n) - 1)
+// Ratio between the corner of the sections and that of the whole, by their number: about 1 / sqrt(2^(1/n) - 1)
 static constexpr float kCorner[kMaxOrder] = { 1.0f,  1.55f, 1.95f, 2.3f,  2.55f, 2.83f,
                                               3.05f, 3.26f, 3.47f, 3.65f, 3.82f, 4.0f };
 static constexpr float kHighPassCorner12 = 4.1f;
@@ -40,7 +40,7 @@ long CFirstOrderPass::Coefficients(float fFreq, float fOrder, float fTime)
     const int iOrder = int(clamp(fOrder, 1.0f, float(kMaxOrder)));
     const float fSeconds = 0.001f * clamp(fTime, 10.0f, 50000.0f);
 
-    // The correction fades out towards half the sample rate, where the transform squeezes all frequencies together
+    // The correction fades out towards Nyquist, where the bilinear transform squeezes all frequencies together
     const double dCorner = m_bHighPass && iOrder == kMaxOrder ? kHighPassCorner12 : kCorner[iOrder - 1];
     double dFreq;
     if (m_bHighPass) {

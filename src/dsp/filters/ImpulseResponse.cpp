@@ -23,7 +23,7 @@ unsigned CImpulseResponse::OrderForBins(long lBins) const
     return unsigned(std::min(std::max(2L, long(std::bit_width(size_t(std::max(lBins, 2L) - 2))) + 1), m_lFFTOrder));
 }
 
-// The spectrum in the work area to samples: fScale 1 is the inverse discrete Fourier transform
+// Transforms the spectrum in the work area to samples: fScale 1 is the inverse discrete Fourier transform
 void CImpulseResponse::ToTime(unsigned uOrder, float fScale, float* pfOut)
 {
     const long lLength = 1L << uOrder;
@@ -35,7 +35,7 @@ void CImpulseResponse::ToTime(unsigned uOrder, float fScale, float* pfOut)
     }
 }
 
-// All samples to the discrete Fourier transform in the work area
+// Transforms all samples to their discrete Fourier transform in the work area
 void CImpulseResponse::FromTime(const float* pfIn)
 {
     for (long i = 0; i < m_lFFTLength / 2; ++i) {
@@ -55,7 +55,7 @@ void CImpulseResponse::SetIR(long lCount, float const* pfIR, bool bMinPhase)
         MakeMinimalPhase(lLength, m_vIR.data());
 }
 
-// A response around sample 0, which wraps at both ends of the transform, to the middle of half its length
+// Moves a response around sample 0, which wraps at both ends of the transform, to the middle of half its length
 void CImpulseResponse::CenterAndWindow(long lLength)
 {
     float* p = m_vIR.data();

@@ -7,8 +7,8 @@
 
 // Designs one impulse response of 2^order samples: from magnitudes or a complex spectrum, as a low pass, or given
 // ready; and makes any response minimum-phase. Spectra have as many bins as the response has samples, or one more for
-// half the sample rate, which else is 0; shorter ones give shorter responses. One thread at a time; nothing but the
-// Matlab variant allocates.
+// Nyquist, which is 0 otherwise; shorter ones give shorter responses. One thread at a time; nothing but the Matlab
+// variant allocates.
 class CImpulseResponse
 {
 public:
@@ -26,16 +26,18 @@ public:
     void SetMagSpectrum(long lBins, float const* pfMags, bool bMinPhase);
     // From a curve, whose points rise in Hz
     void SetMagResponse(long lPoints, float const* pfFreqs, float const* pfMags, bool bMinPhase);
-    // That curve at the bins; answers how many
+    // The magnitudes of such a curve at the bins; answers the number of bins
     long CalcMagSpectrum(long lPoints, float const* pfFreqs, float const* pfMags, long lBins, float* pfOut);
-    // eCentered as magnitudes are; eUnchanged; or eDelayed round the end by some samples and faded at both ends
+    // eCentered: with the peak in the middle, as from magnitudes. eUnchanged: as transformed. eDelayed: rotated by
+    // uDelay samples and faded at both ends.
     void SetComplexSpectrum(const std::vector<std::complex<float>>& spectrum, eComplexSpectrumMode eMode,
                             unsigned uDelay);
     void SincLowpass(float fDivisor, bool bMinPhase, bool bChebyshev, float fSideLobedB); // cutoff at fs / 2 / divisor
 
-    void MakeMinimalPhase(long lCount, float* pfIR);             // keeps the magnitudes, but for half the sample rate
-    void MakeMinimalPhaseMatLab(long lCount, const float* pfIR); // a power of two; the result is this object's response
-    // Up to the last sample that is not quieter than the peak by so much
+    void MakeMinimalPhase(long lCount, float* pfIR); // keeps the magnitudes, except at Nyquist
+    // lCount: a power of two; the result is this object's response
+    void MakeMinimalPhaseMatLab(long lCount, const float* pfIR);
+    // Length up to the last sample that is louder than fdB relative to the peak
     long GetIRLengthAboveThreshold(float fdB) const;
     void TickleMemory();
 

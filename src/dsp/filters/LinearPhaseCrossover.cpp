@@ -62,7 +62,7 @@ void CLinearPhaseCrossover::Design()
         DesignMinPhase();
     else
         DesignLinearPhase();
-    for (CAlignedBuffer<float>& ir : m_vBandIRs) // what nobody hears takes time
+    for (CAlignedBuffer<float>& ir : m_vBandIRs) // inaudible samples would only cost time
         for (size_t i = ir.size(); i > 0 && std::abs(ir[i - 1]) < 3e-7f; --i)
             ir[i - 1] = 0.0f;
     m_Filter.SetBandIRs(m_IR.GetIRLength(true), m_vpBandIRs.data());
@@ -85,7 +85,7 @@ void CLinearPhaseCrossover::DesignLinearPhase()
             }
         else
             std::copy_n(pLeft, iBins, pMags);
-        pMags[iBins] = pMags[iBins - 1]; // half the sample rate
+        pMags[iBins] = pMags[iBins - 1]; // Nyquist
         m_IR.SetMagSpectrum(iBins + 1, pMags, false);
         std::copy_n(m_IR.GetIRData(), iBins, m_vBandIRs[b].data());
     }

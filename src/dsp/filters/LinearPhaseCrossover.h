@@ -57,7 +57,7 @@ private:
     std::vector<TShared<float>> m_vFrequency, m_vSlope, m_vGain;
     TShared<bool> m_bMinPhase{ false };
 
-    // The designer's
+    // The members of the thread that designs
     CImpulseResponse m_IR;
     std::vector<CAlignedBuffer<float>> m_vBandIRs;
     std::vector<float*> m_vpBandIRs;

@@ -7,7 +7,7 @@ static constexpr long kInaudible = 6; // points below 18 Hz at 48 kHz, which mat
 CLowEndFit::CLowEndFit(long lLength)
     : m_lHalf(lLength / 2), m_vBins(size_t(kBins * (m_lHalf + 1))), m_vBinsAt(size_t(kPoints))
 {
-    const double dFade = double(m_lHalf) / 100.0; // at the end, so that there is no step
+    const double dFade = double(m_lHalf) / 100.0; // the bins fade at the end, so that there is no step
     for (long k = 0; k < kBins; ++k) {
         double* const p = &m_vBins[k * (m_lHalf + 1)];
         for (long l = 0; l <= m_lHalf; ++l) {
@@ -20,7 +20,7 @@ CLowEndFit::CLowEndFit(long lLength)
     }
 }
 
-// Of a response that is even around pHalf[0]
+// The response of samples that are even around pHalf[0]
 double CLowEndFit::Response(double const* pHalf, long lPoint) const
 {
     const double dTwice = 2.0 * std::cos(M_PI * double(lPoint) / double(4 * m_lHalf));
@@ -37,7 +37,7 @@ double CLowEndFit::Response(double const* pHalf, long lPoint) const
 void CLowEndFit::Fit(float* pResponse, float const* pMagnitudes) const
 {
     std::vector<double> vHalf(pResponse + m_lHalf, pResponse + 2 * m_lHalf);
-    vHalf.push_back(double(pResponse[0])); // the end opposite
+    vHalf.push_back(double(pResponse[0])); // the sample at the other end
     vHalf.back() *= 0.5;
 
     // Least squares of the errors in relation to the curve

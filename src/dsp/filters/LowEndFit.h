@@ -3,7 +3,8 @@
 #include <vector>
 
 // A linear-phase response is too short for sharp resonances near its own period: at 48 kHz and 4096 samples below 100
-// Hz. This turns its lowest bins so that the response keeps to the curve as closely as its length allows, in decibels.
+// Hz. This changes its lowest bins so that the response keeps to the curve as closely as its length allows, in
+// decibels.
 class CLowEndFit
 {
 public:
@@ -18,6 +19,7 @@ private:
     double Response(double const* pHalf, long lPoint) const;
 
     const long m_lHalf;
-    std::vector<double> m_vBins;                      // one after the other, from the middle to the end
-    std::vector<std::array<double, kBins>> m_vBinsAt; // what each makes of the points
+    // Samples of one bin after the other, from the response's middle to its end
+    std::vector<double> m_vBins;
+    std::vector<std::array<double, kBins>> m_vBinsAt; // what each bin adds to the response at the points
 };

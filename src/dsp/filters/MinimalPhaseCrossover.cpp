@@ -102,7 +102,7 @@ void CMinimalPhaseCrossoverFilter::CalcFilter()
         const int iBand = int(i);
         m_Allpass.SetType(-1, iBand, m_eOrder == eFourthOrder ? eBQAllPass2 : eBQAllPass1, false);
         m_Allpass.SetQ(-1, iBand, float(M_SQRT1_2), -3.0f, false);
-        // The first-order type breaks at a lower frequency
+        // The first-order type has its corner at 1.5537 times its frequency
         m_Allpass.SetFrequency(-1, iBand, m_eOrder == eFourthOrder ? fHz : fHz / 1.5537f, true);
         m_Allpass.SetActive(-1, iBand, true, false);
     }

@@ -12,14 +12,14 @@ public:
     virtual void SetOutputForBand(long lChannel, long lBand, float* pBuffer) = 0;
     virtual void SetFrequencyForIdx(int iBoundary, float fHz) = 0;
     virtual float FrequencyForIdx(int iBoundary) = 0;
-    // Turns the phase of a parallel path as the bands' sum does
+    // Shifts the phase of a parallel path as the sum of the bands does
     virtual void ProcessAllpass(std::vector<float*>& inputs, std::vector<float*>& outputs) = 0;
     virtual void ProcessAllpass(long lChannel, float* pIn, float* pOut) = 0; // -1: all inputs, the outputs as they are
     virtual void SetBypass(bool bBypass) = 0;                                // every band passes its input
     virtual void SetType(MinimalPhaseCrossoverFilterTypes::TOrder eOrder) = 0;
 };
 
-// Linkwitz-Riley crossover without delay. The bands add up to the input with its phase turned.
+// Linkwitz-Riley crossover without delay. The sum of the bands is the input with shifted phase.
 class CMinimalPhaseCrossoverFilter : public ICMinimalPhaseCrossoverFilter
 {
 public:

@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <cmath>
 
-// A first-order low-pass. It remembers its output, so that a frequency which moves never makes it louder; what it takes
-// away from the input is the high-pass.
+// A first-order low-pass. Its memory holds output values, so that a moving frequency never makes it louder. The
+// high-pass is the input less the low-pass.
 class COnePole
 {
 public:
-    // For -3 dB at a frequency, which is held below half the sample rate
+    // The weight for -3 dB at fHz, which is limited to 0.45 of the sample rate
     static float Weight(float fHz, float fFs)
     {
         const float t = std::tan(float(M_PI) * std::min(fHz / fFs, 0.45f));
@@ -42,7 +42,7 @@ private:
         i += filter.RunFours(weight.m_fTo, pInOut + i, lFrames - i, pass);
         for (; i < lFrames; ++i)
             pInOut[i] = pass(pInOut[i], filter.LowPass(pInOut[i], weight.m_fTo));
-        m_fState = std::isfinite(filter.m_fState) ? filter.m_fState : 0.0f; // a damaged sample doesn't stay
+        m_fState = std::isfinite(filter.m_fState) ? filter.m_fState : 0.0f; // NaN and infinity don't stay
     }
 
     // Four frames at once, so that only every fourth waits for the state; answers how many frames that were

@@ -3,15 +3,15 @@
 #include <vector>
 
 // Designs impulse responses of 2^order samples from magnitudes, for filters that have to keep to a curve: transforms
-// are four times as long as the responses, which so neither fold nor smear. One thread at a time; nothing but the
-// constructor allocates.
+// are four times as long as the responses, so that these neither wrap around nor smear. One thread at a time; nothing
+// but the constructor allocates.
 class CResponseDesign
 {
 public:
     explicit CResponseDesign(unsigned uOrder);
 
     long Length() const { return m_lLength; }
-    long NumBins() const { return 2 * m_lLength + 1; } // magnitudes that a design takes, from 0 to half the sample rate
+    long NumBins() const { return 2 * m_lLength + 1; } // magnitudes that a design takes, from 0 Hz to Nyquist
 
     // Valid until the next call
     float* LinearPhase(float const* pMagnitudes); // its middle is at half the length

@@ -47,9 +47,9 @@ private:
     void Design();
 
     CFIRFilter m_Filter;
-    std::unique_ptr<TCurve> m_pFilled; // SetMagResponse's
+    std::unique_ptr<TCurve> m_pFilled; // filled by SetMagResponse
     TExchange<TCurve> m_NewCurve;
-    // The designer's
+    // The members of the thread that designs
     std::unique_ptr<TCurve> m_pCurve;
     CImpulseResponse m_IR;
     std::vector<float> m_vLinear;

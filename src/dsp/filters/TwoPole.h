@@ -6,7 +6,7 @@
 class CTwoPole
 {
 public:
-    // 1 / (1 + s / Q + s^2) and its band; the frequency is held below half the sample rate
+    // The low-pass 1 / (1 + s / Q + s^2) and its band-pass; the frequency is limited to 0.45 of the sample rate
     void Set(float fHz, float fQ, float fFs) { SetWarped(std::tan(M_PI * std::min(fHz / fFs, 0.45f)), 1.0 / fQ); }
     // The prototype 1 / (1 + a s + b s^2) with s = 1 at the frequency
     void SetPrototype(float fHz, double a, double b, float fFs)
