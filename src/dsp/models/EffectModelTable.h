@@ -1,20 +1,22 @@
 #pragma once
 
 enum class EModelCurve : unsigned char {
-    Soft,   // rounds early, as tubes and tape
-    Firm,   // straight for longer
+    Soft,   // rounds early, like tubes and tape
+    Firm,   // linear for longer
     Hard,   // clips
     Octave, // half rectified
 };
 
-// Low cut, peak, compressor, gain, curve, peak, high cut. Frequencies in Hz, 0 for none; gains in dB.
+// A model's signal path: low cut, peak, compressor, gain, curve, peak, high cut. Frequencies in Hz, 0 for none; gains
+// in dB.
 struct TEffectModelRow
 {
     int m_iModel;
     float m_fLowCut, m_fPeak, m_fPeakGain;
-    float m_fSlope, m_fThreshold; // 0: no compressor; 1: a limiter
-    float m_fGain, m_fGainRange;  // into the curve; what a control of 1 adds, or takes off a compressor's threshold
-    float m_fBias;                // makes the curve uneven
+    float m_fSlope, m_fThreshold; // slope 0: no compressor; 1: a limiter
+    // Gain into the curve; what a control of 1 adds to it, or takes off a compressor's threshold
+    float m_fGain, m_fGainRange;
+    float m_fBias; // makes the curve asymmetric
     EModelCurve m_eCurve;
     float m_fBody, m_fBodyGain, m_fHighCut;
 };

@@ -12,10 +12,11 @@
 using namespace VAVozivuzOvuzadov;
 
 static constexpr int kMaxFrames = 8192, kPiece = 256;    // frames that go through the whole chain at once
-static constexpr float kMaxInput = 100.0f;               // whatever comes in, the filters stay finite
+static constexpr float kMaxInput = 100.0f;               // the input is clipped to it, so that the filters stay finite
 static constexpr double kAttack = 0.003, kRelease = 0.1; // seconds
-static constexpr float kMasteringTrim = -1.2f;           // dB; music comes softer to them than the noise below
-static constexpr float kDBPerOctave = 6.0206f;           // in the sense of doubled amplitudes
+// dB; mastering models get music that is softer than the noise below
+static constexpr float kMasteringTrim = -1.2f;
+static constexpr float kDBPerOctave = 6.0206f; // in the sense of doubled amplitudes
 
 namespace {
 // Two sections in series: a cut and a peak
@@ -88,7 +89,7 @@ template <EModelCurve eCurve> static float Curve(float x)
 }
 template <EModelCurve eCurve> static void Shape(float* p, long lFrames, float fBias)
 {
-    const float fRest = Curve<eCurve>(fBias); // so that silence stays silent
+    const float fRest = Curve<eCurve>(fBias); // output without input, subtracted so that silence stays silent
     for (long i = 0; i < lFrames; ++i)
         p[i] = Curve<eCurve>(p[i] + fBias) - fRest;
 }
@@ -137,7 +138,8 @@ public:
     long Query() const override { return COversampler::LatencyOf(Factor()); }
 
 private:
-    // Pedals and amplifiers distort more. One factor a family, since its models have to be equally late.
+    // Oversampling. Pedals and amplifiers distort more. All models of a family have the same factor, as their latencies
+    // have to be equal.
     long Factor() const { return m_Row.m_iModel >= 24 ? 8 : 2; }
 
     void Run(float const* pIn, float const* pControl, float* p, int iFrames)
@@ -170,7 +172,7 @@ private:
             p[i] *= m_fLevel;
     }
 
-    // The power's followed, and what exceeds the threshold is held back softly. A control lowers the threshold and
+    // Follows the power and compresses what exceeds the threshold, with a soft knee. A control lowers the threshold and
     // steepens the slope.
     void Compress(float const* pControl, float* p, int iFrames)
     {
@@ -206,7 +208,7 @@ private:
 };
 } // namespace
 
-// The gain in dB that gives noise as loud as music back its level
+// The gain in dB that brings noise at the level of music back to that level behind the model
 static float MeasureLoudnessGain(const TEffectModelRow& row, float fControl)
 {
     constexpr int kSettle = 6144, kFrames = kSettle + 12288;
@@ -273,7 +275,7 @@ std::unique_ptr<ModelData> ModelFactory::createModelData(RealtimeFXModel eModel,
         return nullptr;
     pData->loudness = GetLoudness(*pRow);
     float fLevel = 1.0f;
-    if (Helpers::numConditioningValues(eModel) == 0) { // nobody else would even it out
+    if (Helpers::numConditioningValues(eModel) == 0) { // without a control the model evens its loudness out itself
         const float fTrim = eModel >= 10 && eModel <= 15 ? kMasteringTrim : 0.0f;
         fLevel = std::exp2((pData->loudness[0].dB + fTrim) / kDBPerOctave);
         pData->loudness.clear();

@@ -3,7 +3,8 @@
 #include <vector>
 
 // Tube stages, tape, pedals, amplifiers, mastering chains and pickups, by number. Each is made for one channel and one
-// sample rate. They are filters around a curve, with one row of a table each; trained models could take their places.
+// sample rate. All but the pickups are filters around a waveshaper, described by a row of a table; trained models could
+// take their places.
 namespace VAVozivuzOvuzadov {
 
 // 0 to 9 saturation, which take a control from 0 to 1; 10 to 15 mastering chains; 16 to 23 pickups; 24 to 49 pedals and
@@ -15,15 +16,15 @@ class IRealtimeModel
 {
 public:
     virtual ~IRealtimeModel() = default;
-    // The answer lies in a buffer of the model's own until the next call; at most 8192 frames
+    // Answers a buffer of the model's own, valid until the next call. iFrames: at most 8192.
     virtual float* Process(float const* pIn, float const* pControl, int iFrames) = 0; // one control value a frame
     virtual float* Process(float const* pIn, int iFrames) = 0;
 
-    // In this order before the first block; the first two suffice
+    // Call these in this order before the first block; Allocate and Clear suffice
     virtual void Allocate() = 0;
     virtual void Clear() = 0;
     virtual void Start() {}
-    // In this order at the end, with Clear in between; Allocate begins anew
+    // Call these in this order at the end, with Clear in between; Allocate begins anew
     virtual void Stop() {}
     virtual void Free() = 0;
     virtual long Query() const = 0; // the latency in frames
@@ -50,7 +51,7 @@ struct Helpers
 {
     static int numConditioningValues(RealtimeFXModel eModel);
 };
-void clearModelCache(); // what models of one kind share, when none of them is left
+void clearModelCache(); // frees what models of one kind share; call it when none of them is left
 
 std::unique_ptr<IRealtimeModel> CreatePickupModel(int iPickup); // 0 to 7
 }

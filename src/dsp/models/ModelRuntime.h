@@ -29,7 +29,7 @@ private:
 
 struct MLModelConfig
 {
-    int m_iComputeUnits = 0; // ours all run on the processor
+    int m_iComputeUnits = 0; // no effect: all models here run on the processor
 };
 inline void setModelConfig(MLModelConfig&, bool, bool) {}
 
@@ -38,12 +38,12 @@ struct MLPredictOptions
     std::map<std::string, MLArray*> m_Outputs; // by name, where each output is written
 };
 
-// Something that turns one array into others, and takes its time. One thread at a time, never the audio thread.
+// Computes output arrays from an input array, which takes its time. One thread at a time, never the audio thread.
 class MLModel
 {
 public:
     virtual ~MLModel() = default;
-    // A model of ours by its location; null when there is none
+    // Makes the library's model for a location; null when there is none
     static std::unique_ptr<MLModel> Load(__KolxURL const* pLocation, MLModelConfig const& config);
     // False: wrong arrays, or no memory
     virtual bool Predict(MLArray const& input, MLPredictOptions const& options) = 0;

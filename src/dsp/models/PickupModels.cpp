@@ -30,8 +30,8 @@ static constexpr TPickup kPickups[] = {
 };
 
 namespace {
-// A coil hears a string where it sits: the wave on its way to the bridge and, turned over, on its way back. One
-// response a string; 266 frames of all strings side by side give the newest 16 frames.
+// A coil hears a string where it sits: the wave on its way to the bridge and, inverted, on its way back. There is one
+// response for each string; 266 frames of all strings side by side give the newest 16 frames.
 class CPickupModel final : public IRealtimeModel
 {
 public:
@@ -90,7 +90,7 @@ public:
     long Query() const override { return 0; }
 
 private:
-    float m_aResponse[kTaps * kStrings]; // as the frames lie, the last tap first
+    float m_aResponse[kTaps * kStrings]; // interleaved like the frames, the last tap first
     float m_aOut[kHop] = {};
 };
 } // namespace

@@ -14,7 +14,7 @@ struct TPeak
     float m_fLag, m_fHeight;
 };
 } // namespace
-// The top of the parabola through a highest value and its neighbours
+// The top of the parabola through a maximum and its neighbours
 static TPeak PeakAt(float const* p, int i)
 {
     const float fSlope = 0.5f * (p[i + 1] - p[i - 1]), fBend = 2.0f * p[i] - p[i - 1] - p[i + 1];
@@ -22,7 +22,7 @@ static TPeak PeakAt(float const* p, int i)
     return { float(i) + fShift, std::min(p[i] + 0.5f * fSlope * fShift, 1.0f) };
 }
 
-// A later period tells the same length more exactly
+// Peaks at multiples of the period tell its length more exactly
 static float RefinedLag(float const* pLikeness, TPeak peak)
 {
     for (int m = 2; float(m) * peak.m_fLag < 400.0f; m *= 2) {
@@ -38,7 +38,7 @@ static float RefinedLag(float const* pLikeness, TPeak peak)
 
 CPitchActivations::CPitchActivations() : m_pFFT(FFTCreate(kFFTOrder)) {}
 
-// Twice the sum of x[i] x[i + lag], over the sum of both squares
+// The normalised autocorrelation: twice the sum of x[i] x[i + lag], over the sum of both squares
 void CPitchActivations::Correlate(float const* pSamples)
 {
     const DSPSplitComplex split = { m_aRe, m_aIm };
@@ -47,10 +47,10 @@ void CPitchActivations::Correlate(float const* pSamples)
         m_aRe[i] = pSamples[2 * i] - fMean;
         m_aIm[i] = pSamples[2 * i + 1] - fMean;
     }
-    std::fill(m_aRe + kSamples / 2, m_aRe + kSamples, 0.0f); // so that the ends don't meet
+    std::fill(m_aRe + kSamples / 2, m_aRe + kSamples, 0.0f); // zeros, so that the correlation doesn't wrap around
     std::fill(m_aIm + kSamples / 2, m_aIm + kSamples, 0.0f);
 
-    double dBoth = 0.0; // the squares that a lag leaves in both places
+    double dBoth = 0.0; // sum of the squares of both parts that overlap at a lag
     for (int i = 0; i < kSamples / 2; ++i)
         dBoth += 2.0 * (double(m_aRe[i]) * m_aRe[i] + double(m_aIm[i]) * m_aIm[i]);
     if (dBoth < 2.0 * kSilence * kSamples) {
@@ -68,14 +68,14 @@ void CPitchActivations::Correlate(float const* pSamples)
     }
 
     FFTReal(m_pFFT.get(), &split, kFFTOrder, 1);
-    m_aRe[0] *= m_aRe[0]; // the two ends of the spectrum lie together
+    m_aRe[0] *= m_aRe[0]; // 0 Hz and Nyquist are packed together
     m_aIm[0] *= m_aIm[0];
     for (int i = 1; i < kSamples; ++i) {
         m_aRe[i] = m_aRe[i] * m_aRe[i] + m_aIm[i] * m_aIm[i];
         m_aIm[i] = 0.0f;
     }
     FFTReal(m_pFFT.get(), &split, kFFTOrder, -1);
-    constexpr double kScale = 2.0 / (4.0 * 2.0 * kSamples); // the transforms' own
+    constexpr double kScale = 2.0 / (4.0 * 2.0 * kSamples); // removes the transforms' own scale
     for (int i = 0; i < kLags; ++i) {
         const double dSum = kScale * double(i % 2 ? m_aIm[i / 2] : m_aRe[i / 2]);
         m_aLikeness[i] = aBoth[i] > 1e-12 * aBoth[0] ? float(dSum / aBoth[i]) : 0.0f;
@@ -87,7 +87,7 @@ void CPitchActivations::Compute(float const* pSamples, float* pActivations)
     std::fill(pActivations, pActivations + kPitches, 0.0f);
     Correlate(pSamples);
 
-    // Periods that fit: peaks behind the first lag where the sound is unlike itself
+    // Candidate periods: peaks behind the main lobe, which ends at the first negative value
     TPeak aPeaks[kMaxPeaks];
     int iPeaks = 0;
     float fHighest = 0.0f;

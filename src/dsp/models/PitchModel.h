@@ -26,10 +26,10 @@ private:
     };
     std::unique_ptr<OpaqueFFTSetup, TDestroy> m_pFFT;
     alignas(64) float m_aRe[kSamples], m_aIm[kSamples];
-    float m_aLikeness[kLags]; // of the sound with itself, by lag; 1 is the same
+    float m_aLikeness[kLags]; // normalised autocorrelation, by lag; 1: identical
 };
 
-// As a tracker asks for it, on the audio thread or a worker
+// The activations for a pitch tracker, on the audio thread or a worker
 class WrappedNeuralPitchTrackerRT
 {
 public:
@@ -42,8 +42,8 @@ private:
     CPitchActivations m_Activations;
 };
 
-// As the analysis of files asks for it: 16224 samples give the output "Identity", 96 rows of activations, 160 samples
-// apart
+// The activations for the analysis of files: 16224 samples give the output "Identity", 96 rows of activations, 160
+// samples apart
 class PT final : public MLModel
 {
 public:

@@ -9,8 +9,9 @@
 static constexpr long kFrames = CSeparationModel::kFrames, kBins = CSeparationModel::kBins;
 static constexpr long kOrder = 11, kSize = 1 << kOrder, kHop = 512;
 static constexpr float kBinWidth = 44100.0f / float(kSize), kBassEnd = 120.0f, kBassGone = 250.0f; // Hz
-static constexpr float kSidesBegin = 80.0f; // Hz: what lies lower comes from the middle
-// Values that a median looks at. Among the lowest bins, below 300 Hz, notes are as wide as drums, and only last longer.
+static constexpr float kSidesBegin = 80.0f; // Hz: lower sounds count as coming from the middle
+// Numbers of values for the medians. Among the lowest bins, below 300 Hz, notes are as wide as drums, and only last
+// longer.
 static constexpr long kMedian = 17, kLowBins = long(300.0f / kBinWidth) + 1, kLowFrames = 25;
 
 __KolxURL* ke77nsfms3_8024::URLOfModelInThisBundle()
@@ -18,7 +19,7 @@ __KolxURL* ke77nsfms3_8024::URLOfModelInThisBundle()
     return __KolxURL::CreateFromPath("/VXDSP/Models/Separation", false); // a name, not a file
 }
 
-// Calls with the first and the end of each part of a count, side by side
+// Calls run(first, end) for parts of a range, on several processors at once
 template <class F> static void InParts(long lCount, F&& run)
 {
     static constexpr long kPart = 64;
@@ -61,7 +62,7 @@ static bool Transform(MLArray const& input, TSpectra& spectra)
             float *const pRe = &spectra.m_aRe[c][t * kBins], *const pIm = &spectra.m_aIm[c][t * kBins];
             std::copy(vRe.begin(), vRe.end(), pRe);
             std::copy(vIm.begin(), vIm.end(), pIm);
-            pRe[kBins - 1] = vIm[0]; // the highest bin lies beside the lowest
+            pRe[kBins - 1] = vIm[0]; // Nyquist is packed beside 0 Hz
             pIm[0] = pIm[kBins - 1] = 0.0f;
         }
     }
@@ -69,7 +70,7 @@ static bool Transform(MLArray const& input, TSpectra& spectra)
     return true;
 }
 
-// The median of the values around each; behind both ends the last one goes on
+// The median around each value; the first and last values are repeated beyond the ends
 template <long kValues> static void SlidingMedian(float const* pIn, long lStride, float* pOut, long lCount)
 {
     constexpr long kAround = kValues / 2;
@@ -90,7 +91,8 @@ template <long kValues> static void SlidingMedian(float const* pIn, long lStride
     }
 }
 
-// What is spread over many bins, beside what lasts; among the lowest ones what clearly exceeds the lasting level
+// The share of percussion: what is spread over many bins, compared with what lasts; in the lowest bins what clearly
+// exceeds the lasting level
 static float ShareOfPercussion(float fLevel, float fLasting, float fSpread, bool bLow)
 {
     constexpr float kUsual = 1.4f; // how far a held note's power swings
@@ -99,11 +101,11 @@ static float ShareOfPercussion(float fLevel, float fLasting, float fSpread, bool
                 : fSpread * fSpread / (fHeld + fSpread * fSpread + 1e-20f);
 }
 
-// One frame's shares of the stems, kBins each; they add up to 1
+// One frame's mask for each stem, kBins each; the masks add up to 1
 static void MakeMasks(TSpectra const& spectra, float const* pLevel, float const* pLasting, float const* pSpread, long t,
                       float* pMasks)
 {
-    constexpr long kNear = 2; // frames on both sides that tell where a sound comes from
+    constexpr long kNear = 2; // frames on both sides that help to find a sound's direction
     const long lFirst = std::max(t - kNear, 0L), lEnd = std::min(t + kNear + 1, kFrames);
     for (long i = 0; i < kBins; ++i) {
         float fLeft = 0.0f, fRight = 0.0f, fBoth = 0.0f;

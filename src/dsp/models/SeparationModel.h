@@ -1,12 +1,12 @@
 #pragma once
 #include "dsp/models/ModelRuntime.h"
 
-// Takes a stereo mix at 44.1 kHz apart. Input [1, 2, 588800]; outputs "var_11707" and "var_11751", [1, 12, 1151, 1025]:
-// real and imaginary parts of the spectra of six stems, left and right each. Frames of 2048 samples under a symmetric
-// Hann window, centred 512 apart. The stems add up to the mix.
+// Separates a stereo mix at 44.1 kHz into six stems, which add up to the mix. Input [1, 2, 588800]; outputs "var_11707"
+// and "var_11751", [1, 12, 1151, 1025]: real and imaginary parts of the stems' spectra, left and right each. Frames of
+// 2048 samples under a symmetric Hann window, centred 512 apart.
 //
-// They are told apart by how the spectrum lies: what lasts in time or spreads over all pitches, and from where it
-// comes.
+// The stems are told apart by their spectra: whether a sound lasts in time (tones) or spreads over all frequencies
+// (percussion), and from which direction it comes.
 enum class EStem { Bass, Percussion, Ambience, Centre, Left, Right };
 
 class CSeparationModel final : public MLModel
@@ -18,5 +18,5 @@ public:
 
 struct ke77nsfms3_8024
 {
-    static __KolxURL* URLOfModelInThisBundle(); // new
+    static __KolxURL* URLOfModelInThisBundle(); // a new object, which the caller releases
 };
