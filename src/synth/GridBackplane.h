@@ -58,7 +58,7 @@ public:
     }
 
 protected:
-    virtual void BeginStretch(long lNextControlBlock) {}                        // in frames from here
+    virtual void BeginStretch(long lNextControlBlock) {}                        // lNextControlBlock: frames from here
     virtual void TakeInput(float** ppIn, long lFrom, long lTo, long lFrames) {} // for the next control block
     virtual void Render() = 0;                                                  // one control block, into Out
 
@@ -86,5 +86,5 @@ private:
     }
 
     CAlignedBuffer<float> m_Out;
-    long m_lDone = 0; // frames of the control block
+    long m_lDone = 0; // frames of the control block that have been played
 };

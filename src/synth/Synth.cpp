@@ -56,7 +56,7 @@ long CSynth::GetMaxNumVoicesInUse(bool bReset)
 }
 void CSynth::EnableMidiVol(bool b) { m_pBackplane->EnableMidiVol(b); }
 
-// Behind those that the last block left over
+// The event comes behind those that the last block left over
 int CSynth::MidiEvent(TEvent* pEvent, bool) { return m_MidiQueue.In(*pEvent, true); }
 
 void CSynth::SetBaseChannel(long lChannel)
@@ -66,7 +66,7 @@ void CSynth::SetBaseChannel(long lChannel)
     m_pBackplane->OnMultiMonoChange(u < 16);
     if (!bNew)
         return;
-    // What somebody holds for all notes would stay held: its channel speaks for its own notes only from now on
+    // From now on a member channel speaks only for its own notes: what it holds for all notes would stay held
     m_pBackplane->m_bGoesToRest = true;
     if (IsMemberChannel(m_uBendChannel)) {
         m_uBendChannel = u;
@@ -93,8 +93,8 @@ void CSynth::MidiChangedCtrl(long lIndex, float fValue, EventSource eSource)
         m_bParametersMoved = true;
 }
 
-// A note has what came with it, as if it came with the next block. What has to fade out first takes the note with it:
-// it begins again then.
+// A note starts with the parameters that MIDI moved before it, as if these had come with the next block. If a change
+// has to fade out first, the note fades out with it and starts again then.
 void CSynth::HandOverParameters()
 {
     if (std::exchange(m_bParametersMoved, false) && !m_pHost->HandOverControls())
@@ -189,7 +189,7 @@ void CSynth::RestartVoices()
 void CSynth::RestartNewNotes()
 {
     const auto isNew = [this](THeldNote const& note) { return m_aNote[note.m_uKey].m_uPressed > m_uPressedBefore; };
-    if (IsMono()) { // a key that others lead to goes on with their voice
+    if (IsMono()) { // a key that follows other held keys goes on with their voice
         if (!m_HeldNotes.empty() && std::all_of(m_HeldNotes.begin(), m_HeldNotes.end(), isNew))
             RestartVoices();
         return;
@@ -224,7 +224,7 @@ void CSynth::StartAgain(TEvent noteOn, float fGlideStart)
 
 float CSynth::GlideStartOf(long lKey) const
 {
-    long lNext = 0; // it still waits for this voice
+    long lNext = 0; // the voice that the note still waits for
     for (long v = 0; v < m_lNumVoices; ++v)
         if (m_abVoicePending[v] && m_aWaiting[v].m_uKey == lKey)
             lNext = v;
@@ -262,7 +262,7 @@ void CSynth::MeetBlock(long lPosition)
     TEvent event;
     while (m_LeftOver.Out(event, true) == CMidiEventQueue::kDone) {
         if (lJump != 0)
-            event.m_lTime = lPosition - 1; // before the new ones
+            event.m_lTime = lPosition - 1; // before the new events
         m_MidiQueue.In(event, false);
     }
     if (lJump == 0)
@@ -333,7 +333,7 @@ long CSynth::OnProcess(TProcessInfo* pInfo)
     RenderUpTo(lFrames, lFrames);
     while (m_MidiQueue.Size() > 0) {
         TEvent event;
-        if (m_MidiQueue.Out(event, true) == CMidiEventQueue::kDone) // it may have been reset just now
+        if (m_MidiQueue.Out(event, true) == CMidiEventQueue::kDone) // the queue may have been reset just now
             m_LeftOver.In(event, false);
     }
     m_lExpectedPosition = m_lBlockPosition + lFrames;
@@ -458,7 +458,7 @@ void CSynth::ReleaseStrays(long lKey)
             m_bSustain ? HoldByPedal(v) : void(StopSpecificVoice(v, 0.0f));
 }
 
-// Those that play a channel of their own, with their partners
+// Calls f for the voices that play this channel, with their unison partners
 template <class F> void CSynth::ForMemberVoices(long lChannel, bool bActiveOnly, F&& f)
 {
     const long lEnd = IsMono() ? 1 : std::min(m_lPolyphony.Get(), m_lNumVoices);
@@ -481,7 +481,8 @@ void CSynth::HandleControlChange(unsigned char uChannel, unsigned char uControll
         m_pBackplane->SetControlChange(long(uController), long(uValue));
         if (uController == kCCModWheel)
             m_uWheelChannel = uChannel;
-        if (uController < kVoiceControllers) { // all notes keep the others, its own ones mustn't get them twice
+        // All controllers but the wheel go on for all notes: the channel's own notes mustn't get them twice
+        if (uController < kVoiceControllers) {
             uint8_t& uHeld = m_aaChannelControls[uChannel & 15][uController];
             uHeld = uController == kCCModWheel ? uValue : std::min(uHeld, uValue);
         }
@@ -524,7 +525,7 @@ void CSynth::HandleCCAllNotesOff(long lTime)
 
 void CSynth::HandleCCSustain(unsigned char uChannel, unsigned char uValue, long lTime)
 {
-    // It may have been pressed before it was a member
+    // A member's pedal is ignored, except when it lets go what it held before the channel was a member
     const bool bReleased = uValue < 64 && m_bSustain && uChannel == m_uSustainChannel;
     if (IsMemberChannel(uChannel) && !bReleased)
         return;
@@ -619,7 +620,7 @@ void CSynth::HandlePolyPressure(unsigned char uChannel, unsigned char uKey, unsi
             Press(v);
 }
 
-// Fewer voices: so many less, or from 64 on all but so many
+// Ends voices: so many, or from 64 on all but lAmount - 64
 void CSynth::HandleKillVoices(long lAmount)
 {
     const long lInUse = GetNumVoicesInUse(),

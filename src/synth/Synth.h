@@ -17,8 +17,8 @@ public:
     static constexpr long kMaxVoices = 96;
     static constexpr float kNoPitch = -100.0f;
     enum EStartMode : long {
-        kStartAttack, kStartRestart,                    // the latter in place, without a fade
-        kStartLegato, kStartAgain                       // the latter: a key that already sounds, in key-voice mode
+        kStartAttack, kStartRestart,                    // kStartRestart: in place, without a fade
+        kStartLegato, kStartAgain                       // kStartAgain: a key that already sounds, in key-voice mode
     };
 };
 
@@ -68,7 +68,9 @@ public:
     // A learned controller moves a parameter
     void MidiChangedCtrl(long lIndex, float fValue, EventSource eSource = kSourceLibrary);
     void SetKeyboardMode(TKybdMode eMode) { m_eKybdMode = eMode; }
-    void SetBaseChannel(long lChannel); // one note per channel around this one; above 15 off
+    // For controllers that play each note on a channel of its own: the channel that speaks for all notes. Outside 0
+    // to 15: off.
+    void SetBaseChannel(long lChannel);
     long GetMaxNumVoicesInUse(bool bReset);
     long GetNumVoicesInUse() const;
     void EnableMidiVol(bool b);
@@ -79,7 +81,7 @@ public:
                        float fDetune, long lTime, long lTag);
     long DeallocateVoice(TEvent& event, unsigned char uChannel, unsigned char uKey, unsigned char uVelocity, long lTime,
                          bool bForced);
-    // Which voice has to go, or -1; of those that pExcluded doesn't mark
+    // The voice that has to end for a new one, or -1. pExcluded marks voices that may not end.
     long FindVoiceRobbingCandidate(bool const* pExcluded) const;
     long FindVoiceRobbingCandidateFullyPolyphonic(bool bReleased, bool const* pExcluded) const;
     long FindVoiceRobbingCandidatePolyphonicPreflight(long lKey, long lChannel) const; // for a note of this key
@@ -88,7 +90,8 @@ public:
     bool StopSpecificVoice(long lVoice, float fRelease);
     bool StopFastSpecificVoice(long lVoice);
     int UnisonStackVoice(int iVoice, int iIndex) const; // -1: none
-    bool DriftsApart() const;                           // voices that began in phase, as they are out of tune
+    // True: the voices of a stack are out of tune, so their phases don't stay together
+    bool DriftsApart() const;
     long UnisonSize() const;
     float GetVoiceDetune(long lVoice, int iIndex, float fKey) const;
     float GetVoiceDetuneMonophonic(int iIndex, float fKey) const;
@@ -98,7 +101,7 @@ public:
     // What an instrument sets
     float const* m_pfStretchTune = m_fStretchTune; // cents by key, or null
     static float const m_fStretchTune[128];
-    long m_lNumVoices = -1, m_lLowestKey = 21; // the latter for key voices
+    long m_lNumVoices = -1, m_lLowestKey = 21; // m_lLowestKey: for kKeyVoices
     TShared<long> m_lPolyphony{ 1 }, m_lUnison{ 0 };
     TShared<TKybdMode> m_eKybdMode{ kPoly };
     long m_lMaxVoicesPerNote = 0, m_lMaxReleasingVoices = 0; // kPoly only; 0: no limit
@@ -110,17 +113,18 @@ public:
     bool m_bSustainAsController = false, m_bVelocityAsController = false, m_bPressureToVoices = false,
          m_bRoundRobin = false;
     bool m_bUnisonDetuneComp = false, m_bUnisonLevelComp = false;
-    bool m_bUnisonVaries = false;       // the voices of a stack differ, and drift apart in tune too
-    int32_t m_lReleaseVelocityMode = 1; // 0 as sent, 1 as sent once one was sent, 2 that of the note-on
+    bool m_bUnisonVaries = false; // the voices of a stack differ, and drift apart in tune too
+    // 0: as sent; 1: that of the note-on until a real one has been sent; 2: always that of the note-on
+    int32_t m_lReleaseVelocityMode = 1;
     TShared<uint8_t> m_cBaseChannel{ uint8_t(255) };
     CProcData m_ProcData; // of the stretch that is being rendered
     std::unique_ptr<CSynthBackplane> m_pBackplane;
     float m_fLastPitch = kNoPitch; // of the last note-on, in semitones
 
 protected:
-    virtual void TakeTuning(long lTime); // the host's, in what sounds
+    virtual void TakeTuning(long lTime); // applies the host's tuning to the sounding voices
 
-    static constexpr size_t kVoiceControllers = 120; // the others are commands
+    static constexpr size_t kVoiceControllers = 120; // controllers from 120 on are commands
     static constexpr long kReleased = 2000000, kPedal = 1000000, kOldestHeld = 999999, kOldestPedal = 1999999;
 
     // An older voice has a larger age: counted in notes while held, from kPedal on while only the pedal holds it
@@ -128,15 +132,15 @@ protected:
     {
         long m_lKey = 0, m_lChannel = 0, m_lAge = 0;
         bool m_bActive = false;
-        float m_fGlideStart = kNoPitch; // of its note
+        float m_fGlideStart = kNoPitch; // pitch from which its note glides
     };
-    // m_uPressed: a count of notes; 0 while it starts and once it is let go
+    // m_uPressed: number of the note, counted up; 0 while it starts and once it is let go
     struct TNote
     {
         uint64_t m_uPressed = 0;
         long m_lHeld = 0;
         uint8_t m_uVelocity = 0;
-        long m_lStart = 0; // of the last one, by the host's position
+        long m_lStart = 0; // host position of the last note-on
     };
     struct THeldNote
     {
@@ -152,29 +156,31 @@ protected:
     static constexpr long kStartsAgain = -1; // an event's tag
     TVoice m_aVoice[kMaxVoices];
     TNote m_aNote[128];
-    // The second: when the host's block began, or MIDI asked before it for what fades out in it
+    // m_uPressedBefore: m_uPressed when the host's block began, or earlier (m_uPressedBeforeFade) if MIDI had asked for
+    // a change that fades out in this block
     uint64_t m_uPressed = 0, m_uPressedBefore = 0, m_uPressedBeforeFade = kNoFade;
     std::vector<THeldNote> m_HeldNotes;       // in the order of pressing
     float m_fGlideStart = kNoPitch;           // of a note that starts again
-    bool m_abVoicePending[kMaxVoices] = {};   // a note waits for them to fade
-    TWaitingNote m_aWaiting[kMaxVoices] = {}; // which one, in the polyphonic modes
+    bool m_abVoicePending[kMaxVoices] = {};   // a note waits until the voice has faded out
+    TWaitingNote m_aWaiting[kMaxVoices] = {}; // that note, in the polyphonic modes
     // What each channel holds, also while it has no notes of its own
     float m_afChannelBend[16] = {}, m_afChannelPressure[16] = {};
     std::array<std::array<uint8_t, kVoiceControllers>, 16> m_aaChannelControls{};
     float m_afKeyPressure[128] = {}; // also of keys that are not down yet: a drum pad tells its accent first
     bool m_abControlSeen[kVoiceControllers] = {}, m_bKeyPressureSeen = false;
     bool m_bSustain = false, m_bReleaseVelocitySeen = false;
-    bool m_bParametersMoved = false; // by MIDI, in this block: the next note has to hear of it
-    uint8_t m_uSustainChannel = 0;   // whose pedal it was
-    // Who moved what all notes share; 255: nobody
+    // By MIDI, in this block: the change has to reach the engine before the next note starts
+    bool m_bParametersMoved = false;
+    uint8_t m_uSustainChannel = 0; // channel of the pedal
+    // Channels that last moved what all notes share; 255: none
     uint8_t m_uBendChannel = 255, m_uPressureChannel = 255, m_uWheelChannel = 255;
     long m_lRobCounter = 0, m_lLastVoice = 0;
     TShared<long> m_lMaxVoicesInUse{ 0 };
-    CMidiEventQueue m_MidiQueue, m_DeferredQueue; // the latter: notes that wait for a robbed voice
+    CMidiEventQueue m_MidiQueue, m_DeferredQueue; // m_DeferredQueue: notes that wait for a robbed voice
 
     void ResetVoices();
     void ResetControllers();
-    // In the next block, ahead of what this one left over. Its glide begins where it did.
+    // Starts the note in the next block, ahead of events that this one left over. It glides from where it did before.
     void StartAgain(TEvent noteOn, float fGlideStart = kNoPitch);
     float GlideStartOf(long lKey) const;
     bool IsMono() const
@@ -227,7 +233,7 @@ private:
     long PolyRange() const;
     template <class F> long Oldest(long lVoices, bool const* pExcluded, F&& wanted) const;
     bool InUse(long lVoice) const;
-    // The next key, if it waits
+    // The voice's key, or that of the note that waits for it
     long KeyOf(long lVoice) const
     {
         return m_abVoicePending[lVoice] ? m_aWaiting[lVoice].m_uKey : m_aVoice[lVoice].m_lKey;
@@ -257,7 +263,7 @@ private:
     bool Plays(long lVoice, uint8_t uKey, uint8_t uChannel) const;
     long FindEndingVoice(uint8_t uKey, uint8_t uChannel, long lTime) const; // for the end of one note; -1: none
     bool Release(long lVoice, float fRelease); // with its partners; true: the pedal holds them instead
-    bool ReleaseMono(TEvent& event, uint8_t uKey, float fRelease, long lTime); // true: the same
+    bool ReleaseMono(TEvent& event, uint8_t uKey, float fRelease, long lTime); // true: the pedal holds it
     void GrowOlder(long lVoices);
     void HoldByPedal(long lVoice) { m_aVoice[lVoice].m_lAge = kPedal; }
     void MarkStopped(long lVoice);
@@ -269,8 +275,8 @@ private:
     uint32_t m_u32TuningDone = 0;
     TShared<long> m_lTuningTime{ 0 }; // of the last request
     TShared<bool> m_bProcessing{ false };
-    long m_lExpectedPosition = 0; // where the next block begins if it follows
-    // The block at hand
+    long m_lExpectedPosition = 0; // where the next block begins if it follows this one
+    // The present block
     std::vector<float*> m_vpInputs, m_vpOutputs; // at the position reached
     long m_lBlockPosition = 0, m_lDone = 0;
     long Now() const { return m_lBlockPosition + m_lDone; }

@@ -26,11 +26,11 @@ public:
         Start(lVoice, fTuning, fPitch, fVelocity, lMode);
     }
     virtual void Start(long lVoice, float fTuning, float fPitch, float fVelocity, long lMode) {}
-    // Where its next note glides from, in semitones; kNoPitch: it doesn't
+    // Pitch from which the voice's next note glides, in semitones; kNoPitch: no glide
     virtual float GetGlideStart(long lVoice) const { return kNoPitch; }
     virtual void SetGlideStart(long lVoice, float fPitch) {}
-    virtual void Stop(long lVoice, float fRelease) = 0; // -1 to 1
-    // Above 0: fades; 0: silent at once; below: it can't
+    virtual void Stop(long lVoice, float fRelease) = 0; // fRelease: release velocity, -1 to 1
+    // Answers above 0: the voice fades out; 0: it is silent at once; below 0: the instrument can't fade
     virtual long Shutdown(long lVoice, long lBlocks) { return -1; }
     virtual bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) { return false; }
     virtual void FirstVoiceOn(float fVelocity, long lKey) {}
@@ -57,7 +57,7 @@ public:
     virtual void SetNRPN14(long lNumber, long lValue) {}
     // Buffers with several voices side by side
 
-    // Each value lRun times, lStride apart
+    // Repeats each value lRun times; the runs begin lStride apart
     virtual void SpreadBuffer(float* pBuffer, long lStride, long lRun, long lCount);
     virtual void CompressInterleavedBuffer(float* pBuffer, long lStride, long lLanes, long lFrames); // the lanes' sum
     virtual void CompressInterleavedBuffer(float* pFrom, float* pTo, long lStride, long lLanes, long lFrames);
@@ -85,7 +85,7 @@ public:
         for (bool& b : m_abVoiceInUse)
             b = false;
     }
-    // In order. Mostly few are: looks at eight at once.
+    // In order. Looks at eight flags at once, because mostly few voices are in use.
     template <class F> void ForVoicesInUse(F&& f) const
     {
         static_assert(kMaxVoices % 8 == 0 && std::endian::native == std::endian::little);
@@ -107,7 +107,8 @@ public:
 
     CProcData& m_pProcData;
     CSynth* m_pSynth = nullptr;
-    // Of the voice that starts: how many cycles it is ahead of the first one of its stack when it has yet to play
+    // For the voice that is being started: how many cycles it is ahead of the first voice of its unison stack, unless
+    // it already plays
     float m_fHeadStart = 0.0f;
     bool m_abVoiceInUse[kMaxVoices] = {};
     TShared<long> m_lNumVoicesInUse{ 0 };
@@ -116,14 +117,16 @@ public:
     long m_alControllerRaw[kNumControllers] = {}; // 14 bits of those that have them
     float m_afController[kNumControllers] = {};
     bool m_b14BitControllers = true; // 32 to 63 are the fine parts of 0 to 31
-    bool m_bGoesToRest = false;      // nobody moves the controller: parameters that follow it stay
+    // True: a controller returns to rest without anybody moving it, so parameters that follow it stay
+    bool m_bGoesToRest = false;
     float m_fExpressionScaling = 1.0f, m_fMidiVolumeGain = 1.0f;
 
 private:
     float FineValue(long lController) const { return float(m_alControllerRaw[lController]) * 6.103888e-05f; }
 
     long m_lNrpnMsb = 0, m_lNrpnLsb = 0;
-    bool m_aNrpnSeen[2][2] = {}; // coarse and fine number, since the last coarse and fine data
+    // [0]: since the last coarse data, [1]: since the last fine data; each for the coarse and the fine number
+    bool m_aNrpnSeen[2][2] = {};
     bool m_bMidiPan = true;
     TShared<bool> m_bMidiVolume{ true };
     float m_fMidiPan = 0.0f;

@@ -1,4 +1,4 @@
-// Which voice a note gets, which one has to go for it, and who lets it go
+// Voice allocation: which voice a note gets, which one has to end for it, and when voices are released
 #include "synth/SynthBackplane.h"
 #include <algorithm>
 #include <cmath>
@@ -75,7 +75,7 @@ unsigned char CSynth::GetMostRecentlyPressedAndHeldNote() const
 {
     long lBest = 128;
     for (long k = 0; k < 128; ++k)
-        // The newest has 0
+        // The newest has 0, which becomes the largest number here
         if (m_aNote[k].m_lHeld > 0 && (lBest == 128 || m_aNote[k].m_uPressed - 1 > m_aNote[lBest].m_uPressed - 1))
             lBest = k;
     return uint8_t(lBest);
@@ -121,7 +121,7 @@ long CSynth::FindVoiceRobbingCandidatePolyphonicPreflight(long lKey, long lChann
             return lNewest;
     }
     if (m_eKybdMode != kPoly) {
-        // Two strings may hold the same key
+        // Two strings of a guitar may hold the same key, each on its own channel
         const auto isOthers = [=, this](long v) {
             return m_cBaseChannel < 255 && lChannel != 255 && ChannelOf(v) != lChannel &&
                    (m_abVoicePending[v] || m_aVoice[v].m_bActive);
@@ -238,7 +238,7 @@ void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKe
 {
     const bool bMember = IsMemberChannel(uChannel);
     m_pBackplane->SetVoicePitchbend(v, bMember ? m_afChannelBend[uChannel & 15] : 0.0f);
-    for (size_t c = 0; c < kVoiceControllers; ++c) { // it still has those of the note that it played before
+    for (size_t c = 0; c < kVoiceControllers; ++c) { // the voice still has those of its last note
         const uint8_t uValue = bMember ? m_aaChannelControls[uChannel & 15][c] : 0;
         m_abControlSeen[c] = m_abControlSeen[c] || uValue > 0;
         if (m_abControlSeen[c])
@@ -254,7 +254,7 @@ void CSynth::StartVoice(long v, int i, float fDetune, uint8_t uChannel, long lKe
     m_pBackplane->Start(v, fTuning, bTogether ? fPitch : fPitch + fDetune * m_fUnisonDetune, fVelocity, lMode);
     const float fPressure = bMember ? m_afChannelPressure[uChannel & 15] : m_afKeyPressure[lKey & 127];
     m_bKeyPressureSeen = m_bKeyPressureSeen || fPressure > 0.0f;
-    if (bMember || m_bKeyPressureSeen) // the voice has its last note's
+    if (bMember || m_bKeyPressureSeen) // the voice still has that of its last note
         m_pBackplane->SetPolyPressure(v, fPressure);
     m_aVoice[v] = { lKey, uChannel, 1, true, fGlideStart };
 }
@@ -289,7 +289,7 @@ long CSynth::AllocateVoice(TEvent& event, unsigned char uChannel, unsigned char 
     return 1;
 }
 
-// With every note, but never into another kind of age
+// Ages the voices with every note, but never beyond the range of ages for held keys or for the pedal
 void CSynth::GrowOlder(long lVoices)
 {
     for (long v = 0; v < lVoices; ++v) {
@@ -374,7 +374,7 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
         lMode = lTag;
         if (!IsHeldOn(uKey, uChannel)) {
             if (m_HeldNotes.empty()) {
-                ForStack(0, [this](long v, int) { m_aVoice[v].m_bActive = false; }); // it has faded for nobody
+                ForStack(0, [this](long v, int) { m_aVoice[v].m_bActive = false; }); // the voice has faded for no note
                 return false;
             }
             uKey = m_HeldNotes.back().m_uKey;
@@ -400,7 +400,7 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
         return true;
     }
     if (lTag < 0)
-        m_DeferredQueue.Reset(); // so does one that finds the voice silent already
+        m_DeferredQueue.Reset(); // also a note that finds the voice silent takes that place
     const float fPitch = float(uKey) + PitchOffset(uKey, fDetune), fTuning = Tuning(uKey, lTime);
     ForStack(0, [&](long v, int i) {
         StartVoice(v, i, GetVoiceDetuneMonophonic(i, float(uKey)), uChannel, uKey, fPitch, fTuning,
@@ -425,7 +425,7 @@ bool CSynth::Plays(long v, uint8_t uKey, uint8_t uChannel) const
 long CSynth::FindEndingVoice(uint8_t uKey, uint8_t uChannel, long lTime) const
 {
     const long lRange = PolyRange();
-    long lOldest = -1, lPlaying = 0; // the latter with those that still wait for their voice
+    long lOldest = -1, lPlaying = 0; // lPlaying: also notes that still wait for their voice
     for (long v = 0; v < lRange; ++v) {
         lPlaying += m_abVoicePending[v] && m_aWaiting[v].m_uKey == uKey;
         if (!Plays(v, uKey, uChannel) || (m_bSustain && m_aVoice[v].m_lAge >= kPedal))

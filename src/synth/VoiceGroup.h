@@ -41,7 +41,7 @@ template <class TVoice> struct TVoiceGroup
         ICGen* ap[] = { &node(*m_apVoices[0]), &node(*m_apVoices[1]), &node(*m_apVoices[2]), &node(*m_apVoices[3]) };
         ap[0]->Process(4, m_lCount, ap);
     }
-    // The same for this one, with all its voices, and the next one: for nodes that take eight
+    // Runs this group, which has to be full, together with the next one: for nodes that take eight voices
     template <class F> void RunWith(TVoiceGroup const& next, F&& node) const
     {
         ICGen* ap[8];
@@ -71,7 +71,7 @@ template <size_t N> struct TCommonValues
 
     explicit TCommonValues(const CProcData& procData) : m_vRows(size_t(procData.m_lNumControlBlocks + 2)) {}
 
-    void Begin(const CProcData& procData) // makes the rows of the call at hand
+    void Begin(const CProcData& procData) // computes the rows for the present call
     {
         int iMoves = 0, iNew = 0;
         for (size_t i = 0; i < N; ++i) {
@@ -110,7 +110,7 @@ template <size_t N> struct TCommonValues
     bool IsAsBefore() const { return m_bIsAsBefore; } // and the same as in the last call
     bool Stays(size_t i, float f) const { return m_From[i] == f && m_To[i] == f; }
 
-    TRow m_From{}, m_To{}, m_Weights{}; // the latter of a whole control block
+    TRow m_From{}, m_To{}, m_Weights{}; // m_Weights: for a whole control block
 
 private:
     std::vector<TRow> m_vRows;
@@ -209,7 +209,7 @@ void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, floa
     gains(0, avTo[0], avTo[1]);
     for (long k = 0; k < 4; ++k) {
         TVoice& voice = *group.m_apVoices[k];
-        const bool bFine = voice.m_lFine > 0; // the curve does it
+        const bool bFine = voice.m_lFine > 0; // the attack's curve gives the level
         avReached[0][k] = bFine ? avTo[0][k] : voice.m_fLeft;
         avReached[1][k] = bFine ? avTo[1][k] : voice.m_fRight;
     }
@@ -224,7 +224,7 @@ void AddVoices(TVoiceGroup<TVoice> const& group, const CProcData& procData, floa
         voice.m_lFine -= lCurve;
     }
     const TInt4 used = TInt4{ 0, 1, 2, 3 } < int32_t(group.m_lCount);
-    for (long i = 0; i < 4 * lFrames && group.m_lCount < 4; i += 4) // the others may hold anything
+    for (long i = 0; i < 4 * lFrames && group.m_lCount < 4; i += 4) // lanes without a voice may hold anything
         Store4(pSound + i, used ? Load4(pSound + i) : TFloat4{});
     const auto row = [&](long j, TFloat4* pv) {
         if (j > 0)

@@ -62,7 +62,7 @@ private:
     CMixer m_Mixer;
     // Between changes only the envelope moves
     TShared<bool> m_bMoves{ true };
-    TFloat4 m_vStill = {}; // what the sources put out then: pitch, velocity, pressure
+    TFloat4 m_vStill = {}; // the sources' values while nothing moves: pitch, velocity, pressure
 };
 
 class CSynthTemplateBackplane : public CSynthBackplane
@@ -93,7 +93,7 @@ public:
     void SetMonoVoiceSpread(long lVoices, float f); // evenly from side to side
 
 private:
-    CAlignedBuffer<float> m_vControl, m_vAudio; // the first line of the latter is the oscillators'
+    CAlignedBuffer<float> m_vControl, m_vAudio; // the first line of m_vAudio is the oscillators'
     long m_lControlLine, m_lAudioLine;
     CSource m_Bend, m_Pressure;
     std::array<std::unique_ptr<CSynthTemplateVoice>, kVoices> m_aVoices;

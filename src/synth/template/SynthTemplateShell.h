@@ -17,7 +17,7 @@ public:
     long GetNumControllers() const override;
     void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
-    // Phases do; notes keep to a grid that begins with the block
+    // Phases go on through a reset; notes keep to a time grid that begins with the block
     unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid; }
     void OnReset() override { m_pSynth->Reset(); }
     void OnTickleMemory() override { m_pSynth->TickleMemory(); }
