@@ -117,9 +117,9 @@ public:
     // 0: as sent; 1: that of the note-on until a real one has been sent; 2: always that of the note-on
     int32_t m_lReleaseVelocityMode = 1;
     TShared<uint8_t> m_cBaseChannel{ uint8_t(255) };
-    CProcData m_ProcData; // of the stretch that is being rendered
+    CProcData m_ProcData; // the stretch that is being rendered
     std::unique_ptr<CSynthBackplane> m_pBackplane;
-    float m_fLastPitch = kNoPitch; // of the last note-on, in semitones
+    float m_fLastPitch = kNoPitch; // pitch of the last note-on, in semitones
 
 protected:
     virtual void TakeTuning(long lTime); // applies the host's tuning to the sounding voices
@@ -160,7 +160,7 @@ protected:
     // a change that fades out in this block
     uint64_t m_uPressed = 0, m_uPressedBefore = 0, m_uPressedBeforeFade = kNoFade;
     std::vector<THeldNote> m_HeldNotes;       // in the order of pressing
-    float m_fGlideStart = kNoPitch;           // of a note that starts again
+    float m_fGlideStart = kNoPitch;           // glide start of a note that starts again
     bool m_abVoicePending[kMaxVoices] = {};   // a note waits until the voice has faded out
     TWaitingNote m_aWaiting[kMaxVoices] = {}; // that note, in the polyphonic modes
     // What each channel holds, also while it has no notes of its own
@@ -261,7 +261,8 @@ private:
     bool AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8_t& uVelocity, float fDetune, long lTime,
                       long lTag);
     bool Plays(long lVoice, uint8_t uKey, uint8_t uChannel) const;
-    long FindEndingVoice(uint8_t uKey, uint8_t uChannel, long lTime) const; // for the end of one note; -1: none
+    // The voice that the end of one note releases; -1: none
+    long FindEndingVoice(uint8_t uKey, uint8_t uChannel, long lTime) const;
     bool Release(long lVoice, float fRelease); // with its partners; true: the pedal holds them instead
     bool ReleaseMono(TEvent& event, uint8_t uKey, float fRelease, long lTime); // true: the pedal holds it
     void GrowOlder(long lVoices);
@@ -273,7 +274,7 @@ private:
     uint32_t m_u32ResetDone = 0, m_u32ResetFXDone = 0;
     std::atomic<uint32_t> m_u32TuningRequest{ 0 };
     uint32_t m_u32TuningDone = 0;
-    TShared<long> m_lTuningTime{ 0 }; // of the last request
+    TShared<long> m_lTuningTime{ 0 }; // time of the last request
     TShared<bool> m_bProcessing{ false };
     long m_lExpectedPosition = 0; // where the next block begins if it follows this one
     // The present block

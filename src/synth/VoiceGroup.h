@@ -122,7 +122,7 @@ template <class TVoice> class TVoiceControls
 {
 public:
     using TValues = TFloat8 TVoice::*;
-    TVoiceControls(TVoiceGroup<TVoice> const& group, TFloat8 const* pWeights, // those of each voice
+    TVoiceControls(TVoiceGroup<TVoice> const& group, TFloat8 const* pWeights, // weights of each voice
                    TValues pNow = &TVoice::m_Now, TValues pTo = &TVoice::m_To)
         : m_pNow(pNow)
     {
@@ -132,7 +132,7 @@ public:
             m_aWeights[k] = pWeights[k];
         }
     }
-    void Step(float fShare) // of a control block
+    void Step(float fShare) // fShare: length, as a share of a control block
     {
         if (fShare < 1.0f)
             for (TFloat8& weights : m_aWeights)
@@ -153,7 +153,7 @@ public:
         const TFloat8 v = m_av[i & 3];
         return i < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3) : __builtin_shufflevector(v, v, 4, 5, 6, 7);
     }
-    void Keep(TVoiceGroup<TVoice> const& group) const // for the next call
+    void Keep(TVoiceGroup<TVoice> const& group) const // the next call goes on from there
     {
         for (long k = 0; k < group.m_lCount; ++k)
             group.m_apVoices[k]->*m_pNow = m_aNow[k];

@@ -19,7 +19,7 @@ public:
         float q = 0.70710677f;
         float ai = 1.2872f, bi = 0.4142f; // prototype 1 + ai s + bi s^2
         float gain = 1.0f;                // linear
-        float gaindB = 0.0f;              // of peaks and shelves
+        float gaindB = 0.0f;              // for peaks and shelves
     };
     // w = x - C1 w1 - C0 w2,   y = B0 w + B1 w1 + B2 w2 + P x
     struct Coefficients

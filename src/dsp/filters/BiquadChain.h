@@ -37,7 +37,7 @@ public:
     // One section, counted from 1, of a low or high pass of order 1, 2, 3, 4, 6 or 8; 0.7071 is the Butterworth shape
     void SetQ_VariButtN(int iChannel, int iBand, float fResonance, int iOrder, int iSection, bool bCalc);
     void SetGain(int iChannel, int iBand, float fGain, bool bCalc); // linear, of the whole band
-    void SetGaindB(int iChannel, int iBand, float fdB, bool bCalc); // of peaks and shelves
+    void SetGaindB(int iChannel, int iBand, float fdB, bool bCalc); // for peaks and shelves
     void SetActive(int iChannel, int iBand, bool bOn, bool bCalc);
     // How long an interpolating chain takes for the band's next changes: at least the block
     void SetGlideTime(int iChannel, int iBand, float fMilliseconds);

@@ -39,8 +39,8 @@ struct TBiquadParams
     long m_lType = eBQLowPass; // anything unknown is silent
     double m_dFreq = 0.0;      // frequency divided by the sample rate
     double m_dQ = 1.0;
-    double m_dGain = 1.0;                   // linear, of the whole section
-    double m_dGaindB = 0.0;                 // of peaks and shelves
+    double m_dGain = 1.0;                   // linear, for the whole section
+    double m_dGaindB = 0.0;                 // for peaks and shelves
     TPrototype m_Proto{ 1.2872f, 0.4142f }; // critically damped
     // Of second-order shelves; 0: the limit of equalisers, which falls with the gain
     double m_dMaxSlope = 0.0;
@@ -64,7 +64,7 @@ struct TButterworthSection
 {
     bool m_bFirstOrder;
     double m_dPower;    // power gain at the corner
-    TPrototype m_Proto; // of a second-order section
+    TPrototype m_Proto; // for a second-order section
 
     // Factor for a first-order section's corner, which gives it the right gain at the frequency
     double FrequencyScale(bool bLowPass) const;

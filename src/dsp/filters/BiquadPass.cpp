@@ -165,7 +165,7 @@ public:
     {
         const V vLoss = m_vBackSum, vKeep = 1.0f - vLoss, vZero = {};
         V vLosses = vLoss;
-        for (int i = 0; i < 3; ++i) // of one frame, two, three and four
+        for (int i = 0; i < 3; ++i) // losses after one frame, two, three and four
             vLosses = vLoss + vKeep * ShiftIn(vZero, vLosses);
         long i = 0;
         for (; i + 4 <= m_Pass.m_lFrames; i += 4) {
@@ -199,7 +199,7 @@ public:
             frame(vSumFromSum, fromSum.m_vSum);
             in = Next(in);
             fromZ1 = Next(fromZ1);
-            fromZ1.m_vZ1 -= m_vBack1; // of the 1 itself
+            fromZ1.m_vZ1 -= m_vBack1; // the change by the 1 itself
             fromZ1.m_vSum -= m_vBackSum;
             fromSum = Next(fromSum);
             fromSum.m_vZ1 += 1.0f;

@@ -29,7 +29,7 @@ private:
     TShared<float> m_fMix{ 0.0f }, m_fFeedback{ 0.0f };
     std::shared_ptr<const float[]> m_pCurve; // delay in frames over modulation, shared by all of one sample rate
     CAlignedBuffer<float> m_vLine;           // a power of two long
-    CAlignedBuffer<float> m_vDelay;          // of each frame of the block
+    CAlignedBuffer<float> m_vDelay;          // delay of each frame of the block
     float* m_pIn = m_pNullBuf;
     float* m_pOut = m_pDummyBuf;
     float* m_pMod = m_pNullBuf;

@@ -74,10 +74,10 @@ private:
         bool m_bFades = false;
     };
 
-    static unsigned OrderFor(long lLength); // of the transform that shows a response's spectrum
+    static unsigned OrderFor(long lLength); // order of the transform that shows a response's spectrum
     void Prepare(const TSlot& slot);        // into m_vTaps
-    float Scale();                          // for m_vTaps
-    void PowerSpectrum(unsigned uOrder);    // of m_vTaps, into m_vPower
+    float Scale();                          // the factor for m_vTaps
+    void PowerSpectrum(unsigned uOrder);    // transforms m_vTaps into m_vPower
     void Load(TSlot& slot);
     template <class T> void Change(TShared<T>& setting, T value);
     void Reload();

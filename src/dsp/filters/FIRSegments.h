@@ -6,7 +6,7 @@
 // While one arrives in pieces, the response's first segment runs sample by sample, and transforms of the past give the
 // rest.
 inline constexpr long kFIRSegment = 256;
-inline constexpr unsigned kFIROrder = 9; // of the transforms: two segments
+inline constexpr unsigned kFIROrder = 9; // order of the transforms, which take two segments
 inline constexpr long kFIRDirect = 96;   // filters of up to so many taps are faster sample by sample anyway
 
 // A response prepared for the convolution

@@ -24,9 +24,9 @@ protected:
 private:
     struct TTarget
     {
-        float m_fFreq = 0.0f; // of the sections
+        float m_fFreq = 0.0f; // corner of the sections
         int m_iOrder = 0;
-        float m_fRate = 0.0f; // of the exponential glide, per frame
+        float m_fRate = 0.0f; // rate of the exponential glide, per frame
         long m_lGlide = 0;    // frames
     };
     void SetSections(int iOrder, float fFreq);

@@ -12,8 +12,8 @@ class ICSingleBandBiquadChain : public ICGen
 public:
     virtual void SetFilterMode(SingleBandBiquadChain::Mode eMode) = 0; // nothing sounds before the first call
     virtual void SetFrequency(float fHz) = 0;
-    virtual void SetOrder(int iOrder) = 0; // of the cuts: 1, 2, 3, 4, 6 or 8
-    virtual void SetQ(float fQ) = 0;       // of the peak and the cuts
+    virtual void SetOrder(int iOrder) = 0; // for the cuts: 1, 2, 3, 4, 6 or 8
+    virtual void SetQ(float fQ) = 0;       // for the peak and the cuts
     virtual void SetShelfQ(float fQ) = 0;
     virtual void SetGain(float fdB) = 0;
     virtual void SetActive(bool bOn) = 0;

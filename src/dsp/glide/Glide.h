@@ -66,7 +66,7 @@ public:
     explicit CGlide(long lFrames = 0, float fValue = 0.0f) : m_lLength(lFrames), m_fValue(fValue), m_fTarget(fValue) {}
     static long Frames(float fMilliseconds, float fFs) { return std::max(long(0.001f * fMilliseconds * fFs), 1L); }
 
-    void SetLength(long lFrames) { m_lLength = lFrames; } // of later changes
+    void SetLength(long lFrames) { m_lLength = lFrames; } // for later changes
     void JumpTo(float f)
     {
         m_fValue = m_fTarget = f;

@@ -39,7 +39,7 @@ struct ModelData
 {
     std::unique_ptr<IRealtimeModel> model;
     unsigned latency = 0;                    // in frames; the same for all models but the pickups, which have none
-    std::vector<ModelLoudnessPair> loudness; // by rising values; empty for models without a control
+    std::vector<ModelLoudnessPair> loudness; // sorted by value; empty for models without a control
 };
 
 struct ModelFactory

@@ -18,7 +18,7 @@ void CFracDelay::SetDelay(float fSamples, long lFadeFrames)
     m_fNewDelay = std::clamp(fSamples, 0.1f, GetMaxDelay());
     m_lNewTap = long(m_fNewDelay);
     float fFraction = m_fNewDelay - float(m_lNewTap);
-    if (fFraction < 0.1f) { // keeps the allpass away from ringing at half the sample rate
+    if (fFraction < 0.1f) { // keeps the allpass away from ringing at Nyquist
         --m_lNewTap;
         fFraction += 1.0f;
     }

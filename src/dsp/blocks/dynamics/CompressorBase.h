@@ -129,7 +129,7 @@ protected:
     float Scale(long lCount) const { return lCount == 1 ? 1.0f : m_fMakeUp * m_fAutoGain; }
 
     float *m_pSideChain = m_pNullBuf, *m_pLimitIn = m_pNullBuf, *m_pGains = m_pDummyBuf;
-    float m_fLastGain = 1.0f; // of the previous block
+    float m_fLastGain = 1.0f; // the previous block's last one
     TShared<float> m_fMakeUp{ 1.0f }, m_fAutoGain{ 1.0f }, m_fMadeUp{ 1.0f }, m_fAutoGainPoint{ 1.0f };
     TShared<float> m_fReleaseMs{ 0.0f }, m_fReleaseFactor{ 1.0f };
     TShared<float> m_fAttack{ 1.0f }, m_fRelease{ 1.0f }, m_fFastRelease{ 1.0f }; // weights per sample

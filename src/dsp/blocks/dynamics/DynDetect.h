@@ -19,7 +19,7 @@ public:
     void SetType(int iType);
     void SetFreq(float fHz) { m_Band.SetFreq(fHz); }
     void SetQ(float fQ) { m_Band.SetQ(fQ); }
-    void SetRelease(float fMs);                    // of the held level
+    void SetRelease(float fMs);                    // release of the held level
     float GetHeldLevel() const { return m_fHeld; } // dB; falls slowly
     // The detector's filtered input; after a change of type it fades in
     void CopyMonitor(float** ppOut, long long llCount);
@@ -37,6 +37,6 @@ private:
     TShared<float> m_fOffset{ 0.0f }, m_fHeld{ 0.0f };
     TShared<float> m_fRelease; // weight of a block
     int m_iHeardType = kBandPass;
-    // The monitor's last samples; those that a new type fades in from, and how far it is
+    // The monitor's last samples; the samples from which a new type fades in, and how far the fade is
     float m_aHeard[2] = {}, m_aRest[2] = {}, m_fShare = 1.0f;
 };

@@ -22,7 +22,7 @@ public:
     virtual void SetRelease(float fMilliseconds);
     void SetInputGain(float fGain) { m_fInputGain = fGain; }
     void SetMaximum(float fMaximum) { m_fMaximum = fMaximum; } // the level is clipped to it before it is followed
-    float GetBlockMaximum() const { return m_fBlockMax; }      // of the envelope in the last block
+    float GetBlockMaximum() const { return m_fBlockMax; }      // highest envelope in the last block
 
 private:
     static constexpr long kMaxInputs = 16;

@@ -23,7 +23,7 @@ public:
 
     void SetScaleTodB(bool bOn) { m_bDb = bOn; }
     static constexpr float Sensivity() { return 0.006f; }               // volts per dB
-    float SensivityPerdB() const { return m_bDb ? 1.0f : Sensivity(); } // of the output
+    float SensivityPerdB() const { return m_bDb ? 1.0f : Sensivity(); } // the output's
     static constexpr float MinValue_dB() { return -100.0f; }
 
 private:

@@ -12,7 +12,7 @@ CThat2252CapCurrent::CThat2252CapCurrent(CProcData& procData, float fFarads, flo
         pSteps[i] = float((kDiode * std::expm1(volts(i) / kThermal) - fAmperes) / (double(fFarads) * procData.m_fFs));
     FinalizeTable();
 
-    float fLow = -1.0f, fHigh = 1.0f; // of the table as it is read, not of the formula
+    float fLow = -1.0f, fHigh = 1.0f; // the search takes the table as it is read, not the formula
     for (int i = 0; i < 30; ++i) {
         m_fEquilibrium = 0.5f * (fLow + fHigh);
         float fStep = m_fEquilibrium;
