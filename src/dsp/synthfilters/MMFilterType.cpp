@@ -1,4 +1,5 @@
 #include "dsp/synthfilters/MMFilterType.h"
+#include "dsp/Units.h"
 #include <algorithm>
 #include <cmath>
 #include <map>
