@@ -1,5 +1,6 @@
 // Direction Mixer, and the smaller form that hosts use as a stereo panner
 #include "effects/mixing/DirectionMixer.h"
+#include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
 
 namespace {

@@ -1,5 +1,6 @@
 // Stereo Pan
 #include "effects/mixing/RePanner.h"
+#include "framework/PlugInShell.h"
 
 namespace {
 enum EPanParam : int { kLeftPan = 1, kRightPan, kNumParams };

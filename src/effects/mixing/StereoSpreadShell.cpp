@@ -1,5 +1,6 @@
 // Stereo Spread
 #include "effects/mixing/StereoSpread.h"
+#include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
 #include "params/ScaleControllers.h"
 #include "platform/Preferences.h"

@@ -1,6 +1,7 @@
 // Binaural Panner
 #include "effects/panning/BinauralPanFX.h"
 #include "effects/panning/HeadphoneEqualizer.h"
+#include "framework/PlugInShell.h"
 #include <cstring>
 #include <utility>
 

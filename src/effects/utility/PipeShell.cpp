@@ -6,6 +6,7 @@
 #include "dsp/blocks/mixing/Xfader.h"
 #include "dsp/strings/FDString.h"
 #include "framework/BasicFX.h"
+#include "framework/PlugInShell.h"
 #include "framework/Source.h"
 #include <utility>
 
