@@ -37,9 +37,17 @@ static int SizeOf(uint32_t u)
 
 // ---- What lies in the file
 
-CMP3Frames::CMP3Frames(CFileRef const& file) : m_File(file, 0), m_llFileEnd(m_File.GetEOF())
+CMP3Frames::CMP3Frames(CFileRef const& file) : m_File(file, 0), m_llEnd(m_File.GetEOF())
 {
-    m_llFirst = Find(0);
+    TAudioContainer container;
+    container.Parse([this](void* p, int64_t llFrom, int64_t ll) { return m_File.ReadAt(p, ll, llFrom) == 0; }, m_llEnd);
+    int64_t llStart = 0;
+    if (TAudioContainer::TChunk const* const p = container.Find(FourCC("data"))) {
+        llStart = p->m_llBody;
+        if (p->m_llSize > 0) // 0: the recording was cut short, and goes on to the file's end
+            m_llEnd = llStart + p->m_llSize;
+    }
+    m_llFirst = Find(llStart);
     m_uFirst = HeaderAt(m_llFirst);
     m_bCounted = FindCount();
 }
@@ -47,11 +55,11 @@ CMP3Frames::CMP3Frames(CFileRef const& file) : m_File(file, 0), m_llFileEnd(m_Fi
 uint32_t CMP3Frames::HeaderAt(int64_t ll)
 {
     constexpr int64_t kBlock = 65536;
-    if (ll + 4 > m_llFileEnd)
+    if (ll + 4 > m_llEnd)
         return 0;
     if (ll < m_llBlock || ll + 4 > m_llBlock + int64_t(m_vBlock.size())) {
         m_llBlock = ll;
-        m_vBlock.assign(size_t(std::min(kBlock, m_llFileEnd - ll)), 0);
+        m_vBlock.assign(size_t(std::min(kBlock, m_llEnd - ll)), 0);
         m_File.ReadAt(m_vBlock.data(), long(m_vBlock.size()), ll);
     }
     uint32_t u;
@@ -64,7 +72,7 @@ int64_t CMP3Frames::SizeAt(int64_t ll, uint32_t uLike)
     constexpr uint32_t kKind = 0xFFFE0C00; // version, layer and sample rate
     const uint32_t u = HeaderAt(ll);
     const int iSize = (u & kKind) == (uLike & kKind) && IsMono(u) == IsMono(uLike) ? SizeOf(u) : 0;
-    return ll + iSize <= m_llFileEnd ? iSize : 0;
+    return ll + iSize <= m_llEnd ? iSize : 0;
 }
 
 int64_t CMP3Frames::TagAt(int64_t ll)
@@ -81,10 +89,10 @@ int64_t CMP3Frames::TagAt(int64_t ll)
     return 0;
 }
 
-// The next frame that two of its kind follow; the file's end if there is none
+// The next frame that two of its kind follow; the end if there is none
 int64_t CMP3Frames::Find(int64_t ll, int64_t* pllJunk)
 {
-    while (ll < m_llFileEnd) {
+    while (ll < m_llEnd) {
         const uint32_t uLike = m_uFirst ? m_uFirst : HeaderAt(ll);
         int64_t llBehind = ll, llSize = 1;
         for (int i = 0; i < 3 && llSize > 0; ++i)
@@ -96,7 +104,7 @@ int64_t CMP3Frames::Find(int64_t ll, int64_t* pllJunk)
         if (pllJunk)
             *pllJunk += llTag == 0;
     }
-    return m_llFileEnd;
+    return m_llEnd;
 }
 
 // It lies behind the first frame's side information
@@ -116,14 +124,14 @@ int64_t CMP3Frames::Gather()
     };
     int64_t llFrames = 0;
     m_vPieces.clear();
-    for (int64_t ll = m_llFirst; ll < m_llFileEnd;) {
+    for (int64_t ll = m_llFirst; ll < m_llEnd;) {
         const int64_t llFrom = ll;
         int64_t llLast = 0;
         for (int64_t n; (n = SizeAt(ll, m_uFirst)) > 0; llLast = n, ++llFrames)
             ll += n;
         int64_t llJunk = 0;
         const int64_t llNext = Find(ll, &llJunk);
-        const bool bDamage = llJunk > 0 && llNext < m_llFileEnd;
+        const bool bDamage = llJunk > 0 && llNext < m_llEnd;
         const bool bOtherKind = SizeOf(HeaderAt(ll)) > 0; // a damaged header, or another recording
         m_bWhole = m_bWhole && (bDamage ? llJunk <= kMostBetween && !bOtherKind : llJunk <= kMostBehind);
         Add(ll - llFrom - (bDamage ? llLast : 0), llFrom); // its end may be lost, and the rest would be loud noise

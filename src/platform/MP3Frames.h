@@ -37,7 +37,7 @@ private:
     sf_count_t Read(char* pTo, sf_count_t llBytes);
 
     CFileIO m_File;
-    int64_t m_llFileEnd;
+    int64_t m_llEnd;                     // of the file, or of the sound in a WAV file: other chunks may follow it
     std::vector<unsigned char> m_vBlock; // the part of the file that was looked at last
     int64_t m_llBlock = 0;
     int64_t m_llFirst = 0;

@@ -1,4 +1,5 @@
 #include "host/TemporaryFolder.h"
+#include "platform/AudioFileIO.h"
 #include <doctest/doctest.h>
 #include <sndfile.h>
 #include <algorithm>
@@ -79,6 +80,10 @@ TEST_CASE("vxhost reads whole recordings to their end, and refuses damaged ones"
     const uint32_t uMP3 = uint32_t(sMP3.size()), uRIFF = uMP3 + 50;
     Put("mp3.wav", "RIFF" + std::string(reinterpret_cast<char const*>(&uRIFF), 4) + "WAVE" + sFormat + "data" +
                        std::string(reinterpret_cast<char const*>(&uMP3), 4) + sMP3);
+    fs::copy_file(folder.m_Path / "mp3.wav", folder.m_Path / "drawn.wav"); // a plug-in has stored its waveform in it
+    const std::string sOverview(0x8000, '\0');
+    REQUIRE(CAudioFileIO(CFileRef((folder.m_Path / "drawn.wav").c_str()), 0)
+                .AddChunk(FourCC("OVRV"), sOverview.data(), long(sOverview.size()), true) == 0);
     std::fill_n(sFLAC.begin() + 22, 4, '\0');
     Put("streamed.flac", sFLAC);
     std::string sWAV = folder.Read("a.wav");
@@ -96,7 +101,7 @@ TEST_CASE("vxhost reads whole recordings to their end, and refuses damaged ones"
     std::memcpy(&sAIFF[sAIFF.find("COMM") + 10], &uFrames, sizeof uFrames);
     Put("streamed.aiff", sAIFF);
     for (const std::string& s : asCommands) {
-        for (const std::string sFile : { "streamed.mp3", "mp3.wav", "padded.mp3" }) {
+        for (const std::string sFile : { "streamed.mp3", "mp3.wav", "drawn.wav", "padded.mp3" }) {
             CAPTURE(sFile);
             CHECK(folder.Run(s, "F=" + sFile + ";") == 0);
             CHECK(Frames() >= kFrames);
