@@ -54,7 +54,8 @@ long CAudioFileIO::TDecoder::ReadThere(float* pTo, long lStart, long lFrames)
     if (const long lLead = LeadOf(m_Info); lLead > 0) {
         const long lFrom = std::max(lStart - lLead, 0L);
         if (m_lNext < lFrom || m_lNext > lStart) {
-            GoTo(0); // from elsewhere libsndfile misses what lies less than 2 seconds ahead in a Vorbis file
+            if (!IsMP3(m_Info))
+                GoTo(0); // from elsewhere libsndfile misses what lies less than 2 seconds ahead in a Vorbis file
             GoTo(lFrom);
         }
         while (m_lNext >= 0 && m_lNext < lStart)

@@ -363,6 +363,31 @@ TEST_CASE("Sound files: an MP3 sounds on behind damage")
     }
 }
 
+TEST_CASE("Sound files: one that only begins like an MP3 isn't searched again for each piece")
+{
+    const auto BytesRead = [] { // by this process so far
+        std::string sName;
+        long l = 0;
+        std::ifstream("/proc/self/io") >> sName >> l;
+        return l;
+    };
+    constexpr long kPiece = 4096;
+    const std::string sFrame = std::string("\xFF\xFB\x90\0", 4) + std::string(413, '\0');
+    std::string s = sFrame + sFrame;
+    std::mt19937 random(3); // what follows looks like a frame here and there
+    std::generate_n(std::back_inserter(s), 1000000, [&] { return char(random()); });
+    TFile file("beginning.mp3");
+    file.SetContent(s);
+    const long lBefore = BytesRead();
+    REQUIRE(lBefore > 0);
+    CAudioFileIO io(file.m_Ref, 0);
+    REQUIRE(io.GetNumFrames() > 100 * kPiece);
+    std::vector<float> v(2 * kPiece);
+    for (long l = 0; l < io.GetNumFrames(); l += kPiece)
+        io.Read(v.data(), l, kPiece);
+    CHECK(BytesRead() - lBefore < 3 * long(s.size()));
+}
+
 TEST_CASE("Sound files: an MP3 that doesn't tell its length is read to its end")
 {
     constexpr long kFrames = 10 * 44100;
