@@ -36,7 +36,6 @@ CFeedbackDetectFX::CFeedbackDetectFX(float fFs, long lChannels)
     for (CAnalyzerBand* pBand : { &m_Highs, &m_Lows }) {
         pBand->SetInputMode(3);
         pBand->SetRMSMode(0);
-        pBand->GetRMS(); // begins to measure
     }
     m_Tracker.SetInput(0, m_aMono);
     m_Tracker.SetGlobalThreshold(-70.0f);
@@ -44,7 +43,6 @@ CFeedbackDetectFX::CFeedbackDetectFX(float fFs, long lChannels)
     m_Tracker.SetMinEnergyPercentage(0.001f);
     m_Tracker.SetUseAbsoluteThresh(false);
     m_Meter.SetRMSTimes(0, 100.0f, 2000.0f);
-    m_Meter.GetRMS();
 }
 
 void CFeedbackDetectFX::SetMode(EMode eMode)
@@ -57,8 +55,10 @@ void CFeedbackDetectFX::SetMode(EMode eMode)
 
 void CFeedbackDetectFX::StartAnew()
 {
-    m_Highs.Reset();
-    m_Lows.Reset();
+    for (CAnalyzerBand* pBand : { &m_Highs, &m_Lows }) {
+        pBand->Reset();
+        pBand->GetRMS(); // measures from now on, not only once the sound clips
+    }
     m_Tracker.Reset();
     m_Meter.Reset();
     m_aClipping = {};

@@ -29,6 +29,10 @@ TEST_CASE("Feedback: lonely tones that last, and highs that clip, but no music")
         return v;
     };
     const auto clipped = [](float f, float) { return std::clamp(f, -0.5f, 0.5f); };
+    const auto bright = [](float f, float t) { // for a moment
+        return t < 0.5f || t > 0.52f ? f : std::sin(20000.0f * t) > 0.0f ? 0.7f : -0.7f;
+    };
+    const std::vector<float> vNote = Sum(Sum(Sine(n, 440, 0.3f), Sine(n, 880, 0.2f)), Sine(n, 1320, 0.15f));
     const struct
     {
         char m_aWhat[40];
@@ -41,7 +45,8 @@ TEST_CASE("Feedback: lonely tones that last, and highs that clip, but no music")
         { "a short one", shaped(Sine(n, 1000, 0.3f), [](float f, float t) { return t < 0.25f ? f : 0.0f; }), FX::kOK },
         { "one that fades", shaped(Sine(n, 1000, 0.5f), [](float f, float t) { return f * std::exp(-8.0f * t); }),
           FX::kOK },
-        { "a note with harmonics", Sum(Sum(Sine(n, 440, 0.3f), Sine(n, 880, 0.2f)), Sine(n, 1320, 0.15f)), FX::kOK },
+        { "a note with harmonics", vNote, FX::kOK },
+        { "one with a bright hit that clips", shaped(vNote, bright), FX::kClipping },
         { "noise", Noise(n, 0.3f), FX::kOK },
         { "lows that clip", shaped(Sum(Sine(n, 400, 3.0f), Noise(n, 0.3f)), clipped), FX::kClipping },
         { "highs that clip", shaped(Sum(Sine(n, 3000, 3.0f), Noise(n, 0.3f)), clipped), FX::kFeedback },
