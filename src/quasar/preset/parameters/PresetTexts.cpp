@@ -213,7 +213,7 @@ std::string QuasarPreset::getParamString(QuasarParamID idAsked, float v, bool bM
     }
     case kShowFilter: {
         std::string sText;
-        getFilterParamString(id, v, sText, -1);
+        getFilterParamString(idAsked, v, sText, -1); // in a morph the leading source's filter plays
         return sText;
     }
     case kShowAdditiveEffect:
@@ -247,7 +247,7 @@ float QuasarPreset::convertStringToValue(QuasarParamID idAsked, std::string cons
     switch (pRecord->displayKind) {
     case kShowDepth: return bNumber ? convertDepth(x) : -1;
     case kShowPerform: return convertPerformValue(id - kContrl1, sText);
-    case kShowFilter: return convertFilterParamString(id, x, sText, -1);
+    case kShowFilter: return convertFilterParamString(idAsked, x, sText, -1);
     case kShowAdditiveEffect:
     case kShowSpectralEffect: return convertEffectPlace(PartialEffectPlace(*this, id), sText);
     case kShowEffect:

@@ -180,6 +180,18 @@ TEST_CASE("Quasar preset: times and rates read as their own LFO or envelope play
     }
 }
 
+TEST_CASE("Quasar preset: in a morph, a source's filter knob reads as the filter that plays")
+{
+    Preset preset;
+    preset->MorAll = 3;
+    preset->sources[0].On = preset->sources[1].On = true;
+    preset->sources[0].F[0].Type = 30; // Compressor
+    preset->SCur = 1;
+    CHECK(preset->getParamName(kSF1Cut, true, false, false) == "Thresh");
+    CHECK(preset->getParamLabel(kSF1Cut) == "dB");
+    CHECK(preset->getParamString(kSF1Cut, preset->convertStringToValue(kSF1Cut, "-12"), true) == "-12");
+}
+
 TEST_CASE("Quasar preset: names follow what a parameter does")
 {
     Preset preset;
