@@ -45,7 +45,7 @@ public:
     // What the next notes are like
     int m_iModel = 0;
     pianos::TVoicing m_Voicing;
-    float m_fSpread = 1.0f, m_fWarmth = 0.5f;
+    float m_fSpread = 1.0f, m_fWarmth = 0.0f;
     float m_fLevel = 1.0f;          // of the model; what rings keeps that of its own
     bool m_bTurnsParameters = true; // controllers do, as far as "MIDI Mode" lets them
 

@@ -150,6 +150,16 @@ TEST_CASE("Electric piano modeler: breakpoints are heard, stay in the setting, a
     }
 }
 
+TEST_CASE("Electric piano modeler: keys are in tune")
+{
+    CTestPlugIn plugIn(NewInstanceCRhodesShell(), 1, 48000.0f);
+    for (int iKey : { 48, 57, 69 }) {
+        CAPTURE(iKey);
+        const double dHz = 440.0 * std::exp2((iKey - 69) / 12.0);
+        CHECK(std::abs(CentsOff(PlayNotes(plugIn, { { 0.0, 0.5, iKey } }, 0.9)[0], 0.15, dHz, 48000.0)) < 0.3);
+    }
+}
+
 TEST_CASE("Electric piano modeler: high keys are heard")
 {
     CTestPlugIn plugIn(NewInstanceCRhodesShell(), 1, 48000.0f);
