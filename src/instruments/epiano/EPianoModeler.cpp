@@ -368,11 +368,12 @@ bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)
     return true;
 }
 
+// The breakpoints have the same byte order everywhere
 void CRhodesShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
 {
-    std::memcpy(pTo, pFrom, size_t(lSize));
-    for (long l = 24; l + 4 <= std::min(lSize, 28 + 4 * long(kNumParams)); l += 4)
-        std::reverse(pTo + l, pTo + l + 4);
+    const long lValues = std::min(28 + 4 * long(kNumParams), lSize);
+    CPlugInShell::SwapSettingsData(pTo, pFrom, lValues);
+    std::memmove(pTo + lValues, pFrom + lValues, size_t(lSize - lValues));
 }
 
 CPlugInShell* NewInstanceCRhodesShell() { return new CRhodesShell; }

@@ -1,4 +1,5 @@
 #include "../Player.h"
+#include "platform/SystemServices.h"
 #include <cstring>
 #include <doctest/doctest.h>
 
@@ -130,6 +131,15 @@ TEST_CASE("Electric piano modeler: breakpoints are heard, stay in the setting, a
     other->CtrlSetValue(kCoilVolume, 20.0f); // not yet followed, and replaced by the setting
     REQUIRE(other->SetSettings(v.data(), long(v.size()), 0, nullptr) == 0);
     CHECK(loudness(other) == doctest::Approx(fModel).epsilon(0.01));
+
+    std::vector<char> vSwapped = v; // of the other byte order, but for the breakpoints
+    PSwapInt32(vSwapped.data(), 57);
+    std::copy_n("\0\6\1\0", 4, &vSwapped[4]); // version, byte order, sub-type
+    other->CtrlSetValue(kCoilVolume, 20.0f);
+    REQUIRE(other->SetSettings(vSwapped.data(), long(v.size()), 0, nullptr) == 0);
+    CHECK(other->CtrlValue(kCoilVolume) == plugIn->CtrlValue(kCoilVolume));
+    CHECK(loudness(other) == doctest::Approx(fModel).epsilon(0.01));
+
     const int32_t iTooLong = 1 << 30;
     std::memcpy(v.data() + 24, &iTooLong, 4);
     CHECK(other->SetSettings(v.data(), long(v.size()), 0, nullptr) != 0);
