@@ -106,7 +106,7 @@ bool PliantPitchOffLineProcess(CFileRef* pFile, CAudioDataProvider* pSource, flo
     for (CPliantPitchEvent* pNote : notes)
         pNote->SetValueForKey(kKey_PN_Transpose, SemitonesTo(fPitch, pNote->Value(), eMode));
     const bool bNotes = edits.ReplaceNotes(notes);
-    DeleteEvents(notes); // those that weren't taken
+    DeleteEvents(notes); // the notes that weren't taken over
     if (!bNotes)
         return false;
     Render(*pSource, edits, *results.m_pPitchChunk, vSound);

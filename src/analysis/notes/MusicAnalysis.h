@@ -15,7 +15,7 @@ public:
     VXDSPMusicAnalysis(); // call Initialize before Process
     VXDSPMusicAnalysis(float fFs, bool bStartStop, bool bTuningGesture, bool bPartials);
     ~VXDSPMusicAnalysis();
-    void Initialize(float fFs); // begins anew
+    void Initialize(float fFs); // forgets the sound so far
 
     bool Process(float* pMono, long long llFrames); // true: the state has changed
     int State() const;

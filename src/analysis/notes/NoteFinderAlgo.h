@@ -63,7 +63,7 @@ public:
     // The notes that a performer is expected to play, in order of position. One thread, which need not be the one that
     // processes, may write the list in place; changes take effect with PublishReferences.
     VXDSPEvents* GetReferenceEventsPointer() { return &m_References; }
-    void SetAprioriEvents(VXDSPEvents const& events); // begins anew
+    void SetAprioriEvents(VXDSPEvents const& events); // also resets, with the next block
     void PublishReferences();
     VXDSPEvents CreateSimilarEvents(bool bKeepPitch, bool bKeepTiming) const; // the references with a player's mistakes
 
@@ -89,7 +89,7 @@ protected:
     // Moves an event to the nearest onset. References in a quick change, or lenient ones, need no strong onset.
     bool ImproveNoteOnPositionByPossibleTransient(VXDSPEvent& event, bool bReference) const;
     int64_t Window(int64_t llWindow) const { return llWindow < 0 ? m_llQuarterSecond : llWindow; } // unset: the longest
-    float StrengthFor(VXDSPEvent const& reference) const; // that its onset needs
+    float StrengthFor(VXDSPEvent const& reference) const; // the least strength of its onset
 
     const long m_lDecimation;
     const int64_t m_llQuarterSecond;       // samples: the longest window

@@ -159,7 +159,7 @@ private:
     void LookForGlide(CPliantPitchEvent& first, CPliantPitchEvent const& second) const;
     CPliantPitchEvent* NoteAt(CPliantPitchEvents const& notes, long long llPosition) const;
 
-    // Corrections of frames, anew for all notes
+    // Corrections of the frames; Recalculate makes them again for all notes
     void Recalculate();
     void CorrectPitch(size_t uNote, TCorrections& corrections) const;
     void CorrectGlide(CPliantPitchEvent const& note, TCorrections& corrections) const;

@@ -37,7 +37,7 @@ private:
     void Prepare(float const* pPower, long lBins);
     void FillCurve(float fAbove); // fAbove: dB that are added to the settings
 
-    CTimeToFreqSetup m_Setup; // whose bins the curve covers
+    CTimeToFreqSetup m_Setup; // of the spectra whose bins the curve covers
     const long m_lFrameLength;
     std::unique_ptr<CNoiseFloorEstimatorBase> m_pEstimator;
     CAlignedBuffer<float> m_Curve, m_Floor;

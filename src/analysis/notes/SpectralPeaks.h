@@ -19,7 +19,7 @@ struct CPartialTrackerPeak
     bool IsValid() const { return m_lValidity > 0; }
 };
 
-// The peaks of one spectrum. Never grows on its own: what comes when it is full is dropped.
+// The peaks of one spectrum. Never grows on its own: when it is full, further peaks are dropped.
 class CPartialTrackerHist
 {
 public:
@@ -104,7 +104,7 @@ private:
     const long m_lMaxPeaks;
     CPartialTrackerHist m_Peaks;
     CAlignedBuffer<float> m_Work, m_Maxima; // the spectrum without the peaks found; its groups' maxima
-    // Of the spectrum at hand
+    // The current spectrum
     TPeakSpectrum m_Spectrum{};
     float m_fInvEnergy = 0.0f;
 };

@@ -9,7 +9,7 @@ class CAudioFileIO;
 
 struct HVTimeMarker
 {
-    double m_dSeconds = 0.0; // when progress was told last
+    double m_dSeconds = 0.0; // when progress was last reported
 };
 
 // One of several analyses of a job, for a caller that runs each on a thread of its own. All share one list: an analysis

@@ -32,7 +32,7 @@ public:
     void SetOfflineProcessing(bool bOffline);
     long Latency() const; // frames
 
-    // The period in an autocorrelation of so many lags, and how high its peak is
+    // The period in an autocorrelation with iLags lags; fPeak: how high its peak is
     float DetectPeriod(float const* pCorrelation, int iLags, float& fPeak);
     float DetectPeriodAKF(float const* pCorrelation, int iLags, float& fPeak);
 

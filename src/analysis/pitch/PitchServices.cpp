@@ -63,7 +63,7 @@ static TPitchTrack Analyse(TMonoSound const& sound, std::function<bool(float)> c
     TPitchTrack track;
     for (long lDone = 0; lDone < lFrames;) {
         const long lBefore = std::min(lDone, kOverlap), lCount = std::min(lFrames - lDone, kPiece);
-        // A frame's place is the middle of what it hears
+        // A frame's position is the middle of the sound that it covers
         const std::vector<float> vSound = Resample(sound, (lDone - lBefore) * kInferenceHop - kInferenceFrame / 2,
                                                    (lBefore + lCount - 1) * kInferenceHop + kInferenceFrame);
         const TPitchTrack piece = pitchInferenceFixedSequenceLength(vSound, [&](float fShare) {

@@ -19,7 +19,7 @@ public:
 
     VXDSPMeteringService(unsigned uChannels, float fFs, long lMaxFrames, unsigned uFlags);
 
-    void Initialize(); // makes the meters anew
+    void Initialize(); // creates new meters
     void Reset();      // a new measurement; the integrated loudness changes with the next call of Process
     float Process(float** ppChannels, long lChannels, long lFrames); // any length; answers the momentary loudness
     float Process(AudioBufferList const& list, unsigned uFrames);

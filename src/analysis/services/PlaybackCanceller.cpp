@@ -128,7 +128,7 @@ void VXDSPPlaybackCanceller::Adapt()
     Follow(m_B, m_ErrorPowers);
     m_bFollows = true;
 
-    // A bin learns the more, the further its error lies from what is expected of noise
+    // The more the error of a bin differs from the level that noise would have there, the faster the bin learns
     for (size_t k = 0; k < m_uBlock; ++k) {
         const float fExpected = m_fErrorLevel / std::sqrt(m_ErrorPowers[k] + kFloor);
         const float fStep = m_fStepSize * std::abs(fExpected - 1.0f) / (m_PlayedPowers[k] + kFloor);

@@ -62,7 +62,7 @@ long CQuillonLoopToWarpmarker::FillRangesForPosition(tMarkerRange* pRange, doubl
         return 0;
     const int64_t iPosition = ToInt64(dPosition);
     const auto frame = [](double dWarp) {
-        static constexpr double kRounding = 1e-6; // which would put a beat one frame early
+        static constexpr double kRounding = 1e-6; // an error that would put a beat one frame early
         return ToInt64(std::floor(dWarp + kRounding));
     };
     size_t uPart = m_Parts.size() - 1;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr unsigned kMaxRatio = 8; // up to which a whole block is rendered in one piece
+static constexpr unsigned kMaxRatio = 8; // up to this ratio a whole block is rendered in one piece
 
 CSFResampler::CSFResampler(unsigned uChannels, unsigned uMaxFrames, CSFResamplerClient* pClient)
     : m_uChannels(uChannels), m_uMaxRequest(kMaxRatio * std::max(uMaxFrames, 16u) + kAhead), m_pClient(pClient),

@@ -8,7 +8,7 @@ class CSFResamplerClient
 {
 public:
     virtual ~CSFResamplerClient() = default;
-    // Fills so many frames of each channel, from a position in the client's time on
+    // Fills uFrames frames of each channel, from dPosition on, which is in the client's time
     virtual void getData(double dPosition, unsigned uFrames, float** ppTo) = 0;
 };
 

@@ -14,9 +14,9 @@ public:
 class CRealTimeWarpMarkerProvider : public WarpMarkerProvider
 {
 public:
-    void Reset(long lLength); // unstretched up to there
+    void Reset(long lLength); // unstretched up to lLength
     void SetOriginalTransientPosition(long lPosition);
-    void SetStretchFactorAtPosition(double dFactor, long lPosition); // without a jump there
+    void SetStretchFactorAtPosition(double dFactor, long lPosition); // the map has no jump at lPosition
     long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) override;
 
 private:

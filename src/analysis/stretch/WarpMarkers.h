@@ -28,7 +28,7 @@ struct tMarkerRange
     {
         return (d - double(iOriginalPos)) / StretchFactor() + double(iWarpPos);
     }
-    double TimeModFactor() const;                      // by which the note edits transpose the range
+    double TimeModFactor() const;                      // the ratio by which note edits transpose the range
     CPliantManipulator const& ConcretePlianty() const; // one that changes nothing where there are no edits
 
     static int64_t Add(int64_t a, int64_t b) // saturates, for endless ranges

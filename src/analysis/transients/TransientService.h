@@ -33,9 +33,9 @@ public:
 
     CTransients GetList() const;
     CTransients* GetListPointer();
-    std::vector<CTransients>& GetLists(); // what each band found
+    std::vector<CTransients>& GetLists(); // the transients that each band found
     void SetList(CTransients& list);
-    CTransients& GetNewTrs(bool bEmptyList); // those since the last call
+    CTransients& GetNewTrs(bool bEmptyList); // transients since the last call
 
     float FrequencyLow() const;
     float FrequencyHigh() const;
@@ -53,7 +53,7 @@ public:
     CTransients BundleList(CTransients& list, unsigned uDistance);
     CTransients BundleListV1(CTransients& list, unsigned uDistance);
     void FilterList(CTransients& list);                          // bundles of the visible ones
-    void FilterHearing(CTransients& list, float fMs, float fdB); // without those that louder neighbours drown
+    void FilterHearing(CTransients& list, float fMs, float fdB); // removes those that louder neighbours drown
     float NormalizeWeights(CTransients& list, float fLeast, float fLargest);
     float NormalizeAmplitudes(CTransients& list, float fLeast, float fLargest);
     float MaxWeightFromList(CTransients& list);

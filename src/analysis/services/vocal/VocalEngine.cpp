@@ -392,7 +392,7 @@ void CZaziVedFX::LearnReference()
         if (io.IsOpen() && io.GetNumChannels() > 0) {
             std::vector<float> vRead(size_t(io.GetNumFrames() * io.GetNumChannels()));
             vReference.resize(size_t(io.GetNumFrames()));
-            if (io.Read(vRead.data(), 0, io.GetNumFrames()) == 0) // the left one stands for all channels
+            if (io.Read(vRead.data(), 0, io.GetNumFrames()) == 0) // only the left channel
                 Vec::Copy(vRead.data(), io.GetNumChannels(), vReference.data(), 1, vReference.size());
         }
     }

@@ -206,7 +206,7 @@ long CZaziVedShell::OnGetSettings(void* pBuffer)
     if (!pBuffer)
         return sizeof(TSetting);
     if (m_pFX && m_pFX->HasCapture())
-        AnalyzeIfDue(); // what was chosen last would otherwise be missing
+        AnalyzeIfDue(); // otherwise the latest choices would be missing in the setting
     TSetting setting{};
     std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
     CPlugInShell::OnGetSettings(vPlain.data());
