@@ -27,7 +27,7 @@ CDEPMacroModelBass::CDEPMacroModelBass(CPlugInShell* pShell, bool bFull) : CDEPD
     Watch(Need(kPage), C::kUpdateRules, C::kFlagLed);
 }
 
-// Neither the microphone's place nor the equaliser counts
+// The rig that the parameters make up, or 0. Neither the microphone's place nor the equaliser counts.
 long CDEPMacroModelBass::FindRig() const
 {
     const auto Value = [this](int i) { return std::lround(m_pShell->CtrlValue(i)); };
@@ -65,7 +65,7 @@ void CDEPMacroModelBass::UpdateRequest(long lIndex, long, long lMode, EventSourc
         Set(kPositionZ, p->m_fZ);
     } else if (lModel != kDirectBox)
         return;
-    static_cast<CCTRLMenu*>(pModel)->EnableValue(0.0f, false, true, true); // only knobs make a rig of one's own
+    static_cast<CCTRLMenu*>(pModel)->EnableValue(0.0f, false, true, true); // only knobs lead to a customized rig
     Set(kMix, lModel == kDirectBox ? 100.0f : 0.0f);
     Set(kPage, lModel == kDirectBox);
 }

@@ -16,7 +16,7 @@ using namespace BassAmp2;
 using C = CCTRLController;
 static constexpr uint32_t kMobileTag = SettingTag("ZIDe"), kCompressorTag = SettingTag("UCMP");
 static constexpr long kMeterProperty = 1000;
-static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29 };         // the first entries of the speaker menu
+static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29 };         // for the speaker menu's first six entries
 static constexpr float kNone = std::numeric_limits<float>::quiet_NaN(); // no value waits
 
 template <long N> CBassAmp2Shell::TDeviceValues<N>::TDeviceValues()
@@ -44,7 +44,7 @@ CBassAmp2Shell::CBassAmp2Shell() : CPlugInShell("Bass Amp Jigsaw", "Bass Amp", n
 }
 long CBassAmp2Shell::GetNumControllers() const { return kNumParams; }
 std::vector<int> CBassAmp2Shell::GetMostImportantParameterIDs() { return { kModel, kGain, kOutput }; }
-void CBassAmp2Shell::GetSyncCtrlIDs(std::vector<int>& vIDs) // first what brings others along
+void CBassAmp2Shell::GetSyncCtrlIDs(std::vector<int>& vIDs) // first those that change others
 {
     vIDs = { kModel, kAmp, kChannel, kCompAttack };
 }
@@ -97,8 +97,8 @@ long CBassAmp2Shell::OnSetup()
     NewDependency(std::make_unique<CDEPMacroModelBass>(this, m_bFull));
 
     ResetAllControllersToDefaultValue();
-    pModel->SetValue(1.0f, C::kModeReset, nullptr, -1, kSourceLibrary); // brings its amplifier and cabinet
-    if (!m_bFull) {                                                     // parameters count from 0
+    pModel->SetValue(1.0f, C::kModeReset, nullptr, -1, kSourceLibrary); // sets its amplifier and cabinet, too
+    if (!m_bFull) {                                                     // parameters count from 0 below
         static constexpr long kFree[] = { kGain - 1,       kBass - 1, kMids - 1,   kTreble - 1, kCompAmount - 1,
                                           kCompAttack - 1, kComp - 1, kMaster - 1, kOutput - 1, kModel - 1 };
         static constexpr EFaderRestrictions::TValue kFixed[] = { { kChannel - 1, 0 }, { kBright - 1, 0 }, { kLow - 1, 0 },
@@ -114,7 +114,7 @@ long CBassAmp2Shell::OnSetup()
     return 0;
 }
 
-// Every channel of every amplifier wants its own levels around it
+// Each channel of each amplifier needs its own levels before and behind its devices
 void CBassAmp2Shell::PresetTrims()
 {
     static constexpr struct
@@ -140,7 +140,7 @@ void CBassAmp2Shell::ShowEQType()
 void CBassAmp2Shell::ControlChange(long lIndex)
 {
     const long lAttack = CtrlValue(kCompAttack) != 0.0f;
-    if (CtrlValue(kComp) == 0.0f) // UserIdle no longer tells its meter
+    if (CtrlValue(kComp) == 0.0f) // the meter needs a last update, because UserIdle stops sending them
         BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
     switch (lIndex) {
     case kAmp:
@@ -149,7 +149,7 @@ void CBassAmp2Shell::ControlChange(long lIndex)
     case kCompensation: SetProcessDelayChanged(); break;
     case kCompAmount: m_aaCompressor[lAttack][kAmount] = CtrlValue(kCompAmount); break;
     case kCompGain: m_aaCompressor[lAttack][kMakeUp] = CtrlValue(kCompGain); break;
-    case kCompAttack: { // both attacks keep their own knobs
+    case kCompAttack: { // each attack has its own values for the knobs
         const float fAmount = m_aaCompressor[lAttack][kAmount], fMakeUp = m_aaCompressor[lAttack][kMakeUp];
         Set(kCompAmount, fAmount);
         Set(kCompGain, fMakeUp);
@@ -198,7 +198,7 @@ void CBassAmp2Shell::SetGraphParEQActive(float fValue)
         Set(kEQ, fValue != 0.0f ? 1.0f : 0.0f);
 }
 
-// What is heard after a fade only, or goes straight to one device
+// Parameters that need a mute, or belong to one device only. ControllerChange sets the rest.
 void CBassAmp2Shell::EngineChange(long lIndex, float fValue)
 {
     using A = CBassAmp2FX;
@@ -266,7 +266,7 @@ void CBassAmp2Shell::ControllerChange(CCTRLController*)
     }
     m_pRig->m_EQ.Set(eq);
 
-    if (m_bNewAmp) // nothing is heard now, so that all levels may jump
+    if (m_bNewAmp) // the output is muted now, so all levels may jump
         m_pRig->BeginAmp();
     m_bNewAmp = false;
 }
@@ -287,7 +287,7 @@ bool CBassAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         return false;
     if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
-    GetController(kPage)->SetValue(CtrlValue(kPage), C::kModeLoad, nullptr, -1, kSourceLibrary); // names the model
+    GetController(kPage)->SetValue(CtrlValue(kPage), C::kModeLoad, nullptr, -1, kSourceLibrary); // updates "Model"
     if (GetController(kCompAmount)->ValueLoadingBlockedByRestriction())
         return true;
     const std::span<char const> chunk = FindSettingChunk(pBlob, lSize, kCompressorTag);
@@ -308,7 +308,7 @@ void CBassAmp2Shell::UserIdle()
         BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
 }
 
-// The editor's meter: 1 without compression, 2 at 10 dB
+// The editor's meter: 0 while the compressor is off, 1 without compression, 2 at 10 dB
 void const* CBassAmp2Shell::OnGetProperty(void const* pID)
 {
     if (VXPropertyIDCpp(pID).GetMainID() != kMeterProperty)
