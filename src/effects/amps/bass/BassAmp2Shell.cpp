@@ -49,11 +49,11 @@ void CBassAmp2Shell::GetSyncCtrlIDs(std::vector<int>& vIDs) // first those that 
     vIDs = { kModel, kAmp, kChannel, kCompAttack };
 }
 
-static bool HasPedal(long lAmp) { return lAmp == 3 || lAmp == 4; }
+static bool HasPedal(long lAmp) { return lAmp == kClassicAmp || lAmp == kClassicAmp + 1; }
 long CBassAmp2Shell::AmpNumber() const { return std::lround(CtrlValue(kAmp) + CtrlValue(kChannel)); }
 long CBassAmp2Shell::AmpLatency() const
 {
-    return m_pRig->AmpLatency(HasPedal(AmpNumber()), CtrlValue(kSpeaker) != 7.0f);
+    return m_pRig->AmpLatency(HasPedal(AmpNumber()), CtrlValue(kSpeaker) != float(kPreAmpOut));
 }
 long CBassAmp2Shell::GetProcessDelay() { return m_pRig && CtrlValue(kCompensation) != 0.0f ? AmpLatency() : 0; }
 
@@ -244,13 +244,17 @@ void CBassAmp2Shell::ControllerChange(CCTRLController*)
     m_DIValues.Take(m_pRig->m_Direct);
     m_pRig->SetTrims(TrimGain(kPreGain), TrimGain(kPreampTrim));
     m_pRig->SetPedal(m_lAmp);
-    m_pRig->SetSwitches(CtrlValue(kEQ) != 0.0f, CtrlValue(kComp) != 0.0f, lSpeaker != 7);
+    m_pRig->SetSwitches(CtrlValue(kEQ) != 0.0f, CtrlValue(kComp) != 0.0f, lSpeaker != kPreAmpOut);
     m_pRig->SetMix(0.01f * CtrlValue(kMix));
     m_pRig->SetDirectDelay(GetProcessDelay());
 
     m_pRig->m_Power.SetTrims(TrimGain(kPowerTrim), TrimGain(kOutTrim));
     m_pRig->m_Power.SetMaster(lFamily, CtrlValue(kMaster));
-    m_pRig->m_Power.SetCabinet(lFamily, lSpeaker < 4 ? 0 : lSpeaker < 6 ? lSpeaker - 3 : -1, CtrlValue(kToCabinet));
+    m_pRig->m_Power.SetCabinet(lFamily,
+                               lSpeaker < kClassic8x10   ? 0
+                               : lSpeaker < kPowerAmpOut ? lSpeaker - kModernDistant
+                                                         : -1,
+                               CtrlValue(kToCabinet));
 
     m_pRig->m_Compressor.Coefficients(-1, P::kThresholdDb, bHard ? -24.0f : -16.0f);
     m_pRig->m_Compressor.Coefficients(-1, P::kRatio, 1.0f + 0.9f * CtrlValue(kCompAmount));
