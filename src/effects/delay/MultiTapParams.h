@@ -46,7 +46,7 @@ inline constexpr TGridStep kGridSteps[] = { { "1/4", 2, 2 },   { "1/6", 2, 3 }, 
 // Where the positions of the grid lie. Odd ones swing between the even ones.
 struct TGrid
 {
-    float m_fPair = 1000.0f, m_fSwing = 500.0f; // ms: two steps, and from an even one to the next
+    float m_fPair = 1000.0f, m_fSwing = 500.0f; // ms: length of two steps, and from an even position to the next
 
     static constexpr float kLongest = 10000.0f;
     float Uncapped(long lPosition) const;

@@ -8,7 +8,7 @@ namespace {
 enum ESampleDelayParam : int { kSamplesL = 1, kSamplesR, kLink, kUnit, kMsL, kMsR, kNumParams };
 } // namespace
 
-static constexpr int kNotInUse = C::kFlagHidden | C::kFlagNotInUse; // the delays in the other unit, as hosts know them
+static constexpr int kNotInUse = C::kFlagHidden | C::kFlagNotInUse; // for the delays in the unit that isn't chosen
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name                 short    unit       min max    positions preset format

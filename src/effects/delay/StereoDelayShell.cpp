@@ -111,7 +111,7 @@ public:
     long GetNumSavedControllers() const override { return kNumSaved; }
     tIOConfig const* const* GetIOConfigList() const override
     {
-        return kMonoOrStereo + (m_bSimplifyPlugInsForSXMobix ? 1 : 0); // there not mono to mono
+        return kMonoOrStereo + (m_bSimplifyPlugInsForSXMobix ? 1 : 0); // mobile hosts: not mono to mono
     }
     std::vector<int> GetMostImportantParameterIDs() override { return { kTimeL, kFeedbackL, kTimeR, kFeedbackR }; }
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kSync); }
