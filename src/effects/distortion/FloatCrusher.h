@@ -6,7 +6,7 @@
 class CFloatCrusher final : public CBasicFX
 {
 public:
-    enum EParameter : long { kCrush = 1, kAmount };     // bits (0 to 23), % in place of the sound
+    enum EParameter : long { kCrush = 1, kAmount };     // bits (0 to 23); %: share of the result
 
     CFloatCrusher(float fFs, long lChannels);
     void Coefficients(long lParameter, float fValue);
