@@ -1,4 +1,4 @@
-// What the models of the preamp are made of
+// The filters and curves of the preamp's models
 #include "effects/amps/DIBox.h"
 #include "effects/amps/PreAmp.h"
 #include "framework/Interpolator.h"

@@ -15,7 +15,7 @@ void CDelayBaseShell::AddTimeRules(TTimeParams const& p)
     NewDependency(
         std::make_unique<CDEPDelaySyncTime>(this, p.m_iSync, p.m_iNote, p.m_iDeviation, p.m_iTime, float(m_fBPM)));
     for (int iValue : { p.m_iNote, p.m_iTime })
-        if (p.m_iHalve >= 0) // notes move by 3 entries of their menu, which halves or doubles them
+        if (p.m_iHalve >= 0) // notes move by 3 menu entries, milliseconds by a factor of 2
             NewDependency(std::make_unique<CDEPDoubleHalveValue>(
                 this, iValue, p.m_iHalve, p.m_iDouble, iValue == p.m_iNote ? 3 : 0, p.m_iSync, iValue == p.m_iTime));
     NewDependency(std::make_unique<CDEPDelayPseudoTime>(this, p.m_iSync, p.m_iNote, p.m_iDeviation, p.m_iLength));

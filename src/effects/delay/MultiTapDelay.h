@@ -71,7 +71,7 @@ private:
         CGlide m_Open;                                 // closes while m_bParallel changes
         CPitchShift m_Pitch;
         CGlide m_Shifted;                       // of the shifted sound
-        CGlide m_aaBack[8][2];                  // what each channel feeds back to itself and to the other side
+        CGlide m_aaBack[8][2];                  // gains by which each channel feeds itself and the other side
         bool m_bRuns = false, m_bFeeds = false; // set by ChooseTaps
     };
 

@@ -40,7 +40,7 @@ public:
     void RequestUpdateTimeEditStepsSize();
 
 private:
-    // For editors: what happens to the taps
+    // Notifications for editors, about changes to the taps
     enum ENotification : long {
         kGridAsked = 1000, kGridAskedAgain, kGridBegins, kGridLine, kManyChanged, kManyChange, kRecordingBegins,
         kRecordingTimedOut, kTimesScaled, kAllTapsRecorded, kRecordingEnds, kRecordingEnded
@@ -106,7 +106,7 @@ private:
     TPans m_Pans;
     std::vector<long> m_vSavedTaps;
 
-    // What editors have been told
+    // The grid as editors were told last, and flags that they ask for
     MultiTap::TGrid m_SentGrid{ -1.0f, -1.0f };
     long m_lSentNumerator = 0, m_lSentDenominator = 0;
     bool m_bGridAsked = false, m_bStepsChanged = false, m_bZoomRestored = false, m_bGraphRestored = false,

@@ -1,4 +1,4 @@
-// What the buttons of the multi-tap delay do to its taps. They only turn parameters; the rules do the rest.
+// The buttons of the multi-tap delay that change its taps. They only turn parameters; the rules do the rest.
 #include "effects/delay/MultiTapDelayShell.h"
 #include "params/CTRLMenu.h"
 #include "platform/MainLoop.h"

@@ -4,7 +4,7 @@
 
 class CPlugInShell;
 
-// The parameters of the multi-tap delay: those of the whole, 25 slots for each of 26 taps, and once more for the tap
+// The parameters of the multi-tap delay: the common ones, 25 slots for each of 26 taps, and once more for the tap
 // that editors show
 namespace MultiTap {
 
@@ -26,7 +26,7 @@ constexpr bool IsOfTap(long lIndex) { return lIndex >= kFirstTap && lIndex < Ind
 constexpr long TapOf(long lIndex) { return (lIndex - kFirstTap) / kTapSlots; }
 constexpr int ParamOf(long lIndex) { return int((lIndex - kFirstTap) % kTapSlots); }
 
-// What copy, paste and reset handle; not the use and the time
+// The parameters that copy, paste and reset handle: not the use and the time
 inline constexpr int kSoundParams[] = { kLevel, kMute,      kHighPass,  kLowPass,   kFilterOn,
                                         kPan,   kSpread,    kDirection, kAngle,     kRadius,
                                         kFlip,  kResonance, kSlope,     kTranspose, kPitchOn };

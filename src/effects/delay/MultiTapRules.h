@@ -65,7 +65,7 @@ private:
     int m_iProxy;
 };
 
-// Tells who touches the buttons that record taps: a hand, or the song
+// Calls a function when a button that records taps is touched. bSong: by automation, not by hand.
 class CDEPTapButtons final : public CDEPDependency
 {
 public:

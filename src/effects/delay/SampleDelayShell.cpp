@@ -62,7 +62,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     tIOConfig const* const* GetIOConfigList() const override { return kMonoOrStereo; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kSamplesL, kSamplesR, kMsL, kMsR, kLink }; }
-    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kUnit); } // first: it rules the others
+    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kUnit); } // first: others depend on it
     bool SupportsEditorViewControllers() override { return true; }
     unsigned GetPeculiarities() const override { return kIsDelay | kMeasuresInFrames; }
 

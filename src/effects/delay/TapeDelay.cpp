@@ -146,7 +146,7 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
 {
     if (m_Settings.m_bDiffuse && m_lDiffuses == 0)
         m_Diffuser.Reset();
-    if (m_bFresh) { // what was set before the first sound holds from its beginning
+    if (m_bFresh) { // settings from before the first sound hold from its beginning
         for (CGlide* p :
              { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_Diffuse, &m_Clip, &m_HighCut, &m_LowCut })
             p->Jump();
@@ -204,7 +204,7 @@ void CTapeDelay::ReadTape(long lChannel, const TPiece& piece, long lFrames)
     if (m_lDiffuses == 0)
         return;
     alignas(64) float aDiffuse[kPiece];
-    piece.m_Diffuse.Scale(channel.m_aEcho, aDiffuse, lFrames); // what enters fades, so that nothing is cut off
+    piece.m_Diffuse.Scale(channel.m_aEcho, aDiffuse, lFrames); // the input fades, so that the diffuser rings out
     for (long i = 0; i < lFrames; ++i)
         channel.m_aEcho[i] -= aDiffuse[i];
     m_Diffuser.Diffuse(aDiffuse, lFrames, lChannel);

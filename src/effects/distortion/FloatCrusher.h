@@ -2,7 +2,7 @@
 #include "dsp/glide/Glide.h"
 #include "framework/BasicFX.h"
 
-// Cuts the lowest bits off the samples' mantissas and plays what was lost, made as loud as the sound
+// Cuts the lowest bits off the samples' mantissas and plays the difference, made as loud as the sound
 class CFloatCrusher final : public CBasicFX
 {
 public:

@@ -6,7 +6,7 @@
 #include "framework/BasicFX.h"
 
 // Splits the sound into three bands, sends each through a waveshaper of its own and adds them up again. Filters behind
-// the waveshapers can take away what they made outside their bands.
+// the waveshapers can take away the overtones that lie outside their bands.
 class CMBWaveShaperFX final : public CBasicFX
 {
 public:

@@ -59,7 +59,7 @@ class CTS9Simple : public CBasicFX
 public:
     CTS9Simple(float fFs, long lChannels, long lMaxFrames);
 
-    long Coefficients(float fDrivedB, float fTonedB, float fFs); // as those of CTS9Distortion
+    long Coefficients(float fDrivedB, float fTonedB, float fFs); // see CTS9Distortion::Coefficients
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
     using CBasicFX::Core;

@@ -77,7 +77,7 @@ private:
     CGlide m_InputScale, m_Shape, m_Dry, m_Wet;
     eWSType m_eRunning = kOff;
     TState m_State;
-    TKey m_Measured; // what offset and compensation of m_State were found for
+    TKey m_Measured; // the settings for which m_State's offset and compensation were found
 
     // With latency: the last samples of each channel before the current block. These are the input, and both halves of
     // the curve's output at twice the rate.

@@ -40,7 +40,7 @@ struct CWaveShaperCore : TWaveShaperCurve
     float operator()(float x) const
     {
         const float u = x * g + s, z = 2.0f * std::abs(u);
-        // exp(z) - 1, summed up without the 1: with it little would be left of quiet sounds
+        // exp(z) - 1, summed up without the 1, beside which rounding would leave little of quiet sounds
         const float e = z * (1.0f + z * (0.5f + z * (0.1666667f + z * (0.041666672f + z * 0.0083f))));
         return std::copysign(e / (e + 2.0f), u);
     }

@@ -44,7 +44,7 @@ private:
 
     CProconRat m_Pedal;
     CSwitchedFX m_SwitchedPedal, m_SwitchedEQ, m_SwitchedCompressor, m_SwitchedPower;
-    std::vector<CFadingDelay> m_vDelays; // of the direct way
+    std::vector<CFadingDelay> m_vDelays; // for the direct sound
     CGlide m_In, m_Preamp, m_Mix;
     CAlignedBuffer<float> m_aDirect[2];
     bool m_bEQBehind = false, m_bAmpRests = false, m_bDirectRests = false;

@@ -73,7 +73,7 @@ private:
 
     const bool m_bFull = !m_bSimplifyPlugInsForSXMobix;
     TShared<bool> m_bEditorBypass{ false };
-    TShared<float> m_aaCompressor[2][kNumCompressor] = { { { 0.0f }, { 5.0f } }, { { 0.0f }, { 5.0f } } }; // by attack
+    TShared<float> m_aaCompressor[2][kNumCompressor] = { { { 0.0f }, { 5.0f } }, { { 0.0f }, { 5.0f } } }; // soft, hard
     TDeviceValues<CBassAmp2FX::kNumParams> m_AmpValues;
     TDeviceValues<CSpeakerAndMicFX::kNumParams> m_CabinetValues;
     TDeviceValues<CBassAmp2DIFX::kNumParams> m_DIValues;

@@ -25,7 +25,7 @@ private:
         TDouble4 m_vReal, m_vImag;
         void SubtractProduct(const TLanes& a, const TLanes& b);
     };
-    struct TEntry // of the matrix, or one that elimination adds
+    struct TEntry // an entry of the matrix, or one that elimination adds
     {
         int m_iRow, m_iColumn;
     };

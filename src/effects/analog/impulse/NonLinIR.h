@@ -59,7 +59,7 @@ private:
     long m_lLongest = 0;                 // the longest kernel that m_pNewest can take, in frames
     std::mutex m_FilterMutex;
     std::shared_ptr<TFilters> m_pLonger; // on their way to the audio thread
-    long m_lLongerFrames = 0;            // of their kernels
+    long m_lLongerFrames = 0;            // of their longest kernel
     TShared<bool> m_bLonger{ false };
 
     std::mutex m_FileMutex;

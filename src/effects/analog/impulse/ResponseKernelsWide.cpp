@@ -22,10 +22,10 @@ template <long LATE> TFloat16 Earlier(TFloat16 vBefore, TFloat16 vNow)
 template <long STEP, long GROUPS>
 void AddEights(float* pSums, const float* pResponse, const float* pLevels, long lEnd, long lLastEnd)
 {
-    constexpr long kTogether = GROUPS > 2 ? 4 : 8; // what the registers hold
+    constexpr long kTogether = GROUPS > 2 ? 4 : 8; // as many as the registers hold
     constexpr long kLate = STEP * (GROUPS - 1);
     for (long lFirst = 0; lFirst < 8; lFirst += kTogether) {
-        TFloat16 aavLevels[GROUPS][kTogether], avLater[kLate + 1] = {}; // what is known of the next sums
+        TFloat16 aavLevels[GROUPS][kTogether], avLater[kLate + 1] = {}; // the next sums, as far as they are known
         TFloat16 vBefore = {};
         for (long g = 0; g < GROUPS; ++g)
             for (long k = 0; k < kTogether; ++k)
