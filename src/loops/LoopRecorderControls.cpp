@@ -140,10 +140,10 @@ void CLoopRecorderShell::ControlChangeInternal(long lIndex, float fValue)
         }
         Tell(kTimeSignatureChanged);
         break;
-    case kRecMonitor: Set(kRecMonitorToggle, n == 2 ? 0.0f : 1.0f); break;
+    case kRecMonitor: Set(kRecMonitorToggle, n == CLoopRecorderFX::kMonitorOff ? 0.0f : 1.0f); break;
     case kRecMonitorToggle:
-        if (bOn == (CtrlValue(kRecMonitor) == 2.0f)) {
-            Set(kRecMonitor, bOn ? 0.0f : 2.0f);
+        if (bOn == (CtrlValue(kRecMonitor) == float(CLoopRecorderFX::kMonitorOff))) {
+            Set(kRecMonitor, float(bOn ? CLoopRecorderFX::kMonitorOn : CLoopRecorderFX::kMonitorOff));
             RememberControlChange(kRecMonitor);
         }
         break;

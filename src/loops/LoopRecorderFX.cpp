@@ -34,7 +34,7 @@ void CLoopRecorderFX::Reset()
 
 float CLoopRecorderFX::MonitorGain() const
 {
-    return m_lMonitoring == 0 || (m_lMonitoring == 1 && isRecording()) ? 1.0f : 0.0f;
+    return m_lMonitoring == kMonitorOn || (m_lMonitoring == kMonitorWhileRecording && isRecording()) ? 1.0f : 0.0f;
 }
 
 static bool EndsSomething(eLooperCommand e)

@@ -41,7 +41,8 @@ public:
     void EstablishLoopLengthCommand() { SendCommand(kEstablishLengthCommand); }
 
     // Settings: the audio thread, before a block
-    void SetMonitoringMode(long lMode) { m_lMonitoring = lMode; } // 0 on, 1 while recording, 2 off
+    enum EMonitoring : long { kMonitorOn, kMonitorWhileRecording, kMonitorOff };
+    void SetMonitoringMode(long lMode) { m_lMonitoring = lMode; }
     void SetWhenTransportStartsMode(eWhenTransportStartsMode e) { m_eWhenTransportStarts = e; }
     void SetNumerator(long l) { m_lNumerator = l; }
     void SetDenominator(long l) { m_lDenominator = l; }
@@ -215,7 +216,7 @@ private:
     void TakeImport();
 
     // Settings
-    long m_lMonitoring = 0;
+    long m_lMonitoring = kMonitorOn;
     TShared<long> m_lNumerator{ 4 }, m_lDenominator{ 4 };
     bool m_bPlayFromSong = false, m_bSetsConcertTempo = false;
     eWhenTransportStartsMode m_eWhenTransportStarts = kDoNothing;

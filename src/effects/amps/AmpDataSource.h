@@ -4,7 +4,7 @@
 class CBassAmp2Shell;
 class CGuitarAmp2Shell;
 
-// What the editors of the amplifiers ask beside the parameters
+// For the editors of Amp Jigsaw and Bass Amp Jigsaw: what they need beside the parameters
 class VXDSPGuitarAmp2DataSource final : public VXDSPViewDataSourceBase
 {
 public:

@@ -117,7 +117,7 @@ void CAmpPreamp::Reset()
         shaper.Reset();
 }
 
-// The first node reads the inputs, the others what it has made of them
+// Runs a node, and makes its outputs the inputs of the next one
 void CAmpPreamp::Run(CGen& node, float* const*& ppInputs, float* const* ppOutputs)
 {
     for (long c = 0; c < m_lChannels; ++c) {

@@ -3,7 +3,7 @@
 #include "effects/distortion/WaveShaper.h"
 #include <span>
 
-// Which of the three parts of a preamp: before the first distortion, between the two, behind both
+// The three parts of a preamp: before the first distortion, between the two, behind both
 enum class EAmpPlace { Before, Between, Behind };
 
 enum class EAmpHighPass { FirstOrder, Soft, Steep, Off };
@@ -29,12 +29,12 @@ struct TAmpVoicing
     static constexpr int kBands = 9;
 
     EAmpPlace m_eToneStack = EAmpPlace::Behind;
-    TStage m_aStages[3]; // the last one has no curve
+    TStage m_aStages[3]; // by EAmpPlace; the last one has no curve
     TBand m_aBands[kBands];
-    float m_fOutputdB = 0.0f; // for what follows the preamp
+    float m_fOutputdB = 0.0f; // behind the power amp, in guitar amplifiers
 };
 
-// Something of a model that moves with the gain knob
+// A value of the voicing that follows the gain knob
 struct TAmpFollower
 {
     enum ETarget : long { kNothing, kGain1, kGain2, kGain3, kOutput, kBandGain, kBandFreq = kBandGain + 9 };
@@ -43,7 +43,7 @@ struct TAmpFollower
 };
 void FollowGain(std::span<const TAmpFollower> followers, float fKnob, TAmpVoicing& voicing);
 
-// What the presence knob of an amplifier does, from -1 to 1; it stands behind the distortions
+// How an amplifier's presence knob, from -1 to 1, filters the sound behind the distortions
 enum class EAmpPresence : long { None, Bell, Bright, Shelf, Wide };
 TChainStage AmpPresence(EAmpPresence ePresence, float fKnob);
 
@@ -55,10 +55,10 @@ public:
     CAmpPreamp(CProcData& procData, long lChannels); // one or two
 
     void Set(const TAmpVoicing& voicing, const TChainStage& presence);
-    void SetGlideTime(float fMilliseconds); // of the equalisers, at least the block
+    void SetGlideTime(float fMilliseconds); // of the equalisers; a glide lasts at least one block
     CModelEQ& ToneStack() { return m_ToneStack; }
     void Reset();
-    void Process(float* const* ppInputs, float* const* ppOutputs); // may be the same; frames from the context
+    void Process(float* const* ppInputs, float* const* ppOutputs); // also in place; frames as in CProcData
     long GetLatency() { return m_aShapers[0].GetLatency() + m_aShapers[1].GetLatency(); }
     void TickleMemory();
 
@@ -75,5 +75,5 @@ private:
     EAmpPlace m_eToneStack = EAmpPlace::Behind;
 };
 
-// Twice the rate where that helps; the delay is the same for all curves
+// Twofold oversampling at sample rates below 80 kHz; the latency is the same for all curves
 void PrepareAmpShaper(CWaveShaper& shaper, float fFs);

@@ -6,7 +6,7 @@
 
 using C = CCTRLController;
 
-// Parameters that a smaller set lacks are left out
+// Only "Model" has to exist: mobile hosts lack some of the other parameters
 CDEPMacroModel::CDEPMacroModel(CPlugInShell* pShell, const TControls& controls) : CDEPDependency(Need(pShell))
 {
     constexpr int kLeadsAndLed = C::kFlagLeads | C::kFlagLed;

@@ -1,8 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
-// "Model" chooses a whole rig: amplifier, cabinet, microphone and its place. When somebody changes one of the first
-// two, it shows the rig that they make, or that there is none.
+// "Model" chooses a whole rig: amplifier, cabinet, microphone and its place. When somebody changes the amplifier or the
+// cabinet, "Model" shows the rig that both belong to, or entry 0 if there is none.
 class CDEPMacroModel final : public CDEPDependency
 {
 public:
@@ -17,7 +17,7 @@ private:
     enum { kModel, kAmp, kCabinet, kMicrophone, kX, kZ };
 };
 
-// A switch that is on while another parameter stands elsewhere than at its default
+// Turns a switch on while the watched parameter differs from its default
 class CDEPOffIfDefault final : public CDEPDependency
 {
 public:
@@ -28,6 +28,7 @@ private:
     enum { kSwitch, kWatched };
 };
 
-// A menu of microphones or their places, whose entry 0 stands for none: offers what fits the loudspeaker, and brings
-// the last choice back
+// For a menu of microphones or of their places, whose entry 0 means none: enables only entry 0 for a loudspeaker
+// without a microphone, and only the others for one with a microphone. If the chosen entry is no longer enabled, it
+// changes to 0 or back to fLast.
 void OfferMicrophones(CPlugInShell& shell, int iMenu, bool bHasMicrophone, float fLast);

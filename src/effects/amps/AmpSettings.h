@@ -1,8 +1,8 @@
 #pragma once
 #include "framework/PlugInShell.h"
 
-// Behind the parameters, settings of the amplifiers hold chunks: a tag, the chunk's length with these eight bytes, and
-// what belongs to it. One of them tells which kind of host wrote the setting.
+// Behind the parameters, settings of the amplifiers hold chunks: a tag, the chunk's length including these eight bytes,
+// and its data. One of the chunks tells which kind of host wrote the setting.
 constexpr uint32_t SettingTag(char const (&s)[5])
 {
     return uint32_t(s[0]) << 24 | uint32_t(s[1]) << 16 | uint32_t(s[2]) << 8 | uint32_t(s[3]);
@@ -10,11 +10,12 @@ constexpr uint32_t SettingTag(char const (&s)[5])
 enum EEdition : uint32_t {
     kEditionNone = 0, kEditionFull = SettingTag("TZRO"), kEditionMobile9 = SettingTag("SX09"),
     kEditionMobile10 = SettingTag("SX10"), kEditionMobile = SettingTag("SX2x"),
-    kEditionOther = SettingTag("MO02")                  // not ours
+    kEditionOther = SettingTag("MO02")                  // not ours; Amp Jigsaw refuses it
 };
 
 std::span<char const> FindSettingChunk(void const* pBlob, long lSize, uint32_t uTag); // empty: there is none
 EEdition FindEdition(void const* pBlob, long lSize);
-// Adds a chunk to what the shell has written, or only counts it, and answers the size with it
+// Appends a chunk to the setting that the shell has written, and answers the new size. pBlob null: only answers the
+// size.
 long AppendSettingChunk(void* pBlob, long lSize, uint32_t uTag, std::span<float const> values = {});
 inline long AppendEdition(void* pBlob, long lSize, uint32_t uTag) { return AppendSettingChunk(pBlob, lSize, uTag); }

@@ -19,7 +19,8 @@ static constexpr char kCodes[kNumCabinets][5] = {
 static constexpr int32_t Code(char const* p) { return p[0] << 24 | p[1] << 16 | p[2] << 8 | p[3]; }
 
 namespace {
-// Everything in these files is little-endian. A chunk is a tag, its length with this head, a value, and what follows.
+// Everything in these files is little-endian. A chunk is a tag, its length including this head, a value, and the
+// content.
 struct TChunk
 {
     std::string_view m_sTag;
@@ -67,7 +68,7 @@ static std::vector<unsigned char> ReadCabinetFile(long lCabinet)
     return ReadWholeFile(file);
 }
 
-// How far away the microphone stood; -1: not on this grid
+// Number of the microphone's distance on the grid, from 0; -1: not on this grid
 static long DistanceFor(ECabinetGrid eGrid, int32_t iPosition)
 {
     if (eGrid == ECabinetGrid::Guitar)
@@ -123,7 +124,7 @@ bool ReadCabinet(long lCabinet, long lMicrophone, ECabinetGrid eGrid, float fFs,
         if (lX < 0 || lX >= read.m_lNumX || iRate < 8000 || iRate > 768000 || iSamples < 1 || iSamples > kMaxSamples ||
             size_t(iSamples) * sizeof(float) > content.size() - kHead)
             return false;
-        std::vector<float> vSamples(static_cast<size_t>(iSamples)); // the file's may lie at any address
+        std::vector<float> vSamples(static_cast<size_t>(iSamples)); // copied, because in the file they may be unaligned
         std::memcpy(vSamples.data(), content.data() + kHead, vSamples.size() * sizeof(float));
         if (!std::ranges::all_of(vSamples, [](float f) { return std::isfinite(f); }))
             return false;

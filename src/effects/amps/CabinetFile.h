@@ -1,17 +1,17 @@
 #pragma once
 #include <vector>
 
-// The loudspeaker cabinets: files of the library's bundle with what microphones hear of them at several places. Numbers
-// of cabinets count from 1; 0 is no cabinet.
+// The loudspeaker cabinets: files in the library's bundle with impulse responses, measured by several microphones at
+// several places. Numbers of cabinets count from 1; 0 is no cabinet.
 constexpr long kNumCabinets = 32;
 enum class ECabinetGrid {
     Guitar,                                             // five places across the speaker at two distances
-    Bass,                                               // as many as the file has at three
+    Bass,                                               // as many places as the file has, at three distances
     OldGuitar, OldBass                                  // two places; no files: see OldCabinets
 };
 struct TCabinetResponse
 {
-    long m_lX, m_lZ; // from the speaker's centre to its edge, and away from it
+    long m_lX, m_lZ; // place on the grid: 0 at the speaker's centre; distance: 0 is the nearest
     std::vector<float> m_vSamples;
 };
 

@@ -2,12 +2,12 @@
 #include "dsp/Units.h"
 #include "dsp/filters/BiquadChain.h"
 
-// One filter of a chain, as models describe them
+// One filter of a chain, as the models of amplifiers describe it
 struct TChainStage
 {
     EBiquadType m_eType = eBQPeak;
     float m_fFreq = 1000.0f, m_fQ = 0.7f, m_fGaindB = 0.0f;
-    float m_fLevel = 1.0f; // of all that passes, linear
+    float m_fLevel = 1.0f; // linear gain of the stage
     bool m_bActive = false;
 
     void Out(float fdB) { m_fLevel = GainFromDb(fdB); }
@@ -19,7 +19,7 @@ inline TChainStage MakeStage(EBiquadType eType, float fFreq, float fQ = 0.7f, fl
     return { eType, fFreq, fQ, fGaindB, GainFromDb(fOutdB), true };
 }
 
-// A new chain: no stage is on, and later changes glide
+// Prepares a new chain: all stages are off, and later changes glide
 inline void ClearStages(CBiquadChain& chain)
 {
     for (int i = 0; i < int(chain.NumBands()); ++i) {
@@ -28,8 +28,8 @@ inline void ClearStages(CBiquadChain& chain)
     }
 }
 
-// Brings the stages of a chain to what a model asks for. Those that stay as they were are left alone: they cost
-// nothing.
+// Sets the stages of a chain as a model describes them. Stages that are equal to those applied last are skipped and
+// cost nothing.
 template <size_t N> void ApplyStages(CBiquadChain& chain, const TChainStage (&stages)[N], TChainStage (&applied)[N])
 {
     for (int i = 0; i < int(N); ++i) {

@@ -22,7 +22,7 @@ static TCurves MakeCurves()
     for (size_t c = 0; c < kCurves; ++c) {
         struct
         {
-            float m_fOctave, m_fWidth, m_fHeight; // above 20 Hz; octaves; dB
+            float m_fOctave, m_fWidth, m_fHeight; // octaves above 20 Hz, octaves, dB
         } aPeaks[kPeaks + 2] = { { 2.2f, 0.7f, 4.0f }, { 4.5f, 1.0f, -3.0f } };
         TRandomSequence random{ uint32_t(c + 1) };
         for (int i = 0; i < kPeaks; ++i) {

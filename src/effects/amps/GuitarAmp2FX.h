@@ -2,11 +2,11 @@
 #include "effects/amps/GuitarAmpEngine.h"
 #include "effects/reverb/spring/SpringReverb.h"
 
-// The amplifiers of GuitarAmps, whose gain knob may move anything, with ten springs
+// The amplifiers of GuitarAmps, with ten springs. Their gain knob may control every gain and filter, see TAmpFollower.
 class CGuitarAmp2FX final : public CGuitarAmpEngine
 {
 public:
-    // Light: a small room in place of the springs
+    // bLight: a small room in place of the springs
     CGuitarAmp2FX(float fFs, long lChannels, CBasicFXHost* pHost, bool bLight);
 
 private:

@@ -186,7 +186,7 @@ long CGuitarAmp2Shell::OnSetup()
     NewDependency(std::move(pSync));
 
     ResetAllControllersToDefaultValue();
-    SetAll(kModel, GetController(kModel)->GetPresetValue()); // brings its amplifier and cabinet
+    SetAll(kModel, GetController(kModel)->GetPresetValue()); // sets its amplifier and cabinet, too
     if (!m_bFull) {
         GetController(kSelected)->ClrFlag(C::kFlagHidden);
         static constexpr long kFree[] = { kGain,        kBass,   kMids,   kTreble,
@@ -197,7 +197,7 @@ long CGuitarAmp2Shell::OnSetup()
     return 0;
 }
 
-// An amplifier comes with its tone section and its reverb
+// Choosing an amplifier also sets its tone section and its reverb
 void CGuitarAmp2Shell::FollowAmp()
 {
     const TGuitarAmp* pAmp = FindGuitarAmp(std::lround(CtrlValue(kAmp)));
@@ -234,7 +234,8 @@ void CGuitarAmp2Shell::EngineChange(long lIndex, float fValue)
     case kMaster: return m_pAmp->Coefficients(A::kMaster, fValue);
     case kOutput: return SetOutputGain(GainFromDb(fValue));
     case kModel:
-        if (const TGuitarRig* pRig = FindGuitarRig(std::lround(fValue)); pRig && !m_bFull) { // no menus of its own
+        // Mobile hosts have no parameters for the cabinet and the microphone
+        if (const TGuitarRig* pRig = FindGuitarRig(std::lround(fValue)); pRig && !m_bFull) {
             m_pSpeaker->Coefficients(S::kCabinet, float(pRig->m_lCabinet));
             m_pSpeaker->Coefficients(S::kMicrophone, float(std::max(pRig->m_lMicrophone, 0L)));
             m_pSpeaker->Coefficients(S::kPositionX, pRig->m_fX);
@@ -271,7 +272,8 @@ void CGuitarAmp2Shell::OnExecute(TProcessInfo* pInfo)
     m_pSpeaker->Process(&info);
 }
 
-// Which amplifier and cabinet a setting holds counts, not the rig that it names; mobile hosts store only the rig
+// In a desktop host's setting the amplifier and the cabinet count, not the rig that it names; mobile hosts store only
+// the rig
 bool CGuitarAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
     const EEdition eEdition = FindEdition(pBlob, lSize);

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kGlide = 1.5f; // ms, of what follows the gain knob
+static constexpr float kGlide = 1.5f; // ms, for filters that follow the gliding knobs
 
 CGuitarAmpEngine::CGuitarAmpEngine(float fFs, long lChannels, CBasicFXHost* pHost, std::span<const TGuitarAmp> amps,
                                    std::span<const CModelEQ::EModel> toneStacks)
@@ -43,7 +43,7 @@ void CGuitarAmpEngine::SetSpeed(const CCTRLPolySync& speed, float fValue)
         m_Effect.SetRate(fValue);
 }
 
-// Brings everything to where the knobs stand
+// Sets all devices as the parameters ask for
 void CGuitarAmpEngine::Voice()
 {
     const auto Level = [this](EParam eParam) { return 0.2f * m_afParams[eParam] - 1.0f; };
@@ -69,13 +69,13 @@ void CGuitarAmpEngine::Voice()
 
     m_Power.SetType(m_pModel->m_ePower);
     m_Power.SetShape(m_pModel->m_fPowerShape);
-    // A cube does without: the filters would take from the treble
+    // The cubic curve runs without oversampling, whose filters would take from the treble
     m_Power.SetOversampling(m_fFs < 80000.0f && m_pModel->m_ePower != CWaveShaper::kLinCube ? 2 : 1);
     VoiceFineStructure(m_pModel->m_uFineStructure);
 }
 
-// Gains before and behind a distortion rise and fall together, so the knobs themselves glide, and not what follows from
-// them
+// Gains before and behind a distortion have to rise and fall together. So these knobs glide themselves, and not the
+// gains that follow from them.
 static constexpr CGuitarAmpEngine::EParam kGliding[] = { CGuitarAmpEngine::kGain, CGuitarAmpEngine::kMaster,
                                                          CGuitarAmpEngine::kPresence };
 
@@ -128,7 +128,7 @@ void CGuitarAmpEngine::VoiceFineStructure(unsigned uNumber)
 void CGuitarAmpEngine::Reset()
 {
     m_bReset = true;
-    m_bNewSound = false; // begins at full level
+    m_bNewSound = false; // the next block begins at full level
 }
 
 void CGuitarAmpEngine::Run(CGen& node, float* const* ppBuffers)

@@ -10,13 +10,13 @@
 
 class CCTRLPolySync;
 
-// A guitar amplifier without its cabinet: preamp, spring reverb, tremolo or vibrato, power amp. The base of the
-// plug-ins' engines, which bring their amplifiers and their springs.
+// A guitar amplifier without its cabinet: preamp, spring reverb, tremolo or vibrato, power amp. Each of the plug-ins
+// derives its engine from it and adds the amplifiers' data and the springs.
 class CGuitarAmpEngine : public CBasicFX
 {
 public:
     enum EParam : long {
-        kModel, kToneStack,                             // another sound at once: set them while nothing is heard
+        kModel, kToneStack,                             // switch at once: set them only while the output is muted
         kGain, kBass, kMids, kTreble, kPresence, kMaster, // 0 to 10
         kEffect, kEffectType, kEffectDepth,             // on or off, CVibratoTremolo::EModel, 0 to 10
         kReverb, kReverbType, kReverbLevel,             // on or off, slot, 0 to 10
@@ -25,7 +25,7 @@ public:
     static constexpr long kMaxFrames = 512;
 
     void Coefficients(long lParam, float fValue);
-    void SetSpeed(const CCTRLPolySync& speed, float fValue); // of the effect, which may follow the song
+    void SetSpeed(const CCTRLPolySync& speed, float fValue); // rate of tremolo or vibrato, in Hz or synced to the song
 
     long GetProcessDelay() override { return m_Preamp.GetLatency() + m_Power.GetLatency(); }
     void Reset() override;
@@ -34,7 +34,7 @@ public:
 
 protected:
     CGuitarAmpEngine(float fFs, long lChannels, CBasicFXHost* pHost, std::span<const TGuitarAmp> amps,
-                     std::span<const CModelEQ::EModel> toneStacks); // by entry of their menu; others are the first
+                     std::span<const CModelEQ::EModel> toneStacks); // by menu entry; entries beyond it: the first
 
     virtual CSpringNode& Springs() = 0;
     virtual void SelectSpring(long lType) = 0;
@@ -60,11 +60,11 @@ private:
     bool m_bFollowsSong = false;
     CWaveShaper m_Power;
     CScalableFIRFilter m_FineStructure;
-    unsigned m_uFineStructure = 0; // that the filter plays
+    unsigned m_uFineStructure = 0; // number of the curve in the filter; 0: none
     CBiquadChain m_Output;
-    TChainStage m_aOutput[1]; // as the chain has it
+    TChainStage m_aOutput[1]; // as applied to m_Output
     CAlignedBuffer<float> m_aEffect[2];
-    CGlide m_EffectShare, m_aKnobs[3]; // gain, master and presence
+    CGlide m_EffectShare, m_aKnobs[3]; // m_aKnobs: gain, master and presence
     CSoftStart m_Start;
 
     float m_afParams[kNumParams] = {};

@@ -2,7 +2,7 @@
 #include "effects/amps/GuitarAmpEngine.h"
 #include "effects/reverb/spring/GAP1SpringReverb.h"
 
-// The older amplifiers, whose gain knob is a plain gain, with three springs
+// The older amplifiers, with three springs. Their gain knob is a plain gain.
 class CGuitarAmpFX final : public CGuitarAmpEngine
 {
 public:

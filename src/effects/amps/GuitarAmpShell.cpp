@@ -59,8 +59,8 @@ static constexpr TParamRow kParams[] = {
     { kReverbLevel, EParamKind::Linear, "Reverb Level",   "Rev Level", "", 0,   10, 100,      5 },
 };
 
-static constexpr uint32_t kExpress = SettingTag("TXPR");  // smaller hosts
-static constexpr long kDIBox = 11, kAnalogSimulation = 7; // no microphone stands before these
+static constexpr uint32_t kExpress = SettingTag("TXPR");  // tag in settings of smaller hosts
+static constexpr long kDIBox = 11, kAnalogSimulation = 7; // speakers without a microphone
 
 class CGuitarAmpShell final : public CPlugInShell
 {
@@ -97,7 +97,8 @@ public:
     }
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
-    // For callers from outside: the numbers of parameters before version 2, and those of the whole engine
+    // For callers outside the library. "Old": the parameter's number before version 2; "Para": its number in the whole
+    // engine.
     long MapOld2NewFaderID(long lOld);
     long MapPara2Fader(long lParam); // -1: none
     long MapFader2Para(long lFader); // 1: none
@@ -111,7 +112,7 @@ private:
 
     std::unique_ptr<CGuitarAmpFX> m_pAmp;
     std::unique_ptr<CSpeakerAndMicFX> m_pSpeaker;
-    std::unique_ptr<CMBCompressor> m_pCompressor; // a loudspeaker gives way when it is driven hard
+    std::unique_ptr<CMBCompressor> m_pCompressor; // like a loudspeaker that gives way when it is driven hard
     std::unique_ptr<CSwitchedFX> m_pDynamics;
     TShared<long> m_lLastMicrophone{ 1 }, m_lLastPosition{ 1 };
 };
@@ -216,7 +217,7 @@ void CGuitarAmpShell::OnExecute(TProcessInfo* pInfo)
     m_pDynamics->Process(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppOutputs);
 }
 
-// Smaller hosts offered six rigs in one menu
+// Smaller hosts offered six rigs in one menu; lRig is the entry from 0 on
 void CGuitarAmpShell::SetRig(long lRig)
 {
     static constexpr struct
@@ -232,11 +233,12 @@ void CGuitarAmpShell::SetRig(long lRig)
     Set(kPosition, 1.0f);
 }
 
-// Parameters had other numbers once, and smaller hosts stored a rig in place of its parts
+// Loads settings of version 1, whose parameters had other numbers, and those of smaller hosts, which hold a rig in
+// place of its parts
 void CGuitarAmpShell::LoadExpress(void const* pBlob, long lSize)
 {
     constexpr int kOldRig = 14;
-    // By how many dB the rigs have changed since then
+    // By how many dB the rigs have become louder or softer since version 1: added to the stored output gain
     static constexpr float kRigLevels[] = { -3.821712f, -5.610767f, -8.270992f, -2.965303f, 0.0f, 0.0f };
     const COldSetting old(*this, pBlob, lSize);
     const bool bFirst = old.Header().version == 1;
@@ -269,11 +271,12 @@ bool CGuitarAmpShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     return true;
 }
 
-static constexpr int kNewNumbers[] = { // from 2 on
+static constexpr int kNewNumbers[] = { // by old number, from 2 on
     16, 20, 21, 22, -1, 7,  8,  9,  10, 11, 12, 13, 14, 18, 40, 41, 42, 44, 45, 46, 48, 49,
     50, 51, 52, 53, -1, 55, 56, 57, 58, 59, 60, 61, 62, 63, 64, 65, 66, 67, 68, 69, 70, 71,
     -1, 73, 74, 75, 76, 77, 78, 79, 80, 81, 82, -1, 84, 85, 86, 87, 88, 89, 90, 91, 92, 93
 };
+// By the number in the whole engine
 static constexpr int kFaders[] = { 16, 7,  8,  9,  10, 11, 12, 20, 21, 22, 29,  30,  31,  32,  -1, -1, -1,
                                    -1, -1, -1, 13, 18, 40, 41, 42, 43, -1, 44,  46,  47,  -1,  48, 50, 95,
                                    96, 51, -1, 52, -1, 55, 56, 57, 58, 59, 60,  61,  62,  63,  64, 65, 66,

@@ -16,5 +16,5 @@ struct TGuitarAmp
     TAmpFollower m_aFollowers[TAmpVoicing::kBands];
 };
 
-std::span<const TGuitarAmp> GuitarAmps();  // as the menu has them
+std::span<const TGuitarAmp> GuitarAmps();  // in the menu's order
 const TGuitarAmp* FindGuitarAmp(long lID); // null: there is none

@@ -72,7 +72,7 @@ void CModelEQ::CalcVariEQCoeffs()
         ApplyStages(m_aBranches[b], voicing.m_aaStages[b + 1], m_Voicing.m_aaStages[b + 1]);
     if (voicing.m_bParallel && !m_Voicing.m_bParallel)
         for (CBiquadChain& branch : m_aBranches)
-            branch.Reset(); // they stood still
+            branch.Reset(); // their state is old, because they haven't run
     m_Voicing.m_bParallel = voicing.m_bParallel;
 }
 

@@ -3,8 +3,8 @@
 #include "effects/amps/ModelEQVoicing.h"
 #include "platform/AlignedBuffer.h"
 
-// The tone section of an amplifier: what its bass, middle and treble knobs do, for fourteen of them. Some models split
-// the sound into three paths and add them up again. One thread sets it and plays it.
+// The tone section of an amplifier: what its bass, middle and treble knobs do, for fourteen amplifiers. Some models
+// split the sound into three paths and add them up again. One thread sets it and plays it.
 class CModelEQ : public CGen
 {
 public:
@@ -40,5 +40,5 @@ private:
     CAlignedBuffer<float> m_aaBuffers[2][kBranches];
     float m_aParams[kNumParams] = {};
     bool m_bChanged = true;
-    TModelEQVoicing m_Voicing; // as the chains have it
+    TModelEQVoicing m_Voicing; // as applied to the chains
 };

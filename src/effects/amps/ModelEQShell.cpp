@@ -39,7 +39,7 @@ public:
         m_pProcData = std::make_unique<CProcData>(GetMaxFrames(), GetSampleRate(), 1.0f / 1375.0f);
         m_pEQ = std::make_unique<CModelEQ>(*m_pProcData, NumOutputChannels());
         AddControllers(kParams);
-        static_cast<CCTRLMenu*>(GetController(1 + CModelEQ::kModel)) // the last one was never made
+        static_cast<CCTRLMenu*>(GetController(1 + CModelEQ::kModel)) // VH4 was never made
             ->EnableValue(float(CModelEQ::kNumModels), false, false, false);
         ResetAllControllersToDefaultValue();
         return 0;
@@ -61,7 +61,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override
     {
         m_pProcData->BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
-        if (NumInputChannels() < NumOutputChannels()) // the left output may be the only input
+        if (NumInputChannels() < NumOutputChannels()) // the left output may overwrite the only input
             Vec::Copy(pInfo->m_ppInputs[0], pInfo->m_ppOutputs[1], Vec::TLen(pInfo->m_lFrames));
         for (long c = 0; c < NumOutputChannels(); ++c) {
             m_pEQ->SetInput(c, (c < NumInputChannels() ? pInfo->m_ppInputs : pInfo->m_ppOutputs)[c]);

@@ -15,7 +15,7 @@ static constexpr float kN9[] = { -1.0f, -0.6f, -0.2f, 0.0f, 0.2f, 0.4f, 0.6f, 0.
 static constexpr float kW9[] = { -1.0f, -0.7f, -0.4f, -0.2f, 0.0f, 0.2f, 0.4f, 0.7f, 1.0f };
 static constexpr float kE11[] = { -1.0f, -0.8f, -0.6f, -0.4f, -0.2f, 0.0f, 0.2f, 0.4f, 0.6f, 0.8f, 1.0f };
 
-// How narrow and how strong the middle of two bass amps is, over kW9
+// Q and gain in dB of the middle band of two bass amplifiers, over kW9
 static constexpr float kQa[] = { 1.6f, 0.83f, 0.19f, 0.1f, 0.1f, 0.1f, 0.21f, 1.1f, 1.9f };
 static constexpr float kQb[] = { 2, 1.1f, 0.24f, 0.1f, 0.1f, 0.12f, 0.27f, 1.4f, 2.35f };
 static constexpr float kQc[] = { 2.5f, 1.4f, 0.28f, 0.1f, 0.1f, 0.15f, 0.33f, 1.7f, 2.8f };
@@ -25,7 +25,7 @@ static constexpr float kGainA[] = { -18.5f, -13.5f, -4.5f, -1.5f, 0, 1.5f, 5, 16
 static constexpr float kGainB[] = { -18.5f, -13.5f, -4.25f, -1.5f, 0, 1.75f, 5.25f, 16.5f, 20.5f };
 static constexpr float kGainC[] = { -18.5f, -13.5f, -4, -1.5f, 0, 2, 5.5f, 17, 21 };
 
-// The curve through the values at the grid's positions
+// Interpolates between the values, which belong to the grid's positions
 template <size_t N> static float On(const float (&grid)[N], float fKnob, const float (&values)[N])
 {
     return CInterpolator::GetInterpolatedValue(grid, values, int(N), fKnob);
@@ -36,7 +36,7 @@ static float Choose(long lPosition, const float (&values)[5], float fElse)
     return lPosition >= 0 && lPosition < 5 ? values[lPosition] : fElse;
 }
 
-// To ten times the frequency
+// From fHz up to ten times as much
 static float Sweep(float fHz, float fKnob) { return fHz * (1.0f + (3.6f + 5.4f * fKnob) * fKnob); }
 
 static void Jmp1(const TModelEQKnobs& k, TModelEQVoicing& v)
@@ -72,7 +72,7 @@ static void Jtm(const TModelEQKnobs& k, TModelEQVoicing& v)
     v.Set(kZ, 0, kHighPass2, 600, 0.57f).Out(On(kN9, k.m_fHigh, { -62, -25, -17, -12, -7, -4, -1, -0.5, 0 }));
 }
 
-// What follows the bass knob's high pass
+// The two ProReverb models differ only in the bass knob's high pass. These are the other filters.
 static void ProReverbRest(const TModelEQKnobs& k, TModelEQVoicing& v)
 {
     v.Set(kX, 1, kBell, 1180, 0.39f, -2.5f);

@@ -9,7 +9,8 @@ struct TModelEQKnobs
     float m_fFs;
 };
 
-// What that makes of its filters: eight in series, and for some models three more chains side by side behind them
+// The filters that follow from the knobs: eight in series, and for some models three more chains in parallel behind
+// them
 struct TModelEQVoicing
 {
     enum EChain { kS, kX, kY, kZ, kNumChains };

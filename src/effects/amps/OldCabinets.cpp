@@ -45,7 +45,7 @@ bool MakeOldCabinet(long lCabinet, long lMicrophone, bool bBass, float fFs, TCab
     const int iMicrophone = lMicrophone == 2 ? 87 : lMicrophone == 1 && !bBass ? 57 : 20;
     datagen::TCabinet cabinet = p->m_Cabinet;
     if (bBass)
-        cabinet.m_dBreakUps = 2.5; // those of a guitar's pile up above 2 kHz
+        cabinet.m_dBreakUps = 2.5; // a guitar speaker's break-ups would pile up above 2 kHz
     responses = { 2, 1, {} };
     for (long lX = 0; lX < 2; ++lX) {
         const datagen::TSignal v = datagen::Cabinet(cabinet, iMicrophone, lX ? 3 : 0, false);

@@ -10,7 +10,7 @@ class CPickupModelingFX final : public CBasicFX
 {
 public:
     static constexpr int kPickups = 8;
-    static constexpr long kHop = 16; // the models answer so many frames at a time
+    static constexpr long kHop = 16; // frames that the models answer at a time
 
     CPickupModelingFX(float fFs, long lChannels, long lMaxFrames)
         : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames)
@@ -22,7 +22,7 @@ public:
         }
     }
 
-    void SetModel(int iPickup) { m_iModel = iPickup; } // others than 0 to 7: the strings as they are
+    void SetModel(int iPickup) { m_iModel = iPickup; } // 0 to 7; others: the strings are only added up
     long GetProcessDelay() override { return kHop; }
     void Reset() override
     {
@@ -33,12 +33,12 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
 
 private:
-    static constexpr long kStrings = 6, kHistory = 266; // frames that a model looks at
+    static constexpr long kStrings = 6, kHistory = 266; // kHistory: frames that a model looks at
 
     std::unique_ptr<VAVozivuzOvuzadov::IRealtimeModel> m_apModels[kPickups];
     int m_iModel = 0;
-    float m_aaStrings[kHistory][kStrings] = {}; // the hop at hand stands at the end
-    float m_aSound[kHop] = {};                  // of the last whole hop
+    float m_aaStrings[kHistory][kStrings] = {}; // the current hop is at the end
+    float m_aSound[kHop] = {};                  // the models' answer to the last whole hop
     long m_lFill = 0;
 };
 } // namespace
@@ -90,7 +90,7 @@ public:
     }
     long GetNumControllers() const override { return kPickup + 1; }
     long GetProcessDelay() override { return CPickupModelingFX::kHop; }
-    unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // pickups are made for 44.1 kHz
+    unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // the models are made for 44.1 kHz
     long OnSetup() override
     {
         m_pFX = std::make_unique<CPickupModelingFX>(GetSampleRate(), NumOutputChannels(), 512);

@@ -2,8 +2,8 @@
 #include "effects/amps/ChainStage.h"
 #include "effects/distortion/WaveShaper.h"
 
-// The preamp of a bass amplifier, one of nine: an equaliser, a distortion and another equaliser, with switches that
-// each of them understands in its own way. One thread sets it and plays it.
+// The preamp of a bass amplifier, one of nine: an equaliser, a distortion and another equaliser. What the switches do
+// differs from model to model. One thread sets it and plays it.
 class CPreAmp : public CGen
 {
 public:
@@ -32,7 +32,7 @@ private:
     struct TVoicing
     {
         TChainStage m_aPre[kStages], m_aPost[kStages];
-        int m_iGainStage = 0; // of the first chain
+        int m_iGainStage = 0; // stage of m_aPre that takes the gain
         bool m_bTube = true;
     };
     bool Voice(TVoicing& voicing) const;
@@ -40,7 +40,7 @@ private:
     const long m_lChannels;
     CBiquadChain m_Pre, m_Post;
     CWaveShaper m_Shaper;
-    TVoicing m_Voicing; // as the chains have it
+    TVoicing m_Voicing; // as applied to the chains
     float m_aParams[kNumParams] = {};
     bool m_bChanged = true;
 };

@@ -1,9 +1,9 @@
-// What the models of the preamp are made of
+// The filters and curves of the preamp's models
 #include "effects/amps/DIBox.h"
 #include "effects/amps/PreAmp.h"
 #include "framework/Interpolator.h"
 
-// Eleven values over the tweak knob
+// Interpolates eleven values over the tweak knob
 static float Tweak(float fKnob, const float (&values)[11])
 {
     static constexpr float kKnob[] = { 0.0f, 0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f, 0.9f, 1.0f };

@@ -3,7 +3,7 @@
 #include "dsp/glide/Glide.h"
 #include "framework/ProcessInfo.h"
 
-// Lets the sound into devices that begin anew: filters that start in the middle of a tone click
+// Fades the input in when devices begin anew: filters that start in the middle of a tone click
 class CSoftStart
 {
 public:
@@ -12,7 +12,8 @@ public:
     void Begin() { m_Level.JumpTo(0.0f); }
     void Skip() { m_Level.JumpTo(1.0f); }
 
-    // The block's outputs, with what has come in of its inputs; a damaged sample would go on in the filters
+    // Copies the block's inputs to its outputs, fading in if necessary, and answers the outputs. Damaged samples (NaN,
+    // infinite) become silence, because they would go on in the filters.
     float* const* Inputs(const TProcessInfo& info, long lChannels)
     {
         const TRamp level = m_Level.To(1.0f, info.m_lFrames);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Responses last about 20 ms
+// Base-2 logarithm of the transform's size, for responses of about 20 ms
 static long InterpolatorOrder(float fFs) { return long(std::ceil(std::log2(fFs / 50000.0f) + 10.0f)); }
 
 CSpeakerAndMicFX::CSpeakerAndMicFX(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames, ECabinetGrid eGrid,
@@ -59,7 +59,7 @@ void CSpeakerAndMicFX::Load()
     Blend();
 }
 
-// Each response counts by how near the microphone is to its place
+// Weights each response by how near the microphone is to the place where it was measured
 void CSpeakerAndMicFX::Blend()
 {
     const float fX = m_fX * float(m_Responses.m_lNumX - 1), fZ = m_fZ * float(m_Responses.m_lNumZ - 1);
@@ -83,7 +83,7 @@ void CSpeakerAndMicFX::Ask()
     m_Worker.WaitOffline();
 }
 
-// After a set-up the first block has its cabinet already
+// Asks for the cabinet here, so that after a set-up the first block has it already
 void CSpeakerAndMicFX::Reset()
 {
     Ask();

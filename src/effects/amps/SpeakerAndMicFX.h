@@ -6,8 +6,8 @@
 #include "platform/Worker.h"
 
 // A loudspeaker cabinet and the microphone in front of it, which may stand anywhere between the places that the cabinet
-// was measured at. Responses are read and blended aside; the sound crossfades to them. Until the first one it passes
-// the sound through, as without a cabinet.
+// was measured at. A worker reads and blends the responses, and the sound crossfades to each new one. Before the first
+// one the sound passes unchanged, as without a cabinet.
 class CSpeakerAndMicFX final : public CBasicFX
 {
 public:
@@ -41,7 +41,7 @@ private:
     bool m_bChanged = false;
     TShared<long> m_lCabinet{ 0 }, m_lMicrophone{ 0 }, m_lBlendMode{ CIRInterpolator::kSumPhase };
     TShared<float> m_fX{ 0.0f }, m_fZ{ 0.0f }, m_fLength;
-    // The worker's
+    // Used by the worker only
     long m_lLoadedCabinet = 0, m_lLoadedMicrophone = 0;
     TCabinetResponses m_Responses;
     CIRInterpolator m_Interpolator;

@@ -3,8 +3,8 @@
 #include "framework/BasicFX.h"
 #include <algorithm>
 
-// Lets an effect come and go with a cross-fade. It works in place and begins from silence; while it is off it costs
-// nothing.
+// Switches an effect on and off with a cross-fade. The effect works in place and starts from silence; while it is off
+// it costs nothing.
 class CSwitchedFX
 {
 public:

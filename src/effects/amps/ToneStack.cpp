@@ -31,7 +31,7 @@ void CToneStack::SetParameter(long lParam, float fValue, bool bCalc)
         CalcCoeff();
 }
 
-// Sets out from wherever the last way has come to
+// Starts a new glide from where the last one has come to
 void CToneStack::CalcCoeff()
 {
     const double dShare = double(m_lLeft) / double(m_lGlide);
@@ -59,7 +59,7 @@ static void CubicRoots(double a, double b, double c, double* pRoots)
     for (int k = 0; k < 3; ++k)
         pRoots[k] = dSize * std::cos((dAngle + 2.0 * M_PI * double(k)) / 3.0) - a / 3.0;
     std::sort(pRoots, pRoots + 3, [](double x, double y) { return x > y; });
-    for (int k = 0; k < 3; ++k) { // one step each for what the angle has lost
+    for (int k = 0; k < 3; ++k) { // one Newton step each, because the angle loses precision
         const double z = pRoots[k], dSlope = (3.0 * z + 2.0 * a) * z + b;
         if (dSlope != 0.0)
             pRoots[k] -= (((z + a) * z + b) * z + c) / dSlope;

@@ -38,5 +38,5 @@ private:
     TChannel m_aChannels[kMaxChannels];
     float m_aParams[kNumParams] = { 0.5f, 0.5f, 0.5f, 0.0f, 0.0f, 1.0f };
     TCoeffs m_Target, m_From;
-    long m_lLeft = 0; // frames of the way from one to the other
+    long m_lLeft = 0; // frames left of the glide from m_From to m_Target
 };

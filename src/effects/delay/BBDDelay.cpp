@@ -4,9 +4,10 @@
 #include <algorithm>
 #include <cmath>
 
-// The transistors don't work around zero. What they make of silence is taken out again, but the expander hears it.
+// The transistors don't work around zero, hence the bias. kBiased, their answer to silence, is subtracted again, but
+// the expander detects it.
 static constexpr float kBias = 0.03f, kBiased = 0.029990973f;
-static constexpr float kAtRest = 2.0f / float(M_PI), kLeast = 0.05f; // of the compander
+static constexpr float kAtRest = 2.0f / float(M_PI), kLeast = 0.05f; // the compander's level at rest, and its lowest
 static constexpr float kGlideMs = 20.0f, kLevelGlideMs = 300.0f;
 
 static float Saturate(float v)
@@ -16,7 +17,7 @@ static float Saturate(float v)
     return std::copysign(e / (e + 2.0f), v);
 }
 
-// What the drive adds in level, taken away
+// Compensates for the level that the drive adds
 static float LevelFor(float fDrive)
 {
     const float f = std::abs(Saturate(kBias + 0.05f * fDrive) - Saturate(kBias - 0.05f * fDrive));
@@ -136,7 +137,7 @@ float CBBDDelay::PositionOf(long lChannel) const
     return std::log(TimeOf(lChannel) / kShortest) / std::log(kLongest / kShortest);
 }
 
-// The line must not hand on more often than it has buckets in what is done at once
+// Runs in pieces in which the line can't tick more often than it has buckets
 long CBBDDelay::OnProcess(TProcessInfo* pInfo)
 {
     if (m_bFresh) {
@@ -166,14 +167,14 @@ void CBBDDelay::RunClock(TChannel& channel, const TRamp& position, const TRamp& 
         std::fill_n(pSteps, lFrames, fFastest * std::exp2(fOctaves * position.m_fTo));
         return;
     }
-    for (long i = 0; i < lFrames; ++i) { // near the ends the middle makes room for the whole swing
+    for (long i = 0; i < lFrames; ++i) { // near the ends of the range the middle leaves room for the whole swing
         const float fDepth = depth.At(i), fMiddle = std::clamp(position.At(i), fDepth, 1.0f - fDepth);
         const float fSway = depth.Is(0.0f) ? 0.0f : fDepth * channel.m_aSway[i];
         pSteps[i] = fFastest * ExactExp2(fOctaves * std::clamp(fMiddle + fSway, 0.0f, 1.0f));
     }
 }
 
-// Two channels side by side: neither waits for the other
+// Both channels together, so that neither waits for the other
 void CBBDDelay::Compress(long lFrames)
 {
     TChannel &first = *m_vChannels.front(), &second = *m_vChannels.back();
@@ -251,7 +252,7 @@ void CBBDDelay::RunPiece(TProcessInfo& info, long lFrom, long lFrames)
             channel.m_aFed[i] += fNoise * channel.m_Noise();
         channel.m_Line.Write(channel.m_aFed, lFrames);
 
-        level.Write(aLevel, lFrames); // comes out with the sound that was driven so
+        level.Write(aLevel, lFrames); // is delayed like the sound that it belongs to
         for (long i = 0; i < lFrames; ++i)
             aLevel[i] -= m_fFirstLevel;
         channel.m_LevelDelay.Write(aLevel, lFrames);

@@ -9,8 +9,8 @@
 #include <memory>
 #include <vector>
 
-// An analog echo: a bucket brigade between steep filters, with a compander against its noise. An oscillator may sway
-// its clock. One channel, or two from one or two inputs. The audio thread's.
+// An analog echo: a bucket brigade between steep filters, with a compander against its noise. An LFO may modulate its
+// clock. One channel, or two from one or two inputs. Belongs to the audio thread.
 class CBBDDelay : public CBasicFX
 {
 public:
@@ -25,23 +25,23 @@ public:
         float m_fDrive = 0.0f;    // dB
         long m_lStages = 8192;    // 2048 to 16384
         float m_fLowCut = 20.0f;  // Hz
-        bool m_bHighPass = false; // else a shelf that takes 15 dB
+        bool m_bHighPass = false; // false: a shelf of -15 dB
         float m_fHighCut = 4000.0f;
         float m_fRate = 0.05f, m_fDepth = 0.0f; // Hz, %
-        float m_fPhase = 0.0f;                  // degrees that the right channel sways ahead
+        float m_fPhase = 0.0f;                  // degrees by which the right channel's LFO is ahead
         CPolyLfo::EWave m_eWave = CPolyLfo::kSine;
         float m_fNoise = -60.0f; // dB
         bool m_bCompander = true;
-        float m_fCapacity = 0.82f;   // microfarad: its time, at 10 kiloohms
-        bool m_bLevelled = true;     // the drive makes it dirtier, not louder
-        float m_fLevelDelay = 35.0f; // ms until that is heard on the left; on the right by as much later as the echo
+        float m_fCapacity = 0.82f;   // microfarads at 10 kilohms: the compander's time constant
+        bool m_bLevelled = true;     // compensates the drive's level: it makes the echo dirtier, not louder
+        float m_fLevelDelay = 35.0f; // ms until that is heard on the left; on the right: later by as much as the echo
     };
 
     CBBDDelay(float fFs, long lInputs, long lOutputs);
 
     void Set(const TSettings& settings);
     void SetTempo(float fBPM) { m_fBPM = fBPM > 0.0f ? fBPM : 120.0f; }
-    void FollowSong(float fHertz, float fPhase); // of the oscillator, in the next block
+    void FollowSong(float fHertz, float fPhase); // rate and phase of the LFO, for the next block
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
@@ -50,17 +50,17 @@ private:
 
     struct TCompressor
     {
-        float m_fDetected, m_fOutput; // it follows its own output
+        float m_fDetected, m_fOutput; // m_fDetected follows the output
     };
     struct TChannel
     {
         TChannel(CProcData& procData, float fFs);
         CBBDDelayLine m_Line;
         CPolyLfo m_Lfo;
-        CGlide m_Position; // of the time between the shortest and the longest, in equal ratios
+        CGlide m_Position; // the delay time, from kShortest to kLongest on a logarithmic scale
         CFadingDelay m_LevelDelay;
         TCompressor m_Compressor;
-        float m_fExpander; // what it detected
+        float m_fExpander; // the level that it detects
         TRandomSequence m_Noise;
         alignas(64) float m_aSway[kPiece], m_aWet[kPiece], m_aFed[kPiece];
     };
@@ -78,7 +78,7 @@ private:
     std::vector<std::unique_ptr<TChannel>> m_vChannels;
     CBiquadChain m_LowCut, m_AntiAlias, m_Reconstruction;
     CGlide m_Dry, m_Wet, m_Feedback, m_Drive, m_Level, m_Depth;
-    float m_fFirstLevel = 1.0f; // before anything has reached the end of the line
-    float m_fFollow = 0.0f;     // of the compander, per frame
+    float m_fFirstLevel = 1.0f; // the level compensation before anything has passed m_LevelDelay
+    float m_fFollow = 0.0f;     // smoothing weight of the compander, per frame
     bool m_bFresh = true;       // nothing was played since the reset
 };

@@ -14,12 +14,13 @@ void CBBDDelayLine::SetBuckets(long lBuckets)
 {
     const auto ago = [this](long lTicks) -> float& { return m_Buckets[(m_lNext - lTicks) & (kMaxBuckets - 1)]; };
     const long lOld = m_lBuckets;
-    for (long l = lOld; l > 0 && m_lFading > 0; --l) // an earlier change goes on in what leaves next
+    for (long l = lOld; l > 0 && m_lFading > 0; --l) // puts the rest of an earlier fade into the buckets
         ago(l) += float(m_lFading--) / float(kFade) * (ago(l + m_lOldBuckets - lOld) - ago(l));
     m_lBuckets = std::clamp(lBuckets, 1L, kMaxBuckets);
     m_lOldBuckets = lOld;
     m_lFading = m_lBuckets < lOld ? kFade : 0;
-    // What has left the chain stays away: what is in it spreads over added ones, and plays on as it did
+    // The sound in the chain spreads over added buckets and plays on as it did; sound that has left the chain doesn't
+    // come back
     const float fRatio = float(lOld) / float(m_lBuckets);
     for (long l = m_lBuckets; l > 0 && fRatio < 1.0f; --l) {
         const float fFrom = std::max(fRatio * float(l), 1.0f);

@@ -77,7 +77,7 @@ static constexpr TParamRow kRightParams[] = {
     { kLengthR,      EParamKind::Points, "Sync Time Right",          "Sync Time R",              "",   0,     0,     0,    0.25f, "#3.2f", { .flags = C::kFlagNotSaved, .points = kShortDelayLengths } },
 };
 
-// What the only channel's parameters are called
+// Names of the left channel's parameters when it is the only one
 static constexpr struct
 {
     int m_iIndex;
@@ -100,7 +100,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return {}; }
     tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoToStereo; }
-    unsigned GetPeculiarities() const override { return kIsDelay | kRemembersLoudness; } // it may feed itself
+    unsigned GetPeculiarities() const override { return kIsDelay | kRemembersLoudness; } // feedback keeps loud moments
 
     long OnSetup() override
     {
@@ -131,7 +131,7 @@ public:
     {
         if (lIndex == kTimeL)
             SetParam(kLevelDelay, CtrlValue(kTimeL));
-        if (lIndex == kFeedback) // it may be endless
+        if (lIndex == kFeedback) // feedback may be endless
             SetRegionGate(CtrlValue(kFeedback) > 0.0f ? std::numeric_limits<long>::max()
                                                       : long(0.001f * CBBDDelay::kLongest * GetSampleRate()));
     }

@@ -60,7 +60,8 @@ void CCrossfeedDelay::SetDry(float fLevel)
         m_OutMixer.SetLevel(long(m_vDelays.size()) + i, fLevel);
 }
 
-// Towards 1 the inputs move to the right delay, towards -1 to the left one, the other one keeping its place
+// Towards 1 the inputs move to the right delay, towards -1 to the left one. In stereo, the input that is already there
+// keeps its place.
 void CCrossfeedDelay::SetInputBalance(float fBalance)
 {
     const float fAway = std::abs(fBalance);
@@ -135,7 +136,7 @@ void CCrossfeedDelay::UseLegacySurroundLevelMode(bool bLegacy)
         pMixer->SetLevelMode(CSurroundGain::TLevelMode(bLegacy ? 0 : 2));
 }
 
-// At least a millisecond: the loop runs in pieces no longer than its shortest way
+// Delays last at least a millisecond, because the loop runs in pieces no longer than the shortest delay
 void CCrossfeedDelay::CalcDelays()
 {
     const float fFramesPerMs = 0.001f * m_pProcData.m_fFs;

@@ -5,12 +5,13 @@
 #include "dsp/glide/Glide.h"
 #include <vector>
 
-// Two to eight delays that feed themselves and each other. The inputs are panned onto them, they and the dry inputs
-// onto the outputs, which may be the inputs' buffers. All values belong to the audio thread; a new delay cross-fades.
+// Two to eight delays that feed themselves and each other. The inputs are panned onto the delays. The delays and the
+// dry inputs are panned onto the outputs, which may be the inputs' buffers. Everything belongs to the audio thread; a
+// new delay cross-fades.
 class CCrossfeedDelay : public CGen
 {
 public:
-    enum ETimeUnit : long { kMilliseconds, kTempoA, kTempoB }; // the durations of SetTempoData
+    enum ETimeUnit : long { kMilliseconds, kTempoA, kTempoB }; // tempo: times SetTempoData's durations
 
     // lLongest: samples. Angles: the speakers' azimuths in degrees, above 360 for an LFE; null where there is only left
     // and right.
@@ -24,9 +25,9 @@ public:
     void Reset() override { m_bReset = true; } // the next block starts with silence, at the delays that are set
     using CGen::Process;
     void Process() override;
-    // The same in parts, between which feedback and filters may change
+    // Process in parts, between which feedback and filters may change
     void Begin();
-    void ProcessTo(long lFrame); // of the block at hand
+    void ProcessTo(long lFrame); // a frame of the current block
     void End() { m_OutMixer.Process(); }
 
     void SetDry(float fLevel);
@@ -67,17 +68,18 @@ private:
 
     long m_lInputs;
     std::vector<TDelay> m_vDelays;
-    std::vector<TFeedback> m_vFeedback; // a row for each delay it comes from
+    std::vector<TFeedback> m_vFeedback; // by the delay it comes from, then by the one it goes to
     std::vector<float> m_vDelayAngles, m_vInputAngles;
     float m_fTempoA = 2000.0f, m_fTempoB = 2000.0f; // ms
     float m_fWet = 0.5f;
     CGlide m_Wet;
     bool m_bReset = true, m_bTimesChanged = true;
-    long m_lDone = 0;              // frames of the block at hand
-    CAlignedBuffer<float> m_vRows; // what comes from the delays, then what goes to them
+    long m_lDone = 0;              // frames of the current block
+    CAlignedBuffer<float> m_vRows; // the delays' outputs, then their inputs
     CMixer m_InMixer, m_OutMixer;
     CProcData m_FilterData; // the filters run in shorter blocks than the mixers
     CBiquadChain m_Filters;
     float m_aFilterHz[2] = { -1.0f, -1.0f };
-    long m_lFiltersMove = 0; // frames until they have arrived: a piece ends there, or they would take until its end
+    // Frames until the filters have arrived: a piece ends there, because each piece takes a glide at least to its end
+    long m_lFiltersMove = 0;
 };

@@ -68,7 +68,7 @@ void CCrossfeedDelayMod::OnProcess()
     for (long d = 0; d < 2; ++d)
         m_Delay.SetDelayChannelTimeBase(d, m_apModulations[d ? kTimeR : kTimeL][lCount - 1] + m_aOffsets[d], m_eUnit);
     float const *const pFeedback = m_apModulations[kFeedback], *const pTone = m_apModulations[kTone];
-    for (long k = 0, lEnd; k < lCount; k = lEnd) { // for as long as the values are the same
+    for (long k = 0, lEnd; k < lCount; k = lEnd) { // k to lEnd: control blocks with the same values
         for (lEnd = k + 1; lEnd < lCount && pFeedback[lEnd] == pFeedback[k] && pTone[lEnd] == pTone[k];)
             ++lEnd;
         m_Delay.SetFeedback(0, 0, pFeedback[k]);

@@ -3,12 +3,12 @@
 #include "dsp/blocks/mixing/WetMix.h"
 #include "effects/delay/CrossfeedDelay.h"
 
-// A stereo delay whose mix, feedback, times and tone are moved by signals, as a module that fades in and out
+// A stereo delay whose mix, feedback, times and tone are modulated by signals, as a module that fades in and out
 class CCrossfeedDelayMod : public CGenXFade
 {
 public:
     enum DelayMode : long { kLowPass, kBandPass, kHighPass, kLowPassAbove300 };
-    enum TimeMode : long { kMilliseconds, kTempoA, kTempoB }; // as CCrossfeedDelay has it
+    enum TimeMode : long { kMilliseconds, kTempoA, kTempoB }; // as in CCrossfeedDelay
     enum EModulation : long { kMix, kFeedback, kTimeL, kTimeR, kTone, kNumModulations };
 
     // One or two channels; lLongest: samples. The rest as CGenXFade.
@@ -24,7 +24,7 @@ public:
     void OnProcess(long, long, ICGen**) override { OnProcess(); }
 
     void SetTempoData(float fMsA, float fMsB) { m_Delay.SetTempoData(fMsA, fMsB); }
-    void SetDelayRate(long lChannel, float fTime); // added to the time that its signal gives
+    void SetDelayRate(long lChannel, float fTime); // added to the modulated time
     void SetFilterMode(DelayMode eMode) { m_eFilter = eMode; }
     void SetTimeMode(TimeMode eMode) { m_eUnit = eMode; }
 

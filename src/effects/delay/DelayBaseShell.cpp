@@ -11,11 +11,11 @@ CDelayBaseShell::CDelayBaseShell(char const* pName, char const* pShortName, EPlu
 
 void CDelayBaseShell::AddTimeRules(TTimeParams const& p)
 {
-    m_bNewTempo.Exchange(true); // the host may have told it already
+    m_bNewTempo.Exchange(true); // the host may have told the tempo already
     NewDependency(
         std::make_unique<CDEPDelaySyncTime>(this, p.m_iSync, p.m_iNote, p.m_iDeviation, p.m_iTime, float(m_fBPM)));
     for (int iValue : { p.m_iNote, p.m_iTime })
-        if (p.m_iHalve >= 0) // notes by octaves of their menu, milliseconds as they are
+        if (p.m_iHalve >= 0) // notes move by 3 menu entries, milliseconds by a factor of 2
             NewDependency(std::make_unique<CDEPDoubleHalveValue>(
                 this, iValue, p.m_iHalve, p.m_iDouble, iValue == p.m_iNote ? 3 : 0, p.m_iSync, iValue == p.m_iTime));
     NewDependency(std::make_unique<CDEPDelayPseudoTime>(this, p.m_iSync, p.m_iNote, p.m_iDeviation, p.m_iLength));
@@ -44,7 +44,7 @@ bool CDelayBaseShell::IsOldSetting(void const* pBlob, long lSize, long lCount)
     return CheckCompatibility(pBlob, lSize, nullptr) && COldSetting(*this, pBlob, lSize).Header().count < lCount;
 }
 
-// What a setting shows belongs to the tempo at which it was saved
+// The times in a setting belong to the tempo at which it was saved
 bool CDelayBaseShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
     m_bNewTempo.Exchange(true);

@@ -2,7 +2,7 @@
 #include "effects/delay/DelayTimeRules.h"
 #include "framework/PlugInShell.h"
 
-// What the plug-ins have in common whose delays follow the song
+// Base of the plug-ins whose delays follow the song's tempo
 class CDelayBaseShell : public CPlugInShell
 {
 public:
@@ -21,12 +21,12 @@ protected:
         int m_iSync, m_iNote, m_iDeviation, m_iTime, m_iHalve, m_iDouble, m_iLength;
     };
     void AddTimeRules(TTimeParams const& params);
-    // In ms, or while synced in ms at 1 beat a minute
+    // In ms; while synced, in ms at 1 beat a minute
     float DelayTime(TTimeParams const& params) const;
     void UpdateTimesAfterLoad();
-    // Settings of this plug-in that it wrote in former times, with fewer parameters than lCount
+    // Whether an earlier version of this plug-in wrote the setting, with fewer parameters than lCount
     bool IsOldSetting(void const* pBlob, long lSize, long lCount);
-    virtual void TempoShown() {} // the parameters follow the new tempo now
+    virtual void TempoShown() {} // called when the parameters follow a new tempo
 
 private:
     template <class F> void ForEachTimeRule(F&& f);

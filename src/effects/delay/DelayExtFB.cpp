@@ -116,7 +116,7 @@ void CDelayExtFB::MoveHead(TChannel& channel)
     for (long i = 0; bMoves && i < lFrames; ++i)
         m_Way[i] = (channel.m_pLfo ? channel.m_fLfoDepth * channel.m_pLfo[i / lBlock] : 0.0f) +
                    (channel.m_pMod ? channel.m_fModDepth * channel.m_pMod[i / lBlock] : 0.0f);
-    // What passes the chain has to be there for the whole block
+    // The echoes that pass the nodes have to be there for the whole block
     const double dTarget = double(std::max(channel.m_lDelay, HasExtFBModule() ? m_pProcData.m_lMaxFrames + 4 : 0L));
     if (m_bFresh) {
         channel.m_Head.JumpTo(dTarget);

@@ -24,7 +24,7 @@ inline constexpr TParamEntry kDelayNotes[] = {
 };
 inline constexpr std::span<TParamEntry const> kShortDelayNotes(kDelayNotes, 14);
 
-// The scale of the lengths that a host may automate instead: whole notes
+// The scale of the length in whole notes, which a host may automate instead of note and deviation
 inline constexpr std::initializer_list<TParamPoint> kDelayLengths = {
     { 0, 1.0f / 36.0f }, { 100, 1.0f / 24.0f }, { 200, 0.046875f }, { 300, 1.0f / 16.0f }, { 400, 1.0f / 12.0f },
     { 500, 0.09375f }, { 600, 1.0f / 8.0f }, { 700, 1.0f / 6.0f }, { 800, 0.1875f }, { 900, 1.0f / 4.0f },

@@ -45,10 +45,11 @@ void CDEPDelaySyncTime::UpdateRequest(long lIndex, long lPosition, long lMode, E
 {
     if (IsWatched(kSync, lIndex)) {
         const bool bSynced = lPosition == 1;
-        if (C::IsLoading(lMode)) { // all of them fit
+        if (C::IsLoading(lMode)) { // in settings the values fit each other
             m_lFreeTime = kNone;
         } else {
-            // As a rule's own change: linked sides don't follow that, and each has a free time of its own
+            // Sent as a rule's change, because linked sides don't follow those, and each side has a free time of its
+            // own
             const long lFree = m_lFreeTime;
             if (C* const pTime = Watched(kTime); !bSynced && lFree != kNone && pTime)
                 pTime->SetFaderPosition(lFree, lMode, this, lIndex, kSourceRule, false);
@@ -106,7 +107,7 @@ void CDEPDelaySyncTime::UpdateNote(long lMode, long lCause, EventSource eSource)
     const float fTime = pTime->GetValue(), fDivisor = fTime > 0.0f ? 240000.0f / fTime / m_fBPM : 1024.0f;
     SetNearestNote(*pNote, fDivisor, lMode, this, lCause, eSource);
     // A time that no note comes near leaves no deviation: the note that is chosen next would be off the beat
-    constexpr float kRounding = 2.0f; // %: of short times, which may be whole milliseconds
+    constexpr float kRounding = 2.0f; // %, because short times may be whole milliseconds
     const double dNotes = double(fTime * pNote->GetValue() * m_fBPM) / 240000.0;
     const float fDeviation = float(dNotes - 1.0) * 100.0f;
     long lReached = 0;

@@ -28,7 +28,7 @@ static constexpr TParamEntry kTimes[] = {
     { "1/1 triplet", -1 },
     { "1/2 dotted", 0 },
 };
-static constexpr float kMsAtOneBeat[] = { // by that number, one higher. Triplets are a little shorter than a third.
+static constexpr float kMsAtOneBeat[] = { // index: the number + 1. Triplets are a little shorter than exact ones.
     158400, 180000, 120000, 79200, 90000, 60000, 39600, 45000, 30000, 19800, 22500, 15000, 9900, 11250
 };
 
@@ -47,7 +47,7 @@ namespace {
 class CEchoShell final : public CDelayBaseShell
 {
 public:
-    static constexpr long kSubID = 33; // the identifier is the tape delay's
+    static constexpr long kSubID = 33; // shares its identifier with the tape delay
 
     CEchoShell() : CDelayBaseShell("Echo", "Echo", EPlugInID(147), s_pDelayPath, kSubID)
     {
@@ -98,7 +98,7 @@ public:
                      .m_fLowCut = fColor >= 0.0f ? corner(long(1.14f * fColor + 0.5f)) : 20.0f,
                      .m_fClip = 1.0f });
         if (m_bLoaded.Take())
-            m_pFX->Jump(); // what still echoes would chirp
+            m_pFX->Jump(); // old echoes would chirp in a glide
     }
     void OnExecute(TProcessInfo* pInfo) override
     {
@@ -107,7 +107,7 @@ public:
     }
     void OnReset() override { m_pFX->Reset(); }
 
-    // A tape delay's setting is none of ours
+    // Settings of the tape delay, which has the same identifier, are refused
     static constexpr long kOldCount = 25;
     using CPlugInShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header) override
@@ -132,7 +132,7 @@ public:
         return true;
     }
 
-    // The menu went from 11, the shortest note, down to 0
+    // In old settings the menu went from 11, the shortest note, down to 0
     bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                    void const* pBlob, long lSize) override
     {

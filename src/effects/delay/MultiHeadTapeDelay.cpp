@@ -10,7 +10,7 @@ CMultiHeadTapeDelay::CMultiHeadTapeDelay(float fFs, long lChannels)
         pHead = std::make_unique<CTapeDelay>(fFs, lChannels, kReturn, CTapeDelay::EFeedbackLaw::Straight);
     for (CGlide* p : { &m_Dry, &m_Echo, &m_Swell, &m_aHeads[0], &m_aHeads[1], &m_aHeads[2], &m_aHeads[3] })
         p->SetLength(CGlide::Frames(20.0f, fFs));
-    // The heads hear the middle, and so does the amplifier behind them. No boost: its gain is taken back.
+    // Heads and amplifier favour the middle frequencies. Nothing is boosted: each peak's gain is taken back.
     for (int i = 0; i < 2; ++i) {
         m_Tone.SetType(-1, i, eBQPeak, false);
         m_Tone.SetFrequency(-1, i, 1060.0f, false);
@@ -23,7 +23,7 @@ CMultiHeadTapeDelay::CMultiHeadTapeDelay(float fFs, long lChannels)
 
 void CMultiHeadTapeDelay::Set(const TSettings& s)
 {
-    // Up to 10 Hz, most of it at the end
+    // Flutter rate up to 10 Hz, most of it at the end of the control
     const float fBent = 1.0f - std::sqrt(1.0f - 0.01f * std::min(s.m_fWear, 100.0f));
     int iHeard = 0;
     for (int i = 0; i < kHeads; ++i) {

@@ -3,8 +3,8 @@
 #include "effects/delay/TapeDelay.h"
 #include <memory>
 
-// A tape echo with four heads at one to four times the delay, whose sum goes back onto the tape: it swells. The audio
-// thread's.
+// A tape echo with four heads at one to four times the delay. The sum of the heads goes back onto the tape, which makes
+// the echo swell. Belongs to the audio thread.
 class CMultiHeadTapeDelay : public CBasicFX
 {
 public:
@@ -14,9 +14,9 @@ public:
         float m_fDry = 0.0f, m_fEcho = 100.0f; // %
         float m_fTime = 200.0f;                // ms to the first head; synced: ms at 1 beat a minute
         bool m_bSynced = false;
-        float m_fFeedback = 0.0f, m_fSwell = 0.0f;      // % of each head, up to 600, and of their average
+        float m_fFeedback = 0.0f, m_fSwell = 0.0f;      // %: of each head, up to 600; of the heads' average
         float m_fHighCut = 4000.0f, m_fLowCut = 400.0f; // Hz
-        float m_fWear = 0.0f;                           // %: flutter, the sides apart, above 11 diffuse
+        float m_fWear = 0.0f;                           // %: flutter and stereo spread, above 11 also diffuse
         bool m_aHeads[kHeads] = { false, false, false, true };
     };
 
@@ -28,7 +28,7 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
 
 private:
-    static constexpr long kReturn = 64; // frames that the sum of the heads comes back late; pieces are no longer
+    static constexpr long kReturn = 64; // frames by which the sum of the heads returns late; pieces are no longer
 
     std::unique_ptr<CTapeDelay> m_apHeads[kHeads];
     CProcData m_ProcData;

@@ -5,7 +5,7 @@
 #include <utility>
 
 static constexpr float kLongest = 10.0f, kFadeMs = 20.0f;
-static constexpr float kSilent = -62.5f; // dB, what the scales call off
+static constexpr float kSilent = -62.5f; // dB; parameters call lower levels off
 
 CMultiTapDelay::TFiltered::TFiltered(float fFs, long lChannels, CProcData& procData)
     : m_aFilters{ CBiquadChain(int(lChannels), 4, procData, true, false),
@@ -125,7 +125,7 @@ bool CMultiTapDelay::FeedsBack(long lTap) const
     return lTap == m_Levels.m_lFeedbackTap && m_Levels.m_fFeedback >= kSilent;
 }
 
-// Shifting takes its time, which the delay leaves out
+// The delay is shortened by the latency of the pitch shifter
 void CMultiTapDelay::SetDelay(long lTap)
 {
     TFiltered& tap = *m_vTaps[lTap];
@@ -139,8 +139,7 @@ void CMultiTapDelay::SetDelay(long lTap)
     tap.m_lDelay = std::clamp(long(fFrames + 0.5f), FeedsBack(lTap) ? kShortestLoop : kNearest, long(kLongest * m_fFs));
 }
 
-// One behind the other they share a chain. Side by side, which takes the band between them out, the low one has its
-// own.
+// One behind the other, both filters share a chain. Side by side, as a band stop, the low pass has a chain of its own.
 void CMultiTapDelay::SetFilters(TFiltered& tap)
 {
     const TTap& set = tap.m_Set;
@@ -151,7 +150,7 @@ void CMultiTapDelay::SetFilters(TFiltered& tap)
         const float fHz = eBranch == kHigh ? set.m_fHighPass : set.m_fLowPass;
         const long lType =
             eBranch == kHigh ? (set.m_bSteep ? eBQHighPass : eBQHighPass1) : (set.m_bSteep ? eBQLowPass : eBQLowPass1);
-        for (int i : { 0, 1 }) { // the pass, and a peak where it has no resonance of its own
+        for (int i : { 0, 1 }) { // the pass, and a peak for passes of first order, which have no resonance
             chain.SetType(-1, iFirst + i, i == 0 ? lType : long(eBQPeak), false);
             chain.SetFrequency(-1, iFirst + i, fHz, false);
             chain.SetGaindB(-1, iFirst + i, fPeak, false);
@@ -164,7 +163,7 @@ void CMultiTapDelay::SetFilters(TFiltered& tap)
     design(tap.m_aFilters[kLow], 0, kLow, true);
 }
 
-// Level and place in the output
+// Sets level and place in the output
 void CMultiTapDelay::SetPlace(long lTap)
 {
     const TTap& set = m_vTaps[lTap]->m_Set;
@@ -188,7 +187,7 @@ void CMultiTapDelay::SetPlace(long lTap)
     }
 }
 
-// Of one or two inputs: -1 to 1, in surround half circles
+// The place of one of up to two inputs: -1 to 1, in surround as parts of a half circle
 float CMultiTapDelay::Pan(const TTap& set, long lChannel) const
 {
     const float fSide = m_lNumInputs == 1 ? 0.0f : lChannel == 0 ? -1.0f : 1.0f, fSign = set.m_bFlip ? -1.0f : 1.0f;
@@ -214,7 +213,7 @@ void CMultiTapDelay::SetFeedback(long lTap)
             (set.m_bFlip ? fOwn : fMirror) = 0.0f;
         } else if (m_lNumInputs == 2) {
             float fPan = Pan(set, c);
-            if (m_lNumOutputs > 2) // what is behind comes from the front, and what is nowhere from the middle
+            if (m_lNumOutputs > 2) // places behind count as in front, and radius 0 as the middle
                 fPan = 0.02f * set.m_fRadius * (fPan > 0.5f ? 1.0f - fPan : fPan < -0.5f ? -1.0f - fPan : fPan);
             const float fRight = 0.5f + 0.5f * std::clamp(fPan, -1.0f, 1.0f), fOther = c == 0 ? fRight : 1.0f - fRight;
             fOwn = 1.0f - fOther * fOther; // as the mixer pans
@@ -275,7 +274,7 @@ void CMultiTapDelay::ChooseTaps()
         tap.m_bRuns = bRuns;
         if (bRuns)
             m_vRunning.push_back(t);
-        m_bChoose = m_bChoose || bFades || tap.m_bFeeds != bFeeds; // these end by themselves
+        m_bChoose = m_bChoose || bFades || tap.m_bFeeds != bFeeds; // fades end without a new setting
     }
     m_bFresh = false;
 }
@@ -302,8 +301,8 @@ void CMultiTapDelay::TFiltered::Start()
     }
 }
 
-// Fills the line. What goes back is made first, in pieces that are shorter than its delay; all other taps then find the
-// whole block.
+// Fills the delay lines. Taps that are fed back run here, in pieces no longer than their delay; all other taps then
+// find the whole block.
 void CMultiTapDelay::RunLoop(const TProcessInfo& info)
 {
     alignas(64) float aaFed[8][kPiece];

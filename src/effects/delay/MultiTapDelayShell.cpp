@@ -219,7 +219,7 @@ void CMultiTapDelayShell::ControllerChange(CCTRLController*)
                        .m_bLegacyLevels = CtrlValue(kLegacyLevels) != 0.0f });
 }
 
-// A new tempo is heard at once; what people see follows in Idle
+// A new tempo is heard at once; the parameters follow in OnCatchUp
 void CMultiTapDelayShell::OnExecute(TProcessInfo* pInfo)
 {
     const CMusicalContext context(pInfo->m_lPosition, pInfo->m_lFrames, m_fSampleRate);

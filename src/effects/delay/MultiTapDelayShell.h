@@ -35,12 +35,12 @@ public:
 
     void const* OnGetProperty(void const* pID) override;
     void Notify(long lCode, void const* pData) override;
-    // Whether an editor follows every single value or waits until many have changed
+    // bOn: editors follow every single value again; false: they wait until many have changed
     bool EnableGraphValueSync(bool bOn, int iID);
     void RequestUpdateTimeEditStepsSize();
 
 private:
-    // For editors: what happens to the taps
+    // Notifications for editors, about changes to the taps
     enum ENotification : long {
         kGridAsked = 1000, kGridAskedAgain, kGridBegins, kGridLine, kManyChanged, kManyChange, kRecordingBegins,
         kRecordingTimedOut, kTimesScaled, kAllTapsRecorded, kRecordingEnds, kRecordingEnded
@@ -48,7 +48,7 @@ private:
     void Tell(ENotification e, long lValue = -1);
 
     long Position(int iIndex) const { return GetController(iIndex)->GetPosition(); }
-    // As the plug-in's own doing, with all that follows
+    // Change a parameter as the plug-in itself, with all rules that follow from it
     void Set(int iIndex, float fValue, long lMode = CCTRLController::kModeRule);
     void SetPosition(int iIndex, long lPosition, long lMode = CCTRLController::kModeRule);
     void SetToDefault(int iIndex, long lMode);
@@ -73,30 +73,31 @@ private:
     // Settings
     bool IsSurround() const { return NumOutputChannels() > 2; }
     void LoadGlobals(std::vector<float> const& vValues, std::initializer_list<int> indices);
-    // The places in stereo or in surround may not be in the setting: then the other ones tell
+    // bStereo, bSurround: whether the setting has the places in stereo and in surround. Missing ones follow from the
+    // others.
     void LoadTap(long lTap, float const* pfValues, long lCount, bool bStereo, bool bSurround);
 
     void SendGridLines();
 
     std::unique_ptr<CMultiTapDelay> m_pFX;
-    CDEPTapQuantize* m_pQuantize = nullptr; // both rules are the plug-in's
+    CDEPTapQuantize* m_pQuantize = nullptr; // both rules are owned by the plug-in's list
     CDEPTapOrdering* m_pOrdering = nullptr;
     MultiTap::TMeter m_Meter;
-    TShared<bool> m_bNewTempo{ false }, m_bNewGrid{ false }; // editors hear of them in Idle
-    uint32_t m_uChangedTaps = 0;                             // the audio thread's
+    TShared<bool> m_bNewTempo{ false }, m_bNewGrid{ false }; // editors hear of them in OnCatchUp
+    uint32_t m_uChangedTaps = 0;                             // used by the audio thread
     float m_fPlayedBPM = 0.0f;
 
     static constexpr double kLongestRecording = 10.1; // seconds
     // Tap recording: how many so far (-1: none runs), and when it began, in seconds
     int m_iRecorded = -1;
-    double m_dRecordStart, m_dPlayedStart = 0.0; // the latter: in what has been played
-    bool m_bFull = false;                        // the last one got all its taps
+    double m_dRecordStart, m_dPlayedStart = 0.0; // m_dPlayedStart: by m_dPlayed
+    bool m_bFull = false;                        // the last recording has used all taps
     TShared<double> m_dPlayed{ 0.0 };
-    TShared<bool> m_bSongRecords{ false }; // it has begun the recording
+    TShared<bool> m_bSongRecords{ false }; // the song's automation has begun the recording
     TShared<bool> m_bFeedbackSuspended{ false };
     std::vector<std::array<long, std::size(MultiTap::kSoundParams)>> m_vCopied;
 
-    // Places of the taps are kept for stereo and for surround: which were turned, and which mean something
+    // Places of the taps are kept for stereo and for surround: whether they were changed, and whether they are valid
     struct TPans
     {
         TShared<bool> m_bStereoEdited{ false }, m_bSurroundEdited{ false }; // on any thread
@@ -105,7 +106,7 @@ private:
     TPans m_Pans;
     std::vector<long> m_vSavedTaps;
 
-    // What editors have been told
+    // The grid as editors were told last, and flags that they ask for
     MultiTap::TGrid m_SentGrid{ -1.0f, -1.0f };
     long m_lSentNumerator = 0, m_lSentDenominator = 0;
     bool m_bGridAsked = false, m_bStepsChanged = false, m_bZoomRestored = false, m_bGraphRestored = false,

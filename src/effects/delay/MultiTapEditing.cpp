@@ -1,4 +1,4 @@
-// What the buttons of the multi-tap delay do to its taps. They only turn parameters; the rules do the rest.
+// The buttons of the multi-tap delay that change its taps. They only turn parameters; the rules do the rest.
 #include "effects/delay/MultiTapDelayShell.h"
 #include "params/CTRLMenu.h"
 #include "platform/MainLoop.h"
@@ -34,13 +34,14 @@ void CMultiTapDelayShell::StartClock()
     m_dPlayedStart = m_dPlayed;
 }
 
-// What a song touches counts by what has been played, so that it taps the same in a bounce
+// Seconds since the recording began. For buttons that automation presses, the played time counts, so that a bounce
+// records the same taps.
 double CMultiTapDelayShell::SinceStart(bool bSong) const
 {
     return bSong ? m_dPlayed - m_dPlayedStart : MainLoop::Now() - m_dRecordStart;
 }
 
-// The first touch starts the clock, each further one makes a tap, "last" the last one
+// The first touch starts the clock, and each further one makes a tap. The button "last" makes the last tap.
 void CMultiTapDelayShell::RecordButton(bool bLast, bool bSong)
 {
     const double dSeconds = SinceStart(bSong);
@@ -52,7 +53,7 @@ void CMultiTapDelayShell::RecordButton(bool bLast, bool bSong)
             EndRecording(!bLast, false);
         return;
     }
-    if (bLast || (m_bFull && dSeconds <= 2.0)) // who taps on behind the last one begins nothing
+    if (bLast || (m_bFull && dSeconds <= 2.0)) // who taps on after the last tap doesn't start a new recording
         return;
     StartClock();
     m_bSongRecords = bSong;
@@ -75,7 +76,7 @@ void CMultiTapDelayShell::RecordTap(double dSeconds)
     Set(Index(t, kTime), float(dSeconds * 1000.0));
     SetPosition(Index(t, kUse), 1);
     SetPosition(kDisplayedTap, t);
-    Set(kFeedbackTap, float(t)); // the newest one
+    Set(kFeedbackTap, float(t)); // the newest tap is fed back
 }
 
 void CMultiTapDelayShell::EndRecording(bool bFull, bool bTimedOut)
@@ -152,7 +153,7 @@ void CMultiTapDelayShell::DoAction()
                 m_vCopied[i][k] = Position(Index(vTaps[i], kSoundParams[k]));
         static_cast<CCTRLMenu*>(GetController(kAction))->EnableSelection(kPaste, true, true);
         break;
-    case kPaste: // over and over
+    case kPaste: // starts again with the first copied tap when they run out
         for (size_t i = 0; i < vTaps.size() && !m_vCopied.empty(); ++i)
             for (size_t k = 0; k < std::size(kSoundParams); ++k)
                 SetPosition(Index(vTaps[i], kSoundParams[k]), m_vCopied[i % m_vCopied.size()][k]);

@@ -1,4 +1,4 @@
-// What editors of the multi-tap delay ask for and hear
+// Properties and notifications for editors of the multi-tap delay
 #include "effects/delay/MultiTapDelayShell.h"
 #include "platform/Collections.h"
 #include "platform/MainLoop.h"
@@ -59,7 +59,7 @@ bool CMultiTapDelayShell::EnableGraphValueSync(bool bOn, int iID)
 }
 void CMultiTapDelayShell::RequestUpdateTimeEditStepsSize() { m_bStepsChanged = true; }
 
-// Bars, beats, eighths and the steps between them, each time they have changed
+// Sends bars, beats, eighths and the steps between them to editors, if they have changed or an editor asks again
 void CMultiTapDelayShell::SendGridLines()
 {
     if (!m_pQuantize->IsSynced())

@@ -23,7 +23,7 @@ static constexpr TParamEntry kActions[] = {
     { "Delete tap(s)" }, { "" }
 };
 
-// Menus without texts: the taps and none of them, and those that the taps in use fill
+// Menus without texts: all taps and "none", and a menu that CDEPTapOrdering fills with the taps in use
 static constexpr auto kAnyTap = [] {
     std::array<TParamEntry, kTaps + 1> a{};
     for (long t = 0; t <= kTaps; ++t)
@@ -93,7 +93,7 @@ static constexpr TParamRow kTapParams[] = {
     { kTranspose, EParamKind::Linear, "Pitch Transpose",      "Pitch Trsp",    "semi", -12.5,  12.5,  2500,  0,      "%4.2f" },
     { kPitchOn,   EParamKind::OnOff,  "Pitch Enable",         "Pitch Enable",  "",     0,      0,     0,     0 },
 };
-// With one or two inputs, and with surround ones
+// The place, first for one or two inputs, then for surround inputs
 static constexpr TParamRow kPlaces[][2] = {
     { { kDirection, EParamKind::Linear, "Pan Angle",     "Pan Angle",     "°", -180, 180, 360, 0, "%.0f", { .plus = true, .flags = kCentred, .special = "center" } },
       { kRadius, EParamKind::Linear, "Pan Radius (Diversity)", "Pan Rad (Divers)", "%", 0, 100, 100, 70, "%.0f", { .plus = true, .flags = C::kFlagHidden } } },
@@ -172,7 +172,7 @@ long CGridPosition::Steps() const
     return step.m_iA * step.m_iB;
 }
 
-// Counted in steps times the meter's denominator
+// Calculates in steps times the meter's denominator
 bool CGridPosition::MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition)
 {
     if (lPosition < 0 || lPosition > GetMaxPosition()) {

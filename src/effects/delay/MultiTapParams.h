@@ -4,7 +4,7 @@
 
 class CPlugInShell;
 
-// The parameters of the multi-tap delay: those of the whole, 25 slots for each of 26 taps, and once more for the tap
+// The parameters of the multi-tap delay: the common ones, 25 slots for each of 26 taps, and once more for the tap
 // that editors show
 namespace MultiTap {
 
@@ -26,7 +26,7 @@ constexpr bool IsOfTap(long lIndex) { return lIndex >= kFirstTap && lIndex < Ind
 constexpr long TapOf(long lIndex) { return (lIndex - kFirstTap) / kTapSlots; }
 constexpr int ParamOf(long lIndex) { return int((lIndex - kFirstTap) % kTapSlots); }
 
-// What copy, paste and reset handle; not the use and the time
+// The parameters that copy, paste and reset handle: not the use and the time
 inline constexpr int kSoundParams[] = { kLevel, kMute,      kHighPass,  kLowPass,   kFilterOn,
                                         kPan,   kSpread,    kDirection, kAngle,     kRadius,
                                         kFlip,  kResonance, kSlope,     kTranspose, kPitchOn };
@@ -46,7 +46,7 @@ inline constexpr TGridStep kGridSteps[] = { { "1/4", 2, 2 },   { "1/6", 2, 3 }, 
 // Where the positions of the grid lie. Odd ones swing between the even ones.
 struct TGrid
 {
-    float m_fPair = 1000.0f, m_fSwing = 500.0f; // ms: two steps, and from an even one to the next
+    float m_fPair = 1000.0f, m_fSwing = 500.0f; // ms: length of two steps, and from an even position to the next
 
     static constexpr float kLongest = 10000.0f;
     float Uncapped(long lPosition) const;

@@ -71,7 +71,7 @@ void CDEPTapQuantize::UpdateRequest(long lIndex, long lPosition, long lMode, Eve
             bSynced ? m_pShell->GetController(i)->ClrFlag(C::kFlagDisabled)
                     : m_pShell->GetController(i)->SetFlag(C::kFlagDisabled);
     for (long t = 0; t < kTaps; ++t) {
-        if (lIndex == kSync) { // settings hold what leads
+        if (lIndex == kSync) { // settings only hold the parameter that leads
             m_pShell->GetController(Index(t, bSynced ? kTime : kGridPosition))->SetFlag(C::kFlagNotSaved);
             m_pShell->GetController(Index(t, bSynced ? kGridPosition : kTime))->ClrFlag(C::kFlagNotSaved);
         }
@@ -122,8 +122,8 @@ long CDEPTapOrdering::RankOf(long lTap) const
     return std::find(m_alTaps.begin(), m_alTaps.begin() + m_lCount, lTap) - m_alTaps.begin();
 }
 
-// A user and automation may turn times at once: each sorts what it has read, for times that move while they are sorted
-// lead beyond the taps
+// A user and automation may turn times at once. So each call sorts a copy: sorting values that change meanwhile could
+// run beyond the array.
 void CDEPTapOrdering::Sort()
 {
     std::array<std::pair<float, long>, kTaps> aUsed;
@@ -137,7 +137,7 @@ void CDEPTapOrdering::Sort()
     m_lCount = lCount;
 }
 
-// By name in the order of the letters, the others by time. What they showed they go on showing.
+// Lists the taps by letter in the menu of names, and by time in the others. The menus keep their choices.
 void CDEPTapOrdering::FillMenus()
 {
     static constexpr char const* kRanks[] = { "1.",  "2.",  "3.",  "4.",  "5.",  "6.",  "7.",  "8.",  "9.",
@@ -205,7 +205,7 @@ void CDEPTapOrdering::SwitchedOn(long lTap, long lMode)
         Menu(*m_pShell, kFeedbackTap).SetValue(float(TapAt(0)), C::kModeHost, this, -1, kSourceLibrary);
 }
 
-// The nearest tap is shown in its place, the last one fed back
+// The nearest tap is shown instead, and the last one is fed back instead
 void CDEPTapOrdering::SwitchedOff(long lTap, long lMode)
 {
     const auto timeOf = [this](long t) { return m_pShell->GetController(Index(t, kTime))->GetValue(); };
@@ -242,7 +242,7 @@ long CDEPTapVoiceSelect::FilterRequest(long, long lPosition, long) { return Show
 
 void CDEPTapVoiceSelect::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
-    if (ShowsTap() || lIndex == kDisplayedTap) // without a tap, too: the last one may still be held
+    if (ShowsTap() || lIndex == kDisplayedTap) // also without a tap, because the last one's knob may still be held
         CDEPVoiceSelect::UpdateRequest(lIndex, lPosition, lMode, eSource);
     C* const p = m_pShell->GetController(m_iProxy);
     if (lIndex != kDisplayedTap || !p)

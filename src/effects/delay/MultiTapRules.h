@@ -4,8 +4,8 @@
 #include "params/GroupRules.h"
 #include <array>
 
-// While the taps are in time with the song, their times lie on a grid of notes that may swing: whoever turns a time
-// gets the nearest one, and the grid's positions stay when the tempo or the swing changes.
+// While the taps are in time with the song, their times lie on a grid of notes that may swing: a time that is turned
+// goes to the nearest position, and the positions stay when the tempo or the swing changes.
 class CDEPTapQuantize final : public CDEPDependency
 {
 public:
@@ -18,14 +18,14 @@ public:
     bool IsSynced() const { return m_pShell->GetController(MultiTap::kSync)->GetPosition() > 0; }
 
 private:
-    void Snap(long lTap);                   // a time to the grid
-    void FollowGrid(long lTap, long lMode); // and after a change of the grid
+    void Snap(long lTap);                   // moves a time to the grid
+    void FollowGrid(long lTap, long lMode); // updates a time after a change of the grid
 
     float m_fBPM;
 };
 
 // Knows the taps in use by time, and fills the menus that list them. A tap that is switched on is shown; one that is
-// switched off forgets what it was.
+// switched off goes back to its defaults.
 class CDEPTapOrdering final : public CDEPDependency
 {
 public:
@@ -41,7 +41,7 @@ private:
     void FillMenus();
     void SwitchedOn(long lTap, long lMode);
     void SwitchedOff(long lTap, long lMode);
-    void Offer(long lTap, bool bOffer); // its parameters, to the host
+    void Offer(long lTap, bool bOffer); // shows the tap's parameters to the host, or hides them
 
     // A user and automation may turn taps at once
     TShared<long> m_lCount{ 0 };
@@ -65,7 +65,7 @@ private:
     int m_iProxy;
 };
 
-// Tells who touches the buttons that record taps: a hand, or the song
+// Calls a function when a button that records taps is touched. bSong: by automation, not by hand.
 class CDEPTapButtons final : public CDEPDependency
 {
 public:
@@ -77,7 +77,7 @@ private:
     TTouched m_Touched;
 };
 
-// Switches something on as soon as one of its knobs is turned by hand, once after a setting has left it off
+// Switches a parameter on as soon as one of its knobs is turned by hand, but only once after a setting has left it off
 class CDEPEnableUponEdit final : public CDEPDependency
 {
 public:

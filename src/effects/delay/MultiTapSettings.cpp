@@ -1,5 +1,5 @@
-// Settings of the multi-tap delay: a head, the values of the whole, and tagged blocks: one about the places, and one
-// for each tap in use
+// Settings of the multi-tap delay: a head, the common parameters, and tagged blocks: one about the places, and one for
+// each tap in use
 #include "effects/delay/MultiTapDelayShell.h"
 #include <cstring>
 
@@ -12,7 +12,7 @@ static constexpr long kHeader = sizeof(tSetHeader), kGlobals = kLegacyLevels - k
 namespace {
 struct TBlock
 {
-    uint32_t m_uTag, m_uSize; // with these eight bytes
+    uint32_t m_uTag, m_uSize; // including these eight bytes
 };
 struct TInfoBlock
 {
@@ -28,7 +28,7 @@ struct TTapBlock
 
 long CMultiTapDelayShell::OnGetSettings(void* pBuffer)
 {
-    if (!pBuffer) { // what is written then must not be longer
+    if (!pBuffer) { // remembers the taps, because the setting that is written later must not be longer
         m_vSavedTaps.clear();
         for (long t = 0; t < kTaps; ++t)
             if (Position(Index(t, kUse)) > 0)
@@ -90,7 +90,7 @@ template <class T> static bool FindBlock(char const*& p, char const* pEnd, uint3
     return false;
 }
 
-// A place in stereo for a direction: from behind as from the front
+// The place in stereo for a direction in surround. Directions behind count as in front.
 static float StereoPanOf(float fDirection)
 {
     const float f = std::abs(fDirection), fFront = f < 135.0f ? std::min(f, 45.0f) : 180.0f - f;

@@ -4,7 +4,7 @@
 #include <cstring>
 
 // A copy of a setting in this machine's byte order, whose values can be changed before it is loaded: how plug-ins read
-// what they wrote in former times
+// settings of their earlier versions
 class COldSetting
 {
 public:

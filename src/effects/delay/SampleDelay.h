@@ -3,8 +3,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
-// Delays every channel by whole samples of its own: to align them, or to look ahead. A new delay cross-fades. The audio
-// thread's.
+// Delays every channel by whole samples of its own: to align them, or to look ahead. A new delay cross-fades. Belongs
+// to the audio thread.
 class CSampleDelay : public CBasicFX
 {
 public:

@@ -7,7 +7,7 @@ namespace {
 enum ESampleDelayParam : int { kSamplesL = 1, kSamplesR, kLink, kUnit, kMsL, kMsR, kNumParams };
 } // namespace
 
-static constexpr int kNotInUse = C::kFlagHidden | C::kFlagNotInUse; // the delays in the other unit, as hosts know them
+static constexpr int kNotInUse = C::kFlagHidden | C::kFlagNotInUse; // for the delays in the unit that isn't chosen
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name                 short    unit       min max    positions preset format
@@ -61,7 +61,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoToStereo; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kSamplesL, kSamplesR, kMsL, kMsR, kLink }; }
-    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kUnit); } // first: it rules the others
+    void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kUnit); } // first: others depend on it
     bool SupportsEditorViewControllers() override { return true; }
     unsigned GetPeculiarities() const override { return kIsDelay | kMeasuresInFrames; }
 

@@ -19,8 +19,9 @@ CStereoDelay::CStereoDelay(float fFs, long lInputs, long lOutputs)
         throw std::invalid_argument("configuration issue");
 }
 
-// Both corners lie at half the frequency and wander off towards half the sample rate: double rates take over what 44.1
-// and 48 kHz make of them. The low pass that is taken away comes a sample late, which counts as part of its delay.
+// Both corners lie at half the frequency and drift away towards Nyquist. Higher rates imitate the response at 44.1 and
+// 48 kHz. The low pass that is subtracted comes a sample late, which counts as part of its delay: its weight is divided
+// by the factor.
 static float RateFactor(float fFs) { return std::max(std::round(fFs / 48000.0f), 1.0f); }
 static float HighCutWeight(float fHz, float fFs)
 {
@@ -88,7 +89,7 @@ long CStereoDelay::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
-// A low pass, and less of a lower one. Both sides at once: neither waits for the other.
+// A low pass minus a lower one. Both sides run together, so that neither waits for the other.
 void CStereoDelay::RunCuts(float (&aaWet)[2][kPiece], long lFrames)
 {
     TDelay &left = m_aDelays[0], &right = m_aDelays[1];
@@ -117,7 +118,7 @@ void CStereoDelay::RunCuts(float (&aaWet)[2][kPiece], long lFrames)
         run(high0, high1, low0, low1, [](const TRamp& ramp, long) { return ramp.m_fTo; });
 }
 
-// No longer than the shorter delay, so that all echoes are there before anything is written
+// lFrames is no longer than the shorter delay, so that all echoes are there before anything is written
 void CStereoDelay::ProcessPiece(float* const* ppIn, float* const* ppOut, long lFrames)
 {
     alignas(64) float aaWet[2][kPiece], aaFed[2][kPiece];
@@ -140,12 +141,12 @@ void CStereoDelay::ProcessPiece(float* const* ppIn, float* const* ppOut, long lF
     }
 
     const TRamp aMix[2] = { left.m_aGlides[kMix].Next(lFrames), right.m_aGlides[kMix].Next(lFrames) };
-    if (m_lNumOutputs == 1) { // the left mix rules the dry sound
+    if (m_lNumOutputs == 1) { // the left mix sets the dry level
         aMix[0].Mix(ppIn[0], aaWet[0], ppOut[0], lFrames);
         aMix[1].Add(aaWet[1], ppOut[0], lFrames);
         return;
     }
-    const int iFirst = ppOut[0] == ppIn[1]; // one input for both: the output in its place comes last
+    const int iFirst = ppOut[0] == ppIn[1]; // one input for both sides: the output in its buffer comes last
     for (int d : { iFirst, 1 - iFirst })
         aMix[d].Mix(ppIn[d], aaWet[d], ppOut[d], lFrames);
 }

@@ -34,7 +34,7 @@ private:
         CFadingDelay m_Line;
         double m_dTime = 1.0; // samples, or samples at 1 beat a minute
         CGlide m_aGlides[kNumGlides];
-        float m_fLowPass1 = 0.0f, m_fLowPass2 = 0.0f; // of one pole each
+        float m_fLowPass1 = 0.0f, m_fLowPass2 = 0.0f; // states of the one-pole filters
     };
 
     void Set(TDelay& delay, const TSide& side, long lOwn, bool bSynced, class CRangeCheck& clamp) const;

@@ -62,7 +62,7 @@ bool CDEPStereoLink::MouseRequest(long lIndex, bool bDown)
     return true;
 }
 
-// Number 1 on: what the two delays hear (as the input menus have it), shares of the feedback, and its signs
+// Presets from number 1 on: inputs of both delays (as in the input menus), shares of the feedback, and its signs
 static constexpr struct
 {
     int m_aInputs[2];
@@ -127,7 +127,7 @@ void CDEPRoutingPreset::Apply(long lPreset, EventSource eSource)
     static_cast<CCTRLMenu*>(Watched(kMenu))->EnableValue(0.0f, false, true, false);
 }
 
-// The amounts are rounded to 1 %
+// The preset that the parameters match, or 0. The amounts are rounded to 1 %.
 long CDEPRoutingPreset::Recognise() const
 {
     const auto is = [this](int i, float fValue) { return std::abs(Value(i) - fValue) < 0.4f; };

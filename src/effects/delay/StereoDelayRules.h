@@ -4,9 +4,9 @@
 #include <array>
 #include <vector>
 
-// Moves the parameters of the left and right side together, as far apart as they are, while one of two switches is on
-// but not both. A change while they are free, and every release, sets the distance anew. Automation moves each by
-// itself: the host has recorded both.
+// Moves the parameters of the left and right side together and keeps their distance, while one of two switches is on
+// but not both. A change while they aren't linked, and every release of the mouse, sets the distance anew. Automation
+// moves each by itself: the host has recorded both.
 class CDEPStereoLink final : public CDEPDependency
 {
 public:
@@ -29,7 +29,7 @@ private:
 };
 
 // A menu of ready-made routings for two delays. A choice sets the inputs, phases and shares of the feedback and keeps
-// its sum; what matches none shows as "Customized".
+// the feedback's sum. Parameters that match no routing show as "Customized".
 class CDEPRoutingPreset final : public CDEPDependency
 {
 public:

@@ -78,7 +78,8 @@ void CTapeDelay::Reset()
     m_bFresh = true;
 }
 
-// A new random turn every period, the same ones after every reset. Answers false when there is none.
+// Writes how far flutter and LFO move the head. The flutter takes a new random turn every period, the same ones after
+// every reset. Answers false when neither moves it.
 bool CTapeDelay::Flutter(float* pShifts, long lFrames)
 {
     const bool bFlutters = m_Settings.m_fFlutter > 0.0f && m_Settings.m_fFlutterRate > 0.0f;
@@ -113,7 +114,7 @@ bool CTapeDelay::Flutter(float* pShifts, long lFrames)
 
 void CTapeDelay::MoveHead(float* pWay, float* pOldWay, long lFrames)
 {
-    constexpr float kNearMs = 0.3f; // so far a glide changes the pitch a little, further it chirps
+    constexpr float kNearMs = 0.3f; // up to here a glide changes the pitch a little, beyond it chirps
     const double dTime = 0.001 * double(m_Settings.m_fTime) / double(m_Settings.m_bSynced ? m_fBPM : 1.0f);
     const double dLongest = std::floor(double(kLongest * m_fFs));
     double dTarget = std::round((dTime - (m_Settings.m_bDiffuse ? kDiffuserLate : 0.0)) * double(m_fFs));
@@ -145,7 +146,7 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
 {
     if (m_Settings.m_bDiffuse && m_lDiffuses == 0)
         m_Diffuser.Reset();
-    if (m_bFresh) { // what was set before the first sound holds from its beginning
+    if (m_bFresh) { // settings from before the first sound hold from its beginning
         for (CGlide* p :
              { &m_Dry, &m_Wet, &m_Feedback, &m_Freeze, &m_Spread, &m_Diffuse, &m_Clip, &m_HighCut, &m_LowCut })
             p->Jump();
@@ -186,7 +187,7 @@ long CTapeDelay::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
-// The tape's sound, and what the clipping and the diffuser make of it
+// Reads the tape's sound, and makes the echo from it: clipped and diffused
 void CTapeDelay::ReadTape(long lChannel, const TPiece& piece, long lFrames)
 {
     TChannel& channel = m_vChannels[lChannel];
@@ -203,7 +204,7 @@ void CTapeDelay::ReadTape(long lChannel, const TPiece& piece, long lFrames)
     if (m_lDiffuses == 0)
         return;
     alignas(64) float aDiffuse[kPiece];
-    piece.m_Diffuse.Scale(channel.m_aEcho, aDiffuse, lFrames); // what enters fades, so that nothing is cut off
+    piece.m_Diffuse.Scale(channel.m_aEcho, aDiffuse, lFrames); // the input fades, so that the diffuser rings out
     for (long i = 0; i < lFrames; ++i)
         channel.m_aEcho[i] -= aDiffuse[i];
     m_Diffuser.Diffuse(aDiffuse, lFrames, lChannel);
@@ -211,7 +212,7 @@ void CTapeDelay::ReadTape(long lChannel, const TPiece& piece, long lFrames)
         channel.m_aEcho[i] += aDiffuse[i];
 }
 
-// Two channels side by side: neither waits for the other
+// Two channels together, so that neither waits for the other
 void CTapeDelay::RunBandPass(long lFrames)
 {
     for (size_t c = 0; c < m_vChannels.size(); c += 2) {
@@ -243,7 +244,8 @@ void CTapeDelay::WriteTape(TChannel& channel, const TPiece& piece, const float* 
     piece.m_Wet.Add(pEcho, pOut, lFrames);
 }
 
-// Between the two corners, at least 10 Hz wide, and no wider than the filter can be: beyond, it would turn back
+// A band between the two corners, at least 10 Hz wide, and no wider than the filter can be: beyond, its pole radius
+// would be negative
 void CTapeDelay::DesignBand(long lFrames)
 {
     m_HighCut.Next(lFrames);

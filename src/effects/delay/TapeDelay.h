@@ -7,8 +7,8 @@
 #include <limits>
 #include <vector>
 
-// A tape echo: the head wanders with flutter and an oscillator and glides to a new time, the echo is clipped softly and
-// filtered before it goes back onto the tape. A frozen tape goes round untouched. The audio thread's.
+// A tape echo: the head wanders with flutter and an LFO and glides to a new time. The echo is clipped softly and
+// filtered before it goes back onto the tape. A frozen tape goes round untouched. Belongs to the audio thread.
 class CTapeDelay : public CBasicFX
 {
 public:
@@ -29,9 +29,9 @@ public:
         bool m_bDiffuse = false;                              // the head smears each echo a little more
         float m_fClip = 0.0f;                                 // dB
         float m_fSpread = 0.0f;                               // -100 to 100 %: turns the phases of left and right apart
-        bool m_bStraightFlutter = false;                      // else it eases into each turn
+        bool m_bStraightFlutter = false;                      // linear between turns; false: eases into each turn
         float m_fFastest = std::numeric_limits<float>::max(); // samples that the head may move in one sample
-        bool m_bJumps = false;                                // far away the head jumps, with a cross-fade
+        bool m_bJumps = false;                                // the head jumps to distant times, with a cross-fade
     };
 
     CTapeDelay(float fFs, long lChannels, long lMaxFrames, EFeedbackLaw eLaw);
@@ -39,7 +39,7 @@ public:
     long Set(const TSettings& settings); // 0, or kOutOfRange when something had to be clamped
     void SetTempo(float fBPM) { m_fBPM = fBPM > 0.0f ? fBPM : 120.0f; }
     void Reset() override;              // a frozen tape keeps its sound
-    void EraseTape();                   // also that
+    void EraseTape();                   // also a frozen one
     void Jump() { m_bJumpsNow = true; } // to the time that was just set, as with m_bJumps
     long OnProcess(TProcessInfo* pInfo) override;
     // Frames that sound after the input has ended: without feedback and freeze, the longest delay
@@ -62,7 +62,7 @@ private:
     };
     struct TPiece
     {
-        long m_lFrom; // frames behind the start of the head's way
+        long m_lFrom; // first frame, counted from the start of the head's way
         TRamp m_Jump, m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread, m_Diffuse, m_Clip;
     };
 
@@ -81,12 +81,12 @@ private:
     std::vector<TChannel> m_vChannels;
     CVovorVerb m_Diffuser;
     long m_lDiffuses = 0;             // frames until it has rung out
-    long m_lWrite = 0, m_lErased = 0; // what was written before the latter is gone
+    long m_lWrite = 0, m_lErased = 0; // sound written before m_lErased is gone
     bool m_bFresh = true;             // nothing was played since the reset
 
     // The head
     float m_fDepthFactor;
-    CDelayHead m_Head, m_OldHead; // the latter from where it jumped
+    CDelayHead m_Head, m_OldHead; // m_OldHead: where the head was before it jumped
     CGlide m_Jump;
     uint32_t m_uSeed = 0;
     long m_lFlutterCount = 0;

@@ -104,6 +104,7 @@ public:
     void OnReset() override { m_pFX->Reset(); }
 
     // Older settings: the feedback was cubed, the deviation a groove around 50 %, the free time the sum of two
+    // parameters
     static constexpr long kOldCount = 25;
     static float NewFeedback(float f) { return f * f * f * 0.000004f * 1.5f * 100.0f; }
     using CPlugInShell::CheckCompatibility;
@@ -148,7 +149,8 @@ private:
 };
 } // namespace
 
-// The free time was the sum of a coarse and a fine one, or groove, note and a tempo of its own
+// In old settings the free time was the sum of a coarse and a fine one, or came from groove, note and a tempo of its
+// own
 bool CTapeDelayShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn,
                                                 std::vector<TConvertAutoEvent>& vOut, void const* pBlob, long lSize)
 {

@@ -4,8 +4,8 @@
 #include "dsp/synthfilters/BQFilter.h"
 #include "effects/distortion/WaveShaper.h"
 
-// Strengthens the low end of one or two channels: by a resonance with a limiter behind it or clipped, or by overtones
-// of the bass in a curve
+// Strengthens the low end of one or two channels: with a resonance that is limited or clipped, or with overtones that a
+// curve makes of the bass
 class CBassEnhancer final : public CGenXFade
 {
 public:
@@ -14,7 +14,7 @@ public:
     // For the fades see CGenXFade
     CBassEnhancer(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs);
 
-    void SetAmount(float f) { m_fAmount = f; } // 0 to 1, in place of the sound
+    void SetAmount(float f) { m_fAmount = f; } // 0 to 1: share of the enhanced sound
     void SetTune(float f);                     // 0 to 1: 30 to 150 Hz
     void SetMode(long lMode) { m_lMode = lMode; }
     void SetModulation(long lIndex, float* pBuffer) override; // 0 amount, 1 tune: added, a value per control block
@@ -37,7 +37,7 @@ private:
 
     CBQFilter m_Subsonic, m_Boost, m_Bass, m_ShapedHighPass;
     CWaveShaper m_Shaper;
-    CAlignedBuffer<float> m_aLow[2], m_aBass[2]; // above 40 Hz; boosted or shaped
+    CAlignedBuffer<float> m_aLow[2], m_aBass[2]; // m_aLow: above 40 Hz; m_aBass: boosted or shaped
     CAlignedBuffer<float> m_ScaleMod, m_ShapeMod;
     CGlide m_Amount;
 

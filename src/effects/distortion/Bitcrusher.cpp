@@ -79,14 +79,14 @@ void CBitcrusher::Limit(int iMode, TRamp const& drive, TRamp const& limit, float
     }
 }
 
-// While nothing is held: a hold that begins then goes on from the last value
+// Keeps the last value while nothing is held, so that a hold that begins then goes on from it
 void CBitcrusher::TChannel::Follow(const float* p, long lFrames)
 {
     if (lFrames > 0)
         *this = { 0.0f, p[lFrames - 1], 0 };
 }
 
-// Rounds the mean of the frames that it holds. At a higher rate there is less between them: there it takes the last
+// Rounds the mean of the frames that a value is held for. At a higher rate they differ less: there it takes the last
 // one.
 void CBitcrusher::TChannel::Crush(TSettings const& settings, long lHold, bool bMean, float* p, long lFrames)
 {

@@ -6,13 +6,13 @@
 #include <vector>
 
 // Drives a sound into a limit that clips, wraps or folds it, rounds it to fewer bits and holds every value for several
-// frames. On request it does so at up to eight times the rate.
+// frames. On request it does so at up to eight times the sample rate.
 class CBitcrusher : public CBasicFX
 {
 public:
     enum EClipMode : int { kClip = 1, kWrap, kFold };
 
-    // What the settings come down to
+    // The settings as the engine uses them
     struct TSettings
     {
         // dB (0 to 100), dB (-50 to 20), EClipMode, bits (1 to 24), factor (1 to 100). Values out of range are clamped
@@ -21,15 +21,15 @@ public:
 
         float m_fDrive = 1.9952624f, m_fLimit = 1.0f;
         int m_iMode = kClip;
-        float m_fSteps = 2048.0f, m_fBias = 0.5f; // per unit; moves their edges so that 0 stays 0
+        float m_fSteps = 2048.0f, m_fBias = 0.5f; // steps per unit; m_fBias moves their edges so that 0 stays 0
         float m_fHold = 1.0f;                     // frames
-        bool m_bCrushes = true;                   // false: all bits and frames are left
+        bool m_bCrushes = true;                   // false: neither bits nor frames are reduced
     };
 
     // Throws std::logic_error without frames
     CBitcrusher(float fFs, long lChannels, long lMaxFrames, bool bOversampling);
 
-    // As above, and the share of the result, 0 to 1
+    // As TSettings::Set; fMix: share of the result, 0 to 1
     long Coefficients(float fDrive, float fClipLevel, float fClipMode, float fBits, float fDownsampling, float fMix);
     void SetMix(float fMix) { m_Mix.Set(fMix); }
     void SetClipLevel(float fDB);
@@ -38,12 +38,12 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    // What becomes of one period of a sine
+    // One period of a sine behind the effect, for editors
     static constexpr int kGraphPoints = 135;
     static void GetGraphic(TSettings const& settings, bool bOversampling, float* pOut, int iPoints);
 
 private:
-    struct TChannel // what the hold has collected
+    struct TChannel // state of the hold
     {
         float m_fSum = 0.0f, m_fHeld = 0.0f;
         long m_lCount = 0;
@@ -57,6 +57,6 @@ private:
     TSettings m_Settings;
     CGlide m_Drive, m_Limit, m_Mix;
     std::vector<TChannel> m_vChannels;
-    std::vector<CHistoryBuffer> m_vDry; // as late as the oversampling
+    std::vector<CHistoryBuffer> m_vDry; // the dry sound, delayed like the oversampled one
     CAlignedBuffer<float> m_Wet;
 };

@@ -6,7 +6,7 @@ namespace {
 enum EBitcrusherParam : int { kDrive = 1, kClipLevel, kClipMode, kResolution, kDownsampling, kMix, kNumParams };
 } // namespace
 
-static constexpr long kGraph = 1000; // property: what becomes of a sine
+static constexpr long kGraph = 1000; // property: a sine behind the effect
 
 static constexpr TParamRow kParams[] = {
     // index         kind                name            short     unit   min  max  positions preset format
@@ -30,7 +30,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kResolution, kDrive, kDownsampling }; }
     bool SupportsEditorViewControllers() override { return true; }
-    unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // that it holds a value for
+    unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // it holds values for a number of frames
     long GetProcessDelay() override
     {
         return m_bOversampling ? COversampler::LatencyOf(CBitcrusher::OversamplingAt(GetSampleRate())) : 0;
@@ -140,7 +140,7 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override { return {}; }
     long SetControlsForBusUsage() override { return 0; } // keeps its mix
     using CPlugInShell::CheckCompatibility;
-    bool CheckCompatibility(tSetHeader const& header) override // takes over settings of the first one
+    bool CheckCompatibility(tSetHeader const& header) override // also takes settings of Bitcrusher
     {
         tSetHeader own = header;
         if (own.plugInID == 163)
@@ -149,7 +149,7 @@ public:
     }
 
 private:
-    void const* Graph() const override // as distances on the screen, with three points of air on either side
+    void const* Graph() const override // as offsets on the screen, with three points of margin on either side
     {
         float aPoints[CBitcrusher::kGraphPoints];
         MakeGraph(aPoints);

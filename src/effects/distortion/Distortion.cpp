@@ -5,7 +5,7 @@
 #include <algorithm>
 
 namespace {
-// The level that goes with a drive, both in dB
+// The output level that compensates a drive, both in dB
 struct TDriveCompensation
 {
     float m_aDrive[5], m_aLevel[5];
@@ -58,7 +58,7 @@ static void ShapeHard(float* p, long lFrames)
     }
 }
 
-// Bends softly into both
+// Bends softly into -1 and 1
 static void ShapeSoft(float* p, long lFrames)
 {
     for (long i = 0; i < lFrames; ++i) {

@@ -12,8 +12,8 @@ public:
 
     CDistortion(float fFs, long lChannels, ECurve eCurve = kHard);
 
-    // dB (-20 to 100), Hz (20 to 20000), dB (-100 to 40), and how the loudness that the drive brings is taken back: 0
-    // not, 1 classic, 2 enhanced. Values out of range are clamped and reported.
+    // fDrive: dB (-20 to 100); fTone: Hz (20 to 20000); fOutput: dB (-100 to 40); fCompensation, for the loudness that
+    // the drive adds: 0 none, 1 classic, 2 enhanced. Values out of range are clamped and reported.
     long Coefficients(float fDrive, float fTone, float fOutput, float fCompensation);
     void SetWet(float fShare) { m_Wet.Set(fShare); } // 0: passes the sound through; 1 from the start
 

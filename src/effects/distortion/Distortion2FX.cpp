@@ -36,11 +36,11 @@ void CDistortion2FX::SetType(long lType)
 {
     m_pTubes = lType == kTubesSoft ? &m_Soft : lType == kTubesHard ? &m_Hard : nullptr;
     if (m_pTubes)
-        m_pTubes->Reset(); // it holds what it played last
+        m_pTubes->Reset(); // it still holds old sound
     else
         for (CVariDistortion& node : m_aNodes)
             node.SetType(lType);
-    m_Wet.JumpTo(0.0f); // and comes in late
+    m_Wet.JumpTo(0.0f); // and fades in after this
 }
 
 void CDistortion2FX::SetPreGain(float fDB)

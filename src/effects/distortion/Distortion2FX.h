@@ -14,7 +14,7 @@ public:
 
     CDistortion2FX(float fFs, long lChannels, long lMaxFrames); // throws std::logic_error without frames
 
-    void SetType(long lType); // an EType; while it is muted
+    void SetType(long lType); // an EType; only while muted
     void SetPreGain(float fDB);
     void SetDrive(float fDrive); // 0 to 1
     void SetTone(float fDB);

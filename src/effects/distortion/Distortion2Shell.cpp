@@ -23,7 +23,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// What each type is too loud by, in dB, over the drive
+// The level that compensates each type's loudness, in dB, over the drive from 0 to 127
 struct TTypeCompensation
 {
     long m_lType;

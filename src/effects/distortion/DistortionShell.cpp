@@ -19,7 +19,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// What makes them two plug-ins
+// The data in which both plug-ins differ
 struct TDistortionModel
 {
     char const *m_pName, *m_pShortName, *m_pWhat;
@@ -70,7 +70,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    // Settings from before there was a choice, or with the classic mode, show the choice from then on
+    // Settings from before there was a choice of modes, or with the classic mode, make this choice visible
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
         float fMode = 0.0f;

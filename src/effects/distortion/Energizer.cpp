@@ -35,7 +35,8 @@ void CEnergizerFX::Reset()
     m_fEnvelope = 1.0f;
 }
 
-// The mean of what the loudest samples ask for, and how far the gain has come back since
+// The mean of the gains that the loudest samples within the look-ahead need, or the envelope with attack and release
+// where that is lower
 void CEnergizerFX::FindGains(const float* pPeaks, float* pGains, long lFrames)
 {
     const long lWindow = m_lLookahead + 1;
@@ -88,7 +89,7 @@ long CEnergizerFX::OnProcess(TProcessInfo* pInfo)
     }
     m_Delay.End(lFrames);
     FindGains(pPeaks, m_Gains.data(), lFrames);
-    for (long i = 0; i < lFrames; ++i) // while the look-ahead changes, the gains know another one
+    for (long i = 0; i < lFrames; ++i) // while the look-ahead changes, the gains belong to another one
         m_Gains[i] = std::min(m_Gains[i], 1.0f / m_Loudest[i]);
     for (long c = 0; c < m_lNumOutputs; ++c)
         Vec::Mul(pInfo->m_ppOutputs[c], m_Gains.data(), pInfo->m_ppOutputs[c], Vec::TLen(lFrames));

@@ -32,7 +32,7 @@ private:
     std::vector<CHistoryBuffer> m_vSignals; // by channel
     CHistoryBuffer m_Peaks, m_Reductions;   // the loudest channel; 1 minus the gain that it needs
     double m_dReduction = 0.0;              // sum over the look-ahead
-    long m_lSummed = 0;                     // for this look-ahead
+    long m_lSummed = 0;                     // number of frames in that sum
     float m_fEnvelope = 1.0f;
     CAlignedBuffer<float> m_Work, m_Gains, m_Loudest, m_Faded;
 };

@@ -31,7 +31,7 @@ CExciter::CExciter(float fFs, long lInputs, long lOutputs)
     for (CGlide* p : { &m_Weight, &m_Harmonics, &m_Dry })
         p->SetLength(CGlide::Frames(20.0f, fFs));
     const TLowPass filter(double(fFs) * kOver);
-    for (int n = 0; n < 4; ++n) { // what a 1 in each place makes
+    for (int n = 0; n < 4; ++n) { // the response to a 1 in each place
         double z[2] = { double(n == 0), double(n == 1) };
         for (int k = 0; k < kOver; ++k) // a straight line between the inputs
             m_aaBefore[k][n] = float(filter.Next(z, (n == 2 ? kOver - k : n == 3 ? k : 0) / double(kOver)));
@@ -135,7 +135,7 @@ long CExciter::OnProcess(TProcessInfo* pInfo)
         channel.m_Output.HighPass(weight, aHigh, lFrames);
         dry.Scale(pIn, pInfo->m_ppOutputs[c], lFrames);
         Vec::Add(pInfo->m_ppOutputs[c], aHigh, pInfo->m_ppOutputs[c], n);
-        if (!std::isfinite(channel.m_aStates[0][0] + channel.m_aStates[1][0])) // a damaged sample doesn't stay
+        if (!std::isfinite(channel.m_aStates[0][0] + channel.m_aStates[1][0])) // NaN and infinity don't stay
             channel = TChannel();
     }
     return lFrames;

@@ -4,8 +4,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
-// Adds overtones: what lies above a frequency goes through a curve at eight times the rate, and what the curve makes
-// below the frequency is taken away again
+// Adds overtones: sound above a frequency goes through a curve at eight times the sample rate, and a high-pass takes
+// away what the curve has made below this frequency
 class CExciter final : public CBasicFX
 {
 public:
@@ -13,7 +13,8 @@ public:
 
     // Hz (20 to 20000), 0 or 1, % (0 to 1000), 0 or 1. Values out of range are clamped and reported.
     long Coefficients(float fFrequency, float fColor, float fHarmonics, float fDry);
-    // How much of the sound at an angle per sample reaches the curve, in dB, when the frequency has this weight
+    // How much of the sound at an angle per sample reaches the curve, in dB. fWeight: COnePole's weight for the
+    // frequency.
     static float GetResponse(float fWeight, float fAngle);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
@@ -25,16 +26,16 @@ private:
     struct TChannel
     {
         COnePole m_Input, m_Output;
-        float m_fLast = 0.0f;       // of what goes to the curve
-        float m_aStates[2][2] = {}; // of the low-passes before and behind it
+        float m_fLast = 0.0f;       // the last input of the low-pass before the curve
+        float m_aStates[2][2] = {}; // of the low-passes before and behind the curve
     };
     template <class F> void Shape(TChannel& channel, float* pSound, long lFrames, F&& curve) const;
 
     std::vector<TChannel> m_vChannels;
     bool m_bSymmetric = false;
-    CGlide m_Weight, m_Harmonics, m_Dry; // of the frequency; gains
+    CGlide m_Weight, m_Harmonics, m_Dry; // m_Weight: for the frequency; the others are gains
 
-    // The low-passes do eight steps at once: all that comes out is a sum of what goes in
+    // The low-passes do eight steps at once: states and outputs are weighted sums of the states and inputs before
     float m_aaBefore[kOver][4]; // each sample from both states, the last and the new input
     float m_aaBeforeStates[2][4];
     float m_aaBehind[3][2 + kOver]; // the last sample and both states from the states and the eight inputs

@@ -6,7 +6,7 @@ namespace {
 enum EExciterParam : int { kFrequency = 1, kColor, kHarmonics, kDry, kNumParams };
 } // namespace
 
-static constexpr long kGraph = 1000; // property: what the exciter hears
+static constexpr long kGraph = 1000; // property: the response of the filter before the curve
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name          short     unit  min  max    positions preset format
@@ -44,7 +44,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    // The editor asks for so many points, so far from the top
+    // The editor asks for a graph: number of points, distance from the top
     void Notify(long lCode, void const* pData) override
     {
         const VXPlugInUserDataCpp_Data data(pData);

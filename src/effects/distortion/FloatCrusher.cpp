@@ -12,7 +12,7 @@ void CFloatCrusher::Coefficients(long lParameter, float fValue)
     if (lParameter == kCrush) {
         const float fBits = std::clamp(fValue, 0.0f, 23.0f);
         m_uMask = ~0u << int(fBits);
-        m_fGain = GainFromDb(6.0f * (23.0f - fBits)); // 6 dB for each that is left
+        m_fGain = GainFromDb(6.0f * (23.0f - fBits)); // 6 dB for each bit that is left
     } else if (lParameter == kAmount) {
         m_Amount.Set(0.01f * fValue);
     }

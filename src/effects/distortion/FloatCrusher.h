@@ -2,11 +2,11 @@
 #include "dsp/glide/Glide.h"
 #include "framework/BasicFX.h"
 
-// Cuts the lowest bits off the samples' mantissas and plays what was lost, made as loud as the sound
+// Cuts the lowest bits off the samples' mantissas and plays the difference, made as loud as the sound
 class CFloatCrusher final : public CBasicFX
 {
 public:
-    enum EParameter : long { kCrush = 1, kAmount };     // bits (0 to 23), % in place of the sound
+    enum EParameter : long { kCrush = 1, kAmount };     // bits (0 to 23); %: share of the result
 
     CFloatCrusher(float fFs, long lChannels);
     void Coefficients(long lParameter, float fValue);

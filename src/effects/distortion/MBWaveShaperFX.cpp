@@ -69,7 +69,7 @@ void CMBWaveShaperFX::SetBandParameter(int iBand, long lParameter, float fValue)
     case kShape: shaper.SetShape(fValue); break;
     case kDry: shaper.SetDryScale(0.01f * fValue); break;
     case kWet: shaper.SetWetScale(0.01f * fValue); break;
-    case kOversampling: { // bands that come apart would cancel each other at the crossovers
+    case kOversampling: { // bands with different latencies would cancel each other at the crossovers
         shaper.SetOversampling(long(fValue));
         m_abOversampling[iBand] = fValue >= 2.0f;
         const bool bAny = std::find(m_abOversampling, m_abOversampling + kBands, true) != m_abOversampling + kBands;

@@ -6,12 +6,12 @@
 #include "framework/BasicFX.h"
 
 // Splits the sound into three bands, sends each through a waveshaper of its own and adds them up again. Filters behind
-// the waveshapers can take away what they made outside their bands.
+// the waveshapers can take away the overtones that lie outside their bands.
 class CMBWaveShaperFX final : public CBasicFX
 {
 public:
     static constexpr int kBands = 3;
-    // Those of a band lie behind its number times a hundred, counted from 1
+    // Parameters of a band: their number plus kPerBand times the band's number, counted from 1
     enum EParameter : long {
         kLowMidHz = 2, kMidHighHz, kLowMidSlope, kMidHighSlope, kPostFilter, kMinPhase,
         kType = 1, kInputScale, kReferenceLevel, kShape, kDry, kWet, kOversampling, kOptimized, kLevelCompensation,
@@ -21,13 +21,13 @@ public:
 
     CMBWaveShaperFX(float fFs, long lChannels, long lMaxFrames);
 
-    // Hz, dB per octave (12 means 24), above 0: on, percent, octaves, dB. Unknown numbers are ignored.
+    // Hz, dB per octave (12 means 24), percent, octaves, dB; switches are on above 0. Unknown numbers are ignored.
     void Coefficients(long lParameter, float fValue);
-    // Any thread: the crossover alone of the above. Coefficients then finds it done.
+    // Any thread: sets the crossover's parameters only. Coefficients then finds the crossover designed.
     void DesignCrossover(long lParameter, float fValue);
     void SetBandLevel(int iBand, float fGain); // linear; the crossover's gain counts with minimal phase only
     long GetProcessDelay() override { return m_Crossover.GetDelay() + m_aShaper[0].GetLatency(); }
-    static long DelayAt(float fFs, bool bMinPhase, bool bOversampling) // in any band
+    static long DelayAt(float fFs, bool bMinPhase, bool bOversampling) // bOversampling: in any band
     {
         return CLinearPhaseCrossover::DelayAt(fFs, bMinPhase) + (bOversampling ? CWaveShaper::kLatency : 0);
     }

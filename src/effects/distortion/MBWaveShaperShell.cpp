@@ -17,7 +17,7 @@ static constexpr TParamRow kCrossover[] = {
     { P::kMinPhase,     EParamKind::OnOff,  "MinimalPhase",     "MinPhs", "",       0,  0,     0,   0,    "%f", { .softMute = true } },
 };
 
-// Of every band. Only some carry its name.
+// Parameters of every band: kNamed get the band's name in front, kUnnamed don't
 static constexpr TParamRow kNamed[] = {
     // index              kind                name                  short       unit  min max  positions preset format
     { P::kInputScale,     EParamKind::Linear, "Input Scale",        "InScale",  "",   -1, 1,   200,  0 },

@@ -1,4 +1,4 @@
-// Speech Enhancer: takes noise away, corrects a microphone and presses a voice
+// Speech Enhancer: takes noise away, corrects a microphone and compresses a voice
 #include "dsp/filters/BiquadChainFX.h"
 #include "dsp/glide/Glide.h"
 #include "effects/dynamics/MBCompressor.h"
@@ -24,7 +24,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// What the generic microphone lacks and has too much of
+// A filter of the correction for the generic microphone
 struct TMicCorrection
 {
     bool m_bActive;
@@ -45,7 +45,7 @@ static constexpr TMicCorrection kCorrection[] = {
 static constexpr int kBands = int(std::size(kCorrection));
 
 namespace {
-// By voice, and whether others are heard beside it: the output gain in dB and the bands from the highest
+// For each enhance mode: the output gain in dB, and the bands from the highest on
 struct TVoicePreset
 {
     float m_fGain;
@@ -74,7 +74,8 @@ public:
     }
 
     long GetNumControllers() const override { return kNumParams; }
-    bool ComesBackOtherwise(long lIndex) const override { return lIndex == kMicModel; } // "auto select" as its choice
+    // Settings bring "auto select" back as the microphone that it has chosen
+    bool ComesBackOtherwise(long lIndex) const override { return lIndex == kMicModel; }
     long GetProcessDelay() override
     {
         return CDenoise::kFrame +
@@ -122,8 +123,8 @@ public:
             break;
         case kVoiceEnhance:
             m_bEnhances = fValue > 0.0f;
-            m_pCompressor->Reset(); // it holds what it played last
-            m_Level.JumpTo(0.0f);   // and comes in late
+            m_pCompressor->Reset(); // it still holds old sound
+            m_Level.JumpTo(0.0f);   // and fades in after this
             break;
         case kEnhanceMode: SetVoice(long(fValue)); break;
         }
@@ -150,7 +151,8 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
         const bool bApplied = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
-        if (bApplied && (lFlags & kLoadAsDefault || CtrlValue(kMicModel) == kAutoSelect)) // there is one to select
+        // There is only one microphone to select
+        if (bApplied && (lFlags & kLoadAsDefault || CtrlValue(kMicModel) == kAutoSelect))
             GetController(kMicModel)->SetValue(kGeneric);
         return bApplied;
     }

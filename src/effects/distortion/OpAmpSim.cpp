@@ -22,7 +22,7 @@ void COpAmpSim::Coefficients(int iParameter, float fValue)
     switch (iParameter) {
     case kInputGain:
     case kOutputGain: fValue = GainFromDb(fValue); break;
-    case kGain: fValue = GainFromDb(-fValue); break; // what is fed back
+    case kGain: fValue = GainFromDb(-fValue); break; // gain of the feedback
     case kInputCutoff:
     case kCommonModeCutoff: fValue = float(-std::expm1(-2000.0 * M_PI * double(fValue) / double(fRate))); break;
     case kSlewRate: fValue *= 1e6f / fRate; break;
@@ -42,14 +42,15 @@ void COpAmpSim::Reset()
     m_vDifference = m_vCommon = m_vOut = TFloat4{};
 }
 
-// At the high rate, while no setting moves. Voltages are counted in supplies where a name doesn't say otherwise.
+// Factors at the high rate, valid while no setting moves. Voltages are relative to the supply where no comment says
+// "volts".
 struct COpAmpSim::TFactors
 {
     float m_fSupply, m_fBack, m_fIn, m_fBackIn, m_fKept, m_fKeptStep, m_fRiseStep, m_fBent, m_fBentStep,
         m_fCommonWeight;
 
-    // How many steps it takes until it doesn't matter any more where the output began. With a small signal output and
-    // difference are two straight lines in themselves; this is the slower way to rest.
+    // Steps until it doesn't matter any more where the output began. For small signals, output and difference are a
+    // linear system of second order, and the slower of its two modes counts.
     float StepsToForget() const
     {
         const float fHalf = 0.5f * (1.0f + m_fKept - 0.5f * m_fBentStep * m_fBackIn), fRoot = fHalf * fHalf - m_fKept;
@@ -62,7 +63,7 @@ COpAmpSim::TFactors COpAmpSim::FactorsAt(const TRamp* pSettings, long lFrame)
 {
     const auto at = [=](EParameter e) { return pSettings[e].At(lFrame); };
     const float fVoltage = at(kDiffVoltage), fFeedback = at(kGain), fWeight = at(kInputCutoff), fSupply = at(kSupply);
-    // A step that takes the output past where the feedback wants it swings to and fro for ever
+    // Limited, because a step that takes the output past its target would make it oscillate for ever
     const float fStep = std::min(at(kSlewRate) / fVoltage, 1.5f / fFeedback) / fSupply;
     TFactors f;
     f.m_fSupply = fSupply;
@@ -81,17 +82,17 @@ COpAmpSim::TFactors COpAmpSim::FactorsAt(const TRamp* pSettings, long lFrame)
 template <class V> struct COpAmpSim::TState
 {
     V m_vDifference, m_vCommon; // volts
-    V m_vOut;                   // after the soft limit,
-    V m_vHard, m_vHard8;        // before it, and that to the eighth
+    V m_vOut;                   // behind the soft limit
+    V m_vHard, m_vHard8;        // before the soft limit, and its eighth power
 
-    // Each step waits for the one before it, so everything that can be known earlier is, and the feedback takes the
-    // soft limit in its stride
+    // Each step waits for the one before it. So everything that doesn't depend on that one is calculated earlier, and
+    // the feedback contains the soft limit's formula.
     V Next(V x, const TFactors& f)
     {
-        const V vIn = ClampLanes(f.m_fIn * x, -1e6f, 1e6f); // its fifth power is a number, too
+        const V vIn = ClampLanes(f.m_fIn * x, -1e6f, 1e6f); // so that its fifth power stays finite
         const V vDriven = (vIn - f.m_fBackIn * m_vHard) + ((f.m_fBackIn * kSoft) * m_vHard) * m_vHard8;
-        // tanh of half of it is e / (e + 2), with the first terms of the exponential less 1. The sum with 2 is made
-        // apart, so that the division needn't wait for it.
+        // With t = |vDriven|, tanh(t / 2) is e / (e + 2), where e is exp(t) - 1, here its first terms. The sum with 2
+        // is made apart, so that the division needn't wait for it.
         const V t = Size(vDriven), t2 = vDriven * vDriven;
         const V vMiddle = 0.5f + 0.16666667f * t, vHigh = (t2 * t2) * (0.041666664f + 0.0083f * t);
         const V vBent = ((t + t2 * vMiddle) + vHigh) / (((2.0f + t) + t2 * vMiddle) + vHigh);
@@ -102,7 +103,7 @@ template <class V> struct COpAmpSim::TState
         const V vRest = m_vOut + f.m_fKeptStep * m_vDifference + f.m_fRiseStep * vRise;
         m_vDifference = f.m_fKept * m_vDifference + signedBy(f.m_fBent) * vBent;
         m_vHard = vRest + signedBy(f.m_fBentStep) * vBent;
-        if (AnyNegativeLane(V(~(Size(m_vHard) <= kLimit)))) [[unlikely]] // also what is no number
+        if (AnyNegativeLane(V(~(Size(m_vHard) <= kLimit)))) [[unlikely]] // also NaN
             m_vHard = ClampLanes(m_vHard, -kLimit, kLimit);
         const V v2 = m_vHard * m_vHard, v4 = v2 * v2;
         m_vHard8 = v4 * v4;
@@ -111,10 +112,10 @@ template <class V> struct COpAmpSim::TState
     }
     using TBits = decltype(V{} < V{});
     static V Size(V v) { return V(TBits(v) & INT32_MAX); }
-    static constexpr float kLimit = 1.125f, kSoft = 0.043304928f; // meets the supply without an edge
+    static constexpr float kLimit = 1.125f, kSoft = 0.043304928f; // reaches the supply with a slope of 0
 };
 
-// Step by step
+// Runs all steps one after the other
 void COpAmpSim::Run(float* const* ppHigh, long lFrom, long lTo, const TFactors& f)
 {
     float* const pLeft = ppHigh[0];
@@ -131,8 +132,9 @@ void COpAmpSim::Run(float* const* ppHigh, long lFrom, long lTo, const TFactors& 
     m_vOut = f.m_fSupply * state.m_vOut;
 }
 
-// Four parts of the block side by side, since one alone waits for itself most of the time. All but the first begin
-// early with a guess, which they have forgotten when their own frames come. Answers how far that went well.
+// Runs four parts of the block side by side, because one alone waits for its own results most of the time. All but the
+// first begin early with a guessed state, which they have forgotten when their own frames come. Answers the frame up to
+// which the result is right.
 long COpAmpSim::RunParts(float* const* ppHigh, long lFrom, long lTo, const TFactors& f)
 {
     constexpr int kParts = 4, kLanes = kMaxChannels * kParts; // the left channel's parts first
@@ -156,7 +158,7 @@ long COpAmpSim::RunParts(float* const* ppHigh, long lFrom, long lTo, const TFact
         state.m_vOut[l] = bFirst ? m_vOut[l / kParts] / f.m_fSupply : std::clamp(*apIn[l] / f.m_fBack, -1.0f, 1.0f);
     }
     state.m_vHard = state.m_vOut;
-    const auto run = [&](long lStart, long lEnd, int iStored) { // every how many parts are heard
+    const auto run = [&](long lStart, long lEnd, int iStored) { // iStored: 1 stores all parts, kParts only the first
         for (long i = kOver * lStart; i < kOver * lEnd; i += kOver) {
             TFloat8 av[kOver];
             for (int l = 0; l < kLanes; ++l)
@@ -173,7 +175,7 @@ long COpAmpSim::RunParts(float* const* ppHigh, long lFrom, long lTo, const TFact
     const TState<TFloat8> begin = state;
     run(lEarly, lEarly + lPart, 1);
 
-    // Where a part ends, the next one has to have begun
+    // At a part's end, the state has to be the one with which the next part began
     const auto differs = [&](int l) {
         const auto apart = [l](TFloat8 a, TFloat8 b) { return !(std::abs(a[l] - b[l + 1]) < 1e-6f); };
         return apart(state.m_vOut, begin.m_vOut) || apart(state.m_vDifference, begin.m_vDifference) ||
@@ -213,7 +215,7 @@ long COpAmpSim::OnProcess(TProcessInfo* pInfo)
         Run(apHigh, i, i + 1, FactorsAt(aSettings, i));
     const TFactors factors = FactorsAt(aSettings, lFrames);
     Run(apHigh, RunParts(apHigh, lMoving, lFrames, factors), lFrames, factors);
-    if (!std::isfinite(Sum4(m_vDifference + m_vCommon + m_vOut))) // a damaged sample doesn't stay
+    if (!std::isfinite(Sum4(m_vDifference + m_vCommon + m_vOut))) // NaN and infinity don't stay
         m_vDifference = m_vCommon = m_vOut = TFloat4{};
 
     for (long c = 0; c < m_lNumOutputs; ++c) {

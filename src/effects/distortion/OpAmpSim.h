@@ -5,14 +5,14 @@
 #include "platform/AlignedBuffer.h"
 #include "platform/Lanes.h"
 
-// An operational amplifier with feedback, at eight times the rate: its input stage bends, its output moves only so
-// fast, and no farther than the supply
+// An operational amplifier with feedback, at eight times the sample rate: its input stage saturates, its output has a
+// limited slew rate, and the supply limits its voltage
 class COpAmpSim final : public CBasicFX
 {
 public:
     enum EParameter : int {
         kInputGain = 0,         // dB
-        kDiffVoltage,           // V, where the input stage bends
+        kDiffVoltage,           // V, at which the input stage saturates
         kInputCutoff,           // kHz
         kSlewRate = 5,          // V per microsecond
         kCommonModeCutoff,      // kHz
@@ -23,7 +23,7 @@ public:
     };
 
     COpAmpSim(float fFs, long lChannels, long lMaxFrames); // one or two channels
-    void Coefficients(int iParameter, float fValue);       // others than these do nothing
+    void Coefficients(int iParameter, float fValue);       // unknown numbers do nothing
     static long LatencyFrames() { return COversampler::LatencyOf(kOver); }
     long GetProcessDelay() override { return LatencyFrames(); }
     void Reset() override;

@@ -41,7 +41,7 @@ long CPhaseDistortion::Coefficients(float fValue, eParameter eWhich)
     return clamp.Status();
 }
 
-// A resonance is held back, so that it moves the delay no farther
+// The more resonance, the smaller the modulation, so that the delay moves no farther
 float CPhaseDistortion::Modulation(size_t uChannel) const
 {
     return uChannel == 1 && m_bReverse ? -std::sqrt(m_fDamping) : std::sqrt(m_fDamping);
@@ -80,13 +80,13 @@ long CPhaseDistortion::OnProcess(TProcessInfo* pInfo)
             channel.m_pLowPass->Process();
         }
         channel.m_Modulation.To(Modulation(c), n).Scale(pLow, pLow, n);
-        const auto tap = [pLine](int i, float fDelay) { // one frame later than it says
+        const auto tap = [pLine](int i, float fDelay) { // one frame later than fDelay
             const int iWhole = int(fDelay);
             const float* const p = pLine + i - 1 - iWhole;
             return p[0] + (fDelay - float(iWhole)) * (p[-1] - p[0]);
         };
         for (int i = 0; i < n; ++i) {
-            const float fMove = std::min(1.0f, std::max(-1.0f, pLow[i])); // what is no number too
+            const float fMove = std::min(1.0f, std::max(-1.0f, pLow[i])); // also NaN
             const float fWet = tap(i, delay.At(i) * (1.0f + intensity.At(i) * fMove)), fDry = tap(i, dryDelay.At(i)),
                         fMixed = fDry + mix.At(i) * (fWet - fDry);
             pOut[i] = fMixed + monitor.At(i) * (pLow[i] - fMixed);

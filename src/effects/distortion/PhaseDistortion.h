@@ -6,12 +6,12 @@
 #include <memory>
 #include <vector>
 
-// A short delay whose time follows the sound itself, through a resonant low-pass: what is low and loud bends the phase
-// of everything else
+// A short delay whose time follows the sound itself, through a resonant low-pass: low and loud sounds bend the phase of
+// everything else
 class CPhaseDistortion final : public CBasicFX
 {
 public:
-    // %, %, %, Hz, %, 1: hear the low-pass, 1: it moves the right channel the other way
+    // %, %, %, Hz, %, 1: hear the low-passed sound, 1: the right channel's delay moves the other way
     enum eParameter : int { kMix, kDelay, kIntensity, kCutoff, kResonance, kMonitor, kPhaseReverse };
 
     CPhaseDistortion(float fFs, long lChannels, long lMaxFrames);
@@ -35,7 +35,7 @@ private:
     std::vector<TChannel> m_vChannels;
     float m_fDamping = 1.4f;
     bool m_bReverse = false;
-    CGlide m_Mix, m_Delay, m_DryDelay, m_Intensity, m_Monitor; // shares, and frames
+    CGlide m_Mix, m_Delay, m_DryDelay, m_Intensity, m_Monitor; // frames for both delays, else shares
     CGlide m_Cutoff;                                           // octaves above 1 Hz
     CAlignedBuffer<float> m_LowPassed;
 };

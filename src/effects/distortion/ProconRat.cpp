@@ -62,7 +62,8 @@ void CProconRat::Reset()
     m_aGains[kOutput].JumpTo(m_fOutput);
 }
 
-// The outputs may be the inputs. Behind the first frames, which are as many as the delay, stand the block's own.
+// Copies the dry sound, since the outputs may be the inputs. m_vDry begins with the last frames before the block, as
+// many as the latency; the block's own frames follow.
 void CProconRat::KeepDry(const TProcessInfo& info)
 {
     for (long c = 0; c < m_lNumInputs; ++c) {

@@ -33,7 +33,7 @@ private:
     CBiquadChain m_Amplifier, m_Tone;
     CTubeOversampling m_Oversampling;
     CDiodeClipper m_Diodes;
-    std::vector<CAlignedBuffer<float>> m_vDry, m_vPast; // by channel: the dry sound, and its end as long as the delay
+    std::vector<CAlignedBuffer<float>> m_vDry, m_vPast; // by channel; m_vPast: last frames, as many as the latency
     CGlide m_aGains[kNumGains];
     float m_fMix = 1.0f, m_fDrive = 1.0f, m_fOutput = 1.0f;
     bool m_bDiodesOnly = false;

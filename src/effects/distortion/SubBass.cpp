@@ -66,7 +66,7 @@ void CSubBass::CBand::Run(const float* pIn, float* pOut, float fRelease, long lF
     }
     *this = b;
     if (!std::isfinite(m_fEnvelope) || !m_Input.IsFinite() || !m_LowPass.IsFinite())
-        Reset(); // a damaged sample doesn't stay
+        Reset(); // NaN and infinity don't stay
 }
 
 void CSubBass::Reset()

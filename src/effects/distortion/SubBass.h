@@ -32,7 +32,7 @@ private:
         CTwoPole m_Input, m_Divided, m_LowPass;
         long m_lRatio = 2, m_lCrossings = 0;
         float m_fEnvelope = 0.0f;
-        float m_fSign = 1.0f, m_fSquare = 1.0f; // of the input, and divided
+        float m_fSign = 1.0f, m_fSquare = 1.0f; // sign of the input, and the divided square wave
     };
 
     const float m_fRelease;

@@ -33,7 +33,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kWet, kRatioLow, kCenterLow }; }
     bool SupportsEditorViewControllers() override { return true; }
-    // It makes one wave of several, from any on
+    // It makes one wave of several of the input's, counted from any of them
     unsigned GetPeculiarities() const override { return kRemembersLoudness; }
 
     long OnSetup() override

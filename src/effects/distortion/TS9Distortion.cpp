@@ -7,14 +7,15 @@
 #include <type_traits>
 #include <utility>
 
-// Of one-pole low-passes
+// The weight of a one-pole low-pass
 static float Weight(float fHz, float fFs) { return float(-std::expm1(-2.0 * M_PI * double(fHz) / double(fFs))); }
 
-// Above half the rate a tangent changes its sign and the filter its stability
+// Held below Nyquist: above, the tangent would be negative and the filter unstable
 static float Tangent(float fHz, float fFs) { return std::tan(float(M_PI) * std::min(fHz / fFs, 0.49f)); }
 
-// How much of what a low-pass leaves is added, and the low-pass's weight. The filters here keep what they have let
-// through, not a sum that is large at low frequencies: that would burst out when the frequency is turned up.
+// The shelf adds a share of the sound that a low-pass leaves out. Answers this share and the low-pass's weight. The
+// filters here keep their output, not a sum that is large at low frequencies: that would burst out when the frequency
+// is turned up.
 static std::pair<float, float> HighShelf(float fGaindB, float fHz, float fFs)
 {
     const float fGain = GainFromDb(fGaindB), f = 1.0f / (1.0f + Tangent(fHz * std::min(fGain, 1.0f), fFs));
@@ -70,7 +71,7 @@ void CTS9Distortion::Reset()
 
 long CTS9Distortion::OnProcess(TProcessInfo* pInfo)
 {
-    // Side by side in lanes: the clipper's feedback leaves most of the processor idle
+    // Channels run side by side in lanes: the clipper's feedback leaves most of the processor idle
     for (long c = 0, n; c < m_lNumOutputs; c += n) {
         n = std::min(m_lNumOutputs - c, 4L);
         if (n == 1)
@@ -127,7 +128,7 @@ void CTS9Distortion::Run(TChannel* pChannels, long lChannels, float* const* ppIn
         for (size_t k = 0; k < kNumCoeffs; ++k)
             channel.m_Coeffs[k] = Lane(coeffs[k], c);
         if (!std::isfinite(fSum))
-            channel.m_State = {}; // a damaged input doesn't stay
+            channel.m_State = {}; // NaN and infinity don't stay
     }
 }
 
@@ -162,7 +163,7 @@ void CTS9Distortion::Run(std::array<V, kNumCoeffs>& coeffs, std::array<V, kNumSt
         V sum{};
         for (int k = 0; k < m_iOversampling; ++k) {
             const V f0 = (c[kAlias0] * (s[kOldHigh] + float(k) * step) - c[kAlias1] * s[kAliased2]) -
-                         c[kAlias2] * s[kAliased1]; // the newest last: nothing else waits for it
+                         c[kAlias2] * s[kAliased1]; // the newest state last: nothing else waits for it
             const V y = f0 + 2.0f * s[kAliased1] + s[kAliased2];
             s[kAliased2] = s[kAliased1];
             s[kAliased1] = f0;

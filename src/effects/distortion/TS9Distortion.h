@@ -11,11 +11,11 @@ class CTS9Distortion : public CBasicFX
 public:
     struct TSettings
     {
-        float m_fDriveDb = 0.0f, m_fToneHz = 20.0f;    // the clipper's, and the high-pass's in front of it
-        float m_fSymmetry = 0.0f, m_fMix = 100.0f;     // %, from -100 and from 0 on
+        float m_fDriveDb = 0.0f, m_fToneHz = 20.0f;    // of the clipper; of the high-pass in front of it
+        float m_fSymmetry = 0.0f, m_fMix = 100.0f;     // %: -100 to 100; 0 to 100
         float m_fClipFilterHz = 20000.0f;              // the low-pass across the clipper
-        float m_fLowPassHz = 20000.0f;                 // the one behind it
-        float m_fShelfDb = 0.0f, m_fShelfHz = 3100.0f; // what lies above
+        float m_fLowPassHz = 20000.0f;                 // the low-pass behind the clipper
+        float m_fShelfDb = 0.0f, m_fShelfHz = 3100.0f; // high shelf
         float m_fInputDb = 0.0f, m_fOutputDb = 0.0f;
     };
 
@@ -59,7 +59,7 @@ class CTS9Simple : public CBasicFX
 public:
     CTS9Simple(float fFs, long lChannels, long lMaxFrames);
 
-    long Coefficients(float fDrivedB, float fTonedB, float fFs); // as those of CTS9Distortion
+    long Coefficients(float fDrivedB, float fTonedB, float fFs); // see CTS9Distortion::Coefficients
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
     using CBasicFX::Core;

@@ -6,7 +6,7 @@
 namespace {
 struct TVariDistortionType
 {
-    float m_aBias[2], m_aDrive[2], m_aDrivePerUnit[2]; // of the stages; their drive at 0, and what more comes up to 1
+    float m_aBias[2], m_aDrive[2], m_aDrivePerUnit[2]; // by stage; the drive at 0, and what is added up to 1
 };
 } // namespace
 static constexpr TVariDistortionType kTypes[] = {
@@ -58,7 +58,7 @@ void CVariDistortion::SetTone(float fDB)
     m_DeEmphasis.Set(GainFromDb(-fDB), m_pProcData.m_fFs);
 }
 
-// Lowering undoes lifting
+// A shelf with the inverse gain undoes this one
 void CVariDistortion::TShelf::Set(float fGain, float fFs)
 {
     m_Lift.Set(fGain - 1.0f);
@@ -80,7 +80,7 @@ float CVariDistortion::TStage::Bend(float x) const
     return curve(x) - curve(0.0f);
 }
 
-// A swing of 0.05 either way keeps its size
+// Sets the level so that a swing of 0.05 either way keeps its size
 void CVariDistortion::CalcGain()
 {
     const auto play = [this](float x) { return m_aStages[1].Bend(m_aStages[1].m_fDrive * m_aStages[0].Bend(x)); };

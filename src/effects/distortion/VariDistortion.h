@@ -43,7 +43,7 @@ private:
         CGlide m_Gain;
         COnePole m_HighPass;
     };
-    struct TShelf // lifts or lowers what lies above 1 kHz
+    struct TShelf // lifts or lowers frequencies above 1 kHz
     {
         CGlide m_Lift, m_Weight;
         COnePole m_HighPass;

@@ -70,7 +70,8 @@ void CWaveShaper::SetModulation(long lIndex, float* pBuffer)
         m_apMod[lIndex] = pBuffer;
 }
 
-// The curve's output for silence is taken away, and what goes in at the reference level comes out as large
+// Finds the offset that takes away the curve's output for silence, and the compensation with which sound at the
+// reference level keeps its size
 template <class C> CWaveShaper::TState CWaveShaper::Target(const C&, float fGain, float fShape, float fDry, float fWet)
 {
     TState state{ C::MapGain(fGain), C::MapShape(fShape), m_State.m_fOffset, m_State.m_fComp, fDry, fWet };
@@ -96,7 +97,7 @@ void CWaveShaper::Render(C curve, const float* pIn, float* pOut, long lFrames, l
                          const TState& to) const
 {
     const auto Run = [&](auto shape) {
-        for (int i = 0; i < int(lFrames); ++i) // lanes turn an int into a float, but not a long
+        for (int i = 0; i < int(lFrames); ++i) // lanes can convert an int to float, but not a long
             pOut[i * lStride] = shape(pIn[i * lStride], float(i + 1));
     };
     if (from.m_fGain == to.m_fGain && from.m_fShape == to.m_fShape && from.m_fDry == to.m_fDry &&
@@ -105,8 +106,8 @@ void CWaveShaper::Render(C curve, const float* pIn, float* pOut, long lFrames, l
         const float fWet = to.m_fWet * to.m_fComp, fOffset = to.m_fOffset, fDry = to.m_fDry;
         return Run([=](float x, float) { return fDry * x + fWet * (curve(x) - fOffset); });
     }
-    // From one curve to the other, each with its own compensation: what lies between their gains and compensations
-    // would be far louder than both
+    // Cross-fades from one curve to the other, each with its own compensation: a curve with gain and compensation
+    // between theirs would be far louder than both
     const float fStep = 1.0f / float(lFrames), fWetFrom = from.m_fWet * from.m_fComp, fWetTo = to.m_fWet * to.m_fComp;
     C curveTo = curve;
     curve.Set(from.m_fGain, from.m_fShape);
@@ -118,7 +119,7 @@ void CWaveShaper::Render(C curve, const float* pIn, float* pOut, long lFrames, l
     });
 }
 
-// With twice the rate between two half-band filters of eleven taps, five of which are 0. The two halves of the doubled
+// Twice the rate lies between two half-band filters of eleven taps, five of which are 0. The two halves of the doubled
 // stream stay apart.
 template <class C>
 void CWaveShaper::RunLate(C curve, long lFrom, long lFrames, long lStride, const TState& from, const TState& to)
@@ -192,7 +193,7 @@ void CWaveShaper::Process(long lStride, long lOffset, ICGen** ppNodes)
         return;
     }
 
-    // In a group that lies node behind node every one has its own stretch of modulation
+    // In a group whose nodes lie one behind the other, each node has its own stretch of modulation
     const long lModOffset = lStride == 1 ? lOffset / lFrames * (lFrames / lBlock + 1) : lOffset;
     for (long lStart = 0, k = 0; lStart < lFrames; lStart += lBlock, ++k) {
         const long n = std::min(lBlock, lFrames - lStart), lMod = lModOffset + k * lStride;

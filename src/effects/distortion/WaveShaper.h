@@ -3,8 +3,8 @@
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
 
-// Sends one or two channels through a curve, with a gain before it, loudness held at a reference level, a mix with the
-// dry signal, and twice the sample rate on request
+// Sends one or two channels through a curve, with a gain before it, a compensation that keeps the loudness at a
+// reference level, a mix with the dry signal, and twice the sample rate on request
 class CWaveShaper : public CGen
 {
 public:
@@ -40,11 +40,11 @@ public:
     virtual void SetDryScale(float f) { m_Dry.Set(f); }
     virtual void SetWetScale(float f) { m_Wet.Set(f); }
 
-    // From the next block on
+    // Both take effect with the next block
     void SetOversampling(long lFactor) { m_bOversampling = lFactor > 1; } // 1 or 2
     void SetKeepsLatency(bool bKeeps) { m_bKeepsLatency = bKeeps; }       // as late without oversampling as with it
 
-    // One sample, for pictures; in and out from -1 to 1
+    // Shapes one sample, for graphs; in and out from -1 to 1
     static float Evaluate(eWSType eType, float x, float fGain, float fShape);
 
 private:
@@ -77,11 +77,11 @@ private:
     CGlide m_InputScale, m_Shape, m_Dry, m_Wet;
     eWSType m_eRunning = kOff;
     TState m_State;
-    TKey m_Measured; // what offset and compensation of m_State were found for
+    TKey m_Measured; // the settings for which m_State's offset and compensation were found
 
-    // What runs late holds the last samples of each channel, which come before those of the block at hand: the input,
-    // and both halves of the curve's output at twice the rate
-    long m_lRunningRate = 0; // 0: plays at once, 1: late, 2: late and at twice the rate
+    // With latency: the last samples of each channel before the current block. These are the input, and both halves of
+    // the curve's output at twice the rate.
+    long m_lRunningRate = 0; // 0: no latency, 1: latency, 2: latency and twice the rate
     float m_aaafPast[2][3][kLatency] = {};
     CAlignedBuffer<float> m_aRow[3];
 };

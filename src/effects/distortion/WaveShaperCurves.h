@@ -8,7 +8,8 @@
 // that can be set, the others at a fixed one.
 
 inline float ClipToOne(float f) { return std::min(std::max(f, -1.0f), 1.0f); }
-inline float WithSign(float f, float fSign) { return fSign < 0.0f ? -f : f; } // shoulders may have crossed 0
+// Not copysign, because shoulders may have crossed 0
+inline float WithSign(float f, float fSign) { return fSign < 0.0f ? -f : f; }
 
 // sin(u), nearly, and exactly 1 at its top
 inline float WaveShaperSine(float u)
@@ -21,7 +22,7 @@ inline float WaveShaperSine(float u)
 
 struct TWaveShaperCurve
 {
-    static constexpr bool kUsesReferenceLevel = true, kTurnsBack = false; // whether more can come out as less
+    static constexpr bool kUsesReferenceLevel = true, kTurnsBack = false; // kTurnsBack: more input can give less output
     static float MapGain(float g) { return g; }
     static float MapShape(float s) { return s; }
     void Set(float fGain, float fShape)
@@ -39,7 +40,7 @@ struct CWaveShaperCore : TWaveShaperCurve
     float operator()(float x) const
     {
         const float u = x * g + s, z = 2.0f * std::abs(u);
-        // Without its first term, which would leave little of quiet sounds
+        // exp(z) - 1, summed up without the 1, beside which rounding would leave little of quiet sounds
         const float e = z * (1.0f + z * (0.5f + z * (0.1666667f + z * (0.041666672f + z * 0.0083f))));
         return std::copysign(e / (e + 2.0f), u);
     }
@@ -128,7 +129,7 @@ using CWSCore5thSuperSoft = TSuperSoft<5>;
 using CWSCore9thSuperSoft = TSuperSoft<9>;
 using CWSCore13thSuperSoft = TSuperSoft<13>;
 
-// A straight middle with shoulders: of a parabola, or straight and flatter
+// A straight middle with shoulders: a parabola (ZestTube), or straight and flatter (ZestMech)
 struct CWSCoreZestTube : TWaveShaperCurve
 {
     static constexpr bool kTurnsBack = true;

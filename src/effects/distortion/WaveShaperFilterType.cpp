@@ -35,7 +35,7 @@ public:
     }
 
 private:
-    void Connect() // the curves that the shape drives are modulated there
+    void Connect() // for curves that the shape drives, the modulation goes to the shape
     {
         const bool bShape = m_lMode >= CWaveShaper::kZestTube && m_lMode <= CWaveShaper::kZestBit2;
         m_Shaper.SetModulation(0, bShape ? nullptr : m_pfMod[0]);

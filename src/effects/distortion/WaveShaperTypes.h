@@ -9,7 +9,7 @@ inline constexpr TParamEntry kWaveShaperTypes[] = {
     { "Overdrive" }, { "VariKnee" }, { "", -1 },
 };
 
-// The rate at which they run, as a factor
+// Twice the sample rate as a switch: the value is the factor
 inline constexpr TParamMore kOversamplingSwitch = { .flags = CCTRLController::kFlagSwitch,
                                                     .softMute = true,
                                                     .menu = { { "Off", 1 }, { "On", 2 } } };

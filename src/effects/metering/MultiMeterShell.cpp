@@ -35,6 +35,11 @@ static constexpr TParamEntry kStereoInputs[] = {
 };
 static constexpr TParamEntry kSurroundInputs[] = { { "Mono Sum", 2, "Mono" }, { "Channel max", 3, "Cha max" } };
 
+// Entries of menus
+enum ELevelMode : int { kPeaks, kRMS, kPeaksAndRMS, kTruePeaks, kTruePeaksAndRMS };
+enum ELFEPartners : int { kLFEWithCenter = 1, kLFEWithFront, kLFEWithAll };
+static constexpr int kBothPairs = 4; // of the goniometers; 1 to 3 are single pairs
+
 static constexpr TParamRow kParams[] = {
     // index            kind                name                     short                 unit    min  max positions preset format
     { kAnalyzerMode,    EParamKind::Menu,   "Analyzer Bar Mode",     "Bar Mode",           "",     0,   0,  0,  2, "%f",
@@ -45,7 +50,7 @@ static constexpr TParamRow kParams[] = {
     { kLevelHoldTime,   EParamKind::Menu,   "Level Hold Time",       "LM Hold Time",       "",     0,   0,  0,  2, "%f", { .sharedMenu = kHoldTimes } },
     { kTruePeak,        EParamKind::OnOff,  "True Peak Detection",   "TP Detection",       "",     0,   0,  0,  0, "%f", { .flags = C::kFlagsInternal | C::kFlagSwitch | C::kFlagUnrestricted | C::kFlagAccessible } },
     { kLevelMode,       EParamKind::Menu,   "Levelmeter Mode",       "LM Mode",            "",     0,   0,  0,  2, "%f",
-        { .menu = { { "Peak" }, { "RMS" }, { "Peak & RMS" }, { "True Peak", 3, "TP" }, { "True Peak & RMS", 4, "TP & RMS" } } } },
+        { .menu = { { "Peak" }, { "RMS" }, { "Peak & RMS" }, { "True Peak", kTruePeaks, "TP" }, { "True Peak & RMS", kTruePeaksAndRMS, "TP & RMS" } } } },
     { kLevelReturn,     EParamKind::Menu,   "Level Return Rate",     "LM RetRate",         "dB/s", 0,   0,  0,  11.8f, "%f", { .sharedMenu = kReturnRates } },
     { kBands,           EParamKind::Menu,   "Analyzer Bands",        "Bands",              "",     0,   0,  0,  1, "%f",
         { .flags = C::kFlagTakenOver, .menu = { { "31 Bands (Third-Octave)", 0, "31" }, { "63 Bands (Major Second)", 1, "63" } } } },
@@ -60,7 +65,7 @@ static constexpr TParamRow kFromStereoOn[] = {
     { kGonioDecay,      EParamKind::Poly,   "Gonio Decay",           "Gonio Decay",        "ms",   10,  1000, 99, 500, "#3.1f", { .exponent = 2 } },
     { kGonioAutoGain,   EParamKind::Linear, "Gonio AutoGain",        "Gonio AutoGain",     "%",    0,   100, 10, 50, "%f", { .special = "Off", .specialValue = 0 } },
     { kLFECorrelation,  EParamKind::Menu,   "LFE Correlation",       "LFE Corr",           "",     0,   0,  0,  1, "%f",
-        { .flags = C::kFlagTakenOver, .menu = { { "Center", 1, "C" }, { "LCR", 2, "LCR" }, { "Sum", 3, "Sum" } } } },
+        { .flags = C::kFlagTakenOver, .menu = { { "Center", kLFEWithCenter, "C" }, { "LCR", kLFEWithFront, "LCR" }, { "Sum", kLFEWithAll, "Sum" } } } },
     { kGonioHold,       EParamKind::OnOff,  "Gonio Peak Hold",       "Gonio Hold",         "",     0,   0,  0,  0, "%f", { .flags = C::kFlagSwitch } },
     { kGonioHoldTime,   EParamKind::Menu,   "Gonio Hold Time",       "Gonio Hold Time",    "",     0,   0,  0,  2, "%f", { .sharedMenu = kHoldTimes } },
     { kGonioStyle,      EParamKind::Menu,   "Gonio Mode",            "Gonio Mode",         "",     0,   0,  0,  0, "%f", { .flags = C::kFlagsInternal, .menu = { { "Lines" }, { "Points" } } } },
@@ -247,7 +252,7 @@ void CMultiMeterShell::AddLayoutParams()
         for (int i = 0; i < int(m_Pairs.m_lSymmetric); ++i)
             vEntries.emplace_back(m_Pairs.m_aPairs[i].m_acName, float(i + 1));
         if (m_Pairs.m_lSymmetric == 2)
-            vEntries.emplace_back("Both", 4.0f);
+            vEntries.emplace_back("Both", float(kBothPairs));
         AddController(kGonioPair, 1.0f, new CCTRLMenu("Goniometer Mode", "Gonio Mode", "", this, 0, vEntries));
     }
     for (long c = 0; c < n; ++c) {
@@ -328,7 +333,12 @@ void CMultiMeterShell::ControlChange(long lIndex)
     case kTruePeak: { // the level mode has the same choice
         const bool bOn = CtrlValue(kTruePeak) != 0.0f;
         const int iMode = int(CtrlValue(kLevelMode));
-        const int iWanted = bOn ? (iMode == 0 ? 3 : iMode == 2 ? 4 : iMode) : (iMode == 3 ? 0 : iMode == 4 ? 2 : iMode);
+        const int iWanted = bOn ? (iMode == kPeaks         ? kTruePeaks
+                                   : iMode == kPeaksAndRMS ? kTruePeaksAndRMS
+                                                           : iMode)
+                                : (iMode == kTruePeaks         ? kPeaks
+                                   : iMode == kTruePeaksAndRMS ? kPeaksAndRMS
+                                                               : iMode);
         if (C* p = GetController(kLevelMode); p && iWanted != iMode)
             p->SetValue(float(iWanted));
         break;
@@ -402,7 +412,7 @@ void CMultiMeterShell::EngineChange(long lIndex, float f)
     }
 }
 
-void CMultiMeterShell::SelectGonioPairs(int iMode) // 4: both
+void CMultiMeterShell::SelectGonioPairs(int iMode)
 {
     const auto select = [&](int iGonio, long lPair) {
         if (m_apGonios[iGonio])
@@ -411,17 +421,17 @@ void CMultiMeterShell::SelectGonioPairs(int iMode) // 4: both
     for (auto& p : m_apGonios)
         if (p && int(CtrlValue(kDisplay)) == kShowGoniometer)
             p->Reset();
-    select(0, iMode == 4 ? 0 : std::clamp(iMode - 1, 0, 2));
-    if (iMode == 4)
+    select(0, iMode == kBothPairs ? 0 : std::clamp(iMode - 1, 0, 2));
+    if (iMode == kBothPairs)
         select(1, 1);
 }
 
-void CMultiMeterShell::SelectLFEPartners(int iMode) // 1 the centre, 2 the front, 3 all
+void CMultiMeterShell::SelectLFEPartners(int iMode)
 {
     for (long c = 0; m_pCorrelation && IsSurround() && c < NumInputChannels(); ++c) {
         const float fAngle = GetHost()->GetChannelAngle(GetInputBusFormat(0), c), fSide = std::abs(fAngle);
-        const bool bFront = fAngle == 0.0f || (iMode == 2 && fSide > 25.0f && fSide < 50.0f);
-        m_pCorrelation->SetChannelActive(c, iMode == 3 ? c != m_Pairs.m_lLFE : bFront);
+        const bool bFront = fAngle == 0.0f || (iMode == kLFEWithFront && fSide > 25.0f && fSide < 50.0f);
+        m_pCorrelation->SetChannelActive(c, iMode == kLFEWithAll ? c != m_Pairs.m_lLFE : bFront);
     }
 }
 
@@ -447,7 +457,7 @@ void CMultiMeterShell::OnExecute(TProcessInfo* pInfo)
         m_pAnalyzer->Process(&info);
     if (bSeen && iDisplay == kShowGoniometer && m_apGonios[0]) {
         m_apGonios[0]->Process(&info);
-        if (m_apGonios[1] && CtrlValue(kGonioPair) == 4.0f)
+        if (m_apGonios[1] && CtrlValue(kGonioPair) == float(kBothPairs))
             m_apGonios[1]->Process(&info);
     }
     if (m_pCorrelation && (bCorrelationHolds || (bSeen && (!IsSurround() || iDisplay == kShowBalance))))

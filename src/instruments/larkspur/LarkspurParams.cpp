@@ -10,12 +10,14 @@ using S = CCTRLMIDICtrlSelect;
 // clang-format off
 // From 38 on: headings and lines
 static constexpr TParamEntry kFilters[] = {
-    { "Low Pass Filters", 38 }, { "LP 6dB Lush", 8 }, { "LP 12dB Creamy", 3 }, { "LP 12dB Sharp", 27 },
-    { "LP 12dB Gritty", 9 }, { "LP 18dB Lush", 2 }, { "LP 24dB Lush", 1 }, { "LP 24dB Lush (Fat)", 0 },
-    { "LP 24dB Edgy", 24 }, { "-", 39 }, { "Band Pass Filters", 40 }, { "BP 6dB Creamy", 5 },
-    { "BP 6dB Sharp", 28 }, { "BP 6dB Gritty", 10 }, { "BP 12dB Edgy", 25 }, { "-", 39 },
-    { "High Pass Filters", 40 }, { "HP 6dB Sharp", 29 }, { "HP 12dB Creamy", 4 }, { "HP 12dB Gritty", 11 },
-    { "HP 24dB Edgy", 26 }, { "-", 43 }, { "Other Filters", 44 }, { "BR 6dB Creamy", 6 }, { "Peak Creamy", 7 },
+    { "Low Pass Filters", 38 }, { "LP 6dB Lush", kLP6Lush }, { "LP 12dB Creamy", kLP12Creamy },
+    { "LP 12dB Sharp", kLP12Sharp }, { "LP 12dB Gritty", kLP12Gritty }, { "LP 18dB Lush", kLP18Lush },
+    { "LP 24dB Lush", kLP24Lush }, { "LP 24dB Lush (Fat)", kLP24LushFat }, { "LP 24dB Edgy", kLP24Edgy }, { "-", 39 },
+    { "Band Pass Filters", 40 }, { "BP 6dB Creamy", kBP6Creamy }, { "BP 6dB Sharp", kBP6Sharp },
+    { "BP 6dB Gritty", kBP6Gritty }, { "BP 12dB Edgy", kBP12Edgy }, { "-", 39 }, { "High Pass Filters", 40 },
+    { "HP 6dB Sharp", kHP6Sharp }, { "HP 12dB Creamy", kHP12Creamy }, { "HP 12dB Gritty", kHP12Gritty },
+    { "HP 24dB Edgy", kHP24Edgy }, { "-", 43 }, { "Other Filters", 44 }, { "BR 6dB Creamy", kBR6Creamy },
+    { "Peak Creamy", kPeakCreamy },
 };
 
 static constexpr TParamRow kParams[] = {

@@ -20,6 +20,12 @@ enum ELarkspurParam : int {
     kActiveTab = 901, kSettings, kSyncTimbre, kWavetableTitle = 2000, kWavetables, kTableAction, kAnalysis,
     kReversed = 2007, kNumParams = 2009
 };
+// Entries of the menu of filters; from kFirstNoFilter on they are headings and lines
+enum ELarkspurFilter : int {
+    kLP24LushFat, kLP24Lush, kLP18Lush, kLP12Creamy, kHP12Creamy, kBP6Creamy, kBR6Creamy, kPeakCreamy, kLP6Lush,
+    kLP12Gritty, kBP6Gritty, kHP12Gritty, kLP24Edgy = 24, kBP12Edgy, kHP24Edgy, kLP12Sharp, kBP6Sharp, kHP6Sharp,
+    kFirstNoFilter = 38, kFilterLine
+};
 } // namespace Larkspur
 
 std::span<TParamRow const> LarkspurParams();

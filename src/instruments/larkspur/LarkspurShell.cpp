@@ -19,7 +19,6 @@ using S = TLarkspurSettings;
 
 static constexpr int kHiddenFromHost = C::kFlagHidden | C::kFlagTakenOver;
 static constexpr float kEffectTail = 0.5f; // seconds: the flanger's feedback
-static constexpr int kFilterHeadings = 38; // values of the filter menu from there on are no filters
 
 CLarkspurShell::CLarkspurShell() : CPlugInShell("Larkspur", "Larkspr", "Larkspur", 0)
 {
@@ -208,7 +207,8 @@ void CLarkspurShell::ShowAutobend()
 // Controller 74 opens and closes the low-passes, unless it has a task of its own
 void CLarkspurShell::KeepFilterFromBrightness()
 {
-    static constexpr int kOthers[] = { 4, 5, 6, 7, 10, 11, 25, 26, 28, 29, 39 };
+    static constexpr int kOthers[] = { kHP12Creamy, kBP6Creamy, kBR6Creamy, kPeakCreamy, kBP6Gritty, kHP12Gritty,
+                                       kBP12Edgy,   kHP24Edgy,  kBP6Sharp,  kHP6Sharp,   kFilterLine };
     const int iFilter = int(CtrlValue(kFilterType));
     m_bBrightness = CtrlValue(kControlX) != 74.0f &&
                     std::find(std::begin(kOthers), std::end(kOthers), iFilter) == std::end(kOthers);
@@ -339,9 +339,10 @@ TLarkspurSettings CLarkspurShell::Sound()
     static constexpr int kGlides[] = { S::kGlideOsc1, S::kGlideOsc2, S::kGlideOsc1 | S::kGlideOsc2,
                                        S::kGlideOsc1 | S::kGlideOsc2 | S::kGlideOpposed,
                                        S::kGlideOsc1 | S::kGlideOsc2 | S::kGlideFilter };
+    // The voices' number of each ELarkspurFilter
     static constexpr int8_t kFilters[] = { 0,  1,  2,  3,  5,  6,  7,  8,  4,  9,  10, 11, -1, -1, -1,
                                            -1, -1, -1, -1, -1, -1, -1, -1, -1, 12, 13, 14, 15, 16, 17 };
-    if (const int i = int(Value(kFilterType)); i < kFilterHeadings && kFilters[std::clamp(i, 0, 29)] >= 0)
+    if (const int i = int(Value(kFilterType)); i < kFirstNoFilter && kFilters[std::clamp(i, 0, 29)] >= 0)
         m_iFilter = kFilters[i]; // a line in the menu leaves it as it was
 
     const int iType = std::clamp(int(Value(kOscType)), 0, 3);

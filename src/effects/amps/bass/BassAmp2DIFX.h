@@ -3,7 +3,7 @@
 #include "effects/amps/DIBox.h"
 #include "framework/BasicFX.h"
 
-// The direct way past a bass amplifier
+// The direct box beside a bass amplifier
 class CBassAmp2DIFX final : public CBasicFX
 {
 public:
@@ -30,5 +30,5 @@ private:
     TChainStage m_aApplied[kDIBoxStages];
     float m_afParams[kNumParams] = { 0, 0, 0, 0, 0, 6 }; // about as loud as the amplifiers
     bool m_bChanged = true;
-    CGlide m_Share; // of the box; the rest is bypassed
+    CGlide m_Share; // 1: the box, 0: bypass
 };

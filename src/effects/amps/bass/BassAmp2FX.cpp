@@ -19,7 +19,7 @@ void CBassAmp2FX::Coefficients(long lParam, float fValue)
     m_bChanged = true;
 }
 
-// Which position of the tone section's switch the three of the amplifier stand for
+// Translates the amplifier's mid range, which has three positions, into that of the tone section's switch
 float CBassAmp2FX::MidSwitch() const
 {
     const float f = m_afParams[kMidRange];

@@ -7,10 +7,10 @@ class CBassAmp2FX final : public CBasicFX
 {
 public:
     enum EParam : long {
-        kModel,                                         // another sound at once, as kToneOn: while nothing is heard
+        kModel,                                         // switches at once, like kToneOn: set both only while muted
         kBright,                                        // off or on
         kGain, kToneOn, kBass,                          // knobs: 0 to 10
-        kLow,                                           // -1 more, 0, 1 less
+        kLow,                                           // -1: more bass, 0: normal, 1: low cut
         kMids,
         kMidRange,                                      // 0 to 2
         kTreble,
@@ -33,7 +33,7 @@ private:
 
     CProcData m_ProcData;
     CAmpPreamp m_Preamp;
-    CBiquadChain m_Output; // keeps what distortion leaves at 0 Hz from the power amp
+    CBiquadChain m_Output; // high pass: keeps the distortion's DC from the power amp
     float m_afParams[kNumParams] = { 1, 0, 5, 1, 5, 0, 5, 1, 5, 0, 0, 5 };
     bool m_bChanged = true, m_bReset = true;
 };

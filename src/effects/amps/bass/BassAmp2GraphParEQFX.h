@@ -2,7 +2,7 @@
 #include "effects/amps/ChainStage.h"
 #include "framework/BasicFX.h"
 
-// A graphic equaliser of seven bands, or two bands that move
+// A graphic equaliser of seven bands, or two parametric bands
 class CBassAmp2GraphParEQFX final : public CBasicFX
 {
 public:

@@ -13,6 +13,11 @@ enum EBassAmp2Param : int {
     kSelectors = 46, kModel, kAmp, kSpeaker, kMicrophone, kPositionX, kPositionZ = 53,
     kGainReduction = 59, kOutputLabel = 63, kMix, kOutput, kPage, kCompensation, kNumParams
 };
+// Entries of menus. An amplifier's second channel has the next number.
+enum EAmp : int { kModernAmp = 1, kClassicAmp = 3, kFlipTopAmp = 5 };
+enum ESpeaker : int {
+    kModern15, kModern10, kModern6, kModernDistant, kClassic8x10, kFlipTop1x15, kPowerAmpOut, kPreAmpOut
+};
 } // namespace BassAmp2
 
 std::span<TParamRow const> BassAmp2Params();

@@ -59,7 +59,7 @@ void CBassAmp2Rig::ResetAmp()
     m_Preamp.Jump();
 }
 
-// Filters that start in the middle of a tone click
+// Fades in, because filters that start in the middle of a tone click
 void CBassAmp2Rig::BeginAmp()
 {
     ResetAmp();
@@ -117,7 +117,7 @@ long CBassAmp2Rig::OnProcess(TProcessInfo* pInfo)
         TProcessInfo direct(m_lPosition, lFrames, pInfo->m_ppInputs, apDirect);
         m_Direct.Process(&direct);
     }
-    // The line goes on with the input's level while nobody hears it, so that it never holds old sound
+    // While the direct sound isn't heard, its delay lines take the input instead, so that they never hold old sound
     for (long c = 0; c < m_lNumOutputs; ++c) {
         m_vDelays[c].Write(bDirect ? apDirect[c] : pInfo->m_ppInputs[c], lFrames);
         m_vDelays[c].ReadWritten(apDirect[c], lFrames);

@@ -10,7 +10,7 @@
 #include "effects/dynamics/Compressor.h"
 
 // A bass player's rig: an amplifier with equaliser, compressor, power stage, cabinet and microphone, and a direct box
-// beside it. What is not heard rests. The owner sets the devices themselves.
+// beside it. What the mix leaves out isn't processed. The owner sets the devices directly.
 class CBassAmp2Rig final : public CBasicFX
 {
 public:
@@ -25,8 +25,8 @@ public:
     void SetEQBehindCompressor(bool b) { m_bEQBehind = b; }
     void SetDirectDelay(long lFrames);
 
-    long AmpLatency(bool bPedal, bool bPower); // of the amplifier's way
-    void BeginAmp();                           // after a change that nobody hears
+    long AmpLatency(bool bPedal, bool bPower); // frames, through the amplifier's devices
+    void BeginAmp();                           // resets and fades in the amplifier, after a change while muted
     void Reset() override;
     void TickleMemory() override;
     long OnProcess(TProcessInfo* pInfo) override;
@@ -44,7 +44,7 @@ private:
 
     CProconRat m_Pedal;
     CSwitchedFX m_SwitchedPedal, m_SwitchedEQ, m_SwitchedCompressor, m_SwitchedPower;
-    std::vector<CFadingDelay> m_vDelays; // of the direct way
+    std::vector<CFadingDelay> m_vDelays; // for the direct sound
     CGlide m_In, m_Preamp, m_Mix;
     CAlignedBuffer<float> m_aDirect[2];
     bool m_bEQBehind = false, m_bAmpRests = false, m_bDirectRests = false;

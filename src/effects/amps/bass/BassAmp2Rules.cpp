@@ -15,7 +15,7 @@ static constexpr struct TBassRig
     float m_fX, m_fZ;
     bool m_bEQ;
 } kRigs[] = { { 1, 1, 0, 3, 0.4f, 0.4f, true }, { 2, 3, 4, 4, 0.25f, 1.0f, false }, { 3, 5, 5, 1, 0.0f, 1.0f, false } };
-static constexpr long kDirectBox = 4, kPowerAmpOut = 6;
+static constexpr long kDirectBox = 4;
 
 CDEPMacroModelBass::CDEPMacroModelBass(CPlugInShell* pShell, bool bFull) : CDEPDependency(Need(pShell)), m_bFull(bFull)
 {
@@ -27,14 +27,14 @@ CDEPMacroModelBass::CDEPMacroModelBass(CPlugInShell* pShell, bool bFull) : CDEPD
     Watch(Need(kPage), C::kUpdateRules, C::kFlagLed);
 }
 
-// Neither the microphone's place nor the equaliser counts
+// The rig that the parameters make up, or 0. Neither the microphone's place nor the equaliser counts.
 long CDEPMacroModelBass::FindRig() const
 {
     const auto Value = [this](int i) { return std::lround(m_pShell->CtrlValue(i)); };
     if (Value(kPage) != 0)
         return Value(kMix) == 100 ? kDirectBox : 0;
     const auto p = std::ranges::find_if(kRigs, [&](const TBassRig& rig) {
-        return rig.m_lAmp == Value(kAmp) && (m_bFull ? rig.m_lSpeaker : kPowerAmpOut) == Value(kSpeaker) &&
+        return rig.m_lAmp == Value(kAmp) && (m_bFull ? rig.m_lSpeaker : long(kPowerAmpOut)) == Value(kSpeaker) &&
                rig.m_lMicrophone == Value(kMicrophone) && Value(kMix) == 0;
     });
     return p == std::end(kRigs) ? 0 : p->m_lID;
@@ -59,13 +59,13 @@ void CDEPMacroModelBass::UpdateRequest(long lIndex, long, long lMode, EventSourc
     if (p != std::end(kRigs)) {
         Set(kAmp, float(p->m_lAmp));
         Set(kEQ, p->m_bEQ && m_bFull);
-        Set(kSpeaker, float(m_bFull ? p->m_lSpeaker : kPowerAmpOut));
+        Set(kSpeaker, float(m_bFull ? p->m_lSpeaker : long(kPowerAmpOut)));
         Set(kMicrophone, float(p->m_lMicrophone));
         Set(kPositionX, p->m_fX);
         Set(kPositionZ, p->m_fZ);
     } else if (lModel != kDirectBox)
         return;
-    static_cast<CCTRLMenu*>(pModel)->EnableValue(0.0f, false, true, true); // only knobs make a rig of one's own
+    static_cast<CCTRLMenu*>(pModel)->EnableValue(0.0f, false, true, true); // only knobs lead to a customized rig
     Set(kMix, lModel == kDirectBox ? 100.0f : 0.0f);
     Set(kPage, lModel == kDirectBox);
 }

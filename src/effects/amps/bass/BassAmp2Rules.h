@@ -1,8 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
-// "Model" chooses a whole rig; changes by hand show the rig that they make, or that there is none. Mobile hosts have no
-// cabinets, and let only the rigs be chosen.
+// "Model" chooses a whole rig. When somebody changes a part by hand, "Model" shows the rig that the parts belong to, or
+// entry 0 if there is none. Mobile hosts have no cabinets, and let only whole rigs be chosen.
 class CDEPMacroModelBass final : public CDEPDependency
 {
 public:

@@ -16,7 +16,7 @@ using namespace BassAmp2;
 using C = CCTRLController;
 static constexpr uint32_t kMobileTag = SettingTag("ZIDe"), kCompressorTag = SettingTag("UCMP");
 static constexpr long kMeterProperty = 1000;
-static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29 };         // the first entries of the speaker menu
+static constexpr long kCabinets[] = { 26, 27, 28, 31, 30, 29 };         // for the speaker menu's first six entries
 static constexpr float kNone = std::numeric_limits<float>::quiet_NaN(); // no value waits
 
 template <long N> CBassAmp2Shell::TDeviceValues<N>::TDeviceValues()
@@ -44,16 +44,16 @@ CBassAmp2Shell::CBassAmp2Shell() : CPlugInShell("Bass Amp Jigsaw", "Bass Amp", n
 }
 long CBassAmp2Shell::GetNumControllers() const { return kNumParams; }
 std::vector<int> CBassAmp2Shell::GetMostImportantParameterIDs() { return { kModel, kGain, kOutput }; }
-void CBassAmp2Shell::GetSyncCtrlIDs(std::vector<int>& vIDs) // first what brings others along
+void CBassAmp2Shell::GetSyncCtrlIDs(std::vector<int>& vIDs) // first those that change others
 {
     vIDs = { kModel, kAmp, kChannel, kCompAttack };
 }
 
-static bool HasPedal(long lAmp) { return lAmp == 3 || lAmp == 4; }
+static bool HasPedal(long lAmp) { return lAmp == kClassicAmp || lAmp == kClassicAmp + 1; }
 long CBassAmp2Shell::AmpNumber() const { return std::lround(CtrlValue(kAmp) + CtrlValue(kChannel)); }
 long CBassAmp2Shell::AmpLatency() const
 {
-    return m_pRig->AmpLatency(HasPedal(AmpNumber()), CtrlValue(kSpeaker) != 7.0f);
+    return m_pRig->AmpLatency(HasPedal(AmpNumber()), CtrlValue(kSpeaker) != float(kPreAmpOut));
 }
 long CBassAmp2Shell::GetProcessDelay() { return m_pRig && CtrlValue(kCompensation) != 0.0f ? AmpLatency() : 0; }
 
@@ -93,7 +93,7 @@ long CBassAmp2Shell::OnSetup()
     NewDependency(std::make_unique<CDEPMacroModelBass>(this, m_bFull));
 
     ResetAllControllersToDefaultValue();
-    pModel->SetValue(1.0f, C::kModeReset); // brings its amplifier and cabinet
+    pModel->SetValue(1.0f, C::kModeReset); // sets its amplifier and cabinet, too
     if (!m_bFull) {
         static constexpr long kFree[] = { kGain,       kBass, kMids,   kTreble, kCompAmount,
                                           kCompAttack, kComp, kMaster, kOutput, kModel };
@@ -110,7 +110,7 @@ long CBassAmp2Shell::OnSetup()
     return 0;
 }
 
-// Every channel of every amplifier wants its own levels around it
+// Each channel of each amplifier needs its own levels before and behind its devices
 void CBassAmp2Shell::PresetTrims()
 {
     static constexpr struct
@@ -136,7 +136,7 @@ void CBassAmp2Shell::ShowEQType()
 void CBassAmp2Shell::ControlChange(long lIndex)
 {
     const long lAttack = CtrlValue(kCompAttack) != 0.0f;
-    if (CtrlValue(kComp) == 0.0f) // UserIdle no longer tells its meter
+    if (CtrlValue(kComp) == 0.0f) // the meter needs a last update, because UserIdle stops sending them
         BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
     switch (lIndex) {
     case kAmp:
@@ -145,7 +145,7 @@ void CBassAmp2Shell::ControlChange(long lIndex)
     case kCompensation: SetProcessDelayChanged(); break;
     case kCompAmount: m_aaCompressor[lAttack][kAmount] = CtrlValue(kCompAmount); break;
     case kCompGain: m_aaCompressor[lAttack][kMakeUp] = CtrlValue(kCompGain); break;
-    case kCompAttack: { // both attacks keep their own knobs
+    case kCompAttack: { // each attack has its own values for the knobs
         const float fAmount = m_aaCompressor[lAttack][kAmount], fMakeUp = m_aaCompressor[lAttack][kMakeUp];
         SetParam(kCompAmount, fAmount);
         SetParam(kCompGain, fMakeUp);
@@ -194,7 +194,7 @@ void CBassAmp2Shell::SetGraphParEQActive(float fValue)
         SetParam(kEQ, fValue != 0.0f ? 1.0f : 0.0f);
 }
 
-// What is heard after a fade only, or goes straight to one device
+// Parameters that need a mute, or belong to one device only. ControllerChange sets the rest.
 void CBassAmp2Shell::EngineChange(long lIndex, float fValue)
 {
     using A = CBassAmp2FX;
@@ -240,13 +240,17 @@ void CBassAmp2Shell::ControllerChange(CCTRLController*)
     m_DIValues.Take(m_pRig->m_Direct);
     m_pRig->SetTrims(TrimGain(kPreGain), TrimGain(kPreampTrim));
     m_pRig->SetPedal(m_lAmp);
-    m_pRig->SetSwitches(CtrlValue(kEQ) != 0.0f, CtrlValue(kComp) != 0.0f, lSpeaker != 7);
+    m_pRig->SetSwitches(CtrlValue(kEQ) != 0.0f, CtrlValue(kComp) != 0.0f, lSpeaker != kPreAmpOut);
     m_pRig->SetMix(0.01f * CtrlValue(kMix));
     m_pRig->SetDirectDelay(GetProcessDelay());
 
     m_pRig->m_Power.SetTrims(TrimGain(kPowerTrim), TrimGain(kOutTrim));
     m_pRig->m_Power.SetMaster(lFamily, CtrlValue(kMaster));
-    m_pRig->m_Power.SetCabinet(lFamily, lSpeaker < 4 ? 0 : lSpeaker < 6 ? lSpeaker - 3 : -1, CtrlValue(kToCabinet));
+    m_pRig->m_Power.SetCabinet(lFamily,
+                               lSpeaker < kClassic8x10   ? 0
+                               : lSpeaker < kPowerAmpOut ? lSpeaker - kModernDistant
+                                                         : -1,
+                               CtrlValue(kToCabinet));
 
     m_pRig->m_Compressor.Coefficients(-1, P::kThresholdDb, bHard ? -24.0f : -16.0f);
     m_pRig->m_Compressor.Coefficients(-1, P::kRatio, 1.0f + 0.9f * CtrlValue(kCompAmount));
@@ -262,7 +266,7 @@ void CBassAmp2Shell::ControllerChange(CCTRLController*)
     }
     m_pRig->m_EQ.Set(eq);
 
-    if (m_bNewAmp) // nothing is heard now, so that all levels may jump
+    if (m_bNewAmp) // the output is muted now, so all levels may jump
         m_pRig->BeginAmp();
     m_bNewAmp = false;
 }
@@ -283,7 +287,7 @@ bool CBassAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         return false;
     if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
-    GetController(kPage)->SetValue(CtrlValue(kPage), C::kModeLoad); // names the model
+    GetController(kPage)->SetValue(CtrlValue(kPage), C::kModeLoad); // updates "Model"
     if (GetController(kCompAmount)->ValueLoadingBlockedByRestriction())
         return true;
     const std::span<char const> chunk = FindSettingChunk(pBlob, lSize, kCompressorTag);
@@ -304,7 +308,7 @@ void CBassAmp2Shell::UserIdle()
         BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
 }
 
-// The editor's meter: 1 without compression, 2 at 10 dB
+// The editor's meter: 0 while the compressor is off, 1 without compression, 2 at 10 dB
 void const* CBassAmp2Shell::OnGetProperty(void const* pID)
 {
     if (VXPropertyIDCpp(pID).GetMainID() != kMeterProperty)

@@ -40,19 +40,19 @@ public:
     void* MakeViewDataSource(VXDSPViewDataSourceType eType) override;
     void BypassFromEditor(bool bBypass) { m_bEditorBypass = bBypass; }
 
-    // For callers from outside. Each device counts its own parameters, as its EParam has them.
+    // For callers outside the library. "Para" and lParam count a device's own parameters, as its EParam does.
     long MapCabinetFader2Speaker(float fValue); // the cabinet's number
     long MapFader2AmpPara(long lFader);         // -1: none
     long MapAmpPara2Fader(long lParam);
     void SetGraphParEQActive(float fValue);
-    void SetAmpParameter(long lParam, float fValue); // past the knob, which stays, and counts again when it is turned
+    void SetAmpParameter(long lParam, float fValue); // the knob stays as it is, and counts again once it is turned
     void SetCabinetParameter(long lParam, float fValue);
     void SetDIParameter(long lParam, float fValue);
 
 private:
     enum ECompressor { kAmount, kMakeUp, kNumCompressor };
 
-    // Values for one device from outside, until the audio thread takes them
+    // Values that callers outside the library set for one device, until the audio thread takes them
     template <long N> class TDeviceValues
     {
     public:
@@ -72,13 +72,13 @@ private:
 
     const bool m_bFull = !m_bSimplifyPlugInsForSXMobix;
     TShared<bool> m_bEditorBypass{ false };
-    TShared<float> m_aaCompressor[2][kNumCompressor] = { { { 0.0f }, { 5.0f } }, { { 0.0f }, { 5.0f } } }; // by attack
+    TShared<float> m_aaCompressor[2][kNumCompressor] = { { { 0.0f }, { 5.0f } }, { { 0.0f }, { 5.0f } } }; // soft, hard
     TDeviceValues<CBassAmp2FX::kNumParams> m_AmpValues;
     TDeviceValues<CSpeakerAndMicFX::kNumParams> m_CabinetValues;
     TDeviceValues<CBassAmp2DIFX::kNumParams> m_DIValues;
     std::unique_ptr<CBassAmp2Rig> m_pRig;
     CSyncValues m_Meters{ this };
-    // The engine's
+    // Used by the audio thread only
     long m_lAmp = 1;
     float m_fTone = 0.0f;
     bool m_bNewAmp = false;

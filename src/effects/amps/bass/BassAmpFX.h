@@ -7,7 +7,7 @@
 #include "effects/dynamics/ClipCompressor.h"
 
 // The older bass amplifier: a preamp, a compressor, a tone section, a master level and a cabinet. The owner sets the
-// devices themselves; what it switches or exchanges must not be heard.
+// devices directly, and mutes the output while it switches or exchanges one.
 class CBassAmpFX final : public CBasicFX
 {
 public:
@@ -17,7 +17,7 @@ public:
 
     void SetMaster(float fKnob); // 0 to 10
     long GetProcessDelay() override { return m_Preamp.GetLatency(); }
-    void Begin(); // after a change that nobody hears
+    void Begin(); // resets all and fades the input in, after a change while muted
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 

@@ -19,7 +19,7 @@ enum EBassAmpParam : int {
 };
 } // namespace
 
-// What each model sets the others to
+// The values that each model sets the other parameters to
 static constexpr signed char kKeep = -1;
 static constexpr struct
 {
@@ -115,7 +115,7 @@ public:
     void EngineChange(long lIndex, float fValue) override;
     void ControllerChange(CCTRLController*) override
     {
-        if (m_bNewDevice) // nothing is heard now
+        if (m_bNewDevice) // the output is muted now
             m_pFX->Begin();
         m_bNewDevice = false;
     }
@@ -140,7 +140,7 @@ private:
 
     std::unique_ptr<CBassAmpFX> m_pFX;
     TShared<float> m_fLastMicrophone{ 1.0f };
-    bool m_bNewDevice = false; // the engine's
+    bool m_bNewDevice = false; // used by the audio thread only
 };
 } // namespace
 

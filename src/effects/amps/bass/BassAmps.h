@@ -10,7 +10,7 @@ struct TBassAmp
     CModelEQ::EModel m_eToneStack;
     TAmpVoicing m_Voicing;
     TAmpFollower m_aFollowers[3];
-    ESwitch m_aSwitches[TAmpVoicing::kBands]; // which switch turns a band on; the others are as the voicing has them
+    ESwitch m_aSwitches[TAmpVoicing::kBands]; // the switch that turns a band on; kNone: as in the voicing
 };
 
 // Three amplifiers with two channels each, counted from 1: settings store the first channel's number. Null: there is

@@ -40,7 +40,7 @@ void CBassPowerStage::SetMaster(long lAmp, float fKnob)
 
 void CBassPowerStage::SetCabinet(long lAmp, long lCabinet, float fAmount)
 {
-    const long lCurve = lCabinet < 0 ? m_lCurve : 3 * lAmp + lCabinet; // without a cabinet the last one stays
+    const long lCurve = lCabinet < 0 ? m_lCurve : 3 * lAmp + lCabinet; // without a cabinet the last curve stays
     if (lCabinet < 0)
         fAmount = 0.0f;
     if (lCurve != m_lCurve && lCurve >= 0) {

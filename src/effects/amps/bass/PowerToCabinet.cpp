@@ -31,7 +31,7 @@ struct TCurves
 };
 } // namespace
 
-// Softly from one value to the next, without an overshoot
+// Interpolates smoothly from one value to the next, without an overshoot
 static float Between(const float (&anchors)[4], float fDecade)
 {
     const int i = std::min(int(fDecade), 2);

@@ -1,8 +1,8 @@
 #pragma once
 #include <span>
 
-// How the power amplifier and the cabinet at its end change each other: magnitudes over frequency, for three amplifiers
-// and three kinds of cabinet
+// How a power amplifier and its cabinet influence each other: magnitudes over frequency, for three amplifiers and three
+// kinds of cabinet
 struct TPowerToCabinet
 {
     std::span<const float> m_Freqs, m_Magnitudes; // Hz, linear

@@ -25,7 +25,7 @@ static size_t SpaceLength(std::string_view sText, bool& bEndsLine)
     return bOther ? 3 : 0;
 }
 
-// The number at the start of a field; what follows it is ignored
+// Reads the number at the start of a field; characters behind it are ignored
 static bool ReadNumber(std::string_view sField, double& dNumber)
 {
     if (sField.starts_with('+'))
@@ -35,7 +35,7 @@ static bool ReadNumber(std::string_view sField, double& dNumber)
         return false; // "inf", "nan"
     const auto result = std::from_chars(sField.data(), sField.data() + sField.size(), dNumber);
     if (result.ec == std::errc::result_out_of_range)
-        dNumber = HUGE_VAL; // refused by the factory
+        dNumber = HUGE_VAL; // RTSElement::Create refuses it
     return result.ec != std::errc::invalid_argument;
 }
 
@@ -94,7 +94,7 @@ template <class T> static RTSElement* New(__KolxString const* pName, const std::
 static constexpr struct
 {
     char m_cLetter;
-    size_t m_uNumbers; // at least; potentiometers have exactly as many
+    size_t m_uNumbers; // the least; potentiometers need exactly as many
     RTSElement* (*m_pNew)(__KolxString const*, const std::vector<double>&);
 } kKinds[] = {
     // letter, numbers                  nodes, then

@@ -12,5 +12,5 @@
 // Values are in ohms, farads, henries, volts and amperes, node 0 is ground, and nodes are numbered without a gap. The
 // first letter tells the kind of element (Netlist.cpp has them all). Lines with fewer than three numbers are dropped.
 
-// The rows, each an array of name and numbers, for RTSElement::Create. The caller owns the array.
+// Answers the rows, each an array of name and numbers, for RTSElement::Create. The caller owns the array.
 __KolxArray* RTSCreateValuesFromText(char const* pText);

@@ -19,7 +19,7 @@ bool RTSAdmittanceMatrix::TakeCancel()
     return m_u32CancelsTaken.Exchange(u32Requests) != u32Requests;
 }
 
-// Into a matrix of zeros
+// Expects a matrix of zeros
 void RTSAdmittanceMatrix::StampAt(double dHz)
 {
     std::fill(m_vRightAC.begin(), m_vRightAC.end(), 0.0);
@@ -27,7 +27,7 @@ void RTSAdmittanceMatrix::StampAt(double dHz)
         p->Stamp(m_vMatrixAC.data(), m_vRightAC.data(), m_uOrderAC, dHz);
 }
 
-// The thorough way, for frequencies where the quick one is not exact
+// The slow way, for frequencies at which CSweepSolver's result is not exact
 void RTSAdmittanceMatrix::SolveDense(TComplex* pSolution)
 {
     const int64_t n = int64_t(m_uOrderAC), lOne = 1;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <map>
 
-// Every node is reached by two terminals or more, and none is missing
+// Throws unless every node has two terminals or more, and no number is missing
 static void CheckNodes(const std::map<int, int>& terminals)
 {
     std::string sMissing;

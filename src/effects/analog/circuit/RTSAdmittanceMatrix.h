@@ -10,8 +10,8 @@ struct PlotPoint
 };
 
 // The equations of a circuit: its response over frequency, its course in time, and sound sent through it. The elements
-// stay their owner's and must live as long. One thread at a time, except for CancelAnalysis and the elements' values.
-// Whatever is wrong with a circuit is told by a std::logic_error.
+// belong to the caller and must live as long. One thread at a time, except for CancelAnalysis and the elements' values.
+// Errors in a circuit throw std::logic_error.
 class RTSAdmittanceMatrix
 {
 public:
@@ -24,7 +24,7 @@ public:
     __KolxString const* NameOfControllableElement(int iIndex) const;
 
     int NumDisplayNodes(eAnalysisMode eMode) const;
-    void SetIntegration(float fBlend); // 0 to 1: how much of the step before last goes into each step
+    void SetIntegration(float fBlend); // 0 to 1: share of the previous increment in each step
     void Reset();                      // back to rest
 
     // Appends the response at the output to pResponse, or without it all variables to vResults. Answers -1 when it was
@@ -34,12 +34,13 @@ public:
     // Any thread: ends a running analysis, or the next one; true when that had been asked for already
     bool CancelAnalysis();
 
-    // Appends the answer to a step of the input, 11 ms long. The self-test compares the reduced equations with the full
-    // ones and prints what differs.
+    // Appends the response to a step of the input, 11 ms long. The self-test compares the reduced equations with the
+    // full ones and prints the differences.
     void Tr_Analysis(std::vector<PlotPoint>& vResults, bool bPrint, int iOversampling, bool bSelfTest);
 
-    // Sends sound through the circuit, in place, in steps of 1 / (44100 x oversampling) seconds. The reduced way is the
-    // quick one; of the sources it only knows the input. A changed position, oversampling or way starts from rest.
+    // Sends sound through the circuit, in place, in steps of 1 / (44100 x oversampling) seconds. The reduced equations
+    // are faster, but of the sources they only know the input. A changed position or oversampling, and a change to the
+    // reduced equations, starts from rest.
     void AudioProcess(float* pBuffer, int iFrames, int iOversampling, bool bReduced);
     void PrepareAudioProcessing(bool, double dTimeStep);
 
@@ -62,7 +63,7 @@ private:
     TShared<uint32_t> m_u32CancelRequests{ 0 }, m_u32CancelsTaken{ 0 };
 
     std::vector<RTSElement*> m_vElements, m_vControllable, m_vState;
-    int m_iInputRow = -1, m_iOutputNode = 0; // the input's equation in time, from 0; the node
+    int m_iInputRow = -1, m_iOutputNode = 0; // row of the input's equation in time, from 0; the output's node
 
     // Over frequency
     size_t m_uOrderAC = 0;
@@ -73,7 +74,8 @@ private:
     std::vector<double> m_vMatrix, m_vRight, m_vSolution, m_vWork;
     std::vector<int64_t> m_vPivots;
 
-    // The reduced equations: variables that are read, equations that are written, and where in these lists each went
+    // The reduced equations: variables that are read, equations that are written, and the position of each in these
+    // lists, from 1 (0: left out)
     std::vector<int> m_vRead, m_vWritten, m_vReadAt, m_vWrittenAt;
     std::vector<double> m_vReduced;
     int m_iReducedInput = -1, m_iReducedOutput = -1;

@@ -37,7 +37,7 @@ void RTSElement::SetPosition(double dPosition)
     m_dPosition = dPosition > kSmallestPosition ? std::min(dPosition, 1.0) : kSmallestPosition;
 }
 
-// What follows the nodes: value and position
+// Takes the numbers behind the nodes: value and position
 static void TakeValues(RTSElement& element, bool& bControllable, const std::vector<double>& vNumbers, size_t uNodes)
 {
     if (vNumbers.size() > uNodes)

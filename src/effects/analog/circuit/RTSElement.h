@@ -26,8 +26,8 @@ public:
     virtual int NumExtensions(eAnalysisMode) const { return 0; }
     virtual void ExtensionIdxs(const std::vector<int>& vIndices, eAnalysisMode eMode);
 
-    // Elements that remember: Update moves on by one time step, from the solution of this one. A share of the step
-    // before may be blended in.
+    // Elements with a state, capacitors and inductors: Update advances it by one time step, from the solution of this
+    // step. Integration sets the share of the previous increment that is blended in.
     virtual bool HasState() const { return false; }
     virtual void Update(double* pRight, const double* pSolution, int iOrder, double dTimeStep, bool bReduced);
     virtual void Integration(double dBlend);
@@ -39,8 +39,9 @@ public:
     double Value() const { return m_dValue; }
     void SetValue(double dValue) { m_dValue = dValue; }
 
-    // For equations that are reduced to what is read and written: the variables that the element reads, the equations
-    // whose right-hand side it writes, and then where each of them went, counted from 1 (0: left out)
+    // For equations that are reduced to what is read and written. RequiredNodes appends the variables that the element
+    // reads, and the equations whose right-hand side it writes. ReplaceNodes tells where each of them went, counted
+    // from 1 (0: left out).
     virtual void RequiredNodes(std::vector<int>&, std::vector<int>&) const {}
     virtual void ReplaceNodes(const std::vector<int>&, const std::vector<int>&) {}
 
@@ -59,7 +60,7 @@ private:
     int m_aExtension[2] = { 0, 0 };
 };
 
-// Elements by their number of nodes. The numbers are nodes, value and, where the element can be turned, its position.
+// Elements by their number of nodes. vNumbers: nodes, value and, where the element can be turned, its position.
 class RTSElement2Node1Value : public RTSElement
 {
 public:
@@ -107,7 +108,8 @@ protected:
     const int m_iNode1, m_iNode2, m_iNode3, m_iNode4;
 };
 
-// An element that writes the same into both kinds of equations: the class offers Put(system, extension)
+// For elements that write the same into the equations over frequency and in time: TElement offers Put(system,
+// extension)
 template <class TElement, class TBase> class TSameStamp : public TBase
 {
 public:
@@ -124,4 +126,4 @@ public:
     }
 };
 
-int NodeNumber(double dNumber); // std::logic_error for what cannot be a node
+int NodeNumber(double dNumber); // throws std::logic_error for a number that cannot be a node

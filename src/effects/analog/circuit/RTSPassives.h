@@ -11,7 +11,7 @@ public:
     std::complex<double> G(double) const override { return 1.0 / Effective(); }
 };
 
-// Resistor, inductor and capacitor in series; without a capacitor when that is 0
+// Resistor, inductor and capacitor in series; without the capacitor when its value is 0
 class RTSSerialRLC final : public RTSElement2Node1Value
 {
 public:
@@ -22,7 +22,7 @@ private:
     const double m_dInductance, m_dCapacitance;
 };
 
-// Has no curve, so it conducts nothing, and there are no equations for steps in time
+// Has no curve: it conducts nothing, and steps in time throw std::logic_error
 class RTSDiode final : public RTSElement2Node1Value
 {
 public:
@@ -31,7 +31,7 @@ public:
     using RTSElement2Node1Value::Stamp;
 };
 
-// What capacitor and inductor have in common in time: a value that grows by one increment a step
+// Base of capacitor and inductor, whose state changes by one increment a step in time
 class RTSStateElement : public RTSElement2Node1Value
 {
 public:
@@ -49,7 +49,7 @@ private:
     double m_dBlend = 0.0, m_dLastIncrement = 0.0;
 };
 
-// In time a voltage source, whose current charges it
+// In time it is a voltage source, charged by its own current
 class RTSCapacitor final : public RTSStateElement
 {
 public:
@@ -66,7 +66,7 @@ private:
     int m_iReducedRead = 0, m_iReducedWritten = 0;
 };
 
-// In time a current source, driven by the voltage across it
+// In time it is a current source, driven by the voltage across it
 class RTSInductor final : public RTSStateElement
 {
 public:

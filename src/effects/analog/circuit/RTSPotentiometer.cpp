@@ -1,7 +1,7 @@
 #include "effects/analog/circuit/RTSPotentiometer.h"
 #include <algorithm>
 
-static constexpr double kNearTheEnd = 1e-6; // as much of the track always stays
+static constexpr double kNearTheEnd = 1e-6; // share of the track that always stays on both sides of the wiper
 
 RTSPotentiometerBase::RTSPotentiometerBase(__KolxString const* pName, const std::vector<double>& vNumbers,
                                            size_t uNodes)

@@ -1,7 +1,7 @@
 #pragma once
 #include "effects/analog/circuit/RTSElement.h"
 
-// Potentiometers. They are linear: who wants another law maps the control to a position.
+// Potentiometers. They are linear: for another law, callers map the control to a position.
 
 class RTSPotentiometerBase : public RTSElement
 {

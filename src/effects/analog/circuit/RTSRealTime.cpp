@@ -2,9 +2,9 @@
 #include "platform/LinearAlgebra.h"
 #include <algorithm>
 
-// The circuit in time. Capacitors stand in as voltage sources and inductors as current sources, so the matrix of a
-// circuit that nobody turns stays the same from step to step. Its inverse, cut down to the variables that are read and
-// the equations that are written, is all that the quick way needs.
+// The circuit in time. Capacitors stand in as voltage sources and inductors as current sources, so the matrix stays the
+// same from step to step while no position changes. Its inverse, cut down to the variables that are read and the
+// equations that are written, is all that the reduced equations need.
 
 static constexpr double kBaseRate = 44100.0; // steps keep this rate, whatever the sound's is
 
@@ -61,7 +61,7 @@ void RTSAdmittanceMatrix::FindReducedIndices()
         p->ReplaceNodes(m_vReadAt, m_vWrittenAt);
 }
 
-// From the inverse
+// Copies the entries that are needed from the inverse
 void RTSAdmittanceMatrix::Reduce()
 {
     double* pTo = m_vReduced.data();
@@ -104,7 +104,7 @@ void RTSAdmittanceMatrix::AudioProcess(float* pBuffer, int iFrames, int iOversam
         m_iOversampling = iOversampling;
         m_bPositionsChanged = false;
     }
-    m_bReducedReady = bReduced; // the other way overwrites what the reduced equations keep
+    m_bReducedReady = bReduced; // the full equations overwrite what the reduced ones keep
 
     for (int i = 0; i < iFrames; ++i) {
         double dOutput = 0.0;

@@ -1,7 +1,7 @@
 #pragma once
 #include "effects/analog/circuit/RTSElement.h"
 
-// Sources, those that follow a voltage or current elsewhere, and the ideal operational amplifier
+// Sources, controlled sources, and the ideal operational amplifier
 
 class RTSVoltageSrc final : public TSameStamp<RTSVoltageSrc, RTSElement2Node1Value>
 {
@@ -21,7 +21,7 @@ public:
     }
 };
 
-// From node 1 through the source to node 2
+// The current flows from node 1 through the source to node 2
 class RTSCurrentSrc final : public TSameStamp<RTSCurrentSrc, RTSElement2Node1Value>
 {
 public:
@@ -104,7 +104,7 @@ public:
     int NumExtensions(eAnalysisMode) const override { return 2; }
     void ExtensionIdxs(const std::vector<int>& vIndices, eAnalysisMode eMode) override
     {
-        RTSElement::ExtensionIdxs({ vIndices.at(0) }, eMode); // the output's is the next one
+        RTSElement::ExtensionIdxs({ vIndices.at(0) }, eMode); // the output current has the next number
     }
     using RTSElement4Node1Value::Stamp;
     void Stamp(std::complex<double>* pMatrix, std::complex<double>* pRight, unsigned long ulOrder, double) override

@@ -44,7 +44,8 @@ void RTSAdmittanceMatrix::Tr_Analysis(std::vector<PlotPoint>& vResults, bool bPr
     }
 }
 
-// The same course with the inverse of the full equations and with the reduced ones; prints where they differ
+// Calculates the step response with the inverse of the full equations and with the reduced ones, and prints where they
+// differ
 void RTSAdmittanceMatrix::SelfTest(std::vector<PlotPoint>& vResults, bool bPrint, double dTimeStep)
 {
     StampStep(dTimeStep);

@@ -3,8 +3,8 @@
 #include <stdexcept>
 #include <vector>
 
-// The equations of a circuit while its elements write themselves in. The matrix lies column after column. Variables and
-// equations count from 1; number 0 is ground, which has neither.
+// The equations into which the elements of a circuit write themselves. The matrix lies column after column. Variables
+// and equations count from 1; number 0 is ground, which has neither.
 template <class T> struct TStampSystem
 {
     T* m_pMatrix;
@@ -36,7 +36,7 @@ template <class T> struct TStampSystem
         Add(iFrom, iVariable, factor);
         Add(iTo, iVariable, -factor);
     }
-    // The difference of two voltages in an equation
+    // Adds the difference of two voltages to an equation
     void AddVoltage(int iRow, int iPlus, int iMinus, T factor = T(1)) const
     {
         Add(iRow, iPlus, factor);

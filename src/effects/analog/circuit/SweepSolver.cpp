@@ -1,8 +1,8 @@
 #include "effects/analog/circuit/SweepSolver.h"
 #include <algorithm>
 
-static constexpr double kExact = 1e-11;       // what an equation may miss, of the sum of its terms
-static constexpr double kStrongEnough = 1e-2; // of the column's strongest entry, to become a pivot
+static constexpr double kExact = 1e-11;       // largest residual of an equation, relative to the sum of its terms
+static constexpr double kStrongEnough = 1e-2; // smallest pivot, relative to the column's strongest entry
 
 inline void CSweepSolver::TLanes::SubtractProduct(const TLanes& a, const TLanes& b)
 {
@@ -51,12 +51,13 @@ bool CSweepSolver::Solve()
         if (IsExact() || Refine())
             return true;
     }
-    Plan(); // other frequencies, other pivots
+    Plan(); // these frequencies need other pivots
     Eliminate();
     return IsExact() || Refine();
 }
 
-// Solves once more for what the equations miss: rounding weighs heavily where a potentiometer stands near its end
+// Solves once more for the residual, and adds the result: rounding weighs heavily where a potentiometer stands near its
+// end
 bool CSweepSolver::Refine()
 {
     const std::vector<TLanes> vRight = m_vRight, vRough = m_vSolution;
@@ -75,7 +76,7 @@ void CSweepSolver::Plan()
 {
     m_vPivots.clear();
     m_vEntries.resize(m_uOwn);
-    std::vector<int> vIndex(size_t(m_iOrder) * size_t(m_iOrder), -1); // of the entry at a place
+    std::vector<int> vIndex(size_t(m_iOrder) * size_t(m_iOrder), -1); // index of the entry at each place; -1: none
     std::vector<TComplex> vValues(vIndex.size());
     const auto at = [this](int iRow, int iColumn) { return size_t(iRow + iColumn * m_iOrder); };
     for (size_t i = 0; i < m_uOwn; ++i) {

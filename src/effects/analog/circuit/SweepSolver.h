@@ -25,7 +25,7 @@ private:
         TDouble4 m_vReal, m_vImag;
         void SubtractProduct(const TLanes& a, const TLanes& b);
     };
-    struct TEntry // of the matrix, or one that elimination adds
+    struct TEntry // an entry of the matrix, or one that elimination adds
     {
         int m_iRow, m_iColumn;
     };
@@ -33,7 +33,7 @@ private:
     {
         int m_iEntry;
         std::vector<int> m_vBelow, m_vRight; // entries in its column and row that are still to come
-        std::vector<int> m_vTargets;         // where each product of two of those is subtracted
+        std::vector<int> m_vTargets;         // entries from which the products of two of those are subtracted
     };
 
     void Plan();
@@ -43,7 +43,7 @@ private:
 
     const int m_iOrder;
     std::vector<TEntry> m_vEntries;
-    size_t m_uOwn; // so many of them are the matrix's
+    size_t m_uOwn; // number of entries that the matrix itself has; they come first
     std::vector<TPivot> m_vPivots;
     std::vector<TLanes> m_vMatrix, m_vRight; // as loaded
     std::vector<TLanes> m_vWork, m_vWorkRight, m_vSolution, m_vMissing;

@@ -85,7 +85,7 @@ public:
     void ControlChange(long lIndex) override
     {
         if (lIndex == kIRMode)
-            m_pFX->IR().SelectIR(int(CtrlValue(kIRMode))); // at once: it has to be read
+            m_pFX->IR().SelectIR(int(CtrlValue(kIRMode))); // here, because the file has to be read first
     }
     void EngineChange(long lIndex, float fValue) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }

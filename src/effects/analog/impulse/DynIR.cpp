@@ -151,7 +151,7 @@ void CDynIR::IRForChannelAndIdx(const CResponseSet& set, const float* pPlaces, T
     }
 }
 
-// The sums lie in a row that is moved to its start when its end is reached
+// The sums lie in one buffer; they are moved to its start when its end is reached
 void CDynIR::MakeRoom(long lFrames)
 {
     const long lNeeded = m_lRead + lFrames + m_lMaxResponse + CResponseSet::kMargin;
@@ -165,11 +165,11 @@ void CDynIR::MakeRoom(long lFrames)
     m_lRead = 0;
 }
 
-// Where the sound of samples that lie lStep frames apart is over
+// The frame at which the responses to samples that lie lStep frames apart are over, rounded up for loops
 static long EndOfRun(long lCount, long lStep, long lFrames) { return (lFrames + (lCount - 1) * lStep + 15) & ~15L; }
 
-// Adds the responses to several samples, which lie lStep frames apart and share the two that they blend. The levels of
-// four of them stay in registers, so that each eight values cost one memory access.
+// Adds the responses to several samples, which lie lStep frames apart and blend the same two responses. The levels of
+// four samples stay in registers, so that each eight values cost one memory access.
 static void AddResponses(float* pSums, const float* pFrom, const float* pTo, const float* pFromLevels,
                          const float* pToLevels, long lCount, long lStep, long lFrames)
 {
@@ -196,8 +196,8 @@ static void AddResponses(float* pSums, const float* pFrom, const float* pTo, con
     }
 }
 
-// Adds one response to eight samples, which lie STEP frames apart, and up to eight more. What these read is what the
-// first ones read STEP vectors before: each value serves both.
+// Adds one response to eight samples, which lie STEP frames apart, and up to eight more. These need the values that the
+// first eight have read STEP vectors before, so each value that is read serves both.
 template <long STEP>
 static void AddToTwice8(float* pSums, const float* pResponse, const float* pLevels, long lCount, long lFrames)
 {
@@ -284,7 +284,7 @@ void CDynIR::Convolve(const CResponseSet& set, long lFrames)
     float aLevels[kChunk], aPlaces[kChunk], aSecondPlaces[kChunk];
     const auto place = [=](float fTurns) {
         const float f = (fTurns - std::floor(fTurns)) * fResponses;
-        return f >= 0.0f && f < fResponses ? f : 0.0f; // also for what is no number
+        return f >= 0.0f && f < fResponses ? f : 0.0f; // also for NaN
     };
     const auto next = [=](float f, float fTo) { return f + fSmoothing * (fTo - f); };
     while (m_lNext < lFrames) {

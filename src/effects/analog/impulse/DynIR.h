@@ -17,7 +17,7 @@
 class CDynIR : public CGen
 {
 public:
-    // One or two outputs, written or added to
+    // iOutputs: one or two. bAdd: adds to the outputs and doesn't overwrite them.
     CDynIR(CProcData& procData, int iOutputs, bool bAdd, char const* pLoaderName = nullptr);
     ~CDynIR() override { StopLoading(); }
 
@@ -37,11 +37,11 @@ public:
     }
 
     void SetLevel(float fLevel) { m_fLevel = fLevel; }
-    void SetInputInterleave(int iStep); // only every so many samples are convolved: for what has no treble
-    // Where on the cycle the second output is ahead, in turns. Not for sets of middle and side. Sets of one channel add
-    // a quarter turn at full width.
+    void SetInputInterleave(int iStep); // convolves only every so many samples: for inputs without treble
+    // How far the second output is ahead on the cycle, in turns. Without effect on sets of middle and side. Sets of one
+    // channel add a quarter turn at full width.
     void SetAngleOffset(float fTurns) { m_fAngleOffset = fTurns; }
-    void SetMSBasisWidth(float fWidth); // 0 mono, 1 full; middle and side go up to 2
+    void SetMSBasisWidth(float fWidth); // 0: mono, 1: full; sets of middle and side: up to 2
 
     // The files that may be chosen, each with its level. Not the audio thread; answers the number for SelectIR.
     int AddIR(const CFileRef& file, float fLevel);
@@ -61,7 +61,7 @@ protected:
         int m_aiFrom[kChunk], m_aiTo[kChunk]; // numbers of two responses
         float m_afShares[kChunk];             // of the second
     };
-    // The responses for places on the cycle: at least 0, less than the number of responses
+    // Chooses the responses for places on the cycle. A place counts responses: from 0 to below their number.
     virtual void IRForChannelAndIdx(const CResponseSet& set, const float* pPlaces, TBlends& blends, long lCount) const;
     virtual void LoadIRThread(); // makes a set and publishes it
     void Publish(std::unique_ptr<const CResponseSet> pSet)
@@ -103,7 +103,7 @@ private:
     float m_fLevel = 1.0f, m_fAngleOffset = 0.0f, m_fWidth = 1.0f;
     bool m_bWidthChanged = true;
     long m_lInterleave = 1;
-    TAddResponse* m_pAddWide = nullptr; // where the processor can and for this interleave
+    TAddResponse* m_pAddWide = nullptr; // null: not for this processor or this interleave
     float m_fSmoothing;
 
     long m_lNext = 0;     // frame of the block at which the next sample is convolved
@@ -116,6 +116,6 @@ private:
     std::vector<TSource> m_vSources;
     TShared<int> m_iSource{ -1 };
     TShared<bool> m_bLoad{ false }, m_bTickle{ false };
-    const CResponseSet* m_pNewest = nullptr; // the loader's; it alone deletes sets
+    const CResponseSet* m_pNewest = nullptr; // used by the loader, which alone deletes sets
     CWorker m_Loader;                        // last: everything else is there when it starts
 };

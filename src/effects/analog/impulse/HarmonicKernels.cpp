@@ -48,7 +48,7 @@ bool Read(const CFileRef& file, TSweep& sweep)
     for (long i = 0; i < pPositions->Count(); ++i)
         sweep.m_vPositions.push_back(DoubleFromKolxNumber(pPositions->At(i)));
 
-    // Everything inside the sound, one before the other
+    // Everything has to lie inside the sound, and each harmonic before the one below it
     bool bGood = sweep.m_dFs >= 1000.0 && sweep.m_dFs <= 1e7 && sweep.m_lStart >= 0 && sweep.m_lStart < sweep.m_lStop &&
                  sweep.m_lStop <= lFrames;
     for (size_t i = 1; i < sweep.m_vPositions.size(); ++i)
@@ -92,8 +92,8 @@ std::vector<std::vector<float>> LoadHarmonicKernels(const CFileRef& file, int iH
     const size_t uHarmonics = std::min(size_t(std::clamp(iHarmonics, 1, kMaxHarmonics)), sweep.m_vPositions.size() - 1);
     const std::vector<std::vector<float>> vResponses = CutHarmonics(sweep, uHarmonics, fFs);
 
-    // The cosine's harmonic n is the Chebyshev polynomial n of the cosine: its coefficients share the response out
-    // among the powers. Constants are left out.
+    // Harmonic n of a cosine is the Chebyshev polynomial n of this cosine: the polynomial's coefficients share the
+    // harmonic's response out among the powers. Constants are left out.
     double aPolynomials[kMaxHarmonics + 1][kMaxHarmonics + 1] = { { 1.0 }, { 0.0, 1.0 } };
     for (int n = 2; n <= kMaxHarmonics; ++n)
         for (int i = 0; i <= n; ++i)

@@ -69,7 +69,7 @@ public:
     void OnTickleMemory() override { m_pFX->TickleMemory(); }
     long GetNumControllers() const override { return kNumParams; }
 
-    // The parameters with their numbers, then the file
+    // A setting holds the parameters with their numbers, then the file
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
@@ -78,8 +78,8 @@ private:
 
     std::unique_ptr<CNonLinConvolverFX> m_pFX;
     CFileRef m_File;
-    bool m_bLoads = false;        // as the user wants it
-    std::vector<char> m_vSetting; // as it was measured last
+    bool m_bLoads = false;        // the file that the user has picked is being loaded
+    std::vector<char> m_vSetting; // the one whose size the host was told last
 };
 } // namespace
 

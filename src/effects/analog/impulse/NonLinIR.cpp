@@ -40,7 +40,8 @@ std::shared_ptr<CNonLinIR::TFilters> CNonLinIR::MakeFilters(long lLongest)
     return pFilters;
 }
 
-// The old ones play on until the new ones have heard enough to take over. They go with the next that are longer.
+// The old filters play on until the new ones have heard enough to take over. They are deleted when the next longer ones
+// are there.
 void CNonLinIR::TakeLongerFilters()
 {
     if (!m_bLonger || m_New.Runs())

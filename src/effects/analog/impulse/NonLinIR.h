@@ -24,7 +24,7 @@ public:
     void Process() override;
     void TickleMemory();
 
-    void SetDrive(float fGain); // into the device, and out of the result again
+    void SetDrive(float fGain); // gain into the device, taken back behind it
     void SetTrim(float fGain);
     void SetMix(float fMix);
     void SetDelay(float fMs);             // of the dry sound
@@ -47,19 +47,19 @@ private:
     std::vector<CAlignedBuffer<float>> m_vDriven; // by channel
     CAlignedBuffer<float> m_aPowers[kMaxHarmonics];
     std::shared_ptr<TFilters> m_pFilters, m_pOld;
-    CAlignedBuffer<float> m_Old; // what those put out
+    CAlignedBuffer<float> m_Old; // output of m_pOld
     CTakeOver m_New;
     bool m_bSounds = false;
-    int m_iPowers = 0; // that any filter may still hear
+    int m_iPowers = 0; // powers of the input that a filter may still need
     CMixNtoM m_InputMixer, m_OutputMixer;
     CSimpleDelay m_DryDelay;
     float m_fDrive = 1.0f, m_fTrim = 1.0f, m_fMix = 1.0f;
 
-    std::shared_ptr<TFilters> m_pNewest; // the loader's
-    long m_lLongest = 0;                 // frames that a kernel may have there
+    std::shared_ptr<TFilters> m_pNewest; // used by the loader
+    long m_lLongest = 0;                 // the longest kernel that m_pNewest can take, in frames
     std::mutex m_FilterMutex;
     std::shared_ptr<TFilters> m_pLonger; // on their way to the audio thread
-    long m_lLongerFrames = 0;            // of their kernels
+    long m_lLongerFrames = 0;            // of their longest kernel
     TShared<bool> m_bLonger{ false };
 
     std::mutex m_FileMutex;

@@ -1,7 +1,7 @@
 #include "effects/analog/impulse/ResponseKernels.h"
 
-// This file alone is compiled for processors with registers of 64 bytes; DynIR.cpp asks first. Whatever it defines is
-// local, or the rest of the library might get it as well.
+// This file alone is compiled for processors with registers of 64 bytes; DynIR.cpp checks for them first. Whatever this
+// file defines is local, or the rest of the library might use it as well.
 #if defined(__AVX512F__)
     #include <immintrin.h>
 
@@ -16,15 +16,16 @@ template <long LATE> TFloat16 Earlier(TFloat16 vBefore, TFloat16 vNow)
     return TFloat16(_mm512_maskz_alignr_epi32(0xffff, __m512i(vNow), __m512i(vBefore), kLanes - LATE));
 }
 
-// The first eight of each group of 16 samples. What a group reads is what the one before read STEP vectors earlier, so
-// each value serves all groups. The last group may end sooner than the others.
+// Adds the response to the first eight of each group of 16 samples. A group needs the values that the one before has
+// read STEP vectors earlier, so each value that is read serves all groups. The last group may end sooner than the
+// others.
 template <long STEP, long GROUPS>
 void AddEights(float* pSums, const float* pResponse, const float* pLevels, long lEnd, long lLastEnd)
 {
-    constexpr long kTogether = GROUPS > 2 ? 4 : 8; // what the registers hold
+    constexpr long kTogether = GROUPS > 2 ? 4 : 8; // as many as the registers hold
     constexpr long kLate = STEP * (GROUPS - 1);
     for (long lFirst = 0; lFirst < 8; lFirst += kTogether) {
-        TFloat16 aavLevels[GROUPS][kTogether], avLater[kLate + 1] = {}; // what is known of the next sums
+        TFloat16 aavLevels[GROUPS][kTogether], avLater[kLate + 1] = {}; // the next sums, as far as they are known
         TFloat16 vBefore = {};
         for (long g = 0; g < GROUPS; ++g)
             for (long k = 0; k < kTogether; ++k)

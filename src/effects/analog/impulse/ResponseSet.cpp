@@ -16,7 +16,7 @@ CResponseSet::CResponseSet(long lChannels, long lResponses, long lFrames)
 
 void CResponseSet::TickleMemory() const
 {
-    const volatile float* const p = m_Frames.data(); // reads that nobody leaves out
+    const volatile float* const p = m_Frames.data(); // volatile: the compiler may not leave these reads out
     for (size_t i = 0; i < m_Frames.size(); i += 1024)
         p[i];
 }
@@ -63,7 +63,7 @@ std::vector<float> ReadChannel(__KolxDictionary const& top, long lChannel, long 
     return bSound ? vSamples : std::vector<float>();
 }
 
-// Begins and ends without a step
+// Fades both ends, so that the response begins and ends without a step
 void FadeEnds(float* p, long lFrames)
 {
     const long lIn = std::min(10L, lFrames / 2), lOut = std::min(200L, lFrames / 2);
@@ -107,7 +107,7 @@ std::unique_ptr<CResponseSet> CResponseSet::Load(const CFileRef& file, float fFs
     const long lResponses = LongFromKolxNumber(pTop->Get("NumBuffers"));
     const long lFrames = LongFromKolxNumber(pTop->Get("NumFramesPerIR"));
     const double dFileFs = DoubleFromKolxNumber(pTop->Get("FileSamplerate"));
-    // What these numbers promise has to be there
+    // The file has to be large enough for these numbers
     if (lChannels < 1 || lChannels > 16 || lResponses < 1 || lResponses > 4096 || lFrames < 1 ||
         lFrames > long(vFile.size()) / lResponses || !(dFileFs >= 1000.0 && dFileFs <= 1e7))
         return nullptr;

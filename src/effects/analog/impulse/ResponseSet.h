@@ -9,7 +9,7 @@ class CFileRef;
 class CResponseSet
 {
 public:
-    static long MaxFrames(float fFs) { return long(1000.0f * std::max(fFs / 44100.0f, 1.0f)); } // no more is played
+    static long MaxFrames(float fFs) { return long(1000.0f * std::max(fFs / 44100.0f, 1.0f)); } // longer ones are cut
     static constexpr long kMargin = 64; // zeros around each response, so that loops may run over its ends
     enum EStereoMode { kLeftRight = 0, kRightLeft = 1, kMidSide = 2, kSideMid = 3 };
 
@@ -25,7 +25,7 @@ public:
     float* Response(long lChannel, long lIndex) { return m_Frames.data() + Offset(lChannel, lIndex); }
     const float* Response(long lChannel, long lIndex) const { return m_Frames.data() + Offset(lChannel, lIndex); }
     void TickleMemory() const;
-    void FindAudibleFrames(); // when all responses are there
+    void FindAudibleFrames(); // call it when all responses are there
 
     float m_fGain = 1.0f;
     float m_fDirection = -30.0f; // degrees, for middle and side at full width

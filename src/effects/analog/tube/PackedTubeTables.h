@@ -9,7 +9,7 @@
 class CTubePowerAmp_ASMTable
 {
 public:
-    // All tables get as many entries as the longest one, or the minimum; the last entry is repeated
+    // All tables get as many entries as the longest one, and at least ulMinPoints; the last entry is repeated
     void AddSubTable(float const* pData, unsigned long ulCount, unsigned long ulMinPoints);
     void Read4(int iGroupOffset, unsigned long ulIndex, float* pOut) const; // the offset is 4 t
 
@@ -25,7 +25,7 @@ private:
 
 enum ETubeTable : int {
     kSplitterGrid, kPushGrid, kPullGrid, kPushPlate, kPullPlate, // straight lines
-    kSplitterCurve, kBiasCurve, kBiasCurve2,                     // cubic, with their guards
+    kSplitterCurve, kBiasCurve, kBiasCurve2,                     // cubic, with guard entries
     kNumTubeTables
 };
 
@@ -33,10 +33,10 @@ enum ETubeTable : int {
 // is fixed. "Push" comes before "pull" everywhere.
 struct TTubePowerAmpKernel
 {
-    float m_aGridStep[2];         // what an ampere gives a capacitor in one frame
+    float m_aGridStep[2];         // volts by which one ampere charges a capacitor in one frame
     float m_fOutputGain, m_fTiny; // 1.169, 1e-10
-    float m_aGridScale[2], m_aPlateScale[2], m_aGridLast[2], m_aPlateLast[2]; // half the entries, and the last one
-    float m_aGridLeak[2]; // what a volt gives it through the resistor
+    float m_aGridScale[2], m_aPlateScale[2], m_aGridLast[2], m_aPlateLast[2]; // half the entries; the last index
+    float m_aGridLeak[2]; // volts by which one volt charges it through the resistor in one frame
     float m_fSplitterScale, m_fSplitterOffset, m_fDrive, m_fMinusDrive;
     float m_fSplitterHalf, m_fBiasHalf; // half the entries of these curves
     float m_aBiasShift[2];              // how far the smoothed bias moves the grids

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <vector>
 
-// Tables in the form that is read fastest: one load gives a whole segment. A position counts entries; beyond the ends
-// it is held there.
+// Curves in the form that is read fastest: one load gives a whole segment. A position counts the table's entries;
+// beyond the ends it is held there.
 
 class CLineCurve
 {
@@ -19,7 +19,7 @@ public:
         }
     }
 
-    // An added value that is there early costs no time where the result is waited for
+    // Adds fAdd to the result. That costs no time if fAdd is known earlier than fPosition.
     float At(float fPosition, float fAdd = 0.0f) const
     {
         const float p = HoldInside(fPosition, m_fLast);
@@ -28,7 +28,7 @@ public:
     }
     static float HoldInside(float p, float fLast)
     {
-        p = p > 0.0f ? p : 0.0f; // also what is no number
+        p = p > 0.0f ? p : 0.0f; // also NaN
         return p < fLast ? p : fLast;
     }
 
@@ -41,11 +41,11 @@ private:
     float m_fLast;
 };
 
-// Through the entries of a Hermite table
+// A smooth curve through the entries of a Hermite table
 class CCubicCurve
 {
 public:
-    // The table begins with its guard
+    // pCells begins with the guard entry before the table
     CCubicCurve(const float* pCells, int iSize) : m_vSegments(size_t(iSize)), m_fLast(float(iSize - 1))
     {
         for (int i = 0; i < iSize; ++i) {

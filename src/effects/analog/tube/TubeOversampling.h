@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-// Lets sound pass at a multiple of its sample rate, one channel after the other. It is 48 frames late at four times the
-// rate, COversampler 69; that one is steeper.
+// Lets sound pass at a multiple of its sample rate, one channel after the other. At four times the rate and with 2^7
+// taps its latency is 48 frames. COversampler has steeper filters and 69 frames.
 class CTubeOversampling
 {
 public:

@@ -21,7 +21,7 @@ struct CTubePowerAmp::TStages
 
     CCubicCurve m_SplitterCurve, m_BiasCurve;
     std::vector<CCubicCurve> m_vOutputs;
-    // The grids' curves: what a capacitor gains a frame
+    // For the grids: by how much a coupling capacitor's voltage changes in a frame
     CLineCurve m_SplitterGrid, m_PushGrid, m_PullGrid, m_PushPlate, m_PullPlate;
     float m_fSplitterScale, m_fSplitterOffset, m_fSplitterLeak, m_fPowerLeak, m_fInvRange, m_fPushBias, m_fPullBias;
     float m_f15ms, m_f25ms; // shares that a smoother takes over each frame
@@ -72,7 +72,7 @@ CTubePowerAmp::TStages::TStages(TTables&& t, float fFs)
         m_vOutputs.push_back(Curve(t.m_Output, i));
 }
 
-// Between the two curves next to the selector
+// Interpolates between the two curves next to the selector, which goes from 0 to 1
 inline float CTubePowerAmp::TStages::Output(float x, float fSelector) const
 {
     const float t = CLineCurve::HoldInside(fSelector * float(m_vOutputs.size() - 1), float(m_vOutputs.size() - 1));
@@ -81,7 +81,7 @@ inline float CTubePowerAmp::TStages::Output(float x, float fSelector) const
     return y + (t - float(u)) * (m_vOutputs[std::min(u + 1, m_vOutputs.size() - 1)].At(p) - y);
 }
 
-// A coupling capacitor whose grid holds the signal above -fLimit: what lies below charges it at once
+// A coupling capacitor whose grid holds the signal above -fLimit: the part below charges the capacitor at once
 static inline float Couple(float x, float& fVoltage, float fLimit, float fShare)
 {
     const float d = x - fVoltage, fBelow = std::min(d + fLimit, 0.0f);
@@ -177,7 +177,7 @@ void CTubePowerAmp::AmpProcess(TState& state, TKnobs& knobs, float fRest, float*
 
 bool CTubePowerAmp::TState::IsNear(const TState& other) const
 {
-    const auto near = [](float a, float b) { return std::abs(a - b) < 3e-5f; }; // rounding holds them off
+    const auto near = [](float a, float b) { return std::abs(a - b) < 3e-5f; }; // rounding keeps them apart
     return near(m_aSplitter[0], other.m_aSplitter[0]) && near(m_aSplitter[1], other.m_aSplitter[1]) &&
            near(m_aPower[0], other.m_aPower[0]) && near(m_aPower[1], other.m_aPower[1]) && near(m_fBias, other.m_fBias);
 }
@@ -192,7 +192,7 @@ void CTubePowerAmp::AmpProcess(TChannel& channel, TKnobs& knobs, float* pSound, 
         return;
     }
     AmpProcess(channel.m_State, knobs, channel.m_Rest.m_fOutput, pSound, lFrames);
-    if (!std::isfinite(channel.m_State.Sum())) [[unlikely]] // a bad sample would stay for ever
+    if (!std::isfinite(channel.m_State.Sum())) [[unlikely]] // NaN would stay for ever
         channel.m_State = rest;
 }
 
@@ -263,18 +263,18 @@ void CTubePowerAmp::Process()
 {
     if (!m_OutputMixer.ActiveForInOut(unsigned(m_lChannels), 0)) { // no processed sound is heard
         m_bRests = true;
-        m_InputMixer.SetAllLevelsToTargetLevel(); // silence, from which it glides in
+        m_InputMixer.SetAllLevelsToTargetLevel(); // jumps to silence, and glides in from there later
         return m_OutputMixer.Process();
     }
     if (std::exchange(m_bRests, false))
-        ResetStages(); // they still hold what they heard last
+        ResetStages(); // they still hold old sound
 
     m_InputMixer.Process();
     m_InputFilter.Process();
     TKnobs knobs = m_Played;
     for (long c = 0; c < m_lChannels; ++c) {
         TChannel& channel = m_vChannels[c];
-        knobs = m_Played; // the same way for every channel
+        knobs = m_Played; // all channels glide the same way
         m_Oversampling.Process(c, channel.m_Buffer.data(),
                                [&](float* pSound, long lFrames) { AmpProcess(channel, knobs, pSound, lFrames); });
     }

@@ -10,9 +10,9 @@
 // and a bias that follows the level, at a multiple of the sample rate. A pair of shelves around them is the tone
 // control. Setters and processing belong to the audio thread.
 //
-// A stage that rests still has an output. CalcResetValues finds that operating point for the present modes, so that
-// silence gives silence; it takes half a millisecond. Call it at set-up for each combination that will be used, and
-// RecallResetValues where the modes are changed.
+// Even without a signal the stages have an output. CalcResetValues finds this operating point for the present modes, so
+// that silence gives silence; it takes half a millisecond. Call it at set-up for each combination that will be used,
+// and RecallResetValues where the modes are changed.
 class CTubePowerAmp final : public CGen
 {
 public:
@@ -38,7 +38,7 @@ public:
     void SetTone(float fdB); // treble into the tubes, and as much less behind them
     // Usually 4 with eV3, else 2
     void SetInterstageDrive(float fGain) { m_Settings.m_fInterstageDrive = fGain; }
-    // Of an eV1 power stage; above 1 it follows the level
+    // Bias of an eV1 power stage; above 1 it follows the level
     void SetBias(float fBias) { m_Settings.m_fBias = fBias; }
     // Output gain of an eV3 phase splitter
     void SetBiasInjection(float fGain) { m_Settings.m_fBiasInjection = fGain; }
@@ -61,9 +61,9 @@ private:
         bool IsNear(const TState& other) const;
         float Sum() const { return m_aSplitter[0] + m_aSplitter[1] + m_aPower[0] + m_aPower[1] + m_fBias; }
     };
-    struct TKnobs // on their way to what is set, so that they don't click
+    struct TKnobs // glide to the settings, so that changes don't click
     {
-        float m_fDrive, m_fBias, m_fFollows; // the last one: share of the level's bias
+        float m_fDrive, m_fBias, m_fFollows; // m_fFollows: share of the bias that follows the level
     };
     struct TSettings // all that the operating point depends on
     {

@@ -82,8 +82,8 @@ void CTubePowerAmpShell::SetStages()
     amp.SetPhaseSplitter(CTubePowerAmp::eMode(m_iSplitter));
     amp.SetPowerStage(CTubePowerAmp::eMode(m_iPower));
     amp.RecallResetValues(1 + 4 * m_iSplitter + m_iPower);
-    amp.Reset();          // the output is faded out
-    m_Level.JumpTo(0.0f); // and comes in late
+    amp.Reset();          // the output is muted now
+    m_Level.JumpTo(0.0f); // and fades in after this
 }
 
 void CTubePowerAmpShell::EngineChange(long lIndex, float fValue)

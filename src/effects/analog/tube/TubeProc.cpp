@@ -60,7 +60,7 @@ static constexpr float kCurrent2[][2] = {
     { 9.46f, 4.54667f }, { 10, 4.82667f },
 };
 
-static constexpr float kVolts = 11.434f; // a plate's whole way
+static constexpr float kVolts = 11.434f; // range of a plate's voltage
 static constexpr long kMaxChannels = 8;
 
 namespace {
@@ -136,7 +136,7 @@ CTubeProc::CTubeProc(CProcData& procData, long lChannels, std::span<const float>
         m_vCurve.emplace_back(vCells.data(), int(curve.size()));
         m_fRestOutput = m_vCurve[0].At(0.5f * m_vCurve[0].Last());
     } else {
-        // Without a signal the capacitors settle at once here, so that silence gives silence
+        // The capacitors settle here without a signal, so that silence gives silence
         const TTriodes& triodes = Triodes();
         for (int i = 0; i < 5000; ++i) {
             const float fPlate = triodes.m_Plate1.At(-m_Rest.m_fFirst);
@@ -223,7 +223,7 @@ void CTubeProc::Process()
     TControl drive = m_Drive, bias = m_Bias, level = m_Level;
     for (long c = 0; c < long(m_vChannels.size()); ++c) {
         TChannel& channel = *m_vChannels[c];
-        drive = m_Drive; // the same way for every channel
+        drive = m_Drive; // all channels glide the same way
         bias = m_Bias;
         level = m_Level;
         channel.m_HighPassIn.Process();

@@ -88,7 +88,7 @@ CBiasTable::CBiasTable(CProcData& procData) : CHermiteTableLookUp(procData, 201,
     FinalizeTable();
 }
 
-// Limits and slope around 0 follow measured amplifiers, of which one row has a limit of 0.644 and a slope of 0.91, the
+// Limits and slope around 0 follow measured amplifiers: the first table has a limit of 0.644 and a slope of 0.91, the
 // last one 0.689 and 0.28
 CTubeAmpOutput::CTubeAmpOutput(CProcData& procData) : CHermiteTableLookUp(procData, kPoints, kTables)
 {

@@ -3,7 +3,7 @@
 
 // The curves of the tube power amplifier, over inputs from -1 to 1. All are complete after construction.
 
-// Grid current: none below a point, then a ramp. With it the voltage of the coupling capacitor before the grid moves.
+// Grid current: none below a point, then a ramp. It charges the coupling capacitor before the grid.
 class CGridCurrent : public CLinearTableLookUp
 {
 public:
@@ -12,8 +12,8 @@ public:
 
     // What the capacitor's voltage v gains in one frame while the signal before it is u
     float DeltaU(float u, float v) const;
-    float ResistorStep() const { return m_fStep * m_fInvOhms; } // for a volt across the resistor
-    float CurrentStep() const { return m_fStep; }               // for an ampere into the grid
+    float ResistorStep() const { return m_fStep * m_fInvOhms; } // volts a frame, for a volt across the resistor
+    float CurrentStep() const { return m_fStep; }               // volts a frame, for an ampere into the grid
 
 private:
     const float m_fInvOhms, m_fStep;
@@ -44,7 +44,7 @@ private:
     const float m_fInvRange, m_fBiasPoint;
 };
 
-// Steep below, flat above. The input is moved so that 0 gives 0.
+// The phase splitter's curve: steep below, flat above. The input is moved so that 0 gives 0.
 class CPhaseSplitterTable final : public CHermiteTableLookUp
 {
 public:
