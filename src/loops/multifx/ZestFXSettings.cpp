@@ -260,10 +260,10 @@ long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __Ko
         PlaceLegacyExciter(pNew);
     SetTo(kXDepth1, 1.0f);
     SetTo(kYDepth1, 1.0f);
-    if (CtrlValue(kFilterType) == 37.0f)
+    if (CtrlValue(kFilterType) == float(eType_Peaking))
         SetTo(kFilterDrive, 0.5f);
     if (bFirst)
-        SetTo(kFilterType, 4.0f);
+        SetTo(kFilterType, float(eType_LP2_BQ));
     return 0;
 }
 
