@@ -54,12 +54,14 @@ static tSyncEntryData const* TimeNotes()
 
 static void ShowPercent(C& c) { c.m_pStringMapper = std::make_unique<CCTRLMapperDisplayPercentage>(&c); }
 
-static constexpr TParamEntry kTriggers[] = { { "Single (First NoteOn)", 2, "Single" },
-                                             { "Multi (Any NoteOn)", 1, "Multi" },
-                                             { "Free", 0, "Free" } };
-static constexpr TParamEntry kEnvTriggers[] = { { "Single (First NoteOn)", 1, "Single" },
-                                                { "Multi (Any NoteOn)", 0, "Multi" },
-                                                { "LFO", 2, "LFO" } };
+enum ELfoTrigger : int { kLfoFree, kLfoByEachNote, kLfoByFirstNote };
+enum EEnvTrigger : int { kEnvByEachNote, kEnvByFirstNote, kEnvByLfo };
+static constexpr TParamEntry kTriggers[] = { { "Single (First NoteOn)", kLfoByFirstNote, "Single" },
+                                             { "Multi (Any NoteOn)", kLfoByEachNote, "Multi" },
+                                             { "Free", kLfoFree, "Free" } };
+static constexpr TParamEntry kEnvTriggers[] = { { "Single (First NoteOn)", kEnvByFirstNote, "Single" },
+                                                { "Multi (Any NoteOn)", kEnvByEachNote, "Multi" },
+                                                { "LFO", kEnvByLfo, "LFO" } };
 static constexpr TParamEntry kChannels[] = {
     { "Auto", -1 }, { "1", 1 }, { "2", 2 }, { "3", 3 }, { "4", 4 }, { "5", 5 }, { "6", 6 }, { "7", 7 }, { "8", 8 },
     { "9", 9 }, { "10", 10 }, { "11", 11 }, { "12", 12 }, { "13", 13 }, { "14", 14 }, { "15", 15 }, { "16", 16 }
@@ -382,8 +384,8 @@ void CMidiModulationShell::StartEnv()
 void CMidiModulationShell::Trigger(long lTime)
 {
     const int iLfo = int(CtrlValue(kLfoTrigger)), iEnv = int(CtrlValue(kEnvTrigger));
-    const bool bLfo = m_bLfo && (iLfo == 1 || (iLfo == 2 && m_iHeld == 1)),
-               bEnv = m_bEnv && (iEnv == 0 || (iEnv == 1 && m_iHeld == 1));
+    const bool bLfo = m_bLfo && (iLfo == kLfoByEachNote || (iLfo == kLfoByFirstNote && m_iHeld == 1)),
+               bEnv = m_bEnv && (iEnv == kEnvByEachNote || (iEnv == kEnvByFirstNote && m_iHeld == 1));
     if (!bLfo && !bEnv)
         return;
     // The values begin with the note, before it is sent. Both were run to the end of the slice at hand.
@@ -434,7 +436,7 @@ void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
     // A cycle starts the envelope with its slice, so that one of the same length is over when the next cycle begins,
     // give or take the steps that it is made of
     m_lSinceEnvStart += lEnvFrames;
-    if (bRunLfo && m_bEnv && CtrlValue(kEnvTrigger) == 2.0f && m_pLfo->m_lCycleStartIndex >= 0 &&
+    if (bRunLfo && m_bEnv && CtrlValue(kEnvTrigger) == float(kEnvByLfo) && m_pLfo->m_lCycleStartIndex >= 0 &&
         (!m_pEnv->GetSignal() || float(m_lSinceEnvStart) * 1000.0f >= m_fEnvMs * GetSampleRate())) {
         StartEnv();
         m_pProcData->BeginBlock(kSlice, lTime);

@@ -94,14 +94,15 @@ public:
     long GetSelectedPattern() const { return m_lSelected; }
     void SetCurrentRow(long lRow) { m_lRow = lRow; }
     long GetCurrentRow() const { return m_lRow; }
-    // Menus: 0 triggers (of another row, unless it is negative), 1 velocity and gate, 3 pattern. Answers the row's
-    // velocities or gates when these have changed.
     static constexpr long kTrigItems = 22, kVelGateItems = 6, kOffsetItems = 4, kPatternItems = 3;
     static char const* const TrigMenuStr[kTrigItems];
     static char const* const VelGateMenuStr[kVelGateItems];
     static char const* const OffsetMenuStr[kOffsetItems];
     static char const* const PatternMenuStr[kPatternItems];
-    float const* SelectMenuAction(long lMenu, long lItem, long lRow);
+    enum EMenu : long { kTriggerActions, kVelGateActions, kPatternActions = 3 };
+    // lRow: the row whose triggers change; negative: the current one. Answers the row's velocities or gates when these
+    // have changed.
+    float const* SelectMenuAction(EMenu eMenu, long lItem, long lRow);
     bool SelectOffsetMenuAction(tDS1SeqOffset& offset, long lItem); // true: it is empty and may go
 
     enum ERandom : long { kTriggers, kVelocities, kGates };

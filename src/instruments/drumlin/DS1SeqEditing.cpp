@@ -32,6 +32,9 @@ enum ETrigItem : long {
     kReplaceSome,
     kReplaceMany
 };
+enum EVelGateItem : long { kAlterVelocities, kAlterGates, kRandomizeVelocities, kRandomizeGates, kResetVelGate = 5 };
+enum EPatternItem : long { kCopyPattern, kPastePattern, kClearPattern };
+enum EOffsetItem : long { kAlterOffsets, kRandomizeOffsets, kResetOffsets };
 } // namespace
 char const* const CDS1Seq::VelGateMenuStr[kVelGateItems] = { "Alter Vel",      "Alter Gate",     "Randomize Vel",
                                                              "Randomize Gate", "--------------", "Reset" };
@@ -176,24 +179,24 @@ void CDS1Seq::AddTriggers(long lFirst, long lInterval)
 
 static long FirstUpbeat(long lStepsPerNote) { return lStepsPerNote == 12 ? 2 : lStepsPerNote / 8; }
 
-float const* CDS1Seq::SelectMenuAction(long lMenu, long lItem, long lRow)
+float const* CDS1Seq::SelectMenuAction(EMenu eMenu, long lItem, long lRow)
 {
     const long lNotes = StepsPerNote(m_lSelected), lBefore = m_lRow;
-    if (lMenu == 1)
+    if (eMenu == kVelGateActions)
         switch (lItem) {
-        case 0: return RandomizeStepData(0.1f, kVelocities, true);
-        case 1: return RandomizeStepData(0.2f, kGates, true);
-        case 2: return RandomizeStepData(1.0f, kVelocities, false);
-        case 3: return RandomizeStepData(1.0f, kGates, false);
-        case 5: ResetVelGate(); break;
+        case kAlterVelocities: return RandomizeStepData(0.1f, kVelocities, true);
+        case kAlterGates: return RandomizeStepData(0.2f, kGates, true);
+        case kRandomizeVelocities: return RandomizeStepData(1.0f, kVelocities, false);
+        case kRandomizeGates: return RandomizeStepData(1.0f, kGates, false);
+        case kResetVelGate: ResetVelGate(); break;
         }
-    if (lMenu == 3)
+    if (eMenu == kPatternActions)
         switch (lItem) {
-        case 0: CopyPatternToClipboard(); break;
-        case 1: PastePatternFromClipboard(); break;
-        case 2: ClearPattern(); break;
+        case kCopyPattern: CopyPatternToClipboard(); break;
+        case kPastePattern: PastePatternFromClipboard(); break;
+        case kClearPattern: ClearPattern(); break;
         }
-    if (lMenu != 0)
+    if (eMenu != kTriggerActions)
         return nullptr;
     m_lRow = lRow >= 0 ? lRow : lBefore;
     switch (lItem) {
@@ -221,11 +224,11 @@ float const* CDS1Seq::SelectMenuAction(long lMenu, long lItem, long lRow)
 
 bool CDS1Seq::SelectOffsetMenuAction(tDS1SeqOffset& offset, long lItem)
 {
-    if (lItem == 0)
+    if (lItem == kAlterOffsets)
         RandomizeOffsets(offset, 0.1f, true);
-    else if (lItem == 1)
+    else if (lItem == kRandomizeOffsets)
         RandomizeOffsets(offset, 1.0f, false);
-    if (lItem != 2)
+    if (lItem != kResetOffsets)
         return false;
     bool bEmpty = true;
     for (auto& iValue : offset.m_aiValues)

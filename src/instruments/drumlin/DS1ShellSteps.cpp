@@ -254,7 +254,7 @@ void CDS1Shell::StepMenu(long lIndex, long lItem)
         const long lRow =
             m_lTempVoice >= 0 && m_lTempVoice < kDrums && IsOn(kSeqFullView) ? m_lTempVoice : m_lDrum.Get();
         lRest = CDS1Seq::kTrigItems;
-        Seq().SelectMenuAction(0, lItem, lRow);
+        Seq().SelectMenuAction(CDS1Seq::kTriggerActions, lItem, lRow);
         TakeRowFlags(lRow);
         SetAllDS1SeqFaders(true);
         ShowStepOffsets();
@@ -263,7 +263,7 @@ void CDS1Shell::StepMenu(long lIndex, long lItem)
     }
     case kVelGateMenu:
         lRest = CDS1Seq::kVelGateItems;
-        Seq().SelectMenuAction(1, lItem, -1);
+        Seq().SelectMenuAction(CDS1Seq::kVelGateActions, lItem, -1);
         SetAllDS1SeqStepFaders(false);
         SetSettingDirty(true); // the menu itself is not saved
         break;
@@ -281,7 +281,7 @@ void CDS1Shell::StepMenu(long lIndex, long lItem)
     }
     case kPatternMenu:
         lRest = CDS1Seq::kPatternItems;
-        Seq().SelectMenuAction(3, lItem, -1);
+        Seq().SelectMenuAction(CDS1Seq::kPatternActions, lItem, -1);
         if (lItem == 0)
             break;
         for (long d = 0; d < kDrums; ++d)

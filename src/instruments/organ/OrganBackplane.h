@@ -57,9 +57,11 @@ public:
 private:
     enum EClick { kUpperNoise, kLowerNoise, kPedalNoise, kPercussionNoise, kClicks };
     enum EPercussion : long { kFirstKey, kPolyphonic, kEveryKey };
+    enum ESpeedControl : long { kFollows, kToggles, kHolds }; // what the speed does as its controller moves
     struct TSpeedControl
     {
-        long m_lController, m_lMode; // 0 follows it, 1 toggles, 2 holds
+        long m_lController;
+        ESpeedControl m_eMode;
     };
 
     // The generator
@@ -127,7 +129,7 @@ private:
 
     // MIDI
     long m_lMidiMode = 0, m_lWahController = -1, m_lMorphController = -1;
-    TSpeedControl m_SpeedControl{ -1, 0 };
+    TSpeedControl m_SpeedControl{ -1, kFollows };
     long m_lSpeed = 0, m_lSpeedBefore = 0, m_lPressed = -1; // the latter in frames, since the speed control is held
     TShared<long> m_lPlayedSpeed{ 0 };
     bool m_bSpeedByController = true, m_bRotorBrake = false, m_bRotorToggle = false, m_abPercussionTabs[2] = {};

@@ -307,10 +307,13 @@ void COrganBackplane::SetByCommonNumber(long lNumber, long lValue)
 void COrganBackplane::SetSpeedControl(long l)
 {
     static constexpr long kSustain = 64, kSostenuto = 66, kSoft = 67;
-    static constexpr TSpeedControl kControls[] = { { -1, 0 },         { 1, 0 },         { kPressure, 1 },  { kSustain, 1 },
-                                                   { kSustain, 2 },   { 1, 1 },         { 1, 2 },          { kPressure, 2 },
-                                                   { 18, 1 },         { 18, 2 },        { 19, 1 },         { 19, 2 },
-                                                   { kSostenuto, 1 }, { kSostenuto, 2 }, { kSoft, 1 },      { kSoft, 2 } };
+    // In the order of the menu's values
+    static constexpr TSpeedControl kControls[] = {
+        { -1, kFollows },         { 1, kFollows },        { kPressure, kToggles }, { kSustain, kToggles },
+        { kSustain, kHolds },     { 1, kToggles },        { 1, kHolds },           { kPressure, kHolds },
+        { 18, kToggles },         { 18, kHolds },         { 19, kToggles },        { 19, kHolds },
+        { kSostenuto, kToggles }, { kSostenuto, kHolds }, { kSoft, kToggles },     { kSoft, kHolds }
+    };
     m_SpeedControl = l >= 0 && l < std::ssize(kControls) ? kControls[l] : kControls[0];
     m_lSpeed = m_lPlayedSpeed; // what the old one made of it stays
     m_lPressed = -1;
@@ -326,10 +329,10 @@ void COrganBackplane::SendSpeed(long lSpeed)
 void COrganBackplane::SetSpeedByMidi(float x)
 {
     constexpr long kSlow = CLeslie::kSlow, kBraked = CLeslie::kBrake, kFast = CLeslie::kFast;
-    if (m_SpeedControl.m_lMode == 0) {
+    if (m_SpeedControl.m_eMode == kFollows) {
         if (const float f = 2.0f * x; std::abs(f - float(m_lPlayedSpeed)) > 0.5f)
             SendSpeed(long(f + 0.5f));
-    } else if (m_SpeedControl.m_lMode == 2) {
+    } else if (m_SpeedControl.m_eMode == kHolds) {
         SendSpeed(x >= 0.5f ? kFast : m_lSpeed == kFast ? kSlow : m_lSpeed);
     } else if (x > 0.25f && m_lPressed < 0) { // a short press changes between slow and fast, a long one brakes
         m_lPressed = 0;

@@ -1,5 +1,6 @@
 // The organ's parameters. Some depend on the host, or on whether there are measured cabinets.
 #include "instruments/organ/OrganParams.h"
+#include "instruments/organ/rotary/Leslie.h"
 #include "params/CTRLMIDICtrlSelect.h"
 
 using namespace organ;
@@ -160,7 +161,7 @@ static constexpr TParamRow kRows[] = {
     { kSpeedControl,         EParamKind::Menu,     "Speed Control",         "Speed Ctrl",     "",    0,    0,    0,    1,      "%f", { .restriction = C::kPlayersControllers, .menu = { { "Off" }, { "Mod Wheel" }, { "Mod Wheel Toggle", 5 }, { "Mod Wheel Temp", 6 }, { "Touch", 2 }, { "Touch Temp", 7 }, { "Sustain Pedal Toggle", 3 }, { "Sustain Pedal Temp", 4 }, { "CC #18 Toggle" }, { "CC #18 Temp" }, { "CC #19 Toggle" }, { "CC #19 Temp" }, { "Sostenuto Toggle" }, { "Sostenuto Temp" }, { "Una Corda Toggle" }, { "Una Corda Temp" } }, .finish = Announce } },
 };
 static constexpr TParamRow kMeasuredRows[] = {
-    { kCabinet,     EParamKind::Menu,   "Cabinet",      "Cabinet", "",  0,   0, 0,   1,  "%f", { .softMute = true, .menu = { { "Real Cabinet", 20 }, { "-", 0 }, { "Wood", 1 }, { "Proline", 2 }, { "Single", 3 }, { "Split", 4 }, { "Wood & Horn IR", 5 }, { "Proline & Horn IR", 6 }, { "Split & Horn IR", 7 } } } },
+    { kCabinet,     EParamKind::Menu,   "Cabinet",      "Cabinet", "",  0,   0, 0,   1,  "%f", { .softMute = true, .menu = { { "Real Cabinet", CLeslie::kRealCabinet }, { "-", 0 }, { "Wood", CLeslie::kWood }, { "Proline", CLeslie::kProline }, { "Single", CLeslie::kSingle }, { "Split", CLeslie::kSplit }, { "Wood & Horn IR", CLeslie::kWoodHornIR }, { "Proline & Horn IR", CLeslie::kProlineHornIR }, { "Split & Horn IR", CLeslie::kSplitHornIR } } } },
     { kMicPosition, EParamKind::Menu,   "Mic Position", "MicPos",  "",  0,   0, 0,   0,  "%f", { .menu = { { "Front" }, { "Rear" } } } },
     { kHornMic,     EParamKind::Menu,   "Horn Mic",     "HrnMd",   "",  0,   0, 0,   0,  "%f", { .menu = { { "Dynamic" }, { "Condenser" }, { "Mid-Side Mic" } } } },
     { kHornWidth,   EParamKind::Linear, "Horn Width",   "HSW",     "",  0,   1, 200, 1 },
@@ -169,7 +170,7 @@ static constexpr TParamRow kMeasuredRows[] = {
     { kBalance,     EParamKind::Linear, "Balance",      "Bal",     "%", 100, 0, 100, 50 },
 };
 static constexpr TParamRow kModelledRows[] = {
-    { kCabinet,     EParamKind::Menu, "Cabinet", "Cabinet", "", 0, 0, 0, 1,  "%f", { .softMute = true, .menu = { { "Off", 0 }, { "Wood", 1 }, { "Proline", 2 }, { "Single", 3 }, { "Split", 4 }, { "Wood & Horn IR", 5 }, { "Proline & Horn IR", 6 }, { "Split & Horn IR", 7 } } } },
+    { kCabinet,     EParamKind::Menu, "Cabinet", "Cabinet", "", 0, 0, 0, 1,  "%f", { .softMute = true, .menu = { { "Off", 0 }, { "Wood", CLeslie::kWood }, { "Proline", CLeslie::kProline }, { "Single", CLeslie::kSingle }, { "Split", CLeslie::kSplit }, { "Wood & Horn IR", CLeslie::kWoodHornIR }, { "Proline & Horn IR", CLeslie::kProlineHornIR }, { "Split & Horn IR", CLeslie::kSplitHornIR } } } },
     { kMicPosition, EParamKind::Fix,  "",        "",        "", 0, 0, 0, 0 },
     { kHornMic,     EParamKind::Fix,  "",        "",        "", 0, 0, 0, 0 },
     { kHornWidth,   EParamKind::Fix,  "",        "",        "", 0, 0, 0, 1 },

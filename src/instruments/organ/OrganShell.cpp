@@ -198,7 +198,7 @@ void COrganShell::ControlChange(long lIndex)
 // Measured cabinets have microphones of their own
 void COrganShell::ShowCabinetControls()
 {
-    const bool bMeasured = CtrlValue(kCabinet) > 7.0f;
+    const bool bMeasured = CtrlValue(kCabinet) > float(CLeslie::kSplitHornIR);
     for (const long i : { kMicDistance, kMicAngle })
         SetControllerEnabled(i, !bMeasured);
     for (const long i : { kMicPosition, kHornMic, kHornWidth, kDrumMic, kDrumWidth })

@@ -1,6 +1,5 @@
 #include "loops/multifx/FilterKnobs.h"
 #include "dsp/RingFrames.h"
-#include "dsp/synthfilters/MMFilterCache.h"
 #include "params/CTRLMenu.h"
 
 void DisableLines(CCTRLController& types)

@@ -1,17 +1,22 @@
 #pragma once
+#include "dsp/synthfilters/MMFilterCache.h"
 #include "params/ParamTable.h"
 #include "params/StringMappers.h"
 
-// The types of filter that people choose from, as TypeAndMode
+// The types of filter that people choose from
 inline constexpr TParamEntry kFilterTypes[] = {
-    { "LP 12dB Sharp", 3 }, { "LP 12dB Smooth", 0 }, { "LP 12dB Edgy", 1 }, { "LP 12dB Rich", 2 },
-    { "LP 12dB Clean", 4 }, { "LP 12dB Gritty", 6 }, { "LP 24dB Edgy", 7 }, { "LP 24dB Rich", 8 }, { "-", -1 },
-    { "BP 6dB Sharp", 13 }, { "BP 6dB Smooth", 10 }, { "BP 6dB Edgy", 11 }, { "BP 6dB Rich", 12 },
-    { "BP 6dB Clean", 14 }, { "BP 6dB Gritty", 15 }, { "BP 12dB Edgy", 16 }, { "BP 12dB Rich", 17 }, { "-", -1 },
-    { "HP 6dB Sharp", 21 }, { "HP 12dB Smooth", 18 }, { "HP 12dB Edgy", 19 }, { "HP 12dB Rich", 20 },
-    { "HP 12dB Clean", 22 }, { "HP 12dB Gritty", 24 }, { "HP 24dB Edgy", 25 }, { "HP 24dB Rich", 26 }, { "-", -1 },
-    { "Comb Neg", 30 }, { "Comb PM", 29 }, { "Comb Pos", 31 }, { "Notch", 36 }, { "Peaking", 37 }, { "-", -1 },
-    { "Bit Crusher", 28 }, { "Dirt", 39 }, { "Downsampler", 40 }, { "Grit", 35 }, { "Ring Mod", 38 }
+    { "LP 12dB Sharp", eType_LP2_K20 }, { "LP 12dB Smooth", eType_LP2_SVF }, { "LP 12dB Edgy", eType_LP2_XP },
+    { "LP 12dB Rich", eType_LP2_MG }, { "LP 12dB Clean", eType_LP2_BQ }, { "LP 12dB Gritty", eType_LP2_Bee },
+    { "LP 24dB Edgy", eType_LP4_XP }, { "LP 24dB Rich", eType_LP4_MG }, { "-", -1 },
+    { "BP 6dB Sharp", eType_BP2_K20 }, { "BP 6dB Smooth", eType_BP2_SVF }, { "BP 6dB Edgy", eType_BP2_XP },
+    { "BP 6dB Rich", eType_BP2_MG }, { "BP 6dB Clean", eType_BP2_BQ_ZestFX }, { "BP 6dB Gritty", eType_BP2_Bee },
+    { "BP 12dB Edgy", eType_BP4_XP }, { "BP 12dB Rich", eType_BP4_MG }, { "-", -1 },
+    { "HP 6dB Sharp", eType_HP2_K20 }, { "HP 12dB Smooth", eType_HP2_SVF }, { "HP 12dB Edgy", eType_HP2_XP },
+    { "HP 12dB Rich", eType_HP2_MG }, { "HP 12dB Clean", eType_HP2_BQ }, { "HP 12dB Gritty", eType_HP2_Bee },
+    { "HP 24dB Edgy", eType_HP4_XP }, { "HP 24dB Rich", eType_HP4_MG }, { "-", -1 }, { "Comb Neg", eType_Comb_Neg },
+    { "Comb PM", eType_Comb_PM }, { "Comb Pos", eType_Comb_Pos }, { "Notch", eType_Notch },
+    { "Peaking", eType_Peaking }, { "-", -1 }, { "Bit Crusher", eType_Bitcrusher }, { "Dirt", eType_Tube },
+    { "Downsampler", eType_Downsample }, { "Grit", eType_Mech }, { "Ring Mod", eType_RingMod }
 };
 void DisableLines(CCTRLController& types); // the lines between them can't be chosen
 

@@ -254,10 +254,10 @@ long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __Ko
         PlaceLegacyExciter(pNew);
     SetParam(kXDepth1, 1.0f);
     SetParam(kYDepth1, 1.0f);
-    if (CtrlValue(kFilterType) == 37.0f)
+    if (CtrlValue(kFilterType) == float(eType_Peaking))
         SetParam(kFilterDrive, 0.5f);
     if (bFirst)
-        SetParam(kFilterType, 4.0f);
+        SetParam(kFilterType, float(eType_LP2_BQ));
     return 0;
 }
 

@@ -10,4 +10,10 @@ enum EArpeggiatorParam : int {
     kNumMidiControllers = 4, kViewSelect = 61, kRemoteZoom, kDoubleRate, kHalveRate, kNumSavedParams = 65,
     kNextPattern, kPreviousPattern, kNumArpeggiatorParams
 };
+// Entries of menus
+enum ELatchMode : int {
+    kLatchReset, kLatchTranspose, kLatchGatedTranspose, kLatchAdd, kLatchAddTemporarily, kLatchThrough
+};
+enum ENoteOrder : int { kOrderUp, kOrderDown, kOrderUpDown, kOrderOutsideIn, kOrderRandom, kOrderAsPlayed };
+enum EPatternAction : int { kSavePattern, kDeletePattern = 2, kRecallPattern = 4, kNoPatternAction };
 } // namespace Arpeggiator

@@ -10,6 +10,7 @@
 #include <cstring>
 
 using C = CCTRLController;
+using enum Arpeggiator::EPatternAction;
 
 static constexpr char const* kDeleteText = "Delete Selected User Pattern";
 // Values of the menu's entries; a library's follow one another
@@ -81,12 +82,17 @@ void CMidiArpeggiatorShell::AddPatternMenus()
     constexpr int kFlags =
         C::kFlagDisabled | C::kFlagTakenOver | C::kFlagMomentary | C::kFlagNotSaved | C::kFlagCommand;
     std::strcpy(m_szDeleteEntryText, kDeleteText);
-    std::vector<std::pair<char const*, float>> vEntries = { { "Reset Pattern", 4.0f }, { "", 5.0f } };
+    std::vector<std::pair<char const*, float>> vEntries = { { "Reset Pattern", kRecallPattern },
+                                                            { "", kNoPatternAction } };
     if (!m_bSimplifyPlugInsForSXMobix)
-        vEntries = { { "Save Pattern as ...", 0.0f }, { "-", 1.0f }, { m_szDeleteEntryText, 2.0f }, { "-", 3.0f },
-                     { "Recall Default", 4.0f },      { "", 5.0f } };
+        vEntries = { { "Save Pattern as ...", kSavePattern },
+                     { "-", 1.0f },
+                     { m_szDeleteEntryText, kDeletePattern },
+                     { "-", 3.0f },
+                     { "Recall Default", kRecallPattern },
+                     { "", kNoPatternAction } };
     char const* const pName = m_bSimplifyPlugInsForSXMobix ? "Reset Pattern" : "Pattern Save";
-    AddController(kPatternSave, 5.0f, new CCTRLMenu(pName, pName, "", this, kFlags, vEntries));
+    AddController(kPatternSave, kNoPatternAction, new CCTRLMenu(pName, pName, "", this, kFlags, vEntries));
 
     auto pRule = std::make_unique<CDEPValueString>(this);
     m_pValueString = pRule.get();
@@ -102,7 +108,7 @@ void CMidiArpeggiatorShell::ShowPatternChoice()
 {
     const bool bUser = CtrlValue(kPatterns) >= float(kUserValue);
     m_pValueString->EnableStringServer(GetController(kPatterns), bUser);
-    static_cast<CCTRLMenu*>(GetController(kPatternSave))->EnableValue(2.0f, bUser, true, false);
+    static_cast<CCTRLMenu*>(GetController(kPatternSave))->EnableValue(kDeletePattern, bUser, true, false);
 }
 
 std::string CMidiArpeggiatorShell::ChosenPatternName() const

@@ -18,7 +18,6 @@ CDEPSilentCapture::CDEPSilentCapture(CPlugInShell* pShell) : CDEPDependency(Need
 
 void CDEPSilentCapture::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
-    constexpr float kTranspose = 1.0f, kAdd = 3.0f;
     if (C::IsLoading(lMode))
         return;
     const auto set = [&](int i, float fValue) {
@@ -28,14 +27,14 @@ void CDEPSilentCapture::UpdateRequest(long lIndex, long lPosition, long lMode, E
         m_fPlayed = m_pShell->CtrlValue(kDudidava);
         set(kDudidava, 0.0f);
         set(kLatch, 1.0f);
-        set(kLatchMode, kAdd);
+        set(kLatchMode, kLatchAdd);
         set(kClear, 1.0f);
     } else if (lIndex == kSilentCapture) {
         set(kDudidava, m_fPlayed);
-        set(kLatchMode, kTranspose);
+        set(kLatchMode, kLatchTranspose);
     } else if (lIndex == kDudidava && m_pShell->CtrlValue(kSilentCapture) != 0.0f) {
         set(kSilentCapture, 0.0f);
-        set(kLatchMode, kTranspose);
+        set(kLatchMode, kLatchTranspose);
     }
 }
 

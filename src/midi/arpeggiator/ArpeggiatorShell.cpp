@@ -150,11 +150,11 @@ void CMidiArpeggiatorShell::AddRules()
         return p;
     };
     AddPatternMenus();
-    add(std::make_unique<CDEPAutoOff>(this, long(kPatternSave), 5.0f, false));
+    add(std::make_unique<CDEPAutoOff>(this, long(kPatternSave), float(kNoPatternAction), false));
     add(std::make_unique<CDEPPreviousNextPos>(this, kPatterns, kPreviousPattern, kNextPattern));
     add(std::make_unique<CDEPDoubleHalveValue>(this, kRate, kHalveRate, kDoubleRate, 3, -1, false));
     add(std::make_unique<CDEPTriggerUndoStepOnTouch>(this, kLockOrder));
-    add(std::make_unique<CDEPEnableDisableUnlessValueX>(this, kNoteOrder, kLockOrder, 5.0f, true));
+    add(std::make_unique<CDEPEnableDisableUnlessValueX>(this, kNoteOrder, kLockOrder, float(kOrderAsPlayed), true));
     for (int i : { kCapture, kAddTie, kAddRest, kAddChord, kDeleteLast, kClear })
         add(std::make_unique<CDEPAutoOff>(this, long(i), 0.0f, false));
     add(std::make_unique<CDEPNonOverlappingRanges>(this, kArpStart, kArpEnd, -1, kRemoteStart, kRemoteEnd,
@@ -200,7 +200,10 @@ void CMidiArpeggiatorShell::ControlChange(long lIndex)
         break;
     case kPatternSave:
         if (CtrlValue(kGridControl) != 0.0f)
-            Request(fValue == 0.0f ? kTaskSave : fValue == 2.0f ? kTaskDelete : fValue == 4.0f ? kTaskRecall : kNoTask);
+            Request(fValue == float(kSavePattern)     ? kTaskSave
+                    : fValue == float(kDeletePattern) ? kTaskDelete
+                    : fValue == float(kRecallPattern) ? kTaskRecall
+                                                      : kNoTask);
         break;
     case kOctaveRange:
     case kOctavingMode:

@@ -94,7 +94,7 @@ void CMidiArpNotePlayerBase::MakeSteps()
 bool CMidiArpNotePlayerBase::TakesNote(CArpStep const& step) const
 {
     return step.m_eType == CArpStep::kNote ||
-           (step.m_eType == CArpStep::kChord && !m_bChordsBetween && m_Settings.m_iRandomVariation != 2);
+           (step.m_eType == CArpStep::kChord && !m_bChordsBetween && m_Settings.m_iRandomVariation != kEachOnce);
 }
 
 // After how many steps notes and rhythm begin again
@@ -160,15 +160,15 @@ size_t CMidiArpNotePlayerBase::ChooseNote()
     const auto at = [this](float fShare) {
         return size_t(std::clamp(int(fShare * float(m_Notes.size())), 0, int(m_Notes.size()) - 1));
     };
-    if (m_Settings.m_iRandomVariation == 0)
+    if (m_Settings.m_iRandomVariation == kInOrder)
         return size_t(m_iNote);
-    if (m_Settings.m_iRandomVariation == 2)
+    if (m_Settings.m_iRandomVariation == kEachOnce)
         return m_Shuffled[m_iNote];
     const float f = Uniform();
     switch (m_Settings.m_iRandomVariation) {
-    case 1: return at(f);
-    case 3: return at(f * f);         // low ones more often
-    default: return at(1.0f - f * f); // high ones
+    case kAnyNote: return at(f);
+    case kMoreLowNotes: return at(f * f);
+    default: return at(1.0f - f * f);
     }
 }
 

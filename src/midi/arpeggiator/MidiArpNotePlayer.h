@@ -9,12 +9,14 @@
 class CMidiArpNotePlayerBase
 {
 public:
+    // How the next note is chosen: in order, or by one of the four variations of the random order
+    enum ERandomVariation : int { kInOrder, kAnyNote, kEachOnce, kMoreLowNotes, kMoreHighNotes };
     struct TSettings
     {
         long m_lRateNumerator = 1, m_lRateDenominator = 16; // a step, of a whole note
         bool m_bStartsAtOnce = true;                        // otherwise with the song's next step
-        int m_iRandomVariation = 0;                         // 0: in order
-        int m_iCycleLength = 0;                             // -1: the rhythm's, 0: until every note was played
+        int m_iRandomVariation = kInOrder;
+        int m_iCycleLength = 0; // -1: the rhythm's, 0: until every note was played
         int m_iPatternLength = 1;
         float m_fNoteLength = 0.9f, m_fNoteLengthRandom = 0.0f; // steps
         float m_fSwing = 0.0f;                                  // by how much of a step every second one is late
