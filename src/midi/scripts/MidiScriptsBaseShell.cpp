@@ -285,12 +285,12 @@ void CMidiScriptsBaseShell::HandleEvent(TEvent const& event, double dBeat)
             m_dBeatLength = double(m_pContext->lDenominator) / double(uDenominator);
     }
     m_bHandlesEvent = true;
-    const int iKey = event.m_uPort << 11 | event.Channel() << 7 | (event.index & 127);
-    m_iKeyDown = uKind == 0x90 ? iKey : kNoKey;
-    m_iKeyUp = uKind == 0x80 ? iKey : kNoKey;
+    m_iKeyDown = uKind == 0x90 ? KeyOf(event) : kNoKey;
+    m_lStrokeUp = uKind == 0x80 ? StrokeOf(KeyOf(event)) : 0;
     m_pProcessor->HandleMIDI(e);
     FinishSending();
-    m_iKeyDown = m_iKeyUp = kNoKey;
+    m_iKeyDown = kNoKey;
+    m_lStrokeUp = 0;
     m_bHandlesEvent = false;
     m_dBeatLength = 1.0;
 }

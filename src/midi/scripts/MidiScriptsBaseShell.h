@@ -3,6 +3,7 @@
 #include "midi/scripts/MidiProcessor.h"
 #include "midi/scripts/SentNotes.h"
 #include "platform/MusicalContext.h"
+#include <span>
 
 class CCTRLMIDICtrlSelect;
 class CDEPFaderEventLearn;
@@ -23,6 +24,7 @@ public:
         : CMidiPlugInShell(pName, pShortName, nullptr, lSubID)
     {
         m_vSent.reserve(kMostSent);
+        m_vEnds.reserve(kMostSent);
     }
     ~CMidiScriptsBaseShell() override;
 
@@ -133,26 +135,30 @@ private:
     {
         TEvent m_Event;
         TDue m_Due;
+        long m_lTime; // the frame for which it was sent, or the present one if that has passed
         long m_lNumber;
         int m_iNote = CSentNotes::kNone;
     };
+    static int KeyOf(TEvent const& event) { return event.m_uPort << 11 | event.Channel() << 7 | (event.index & 127); }
     TEvent MakeEvent(CMidiProcessorEvent const& event) const;
     void Send(CMidiProcessorEvent const& event, double dAfterMs, double dAfterBeats, double dAtBeat);
     void Send(TEvent const& event, TDue const& due);
     TDue AfterFrames(double dFrames) const;
     TDue AtBeat(double dBeat, bool bAfterBeats) const;
     TDue AtFrame(long lTime) const;
-    TDue NotBegun(long lTime) const { return { AtFrame(lTime).m_lFrameOrPlace, false, true }; }
+    TDue NeverAt(long lTime) const { return { AtFrame(lTime).m_lFrameOrPlace, false, true }; }
     long PlaceAt(long lTime) const; // where the song is then
     long TimeOf(TDue const& due, double dRound = 0.5) const;
     void FinishSending();
     bool IsNew(TSentNote const& note) const { return !m_vSent.empty() && note.m_lNumber >= m_vSent[0].m_lNumber; }
     void AddNote(TSent& start);
-    void FindNote(TSent& end, bool bEarlier);
-    void FindMovedNote(TSent& end);
-    void FindStrayNote(TSent& end);
+    void FindNotes();
+    void FindNotesOfStroke(std::span<TSent* const> ends);
+    void FindNoteBefore(TSent& end, bool bCuts);
+    void FindNoteBehind(TSent& end, bool bOthers);
+    long StrokeOf(int iKey);
     void EndWithKey();
-    void SetEnd(TSent& end);
+    void SetEnd(TSent& end, int iNote);
     TDue EndBehind(TDue const& start, TDue const& end) const;
     TDue BeforeNext(TSent const& end);
     void ForgetOldNotes(TEvent const& event);
@@ -191,6 +197,7 @@ private:
 
     // Under the lock
     std::vector<TSent> m_vSent;       // at once, and not yet complete
+    std::vector<TSent*> m_vEnds;      // among them, by pitch and time
     long m_lSent = 0;                 // events so far
     CMidiEventQueue m_Waiting{ 256 }; // for the song; their times are places in it
     CSentNotes m_Notes;
@@ -208,6 +215,6 @@ private:
     bool m_bBehindJump = false;          // to the cycle's start, within the block
     bool m_bHandlesEvent = false;        // before which nothing is sent
     int m_iKeyDown = kNoKey;             // with that event
-    int m_iKeyUp = kNoKey;               // or this one
+    long m_lStrokeUp = 0;                // the stroke of a key that ends with it; 0: none
     bool m_bNewProcessor = false;        // or none: notes of the last one are nobody's any more
 };

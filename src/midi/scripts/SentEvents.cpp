@@ -8,6 +8,7 @@
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/scripts/MidiScriptsBaseShell.h"
 #include "midi/scripts/SongTime.h"
+#include <climits>
 
 // Places in the song are coarse: beats that differ by rounding alone are one
 static constexpr double kSongUnitsPerPlace = 65536.0;
@@ -106,32 +107,29 @@ void CMidiScriptsBaseShell::Send(TEvent const& event, TDue const& due)
 {
     if (m_vSent.size() == kMostSent)
         return Flood();
-    m_vSent.push_back({ event, due, ++m_lSent });
+    const long lTime = TimeOf({ due.m_lFrameOrPlace, due.m_bInSong }); // in this pass: it may be just late
+    m_vSent.push_back({ event, due, std::max(lTime, m_lEventTime), ++m_lSent });
 }
 
-// What the processor has sent at once is complete: ends look for their notes, and all goes on its way as it was sent.
-// Some scripts send the end first, so all starts are there before an end looks. One that finds no note leaves all the
-// same (1).
+// What the processor has sent at once is complete: ends find their notes, and all events go on their way in the order
+// in which they were sent. Some scripts send an end before its start, so all starts are there before an end looks.
 void CMidiScriptsBaseShell::FinishSending()
 {
-    const auto forAll = [&](uint8_t uKind, auto&& use) {
-        for (TSent& sent : m_vSent)
-            if (sent.m_Event.Kind() == uKind)
-                use(sent);
-    };
-    forAll(0x90, [&](TSent& start) { AddNote(start); });
-    forAll(0x80, [&](TSent& end) { FindNote(end, false); });
-    forAll(0x80, [&](TSent& end) { FindMovedNote(end); });
-    forAll(0x80, [&](TSent& end) {
-        FindNote(end, true);
-        FindStrayNote(end);
-    });
+    m_vEnds.clear();
+    for (TSent& sent : m_vSent)
+        if (sent.m_Event.Kind() == 0x90)
+            AddNote(sent);
+        else if (sent.m_Event.Kind() == 0x80)
+            m_vEnds.push_back(&sent);
+    FindNotes();
     for (TSent const& sent : m_vSent)
         if (sent.m_Event.Kind() == 0x80 ? m_Notes[sent.m_iNote].Begins() : !sent.m_Due.m_bNever)
             Enqueue(sent.m_Event, sent.m_Due, sent.m_iNote);
-    forAll(0x90, [&](TSent const& start) { ForgetOldNotes(start.m_Event); });
+    for (TSent const& sent : m_vSent)
+        if (sent.m_Event.Kind() == 0x90)
+            ForgetOldNotes(sent.m_Event);
     m_vSent.clear();
-    if (m_iKeyUp != kNoKey)
+    if (m_lStrokeUp)
         EndWithKey();
 }
 
@@ -141,96 +139,128 @@ void CMidiScriptsBaseShell::AddNote(TSent& start)
     if (!start.m_iNote)
         return Flood();
     TSentNote& note = m_Notes[start.m_iNote];
+    const long lStart = TimeOf(start.m_Due);
     note.m_lNumber = start.m_lNumber;
     note.m_iKey = m_iKeyDown;
-    note.m_Start = start.m_Due.m_bNever ? NotBegun(m_lEventTime) : start.m_Due;
-    const long lStart = TimeOf(note.m_Start);
+    note.m_lStroke = m_vSent[0].m_lNumber;
+    note.m_Start = start.m_Due.m_bNever ? NeverAt(lStart) : start.m_Due;
     m_Notes.Put(start.m_iNote, start.m_Event, [&](TSentNote const& other) { return TimeOf(other.m_Start) > lStart; });
 }
 
-// An end is for the last note that begins before it and has none yet, rather for one that the song hasn't left out and
-// that waits as it does, by beats or by time, but not for another key's in place of its own. So it leaves when it was
-// sent for (1), and goes with its note wherever the song goes (3, 4). If none is without, it may end one earlier: some
-// scripts send a greatest length with each note.
-void CMidiScriptsBaseShell::FindNote(TSent& end, bool bEarlier)
+// Tells which note each end is for. Three rules are asked in turn, and the first one that finds a note counts. The last
+// two are asked again, less strictly, when all ends have had their turn. An end without a note leaves all the same (1).
+void CMidiScriptsBaseShell::FindNotes()
 {
-    if (end.m_iNote)
-        return;
-    const long lEnd = TimeOf({ end.m_Due.m_lFrameOrPlace, end.m_Due.m_bInSong }); // in this pass: it may be just late
-    const int iKey = std::max(m_iKeyDown, m_iKeyUp);
-    const auto isAlike = [&](TSentNote const& note) { return note.m_Start.m_bInSong == end.m_Due.m_bInSong; };
-    const auto isBetter = [&](TSentNote const& note, TSentNote const& found) {
-        return (note.m_iKey == iKey && found.m_iKey != iKey) ||
-               ((note.Begins() || !found.Begins()) && (isAlike(note) || !isAlike(found)));
-    };
-    for (int i = m_Notes.First(end.m_Event); i && TimeOf(m_Notes[i].m_Start) < lEnd - kSame; i = m_Notes.Next(i)) {
-        TSentNote const& note = m_Notes[i];
-        if ((!note.HasEnd() || bEarlier) && TimeOf(note.m_End) > lEnd + kSame &&
-            (!end.m_iNote || isBetter(note, m_Notes[end.m_iNote])))
-            end.m_iNote = i;
+    const auto key = [](TSent const* p) { return KeyOf(p->m_Event); };
+    std::ranges::sort(m_vEnds, {}, [&](TSent const* p) { return std::tuple(key(p), p->m_lTime, p->m_lNumber); });
+    for (auto it = m_vEnds.begin(); m_lStrokeUp && it != m_vEnds.end();) {
+        const auto next = std::find_if(it, m_vEnds.end(), [&](TSent const* p) { return key(p) != key(*it); });
+        FindNotesOfStroke({ it, next });
+        it = next;
     }
-    if (end.m_iNote)
-        SetEnd(end);
+    for (bool bAgain : { false, true }) {
+        for (TSent* pEnd : m_vEnds)
+            if (!pEnd->m_iNote)
+                FindNoteBefore(*pEnd, bAgain);
+        for (TSent* pEnd : m_vEnds)
+            if (!pEnd->m_iNote)
+                FindNoteBehind(*pEnd, bAgain);
+    }
 }
 
-// The end may have come too early for a note that was sent before it, by the same event or as the same key went down:
-// that one ends as it begins (2). While the key is down, its own end may still come.
-void CMidiScriptsBaseShell::FindMovedNote(TSent& end)
+// 1st rule: what a script sends as a key comes up ends what it has sent as the key went down, the first end the first
+// note, and so on. So each end goes with its own note wherever the song goes (3, 4). A note that begins behind an end
+// waits for a later one; if there is none, it ends as it begins (2). Where there are more notes than ends, notes that
+// the song has left out get none. The ends are of one pitch, and in the order of their time.
+void CMidiScriptsBaseShell::FindNotesOfStroke(std::span<TSent* const> ends)
+{
+    const int iFirst = m_Notes.First(ends[0]->m_Event);
+    const auto needsEnd = [&](int i) { return m_Notes[i].m_lStroke == m_lStrokeUp && !m_Notes[i].HasEnd(); };
+    long lTooMany = -long(ends.size()); // notes
+    for (int i = iFirst; i; i = m_Notes.Next(i))
+        lTooMany += needsEnd(i);
+    const auto find = [&](int i) { // the next note that gets an end
+        while (i && !(needsEnd(i) && (m_Notes[i].Begins() || lTooMany-- <= 0)))
+            i = m_Notes.Next(i);
+        return i;
+    };
+    int i = find(iFirst);
+    for (bool bBehind : { false, true })
+        for (TSent* pEnd : ends)
+            if (i && !pEnd->m_iNote && (bBehind || TimeOf(m_Notes[i].m_Start) <= pEnd->m_lTime + kSame)) {
+                SetEnd(*pEnd, i);
+                i = find(m_Notes.Next(i));
+            }
+}
+
+// 2nd rule: an end is for the last note that begins before it and has no end yet. Notes that were sent at once with the
+// end are asked first, and notes that the song has left out last. bCuts: also for a note that would end later, as some
+// scripts send a greatest length with each note.
+void CMidiScriptsBaseShell::FindNoteBefore(TSent& end, bool bCuts)
+{
+    const auto rank = [&](int i) { return IsNew(m_Notes[i]) ? 2 : int(m_Notes[i].Begins()); };
+    int iFound = CSentNotes::kNone;
+    for (int i = m_Notes.First(end.m_Event); i && TimeOf(m_Notes[i].m_Start) < end.m_lTime - kSame; i = m_Notes.Next(i))
+        if ((bCuts || !m_Notes[i].HasEnd()) && TimeOf(m_Notes[i].m_End) > end.m_lTime + kSame &&
+            (!iFound || rank(i) >= rank(iFound)))
+            iFound = i;
+    if (iFound)
+        SetEnd(end, iFound);
+}
+
+// 3rd rule: an end is for a note that was sent at once with it, and before it, but begins later. The note ends as it
+// begins (2); while its key is down, what the key's end sends may still be for it. bOthers: also for a note of another
+// event that begins just then. A script that plays one note at a time ends all but the last one of a chord so.
+void CMidiScriptsBaseShell::FindNoteBehind(TSent& end, bool bOthers)
 {
     const auto fits = [&](TSentNote const& note) {
         return !note.HasEnd() && note.m_lNumber < end.m_lNumber &&
-               (IsNew(note) || (m_iKeyUp != kNoKey && note.m_iKey == m_iKeyUp));
-    };
-    int i = end.m_iNote ? CSentNotes::kNone : m_Notes.First(end.m_Event);
-    while (i && !fits(m_Notes[i]))
-        i = m_Notes.Next(i);
-    if (i && m_iKeyDown != kNoKey) {
-        m_Notes[i].m_bEndsWithKey = true;
-    } else if (i) {
-        end.m_iNote = i;
-        SetEnd(end);
-    }
-}
-
-// At last an end is for a note that another event has sent (2): for the same time, as chords may come to a script that
-// plays one note at a time, or for later, if keys share a pitch, and the end of that one's key was for another
-void CMidiScriptsBaseShell::FindStrayNote(TSent& end)
-{
-    if (end.m_iNote)
-        return;
-    const long lEnd = TimeOf({ end.m_Due.m_lFrameOrPlace, end.m_Due.m_bInSong });
-    const auto fits = [&](TSentNote const& note) {
-        const long lStart = TimeOf(note.m_Start);
-        return !note.HasEnd() && note.Begins() && !IsNew(note) && lStart >= lEnd - kSame &&
-               (lStart <= lEnd + kSame || (m_iKeyUp != kNoKey && note.m_bKeyIsUp));
+               (IsNew(note) || (bOthers && note.Begins() && TimeOf(note.m_Start) <= end.m_lTime + kSame));
     };
     int i = m_Notes.First(end.m_Event);
     while (i && !fits(m_Notes[i]))
         i = m_Notes.Next(i);
-    if ((end.m_iNote = i))
-        SetEnd(end);
+    if (i && m_iKeyDown != kNoKey && IsNew(m_Notes[i]))
+        m_Notes[i].m_bEndsWithKey = true;
+    else if (i)
+        SetEnd(end, i);
 }
 
-// The key is up: if a note's own end hasn't come by now, it ends
+// Which stroke of a key ends as the key comes up; 0: none. Where two strokes overlap, the first one ends first. But
+// some hosts strike a key twice and end it once: a stroke that is left over from then comes last, or each later one
+// would be ended by the end of the next.
+long CMidiScriptsBaseShell::StrokeOf(int iKey)
+{
+    constexpr std::pair kNone{ true, LONG_MAX };
+    std::pair first = kNone;
+    m_Notes.ForAll([&](int i, TEvent const&) {
+        TSentNote& note = m_Notes[i];
+        if (note.m_iKey == iKey)
+            first = std::min(first, { std::exchange(note.m_bKeyWasUp, true), note.m_lStroke });
+    });
+    return first == kNone ? 0 : first.second;
+}
+
+// Notes that were to end with their key at the latest do so, if the key has sent no end for them
 void CMidiScriptsBaseShell::EndWithKey()
 {
     m_Notes.ForAll([&](int i, TEvent const& event) {
         TSentNote& note = m_Notes[i];
-        if (note.m_iKey != m_iKeyUp || note.HasEnd())
+        if (note.m_lStroke == m_lStrokeUp)
+            note.m_iKey = kNoKey;
+        if (!note.m_bEndsWithKey || !note.m_bKeyWasUp || note.HasEnd())
             return;
-        note.m_bKeyIsUp = true;
-        if (!note.m_bEndsWithKey)
-            return;
-        TSent end = { event, AfterFrames(0.0), 0, i };
-        SetEnd(end);
+        TSent end = { event, AfterFrames(0.0), m_lEventTime, 0 };
+        SetEnd(end, i);
         if (note.Begins())
             Enqueue(end.m_Event, end.m_Due, i);
     });
 }
 
-void CMidiScriptsBaseShell::SetEnd(TSent& end)
+void CMidiScriptsBaseShell::SetEnd(TSent& end, int iNote)
 {
-    TSentNote& note = m_Notes[end.m_iNote];
+    end.m_iNote = iNote;
+    TSentNote& note = m_Notes[iNote];
     end.m_Due = EndBehind(note.m_Start, end.m_Due);
     end.m_Due = BeforeNext(end);
     note.m_End = end.m_Due;
@@ -359,7 +389,7 @@ void CMidiScriptsBaseShell::EndWaiting(long lTime)
     for (TEvent event; m_Waiting.Out(event, true) == CMidiEventQueue::kDone;) {
         TSentNote& note = m_Notes[int(event.m_lTag)];
         if (event.Kind() == 0x90)
-            note.m_Start = NotBegun(lTime);
+            note.m_Start = NeverAt(lTime);
         else if (event.Kind() == 0x80)
             EnqueueEnd(event, TimeOf(note.m_Start) > lTime ? TimeOf(note.m_Start) + note.m_lLength : lTime);
         else if (liftsPedal(event))

@@ -19,9 +19,10 @@ struct TSentNote
     TDue m_Start, m_End;         // when it last was known: places become frames as the events leave
     long m_lLength = 0;          // frames
     long m_lNumber = 0;          // of the start, in the order of what was sent
-    int m_iKey = -1;             // as that went down
+    long m_lStroke = 0;          // the number of the first event that was sent at once with it
+    int m_iKey = -1;             // that sent it as it went down, until that stroke ends
+    bool m_bKeyWasUp = false;    // since, maybe for another stroke
     bool m_bEndsWithKey = false; // at the latest
-    bool m_bKeyIsUp = false;     // and has sent no end for it
     uint8_t m_uPort = 0;
     bool HasEnd() const { return m_End.m_lFrameOrPlace < TDue::kUnknown; }
     bool Begins() const { return !m_Start.m_bNever; }

@@ -254,6 +254,27 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
         quantised.Run(500);
     CHECK(quantised.Sent() == "24000:91,60,100 24000:81,60,0 ");
 
+    // A key may go down twice before it comes up
+    const auto playKey = [](char const* pScript, std::vector<std::pair<double, int>> const& vBeats) {
+        CScripted run("var NeedsTimingInfo = true; function HandleMIDI(e) { " + std::string(pScript) + " }");
+        run.m_Transport.SetCycle(0.0, 4.0);
+        run.m_Transport.Play();
+        while (run.m_lPosition < 144000) {
+            for (auto [dBeat, iVelocity] : vBeats)
+                if (const long l = std::lround(dBeat * 24000.0); l >= run.m_lPosition && l < run.m_lPosition + 500)
+                    run.Note(l, 60, iVelocity);
+            run.Run(500);
+        }
+        return run.Sent();
+    };
+    // Each stroke has its own end, also where the cycle leaves out the first one's echo
+    CHECK(playKey("e.send(); e.sendAtBeat(e.beatPos + 1);", { { 3.5, 90 }, { 4.0, 100 }, { 4.25, 0 }, { 4.5, 0 } }) ==
+          "84000:91,60,90 96000:91,60,100 102000:81,60,0 108000:81,60,0 120000:91,60,100 132000:81,60,0 ");
+    // Where it comes up only once, the strokes after that still have theirs
+    CHECK(playKey("e.sendAtBeat(Math.ceil(e.beatPos));",
+                  { { 0.1, 90 }, { 0.2, 90 }, { 0.6, 0 }, { 1.1, 100 }, { 1.6, 0 } }) ==
+          "24000:91,60,90 24000:91,60,90 24000:81,60,0 48000:91,60,100 48000:81,60,0 ");
+
     // An echo that the song has left out: its end isn't for a key that is held at its pitch
     CScripted lower("var NeedsTimingInfo = true;"
                     "function HandleMIDI(e) { e.send(); if (e.pitch > 60) { e.pitch = 60; e.sendAfterBeats(1); } }");
@@ -314,6 +335,23 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
         remembering.Run(480);
     }
     CHECK(remembering.Sent() == "192100:91,60,100 480:81,60,100 480:91,64,100 ");
+    // An end that a script has kept since before the jump isn't for the note that begins there
+    CScripted keeping(R"(var NeedsTimingInfo = true, ends = [];
+                         function ProcessMIDI() {
+                             var info = GetTimingInfo(), beat = Math.ceil(info.blockStartBeat);
+                             if (beat < info.blockEndBeat) {
+                                 new NoteOn().sendAtBeat(beat);
+                                 ends.push(beat + 0.5);
+                             }
+                             while (ends[0] < info.blockEndBeat)
+                                 new NoteOff().sendAtBeat(ends.shift());
+                         })");
+    keeping.m_Transport.Play();
+    keeping.Run(480);
+    keeping.m_Transport.JumpTo(8.0);
+    for (int i = 0; i < 30; ++i)
+        keeping.Run(480);
+    CHECK(keeping.Sent() == "0:91,60,100 192000:81,60,64 192000:91,60,100 204000:81,60,64 ");
     // A key that is held while the song goes back is let go when it is
     jumping.m_Transport.JumpTo(8.0);
     for (auto [lTime, iVelocity] : { std::pair{ 192100L, 100 }, { 480L, 0 } }) {
