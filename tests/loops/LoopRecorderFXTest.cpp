@@ -19,7 +19,7 @@ public:
           m_vOut(size_t(lChannels))
     {
         m_Song.lTempo = 120000;
-        m_pEngine->SetMonitoringMode(2);
+        m_pEngine->SetMonitoringMode(CLoopRecorderFX::kMonitorOff);
         m_pEngine->SetPatchActive(true);
         m_pEngine->Reset();
         Run(4096); // the monitor is silent from here on

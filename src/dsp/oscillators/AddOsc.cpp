@@ -58,7 +58,7 @@ void CAddOsc::Start()
 {
     float fPhase;
     if (!PhaseAtStart(0.25f, fPhase)) {
-        fPhase = GetPhase(); // runs on, with all partials in line again
+        fPhase = GetPhase(); // goes on at the first partial's phase, and aligns the others to it
         if (m_bSyncOut)
             m_dSyncPhase = fPhase;
     }
@@ -108,7 +108,7 @@ void CAddOsc::AddPartial(TPartial& partial, float fStep, float fTarget, float* p
         partial.m_uPhase = uPhase + uint32_t(lFrames) * uStep;
         return;
     }
-    // Two values that turn each other: the sine, and the cosine half a step before it
+    // The resonators: two values that rotate each other, the sine and the cosine half a step before it
     const int iSubSteps = lGenerator == kFineResonator ? 4 : 1;
     const double dHalf = M_PI * double(fStep) / iSubSteps, dSin = std::sin(dHalf), dCos = std::cos(dHalf),
                  dTurn = 2.0 * dSin;
@@ -146,7 +146,7 @@ void CAddOsc::Process(long lStride, long lCount, ICGen** ppOscs)
             TPartial& partial = m_vPartials[i];
             const float fStep = m_pStepBuf[j] * (fRatio + partial.m_fRatio), fPlace = float(i) / fCount;
             if (!partial.m_bActive || !(fStep < 0.5f))
-                break; // it and all behind it
+                break; // this partial and all above it
             const float fGain = std::clamp(fTilt - fPlace + 1.0f, 0.0f, 1.0f);
             AddPartial(partial, fStep, fGain * partial.m_fLevel, pOut, lStride, lPart);
         }

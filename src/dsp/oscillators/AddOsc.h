@@ -20,12 +20,12 @@ public:
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lCount, ICGen** ppOscs) override;
 
-    virtual void SetActive(long lPartial, bool bActive); // the first inactive one ends the sound's partials
+    virtual void SetActive(long lPartial, bool bActive); // partials behind the first inactive one are silent
     virtual void SetFreq(long lPartial, float fRatio);
     virtual void SetLevel(long lPartial, float fLevel);
     virtual void SetPhaseOffset(long lPartial, float fCycles);
-    virtual void SetWaveform(long lGenerator) { m_lGenerator = lGenerator; } // followed by a phase or Start
-    virtual void SetWaveformByValue(float fValue);                           // quarters
+    virtual void SetWaveform(long lGenerator) { m_lGenerator = lGenerator; } // call OnSetPhase or Start afterwards
+    virtual void SetWaveformByValue(float fValue);                           // fValue: an EGenerator / 4
 
 private:
     struct TPartial
@@ -34,7 +34,7 @@ private:
         TShared<float> m_fLevel{ 1.0f }, m_fRatio{ 1.0f }, m_fOffset{ 0.0f }; // offset in cycles
         float m_fAmplitude = 0.0f;                                            // reached so far
         uint32_t m_uPhase = 0;                                                // 2^32 is a cycle
-        double m_dSine = 0.0, m_dCosine = 1.0;                                // of the resonators
+        double m_dSine = 0.0, m_dCosine = 1.0;                                // state of the resonators
     };
 
     bool IsPartial(long lPartial) const { return lPartial >= 0 && lPartial < long(m_vPartials.size()); }

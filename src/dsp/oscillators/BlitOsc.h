@@ -12,16 +12,16 @@ public:
     };
 
     explicit CBlitOsc(CProcData& procData);
-    static void DeallocateStaticData() {} // the tables serve others too
+    static void DeallocateStaticData() {} // the tables serve other classes too
 
     void SetWaveform(long lWaveform); // an EWaveform; takes effect with the next block
     long GetWaveform() const { return m_lRequested; }
     void SetPW(float fWidth) { m_fWidth = fWidth; } // part of the cycle in which the pulse is high
     // 1: added to the pulse width, or the skew (-1 to 1) of the triangle; one value per control block
     void SetModulation(long lIndex, float* pBuffer) override;
-    // The synced waveforms start a cycle where this buffer, another oscillator's sync output, says so
+    // Another oscillator's sync output: the synced waveforms start a cycle where it marks one
     void SetSyncInput(float* pBuffer) { m_pSyncIn = In(pBuffer); }
-    // The cycle starts this much earlier
+    // A sync sets the phase this far before the cycle's start
     void SetSyncOffset(float fCycles) { m_fSyncOffset = fCycles > 0.0f ? fCycles : 0.0f; }
     bool GetSyncUsed() { return GetUsed() && IsSynced(m_lRequested); }
 
@@ -36,13 +36,13 @@ public:
 
 private:
     static constexpr long kTaps = 8, kRows = 129;
-    static constexpr long kCleared = 32; // frames of the impulses at once
+    static constexpr long kCleared = 32; // frames of the impulse buffer that are cleared at once
     static constexpr float kNoPhase = std::numeric_limits<float>::quiet_NaN();
 
     bool BeginBlock() // applies what was set; true when the wave starts anew
     {
         const float fNewPhase = m_fNewPhase;
-        if (fNewPhase != fNewPhase && m_lRequested == m_lActive) // mostly
+        if (fNewPhase != fNewPhase && m_lRequested == m_lActive) // usually nothing was set
             return false;
         SetPhaseNow(fNewPhase == fNewPhase ? m_fNewPhase.Exchange(kNoPhase) : GetPhase());
         return true;
@@ -51,8 +51,8 @@ private:
     void FindSyncs(long lStride, long lLane, TSyncFrames* pLanes) const;
     void Render(long lStride, long lOffset);
     void RenderLanes(long lCount, ICGen** ppOscs);
-    // All impulses of a context are placed in the same memory, since they are only needed until they are integrated.
-    // Each voice's begin with a cache line.
+    // All voices of a context place their impulses in the same memory, since they are only needed until they are
+    // integrated. Each voice's part begins at a cache line.
     long ImpulseLine() const { return (m_pProcData.m_lFrames + kTaps + kCleared + 15) & ~15L; }
     float* ImpulsesOf(long lLane) const
     {
@@ -66,7 +66,8 @@ private:
     void PlaceStretch(long lCount, float* pImpulses, float fStep, float fWidthMod);
     template <class F> void PlaceEdges(CPhaseWalk& walk, long lEnd, float* pImpulses, F&& next);
     void PlaceCycles(long lCount, float* pImpulses);
-    bool PassStretch(long lCount, float fStep); // if no impulse reaches into it
+    // True: no impulse reaches into the stretch, and only the phase has moved
+    bool PassStretch(long lCount, float fStep);
     void PlacePulses(long lCount, float* pImpulses, float fWidth);
     bool SetStep(float fStep);
     void PlaceSynced(long lFrom, long lCount, float* pImpulses, TSyncFrames const& syncs, const float* pSync,
@@ -89,11 +90,11 @@ private:
     // Carried from block to block
     long m_lActive = kTriangle;
     double m_dPhase = 0.0;     // 0 to 1; the triangles run a quarter ahead
-    float m_aTail[kTaps] = {}; // what of the last impulses reaches into the next block
-    bool m_bTail = true;       // there may be some
-    double m_dInvStep = 0.0;   // of the last step
+    float m_aTail[kTaps] = {}; // taps of the last impulses that reach into the next block
+    bool m_bTail = true;       // m_aTail may hold some
+    double m_dInvStep = 0.0;   // 1 / m_fLastStep
     float m_fLastStep = 0.0f;
     bool m_bHigh = false;                   // the next edge falls
-    float m_fEdge = 0.0f, m_fHeight = 1.0f; // of the falling edge: phase and size
-    float m_fOnce = 0.5f, m_fTwice = 0.0f;  // the integrators
+    float m_fEdge = 0.0f, m_fHeight = 1.0f; // phase and height of the falling edge
+    float m_fOnce = 0.5f, m_fTwice = 0.0f;  // the first and the second integrator
 };

@@ -18,7 +18,8 @@ template <EBlitStage eStage, class TVoices> void IntegrateBlits(TVoices& voices,
     long i = 0;
     const auto run = [&](long lEnd, V vLeak, V vRate) {
         const V vLeak2 = vLeak * vLeak, vLeak3 = vLeak * vLeak2, vLeak4 = vLeak2 * vLeak2;
-        // Four frames among themselves, then what was there before: the next four wait for a single step
+        // Integrates the four frames among themselves and adds the value before them last: the next four wait for that
+        // one addition only
         const auto integrate = [&](V* p, V vBefore) {
             for (long k = 1; k < 4; ++k)
                 p[k] += vLeak * p[k - 1];
@@ -28,7 +29,7 @@ template <EBlitStage eStage, class TVoices> void IntegrateBlits(TVoices& voices,
             p[3] += vLeak4 * vBefore;
         };
         const V vFall = eStage == EBlitStage::kTriangle ? V{} : vLeak * vRate, vRise = vLeak * vRate;
-        const auto next = [&](long lCount) { // the buffers go on beyond the block
+        const auto next = [&](long lCount) { // always computes four: the buffers go on beyond the block
             V av[4];
             voices.Impulses(i, av);
             for (V& v : av)
@@ -45,7 +46,7 @@ template <EBlitStage eStage, class TVoices> void IntegrateBlits(TVoices& voices,
                 voices.Put(i + k, av[k]);
             i += lCount;
         };
-        if constexpr (requires { voices.PutTwo(i, TFloat8{}); }) // eight frames: those k and k + 4 side by side
+        if constexpr (requires { voices.PutTwo(i, TFloat8{}); }) // eight at a time: frames k and k + 4 side by side
             if (i + 8 <= lEnd) {
                 const auto twice = [](TFloat4 v) { return Join8(v, v); };
                 const TFloat8 avPowers[] = { twice(vLeak), twice(vLeak2), twice(vLeak3), twice(vLeak4) };
@@ -59,7 +60,7 @@ template <EBlitStage eStage, class TVoices> void IntegrateBlits(TVoices& voices,
                         p[k] += avPowers[k] * vBoth;
                     vBefore = __builtin_shufflevector(p[3], p[3], 4, 5, 6, 7);
                 };
-                const TVoices local = voices; // all in registers
+                const TVoices local = voices; // a copy that stays in registers
                 V vOnceNow = vOnce, vTwiceNow = vTwice;
                 long n = i;
                 for (; n + 8 <= lEnd; n += 8) {
@@ -107,7 +108,7 @@ struct TBlitOscLanes
     const float* m_pSteps; // four per control block
     float* m_pOutput;      // four per frame
     int32_t m_iFrames, m_iControlBlockSize;
-    int32_t m_iLanes;   // the first ones are written, the others left alone
+    int32_t m_iLanes;   // this many lanes are written, the others keep their values
     int32_t m_aAnew[4]; // -1 where the wave starts anew, else 0
     float m_aOnce[4], m_aTwice[4];
 };

@@ -32,7 +32,8 @@ template <class F> void CBlitOsc::PlaceEdges(CPhaseWalk& walk, long lEnd, float*
     }
 }
 
-// The other oscillator started a cycle fLate frames ago. Together with a wrap in the same frame that makes one jump.
+// Another oscillator started a cycle fLate frames ago, which restarts this one. If the phase also wraps in this frame,
+// both make one jump.
 void CBlitOsc::SyncSaw(float* pImpulse, float fLate, float fStep)
 {
     const float fPhase = float(m_dPhase), fOffset = m_fSyncOffset;
@@ -60,7 +61,7 @@ void CBlitOsc::SyncPulse(float* pImpulse, float fLate, float fStep)
 // A bit for every frame in which another oscillator starts a cycle
 struct CBlitOsc::TSyncFrames
 {
-    long Next(long i, long lEnd) const // from i on, or lEnd
+    long Next(long i, long lEnd) const // the next marked frame from i on, or lEnd
     {
         while (i < lEnd) {
             if (const uint64_t u = m_au[i >> 6] >> (i & 63); u != 0)
@@ -73,7 +74,7 @@ struct CBlitOsc::TSyncFrames
     uint64_t m_au[kMaxFrames / 64];
 };
 
-// Of one voice, or of all where four lie side by side. Syncs are rare: looks at 64 values at once.
+// Finds the syncs of one voice, or of all four if lStride is 4. Syncs are rare: looks at 64 values at once.
 void CBlitOsc::FindSyncs(long lStride, long lLane, TSyncFrames* pLanes) const
 {
     const long lFrames = m_pProcData.m_lFrames, lValues = lFrames * lStride, lWords = (lFrames + 63) / 64;
@@ -100,12 +101,13 @@ void CBlitOsc::FindSyncs(long lStride, long lLane, TSyncFrames* pLanes) const
     }
 }
 
-// One jump a cycle. All of them are known from the first, so that none waits for the one before.
+// Waves with one jump per cycle. All positions follow from the first, so that no jump waits for the one before.
 void CBlitOsc::PlaceCycles(long lCount, float* pImpulses)
 {
     const double dFrames = double(lCount), dPeriod = m_dInvStep;
     double dStarts = 0.0;
-    for (double d = (1.0 - m_dPhase) * dPeriod; d <= dFrames; d += dPeriod) { // frames from the one before the first
+    // d: frames since the one before the first
+    for (double d = (1.0 - m_dPhase) * dPeriod; d <= dFrames; d += dPeriod) {
         const double dFrame = std::ceil(std::max(d, 1.0));
         PutBlit(pImpulses + long(dFrame) - 1, 1.0f, float(dFrame - d));
         dStarts += 1.0;
@@ -113,7 +115,7 @@ void CBlitOsc::PlaceCycles(long lCount, float* pImpulses)
     m_dPhase += dFrames * double(m_fLastStep) - dStarts;
 }
 
-// The same with a second jump inside the cycle, where the pulse ends. A new width begins with a cycle.
+// The same with a second jump inside the cycle, where the pulse ends. A new width takes effect when a cycle starts.
 void CBlitOsc::PlacePulses(long lCount, float* pImpulses, float fWidth)
 {
     const double dFrames = double(lCount), dPeriod = m_dInvStep, dHigh = double(fWidth) * dPeriod;
@@ -132,7 +134,7 @@ void CBlitOsc::PlacePulses(long lCount, float* pImpulses, float fWidth)
         }
         if (dStart > dFrames)
             break;
-        put(dStart, 1.0f - fWidth + m_fEdge); // takes up the difference, so that the wave keeps its mean
+        put(dStart, 1.0f - fWidth + m_fEdge); // includes the change of width, so that the wave keeps its mean
         m_fEdge = fWidth;
         dEnd = dStart + dHigh;
         dStarts += 1.0;
@@ -165,10 +167,10 @@ void CBlitOsc::PlaceSynced(long lFrom, long lCount, float* pImpulses, TSyncFrame
     }
 }
 
-// No edge may get lost
+// Keeps the pulse's edges at least a step apart, so that none gets lost
 static float LimitedWidth(float fWidth, float fStep) { return fWidth > fStep ? std::min(fWidth, 1.0f - fStep) : fStep; }
 
-// The taps that reached beyond the last block, then silence
+// Begins the block with the taps that reached beyond the last one; the rest is 0
 inline void CBlitOsc::ClearImpulses(float* pImpulses) const
 {
     Store8(pImpulses, Load8(m_aTail));
@@ -227,10 +229,10 @@ void CBlitOsc::PlaceImpulses(float* pImpulses, long lStride, long lOffset, TSync
         lCount = std::min(lBlock, lFrames - lStart);
         while (lStart + lCount < lFrames && m_pStepBuf[j + lStride] == fStep &&
                (!bPulse || m_pWidthMod[j + lStride] == *pWidthMod)) {
-            lCount = std::min(lCount + lBlock, lFrames - lStart); // mostly nothing changes: one stretch
+            lCount = std::min(lCount + lBlock, lFrames - lStart); // usually nothing changes: one stretch
             j += lStride;
         }
-        // Mostly no jump falls into a stretch, if the pitch moves
+        // While the pitch moves, stretches are short, and most have no jump
         const double dEnd = m_dPhase + double(lCount) * double(fStep);
         if (dEnd < (bSaw || !m_bHigh ? 1.0 : double(m_fEdge)) && m_lActive != kSyncedPulse &&
             (!bSynced || syncs.Next(lStart, lStart + lCount) == lStart + lCount)) {
@@ -329,17 +331,17 @@ void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
     TSyncFrames aSyncs[4];
     if (IsSynced(m_lRequested))
         FindSyncs(4, 0, aSyncs);
-    const bool bStepsLater = m_bAllowStepCalc && m_bSyncOut; // with marks that a new phase moves
+    const bool bStepsLater = m_bAllowStepCalc && m_bSyncOut; // sync marks are written after BeginBlock, as in Render
     if (m_bAllowStepCalc && !bStepsLater)
         ProcessLaneGroup(lCount, ppOscs);
-    // Mostly a note keeps its pitch
+    // Usually a note keeps its pitch
     const bool bSteady = !bStepsLater && m_lRequested <= kPulse && AreSteady(m_pStepBuf, lBlocks) &&
                          (m_lRequested != kPulse || AreSteady(m_pWidthMod, lBlocks));
     lanes.m_iControlBlockSize = int32_t(bSteady ? lFrames : m_pProcData.m_lControlBlockSize);
     const auto Osc = [=](long k) -> CBlitOsc& { return *static_cast<CBlitOsc*>(ppOscs[k]); };
-    for (long k = 0; k < lCount; ++k) { // all of them first: what was just written is read late
+    for (long k = 0; k < lCount; ++k) { // a loop of its own, since reading what was just written would have to wait
         lanes.m_aAnew[k] = Osc(k).BeginBlock() ? -1 : 0;
-        const bool bPasses = bSteady && Osc(k).PassStretch(lFrames, m_pStepBuf[k]); // as in many short blocks
+        const bool bPasses = bSteady && Osc(k).PassStretch(lFrames, m_pStepBuf[k]); // frequent if blocks are short
         lanes.m_apImpulses[k] = bPasses ? m_pNullBuf : ImpulsesOf(k);
         if (!bPasses)
             Osc(k).ClearImpulses(ImpulsesOf(k));

@@ -11,7 +11,7 @@ class CBlitService
 public:
     static const float* BlitTable(int iPhases, int iLength, bool bForward); // an impulse; each row adds up to 1
     static const float* BlepTable(int iPhases, int iLength, bool bForward); // a step from 0 to 1
-    // What turns a plain jump at tap iLength / 2 - 1 into the band-limited step
+    // The band-limited step minus a plain jump at tap iLength / 2 - 1
     static const float* BlepResidualRisingTable(int iPhases, int iLength, bool bForward);
     static const float* BlepResidualFallingTable(int iPhases, int iLength, bool bForward);
 

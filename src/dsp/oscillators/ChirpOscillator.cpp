@@ -6,7 +6,7 @@ CChirpOscillator::CChirpOscillator(CProcData& procData)
       m_vImag(size_t(1) << kMaxOrder)
 {}
 
-// Adds up complex waves of whole cycles: spectrum in, samples out
+// An inverse FFT without scaling, in place: spectrum in, samples out
 static void Synthesize(double* pReal, double* pImag, long lLength)
 {
     for (long i = 1, j = 0; i < lLength; ++i) {
@@ -45,7 +45,7 @@ void CChirpOscillator::Make()
     const long lLength = 1L << m_pNext->m_lOrder, lBins = lLength / 2;
     m_vReal.Clear();
     m_vImag.Clear();
-    for (long b = 1; b < lBins; ++b) { // a phase that bends evenly: every bin comes a little before the last
+    for (long b = 1; b < lBins; ++b) { // quadratic phase: each bin sounds a little before the one below it
         const double u = double(b) / double(lBins), dPhase = (1.0 - u) * -3.1415 * u * double(lBins);
         m_vReal[b] = std::cos(dPhase);
         m_vImag[b] = std::sin(dPhase);

@@ -16,7 +16,8 @@ public:
     void SetOutput(long, float* pBuffer) override { m_pOutput = pBuffer; }
     void Reset() override;
     void Process() override;
-    // A sweep takes 2^lOrder frames, 2 to 16. Silent before the first call, and while a new one is made aside.
+    // A sweep takes 2^lOrder frames, 2 to 16. Silent before the first call, and while a new sweep is computed in the
+    // background.
     void SetOrder(long lOrder);
     void SetLevel(float fLevel) { m_fLevel = fLevel; }
 
@@ -34,10 +35,10 @@ private:
     TShared<float> m_fLevel{ 1.0f };
     TShared<long> m_lPosition{ 0 }, m_lOrder{ 0 };
     std::unique_ptr<TSweep> m_pPlaying{ std::make_unique<TSweep>() };
-    CGlide m_Start; // after a wait
+    CGlide m_Start; // fades the sweep in after it had to be waited for
     TExchange<TSweep> m_Made{ std::make_unique<TSweep>() };
-    // The maker's
+    // Only used by Make, in the background
     std::unique_ptr<TSweep> m_pNext{ std::make_unique<TSweep>() };
     CAlignedBuffer<double> m_vReal, m_vImag;
-    CPreparation m_Making{ [this] { Make(); } }; // last, so that it ends first
+    CPreparation m_Making{ [this] { Make(); } }; // last, so that it ends before the members that it uses are destroyed
 };

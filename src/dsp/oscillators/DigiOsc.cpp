@@ -10,8 +10,8 @@
 #include <new>
 #include <utility>
 
-static constexpr float kChangeTime = 0.005f; // seconds
-// Of each level
+static constexpr float kChangeTime = 0.005f; // seconds for a cross-fade to another wave
+// Harmonics of each level
 static constexpr int kHarmonics[CDigiOsc::kLevels] = { 128, 96, 64, 48, 32, 24, 16, 12, 8, 6, 4, 3, 2, 1 };
 
 float* CDigiOsc::CreateWavetable(const float* pSpectra, int iWaves, int iHarmonics)
@@ -117,7 +117,8 @@ void CDigiOsc::Process(long lStride, long lCount, ICGen** ppOscs)
         static_cast<CDigiOsc*>(ppOscs[k])->Process(lStride, k, nullptr);
 }
 
-// Another wave fades in over the one that sounds. True while it does.
+// Takes over the table and the wave that were set. Another wave is cross-faded with the one that sounds; true while
+// that lasts.
 bool CDigiOsc::TakeWave()
 {
     m_Played = m_Table.Latest();
@@ -131,12 +132,12 @@ bool CDigiOsc::TakeWave()
     return m_fOldShare > 0.0f;
 }
 
-// What sounds from a control block on; fStep: 0 to 0.5
+// The waves that sound in a control block, and their mix; fStep: 0 to 0.5
 CDigiOsc::TBlend CDigiOsc::Find(long lWave, float fStep, long lControl)
 {
     if (m_fLastStep != fStep) {
         m_fLastStep = fStep;
-        m_lLevel = 0; // the most harmonics below half the sample rate
+        m_lLevel = 0; // the most harmonics below Nyquist
         while (m_lLevel < kLevels - 1 && fStep * float(kHarmonics[m_lLevel]) >= 0.5f)
             ++m_lLevel;
     }
@@ -185,7 +186,7 @@ void CDigiOsc::Render(long lStride, long lOffset)
     }
 }
 
-// The same for four voices. A sample and the one behind it come with one access.
+// The same for four voices. Each sample is loaded together with the one behind it.
 void CDigiOsc::RenderLanes(long lCount, ICGen** ppOscs)
 {
     if (m_bAllowStepCalc)
@@ -211,7 +212,7 @@ void CDigiOsc::RenderLanes(long lCount, ICGen** ppOscs)
         for (long lStart = 0, lEnd, j = 0; lStart < lFrames; lStart = lEnd, j += 4) {
             lEnd = std::min(lStart + lBlock, lFrames);
             for (; lEnd < lFrames && stays(m_pStepBuf, j) && stays(m_pPositionMod, j) && stays(m_pShapeMod, j); j += 4)
-                lEnd = std::min(lEnd + lBlock, lFrames); // mostly nothing changes: one stretch
+                lEnd = std::min(lEnd + lBlock, lFrames); // usually nothing changes: one stretch
             const float *apFirst[4], *apSecond[4];
             TFloat4 vSecond;
             TUInt4 vuStep;

@@ -7,11 +7,11 @@
 class CDigiOsc : public COscillator
 {
 public:
-    static constexpr long kLevels = 14, kSamples = 512, kLevelSize = kSamples + 1, // its first sample again at the end
-        kWaveSize = kLevels * kLevelSize;
+    // Each level ends with its first sample again
+    static constexpr long kLevels = 14, kSamples = 512, kLevelSize = kSamples + 1, kWaveSize = kLevels * kLevelSize;
 
-    // A table of iWaves spectra, iHarmonics sine levels each; the caller deletes it when no oscillator plays it any
-    // more
+    // pSpectra: iWaves spectra of iHarmonics sine levels each. The caller deletes the table when no oscillator plays it
+    // any more.
     static float* CreateWavetable(const float* pSpectra, int iWaves, int iHarmonics);
     static void DeleteWavetable(float* pTable);
     static void DeallocateStaticData() {} // the default table lives as long as the process
@@ -39,7 +39,7 @@ private:
     struct TBlend // of two waves
     {
         const float *m_pFirst, *m_pSecond;
-        float m_fSecond; // its share
+        float m_fSecond; // share of the second wave
     };
     static constexpr long kNone = -1;
     static const float* DefaultTable();
@@ -50,13 +50,13 @@ private:
 
     TTable m_Set; // as last set
     THandOver<TTable> m_Table;
-    TTable m_Played; // in the block at hand
+    TTable m_Played; // in the current block
     TShared<long> m_lWave{ 0 };
     float* m_pPositionMod = nullptr;
     float* m_pShapeMod = nullptr;
     uint32_t m_uPhase = 0;             // 2^32 is a cycle
     long m_lHeard = kNone, m_lOld = 0; // the wave that sounds, and the one that it replaces
-    float m_fOldShare = 0.0f;
-    float m_fLastStep = 0.0f; // and the level for it
+    float m_fOldShare = 0.0f;          // share of the replaced wave, which falls to 0
+    float m_fLastStep = 0.0f;          // and m_lLevel, the table's level for it
     long m_lLevel = 0;
 };

@@ -61,18 +61,18 @@ void CDigiOsc2::SetWavetable(CDigiOscWavetable* pTable)
         return;
     pTable->Retain();
     while (m_Lock.test_and_set(std::memory_order_acquire))
-        std::this_thread::yield(); // the audio thread holds it for a few instructions
+        std::this_thread::yield(); // the audio thread holds the lock for a few instructions
     std::swap(pTable, m_pSet);
     m_Lock.clear(std::memory_order_release);
     pTable->Release();
     m_lWave = std::min<long>(m_lWave, m_pSet->NumWaves() - 1);
 }
 
-// While the lock is held, the set table cannot be let go, so it is safe to hold it for this side too
+// While the lock is held, SetWavetable can't release m_pSet, so that the audio thread can safely retain it too
 void CDigiOsc2::TakeOverTable()
 {
     if (m_Lock.test_and_set(std::memory_order_acquire))
-        return; // it changes right now: the next block will do
+        return; // the table changes right now: the next block will do
     if (m_pSet != m_pPlaying) {
         m_pSet->RetainRT();
         if (m_pPlaying)
@@ -156,7 +156,7 @@ private:
 };
 }
 
-// How loud a readout of the synced wave is at a place in the cycle: it fades where the wave starts again
+// Level of one reading of the synced wave, by its place in the cycle: it fades out where the wave starts again
 static inline float SyncWindow(float fPlace)
 {
     const float x = std::clamp(fPlace, -0.5f, 1.5f), t = x < 0.5f ? 2.0f * x : 2.0f - 2.0f * x, t2 = t * t;
@@ -192,7 +192,7 @@ void CDigiOsc2::Render(long lStride, long lOffset)
         const float fStep = std::clamp(m_pStepBuf[j], 0.0f, 0.5f);
         const uint32_t uStep = uint32_t(fStep * 0x1p32f);
 
-        // Where the block leads
+        // Targets for the end of the block
         const float fPosition =
             m_pPositionMod ? std::clamp(fLast * m_pPositionMod[j] + fSelected, 0.0f, fLast) : fSelected;
         const float fRatio = m_pSyncMod ? SyncRatio(m_pSyncMod[j]) : 1.0f;
@@ -202,7 +202,7 @@ void CDigiOsc2::Render(long lStride, long lOffset)
         m_fPosition = fPosition;
         m_fRatio = fRatio;
 
-        int iLevel = table.NumLevels() - 1; // the most harmonics below half the sample rate
+        int iLevel = table.NumLevels() - 1; // the most harmonics below Nyquist
         while (iLevel > 0 && fStep * std::max(fRatio, 1.0f) * float(CDigiOscWavetable::m_lHarmonics[iLevel]) >= 0.5f)
             --iLevel;
         const CWaveReader read(table, iLevel, m_eOrder == kReversed);
@@ -215,7 +215,7 @@ void CDigiOsc2::Render(long lStride, long lOffset)
             }
             for (long i = 0; i < lCount; ++i) {
                 const double dPlace = double(uPhase + uint32_t(i + 1) * uStep) * 0x1p-32;
-                // Where the next or last cycle is read
+                // Place in the neighbouring cycle, which is cross-faded with this one
                 const double dOther = dPlace > 0.5 ? dPlace - 1.0 : dPlace + 1.0;
                 const float f = fRatioFrom + float(i + 1) * fRatioMove,
                             fSpread = f >= 1.0f ? 0.4f * (f - 1.0f) + 1.0f : 1.0f;
@@ -231,12 +231,12 @@ void CDigiOsc2::Render(long lStride, long lOffset)
             const float* const p = read.Wave(iEnd);
             render([&](long, uint32_t u) { return read(p, u); });
         } else if (std::ceil(std::max(fFirst, fPosition)) - std::floor(std::min(fFirst, fPosition)) <= 2.0f) {
-            render([&](long i, uint32_t u) { // through the waves on the way
+            render([&](long i, uint32_t u) { // scans through the waves in between
                 const float f = std::clamp(fFrom + float(i + 1) * fMove, 0.0f, fLast);
                 const int iWave = int(f);
                 return read(read.Wave(iWave), read.Wave(iWave + 1), shape(f - float(iWave)), u);
             });
-        } else { // too far for that: from the old sound to the new one
+        } else { // more than two waves: cross-fades the old sound with the new one
             const int iFrom = int(fFrom);
             const float* const aWaves[] = { read.Wave(iFrom), read.Wave(iFrom + 1), read.Wave(iEnd),
                                             read.Wave(iEnd + 1) };

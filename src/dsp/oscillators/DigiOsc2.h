@@ -46,8 +46,8 @@ private:
 
     const int m_iOrder;
     CDigiOscWavetable* const m_pDefault;
-    CDigiOscWavetable* m_pSet;               // holds a count; changes under the lock
-    CDigiOscWavetable* m_pPlaying = nullptr; // the audio thread's, holds a count of its own
+    CDigiOscWavetable* m_pSet;               // retained; changes under the lock
+    CDigiOscWavetable* m_pPlaying = nullptr; // the audio thread's, retained once more
     std::atomic_flag m_Lock;
     TShared<long> m_lWave{ 0 };
     TShared<TWaveOrder> m_eOrder{ kForward };
@@ -57,5 +57,5 @@ private:
 
     // Carried from block to block
     uint32_t m_uPhase = 0;                         // 2^32 is a cycle
-    float m_fPosition = kUnset, m_fRatio = kUnset; // reached so far; a note starts at its values
+    float m_fPosition = kUnset, m_fRatio = kUnset; // reached so far; kUnset: begins at the target
 };

@@ -46,7 +46,7 @@ void CDigiOscWavetable::ExtendSpectrum(float* pLevels, int iKnown, int iWanted)
     if (iWanted <= iKnown)
         return;
     Vec::Clear(pLevels + iKnown, Vec::TLen(iWanted - iKnown));
-    if (iKnown < 22) // too short to tell how it goes on
+    if (iKnown < 22) // too short to tell how the spectrum goes on
         return;
     const int iHalf = iKnown / 2, iTop = std::min(iKnown / 10, 10);
     const float fHalf = Vec::MaxMagnitude(pLevels + iKnown - iHalf, Vec::TLen(iHalf));

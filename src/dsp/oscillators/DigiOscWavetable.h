@@ -10,14 +10,14 @@ class CDigiOscWavetable : public CRefCountRT
 {
 public:
     static constexpr int kMaxLevels = 20, kMaxHarmonics = 512;
-    static const int m_lHarmonics[kMaxLevels]; // the most that a level holds
+    static const int m_lHarmonics[kMaxLevels]; // the most that each level holds
 
-    // 2^iOrder samples a cycle. With a harmonic limit of 1 or more every wave gets that many, longer than its spectrum
-    // too.
+    // A cycle has 2^iOrder samples. iHarmonicLimit: 1 or more gives every wave that many harmonics, and extends shorter
+    // spectra; 0: as many as the longest spectrum has.
     CDigiOscWavetable(const CRovuDuviData* pData, int iOrder, int iHarmonicLimit);
     virtual void TickleMemory();
 
-    // Continues a spectrum above its iKnown levels with its top half, ever weaker
+    // Continues a spectrum above its iKnown levels with its top half, which gets weaker each time
     static void ExtendSpectrum(float* pLevels, int iKnown, int iWanted);
 
     int NumWaves() const { return int(m_vWaves.size()); }

@@ -1,7 +1,7 @@
 #include "dsp/oscillators/FFMOsc.h"
 
-//                                               pitch  formant inharm.  wave A            wave B            AA    AB BB
-//                                               BA    mix
+// By TModTargets: pitch, formant, inharmonicity, three of wave A, three of wave B, FM A to A, A to B, B to B, B to A,
+// mix
 static constexpr float kScales[CFFMOsc::kNumTargets] = { 1.0f, 20.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f,
                                                          1.0f, 1.0f,  0.5f, 4.0f, 0.5f, 4.0f, 1.0f };
 
@@ -17,7 +17,7 @@ void CFFMOsc::PrepareBlock(float fStep, const float* pMods, long lFrames)
 {
     const auto value = [&](int t) { return m_aBase[t] + m_aScale[t] * pMods[t]; };
     const float fHalfCycles = 2.0f * fStep; // the phases run from -1 to 1
-    m_bAlign = false;                       // a running oscillator runs on as it is
+    m_bAlign = false;                       // an oscillator that runs on isn't aligned
     SetFormant(value(kFormant), value(kInharmonicity), fHalfCycles, false);
     for (int i = 0; i < TFormantFMVoice::kNumAmounts; ++i)
         SetAmount(i, value(kFMAtoA + i), lFrames);

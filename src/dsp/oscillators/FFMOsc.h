@@ -1,7 +1,8 @@
 #pragma once
 #include "dsp/oscillators/FormantFM.h"
 
-// The formant FM oscillator with everything: four ways of modulation between its waves, both bent at will
+// The full formant FM oscillator: each of its two waves moves its own phase and the other's, and both have an
+// adjustable shape
 class CFFMOsc final : public CFormantFMOsc
 {
 public:
@@ -9,7 +10,7 @@ public:
         kFormant = 1, kInharmonicity,                   // in harmonics
         kAsymmetryA, kSaturationA, kWarpA, kAsymmetryB, kSaturationB, kWarpB,
         kFMAtoA, kFMAtoB, kFMBtoB, kFMBtoA,
-        kMix,                                           // 0 wave A to 1 wave B
+        kMix,                                           // 0: wave A, 1: wave B
         kNumTargets
     };
 

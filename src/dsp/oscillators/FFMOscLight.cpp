@@ -22,8 +22,9 @@ void CFFMOscLight::PrepareBlock(float fStep, const float* pMods, long lFrames)
 {
     const auto value = [&](int t) { return m_aScale[t] * (m_aBase[t] + pMods[t]); };
     float fFormant = value(kFormant) + 1.0f;
-    const float fBend = (1.0f / fStep - 1.5f) * 0.5f; // from here on it nears twice this, where the top carrier
-    if (fFormant > fBend)                             // reaches half the sample rate
+    // Above fBend the formant only approaches 2 fBend, where the top carrier reaches Nyquist
+    const float fBend = (1.0f / fStep - 1.5f) * 0.5f;
+    if (fFormant > fBend)
         fFormant = fBend + fBend * std::tanh((fFormant - fBend) / fBend);
     SetFormant(fFormant, value(kInharmonicity), fStep, true);
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "dsp/oscillators/FormantFM.h"
 
-// The formant FM oscillator reduced to six parameters. High notes and formants stay below half the sample rate.
+// The formant FM oscillator reduced to six parameters. High notes and formants stay below Nyquist.
 class CFFMOscLight final : public CFormantFMOsc
 {
 public:

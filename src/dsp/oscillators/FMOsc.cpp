@@ -51,8 +51,8 @@ void CFMOsc::Process(long lStride, long lCount, ICGen** ppOscs)
     RenderLanes(lCount, apOscs);
 }
 
-// The sine of a phase in cycles that may lie anywhere. Adding and taking away this number rounds to whole cycles; a
-// modulator beyond all bounds (or not a number) gives a value from -1 to 1 all the same.
+// The sine of a phase in cycles, which may have any value. Adding and subtracting kRound rounds to whole cycles; an
+// infinite or NaN modulator gives a value from -1 to 1 all the same.
 template <class V> static inline V ModulatedSine(V fPhase)
 {
     constexpr float kRound = 12582912.0f; // 1.5 * 2^23
@@ -95,7 +95,7 @@ void CFMOsc::Render(long lStride, long lOffset)
     m_bStart = false;
 }
 
-// Four voices at once, through the buffers of the first
+// Four voices at once, in the buffers that they share
 void CFMOsc::RenderLanes(long lCount, CFMOsc** ppOscs)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-// Any phase into -1 to 1. Adding and taking away the number rounds to whole cycles; what is no number becomes 1.
+// Wraps any phase into -1 to 1. Adding and subtracting kRound rounds to whole cycles; NaN becomes 1.
 template <class F> static inline F WrapPhase(F f)
 {
     constexpr float kRound = 12582912.0f; // 1.5 * 2^23
@@ -15,7 +15,7 @@ template <class F> static inline F WrapPhase(F f)
     return f > -1.0f ? f : -fOne;
 }
 
-// A set of values on their way, after fFrames frames
+// The values of ramps after fFrames frames
 template <int kCount, class F> static inline void Ramp(const F* pFrom, const F* pMove, float fFrames, F* pNow)
 {
     for (int k = 0; k < kCount; ++k)
@@ -26,7 +26,7 @@ template <bool bLight, class F> static inline F Wave(F fPhase, const F* pShape)
 {
     if constexpr (bLight) {
         const F fLine = SineShapeLine(fPhase, pShape), fTop = F{} + 0.5f;
-        return SineOfHalfTurns(fLine < 0.5f ? fLine : fTop); // on its way to a new shape it goes beyond
+        return SineOfHalfTurns(fLine < 0.5f ? fLine : fTop); // while the shape ramps, the line may go beyond
     } else {
         return ShapedSine(fPhase, pShape);
     }
@@ -75,7 +75,8 @@ template <bool bLight, class F, class I, class FPut> static void Run(TFormantFM<
     Ramp<TSineShape::kNumValues>(v.m_aShapeB, v.m_aShapeBMove, float(lFrames), voice.m_aShapeB);
 }
 
-// Two frames at a time of four light voices at rest, as long as their carriers' levels have settled. Answers how many.
+// Renders four light voices at rest, two frames at a time, if their carriers' levels have settled. Answers how many
+// frames.
 template <class FPut> static long RunSteadily(TFormantFM<TFloat4, TUInt4>& voice, long lFrames, FPut&& put)
 {
     using S = TFormantFM<TFloat4, TUInt4>;
@@ -108,7 +109,8 @@ template <class FPut> static long RunSteadily(TFormantFM<TFloat4, TUInt4>& voice
         const TFloat8 vBefore = b;
         b = aGain[0] * Wave<true>(phase(1), aShapeB) + aGain[1] * Wave<true>(phase(2), aShapeB) +
             aGain[2] * Wave<true>(phase(3), aShapeB);
-        const TFloat8 vFromB = __builtin_shufflevector(vBefore, b, 4, 5, 6, 7, 8, 9, 10, 11); // a frame earlier
+        // B's output one frame earlier
+        const TFloat8 vFromB = __builtin_shufflevector(vBefore, b, 4, 5, 6, 7, 8, 9, 10, 11);
         a = Wave<true>(WrapPhase(phase(0) + vBtoA * vFromB), aShapeA);
         put(2 * i, a + vMix * (b - a));
     }
@@ -183,7 +185,7 @@ void CFormantFMOsc::SetShape(const TSineShape& target, float* pShape, float* pMo
         pMove[k] = (target.m_a[k] - pShape[k]) * fPerFrame;
 }
 
-// Every carrier keeps the harmonics of its own remainder by three, so that only a silent one ever jumps
+// Each carrier takes the harmonics with its own remainder modulo 3, so that a carrier only jumps while it is silent
 void CFormantFMOsc::SetFormant(float fPosition, float fInharmonicity, float fStep, bool bClamp)
 {
     const float fHarmonic = std::floor(fPosition + 0.5f), fBeside = fPosition - fHarmonic;
@@ -225,7 +227,7 @@ bool CFormantFMOsc::PrepareVoice(long lIndex, long lFrames)
             Arrive(lFrames);
         return m_bRests = false;
     }
-    if (!std::exchange(m_bRests, true)) { // the last control block has led there
+    if (!std::exchange(m_bRests, true)) { // the last control block has ended the ramps
         std::fill_n(m_Voice.m_aAmountMove, int(TFormantFMVoice::kNumAmounts), 0.0f);
         std::fill_n(m_Voice.m_aShapeAMove, int(TSineShape::kNumValues), 0.0f);
         std::fill_n(m_Voice.m_aShapeBMove, int(TSineShape::kNumValues), 0.0f);
@@ -270,7 +272,7 @@ void CFormantFMOsc::Process(long lStride, long lCount, ICGen** ppOscs)
     }
 }
 
-// Four voices at once. A voice is a list of 4-byte values, and so is a lane of the four.
+// Four voices at once. TFormantFMVoice consists of 4-byte values, and TLanes of the same values four times each.
 void CFormantFMOsc::RenderLanes(long lCount, ICGen** ppOscs)
 {
     using TLanes = TFormantFM<TFloat4, TUInt4>;
@@ -286,7 +288,7 @@ void CFormantFMOsc::RenderLanes(long lCount, ICGen** ppOscs)
         if (k < lCount && osc.m_bAllowStepCalc)
             osc.COscillator::Process(4, k);
     }
-    // Four values at a time; the last ones overlap
+    // Transposes four values at a time; the last four overlap the ones before
     const auto exchange = [](auto&& four) {
         for (size_t i = 0; i < kValues; i += 4)
             four(std::min(i, kValues - 4));
@@ -297,7 +299,7 @@ void CFormantFMOsc::RenderLanes(long lCount, ICGen** ppOscs)
         for (long k = 0; k < lCount; ++k)
             bRests &= static_cast<CFormantFMOsc*>(ppOscs[k])->PrepareVoice(j + k, lPart);
         for (; bRests && lStart + lPart < lFrames && AreSteady(j, ppOscs, lCount); j += 4)
-            lPart = std::min(lPart + lBlock, lFrames - lStart); // mostly nothing changes: one stretch
+            lPart = std::min(lPart + lBlock, lFrames - lStart); // usually nothing changes: one stretch
         exchange([&](size_t i) {
             TFloat4 av[4] = { Load4(apVoices[0] + i), Load4(apVoices[1] + i), Load4(apVoices[2] + i),
                               Load4(apVoices[3] + i) };

@@ -2,7 +2,7 @@
 #include "dsp/oscillators/Oscillator.h"
 #include "dsp/oscillators/ShapableSine.h"
 
-// What the formant oscillators carry from frame to frame, for one voice (float, uint32_t) or four (TFloat4, TUInt4).
+// State of the formant oscillators, for one voice (float, uint32_t) or four (TFloat4, TUInt4).
 // Phases run from -1 to 1, kept as integers that wrap by themselves.
 template <class F, class I> struct TFormantFM
 {
@@ -18,7 +18,8 @@ template <class F, class I> struct TFormantFM
 using TFormantFMVoice = TFormantFM<float, uint32_t>;
 
 // Base of the two formant FM oscillators. Wave A plays the note; wave B is a formant: three carriers on neighbouring
-// harmonics, cross-faded so that it can glide over them. The waves move each other's phases, and a mix of both sounds.
+// harmonics, cross-faded so that the formant can glide over them. The waves move each other's phases, and the output is
+// a mix of both.
 class CFormantFMOsc : public COscillator
 {
 public:
@@ -35,7 +36,7 @@ protected:
     // bLight: only B moves A, and the waves have no saturation and warp
     CFormantFMOsc(CProcData& procData, int iTargets, const float* pScales, bool bLight);
 
-    // Sets what the next lFrames frames lead to, for this phase step and these modulation values
+    // Sets the targets to which the next lFrames frames ramp, for a phase step and modulation values by target
     virtual void PrepareBlock(float fStep, const float* pMods, long lFrames) = 0;
 
     void SetFormant(float fPosition, float fInharmonicity, float fStep, bool bClamp);
@@ -44,20 +45,21 @@ protected:
 
     TFormantFMVoice m_Voice{};
     TShared<float> m_aBase[kMaxTargets], m_aScale[kMaxTargets]; // by target; 0 is the pitch
-    float m_fTopStep = 0.0f;                                    // of the highest carrier
+    float m_fTopStep = 0.0f;                                    // phase step of the highest carrier
     bool m_bAlign = false;                                      // the carriers start again in step with wave A
 
 private:
-    bool PrepareVoice(long lIndex, long lFrames);                   // whether nothing moves any more
-    bool AreSteady(long lIndex, ICGen** ppOscs, long lCount) const; // all of them up to the next control block
+    bool PrepareVoice(long lIndex, long lFrames); // true: all ramps are done
+    // Whether no input changes in the next control block
+    bool AreSteady(long lIndex, ICGen** ppOscs, long lCount) const;
     void RenderLanes(long lCount, ICGen** ppOscs);
-    void Arrive(long lFrames); // where the block's moves lead
+    void Arrive(long lFrames); // jumps to where the block's ramps lead
 
     float* m_apMods[kMaxTargets];
-    // What the voice was prepared from: the step, then modulation, base and scale
+    // Inputs of the last PrepareBlock: the step, then modulation, base and scale by target
     float m_aPrepared[3 * kMaxTargets] = {};
-    bool m_bRests = false;
-    bool m_bBegins = true; // a note does, with its own sound from the first frame on
+    bool m_bRests = false; // inputs unchanged, ramps done
+    bool m_bBegins = true; // a note begins: the next block starts at its targets, without ramps
     const int m_iTargets;
     const bool m_bLight;
 };

@@ -5,7 +5,7 @@
 #include <bit>
 #include <cmath>
 
-static constexpr long kGuard = 8; // around a grain in the work buffers
+static constexpr long kGuard = 8; // samples around a grain in the work buffers, for interpolation
 
 CGrainPlayer::CGrainPlayer(CProcData& procData, CGrainCutter& cutter, bool bOwnPitch)
     : COscillator(procData), m_Cutter(cutter), m_vpOutputs(size_t(cutter.GetAnalyzer().GetNumChannels()), m_pDummyBuf),
@@ -54,7 +54,7 @@ void CGrainPlayer::Process()
     for (long j = 0, i = 0; i < lFrames; ++j) {
         const int iShift = std::clamp(ToInt32(m_pShift[j]), -int(m_vHistory.size() - 1) * int(lBlock), 0);
         m_vHistory[m_uHistory] = { m_pStepBuf[j], m_pVoicing[j] };
-        // What was found so long ago
+        // Pitch and voicing at the shifted time
         const TBlock past = m_vHistory[(m_uHistory + m_vHistory.size() - size_t(-iShift / lBlock)) % m_vHistory.size()];
         m_uHistory = (m_uHistory + 1) % m_vHistory.size();
         const bool bUnvoiced = past.m_fVoicing == 0.0f;
@@ -67,7 +67,7 @@ void CGrainPlayer::Process()
         }
         m_bWasUnvoiced = bUnvoiced;
         const long lEnd = std::min(i + lBlock, lFrames);
-        if (!(fStep > 0.0f)) { // standing still, there are no cycles
+        if (!(fStep > 0.0f)) { // without a step there are no cycles
             i = lEnd;
             continue;
         }
@@ -85,7 +85,7 @@ void CGrainPlayer::Process()
             m_vpOutputs[c][i] = std::exchange(m_vRings[c][(uRead + size_t(i)) & m_uMask], 0.0f);
 }
 
-// From m_Grain into m_Resampled, both behind their guard
+// Resamples m_Grain into m_Resampled; both begin after kGuard samples
 void CGrainPlayer::Resample(long lLength, long lOut, float fRatio)
 {
     float const* const pIn = m_Grain.data() + kGuard;
@@ -107,7 +107,7 @@ void CGrainPlayer::PutGrain(int iFrame, int iShift, float fFraction, float fRati
     CGrainCutter::tGrain grain;
     if (m_Cutter.m_bOutputOff || !m_Cutter.GetAndLockGrain(grain, dPosition, false))
         return;
-    // The grain's end falls between two samples, and so does the cycle's
+    // The ends of the grain and of the cycle both fall between two samples
     const double dShift = std::floor(grain.m_dEnd) - grain.m_dEnd + double(fFraction), dWhole = std::floor(dShift);
     const float fShift = float(dShift - dWhole);
     const int64_t i64Start = int64_t(iFrame) + 2 + int64_t(dWhole);

@@ -40,11 +40,11 @@ inline bool AnyLane(TInt8 vi) { return AnyNegative8(TFloat8(vi)); }
 inline uint32_t PhaseToInt(double dCycles) { return uint32_t(int64_t(dCycles * 0x1p32)); }
 // For steps from 0 to below 0.5
 inline TUInt4 StepsToInt4(TFloat4 vSteps) { return TUInt4(__builtin_convertvector(vSteps * 0x1p32f + 0.4999f, TInt4)); }
-// From -1 to 1
+// As a float from -1 to 1; a cycle is 2
 inline float PhaseToFloat(uint32_t u) { return float(int32_t(u)) * 0x1p-31f; }
 inline TFloat4 PhaseToFloat(TUInt4 vu) { return __builtin_convertvector(TInt4(vu), TFloat4) * 0x1p-31f; }
 
-// The phase after some frames, from 0 to below 1 whatever comes in
+// The phase after lFrames frames, 0 to below 1 for any input
 inline double AdvancePhase(double dPhase, float fStep = 0.0f, long lFrames = 0)
 {
     double d = dPhase + double(fStep) * double(lFrames);

@@ -59,14 +59,15 @@ struct TColour
 };
 } // namespace
 
-// A low-pass from 18 kHz down, or high-pass from 18 Hz up
+// Below 0 a low-pass from 18 kHz down, above 0 a high-pass from 18 Hz up
 static TColour Colour(float fColour, float fInvFs)
 {
     if (!(fColour != 0.0f))
         return { 0.5f, 0.0f, 1.0f };
     const bool bBright = fColour > 0.0f;
     const float fDecades = 3.0f * std::clamp(bBright ? fColour : fColour + 1.0f, 0.0f, 1.0f);
-    const float w = std::min(9.0f * std::pow(10.0f, fDecades) * fInvFs, 0.2499f); // half the frequency
+    // Half the cutoff, in cycles per frame
+    const float w = std::min(9.0f * std::pow(10.0f, fDecades) * fInvFs, 0.2499f);
     const auto sine = [](float x) { return x * (6.2831855f + x * x * (-41.061935f + x * x * 72.49548f)); };
     const float fSine = sine(w), fWeight = fSine / (fSine + sine(0.25f - w));
     return { fWeight, bBright ? -1.0f : 1.0f, bBright ? 1.0f : 0.0f };
@@ -90,7 +91,7 @@ void CNoiseGen::ProcessNonOpt(long lStride, long lOffset)
         const TColour c = Colour(*pColour, m_pProcData.m_fInvFs);
         for (long i = std::min(lBlock, lFrames - lStart); i > 0; --i, pOut += lStride) {
             const float x = m_Random(), fMove = c.m_fWeight * (x - fFilter), fLow = fFilter + fMove;
-            fFilter = fLow + fMove; // of the signal's size at any colour, so that a change doesn't click
+            fFilter = fLow + fMove; // the state has the signal's size at any colour, so that a change doesn't click
             *pOut = fLevel * (c.m_fLow * fLow + c.m_fNoise * x);
         }
     }

@@ -21,7 +21,7 @@ public:
 
     void SetLevel(float fLevel) { m_fLevel = fLevel; }
     float Level() const { return m_fLevel; }
-    void SetDownSampling(int iFrames) { m_iHold = iFrames > 1 ? iFrames : 1; } // without colour
+    void SetDownSampling(int iFrames) { m_iHold = iFrames > 1 ? iFrames : 1; } // only without colour
     void Seed(long lSeed) { m_Random = { uint32_t(lSeed) }; }
 
 private:
@@ -31,6 +31,6 @@ private:
     float m_fFilter = 0.0f;
     TShared<float> m_fLevel{ 1.0f };
     TShared<int> m_iHold{ 1 };
-    int m_iHeld = 0; // frames left of the value held
+    int m_iHeld = 0; // frames for which m_fHeld still sounds
     float m_fHeld = 0.0f;
 };

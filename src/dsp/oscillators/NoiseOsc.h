@@ -14,7 +14,7 @@ public:
     virtual void SetWaveShape(float fShape) { m_fShape = fShape; } // -1 broad to 1 narrow
 
 private:
-    // Sums neighbouring words of a ring
+    // A pseudo-random value from -1 to 1: adds up neighbouring words of a ring
     float Next()
     {
         const unsigned uNext = (m_uIndex + 1) & 7;
@@ -27,5 +27,5 @@ private:
     TShared<float> m_fShape{ 0.0f };
     uint16_t m_aWords[8] = {};
     unsigned m_uIndex = 0;
-    float m_fBand = 0.0f, m_fLow = 0.0f; // the filter
+    float m_fBand = 0.0f, m_fLow = 0.0f; // state of the filter
 };

@@ -28,7 +28,8 @@ static const TTuning s_Tuning;
 const float* const COscillator::m_afSemiTune = s_Tuning.m_aSemi;
 const float* const COscillator::m_afCentTune = s_Tuning.m_aCent;
 
-// Inlined, it would merge with the additions that follow and round differently in each of them
+// Not inlined: the compiler would merge its product with the additions that follow, and each caller would round
+// differently
 [[gnu::noinline]] static float PitchToFrequency(float fPitch)
 {
     const int32_t n = ToInt32(fPitch);
@@ -58,7 +59,7 @@ void COscillator::SetModulation(long lIndex, float* pBuffer)
 void COscillator::SetSyncOutput(float* pBuffer)
 {
     m_bSyncOut = pBuffer != nullptr;
-    m_pSyncOut = Out(pBuffer); // for a call that still finds it enabled
+    m_pSyncOut = Out(pBuffer); // a running call may still find m_bSyncOut set
 }
 
 float COscillator::GetFrequency(float fSemitones) const { return PitchToFrequency(Pitch() + fSemitones) + m_fHertz; }

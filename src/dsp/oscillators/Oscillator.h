@@ -5,13 +5,13 @@
 #include "platform/Shared.h"
 #include <bit>
 
-// What oscillators have in common that are rendered side by side; together, so that one comparison tells
+// Buffers that oscillators share if they are rendered side by side. One struct, so that one comparison is enough.
 struct TOscBuffers
 {
     float* m_pStepBuf = nullptr;
     float* m_pPitchMod = CGen::m_pNullBuf;
     float* m_pOutput = nullptr;
-    float* m_pSyncOut = nullptr; // the dummy when nobody listens
+    float* m_pSyncOut = nullptr; // the dummy buffer if there is no sync output
 };
 
 // Base of the pitched oscillators: turns the pitch into one phase step per control block, which the subclass renders
@@ -31,21 +31,22 @@ public:
     virtual void OnSetPhase(float) {} // in cycles
     virtual float GetPhase() { return 0.0f; }
     virtual void RandomizePhase(float fAmount); // forward by up to fAmount cycles
-    // As though it had begun earlier, by so many cycles of the note that the modulation plays
+    // Moves the phase as if the oscillator had begun earlier. fCycles: of the note that the modulation plays, without
+    // the oscillator's own transposition.
     void SkipCycles(float fCycles) { SkipCycles(fCycles, *this); }
-    void SkipCycles(float fCycles, const COscillator& pitch); // where another one has the pitch
+    void SkipCycles(float fCycles, const COscillator& pitch); // pitch: the oscillator that has the pitch
 
     void SetSemitone(float fNote) { m_fSemitone = (fNote + 100.0f) - 69.0f; } // 69 is 440 Hz
     void SetCents(float fCents) { m_fCents = fCents * 0.01f; }
     void SetHertz(float fHertz) { m_fHertz = fHertz; } // added to the frequency of note and cents
     void SetBase(float fPhaseRange) { m_fPhaseRange = fPhaseRange; }
-    // For Start: 0 or more is the phase to start at; from -1 up to 0 runs on; below -1 starts at the oscillator's own
-    // place
+    // Where Start begins. 0 or more: at this phase; -1 to below 0: the oscillator runs on; below -1: at the waveform's
+    // own place.
     void SetStartPhase(float fPhase) { m_fStartPhase = fPhase; }
     void AllowStepCalc(bool bAllow) { m_bAllowStepCalc = bAllow; } // false: the owner fills the step buffer
     float* GetStepBuffer() { return m_pStepBuf; }
     void SetStepBuffer(float* pBuffer) { m_pStepBuf = pBuffer ? pBuffer : m_OwnSteps.data(); }
-    // One value per frame: 0, or where a cycle started 1 plus the fraction of a frame since then
+    // One value per frame: 0, or if a cycle started since the last frame, 1 plus the fraction of a frame since then
     void SetSyncOutput(float* pBuffer);
 
     float GetFrequency(float fSemitones) const;
@@ -53,20 +54,23 @@ public:
     void ProcessSyncOut() { ProcessSyncOut(1, 0); }
     void ProcessSyncOut(long lStride, long lOffset);
 
-    // Frequency of a pitch in semitones: whole ones by m_afSemiTune, where 100 is 440 Hz, the rest in 10000 parts
-    static const float* const m_afSemiTune; // 256
-    static const float* const m_afCentTune; // 10001
+    // Frequency of a pitch in semitones: m_afSemiTune has whole semitones in Hz, where 100 is 440 Hz, m_afCentTune the
+    // factors for ten-thousandths of a semitone
+    static const float* const m_afSemiTune; // 256 values
+    static const float* const m_afCentTune; // 10001 values
 
 protected:
     bool HasOutput() const { return m_pOutput && m_pOutput != m_pDummyBuf; }
-    // The phase that Start has to set, or fOwnPlace for a start phase below -1; false when the oscillator runs on
+    // Finds the phase that Start has to set; below a start phase of -1 that is fOwnPlace. False: the oscillator runs
+    // on.
     bool PhaseAtStart(float fOwnPlace, float& fPhase);
-    void GoToStartPhase(float fOwnPlace = 0.25f) // the peak of a sine
+    void GoToStartPhase(float fOwnPlace = 0.25f) // 0.25: the peak of a sine
     {
         if (float fPhase; PhaseAtStart(fOwnPlace, fPhase))
             OnSetPhase(fPhase);
     }
-    // Whether these can be rendered as lanes: two to four that share this one's buffers, four floats apart
+    // Whether a group can be rendered as lanes: two to four oscillators that share this one's buffers, interleaved by
+    // four
     bool IsLaneGroup(long lStride, long lCount, ICGen** ppOscs) const
     {
         const auto Buffers = [](const TOscBuffers& buffers) { return std::bit_cast<TInt8>(buffers); };
@@ -76,9 +80,9 @@ protected:
         return ppOscs && lStride == 4 && lCount >= 2 && lCount <= 4 &&
                !AnyNegative8(TFloat8(~(Fits(1) & Fits(ThirdLane(lCount)) & Fits(lCount - 1))));
     }
-    // Lanes without a voice repeat the last one: the four are 0, 1, this and lCount - 1
+    // Lanes without a voice repeat the last oscillator: the four lanes are 0, 1, ThirdLane and lCount - 1
     static long ThirdLane(long lCount) { return (lCount + 1) >> 1; }
-    void ProcessLaneGroup(long lCount, ICGen** ppOscs) // Process for such a group
+    void ProcessLaneGroup(long lCount, ICGen** ppOscs) // Process for a lane group
     {
         FindLaneSteps(lCount, ppOscs);
         if (m_bSyncOut)
@@ -91,7 +95,7 @@ protected:
     bool m_bSyncOut = false;
     TShared<float> m_fSemitone{ 31.0f }, m_fCents{ 0.0f }, m_fHertz{ 0.0f }, m_fStartPhase{ -1.0f };
     double m_dSyncPhase = 0.0;
-    // The last pitches and their frequencies, since mostly the next ones are the same. A group uses those of its first
+    // The last pitches and their frequencies, since usually the next ones are the same. A group uses those of its first
     // oscillator.
     float m_aLastPitch[4] = {}, m_aLastFrequency[4] = {}; // pitch 0 has the frequency 0
 
@@ -99,5 +103,5 @@ private:
     float Pitch() const { return m_fSemitone + m_fCents; }
     void FindLaneSteps(long lCount, ICGen** ppOscs);
     void ProcessSyncOuts(long lCount, ICGen** ppOscs);
-    void MarkCycles(long lStride, long lOffset); // in a sync output that is 0
+    void MarkCycles(long lStride, long lOffset); // the sync output has to be cleared before
 };

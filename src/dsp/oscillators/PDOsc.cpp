@@ -44,7 +44,7 @@ void CPDOsc::RenderBlock(float* pOut, long lStride, long lCount, float fStep, co
         const float fPhase = PhaseToFloat(uPhase + uint32_t(i + 1) * uStep);
         const float y = SineShapeClip(pShape[TSineShape::kSaturation] * SineShapeLine(fPhase, pShape));
         float f = SineShapeWave(y, pShape);
-        if constexpr (bAntiAlias) { // a half cycle of fewer than ten frames leans to the plain sine
+        if constexpr (bAntiAlias) { // half cycles of fewer than ten frames approach the plain sine
             const float a = pShape[TSineShape::kAsymmetry];
             const float fFrames = (fPhase < a ? 1.0f + a : 1.0f - a) * fTenth;
             const float fPlain = fFrames < 1.0f ? 1.0f - fFrames : 0.0f;

@@ -12,7 +12,7 @@ public:
     void SetTukey(float f) { m_fTukey = f; }                    // flat tops, from 0
     void SetSlope(float f) { m_fSlope = f; }                    // -0.5 flat to 0.5 steep
     void SetAntiAliasMode(long lMode) { m_lAntiAlias = lMode; } // 1: high notes lose their sharp shapes
-    void SetModulation(long lIndex, float* pBuffer) override;   // 1, 2, 3: added to the three above
+    void SetModulation(long lIndex, float* pBuffer) override;   // 1 asymmetry, 2 Tukey, 3 slope: added
 
     void Reset() override;
     void Start() override;

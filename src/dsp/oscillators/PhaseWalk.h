@@ -7,14 +7,14 @@
 class CPhaseWalk
 {
 public:
-    // dPhase is that of the frame before the first one. Without a step nothing ever happens.
+    // dPhase: phase of the frame before the first one. fStep 0: no edge is ever met.
     CPhaseWalk(double dPhase, float fStep)
         : m_dPhase(dPhase), m_dStep(fStep > 0.0f ? fStep : 0.0f), m_dInvStep(fStep > 0.0f ? 1.0 / double(fStep) : 0.0),
           m_dLeast(fStep > 0.0f ? 1.0 : std::numeric_limits<double>::infinity())
     {}
 
     // Goes to the first frame at or past the edge and returns true, or to the last frame before lEnd.
-    // An edge that lies behind the phase is met at the next frame (or this one, when an edge was just met here).
+    // An edge that lies behind the phase is met at the next frame (or at this one, if another edge was just met here).
     bool GoTo(double dEdge, long lEnd)
     {
         const double dLeft = double(lEnd - 1 - m_lFrame);
@@ -33,7 +33,7 @@ public:
         return true;
     }
 
-    // Goes to the next frame, whatever lies there
+    // Goes to the next frame, also past an edge
     void Advance()
     {
         m_dPhase += m_dStep;

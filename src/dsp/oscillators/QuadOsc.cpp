@@ -13,7 +13,7 @@ struct TQuadTable
             m_aPairs[k][1] = float(std::cos(dAngle));
         }
     }
-    float m_aPairs[CQuadOsc::kCycle + 3][2]; // from one step before 0, so that four can be read anywhere
+    float m_aPairs[CQuadOsc::kCycle + 3][2]; // begins one step before 0, so that four neighbours can be read anywhere
 };
 } // namespace
 static const TQuadTable s_Table;
@@ -56,7 +56,8 @@ void CQuadOsc::Reset()
 void CQuadOsc::OnSetPhase(float fPhase)
 {
     const double dAngle = 2.0 * M_PI * fPhase;
-    const bool bQuarters = fPhase * 4.0f == std::floor(fPhase * 4.0f); // exact there, so that outputs can be equal
+    // Exact at quarter cycles, so that outputs can be equal
+    const bool bQuarters = fPhase * 4.0f == std::floor(fPhase * 4.0f);
     m_fAheadCos = float(bQuarters ? std::round(std::cos(dAngle)) : std::cos(dAngle));
     m_fAheadSin = float(bQuarters ? std::round(std::sin(dAngle)) : std::sin(dAngle));
 }
@@ -69,7 +70,7 @@ void CQuadOsc::Process()
     double dPhase = m_dPhase;
     for (long lStart = 0, j = 0; lStart < lFrames; lStart += lBlock, ++j) {
         const double dScale = m_pExponentialMod[j] != 0.0f ? std::exp2(double(m_pExponentialMod[j]) / 12.0) : 1.0;
-        // Any speed is brought into one cycle per frame, so that the phase needs one wrap
+        // Any speed is wrapped into one cycle per frame, so that the phase needs only one comparison
         const double dStep =
             kCycle * AdvancePhase(dScale * double(m_pStepBuf[j] + m_pLinearMod[j] - fReference) / kCycle);
         const long lEnd = std::min(lStart + lBlock, lFrames);

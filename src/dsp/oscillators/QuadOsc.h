@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/oscillators/Oscillator.h"
 
-// Two sines a set phase apart, for shifting frequencies. Modulation alone moves them: the pitch that is set is the
-// reference at which they stand still.
+// Two sines with a fixed phase difference, for frequency shifters. Only modulation moves them: the pitch that is set is
+// the reference at which they stand still.
 class CQuadOsc : public COscillator
 {
 public:
@@ -12,11 +12,11 @@ public:
     static void DeallocateStaticData() {} // the table is part of the library
 
     using COscillator::SetOutput;
-    void SetOutput(long lIndex, float* pBuffer) override; // 0: the sine, 1: the other, a cosine at first
+    void SetOutput(long lIndex, float* pBuffer) override; // 0: the sine, 1: the shifted one, at first a cosine
     // 1: table steps per frame; 2: semitones that scale the speed; one value per control block
     void SetModulation(long lIndex, float* pBuffer) override;
     void Reset() override;
-    void OnSetPhase(float fPhase) override; // how far output 1 is ahead, in cycles
+    void OnSetPhase(float fPhase) override; // by how many cycles output 1 is ahead
     void Process() override;
     void Process(long, long, ICGen**) override { Process(); }
 

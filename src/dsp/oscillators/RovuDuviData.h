@@ -1,6 +1,6 @@
 #pragma once
 
-// A source of harmonic spectra: what the wavetables are built from. Levels are factors of the sines 1, 2, 3 ... of a
+// A source of harmonic spectra, from which wavetables are built. Levels are factors of the harmonics 1, 2, 3 ... of a
 // cycle.
 class CRovuDuviData
 {
@@ -12,7 +12,7 @@ public:
     virtual int GetHarmonicLevels(int iSpectrum, int iCount, float* pLevels) const = 0;
 };
 
-// Spectra of equal length in one array, which stays the caller's
+// Spectra of equal length in one array, which the caller keeps alive
 class CRovuDuviDataSimple : public CRovuDuviData
 {
 public:

@@ -42,7 +42,7 @@ static double StandardLevel(int iRow, int n, bool bMeet = true)
 {
     const auto part = [=](int iFirst, int iLast) { return double(iRow - iFirst) / (iLast - iFirst); };
     const bool bOdd = n % 2 == 1;
-    for (const int iFirst : { 62, 91 }) // unlike families meet over two rows
+    for (const int iFirst : { 62, 91 }) // blends different families over two rows
         if (bMeet && (iRow == iFirst || iRow == iFirst + 1))
             return (iRow == iFirst ? 2.5 : 1.2) * StandardLevel(iFirst - 1, n, false) + StandardLevel(iRow, n, false);
     if (iRow <= 14) // sine to sawtooth to pulse
@@ -58,7 +58,7 @@ static double StandardLevel(int iRow, int n, bool bMeet = true)
     if (iRow <= 61) // a narrow pulse opens to a square
         return std::abs(std::sin(M_PI * n * std::pow(2.0, part(46, 61) * 3.0 - 4.0))) / n;
 
-    const double dBody = 0.01 / n; // what lies between the partials of the sparse families
+    const double dBody = 0.01 / n; // level of the harmonics between a sparse family's partials
     if (iRow <= 75) {              // organ registrations
         static constexpr int aPipes[] = { 1, 2, 3, 4, 6, 8, 10, 12, 16 };
         for (int i = 0; i < int(std::size(aPipes)); ++i)
@@ -108,7 +108,7 @@ static void FillStandard(float* p, const float* pBasic)
         std::fill(vWave.begin(), vWave.end(), 0.0f);
         for (int n = 1; n <= iLast; ++n) {
             p[n - 1] = float(StandardLevel(iRow, n));
-            for (int i = 0; i < kPoints / 2; ++i) // the other half cycle is the same upside down
+            for (int i = 0; i < kPoints / 2; ++i) // the second half cycle is the first one upside down
                 vWave[i] += p[n - 1] * vSine[i * n % kPoints];
         }
         float fPeak = 0.0f;

@@ -10,7 +10,8 @@ public:
     enum TWavetableType : int { kBasic, kStandard };
     static constexpr int kHarmonics = 128, kBasicWaves = 6, kStandardWaves = 101;
 
-    // Reads like a pointer to the levels of the first spectrum; computed when first read, so not on the audio thread
+    // Converts to a pointer to the levels of the first spectrum. They are computed at the first access, which mustn't
+    // be on the audio thread.
     struct TSpectra
     {
         operator const float*() const { return m_pGet(); }
@@ -27,5 +28,5 @@ public:
     {
         return CreateDigiOsc2Wavetable(eType, 11);
     }
-    static void DeleteDigiOsc2Wavetable(CDigiOscWavetable* pTable); // keeps a table that is still held
+    static void DeleteDigiOsc2Wavetable(CDigiOscWavetable* pTable); // does nothing while an oscillator holds the table
 };

@@ -95,7 +95,7 @@ void CSampleOsc::SetLayerMax(long lLayers, bool bCloseGaps)
                 pAbove = &*other;
         }
         if (!bOverlaps && pAbove)
-            it->m_fVelHigh = pAbove->m_fVelLow; // the same number: a velocity that is just that has to find a layer
+            it->m_fVelHigh = pAbove->m_fVelLow; // exactly, so that each velocity finds a layer
     }
     if (pLowest)
         pLowest->m_fVelLow = 0.0f;
@@ -173,7 +173,7 @@ void CSampleOsc::StartWithVelAndDelay(float fVelocity, float fDelay)
         it->m_lPosition = lStart;
         const float fLow = it->m_fVelLow, fHigh = it->m_fVelHigh, fWidth = it->m_fXFade;
         it->m_bPlaying = it->m_bValid && (m_lActive == 1 || (fChoice >= fLow - fWidth && fChoice <= fHigh + fWidth));
-        const bool bBelow = fChoice <= fLow && fLow > 0.0f; // nothing fades in below 0
+        const bool bBelow = fChoice <= fLow && fLow > 0.0f; // a range from 0 on has no fade-in
         it->m_fVelGain = m_lActive == 1     ? 1.0f
                          : bBelow           ? fChoice - (fLow - fWidth)
                          : fChoice <= fHigh ? 1.0f

@@ -15,7 +15,7 @@ float CSampleOsc::Speed(float fSemitones) const { return std::exp2((m_fPitch + m
 
 void CSampleOsc::Process(long, long lCount, ICGen** ppOscs)
 {
-    for (long k = 1; ppOscs && k < lCount; ++k) // every one has outputs of its own
+    for (long k = 1; ppOscs && k < lCount; ++k) // not interleaved: each has its own outputs
         static_cast<CSampleOsc*>(ppOscs[k])->Process();
     Process();
 }
@@ -51,8 +51,7 @@ void CSampleOsc::Render()
         StartWithVelAndDelay(m_fVelocity, 1000.0f);
 }
 
-// Adds what the layers have from the shared position on; output frames lie lStride floats apart. False: nothing is
-// left.
+// Adds up the layers from the shared position on; output frames lie lStride floats apart. False: all layers have ended.
 bool CSampleOsc::MixLayers(float* pOut, float* pOut2, long lStride, long lFrames)
 {
     bool bMixed = false;
@@ -68,7 +67,7 @@ bool CSampleOsc::MixLayers(float* pOut, float* pOut2, long lStride, long lFrames
             continue;
         }
         const float* const p = layer.m_pBuffer + 2 * m_lPosition;
-        if (!pOut2) { // one output for both: their mean, as the converter makes it
+        if (!pOut2) { // one output for both channels: their mean, as the converter makes it
             for (long i = 0; i < lCount; ++i)
                 pOut[i * lStride] += 0.5f * (fGain * p[2 * i] + fGain2 * p[2 * i + 1]);
             continue;
@@ -88,7 +87,7 @@ bool CSampleOsc::RenderMixed(float* pOut, float* pOut2, long lFrames, float fSpe
     Clear(pOut2, 0, lFrames);
     if (m_lActive < 1)
         return false;
-    // A sound that was ever resampled stays with the converter, which has read ahead
+    // Once a note has been resampled it stays with the converter, which has read ahead
     if (fSpeed == 1.0f && m_pPitchMod == m_pNullBuf && m_vLayers[0].m_lProduced == 0) {
         const bool bGoesOn = MixLayers(pOut, pOut2, 1, lFrames);
         m_lPosition = std::min(m_lPosition + lFrames, m_lLongest);
@@ -96,7 +95,7 @@ bool CSampleOsc::RenderMixed(float* pOut, float* pOut2, long lFrames, float fSpe
     }
 
     const long lStride = m_bAllMono ? 1 : 2, lSource = long(fSpeed * float(lFrames) + m_fLastSpeed) + kMargin;
-    m_fLastSpeed = fSpeed; // its last step is still to be made
+    m_fLastSpeed = fSpeed; // the next block still makes one step at this speed
     float* const pSource = m_vSource.data();
     Clear(pSource, 0, lSource * lStride);
     if (!MixLayers(pSource, m_bAllMono ? nullptr : pSource + 1, lStride, lSource) || m_lLongest - m_lPosition < 2)
@@ -131,7 +130,7 @@ bool CSampleOsc::RenderLayers(float* pOut, float* pOut2, long lFrames, float fSp
         layer.m_lPosition += layer.m_Convert.m_lConsumed;
         layer.m_lProduced += lWritten;
         Vec::ScaleAdd(pLeft, layer.m_aGain[0] * layer.m_fVelGain, pOut, pOut, Vec::TLen(lWritten));
-        if (pOut2) // mono layers stand in the middle
+        if (pOut2) // mono layers go to both outputs
             Vec::ScaleAdd(bRight ? pRight : pLeft, layer.m_aGain[1] * layer.m_fVelGain, pOut2, pOut2,
                           Vec::TLen(lWritten));
         bGoesOn |= lWritten > 0;
@@ -139,7 +138,7 @@ bool CSampleOsc::RenderLayers(float* pOut, float* pOut2, long lFrames, float fSp
     return bGoesOn;
 }
 
-// One layer from its end to its start, at its own level
+// Plays one layer from its end to its start, without the gains of layer and velocity
 bool CSampleOsc::RenderReverse(float* pOut, float* pOut2, long lFrames, float fSpeed)
 {
     long lWritten = 0;

@@ -4,11 +4,11 @@
 // A sine bent out of shape, over a phase from -1 to 1 with the trough at the asymmetry and the peak at both ends
 struct TSineShape
 {
-    // The slopes, the gain before clipping, the polynomial
+    // Phase of the trough, slopes on both sides of it, gain before clipping, coefficients of the polynomial
     enum { kAsymmetry, kRising, kFalling, kSaturation, kC1, kC3, kC5, kNumValues };
 
-    // The step is the phase per frame: asymmetry and saturation shrink as it grows, and are off from 0.25 on, since
-    // their harmonics would fold back. A step of 0 leaves them whole.
+    // fStep: phase per frame. Asymmetry and saturation shrink as it grows, and are off from 0.25 on, since their
+    // harmonics would alias. A step of 0 leaves them unchanged.
     TSineShape(float fStep, float fAsymmetry, float fSaturation, float fWarp)
     {
         const bool bTooFast = fStep > 0.25f;

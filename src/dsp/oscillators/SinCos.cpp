@@ -79,7 +79,7 @@ void CSinCos::Turn(float* pAngles, long lFrames)
         return;
     }
     for (long i = 0; i < lFrames; ++i) {
-        if (bToPosition && m_bStopping) { // caught: the last bit to the end of the window
+        if (bToPosition && m_bStopping) { // at the stop position: settles at the end of the window around it
             dAngle = AdvancePhase(dAngle + fSettling * ShorterWay(double(fStop) + fCrawl - dAngle));
             pAngles[i] = float(dAngle);
             continue;
@@ -87,7 +87,8 @@ void CSinCos::Turn(float* pAngles, long lFrames)
         pAngles[i] = float(dAngle);
         fFrequency += fSmoothing * (fTarget - fFrequency);
         if (bToPosition && fFrequency < fCrawl) {
-            if (std::abs(ShorterWay(dAngle - fStop)) < 1.001f * fCrawl) { // told again to stop, it stands on the edge
+            // 1.001: after a stop the angle rests just on the window's edge
+            if (std::abs(ShorterWay(dAngle - fStop)) < 1.001f * fCrawl) {
                 m_bStopping = true;
                 fFrequency = 0.0f;
                 continue;

@@ -4,8 +4,8 @@
 #include "platform/Shared.h"
 #include <cmath>
 
-// The rotation of a speaker horn or drum: its angle and the two components of it. Speeds up and slows down like
-// something heavy, and can come to rest at a set angle.
+// The rotation of a speaker's horn or drum: its angle, and cosines of it. Speeds up and slows down as if it had mass,
+// and can come to rest at a set angle.
 class CSinCos : public CGen
 {
 public:
@@ -14,7 +14,7 @@ public:
     explicit CSinCos(CProcData& procData);
 
     using CGen::SetOutput;
-    // Output 0: a quarter ahead, 1: cosine of the angle, 2: the angle, 0 to 1
+    // Output 0: the cosine a quarter cycle ahead, 1: the cosine of the angle, 2: the angle, 0 to 1
     void SetOutput(long lIndex, float* pBuffer) override;
     void Reset() override;
     void Process() override;
@@ -22,11 +22,11 @@ public:
     void SetFrequency(float fHz) { m_fFrequency = m_fTarget = fHz * m_pProcData.m_fInvFs; }
     float Frequency() const { return m_fFrequency * m_pProcData.m_fFs; }
     void SetAmplitude(float fAmplitude) { m_fAmplitude = fAmplitude; }
-    // The speed on the last way to the stop position
+    // Speed at which the rotation creeps to the stop position
     void SetCrawlToStopFrequency(float fHz) { m_fCrawl = fHz * m_pProcData.m_fInvFs; }
     void SetStopAtPosition(bool bStop);
     void SetStopPosition(float fAngle) { m_fStopPosition = fAngle; }
-    // Seconds to 90 % of the change, from the next speed on
+    // Seconds for 90 % of a change of speed; takes effect at the next change
     void SetAcceleration(float fSeconds) { m_fAcceleration = fSeconds; }
     void SetDeceleration(float fSeconds) { m_fDeceleration = fSeconds; }
     void SetAccDecScale(float fScale) { m_fTimeScale = fScale; }

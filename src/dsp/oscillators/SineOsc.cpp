@@ -6,7 +6,7 @@
 #include <cmath>
 
 static constexpr int kTableSize = 1024;
-static constexpr uint32_t kQuarter = 1u << 30, kTableStep = 1u << 22; // in phases as integers
+static constexpr uint32_t kQuarter = 1u << 30, kTableStep = 1u << 22; // as integer phases
 
 const float* const CSineOsc::m_pSine = SineLutTemplate<kTableSize>().getLut();
 
@@ -59,7 +59,7 @@ void CSineOsc::Process(long lStride, long lOffset)
     m_uPhase = uPhase;
 }
 
-// Four oscillators from their phases on, two frames at a time; answers the phases behind the last frame
+// Renders four oscillators, two frames at a time; answers the phases after the last frame
 static TUInt4 RenderLanes(TUInt4 vuPhase, const float* pStep, float* pOut, long lFrames, long lBlock, long lVoices)
 {
     const auto Sine = [](TUInt8 vu) {
@@ -97,7 +97,7 @@ void CSineOsc::Process(long lStride, long lCount, ICGen** ppOscs)
         return ProcessInTurn(lStride, lCount, ppOscs);
     const auto Osc = [=](long k) -> CSineOsc& { return *static_cast<CSineOsc*>(ppOscs[k]); };
     CSineOsc &a = *this, &b = Osc(1), &c = Osc(ThirdLane(lCount)), &d = Osc(lCount - 1);
-    // Of 0, 1 and 2 only the last has this bit
+    // Of the waveforms 0, 1 and 2 only 2 has this bit
     if ((a.m_lWaveform & b.m_lWaveform & c.m_lWaveform & d.m_lWaveform) != 2)
         return ProcessInTurn(lStride, lCount, ppOscs);
 
@@ -105,7 +105,8 @@ void CSineOsc::Process(long lStride, long lCount, ICGen** ppOscs)
         ProcessLaneGroup(lCount, ppOscs);
     const TUInt4 vuPhase = RenderLanes(TUInt4{ a.m_uPhase, b.m_uPhase, c.m_uPhase, d.m_uPhase }, m_pStepBuf, m_pOutput,
                                        m_pProcData.m_lFrames, m_pProcData.m_lControlBlockSize, lCount);
-    d.m_uPhase = vuPhase[3]; // in this order: lanes without a voice repeat the last one
+    // Backwards: lanes without a voice share the last oscillator, and its own lane has to be written last
+    d.m_uPhase = vuPhase[3];
     c.m_uPhase = vuPhase[2];
     b.m_uPhase = vuPhase[1];
     a.m_uPhase = vuPhase[0];

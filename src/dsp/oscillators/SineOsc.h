@@ -1,7 +1,7 @@
 #pragma once
 #include "dsp/oscillators/Oscillator.h"
 
-// What the four-lane kernel takes and updates. A lane's sine is a triangle between -0.5 and 0.5, bent by a polynomial.
+// Input and state of the four-lane kernel. A lane's sine is a triangle between -0.5 and 0.5, bent by a polynomial.
 struct TSineOscLanes
 {
     float m_aCoeffs[4] = { 3.1415927f, -5.132742f, 2.2654839f, 0.5f }; // of x, x^3, x^5; the triangle's peak (fixed)
@@ -33,6 +33,6 @@ public:
 private:
     void ProcessInTurn(long lStride, long lCount, ICGen** ppOscs);
 
-    uint32_t m_uPhase = 1u << 30; // since the lowest point, where 2^32 is a cycle
+    uint32_t m_uPhase = 1u << 30; // 0 at the sine's lowest point; 2^32 is a cycle
     TShared<long> m_lWaveform{ 2 };
 };

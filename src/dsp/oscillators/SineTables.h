@@ -20,7 +20,7 @@ public:
         x -= std::floor(x * (1.0f / N)) * N;
         return x >= 0.0f && x < float(N) ? getValue(x) : 0.0f;
     }
-    float getValueFast(float x) const { return s_Lut.m_a[int(x + 0.5f)]; } // the nearest; 0 <= x < N
+    float getValueFast(float x) const { return s_Lut.m_a[int(x + 0.5f)]; } // the nearest value; 0 <= x < N
 
 private:
     struct TLut
@@ -59,7 +59,7 @@ private:
     static inline const TLut s_Lut;
 };
 
-// Prepares a sine for the recursion y = coefficient * previous - the one before
+// Prepares a sine for the recursion y[n] = m_dCoeff * y[n - 1] - y[n - 2]
 class CFastSin
 {
 public:
@@ -96,5 +96,5 @@ public:
 
     double m_dFs = 44100.0, m_dHz, m_dPhase;
     double m_dCoeff = 0.0, m_dPrevious = 0.0, m_dBefore = 0.0;
-    bool m_bUpdate = true; // something changed since Update
+    bool m_bUpdate = true; // a setting has changed since Update
 };

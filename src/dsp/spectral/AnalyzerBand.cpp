@@ -105,10 +105,10 @@ void CAnalyzerBand::SetRMSMode(long lMode)
 
 void CAnalyzerBand::SetFilterParams()
 {
-    if (m_eType == eBandPass) { // a third-order Butterworth low pass, moved up
+    if (m_eType == eBandPass) { // a third-order Butterworth low pass, transformed to a band pass
         const float x = std::exp2(-0.5f / m_fBandwidth);
         const float fWidth = m_fBandwidth < 0.0f ? x - 1.0f / x : 2.0f * std::sqrt(m_fBandwidth);
-        // A band above half the rate would be unstable
+        // A band above Nyquist would be unstable
         const float fAngle = float(M_PI * std::clamp(m_fFrequency / m_pProcData.m_fFs, 1e-5f, 0.49f));
         const float B = fWidth * std::tan(fAngle) / fAngle;
         float ai1, bi1, ai2, bi2, fGain;

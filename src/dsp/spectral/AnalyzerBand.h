@@ -21,7 +21,7 @@ public:
     virtual float GetCenterFrequency() { return m_fFrequency; }
     virtual void SetRelBandwidth(float fBandwidth); // -n: 1/n octave; from 0 on: 2 sqrt(bandwidth) times the frequency
     virtual void SetFilterType(TFilterType eType);
-    // What is measured: 0 or 1 that input, 2 the mean of all, 3 the loudest of the active ones, -n input n
+    // lMode, the measured signal: 0 or 1 that input, 2 the mean of all, 3 the loudest of the active ones, -n input n
     virtual void SetInputMode(long lMode);
     void SetNumActiveChannels(long lChannels);
     virtual void SetRMSMode(long lMode); // 0 slow, 1 fast
@@ -45,7 +45,7 @@ private:
     void SetMeasured(long lChannels);
 
     std::vector<float*> m_vInputs;
-    std::vector<CAlignedBuffer<float>> m_vBands; // what the filter leaves of each input
+    std::vector<CAlignedBuffer<float>> m_vBands; // the filter's output for each input
     CBiquadChain m_Filter;
     CLevelMeter m_Meter;
     bool m_bMean = false;

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cmath>
 
-// To hold all lags, the spectrum of N samples needs 2 N bins. Here they lie half a bin beside the usual places: each is
-// then the mirror image of another, so N of them tell everything. Every second one of these is a transform of N / 2
-// complex points, and the even and the odd ones are just the halves that a real transform back takes.
+// To hold all lags, the spectrum of N samples needs 2 N bins. Here the bins lie half a bin beside the usual
+// frequencies: each is then the mirror image of another one, so that N of them are enough. The even and the odd ones of
+// these are a transform of N / 2 complex points each, and just the two halves that an inverse real transform takes.
 
 void CAutocorrelation::TTurns::Make(double dStep, long lCount)
 {
@@ -36,7 +36,7 @@ void CAutocorrelation::TickleMemory() const
         TickleMemoryRange(p->data(), p->size() * sizeof(float));
 }
 
-// The frame's second half lies an eighth of a turn behind the first one, or that and half a turn
+// The frame's second half is turned by an eighth of a turn against the first one, for the odd bins by half a turn more
 template <class F> void CAutocorrelation::Run(F&& fnSample, float* pCorrelation)
 {
     const long n = m_lHalf;
@@ -70,7 +70,8 @@ void CAutocorrelation::Process(float const* pFrame, float fMean, float const* pW
     Run([=](long i) { return (pFrame[i] - fMean) * pWindow[i]; }, pCorrelation);
 }
 
-// Turns the bins back by the quarter that they were off: the real part is one lag, the imaginary one its mirror image
+// Turns the result back by the quarter of a bin that the angles have: the real part is one lag, the imaginary part its
+// mirror image
 void CAutocorrelation::Unfold(float* pCorrelation) const
 {
     float const *const pCos = m_First.m_Cos.data(), *const pSin = m_First.m_Sin.data();

@@ -3,8 +3,8 @@
 #include "platform/AlignedBuffer.h"
 #include <memory>
 
-// How alike a frame of N = 2^order samples is to itself, lag by lag: r[m] = 8 N sum x[n] x[n + m], where nothing comes
-// round from the frame's start. Takes three quarters of what transforms of the frame with as much silence do.
+// The autocorrelation of a frame of N = 2^order samples, not circular: r[m] = 8 N sum x[n] x[n + m]. Costs three
+// quarters of what transforms of the frame with N zeros behind it would.
 class CAutocorrelation
 {
 public:
@@ -25,8 +25,8 @@ private:
 
     std::unique_ptr<CLibFFT> m_pFFT;
     unsigned m_uHalfOrder = 0;
-    long m_lHalf = 0;         // of the frame
-    TTurns m_First, m_Second; // a quarter and five quarters of the frame's lowest frequency
+    long m_lHalf = 0;         // half the frame
+    TTurns m_First, m_Second; // angles of a quarter and five quarters of the frame's lowest frequency
     struct TBins
     {
         CAlignedBuffer<float> m_Re, m_Im;

@@ -8,8 +8,9 @@
 namespace {
 constexpr long kHistory = 64, kChunk = 256; // low-rate samples
 
-// N eights of outputs from a stream that begins kHistory samples before the first. Two sums each, so that none waits
-// for the other; the same for every N, so that the sound doesn't depend on how it is cut.
+// Computes 8 N outputs of one phase. pNow: the input at the first output, with kHistory samples before it. Each output
+// is made of two sums, so that none waits for the other. That is the same for every N, so that the sound doesn't depend
+// on how it is cut into blocks.
 template <size_t N> inline void Filter(const TUpDownPhase& phase, const float* pNow, TFloat8 (&aOut)[N])
 {
     TFloat8 aA[N]{}, aB[N]{};

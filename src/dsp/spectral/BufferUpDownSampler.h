@@ -1,6 +1,6 @@
 #pragma once
 
-// One phase of a half-band filter: the taps that meet the same half of the stream, without those that are zero
+// One phase of a half-band filter: its even or its odd taps, without those that are zero
 struct TUpDownPhase
 {
     long lTaps = 0;
@@ -8,7 +8,7 @@ struct TUpDownPhase
     long aDelay[64]; // in samples of the low rate
 };
 
-// What the filter kernels work on: one channel. The history holds the newest 64 samples of each half stream.
+// Arguments of the filter kernels, for one channel. The history holds the newest 64 samples of each half stream.
 struct TUpDownLanes
 {
     const TUpDownPhase* pEven;
@@ -28,19 +28,20 @@ class CBufferUpDownSampler
 public:
     static constexpr int kMaxChannels = 32, kMaxTaps = 128;
 
-    // The cutoff (-6 dB) as a share of half the high rate. With one half every other tap is 0: twice as fast.
+    // fCutoff: the frequency with -6 dB, as a share of the high rate's Nyquist frequency. With 0.5 every other tap is
+    // 0: twice as fast.
     CBufferUpDownSampler(int, int iTaps, float fStopBandDB, float fCutoff = 0.5f);
     virtual ~CBufferUpDownSampler() = default;
 
     void Reset();
     long GetLatency(bool bHighRate) const { return bHighRate ? m_lTaps / 2 + 1 : (m_lTaps / 2 + 2) / 2; }
 
-    // The frame count is the input's: for the first it is even
+    // iFrames: frames of the input; even for DownSampleBuffers
     void DownSampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut);
     void UpSampleBuffers(int iChannels, int iFrames, float** ppIn, float** ppOut);
     void DownSampleChannel(long lChannel, long lFrames, const float* pIn, float* pOut);
     void UpSampleChannel(long lChannel, long lFrames, const float* pIn, float* pOut);
-    // Puts zeros between the samples, which are doubled
+    // Only puts zeros between the samples, which are doubled
     void UpSampleBuffersWithoutFiltering(int iChannels, int iFrames, float** ppIn, float** ppOut);
 
     const float* GetCoeffs() const { return m_aCoeff; }
@@ -50,7 +51,7 @@ private:
 
     long m_lTaps;
     float m_aCoeff[kMaxTaps] = {};
-    TUpDownPhase m_Even, m_Odd; // by the index of the tap
+    TUpDownPhase m_Even, m_Odd; // taps with an even and with an odd index
     TUpDownPhase m_OddDown;     // down-sampling meets the odd taps one sample later
     float m_aDown[kMaxChannels][2][64], m_aUp[kMaxChannels][1][64];
 };

@@ -11,9 +11,9 @@ class CCZT
 {
 public:
     virtual ~CCZT() = default;
-    // Input length and number of bins are powers of two, the limits lie within half the sample rate. 0: refused.
+    // uLength and uBins have to be powers of two, f1 and f2 differ and lie between 0 and Nyquist. Answers 0 if not.
     int Setup(unsigned int uLength, unsigned int uBins, float fFs, float f1, float f2);
-    void Execute(float* pIn, DSPSplitComplex* pOut); // nothing before a successful Setup
+    void Execute(float* pIn, DSPSplitComplex* pOut); // does nothing before a successful Setup
     void GetInfo(float& fMin, float& fMax, float& fStep) const;
 
 private:

@@ -20,8 +20,8 @@ public:
     float* Output(int iIndex) const { return m_vOutputs[iIndex]; }
     long Latency() { return m_Head.GetLatency(); }
 
-    // First the memory for the longest response, then each output's response. 1 when there is not enough: then it is
-    // silent.
+    // PrepareForIR allocates memory for the longest response, then PutIR loads each output's. 1: there isn't enough
+    // memory, and the outputs stay silent.
     long PrepareForIR(unsigned long uLength);
     void PutIR(float* pIR, unsigned long uLength, int iOutput);
     void ResetWithSize(long lSize);
@@ -34,5 +34,5 @@ private:
     std::vector<float*> m_vOutputs;
     CFFTConvolution m_Head, m_Tail;
     size_t m_uStride;
-    CAlignedBuffer<float> m_Buffers; // per output one of the head and one of the tail
+    CAlignedBuffer<float> m_Buffers; // per output one for m_Head and one for m_Tail
 };

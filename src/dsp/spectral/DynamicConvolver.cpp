@@ -73,7 +73,7 @@ void CDynamicConvolver::SetIR(float** ppIR, int iCount, int, int iSet, int iLeng
         pConvolution->Reset();
     }
     set.lRemaining = 0;
-    set.lTail = std::max(iLength, 0) + 4 * kHop; // until nothing is left inside either
+    set.lTail = std::max(iLength, 0) + 4 * kHop; // until the convolutions' own blocks are empty, too
 }
 
 void CDynamicConvolver::Process()

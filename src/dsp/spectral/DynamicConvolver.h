@@ -3,8 +3,8 @@
 #include <memory>
 
 // Crossfades, sample by sample, between the convolutions with several sets of impulse responses. A modulation from 0 to
-// 1 moves through the sets; one that it leaves rings out and then costs nothing. Responses are set while it does not
-// process.
+// 1 moves through the sets; a set that it leaves rings out and then costs nothing. SetIR mustn't run at the same time
+// as Process.
 class CDynamicConvolver : public CGen
 {
 public:
@@ -32,11 +32,11 @@ private:
     {
         std::vector<std::unique_ptr<CFFTConvolution>> vConvolutions; // one per input
         float fCentre = 0.0f;
-        long lTail = 0, lRemaining = 0; // frames that it rings on; that are left of them
+        long lTail = 0, lRemaining = 0; // frames for which the set rings out; frames left of them
     };
 
     std::vector<TSet> m_vSets;
-    float m_fSlope; // of the weights to either side of a centre
+    float m_fSlope; // slope of a set's weight on both sides of its centre
     std::vector<float*> m_vInputs, m_vOutputs;
     // Copies of inputs, which the outputs may overwrite; results of one convolution
     std::vector<CAlignedBuffer<float>> m_vCopies, m_vWet;

@@ -13,7 +13,7 @@
 
 std::atomic<int32_t> CFFTConvolution::m_i32Instances{ 0 };
 
-// The spectra of the latest input blocks and of all responses, in one piece of memory unless the latter are another's
+// The spectra of the latest input blocks and of all responses, in one piece of memory unless the responses are borrowed
 struct CFFTConvolution::TResponses
 {
     ~TResponses() { std::free(pMemory); }
@@ -89,7 +89,7 @@ long CFFTConvolution::CConvSetup(long lLog2n, long lIRLength, long lOutputs)
     return 0;
 }
 
-// Whatever was changed before this call, no running Process still uses the old state after it
+// After this call no Process is running any more that began before the caller's latest changes
 void CFFTConvolution::WaitForProcess() const
 {
     const uint32_t uCalls = m_uCalls.load();
@@ -182,7 +182,7 @@ void CFFTConvolution::XformImpulseResponse(float* pIR, long lOutput, bool bInver
     m_pLoaderFFT->FwdFFT_R_IP(&data);
     if (bInvert)
         Inverse(&data, &data, unsigned(m_lHop));
-    // Two doubled spectra and the unscaled way back
+    // Makes up for two doubled spectra and the inverse transform without scaling
     Vec::Scale(pTo, 0.25f / float(2 * m_lHop), pTo, Vec::TLen(2 * m_lStride));
     pResponses->pLoaded[lOutput] = k + 1;
     output.bReady = true;
@@ -257,7 +257,7 @@ void CFFTConvolution::Restart(long lPosition)
         output.lNext = 0;
 }
 
-// What other threads have changed since the last block. False when there is nothing to convolve with.
+// Takes over what other threads have changed since the last block. False: there is no response.
 bool CFFTConvolution::TakeChanges()
 {
     if (const long lRestart = m_lRestart; lRestart >= 0)
@@ -343,7 +343,7 @@ void CFFTConvolution::Process()
     m_uCalls.fetch_add(1);
 }
 
-// At most so many products of a response's partition with the block that is as many blocks old
+// Adds at most lBudget products, each of a response's partition k and the input block that is k blocks old
 void CFFTConvolution::Spread(long lBudget)
 {
     const long lPartitions = m_pNow->lPartitions, lStride = m_lStride;
@@ -398,7 +398,7 @@ void CFFTConvolution::FinishBlock()
     m_bPending = true;
 }
 
-// Back to time: the second half is free of wrapped-around sound
+// Transforms the finished blocks back: their second half is free of wrapped-around sound
 void CFFTConvolution::FinishOutputs()
 {
     const long lHalf = m_lHop / 2;

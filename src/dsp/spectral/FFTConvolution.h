@@ -8,9 +8,9 @@
 #include <mutex>
 #include <vector>
 
-// Convolves one input with an impulse response per output, in the frequency domain and in partitions of half the FFT
-// size B. The output is late by B frames. When the host's blocks are shorter than B, the work of a block is spread over
-// them.
+// Convolves one input with an impulse response per output, in the frequency domain and in partitions of B frames, half
+// the FFT size. The output is late by B frames. When the host's blocks are shorter than B, the work of a block is
+// spread over them.
 //
 // Responses may be prepared, loaded and cleared on another thread while Process runs: it goes on with what is complete,
 // and the loader waits before it touches memory that a running Process reads.
@@ -23,15 +23,15 @@ public:
     void BasicSetup(long lLog2n, long lOutputs); // once, first
     long PrepareIR_Memory(long lIRLength); // 0 frees it; answers 1 when there is not enough memory, and is silent then
     long CConvSetup(long lLog2n, long lIRLength, long lOutputs);
-    // The next partition of an output's response: lLength samples, at most and without a length B. bInvert takes the
-    // reciprocal of its (doubled) spectrum. One partition too many silences the output.
+    // Loads the next partition of an output's response: lLength samples, at most B; 0: B. bInvert takes the reciprocal
+    // of the partition's (doubled) spectrum. One partition too many silences the output.
     void XformImpulseResponse(float* pIR, long lOutput, bool bInvert, long lLength);
     void ClearImpulseResponse(long lOutput); // -1: all
     void EnableOutput(long lOutput, bool bEnable);
     bool GetOutputState(long lOutput) const; // enabled and with a response
 
-    // Others with the same set-up can play the same responses from the same memory. From then on nobody loads or clears
-    // any of them; memory that is prepared anew is one's own again.
+    // Convolutions with the same set-up can play one's responses from the same memory. After that none of them may load
+    // or clear responses; PrepareIR_Memory gives a convolution memory of its own again.
     struct TResponses;
     std::shared_ptr<TResponses const> GetResponses() const { return m_pOwned; }
     bool BorrowResponses(std::shared_ptr<TResponses const> pLender); // false: there is not enough memory
@@ -42,7 +42,8 @@ public:
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
     void Reset() override { ResetWithSize(0); }
-    void ResetWithSize(long lSize); // with the host's block size, many instances do not finish their blocks together
+    // lSize, the host's block size: instances then don't all finish their blocks together
+    void ResetWithSize(long lSize);
     void Process() override;
     long GetLatency() override { return m_lHop; }
     void TickleMemory();
@@ -92,5 +93,5 @@ private:
     long m_lPosition = 0, m_lRing = 0, m_lHistory = 0, m_lSilent = 0;
     size_t m_uNextOutput = 0;
     float m_fBudgetRest = 0.0f;
-    bool m_bPending = false; // a block is complete, its way back to time is not done yet
+    bool m_bPending = false; // a block is complete, but not transformed back yet
 };

@@ -10,7 +10,8 @@ CFFTPitchShift::CFFTPitchShift(float fFs, long lInputs, long lOutputs, CBasicFXH
     if (lInputs != lOutputs)
         throw std::invalid_argument("configuration issue");
     Vec::Hann(m_aWindow, kSize, true);
-    Vec::Scale(m_aWindow, 1.0f / float(2 * kSize), m_aWindow, kSize); // what both transforms together multiply by
+    // Divides by the factor of both transforms together
+    Vec::Scale(m_aWindow, 1.0f / float(2 * kSize), m_aWindow, kSize);
     Reset();
 }
 

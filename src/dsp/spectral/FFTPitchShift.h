@@ -3,8 +3,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
-// The frame of a spectral pitch shifter: overlapping windows of 1024 samples go to their spectra and back, unchanged.
-// The output is the input 1024 samples late.
+// The framework of a spectral pitch shifter: overlapping windows of 1024 samples are transformed to spectra and back,
+// unchanged. The output is the input 1024 samples late.
 class CFFTPitchShift : public CBasicFX
 {
 public:
@@ -23,8 +23,8 @@ private:
     struct TChannel
     {
         long lFill = 0;    // samples since the last frame
-        float aIn[kSize];  // the latest, oldest first
-        float aOut[kSize]; // what is to be played, as far as it is known
+        float aIn[kSize];  // the latest input, oldest first
+        float aOut[kSize]; // the next output; the second half still lacks the next window
     };
     void TransformFrame(TChannel& channel);
 

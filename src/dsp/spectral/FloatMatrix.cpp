@@ -363,7 +363,7 @@ bool CFloatMatrix::WriteToCSV(char const* pPath) const
         return false;
     for (unsigned long r = 0; r < m_uNumRows; ++r) {
         for (unsigned long c = 0; c < m_uNumCols; ++c) {
-            char ac[400]; // with a decimal point in every country
+            char ac[400]; // with a decimal point in every locale
             char* const pEnd =
                 std::to_chars(ac, std::end(ac), m_vData[r * m_uNumCols + c], std::chars_format::fixed, 6).ptr;
             std::fprintf(pFile, "%.*s, ", int(pEnd - ac), ac);

@@ -171,7 +171,7 @@ unsigned long CFloatMatrix::Rank(CFloatMatrix const& M)
     run();
     if (lStatus)
         return 0;
-    // The spacing of numbers as large as the largest singular value, times the longer side
+    // Singular values count as 0 up to the spacing of numbers as large as the largest one, times the longer side
     const double dLargest = Vec::MaxValue(values.data(), values.size());
     const double dSpacing =
         std::exp2(std::floor(std::log10(std::abs(double(float(dLargest)))) / 0.3010299956639812) - 52.0);
@@ -290,7 +290,7 @@ CFloatMatrix CFloatMatrix::Deconv(CFloatMatrix const& b, CFloatMatrix const& a)
 
 CFloatMatrix CFloatMatrix::Filter(CFloatMatrix const& b, CFloatMatrix const& a, CFloatMatrix const& x)
 {
-    (void)b(0); // each is a vector, and not empty
+    (void)b(0); // stops the program unless b and x are vectors with elements
     (void)x(0);
     const double dScale = 1.0 / a(0);
     const long nb = long(b.m_uNumRows), na = long(a.m_uNumRows), nx = long(x.m_uNumRows);

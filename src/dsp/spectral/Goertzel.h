@@ -11,7 +11,7 @@ class CGoertzel : public CGen
 public:
     static constexpr long kMaxResonators = 127;
 
-    // One frequency. A slice ends at the latest with a block; what is left of that block is not analysed.
+    // The resonator of one frequency. When a slice ends within a block, the rest of that block is not analysed.
     class CResonator
     {
     public:
@@ -21,7 +21,7 @@ public:
         void SetTimeSlice(float fMilliseconds);  // 10 at least
         void SetWindowTime(float fMilliseconds); // the input fades in for so long at each slice's start
         void Reset();
-        bool Process(float* pInput, long lResultIndex); // whether a slice ended
+        bool Process(float* pInput, long lResultIndex); // answers whether a slice ended
 
         float GetResult(long lIndex) const { return m_Results[lIndex]; }
 
@@ -45,7 +45,7 @@ public:
     void Process() override;
 
     void SetFreq(int iResonator, float fFreq);
-    void SetFrequencyRange(float fLow, float fHigh); // in equal ratios
+    void SetFrequencyRange(float fLow, float fHigh); // spread at equal ratios
     void SetAllFreqsToSemitonesStartingAt(float fFreq);
     void SetTimeSlice(float fMilliseconds);
     void SetWindowTime(float fMilliseconds);

@@ -27,7 +27,7 @@ private:
 class CHilbertSpectrum : public CGen
 {
 public:
-    enum eOutput { eMagnitude = 0, ePhase = 1 };        // radians; only when wanted
+    enum eOutput { eMagnitude = 0, ePhase = 1 };        // phase in radians; each is only computed if it has an output
 
     CHilbertSpectrum(CProcData& procData, unsigned long uLength);
 

@@ -3,8 +3,8 @@
 #include "platform/AlignedBuffer.h"
 #include <memory>
 
-// An impulse response with its spectrum, its magnitudes and its continuous phases. In each, element 0 is bin 0 and
-// element N/2 bin N/2, both real.
+// An impulse response with its spectrum (real, then imaginary parts) and with its magnitudes and unwrapped phases. In
+// both, element 0 is bin 0 and element N / 2 is bin N / 2, both real.
 class CIRIntDataPoint
 {
 public:
@@ -20,7 +20,8 @@ public:
 class CIRInterpolator
 {
 public:
-    // The last three: sums of phases, phases weighted by magnitude, phases of summed spectra
+    // What is blended. kTime: the samples. The others blend magnitudes, and as phases: kPhase the phases, kMeanPhase
+    // the phases weighted by magnitude, kSumPhase the phases of the summed spectra.
     enum EMode : long { kTime = 0, kPhase = 1, kMeanPhase = 2, kSumPhase = 3 };
 
     CIRInterpolator(long lLog2n, long lMaxDataPoints);

@@ -28,7 +28,7 @@ void Evaluate(std::vector<double> const& c, const double* pCosines, double* pOut
     }
 }
 
-// All its zeros as complex cosines: the eigenvalues of a matrix
+// The angles of all zeros of the series. Their complex cosines are the eigenvalues of a matrix.
 std::vector<double> AnglesByMatrix(std::vector<double> const& c)
 {
     const size_t n = c.size() - 1;
@@ -171,7 +171,7 @@ bool CLSPFormants::SmoothTransients(bool& bCancel, std::vector<double> const& vE
         const double dEarlier = 0.1 * dGrowth - 1.0;
         const long lFrom = std::max(lStart - (dEarlier > 0.0 ? long(std::min(dEarlier, double(e))) : 0), 0L);
 
-        // Between unlike envelopes the frames keep most of their own
+        // If the envelopes on both sides differ much, the frames keep most of their own
         const float* const pFrom = &m_pLSPs[lFrom * M];
         const float* const pTo = &m_pLSPs[lEnd * M];
         double dDistance = 0.0;
@@ -193,7 +193,7 @@ bool CLSPFormants::GetLPCFormants(unsigned long uFrame, float* pLPC)
     return m_pLSPs && uFrame < m_uFrames && LSPToLPC(GetLSPFormants(uFrame), pLPC, m_uOrder, nullptr);
 }
 
-// Of the last length that was asked for: frames are nearly all alike
+// The window of the last length that was asked for: nearly all frames have the same length
 static std::vector<double> const& BlackmanWindow(int iLength)
 {
     thread_local std::vector<double> s_vWindow;
@@ -213,12 +213,12 @@ double CLSPFormants::LPCAuto(float* pSignal, int iStart, int iLength, int iCoeff
     CFloatMatrix r(p, 1);
     for (size_t j = 0; j < std::min(p, L); ++j)
         r(j) = Vec::Dot(u.data(), u.data() + j, L - j);
-    if (!r.IsFinite()) // a damaged sample: as if the frame were silent
+    if (!r.IsFinite()) // NaN or infinite: as if the frame were silent
         r.Clear();
 
     coeffs.SetSize(p, 1, true);
     // A signal that fewer coefficients predict gets fewer. The smallest eigenvalue of the correlation matrix is at
-    // least what is left over the squared sum of the coefficients: mostly that is enough to tell.
+    // least the error's power over the squared sum of the coefficients: usually that is enough to tell.
     std::vector<double> vUnused(p);
     double dSum = 0.0;
     const bool bSolved =
@@ -248,7 +248,7 @@ CFloatMatrix CLSPFormants::LPCToLSP(CFloatMatrix const& coeffs)
         P[i] = a + b;
         Q[i] = a - b;
     }
-    // Without the zeros at half the sample rate and at 0
+    // Divides by the known zeros, at Nyquist and at 0
     const auto divide = [](std::vector<double>& v, size_t uLag, double dSign) {
         for (size_t i = uLag; i < v.size(); ++i)
             v[i] += dSign * v[i - uLag];
@@ -286,7 +286,8 @@ bool CLSPFormants::LSPToLPC(float* pLSP, float* pLPC, unsigned long uOrder, doub
             times(uSet ? -1.0 : 1.0, 0.0);
         else if (uSet)
             times(0.0, -1.0);
-        // Neighbours far apart: one after the other they would make huge coefficients and lose the digits
+        // In an order that keeps neighbours apart: one after the other they would make huge coefficients and lose
+        // precision
         for (unsigned long uFirst : { 0, 8, 4, 12, 2, 10, 6, 14 })
             for (unsigned long k = uSet + uFirst; k < uOrder; k += 16)
                 times(-2.0 * std::cos(2.0 * M_PI * pLSP[k]), 1.0);

@@ -5,11 +5,11 @@
 class CFloatMatrix;
 
 // The spectral envelope of a signal over time: line spectral frequencies by linear prediction, frame by frame. Across
-// short attacks it goes straight from the frame before to the frame after. The constructor does all the work.
+// short attacks they are interpolated between the frames before and after. The constructor does all the work.
 class CLSPFormants
 {
 public:
-    // Another thread may set the cancel flag: then there are no frames
+    // Another thread may set bCancel: then there are no frames
     CLSPFormants(bool& bCancel, float* pSignal, unsigned long uLength, float fFs, unsigned long uHop,
                  unsigned long uWindow, unsigned long uOrder);
 
@@ -21,16 +21,16 @@ public:
     float* GetLSPError(unsigned long uFrame) { return m_pErrors ? &m_pErrors[uFrame] : nullptr; }
     bool GetLPCFormants(unsigned long uFrame, float* pLPC); // order + 1 coefficients
 
-    // What prediction leaves of each frame, for those who need no more; with a place for them, the line spectral
-    // frequencies as well. None when cancelled.
+    // The power of each frame's prediction error, without making an object; pLSPs, if given, receives the line spectral
+    // frequencies. Empty when cancelled.
     static std::vector<double> PredictionErrors(bool& bCancel, float* pSignal, unsigned long uLength,
                                                 unsigned long uHop, unsigned long uWindow, unsigned long uOrder,
                                                 float* pLSPs = nullptr);
-    // Coefficients 1, a1 ... of the filter that leaves the least of a piece of the signal; answers the power of what is
-    // left
+    // Finds the coefficients 1, a1 ... of the prediction-error filter for a piece of the signal; answers the error's
+    // power
     static double LPCAuto(float* pSignal, int iStart, int iLength, int iCoeffs, CFloatMatrix& coeffs);
     static CFloatMatrix LPCToLSP(CFloatMatrix const& coeffs);
-    // pScratch, if any: 8 * order + 10
+    // pScratch: 8 * order + 10 values, or null
     static bool LSPToLPC(float* pLSP, float* pLPC, unsigned long uOrder, double* pScratch);
     static void FillWithBlackman(double* pWindow, int iLength);
     static float Median(double const* pBegin, double const* pEnd);

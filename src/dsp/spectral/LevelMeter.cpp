@@ -108,11 +108,12 @@ void CLevelMeter::Process()
         CalculateRMS(m_vChannels[c]);
 }
 
-// Of the sound CTruePeak::kDelay frames ago
+// The true peak of the sound CTruePeak::kDelay frames ago
 float CLevelMeter::FindTruePeak(TChannel& channel, bool bGap)
 {
     const long lFrames = long(m_Gen.m_pProcData.m_lFrames);
-    float* const pNew = channel.history.Append(lFrames); // also while it isn't asked for: a jump has peaks of its own
+    // Also while m_bISP is off: a jump in the history would make a peak of its own
+    float* const pNew = channel.history.Append(lFrames);
     Vec::Copy(channel.pInput, pNew, Vec::TLen(lFrames));
     if (bGap)
         std::fill_n(pNew - kPast, kPast, pNew[0]);
@@ -137,7 +138,7 @@ void CLevelMeter::CalculateRMS(TChannel& channel)
         const float e = kScale * p[i] * p[i] - s;
         s += (e >= 0.0f ? fAttack : fRelease) * e + kBias;
     }
-    s = std::isfinite(s) ? s / kScale : 0.0f; // else it would stay for ever
+    s = std::isfinite(s) ? s / kScale : 0.0f; // NaN or infinity would stay for ever
     channel.fMeanSquare = s;
     m_fRMSMargin = std::max(float(m_fRMSMargin), s);
 }

@@ -11,8 +11,7 @@ class CTruePeak;
 
 constexpr float kNoLevel = -1e30f; // dB
 
-// What readers on any thread ask a meter. Levels are in dB, margins tell how far below full scale the highest one
-// stayed.
+// What a meter answers on any thread. Levels are in dB; margins tell how far below full scale the highest level stayed.
 class ILevelMeter : public ICGen
 {
 public:
@@ -90,10 +89,10 @@ private:
     TShared<long> m_lActive;
     TShared<bool> m_bRMS{ false }, m_bISP{ false }, m_bRestartPeak{ false }, m_bRestartHold{ false };
     TShared<float> m_fAttack, m_fRelease;                           // weights per sample
-    TShared<float> m_fMargin{ kNoLevel }, m_fRMSMargin{ kNoLevel }; // magnitude; power
+    TShared<float> m_fMargin{ kNoLevel }, m_fRMSMargin{ kNoLevel }; // highest magnitude; highest power
     TShared<float> m_fPeak{ kNoLevel }, m_fHold{ kNoLevel };
     float m_fHeld = 0.0f; // milliseconds since the hold was raised
-    uint64_t m_uMeasured; // the frames of its context up to the last block; others may have passed since
-    std::unique_ptr<const CTruePeak> m_pTruePeak; // when built for it
+    uint64_t m_uMeasured; // the context's total frames at the last block: shows whether blocks were left out since
+    std::unique_ptr<const CTruePeak> m_pTruePeak; // only if bISPCapable
     CAlignedBuffer<float> m_TruePeaks;
 };

@@ -13,9 +13,10 @@ public:
     virtual ~CLinearPrediction() = default;
 
     void Alloc(); // forgets everything
-    // By Burg's method, in single precision. More than the block or the model can bear is not asked of them.
+    // Fits the coefficients by Burg's method, in single precision. The order is limited to what the block and the model
+    // allow.
     void BurgAlgorithm(float* pSamples, unsigned long uLength, int iOrder);
-    // Order 0: the model's own. Predict goes on behind the block.
+    // Learn fits the model to a block; iOrder 0: the model's own order. Predict continues the signal behind that block.
     void Learn(float* pSamples, unsigned long uLength, int iOrder = 0);
     void Predict(float* pOut, unsigned long uCount);
 

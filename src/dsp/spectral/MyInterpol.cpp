@@ -12,7 +12,7 @@ float CMyInterpol::GetValue(float fX) const
     const std::vector<float>& x = m_vBreakpoints;
     if (x.empty() || !m_pValues)
         return 0.0f;
-    if (!(fX >= x[0])) // also when it is not a number
+    if (!(fX >= x[0])) // also for NaN
         return m_pValues[0];
     for (size_t k = 1; k < x.size(); ++k)
         if (x[k] > fX)

@@ -1,8 +1,8 @@
 #include "dsp/spectral/Oversampler.h"
 #include <algorithm>
 
-// The first filter has to be steep, the others only to take away what lies around whole multiples of the low rate. With
-// these lengths both ways together take whole frames.
+// The first filter has to be steep, the others only have to remove the images around whole multiples of the low rate.
+// With these lengths the latency of both ways together is a whole number of frames.
 static constexpr int kStages = 3, kTaps[kStages] = { 103, 25, 17 };
 static constexpr float kStopBandDB = 85.0f, kCutoff[kStages] = { 0.45f, 0.5f, 0.5f };
 

@@ -3,8 +3,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
-// Brings channels to two, four or eight times their rate and back, so that what a curve makes doesn't fold. Flat up to
-// 80 % of half the low rate; above that half everything is at least 80 dB down.
+// Brings channels to two, four or eight times their rate and back, so that a nonlinear curve in between doesn't alias.
+// Flat up to 80 % of the low rate's Nyquist frequency; above Nyquist everything is at least 80 dB down.
 //     float* const pHigh = m_Oversampler.Up(c, pIn, lFrames);
 //     for (long i = 0; i < lFrames * m_Oversampler.GetFactor(); ++i)
 //         pHigh[i] = Curve(pHigh[i]);
@@ -20,7 +20,8 @@ public:
     void Reset();
     float* Up(long lChannel, const float* pIn, long lFrames); // answers the channel's block at the high rate
     void Down(long lChannel, float* pOut, long lFrames);
-    float* High(long lChannel) { return m_vHigh[lChannel].data(); } // that block, for what begins with Down
+    // The channel's block at the high rate, for callers that only need Down
+    float* High(long lChannel) { return m_vHigh[lChannel].data(); }
 
 private:
     std::vector<CBufferUpDownSampler> m_vStages;   // from the low rate up

@@ -18,7 +18,7 @@ CPS::CPS(long lMaxFrames, float fFs, long lInputs, long lOutputs,
          std::unique_ptr<IPitchAnalyser> (*pNewAnalyser)(CProcData&))
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, CheckFrames(lMaxFrames)),
       m_ControlData(std::min(lMaxFrames + CProcData::ControlRateForFsAndTimeResolution(fFs, kControlTime),
-                             CGen::kMaxFrames), // it hears whole control blocks: never more than that
+                             CGen::kMaxFrames), // whole control blocks are analysed, at most so many frames
                     fFs, kControlTime),
       m_SampleData(lMaxFrames, fFs, 1L), m_pAnalyser(pNewAnalyser ? pNewAnalyser(m_ControlData) : nullptr),
       m_Ratio(m_ControlData, 0), m_Mix(m_SampleData, 0),
@@ -122,7 +122,7 @@ long CPS::OnProcess(TProcessInfo* pInfo)
         return p ? p : m_ControlData.m_pDummyBuf;
     };
     const bool bInvert = m_bInvert && m_lNumOutputs > 1;
-    if (bInvert && !m_bInverts) // until now both channels shared the first one's
+    if (bInvert && !m_bInverts) // until now both channels shared the first one's taps
         m_aTaps[1] = m_aTaps[0];
     m_bInverts = bInvert;
     if (bInvert) {
@@ -140,7 +140,7 @@ long CPS::OnProcess(TProcessInfo* pInfo)
     return lFrames;
 }
 
-// Listens in whole control blocks, wherever the host's blocks end. What one of them tells holds during the next.
+// Analyses whole control blocks, wherever the host's blocks end. The result of each counts during the next one.
 void CPS::Analyse(const float* pIn, long lFrames)
 {
     const long lControl = long(m_ControlData.m_lControlBlockSize);
@@ -198,7 +198,7 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
     int iActive = taps.iActive;
     for (long lBlock = 0, n = 0; n < lFrames; ++lBlock) {
         const float fPitch = m_Pitches[lBlock], fRatio = m_Ratios[lBlock];
-        const float fDrift = (lFirst == 0 ? fRatio : 1.0f / fRatio) - 1.0f; // the second goes the other way
+        const float fDrift = (lFirst == 0 ? fRatio : 1.0f / fRatio) - 1.0f; // the second channel goes the other way
         float fWindow = fPitch > 0.0f ? 1.0f / fPitch : fDefault;
         fWindow = std::min(fWindow, fDrift > 0.0f ? fRoom / fReach : 2.0f * fRoom); // a tap must not overtake the input
         fWindow = std::clamp(fWindow, 2.0f, float(m_lLength / 4));

@@ -3,7 +3,7 @@
 #include "framework/Source.h"
 #include <memory>
 
-// What the pitch shifter listens with. The analysers themselves stand above this folder.
+// The pitch analysis of the pitch shifter. An interface, because the analysers belong to a layer above this folder.
 class IPitchAnalyser
 {
 public:
@@ -20,7 +20,7 @@ public:
     virtual void SetOverlap(int iOverlap) = 0;
 };
 
-// Makes the library's autocorrelation analyser; null as long as the library has none
+// Makes the library's autocorrelation analyser. The function itself is null as long as the library has none.
 __attribute__((weak)) std::unique_ptr<IPitchAnalyser> NewPitchAnalyser(CProcData& procData);
 
 // Shifts the pitch of one or two channels. Two taps move through a delay line at the shifted rate; the one that has
@@ -45,7 +45,7 @@ public:
     void Core(float* pInL, float* pInR, float* pOutL, float* pOutR, long lFrames) override;
     virtual void SetPitchRatio(double dRatio); // glides there
 
-    void SetTime(float fMilliseconds) { m_fTime = fMilliseconds; } // of that glide
+    void SetTime(float fMilliseconds) { m_fTime = fMilliseconds; } // duration of the ratio's glide
     void SetMix(float fWet) { m_fWet = fWet; }                     // 0 to 1
     void SetInvert(bool bInvert) { m_bInvert = bInvert; }          // the second channel goes the other way
     void SetDryBuffers(float** ppDry) { m_ppDry = ppDry; }         // one per channel; null: the inputs
@@ -61,7 +61,7 @@ private:
     struct TTaps
     {
         float aOffset[2] = {};            // from the place that was written a maximum window ago
-        float fFade = 0.0f, fStep = 0.0f; // 0: the first tap is heard, 1: the second
+        float fFade = 0.0f, fStep = 0.0f; // fFade 0: the first tap is heard, 1: the second
         long lWrite = 0;
         int iActive = 0;
     };
@@ -74,10 +74,10 @@ private:
     CProcData m_ControlData, m_SampleData;
     std::unique_ptr<IPitchAnalyser> m_pAnalyser;
     CSource m_Ratio, m_Mix;
-    long m_lLength; // of a delay line, a power of two
+    long m_lLength; // length of a delay line, a power of two
     CAlignedBuffer<float> m_aLines[2], m_Sum, m_Mixes;
-    CAlignedBuffer<float> m_Heard;                  // what waits for its control block to be full, m_lHeard frames
-    CAlignedBuffer<float> m_Pitches, m_Ratios;      // one a control block, behind the one that holds on
+    CAlignedBuffer<float> m_Heard;                  // m_lHeard frames that wait for their control block to be full
+    CAlignedBuffer<float> m_Pitches, m_Ratios;      // one per control block, after the last one of the call before
     long m_lHeard = 0, m_lBlocks = 0, m_lFirst = 0; // m_lFirst: frames until the first new value counts
     bool m_bFresh = true;
     TTaps m_aTaps[2];
@@ -85,6 +85,6 @@ private:
     TShared<float> m_fRatio{ 1.0f }, m_fTime{ 200.0f }, m_fWet{ 1.0f };
     TShared<float> m_fMaxWindow{ 0.0f }, m_fLead{ 0.0f }, m_fFadeFactor{ 1.0f };
     TShared<bool> m_bInvert{ false };
-    bool m_bInverts = false; // the last block did
+    bool m_bInverts = false; // in the last block
     float m_fTimeNow = 200.0f;
 };

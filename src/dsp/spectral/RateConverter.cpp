@@ -58,7 +58,7 @@ void CRateConverter::Process()
         const float fNext = m_pInput[k];
         if (n > 0 && m_lMode == 0) {
             Line(m_fLast, fNext, n, 1, m_pOutput + lStart, n);
-            m_pOutput[lStart + n - 1] = fNext; // not what rounding made of it
+            m_pOutput[lStart + n - 1] = fNext; // exactly, without rounding errors
             if (m_pReciprocals) {
                 const float fReciprocal = Reciprocal(fNext);
                 Line(m_fLastReciprocal, fReciprocal, n, 1, m_pReciprocals + lStart, n);

@@ -17,7 +17,8 @@ public:
     void Process() override;
     void Process(long, long, ICGen**) override {}
 
-    // 0, as built: a control block ends with its value. 1 and 2: the next one begins with it; 2 has no reciprocals.
+    // When a control block's value is reached: 0, the default, at the end of the block; 1 and 2 at the start of the
+    // next one; 2 has no reciprocals. Only 1 and 2 can be set; others answer false.
     virtual bool SetMode(long lMode);
 
 private:

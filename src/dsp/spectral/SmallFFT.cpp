@@ -2,7 +2,7 @@
 #include <cmath>
 #include <utility>
 
-// Of single precision, widened
+// 2 pi in single precision, widened to double
 namespace {
 constexpr double kTwoPi = 6.2831854820251465;
 }

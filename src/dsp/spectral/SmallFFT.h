@@ -22,6 +22,6 @@ private:
 class CLibDCT
 {
 public:
-    // One prime factor of a transform length: counts the twos, lets 3 and 5 pass and refuses all others
+    // Checks a prime factor of a transform length: counts the twos, accepts 3 and 5, and clears bOK for all others
     static void CheckDivisor(bool& bOK, long& lTwos, long lDivisor);
 };

@@ -76,7 +76,7 @@ void CSpectrumAnalyzer::SetAverageMode(long lMode)
 void CSpectrumAnalyzer::StartAveraging()
 {
     m_bReset = true;          // what was heard before doesn't count
-    m_bStopAveraging = false; // one that no block has heard of
+    m_bStopAveraging = false; // a stop that no block has seen yet
     m_bStartAveraging = true;
 }
 
@@ -124,7 +124,7 @@ void CSpectrumAnalyzer::Process()
         Publish();
 }
 
-// The channels from m_uNext to uEnd
+// Analyses the channels from m_uNext to before uEnd
 void CSpectrumAnalyzer::Analyse(long lOldest, size_t uEnd)
 {
     const size_t N = size_t(1) << m_lNowOrder, uBins = N / 2 + 1;
@@ -141,7 +141,7 @@ void CSpectrumAnalyzer::Analyse(long lOldest, size_t uEnd)
         m_bAdds = m_bAveraging && m_lHeard == long(N); // a start inside a window would smear over all tones
     }
 
-    // Of power, per analysis
+    // Factors of power per analysis
     const float fHopSeconds = float(std::max(long(N) / m_lOverlap, 1L)) * m_pProcData.m_fInvFs;
     const float fDecay = std::pow(10.0f, -0.1f * m_fPeakDecay * fHopSeconds),
                 fForget = std::pow(10.0f, -0.1f * m_fAverageDecay * fHopSeconds);
@@ -172,7 +172,7 @@ void CSpectrumAnalyzer::Analyse(long lOldest, size_t uEnd)
     m_bWaiting = true;
 }
 
-// Into m_Power, from the oldest sample of the ring on
+// Writes the power spectrum of the ring to m_Power; lOldest: place of the ring's oldest sample
 void CSpectrumAnalyzer::PowerSpectrum(const TChannel& channel, long lOldest)
 {
     const size_t N = size_t(1) << m_lNowOrder, uOldest = size_t(lOldest);
@@ -197,7 +197,7 @@ void CSpectrumAnalyzer::PowerSpectrum(const TChannel& channel, long lOldest)
     CopySamplesToData(pFrame, &data, long(N));
     m_FFT.FwdFFT_R_IP(&data, unsigned(m_lNowOrder));
     const float fDC = data.re[0], fNyquist = data.im[0];
-    if (!std::isfinite(fDC + fNyquist)) { // one bad sample is in every bin, and would stay in the averages
+    if (!std::isfinite(fDC + fNyquist)) { // one NaN or infinite sample is in every bin, and would stay in the averages
         Vec::Clear(pPower, N / 2 + 1);
         return;
     }
@@ -258,7 +258,7 @@ long CSpectrumAnalyzer::GetGraphData(long lKind, long lChannel, float* pOut, lon
         return m_lDisplayPoints;
     }
     const std::lock_guard<std::mutex> lock(m_Mutex);
-    const long lLast = (1L << m_lOrder) / 2; // half the sample rate
+    const long lLast = (1L << m_lOrder) / 2; // Nyquist
     const float fBinsPerHz = float(2 * lLast) * m_pProcData.m_fInvFs;
     const auto bin = [&](long p) {
         const float f = fBinsPerHz * pHz[p];

@@ -19,7 +19,8 @@ public:
     using CGen::SetInput;
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override { m_bReset = true; }
-    void Interrupt() { m_bInterrupted = true; } // what comes follows nothing, but the averages go on
+    // The next input doesn't follow the last one: windows start anew, but averages go on
+    void Interrupt() { m_bInterrupted = true; }
     void Process() override;
 
     bool SetOrder(long lOrder);      // of the FFT, up to the maximum; starts anew
@@ -36,15 +37,16 @@ public:
     }
     void ResetAveraging() { m_bResetAverages = true; }
 
-    bool HasAnalysed() const { return m_bAnalysed; } // in the last block
+    bool HasAnalysed() const { return m_bAnalysed; } // whether the last block completed an analysis
     long GetNumBins() const { return (1L << m_lOrder) / 2 + 1; }
 
     // Averages of all channels, as amplitudes or in dB: how many bins, or 0 when there are none or no room
     long GetAveragedSpectrum(long lCapacity, float** ppOut) { return GetAverages(lCapacity, ppOut, false); }
     long GetAveragedSpectrum_dB(long lCapacity, float** ppOut) { return GetAverages(lCapacity, ppOut, true); }
 
-    // Display curves in dB at the frequencies of a table, which stays the caller's: interpolated where it is denser
-    // than the bins, else the loudest bin. Kind 0 is the peaks, 1 the averages; channel -1 the loudest channel.
+    // Display curves in dB at the frequencies of a table, which the caller keeps alive: interpolated where the table is
+    // denser than the bins, else the loudest bin. lKind 0: the peaks, 1: the averages; lChannel -1: the loudest
+    // channel.
     void SetFrequencyTable(float const* pHz) { m_pFrequencies = pHz; }
     long GetGraphData(long lKind, long lChannel, float* pOut, long lCapacity);
     float* GetSpectrumGraph(long lPoints, long lChannel)
@@ -58,8 +60,8 @@ private:
     {
         float* pInput = nullptr;
         CAlignedBuffer<float> ring, peaks;       // the audio thread's
-        CAlignedBuffer<double> sums;             // hours of a signal
-        CAlignedBuffer<float> display, averages; // behind the mutex
+        CAlignedBuffer<double> sums;             // double, since they add up hours of a signal
+        CAlignedBuffer<float> display, averages; // protected by m_Mutex
     };
     void StartAnew();
     void Analyse(long lOldest, size_t uEnd);
@@ -70,7 +72,8 @@ private:
     const long m_lMaxOrder, m_lDisplayPoints;
     std::vector<TChannel> m_vChannels;
     CLibFFT m_FFT;
-    CAlignedBuffer<float> m_Window, m_Frame, m_Power, m_Graph; // the window of the largest size: smaller ones skip
+    // m_Window has the largest size: smaller ones skip values
+    CAlignedBuffer<float> m_Window, m_Frame, m_Power, m_Graph;
     float const* m_pFrequencies = nullptr;
 
     TShared<long> m_lOrder, m_lWindowType{ 1 }, m_lOverlap{ 16 }, m_lAverageMode{ 1 };
@@ -81,11 +84,11 @@ private:
     // The audio thread's
     long m_lNowOrder, m_lPosition = 0;
     size_t m_uNext = 0;                         // channel to analyse; behind the last one until the next window is full
-    long m_lHeard = 0;                          // frames of the window that are not the silence from before
-    bool m_bAveraging = false, m_bAdds = false; // the latter: the window at hand
-    bool m_bWaiting = false, m_bNewAverages = false; // what the displays have not got yet
+    long m_lHeard = 0;                          // frames of the window that were heard since the last start
+    bool m_bAveraging = false, m_bAdds = false; // m_bAdds: the current window counts
+    bool m_bWaiting = false, m_bNewAverages = false; // not published to the displays yet
     double m_dAverageWeight = 0.0;
 
-    std::mutex m_Mutex; // the audio thread only tries it, and publishes later then
+    std::mutex m_Mutex; // the audio thread only tries to lock it; if it can't, it publishes later
     long m_lAveragedBins = 0;
 };

@@ -17,7 +17,7 @@ public:
         return m_Analyzer.GetSpectrumGraph(long(uPoints), lChannel);
     }
     bool GetDirty() const { return m_bDirty; }
-    bool SetDirty() { return m_bDirty.Exchange(true); } // both answer what it was
+    bool SetDirty() { return m_bDirty.Exchange(true); } // both answer the state before
     bool ClearDirty() { return m_bDirty.Exchange(false); }
 
 private:

@@ -7,7 +7,7 @@
 namespace {
 constexpr long kChunk = 256;
 
-// Between the second and the third of four entries
+// Interpolates between the second and the third of four entries
 inline float Curve(const float* t, float f) { return Hermite(t[0], t[1], t[2], t[3], f); }
 
 inline float Position(float x, float fScale)

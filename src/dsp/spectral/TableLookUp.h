@@ -31,7 +31,7 @@ protected:
     float* m_pOutput = m_pDummyBuf;
     int m_iTableSize;
     float m_fIndexScale;
-    std::vector<float> m_vTable; // one more at the end, so that no lookup tests for it
+    std::vector<float> m_vTable; // one more entry at the end, so that no lookup has to test for the last one
 };
 
 // The same with cubic Hermite interpolation. Several tables are blended by a modulation input from 0 to 1.

@@ -30,7 +30,7 @@ void CRateSampler::Design(float fSincDivisor, float fAttenuation)
     SincLowpass(0, fSincDivisor, false, true, fAttenuation);
 }
 
-// Flat up to 80 % of the low rate's half, nothing from 90 % on
+// Flat up to 80 % of the low rate's Nyquist frequency, silent from 90 % on
 void CRateSampler::Curve()
 {
     const float fNyquist = m_fDesignFs * 0.5f / float(m_lRatio);
@@ -79,7 +79,7 @@ long CUpSampler::ProcessAndGetLength()
     if (!m_lUsed || !m_pOutput || m_pOutput == m_pDummyBuf || !m_pBlock)
         return 0;
     Vec::Clear(m_pBlock, Vec::TLen(lFrames));
-    const float fRatio = float(m_lRatio); // keeps the level
+    const float fRatio = float(m_lRatio); // keeps the level in spite of the zeros
     const float* pIn = m_pInput;
     long lSlot = m_lPhase;
     for (; lSlot < lFrames; lSlot += m_lRatio)

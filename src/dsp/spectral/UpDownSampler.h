@@ -4,9 +4,9 @@
 // The filter of both samplers below. The Chebyshev windows have 80, 65 and 60 dB.
 enum ESamplerFilter : long { kSamplerCurve = 0, kSamplerSteep = 1, kSamplerMedium = 2, kSamplerShort = 3 };
 
-// Base of two nodes for one channel that change the rate by a whole number. The filter runs at the high rate; the
-// constructor's first context is the input's, the second the output's. Both need their block begun. An own block buffer
-// may be given.
+// Base of two nodes for one channel that change the rate by a whole number. The filter runs at the high rate. The first
+// context in the constructors of both is the input's, the second the output's; both contexts need their block begun.
+// pBlock: a buffer for a block at the high rate; null: an own one.
 class CRateSampler : public CFFTFilter
 {
 public:
@@ -15,7 +15,7 @@ public:
     using CFFTFilter::SetOutput;
     void Reset() override;     // after a change of the sample rates too
     void Process() override {} // only ProcessAndGetLength
-    // At the high rate. The curve's response is centred one sample later than the others.
+    // In frames of the high rate. The curve's response is centred one sample later than the others.
     long GetLatency() override { return m_Convolution.GetLatency() + GetIRLength() / 2 - (m_lMode != kSamplerCurve); }
     virtual long GetTargetBlockStart() = 0;
     virtual long ProcessAndGetLength() = 0; // answers the frames written
@@ -34,9 +34,9 @@ protected:
     float* m_pBlock; // a block at the high rate
     CAlignedBuffer<float> m_OwnBlock;
     float m_fLowFs = 0.0f, m_fHighFs = 0.0f;
-    const float m_fDesignFs; // the rate that the impulse response knows
+    const float m_fDesignFs; // the rate for which the impulse response is computed
     long m_lRatio = 1;
-    long m_lPhase = 0; // of the next low-rate sample in the block
+    long m_lPhase = 0; // place of the next low-rate sample in the block
     const long m_lMode;
 };
 
@@ -52,7 +52,8 @@ public:
     void Setup() override;
 };
 
-// Filters and keeps every n-th sample: how many that are differs from block to block when the ratio doesn't divide it
+// Filters and keeps every n-th sample. Their number differs from block to block if the ratio doesn't divide the block
+// length.
 class CDownSampler : public CRateSampler
 {
 public:

@@ -11,7 +11,7 @@ class VariSamplerateConverter
 public:
     VariSamplerateConverter(CProcData& procData, int iInputs, int iOutputs, int iSizeFactor);
 
-    // At most the host's rate; a change glides (0 frames: as long as the last one)
+    // fInternalFs: at most the host's rate. A change glides for iRampFrames; 0: for as many as the last one.
     void SetSamplerate(float fInternalFs, int iRampFrames);
     void Reset();
     int ConvertForward(float** ppIn, float** ppOut, int iChannels, int iFrames);
@@ -35,12 +35,12 @@ private:
     const float* m_pRising; // band-limited edges
     const float* m_pFalling;
     CSumBuffer m_Sums;
-    std::vector<float> m_vPulses; // one per output channel, and one they are scaled from
+    std::vector<float> m_vPulses; // one per output channel, and the unscaled one
     std::vector<float*> m_vpPulses;
     std::vector<float> m_vHistories; // the last eight samples of each input, and one place for the next
     int m_iInputs, m_iOutputs;
 };
 
-// 2147483647 for two zeros
+// gcd of two zeros: 2147483647
 int gcd(int a, int b);
 long lcm(int a, int b);

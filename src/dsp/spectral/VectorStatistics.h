@@ -17,8 +17,9 @@ float stddev(std::vector<float> const& values); // of a sample: divides by n - 1
 class CFloatVec
 {
 public:
-    // Cleared and 64-byte aligned, to be freed with free(); null when the check (the system's, without one) refuses the
-    // number of bytes. One call at a time, so that two loaders are not promised the same memory.
+    // Cleared and 64-byte aligned memory, to be freed with free(). pCheck: whether so many bytes may be allocated;
+    // null: the system's check. Null when refused. One call at a time, so that two loaders are not promised the same
+    // memory.
     static float* AllocateIfAvailable(unsigned int uCount, bool (*pCheck)(unsigned long long));
     static bool CheckVectorAlignment(DSPSplitComplex*) { return true; }
 };

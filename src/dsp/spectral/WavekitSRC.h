@@ -49,14 +49,14 @@ public:
     virtual long ReadFrames(float* pInterleaved, long lStart, long lFrames) = 0; // how many were read
 };
 
-// What the input procedure below works on: one channel of a file, from a position on. What can't be read is silence.
+// The context of FromFloatInputProcSD: one channel of a file, from a position on. What can't be read is silence.
 struct TFileChannelInput
 {
     IFileFrames* pFile;
-    long lLength;       // of the file, in frames
+    long lLength;       // length of the file in frames
     long lPosition = 0; // the next frame to read
     unsigned uChannel = 0;
     std::vector<float> vChunk = std::vector<float>(2048), vInterleaved = {};
-    long lDelivered = -1; // in the chunk; -1: read one first
+    long lDelivered = -1; // frames of vChunk that have been delivered; -1: read a chunk first
 };
 int FromFloatInputProcSD(AudioConverter*, unsigned& uPackets, AudioBufferList& list, void**, void* pContext);

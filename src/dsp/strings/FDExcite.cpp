@@ -9,9 +9,9 @@
 static constexpr float kSide = -1.0f, kDistance = 2.0f; // bodies come from below, from this far away
 static constexpr float kGone = 2.0f * kDistance;
 static constexpr float kNotPlaced = -1e11f;
-// By which a contact moves the string in a sample at most: hard ones would go on growing
+// The most by which a contact moves the string in a sample: hard contacts would otherwise grow without end
 static constexpr float kMostPush = 0.1f;
-static constexpr float kEndDrive = 0.0015f; // a stronger one would sound its overtones alone
+static constexpr float kEndDrive = 0.0015f; // a stronger drive of the left end would only sound overtones
 static float Cube(float f) { return f * f * f; }
 
 CFDExcite::CFDExcite(CProcData& procData, float* pSignal)
@@ -134,7 +134,7 @@ float CFDExcite::PositionAt(long lStep) const
     return float(m_lElements - 1) * std::clamp(m_fPosition + m_apMod[0][lStep], 0.0f, 1.0f) - HalfWidth();
 }
 
-// A bell over the elements that the width covers
+// Weights the elements that the width covers by a bell curve
 void CFDExcite::PlaceWindow()
 {
     m_bShapeWindow = false;
@@ -181,12 +181,13 @@ void CFDExcite::KeepPace(float fSemitones)
 void CFDExcite::Throw(float fInvMass)
 {
     const float fForce = m_fGate * m_fKeyFactor * m_fStrength;
-    m_fBody = kSide * kDistance * std::clamp(m_fRate / m_fOwnRate, 0.25f, 1.0f); // a slow one comes from nearer by
+    // A slow body starts nearer to the string
+    m_fBody = kSide * kDistance * std::clamp(m_fRate / m_fOwnRate, 0.25f, 1.0f);
     m_fBodyBefore = m_fBody + kSide * m_fKeyFactor * std::sqrt(fInvMass * float(m_lElements)) * 0.05f * m_fRate *
                                   m_fVelocity * fForce * fForce;
 }
 
-// A hammer may still be on its way to the string
+// Whether the body touches the string or can still reach it
 bool CFDExcite::IsNear() const
 {
     if (m_lType == kPick)
@@ -272,7 +273,7 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
     ReadValues(m_lStep++);
 
     const float fElements = float(m_lElements), fForce = m_fStrength * m_fGate;
-    const float fBreath = 0.9f * m_fVelocity + 0.1f; // of those that are blown
+    const float fBreath = 0.9f * m_fVelocity + 0.1f; // for all that blow
     const float fOpen = 1.0f + m_fTimbre;
     switch (m_lType) {
     case kStrike:
@@ -343,7 +344,7 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
     }
     case kDamp: {
         CalcWidth(2.0f * (m_fVariation + 1.0f));
-        const float f = 0.5f * Cube(fForce) * m_fOwnRate; // as much in a second at every rate
+        const float f = 0.5f * Cube(fForce) * m_fOwnRate; // the same per second at every sample rate
         m_fNeighbours = (1.0f - m_fTimbre) * f;
         m_fDamping = fOpen * f;
         break;
@@ -358,30 +359,31 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
 
 // ---- Every sample
 
-// How far a ball gets into the string in two steps. It was inside by fBefore and moves by fFree if nothing holds it;
-// fHalf is half the spring's stiffness against both masses. The spring gives back exactly what it took, however hard it
-// is.
+// How far a springy contact closes in two samples. It was closed by fBefore (below 0: open) and would close by fFree
+// more without the spring; fHalf is half the spring's stiffness against both masses. The spring gives back exactly what
+// it took, however hard it is.
 static float WayInto(float fBefore, float fFree, float fHalf)
 {
     if (fBefore <= 0.0f) {
         const float d = -fBefore, b = fFree - 2.0f * d;
         if (fFree <= d)
-            return fFree; // it doesn't get there
+            return fFree; // doesn't touch
         return d + (b + std::sqrt(b * b + 4.0f * (1.0f + fHalf) * d * (fFree - d))) / (2.0f * (1.0f + fHalf));
     }
     const float fWay = (fFree - 2.0f * fHalf * fBefore) / (1.0f + fHalf);
     if (fWay >= -fBefore)
         return fWay;
-    return 0.5f * (fFree - std::sqrt(fFree * fFree + 4.0f * fHalf * fBefore * fBefore)); // it leaves
+    return 0.5f * (fFree - std::sqrt(fFree * fFree + 4.0f * fHalf * fBefore * fBefore)); // opens again
 }
 
-// The force of a felt that gets harder the deeper it is pressed. As above: what it gives back is what it took, so that
-// no blow is too fast.
+// The force of a felt that gets harder the deeper it is pressed. Like the spring above it gives back exactly what it
+// took, so that no blow is too fast.
 static float FeltForce(float fBefore, float fFree, float fHardness, float fYield)
 {
     if (fBefore + fFree <= 0.0f && fBefore <= 0.0f)
         return 0.0f;
-    // In x, where it is at last, the mean force only grows, and ever faster: Newton's steps come from one side
+    // x: how deep the felt is pressed in the end. The mean force grows with x, ever faster: Newton's steps approach the
+    // solution from one side.
     const float a = fBefore, h = 0.25f * fHardness;
     float x = a + fFree, fForce = 0.0f;
     for (int i = 0; i < 24; ++i) {
@@ -436,7 +438,7 @@ void CFDExcite::Act(float* pNow, float const* pBefore, float* pNext, float const
         PlaceWindow();
 
     switch (m_lType) {
-    case kImpulse: // changes where the string is, not where it goes: a speed
+    case kImpulse: // moves the string now but not its next position, which gives it a speed
         OverWindow([&](long i, float fWeight) { pNow[i] += m_fForce * m_fFewer * fWeight; });
         m_bActive = false;
         break;
@@ -553,7 +555,7 @@ void CFDExcite::Hammer(float* pNext)
     m_fBody = m_fBodyFree - m_fInvMass * fForce;
 }
 
-// Sticks to the string where both are about as fast
+// The bow's force on the string. It sticks where both are about equally fast.
 float CFDExcite::Rub(float fStringSpeed) const
 {
     const float fSpeed = m_fSpeed - fStringSpeed / m_fRate, f = std::abs(fSpeed), fStick = 0.1f * m_fStickRange;
@@ -594,7 +596,7 @@ void CFDExcite::Bounce(float* pNext)
 
 void CFDExcite::Blow(float const* pNow, float const* pBefore, float* pNext, float fNoise)
 {
-    float fAtEnd = 1.0f; // how much of the jet has gone over to the end
+    float fAtEnd = 1.0f; // the jet's share at the left end
     if (m_lType == kBlow && m_lFirst >= 1) {
         const float f = std::max(1.0f - 2.0f * float(m_lFirst) / float(m_lElements), 0.0f);
         fAtEnd = f * f;
@@ -646,14 +648,14 @@ void CFDExcite::Disturb(float const* pBefore, float* pNext, float const* pEase)
     OverWindow([&](long i, float fWeight) { Give(pNext, i, fWeight * fForce * pEase[i]); });
 }
 
-// Takes speed away: some of the elements' own, and some of what neighbours differ by. By the speed that is left, so
-// that no damper turns it round.
+// Takes speed away: part of the elements' own, and part of the difference between neighbours. Computed from the speed
+// that is left afterwards, so that no damper reverses it.
 void CFDExcite::Damp(float const* pBefore, float* pNext, float const* pEase)
 {
     const long lFirst = std::max(m_lFirst, 0L), lEnd = std::min(m_lFirst + m_lWindow, m_lElements);
     const auto weight = [=, this](long i) { return i >= lFirst && i < lEnd ? m_aWeights[i - m_lFirst] : 0.0f; };
     const auto link = [=, this](long i) { return 0.5f * std::min(weight(i), weight(i + 1)) * m_fNeighbours; };
-    const long lFrom = std::max(lFirst - 1, 0L), lTo = std::min(lEnd, m_lElements - 1); // all that it moves
+    const long lFrom = std::max(lFirst - 1, 0L), lTo = std::min(lEnd, m_lElements - 1); // all elements that it moves
     float afWay[kReach], afShare[kReach], fWay = pNext[lFrom - 1] - pBefore[lFrom - 1], fShare = 0.0f;
     for (long i = lFrom; i <= lTo; ++i) {
         const float fMass = 1.0f / pEase[i], fLeft = link(i - 1), fRight = link(i);
@@ -668,7 +670,7 @@ void CFDExcite::Damp(float const* pBefore, float* pNext, float const* pEase)
     }
 }
 
-// Throws back what gets beyond, but never farther than where it came from
+// Throws back elements beyond the barrier, but never farther than where they came from
 void CFDExcite::Bound(float const* pBefore, float* pNext) const
 {
     float fBarrier = m_fHeight;

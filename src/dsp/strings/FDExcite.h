@@ -13,29 +13,30 @@ public:
         kNone,
         kImpulse,      // a kick of one sample
         kStrike,       // a hammer; its mass comes from the timbre
-        kGravStrike,   // one that falls
-        kBow,          // rubs where it is broad as a whole
-        kBowWide,      // and each element on its own
+        kGravStrike,   // a hammer that falls
+        kBow,          // a bow under which the string sticks and slips as a whole
+        kBowWide,      // a bow under which each element does so on its own
         kNoise,        // filtered noise as a force
         kExternal,     // an input as a force
-        kPick,         // moves on until it slips off
+        kPick,         // a plectrum that moves on until it slips off
         kDisturb,      // an obstacle on one side
         kBouncing,     // a ball
         kMass,         // weight on the string
         kBlowEnd,      // noise pressure at the left end
-        kBlow,         // a jet at its place, which goes over to the left end
+        kBlow,         // an air jet at its place; near the left end it drives that instead
         kBound,        // a barrier all along the string
         kDisturbBoth,  // obstacles on both sides
         kDamp,
         kValve,        // pulls the left end to a level
         kIdle,
         kFret,         // holds an element up and damps those behind it
-        kDisturbBelow, // one of two obstacles
+        kDisturbBelow, // only the lower one of two obstacles
         kNumTypes
     };
-    enum EGateMode : long { kKeyOn, kAlways, kKeyOff }; // when it acts: until the release, on and on, from it on
+    // When it acts: until the release, all the time, from the release on
+    enum EGateMode : long { kKeyOn, kAlways, kKeyOff };
 
-    // The signal buffer holds a block of noise or input; null: it makes its own
+    // pSignal: buffer for a block of noise or input; null: an own one
     CFDExcite(CProcData& procData, float* pSignal);
 
     using CGen::SetInput;
@@ -48,7 +49,7 @@ public:
     void Stop() override;
 
     virtual void SetStart(float fVelocity, float fKey, long lElements);
-    virtual void SetStop(float fVelocity); // of a release, which starts those that wait for it
+    virtual void SetStop(float fVelocity); // of the release; prepares an exciter that waits for it
     virtual bool GetSignal() { return m_bActive; }
     virtual void SetType(long lType); // unknown ones leave it as it is
     virtual long GetType() { return m_lType; }
@@ -65,26 +66,26 @@ public:
     virtual void ProcessBlockStart(long lSteps, long lElements);
     virtual void ProcessOneCRStep(long lFrames);
     virtual void CalcWidth(float fFactor);
-    void KeepPlace(long lElements); // on a string that has other elements now
+    void KeepPlace(long lElements); // when the string's number of elements changes
 
     bool Acts() const { return m_lUsed && m_bActive; }
     // Whether it moves the string's left end by itself
     bool DrivesEnd() const { return Acts() && (m_lType == kBlowEnd || m_lType == kBlow || m_lType == kValve); }
     bool WeighsDown() const { return Acts() && m_lType == kMass; }
-    void LoadOnto(float* pEase) const; // how much less a force moves each element
-    // Whether what it does depends on where the string gets
+    void LoadOnto(float* pEase) const; // reduces pEase for the elements under a mass
+    // Whether its effect depends on the string's next position, which others may still change
     bool Yields() const;
 
-    // One sample. The string's elements now, before, and as they will be; each has its left end in front. Ease: how
-    // much a force moves each.
+    // Acts for one sample. pNow, pBefore, pNext: the elements' displacements in this sample, the one before and the
+    // next one; index -1 is the left end. pEase: how much a force moves each element.
     void Interact(float* pNow, float const* pBefore, float* pNext, float const* pEase)
     {
         if (Acts())
             Act(pNow, pBefore, pNext, pEase);
     }
-    // Once more, when others have moved the string meanwhile. For those that yield. True if that changed what it gives.
+    // Repeats the contact after others have moved the string, for exciters that yield. True: the effect has changed.
     bool Touch(float const* pBefore, float* pNext, float const* pEase);
-    bool Gives() const { return m_fGiven != 0.0f && Yields(); } // it moves the string in this sample
+    bool Gives() const { return m_fGiven != 0.0f && Yields(); } // whether it moves the string in this sample
 
 private:
     static constexpr long kMaxWidth = 7;
@@ -115,7 +116,7 @@ private:
     void Bound(float const* pBefore, float* pNext) const;
 
     const float m_fOwnRate;       // 44100 / the sample rate
-    float m_fRate, m_fForceScale; // the same at the string's pace, and its square: how a force counts
+    float m_fRate, m_fForceScale; // the same at the string's present pitch; its square, which scales forces
     CAlignedBuffer<float> m_OwnSignal, m_vCutoffMod;
     float* m_pSignal;
     float* m_pExternal = m_pNullBuf;
@@ -135,13 +136,13 @@ private:
 
     // The window: how strongly each element under it feels what happens
     float m_fWidthSetting = 1.0f, m_fWidth = 1.0f;
-    long m_lWindow = 1, m_lFirst = 0; // elements, the first one
+    long m_lWindow = 1, m_lFirst = 0; // number of elements, the first one
     float m_aWeights[kMaxWidth] = { 1.0f };
     float m_fPositionTarget = 0.4f, m_fPosition = 0.4f;
     const float m_fGlide;                           // weight per control block
-    float m_fElement = 0.0f, m_fElementStep = 0.0f; // the window's left edge
+    float m_fElement = 0.0f, m_fElementStep = 0.0f; // the window's left edge, its way per frame
 
-    // What is not part of the string: a hammer, a plectrum, a ball
+    // The body that touches the string: a hammer, a plectrum, a ball
     float m_fBody = 1.0f, m_fBodyBefore = 1.0f;
     float m_fBodyFree = 0.0f; // where it gets if nothing holds it
     float m_fInside = 0.0f;   // how far it was in the string in the sample before
@@ -149,9 +150,9 @@ private:
 
     static constexpr long kReach = kMaxWidth + 2;
     float m_afGiven[kReach] = {}; // how far it moved the elements around the window, from the one before it on
-    float m_fGiven = 0.0f;        // all of it
+    float m_fGiven = 0.0f;        // sum of these distances
 
-    // What the types make of the values once per control block; each uses some
+    // Computed from the values once per control block; each type uses some
     float m_fGravity = 0.0f, m_fHardness = 0.0f, m_fInvMass = 0.0f, m_fMass = 0.0f;
     float m_fStiffness = 0.0f, m_fCubic = 0.0f, m_fDamping = 0.0f, m_fAirDamping = 0.0f, m_fNeighbours = 0.0f;
     float m_fForce = 0.0f, m_fSpeed = 0.0f, m_fFriction = 0.0f, m_fStickRange = 0.0f;

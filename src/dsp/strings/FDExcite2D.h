@@ -1,12 +1,12 @@
 #pragma once
 #include "dsp/strings/FDExcite.h"
 
-// An exciter of a string on a neck. Types count as those of CFDExcite up to kBound; the others stand below.
+// An exciter of a string on a neck. The types up to kBound are those of CFDExcite; the others follow here.
 class CFDExcite2D : public CFDExcite
 {
 public:
     enum EType2D : long {
-        k2DDisturbBoth = 15, // an obstacle on either side of which only the lower one acts
+        k2DDisturbBoth = 15, // obstacles on both sides, of which only the lower one acts
         k2DFret, k2DDamp, k2DPushEnd, k2DIdle
     };
     using CFDExcite::CFDExcite;

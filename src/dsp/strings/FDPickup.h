@@ -5,7 +5,7 @@
 class CFDPickup : public CGen
 {
 public:
-    static constexpr float kGlideMs = 20.0f; // to a new place, and of what acts on the string
+    static constexpr float kGlideMs = 20.0f; // for a pickup's or an exciter's way to a new place
 
     explicit CFDPickup(CProcData& procData);
 
@@ -24,13 +24,13 @@ public:
     virtual void SetRelPosition(float fPosition) { m_fTarget = fPosition; } // 0 to 1 along the string
     virtual void ProcessBlockStart(long lSteps, long lElements);
     virtual void ProcessOneCRStep(long lFrames);
-    void KeepPlace(long lElements) // of a string that has other elements now
+    void KeepPlace(long lElements) // when the string's number of elements changes
     {
         m_fElement *= (float(lElements) - 0.5f) / (float(m_lElements) - 0.5f);
         m_lElements = lElements;
     }
 
-    // Moves on by a frame and reads, from the first element on
+    // Moves on by a frame and reads the displacement there. pElements: from the first element on.
     float Read(float const* pElements)
     {
         m_fElement += m_fStep;

@@ -2,14 +2,14 @@
 #include "dsp/glide/Glide.h"
 #include "dsp/strings/FDPickup.h"
 
-// A magnetic pickup beside a string: it hears how its field changes, which grows the nearer the string comes
+// A magnetic pickup beside a string. It outputs the change of its field, which is stronger the nearer the string is.
 class CFDPickup2D : public CFDPickup
 {
 public:
     explicit CFDPickup2D(CProcData& procData);
 
     void Reset() override;
-    void Start() override // also in the middle of a sound, whose next displacements then follow nothing
+    void Start() override // also while the string sounds: the last displacement then doesn't count
     {
         CFDPickup::Start();
         m_bJoins = true;

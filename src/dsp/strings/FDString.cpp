@@ -8,10 +8,10 @@
 #include <utility>
 
 static constexpr float kDefaultKeys[] = { 20.0f, 60.0f, 100.0f };
-static constexpr float kStill = 1e-7f;         // a frame's way
-static constexpr float kEndTime = 0.005f;      // seconds
-static constexpr float kWide = 10.0f;          // whatever feeds a string without losses: it doesn't swing further
-static constexpr float kSlowest = 1e-5f;       // cycles a frame: a string without any pull would drift away
+static constexpr float kStill = 1e-7f;         // most by which an element at rest moves in a frame
+static constexpr float kEndTime = 0.005f;      // seconds in which the left end goes back to rest
+static constexpr float kWide = 10.0f;          // the string never swings further, whatever feeds it without losses
+static constexpr float kSlowest = 1e-5f;       // cycles per frame: a string without any pull would drift away
 static constexpr float kMaxRelTension = 0.95f; // above 1 nothing is stable
 static float Fourth(float f) { return f * f * f * f; }
 
@@ -147,12 +147,12 @@ long CFDString::SetStart(float, float fKey, float fRetriggerScale, float fStiffn
         if (fRetriggerScale != 1.0f)
             for (long i = 0; i < m_lElements + 2; ++i)
                 state[i] *= fRetriggerScale;
-        std::fill(state.begin() + m_lElements + 2, state.end(), 0.0f); // of a longer string before
+        std::fill(state.begin() + m_lElements + 2, state.end(), 0.0f); // left over from a longer string
     }
     return m_lElements;
 }
 
-// As many as asked for, but the highest partial has to stay well below half the sample rate
+// Takes as many elements as asked for, unless the highest partial would come too close to Nyquist
 void CFDString::LayOut(float fKey)
 {
     const float fElements = std::min(m_Elements.Factor(fKey) * float(m_lSetElements), float(m_lElementLimit));
@@ -177,7 +177,7 @@ long CFDString::LongestStable(float fElements, float fStiffness, float fFrequenc
         return fStiffness <= (fTop / fTension - 2.0f) * 0.125f;
     };
     long n = std::max(long(std::min(fElements, 0.5f * fFs * m_fMaxRelFreq / std::max(fFrequency, 1.0f))), 1L);
-    if (n > 1 && !fits(n)) { // the longest that does
+    if (n > 1 && !fits(n)) { // searches the longest that does
         long lTooLong = n;
         for (n = 1; lTooLong - n > 1;)
             (fits((n + lTooLong) / 2) ? n : lTooLong) = (n + lTooLong) / 2;
@@ -205,7 +205,7 @@ void CFDString::KeepShape(long lElementsBefore)
         const auto at = [=](long i) { return i < 0 ? -p[-i] : i > lFrom ? -p[2 * lFrom - i] : p[i]; };
         std::fill_n(m_pNext, m_lMaxElements + 4, 0.0f);
         m_pNext[1] = p[0];
-        for (long i = 1; i < lTo; ++i) { // each from its neighbourhood, so that nothing folds
+        for (long i = 1; i < lTo; ++i) { // the mean of its neighbourhood, so that nothing aliases
             const float fPlace = float(i) * fStep;
             float fSum = 0.0f, fWeights = 0.0f;
             for (long k = long(std::ceil(fPlace - fReach)); float(k) < fPlace + fReach; ++k) {
@@ -223,7 +223,8 @@ void CFDString::KeepShape(long lElementsBefore)
     m_aKnown[0] = -1.0f;
 }
 
-// A note may be led far above the pitch that its elements were chosen for. It would stay behind without fewer of them.
+// A note may glide far above the pitch for which its elements were chosen. With so many elements the string couldn't
+// follow.
 void CFDString::MakeRoomFor(float fFrequency, float fStiffness)
 {
     const long lBefore = m_lElements;
@@ -241,8 +242,9 @@ void CFDString::MakeRoomFor(float fFrequency, float fStiffness)
 
 // ---- How it moves
 
-// So that the lowest partial has the frequency, given in shares of the sample rate. A partial with the eigenvalue e of
-// the second difference moves by (2 - media - (tension + inner) e - bending e^2) now - (1 - media - inner e) before.
+// Chooses the coefficients so that the lowest partial has the frequency fFrequency, in cycles per frame. A partial with
+// the eigenvalue e of the second difference moves by (2 - media - (tension + inner) e - bending e^2) now - (1 - media -
+// inner e) before.
 void CFDString::CalculateCoefficients(float fFrequency, float fStiffness, float fInnerLoss, float fMediaLoss)
 {
     const double dSine = std::sin(M_PI * double(fFrequency));
@@ -280,7 +282,7 @@ void CFDString::KeepWidth(float fTension)
     const auto [fLow, fHigh] = PullOf(fTension);
     const float fChange = std::min(fLow / m_fLowPull, fHigh / m_fHighPull);
     if (m_fLowPull > 0.0f && fChange != 1.0f) {
-        // The highest partials gain less speed on their way up: near half the sample rate there is no more of it
+        // The highest partials gain less speed on their way up: near Nyquist there is no more to gain
         const float fSpeed = std::sqrt(fChange), fTop = (2.0f - fHigh) / (2.0f - m_fHighPull);
         const float fSoften = 0.5f * std::max(1.0f - std::sqrt(std::max(fTop, 0.0f)), 0.0f) / m_fHighest;
         MirrorEnds();
@@ -301,8 +303,8 @@ void CFDString::KeepWidth(float fTension)
 }
 
 namespace {
-// How much the elements' differences in two states have in common, ends included: of now with before, with the next
-// one, and what a pull on the whole string adds to the latter
+// Sums of the products of two states' differences between neighbouring elements, ends included: of now and before, of
+// now and next, and what a tension of 1 adds to the latter
 struct TStretch
 {
     float m_fBefore, m_fNext, m_fByPull;
@@ -350,7 +352,7 @@ float CFDString::ModulatedTension() const
 }
 
 // The added tension is the mean over this step's way. Taken from one end of it, it would give the string a little more
-// than it took, and a long note would grow. Once more after others have moved the string.
+// than it took, and a long note would grow. bAgain: after others have moved the string.
 void CFDString::Tighten(bool bAgain)
 {
     const float fRoom = m_fMaxTension - m_fTension, fPull = m_fTension * m_fTensionMod / float(m_lElements + 1);
@@ -405,7 +407,7 @@ void CFDString::Step()
     Tighten(false);
 }
 
-// Who touches the string in this control block, and what lies on it
+// Finds the exciters that touch the string in this control block, and the masses that lie on it
 void CFDString::TakeStock()
 {
     if (m_bLoaded)
@@ -425,8 +427,8 @@ void CFDString::TakeStock()
     }
 }
 
-// Where several touch the string at once, each has to know where the others let it go. One that doesn't gives more than
-// it takes.
+// If several exciters touch the string at once, each has to know how far the others let it go. An exciter that doesn't
+// know gives the string more than it takes.
 void CFDString::Settle()
 {
     bool bMore = std::any_of(m_apActing, m_apActing + m_lActing, [](CFDExcite const* p) { return p->Gives(); });

@@ -9,16 +9,16 @@
 #include <cmath>
 #include <utility>
 
-// A stiff string as a row of elements between two ends, each of which feels its neighbours. Exciters act on it, pickups
-// read it. Pitch comes through the modulation input, as a note.
+// A stiff string as a row of elements between two ends, in which neighbours pull each other. Exciters act on it,
+// pickups read it. Pitch comes through the modulation input, as a note.
 class CFDString : public COscillator
 {
 public:
-    // The keys are those of the key scaling's points; null: 20, 60 and 100
+    // pKeys: keys of the key scalings' points; null: 20, 60 and 100
     CFDString(CProcData& procData, float const* pKeys, long lKeys, long lMaxElements);
 
     using COscillator::SetOutput;
-    void SetOutput(long lIndex, float* pBuffer) override; // of each pickup
+    void SetOutput(long lIndex, float* pBuffer) override; // lIndex: the pickup
     // 0 pitch, 1 stiffness, 2 inner loss, 3 media loss, 4 tension modulation: one value per control block
     void SetModulation(long lIndex, float* pBuffer) override;
     void SetPickups(long lCount, CFDPickup** ppPickups);   // up to 2
@@ -26,7 +26,7 @@ public:
 
     // A note: SetStart, Start, then the same of exciters and pickups with the number of elements that SetStart answers
     void Reset() override;
-    // The scale damps what still sounds; 1 leaves it as it is
+    // fRetriggerScale: factor for what still sounds; 1 leaves it as it is
     virtual long SetStart(float fVelocity, float fKey, float fRetriggerScale, float fStiffnessOffset);
     void Start() override;
     void Stop() override;
@@ -43,7 +43,8 @@ public:
     virtual void SetInnerLoss(float f) { SetValue(m_InnerLoss, f); } // more at high frequencies
     virtual void SetMediaLoss(float f) { SetValue(m_MediaLoss, f); } // the same everywhere
     virtual void SetTensionMod(float f) { SetValue(m_TensionMod, f); }
-    virtual void SetInnerStopScale(float fScale) { SetStopScale(m_InnerLoss, fScale); } // of the loss after release
+    // Factors of the losses after the release
+    virtual void SetInnerStopScale(float fScale) { SetStopScale(m_InnerLoss, fScale); }
     virtual void SetMediaStopScale(float fScale) { SetStopScale(m_MediaLoss, std::max(fScale, 1e-6f)); }
     // Factors by key
     virtual void SetNumElemKeyScale(long lPoint, float fScale) { m_Elements.SetPoint(lPoint, fScale); }
@@ -62,16 +63,18 @@ public:
 protected:
     static constexpr long kMaxPickups = 2, kMaxExciters = 4;
 
-    // Chooses the elements of a note, for strings with rules of their own. Inner loss grows with fLossLength squared.
+    // Chooses a note's number of elements; strings with other rules override it. Inner loss grows with fLossLength
+    // squared.
     virtual void LayOut(float fKey);
     void SetElements(long lElements, float fLossLength);
-    void KeepShape(long lElementsBefore);                                          // after new elements while it sounds
+    // Keeps the shape of a string that sounds when its number of elements has changed
+    void KeepShape(long lElementsBefore);
     long LongestStable(float fElements, float fStiffness, float fFrequency) const; // at least 1
     long GetSetElements() const { return m_lSetElements; }
     float GetSetStiffness() const { return m_Stiffness.m_fSet; }
     CFDExcite* GetExciter(long lIndex) { return lIndex < m_lExciters ? m_apExciters[lIndex] : nullptr; }
     float* GetOutput(long lPickup) { return m_apOutputs[lPickup]; }
-    void SetGraphFall(float fOctaves) { m_fGraphFall = fOctaves; } // a second
+    void SetGraphFall(float fOctaves) { m_fGraphFall = fOctaves; } // per second
 
 private:
     // A value that follows the key
@@ -120,23 +123,24 @@ private:
     bool m_bActive = false, m_bHeld = false;
     long m_lQuiet = 0; // frames
 
-    CAlignedBuffer<float> m_vEase; // of each element: how much a force moves it; 1 where nothing weighs on it
+    CAlignedBuffer<float> m_vEase;            // how much a force moves each element; 1: nothing weighs on it
     CFDExcite* m_apActing[kMaxExciters] = {}; // in this control block, without those that only weigh it down
     long m_lActing = 0, m_lYielding = 0;
     bool m_bLoaded = false, m_bEndDriven = false;
 
     // Smallest and largest eigenvalue of the elements' second difference, and their squares; all halved
     float m_fLowest = 0.0f, m_fLowest2 = 0.0f, m_fHighest = 0.0f, m_fHighest2 = 0.0f;
-    // How an element moves: by its neighbours' pull, against bending, with losses
+    // Coefficients of an element's motion: its neighbours' pull, resistance to bending, losses
     float m_fTension = 0.0f, m_fMaxTension = 0.0f, m_fBending = 0.0f, m_fInner = 0.0f, m_fMedia = 0.0f;
-    float m_fTensionMod = 0.0f, m_fAdded = 0.0f; // how much tighter it gets by swinging far, and is in this step
-    // By which it has moved last
-    float m_fTensionBefore = 0.0f, m_fBendingBefore = 0.0f, m_fLowPull = 0.0f, m_fHighPull = 0.0f; // 0: not at all
-    float m_aKnown[5] = { -1.0f, -1.0f, -1.0f, -1.0f, -1.0f }; // what these follow from
+    // How much tighter it gets by swinging far; what that adds in this step
+    float m_fTensionMod = 0.0f, m_fAdded = 0.0f;
+    // Values of the last control block. The pulls are 0 if the string hasn't moved yet.
+    float m_fTensionBefore = 0.0f, m_fBendingBefore = 0.0f, m_fLowPull = 0.0f, m_fHighPull = 0.0f;
+    float m_aKnown[5] = { -1.0f, -1.0f, -1.0f, -1.0f, -1.0f }; // values from which the coefficients follow
     const float m_fRate, m_fEndReturn; // 44100 / the sample rate; how the left end goes back to rest
 
     CAlignedBuffer<float> m_vLow, m_vHigh;
-    float m_fGraphFall = 4.98289214f;                // 30 dB
+    float m_fGraphFall = 4.98289214f;                // octaves per second: 30 dB
     std::atomic_flag m_GraphBusy = ATOMIC_FLAG_INIT; // the audio thread leaves it alone meanwhile
     TShared<bool> m_bAnimation{ false }, m_bEmptyGraph{ false };
 };

@@ -40,7 +40,7 @@ void CFDString2D::LayOut(float fKey)
         if (!pFret || pFret->GetType() != CFDExcite2D::k2DFret)
             continue;
         pFret->SetRelPosition(0.0f);
-        if (pFret->GetUsed()) { // what it touches hardly swings
+        if (pFret->GetUsed()) { // the elements that it touches hardly swing
             n = std::min(n + 4, kMaxElements - 4);
             fCents += 1200.0f * std::log2(1.0f - kFretLength / float(n + 1));
             break;

@@ -1,7 +1,7 @@
 #pragma once
 #include <cmath>
 
-// What the filters of a string's loop delay a sine by, in frames. w: radians a frame.
+// By how many frames the filters of a string's loop delay a sine. w: radians per frame.
 
 inline float AllpassDelay(float fCoeff, float w) // (c + z) / (1 + c z)
 {

@@ -102,7 +102,7 @@ void CWGString::SetStart(float, float fNote, float fUp, float fDown)
     m_bPickupsMove = true;
 }
 
-// As many allpasses as leave room for the delay when the string is bent
+// Sets as many allpasses as leave room for the delay when the string is bent
 void CWGString::SpreadPartials(float fStep, float fHighestStep)
 {
     const float w = 2.0f * float(M_PI) * fStep, fTop = 8820.0f * m_pProcData.m_fInvFs;
@@ -120,7 +120,7 @@ void CWGString::SpreadPartials(float fStep, float fHighestStep)
         if (m_afSpread[m_lStages] == fCoeff)
             continue;
         m_afSpread[m_lStages] = fCoeff;
-        m_afStates[m_lStages] = m_bSounds ? fNow / (1.0f + fCoeff) : 0.0f; // as if it had heard this for long
+        m_afStates[m_lStages] = m_bSounds ? fNow / (1.0f + fCoeff) : 0.0f; // as if the allpass had heard this for long
     }
 }
 
@@ -132,7 +132,7 @@ void CWGString::SetPickupMode(long lMode)
     m_bPickupsMove = true;
 }
 
-// Where they read the wave, and how loud each is on either side
+// Sets where the pickups read the wave, and how loud each is on either side
 void CWGString::AimPickups(float fPeriod, long lFrames, bool bAtOnce)
 {
     m_bPickupsMove = false;
@@ -163,7 +163,7 @@ void CWGString::AimPickups(float fPeriod, long lFrames, bool bAtOnce)
     m_lBehind = long(0.5f * fNearest * float(m_lStages));
 }
 
-// The difference of both places, integrated: the string's speed there
+// What a pickup hears: the difference of both places, integrated, is the string's speed there
 float CWGString::Hear(TPickup& pickup) const
 {
     for (long t = 0; t < 2; ++t) {

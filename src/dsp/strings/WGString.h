@@ -5,34 +5,35 @@
 #include <array>
 
 // A string as a wave that runs round in a delay. Allpasses let high partials run ahead, as in stiff strings; a low-pass
-// and a gain are the losses. What strikes it is an input. Two magnetic pickups hear it, each at a place of its own.
+// and a gain are the losses. The strike comes from an input. Two magnetic pickups hear the string, each at a place of
+// its own.
 class CWGString : public COscillator
 {
 public:
-    // The keys are those of the scalings' points, at least two; null: 24 and 96
+    // pKeys: keys of the scalings' points, at least two; null: 24 and 96
     CWGString(CProcData& procData, float const* pKeys, long lKeys);
 
     using COscillator::SetInput;
     using COscillator::SetOutput;
-    void SetInput(long lIndex, float* pBuffer) override;  // 0: what strikes it
-    void SetOutput(long lIndex, float* pBuffer) override; // 0, and 1 makes it stereo; the sound is added
+    void SetInput(long lIndex, float* pBuffer) override;  // 0: the strike
+    void SetOutput(long lIndex, float* pBuffer) override; // 0 left or mono, 1 right; the sound is added
     // 0 pitch, 1 how firmly the damper lies on it, 0 to 1: one value per control block
     void SetModulation(long lIndex, float* pBuffer) override;
     void Reset() override;
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppStrings) override;
-    void SetInterleaveOutput(bool bOn) { m_bInterleaved = bOn; } // else the stride counts for nothing
+    void SetInterleaveOutput(bool bOn) { m_bInterleaved = bOn; } // off: Process ignores the stride
     void TickleMemory() { m_Delay.TickleMemory(); }
 
-    // A note: SetStart, then Start. It will be bent by so many semitones at most; below 0 no limit is known.
+    // A note: SetStart, then Start. fUp, fDown: how many semitones it may be bent at most; below 0: not known.
     void SetStart(float fVelocity, float fNote, float fUp, float fDown);
     void Start() override;
-    void Stop() override { m_bHeld = false; } // it goes on with the losses of a released key
+    void Stop() override { m_bHeld = false; } // the note goes on with the losses of a released key
     void Shutdown(long lControlBlocks);       // fades out
     bool GetSignal();                         // false after a second's silence
 
-    void SetPickupMode(long lMode); // 0 first, 1 second, 2 both against each other, 3 both; others: none
-    void SetPickupStereo(float f) { Set(m_fPickupStereo, f); } // to either side
+    void SetPickupMode(long lMode); // 0 first, 1 second, 2 first minus second, 3 both; others: none
+    void SetPickupStereo(float f) { Set(m_fPickupStereo, f); } // moves both apart
     void SetKeyStereo(float f) { Set(m_fKeyStereo, f); }       // high keys to the right
     void SetPanOffset(float f) { Set(m_fPan, f); }
     // Places from the bridge (0) on, for the lowest and the highest keys
@@ -40,7 +41,7 @@ public:
     void SetPickup1PosHigh(float f) { Set(m_aafPlaces[0][1], f); }
     void SetPickup2PosLow(float f) { Set(m_aafPlaces[1][0], f); }
     void SetPickup2PosHigh(float f) { Set(m_aafPlaces[1][1], f); }
-    void SetPickupLeakLow(float f) { m_afLeaks[0] = f; } // how deep they hear
+    void SetPickupLeakLow(float f) { m_afLeaks[0] = f; } // how low the pickups hear, for the lowest keys
     void SetPickupLeakHigh(float f) { m_afLeaks[1] = f; }
 
     void SetTensionMod(float f) { m_fTensionMod = f; } // how much sharper loud notes are
@@ -51,8 +52,8 @@ public:
     void SetMediaLoss(float f) { m_fMediaLoss = f; }
     void SetDamping(float f) { m_fDamping = f; } // once the key is released
     void SetDampingIL(float f) { m_fDampingInner = f; }
-    // By key, for the knobs above: factors, but for losses and damping the share that a round takes. All are 1 at
-    // first.
+    // Scalings by key of the values above: factors, but for losses and damping the share that is lost in a round. All
+    // are 1 at first.
     void SetTensModScale(long lPoint, float f) { m_aScales[kTension].SetValue(lPoint, f); }
     void SetInnerLossScale(long lPoint, float f) { m_aScales[kInner].SetValue(lPoint, f); }
     void SetMediaLossScale(long lPoint, float f) { m_aScales[kMedia].SetValue(lPoint, f); }
@@ -69,9 +70,10 @@ private:
 
     struct TPickup
     {
-        float m_afTap[2] = { 5.0f, 5.0f }, m_afStep[2] = {}; // both places of the wave, frames ago
-        float m_afHeard[2] = {};                             // there
-        float m_afGain[2] = {}, m_afGoal[2] = {};            // left, right
+        // Where the wave passes on its way there and back, frames ago
+        float m_afTap[2] = { 5.0f, 5.0f }, m_afStep[2] = {};
+        float m_afHeard[2] = {};                  // the wave at both places, integrated
+        float m_afGain[2] = {}, m_afGoal[2] = {}; // left, right
     };
 
     void Set(float& value, float f)
@@ -79,7 +81,7 @@ private:
         value = f;
         m_bPickupsMove = true;
     }
-    float OfKey(float const (&af)[2]) const; // between those of the lowest and the highest keys
+    float OfKey(float const (&af)[2]) const; // between the values of the lowest and the highest keys
     void SpreadPartials(float fStep, float fHighestStep);
     void AimPickups(float fPeriod, long lFrames, bool bAtOnce);
     void Tune(long lStep, long lFrames, float fDamper);
@@ -103,9 +105,10 @@ private:
     // The note
     bool m_bSounds = false, m_bHeld = false, m_bNew = true, m_bPickupsMove = true;
     float m_fNote = 60.0f;
-    float m_afSpread[kMaxStages] = {}, m_afStates[kMaxStages] = {}; // the allpasses
-    long m_lStages = 0, m_lBehind = 0;                              // the latter: behind the place that is struck
-    float m_fSpreadDelay = 0.0f;                                    // frames
+    float m_afSpread[kMaxStages] = {}, m_afStates[kMaxStages] = {}; // coefficients and states of the allpasses
+    // All allpasses; those behind the place that is struck
+    long m_lStages = 0, m_lBehind = 0;
+    float m_fSpreadDelay = 0.0f; // frames
     float m_fLeak = 0.9f, m_fPickupGain = 1.0f;
     float m_fDelay = 0.0f, m_fPeriod = 0.0f; // frames
     // The loop

@@ -642,12 +642,12 @@ TEST_CASE("Drumlin: editing keeps rows within their pattern")
         { 2, "................" },  { 5, "..x...x...x...x." }, { 12, "..x...x...x...x." } };
     for (const auto& c : aCases) {
         CAPTURE(c.m_lItem);
-        seq.SelectMenuAction(0, c.m_lItem, 0);
+        seq.SelectMenuAction(CDS1Seq::kTriggerActions, c.m_lItem, 0);
         CHECK(steps() == c.m_aRow);
     }
     for (int i = 0; i < 200; ++i) {
-        seq.SelectMenuAction(0, i % 2 ? 7 : 18 + i % 4, 0);
-        seq.SelectMenuAction(1, i % 4, 0);
+        seq.SelectMenuAction(CDS1Seq::kTriggerActions, i % 2 ? 7 : 18 + i % 4, 0);
+        seq.SelectMenuAction(CDS1Seq::kVelGateActions, i % 4, 0);
         for (long s = 0; s < 16; ++s) {
             const tDS1SeqStep step = seq.GetStep(0, 0, s);
             if (step.m_uTrigger)
@@ -723,9 +723,9 @@ TEST_CASE("Drumlin: people edit while it plays")
             const long d = i % B::kDrums;
             seq.SelectPattern(i % 3);
             seq.SetCurrentRow(d);
-            seq.SelectMenuAction(0, i % CDS1Seq::kTrigItems, d);
-            seq.SelectMenuAction(1, i % CDS1Seq::kVelGateItems, -1);
-            seq.SelectMenuAction(3, i % 2, -1);
+            seq.SelectMenuAction(CDS1Seq::kTriggerActions, i % CDS1Seq::kTrigItems, d);
+            seq.SelectMenuAction(CDS1Seq::kVelGateActions, i % CDS1Seq::kVelGateItems, -1);
+            seq.SelectMenuAction(CDS1Seq::kPatternActions, i % 2, -1);
             seq.SetLength(0, 1 + i % 32);
             seq.SetResolution(0, i % 5);
             drums.RegisterDS1SeqOffsetIndex(int(kFirst + kLevel1 + i % 60));

@@ -60,7 +60,7 @@ void CADSRrc::Start()
 }
 void CADSRrc::Stop()
 {
-    if (m_lStage != kShutdown && m_lStage != kIdle) // what has ended stays so
+    if (m_lStage != kShutdown && m_lStage != kIdle) // an envelope that has ended stays so
         SetStage(kRelease);
 }
 void CADSRrc::Shutdown(long lSteps)
@@ -77,10 +77,10 @@ void CADSRrc::Reset()
     SetStage(kIdle);
 }
 
-// The course from the settings, for the stages up to kSustain
+// Computes m_Course from the settings, for the stages up to kSustain
 void CADSRrc::Aim()
 {
-    m_pAimed.Exchange(m_pOutput); // before the settings are read: what comes later counts in the next call
+    m_pAimed.Exchange(m_pOutput); // before the settings are read: a later change then counts in the next call
     const float fLevel = m_fLevel, fSustain = m_fSustain * fLevel, fZero = kZeroLevel * fLevel, fTime = m_fSustainTime;
     const bool bSilent = m_fSustain == 0.0f, bFalls = fTime < 0.0f || (fTime == 0.0f && bSilent);
     // Without a sustain time the decay goes on for good, so that a new level is approached at its speed
@@ -102,7 +102,7 @@ void CADSRrc::Aim()
                  afEnd[lStage] };
 }
 
-// Where the end is reached or passed on the way to the target
+// Whether the end is reached or passed on the way to the target
 template <class V> static auto IsOver(V next, V target, V end) { return (next - end) * (target - end) >= 0.0f; }
 
 float CADSRrc::Step(float fShare)
@@ -139,7 +139,8 @@ void CADSRrc::CatchUp(float fBlocks)
         if (!m_pAimed)
             Aim();
         const auto [fValue, fWeight, fTarget, fEnd] = m_Course;
-        const float fKept = 1.0f - std::min(1.0f, fWeight * Mod() * m_fTimeMod); // of the way, in each block
+        // Part of the way that is left after each block
+        const float fKept = 1.0f - std::min(1.0f, fWeight * Mod() * m_fTimeMod);
         const float fNext = fTarget + std::pow(fKept, fBlocks) * (fValue - fTarget);
         if (!IsOver(fNext, fTarget, fEnd)) {
             m_Course.m_fValue = fNext;
@@ -160,7 +161,8 @@ void CADSRrc::Process(long lStride, long lOffset, ICGen** ppNodes)
         return RenderLanes(4, ppNodes);
     if (lStride != 4 || lOffset < 2 || lOffset > 4)
         return RenderEach(0, lStride, lOffset, ppNodes);
-    ICGen* apNodes[] = { ppNodes[0], ppNodes[1], ppNodes[lOffset - 1], ppNodes[lOffset - 1] }; // the last one fills up
+    // The last one fills the free lanes
+    ICGen* apNodes[] = { ppNodes[0], ppNodes[1], ppNodes[lOffset - 1], ppNodes[lOffset - 1] };
     RenderLanes(lOffset, apNodes);
 }
 
@@ -182,7 +184,7 @@ void CADSRrc::Render(long lFirst, long lStride, long lOffset)
         static_cast<CADSRrc*>(ppNodes[i])->Render(lFirst, lStride, i);
 }
 
-// After a change in one of the four: side by side again if all can
+// Called after a change in one of the four: goes on side by side if all of them can
 [[gnu::noinline]] void CADSRrc::AimLanes(long lCount, ICGen** ppNodes)
 {
     for (long i = 0; i < 4; ++i) {
@@ -261,7 +263,7 @@ bool CADSRrcFRAttack::SetStart(float fVelocity, bool bRestart)
     const auto Next = [&] { return x += fWeight * (m_fOvershoot - x) + 1e-10f; };
     for (float& f : m_vCurve)
         f = std::min(Next(), 1.0f);
-    if (x < 1.0f) { // it has to be at 1 where the curve ends
+    if (x < 1.0f) { // the curve has to be at 1 where it ends
         const float fScale = 1.0f / Next();
         for (float& f : m_vCurve)
             f *= fScale;

@@ -26,8 +26,9 @@ public:
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
     void Start() override; // goes on from the present value
     void Stop() override;
-    virtual void Shutdown(long lSteps); // a straight fade to 0, for a voice that is taken away
-    void CatchUp(float fBlocks);        // as if so many control blocks had been processed, in which nobody listened
+    virtual void Shutdown(long lSteps); // a linear fade to 0 in lSteps control blocks, for a stolen voice
+    // As if fBlocks control blocks had been processed, for an output that nobody read meanwhile
+    void CatchUp(float fBlocks);
 
     void SetAttack(float fTime)
     {
@@ -35,7 +36,7 @@ public:
         m_bGraphChanged = true;
     }
     void SetMaxVeloAttack(float fTime) { m_fMaxVeloAttackTime = fTime; } // at full velocity
-    void SetDecay(float fTime); // 90 % of the way in this time, as release and sustain
+    void SetDecay(float fTime); // 90 % of the way in this time; the same for release and sustain
     void SetRelease(float fTime);
     void SetSustain(float fLevel)
     {
@@ -44,7 +45,7 @@ public:
         m_bGraphChanged = true;
     }
     void SetSusTime(float fTime); // the sustained level rises, or with a negative time falls
-    bool Rests() const            // every next value is the present one, until something is called
+    bool Rests() const            // true: the output keeps its value until a call changes something
     {
         if (m_lStage == kIdle)
             return true;
@@ -64,12 +65,12 @@ public:
         m_bStopOnSusNull = b;
         Changed();
     }
-    float SetStart(float fVelocity, bool bRestart); // before Start; answers the steps that the attack takes
+    float SetStart(float fVelocity, bool bRestart); // before Start; answers the control blocks that the attack takes
     long GetGraphData(float* pOut, long lAttack, long lDecay, long lSustain, long lRelease); // points of each stage
     bool IsGraphChanged() const { return m_bGraphChanged; }
     long GetStage() const { return m_lStage; }
     float GetLevel() const { return m_Course.m_fValue; }
-    void SetLevel(float f) // to go on from there
+    void SetLevel(float f) // the envelope goes on from there
     {
         m_Course.m_fValue = f;
         Changed();
@@ -79,17 +80,19 @@ protected:
     TShared<float> m_fOvershoot{ 1.1f };
 
 private:
-    static constexpr float kZeroLevel = -0.001f;                             // where release and a falling sustain go
+    // Target of release and of a falling sustain
+    static constexpr float kZeroLevel = -0.001f;
     static constexpr float kNever = std::numeric_limits<float>::quiet_NaN(); // the end of a stage that goes on for good
 
-    // m_fWeight: per control block, before modulation
+    // The current stage: the value approaches m_fTarget, by the part m_fWeight per control block (before modulation),
+    // until it reaches m_fEnd
     struct TCourse
     {
         float m_fValue, m_fWeight, m_fTarget, m_fEnd;
     };
 
     static float ModFactor(float f);
-    void Changed() { m_pAimed.Exchange(nullptr); } // after a setting that the course depends on
+    void Changed() { m_pAimed.Exchange(nullptr); } // called after changing a setting on which m_Course depends
     void SetStage(long lStage)
     {
         m_lStage = lStage;
@@ -105,7 +108,7 @@ private:
     void RenderLanes(long lCount, ICGen** ppNodes);
 
     float* m_pOutput;
-    TShared<float*> m_pAimed{ nullptr }; // the output, while the course holds
+    TShared<float*> m_pAimed{ nullptr }; // m_pOutput while m_Course is up to date, else null
     TCourse m_Course{};
     TShared<float> m_fTimeMod{ 1.0f };
     // From kRelease to kSustain
@@ -118,7 +121,7 @@ private:
     float m_fShutdownStep = 0.0f, m_fShutdownLeft = 0.0f;
 };
 
-// With a curve per frame for attacks so short that steps would be heard
+// An ADSR with a curve per frame for attacks so short that steps would be heard
 class CADSRrcFRAttack : public CADSRrc
 {
 public:

@@ -8,7 +8,7 @@ static float Bezier(float p0, float p1, float p2, float p3, float t)
     return float(u * u * u) * p0 + float(3.0 * d * u * u) * p1 + float(3.0 * d * d * u) * p2 + float(d * d * d) * p3;
 }
 
-// The t with x(t) = fWanted, as near as halving gets: x never falls between 0 and 1
+// Finds the t with x(t) = fWanted by bisection: x never falls between 0 and 1
 template <class F> static float FindX(F&& x, float fWanted, float fTolerance, float fLow = 0.0f)
 {
     float fHigh = 1.0f, t = 0.5f * (fLow + fHigh);
@@ -179,7 +179,7 @@ void CBezierEnv::Process(long lCount, long, ICGen** ppEnvelopes)
         static_cast<CBezierEnv*>(ppEnvelopes[i])->BezierProcess(false);
 }
 
-// On along the decay, from where it would have held
+// Goes on along the decay from its sustain point
 void CBezierEnv::Release()
 {
     if (m_lSegment == kAttack) {
@@ -243,14 +243,15 @@ void CBezierEnv::BezierProcess(bool bOnesWhenStraight)
                 continue;
             }
         }
-        // The curve's parameter follows the clock in steps of the same size; where the curve stands still, by halving
+        // The curve's parameter follows the clock in steps of equal size, and after 16 of them, where x hardly rises,
+        // by bisection
         int iSteps = 0;
         while (GetSignal() && X(m_t) < m_fClock) {
             const float fStep = m_afNoteStep[m_lSegment];
             m_t = ++iSteps < 16 ? m_t + fStep : FindX(X, m_fClock, 0.1f * fStep, m_t);
             if (iSteps >= 16 && m_t < 1.0f)
                 break;
-            if (!(m_t < 1.0f)) { // also when it is no number: the envelope has to end
+            if (!(m_t < 1.0f)) { // also for NaN: the envelope has to end
                 m_lSegment = m_lSegment == kAttack ? kDecay : kFinished;
                 curve = CurveOf(kDecay);
                 m_t = m_fClock = 0.0f;

@@ -4,7 +4,8 @@
 #include "platform/Convert.h"
 #include <cmath>
 
-static constexpr long kFromTarget = -1, kSameLength = -2; // instead of the index of a time
+// In place of a time's index: the time of the target point; the time that is left
+static constexpr long kFromTarget = -1, kSameLength = -2;
 
 // Set-up
 
@@ -542,11 +543,11 @@ template <int D> bool TSegEnv<D>::Step(float fShare)
 
 template <int D> void TSegEnv<D>::CatchUp(float fBlocks)
 {
-    constexpr int kMost = 1000; // of segments: a short loop may have gone round for hours
+    constexpr int kMost = 1000; // segments: a short loop may have gone round for hours
     for (int i = 0; i < kMost && m_lKind < kSustainHold && Step(i == 0 ? fBlocks : 0.0f); ++i)
         DoNextSeg(m_aValue, -1, kFromTarget);
     m_fCarry = 0.0f;
-    m_lSyncCountdown = -1; // of a moment that has gone by
+    m_lSyncCountdown = -1; // its moment has passed
 }
 
 template <int D> float TSegEnv<D>::HeldScale(long& lPoint) const
@@ -567,13 +568,13 @@ template <int D> bool TSegEnv<D>::Rests() const
     return true;
 }
 
-// Mostly all envelopes of a group hold, at levels that they have reached: then they are written side by side
+// Usually all envelopes of a group hold at levels that they have reached: then writes them side by side. Else false.
 template <int D> bool TSegEnv<D>::HoldGroup(long lCount, ICGen** ppNodes)
 {
     if (D < 8 || m_lDims > 8 || lCount < 1 || lCount > 4)
         return false;
     const TInt8 used = TInt8{ 0, 1, 2, 3, 4, 5, 6, 7 } < int32_t(m_lDims);
-    const auto outputs = [](TSegEnv const& env, int i) { // as bits, four at once
+    const auto outputs = [](TSegEnv const& env, int i) { // pointers as bits, four at once
         return TInt8(Load8(reinterpret_cast<float const*>(env.m_apOutputs.data() + i)));
     };
     TInt8 differ = {};
@@ -619,7 +620,7 @@ template <int D> void TSegEnv<D>::HoldFor(long lValues, long lOffset, long lStri
         float& fValue = m_aValue[d];
         const float fTarget = m_lKind == kSilent ? 0.0f : Point(lPoint).m_aLevels[d] * fScale;
         const bool bWrite = d >= m_lFirstDim && d < m_lEndDim;
-        if (fValue == fTarget) { // mostly
+        if (fValue == fTarget) { // the usual case
             for (long j = 0; bWrite && j < lValues; ++j)
                 m_apOutputs[d][lOffset + j * lStride] = fTarget;
             continue;
@@ -867,7 +868,8 @@ template <int D> float* TSegEnv<D>::DoDeleteBreakpoint(long lPoint)
         point.m_lTimeMode == 0 ? point.m_fTime : point.m_fTime / m_afDuration[point.m_lTimeMode - 1];
     for (long* pl : { &m_lSustain, &m_lLoop, &m_lReleaseLoop })
         *pl -= *pl > lPoint;
-    m_lPoint -= m_lPoint > lPoint || (m_lPoint == lPoint && m_lKind < kSustainHold); // on its way: the next one follows
+    // If it was on its way there, it goes on to the next point
+    m_lPoint -= m_lPoint > lPoint || (m_lPoint == lPoint && m_lKind < kSustainHold);
     AllDirty();
     CalcLoopDuration();
     CalcAttackPeak();
@@ -920,7 +922,7 @@ template <int D> long TSegEnv<D>::DoGetGraphData(float* const* ppOut, long lMaxP
     long lAllBlocks = 0;
     for (long t = lFirst; t <= lLast; ++t)
         lAllBlocks += blocks(t);
-    // Every so many control blocks one value, so that all segments fit
+    // One value for every lEvery control blocks, so that all segments fit
     const long lRoom = std::max(1L, lMaxPoints - 2 * (lLast - lFirst) - 2), lEvery = lAllBlocks / (lRoom + 1) + 1;
 
     long lCount = 0;

@@ -32,13 +32,14 @@ public:
     void SetModulation(long lIndex, float* pBuffer) override; // 0 curve, 1 time scale, 2 depth of the maps
     void Start() override;
     void Stop() override;
-    void CatchUp(float fBlocks); // as if so many control blocks had been processed, in which nobody listened
+    // As if fBlocks control blocks had been processed, for an output that nobody read meanwhile
+    void CatchUp(float fBlocks);
     bool GetSignal() const { return m_bActive; }
-    bool Rests() const; // every next value is the present one, until something is called
+    bool Rests() const; // true: the output keeps its value until a call changes something
 
     // Before Start and Stop
     void SetStart(float fVelocity) { SetStart(fVelocity, 0.0f, true); }
-    void SetStart(float fVelocity, float fKey, bool bRestart); // restart: from point 0, else from the present output
+    void SetStart(float fVelocity, float fKey, bool bRestart); // bRestart: from point 0, else from the present output
     void SetStop() { SetStop(0.0f); }
     void SetStop(float fReleaseVelocity);
 
@@ -101,10 +102,11 @@ public:
         SetRelative(m_fRelDecay, f, (m_lPhase == kPhaseDecay || m_lPhase == kPhaseSustain) && m_lKind != kSustainHold);
     }
     void SetRelRelease(float f) { SetRelative(m_fRelRelease, f, m_lPhase == kPhaseRelease); }
-    void SetRelSustain(float f) { m_fRelSustain = f; } // of the level
+    void SetRelSustain(float f) { m_fRelSustain = f; } // factor of the sustained level
     void SetDesLoopDur(float fTime);                   // how long one pass of the loop takes; 0: as its segments say
     void SetDesRLoopDur(float fTime) { m_fDesReleaseLoop = fTime; }
-    void SetLoopSyncPoint(long lFrames); // first arms; then in so many frames the loop is back where it was armed
+    // The first call remembers the loop's place; the next one: in lFrames frames the loop is back there
+    void SetLoopSyncPoint(long lFrames);
     float GetLoopTimeScale() const;
     float GetRLoopTimeScale() const
     {
@@ -114,7 +116,7 @@ public:
     float GetInvRLoopDuration() const { return HasReleaseLoop() ? m_fInvReleaseLoop : 0.0f; }
 
     // Editing and display
-    void SetAttackPeak(long lPoint); // last point of the attack; negative: found by itself
+    void SetAttackPeak(long lPoint); // last point of the attack; negative: found automatically
     void CalcAttackPeak();
     void SoloPoint();
     float GetTimeScale(long lTime) const;
@@ -126,7 +128,7 @@ protected:
     struct TPoint
     {
         TLevels m_aLevels{};
-        float m_fTime = 0.0f, m_fRelativeTime = 0.0f; // the latter in notes or bars
+        float m_fTime = 0.0f, m_fRelativeTime = 0.0f; // m_fRelativeTime: in whole notes or bars
         long m_lTimeMode = 0, m_lShape = kLinear;
         float m_fCurve = 0.0f, m_fMapDepth = 0.0f;
         std::array<float const*, kDims> m_apMaps;
@@ -145,15 +147,16 @@ protected:
     bool DoGetActPos(float& fFraction, float& fElapsed, float& fWholeNotes, float* pValues) const;
     long DoGetGraphData(float* const* ppOut, long lMaxPoints, long lSegment);
 
-    long m_lDims, m_lFirstDim = 0, m_lEndDim; // the latter: what is set and written
+    long m_lDims, m_lFirstDim = 0, m_lEndDim; // m_lFirstDim to before m_lEndDim are set and written
     std::array<TPoint, kMaxPoints> m_aPoints;
 
 private:
-    // Where a segment stands between its start and its target, from 0 to 1
+    // The course of a segment: the distance from its start at a position from 0 to 1. fDelta: distance from start to
+    // target.
     struct TShape
     {
         EKind m_eKind;
-        float m_fCurve; // the set one of exponential segments, the coefficient of the others
+        float m_fCurve; // exponential segments: as set; others: coefficient of their formula
         float operator()(float fDelta, float fPosition) const;
     };
 
@@ -164,7 +167,7 @@ private:
     void FindAttackPeak();
     void SetDuration(float& fDuration, float fTime, long lTimeMode);
     void SetRelative(float& fRelative, float f, bool bRunning);
-    void Stretch(float fRatio); // of what is left of the segment
+    void Stretch(float fRatio); // changes the time that is left of the segment
     bool LoopIsStretched() const { return m_fDesLoop > 0.0f && (m_bInLoop || m_bReleaseLoopActive); }
     bool HasReleaseLoop() const { return m_lReleaseLoopMode != kNoLoop && m_lReleaseLoop > m_lSustain; }
     bool LoopIsReleaseLoop() const { return m_bLinked && !m_bLoopBeforeSustain; }
@@ -184,7 +187,7 @@ private:
     TLevels Output() const;
     bool Step(float fShare); // true: the segment has ended
     void HoldFor(long lValues, long lOffset, long lStride);
-    float HeldScale(long& lPoint) const; // of the level of that point
+    float HeldScale(long& lPoint) const; // lPoint: where the envelope holds; answers the factor of this point's level
     bool HoldGroup(long lCount, ICGen** ppNodes);
 
     std::array<float*, kDims> m_apOutputs;
@@ -195,7 +198,7 @@ private:
     bool m_bAutoAttackPeak = false, m_bLinked = true, m_bLoopBeforeSustain = true, m_bGraphDirty = true;
     long m_lStopMode = kReleaseAtStop, m_lLoopMode = kNoLoop, m_lReleaseLoopMode = kNoLoop, m_lLoopCount = -1,
          m_lReleaseLoopCount = -1;
-    float m_afDuration[2] = { 2000.0f, 2000.0f }; // of a whole note and of a bar
+    float m_afDuration[2] = { 2000.0f, 2000.0f }; // milliseconds of a whole note and of a bar
     float m_fGlobalCurve = 0.9f, m_fCurveModDepth = 1.0f, m_fGlobalMapDepth = 0.0f, m_fMapDepthModDepth = 1.0f,
           m_fTimeScaleModDepth = 1.0f;
     float m_fRelAttack = 1.0f, m_fRelDecay = 1.0f, m_fRelSustain = 1.0f, m_fRelRelease = 1.0f;
@@ -203,13 +206,14 @@ private:
     float m_fKeyScaleToTime = 0.0f, m_fVeloToAttackTime = 0.0f, m_fRVeloToReleaseTime = 0.0f;
     float m_fInvLoop = 0.0f, m_fDesLoop = 0.0f, m_fInvReleaseLoop = 0.0f, m_fDesReleaseLoop = 0.0f;
 
-    // The note at hand
+    // State of the current note
     TLevels m_aValue{}, m_aOffset{}; // the output is their sum
     TLevels m_aStart{}, m_aTarget{}, m_aIncrement{};
     bool m_bGate = false, m_bActive = false, m_bRestart = true, m_bInLoop = false, m_bReleaseLoopActive = false;
     long m_lPoint = -1, m_lTime = 0, m_lKind = kSilent, m_lDirection = 1, m_lLoopsLeft = 0, m_lPhase = kPhaseNone;
     float m_fBlocksLeft = 0.0f; // control blocks; a short last one of a call counts as its share
-    float m_fCarry = 0.0f;      // by how much the last segment ended too late: the next one starts with it
+    // Control blocks by which the last segment ended too late: the next one starts with them
+    float m_fCarry = 0.0f;
     float m_fFactor = 1.0f, m_fPosition = 0.0f, m_fPositionStep = 0.0f;
     TShape m_Shape{ kLinear, 0.0f };
     float m_fCurveModValue = 0.0f, m_fMapDepthModValue = 0.0f, m_fMapFactor = 1.0f, m_fTimeScale = 1.0f;

@@ -62,7 +62,7 @@ void CModShaper::ProcessBuffers(float* pInput, float** ppOutputs, long lCount)
         float f = 0.0f;
         if (x >= m_vPositions[lLast]) {
             j = lLast;
-        } else if (x >= m_vPositions[0]) { // also false for what is no number
+        } else if (x >= m_vPositions[0]) { // also false for NaN
             if (m_bEquallySpaced)
                 j = std::clamp(long(ToInt32((x - m_vPositions[0]) * m_vInvWidths[0])), 0L, lLast - 1);
             else

@@ -12,7 +12,8 @@ public:
     void Process() override { ProcessBuffers(m_pInput, m_apOutputs, m_pProcData.m_lNumSubBlocks); }
     virtual void ProcessBuffers(float* pInput, float** ppOutputs, long lCount);
 
-    // bActive: for the active breakpoints, else for all. Answers where the next one would be.
+    // Spaces the breakpoints equally. bActive: only the active ones, else all. Answers the position behind the last
+    // one.
     float SetBreakpoints(float fStart, float fStep, bool bActive);
     void SetBreakpoints(float* pPositions, bool bActive); // ascending, at least two
     void SetNumActiveBreakpoints(long lCount)
@@ -26,11 +27,11 @@ private:
     long m_lOutputs, m_lBreakpoints, m_lActive;
     float* m_pInput = m_pNullBuf;
     float* m_apOutputs[20];
-    std::vector<float> m_vPositions, m_vInvWidths, m_vValues; // the latter by breakpoint, then by output
+    std::vector<float> m_vPositions, m_vInvWidths, m_vValues; // m_vValues: by breakpoint, then by output
     bool m_bEquallySpaced = true;
 };
 
-// Adds an uneven deviation that depends on the input value, the same for the life of the node
+// Adds a random deviation that depends on the input value and stays the same for the life of the node
 class CModCrackler : private CGen
 {
 public:

@@ -8,14 +8,14 @@
 #include <numbers>
 #include <utility>
 
-// Into -1 to below 1, whatever comes
+// Wraps any phase into -1 to below 1
 static double Wrap(double d)
 {
     const double dWrapped = d - 2.0 * std::floor((d + 1.0) * 0.5);
     return dWrapped >= -1.0 && dWrapped < 1.0 ? dWrapped : -1.0;
 }
 
-// The curve makes smoothing faster or slower: the weight as if that many steps were taken at once
+// The curve makes smoothing slower (above 0, up to 1 + fMost times) or faster. fNone: the weight if no time is left.
 static float WeightForCurve(float fWeight, float fCurve, float fMost, float fNone)
 {
     if (std::abs(fCurve) <= 1e-10f)
@@ -74,7 +74,7 @@ void CPolyLfo::SetRate(float fHertz)
     } else {
         m_fIncrement = 0.0f;
         m_fPeriodWeight = 1.0f;
-        if (!m_bNewPhase) { // later it sets off from the level that it holds
+        if (!m_bNewPhase) { // with a new rate the wave goes on from the constant level of rate 0
             m_fNewPhase =
                 m_bNegativeConstant && (m_lWave == kTriangle || m_lWave == kSine) ? float(m_fAsymmetry) : 0.999f;
             m_bNewPhase = true;
@@ -255,7 +255,7 @@ void CPolyLfo::CatchUp(double dBlocks)
     Forget();
 }
 
-// Four plain ones side by side, unless a cycle ends: then each is on its own
+// Renders up to four plain LFOs side by side. False: they have to run one by one, also if a cycle ends.
 bool CPolyLfo::ProcessLanes(long lCount, ICGen** ppNodes)
 {
     const TControlSteps steps(m_pProcData);
@@ -405,24 +405,26 @@ float CPolyLfo::Square(float p, float fTarget, float fWeight, float a, float& fS
     return fState += fWeight * (fTarget - fState + 1e-10f);
 }
 
-// Where it stands at this phase when it has gone round for long
+// The value of a smoothed square at this phase after many cycles
 float CPolyLfo::SettledSquare(float p, float fLow, float fWeight) const
 {
-    const float fLeft = std::pow(std::max(1.0f - fWeight, 0.0f), 0.5f / m_fIncrement); // after half a cycle
+    // Part of a step that is left after half a cycle
+    const float fLeft = std::pow(std::max(1.0f - fWeight, 0.0f), 0.5f / m_fIncrement);
     const float fWay = 1.0f - std::pow(fLeft, p < 0.0f ? p + 1.0f : p) / (1.0f + fLeft);
     return p < 0.0f ? fLow + (1.0f - fLow) * fWay : 1.0f - (1.0f - fLow) * fWay;
 }
 
-// A low-pass at the LFO's rate over noise, a state-variable filter whose damping the curve sets
+// Noise through a low-pass at the LFO's rate: a state-variable filter whose damping the curve sets
 void CPolyLfo::RunNoise(float* pOut, long lStride, long lCount, float fStep, float c, TRandomSequence& random,
                         TStates& states) const
 {
     const float fDamping = std::clamp(1.4f - 1.39f * std::abs(c), 0.01f, 1.4f);
-    const float fHighest = 0.8f * (0.207f * fDamping * fDamping + 2.0f - fDamping); // from 1 on it rings for good
+    // 0.8: from 1 on the filter rings forever
+    const float fHighest = 0.8f * (0.207f * fDamping * fDamping + 2.0f - fDamping);
     const float f =
         std::clamp(2.0f * float(std::sin(std::numbers::pi * double(std::min(fStep, 0.5f)))), 1e-6f, fHighest);
     const float fGain = std::sqrt(fDamping / f);
-    // What sounds goes on at its level when the rate changes
+    // The level of what sounds stays the same when the rate changes
     const float fRescale = states.m_fGain > 0.0f ? states.m_fGain / fGain : 1.0f;
     float fLow = states.m_fLow * fRescale, fBand = states.m_fBand * fRescale;
     states.m_fGain = fGain;
@@ -555,7 +557,7 @@ void CPolyLfo::Process(long lStride, long lOffset, ICGen** ppNodes)
         m_vCycleStarts[0] = m_vCycleStarts[lCount];
 }
 
-// The picture starts every random number and every smoothing anew, so that the same settings always look the same
+// The graph starts all random numbers and smoothing anew, so that the same settings always look the same
 long CPolyLfo::GetGraphData(float* pOut, long lPoints, float fRate, float fRandomRate, float fPhase)
 {
     m_bGraphDirty = false;

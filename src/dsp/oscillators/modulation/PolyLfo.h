@@ -19,13 +19,15 @@ public:
     using CGen::SetOutput;
     void SetOutput(long lIndex, float* pBuffer) override { m_pOutput = lIndex == 0 ? pBuffer : m_pOutput; }
     void Reset() override;
-    void Process() override; // with the limit of cycles
+    void Process() override; // also counts the cycles, if they are limited
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
-    bool Skip(); // in place of Process where nobody listens; false: it can't, since more than the phase would go on
-    void CatchUp(double dBlocks); // the same for many control blocks and any wave; what has a state begins anew
-    void SetModulation(long lIndex, float* pBuffer) override; // 0 rate, 1 asymmetry, 2 curve, 3 what wave 10 samples
+    // Instead of Process if nobody reads the output; false: call Process, since more than the phase would change
+    bool Skip();
+    void CatchUp(double dBlocks); // the same for many control blocks and any wave; a wave with a state begins anew
+    // 0 rate, 1 asymmetry, 2 curve, 3 the input of kSampledInput
+    void SetModulation(long lIndex, float* pBuffer) override;
     void Start() override;
-    void Forget() { m_bSettled = false; } // squares and what wave 10 samples begin as if they had gone round for long
+    void Forget() { m_bSettled = false; } // squares and kSampledInput begin as if they had been running for long
 
     void SetRate(float fHertz);
     void SetStep(float fCyclesPerFrame);
@@ -48,14 +50,18 @@ public:
     }
     void SetRateModDepth(float f) { m_fRateModDepth = f; }
     void SetRateModMode(ERateModMode e) { m_eRateModMode = e; }
-    void SetPhaseMode(long lMode); // 0: phase 0 is where the wave starts rising from 0; 1 and 2: as it counts
+    // The place of phase 0. lMode 0: where triangle and sine rise from 0, and the cycle's start of other waves; 1: the
+    // cycle's start; 2: its middle.
+    void SetPhaseMode(long lMode);
     void SetStartPhase(float fPhase) { m_fStartPhase = fPhase; } // -1 runs on, -2 phase 0, -3 the start of a cycle
     void SetPhase(float fPhase);                                 // from the next block on
-    void FollowPhase(float fPhase); // as SetPhase, but only if it isn't there: rounding adds up in short blocks
-    float GetPhase() const;         // where the next block begins
+    // SetPhase unless the phase is there already: rounding errors would add up in short blocks
+    void FollowPhase(float fPhase);
+    float GetPhase() const; // at the start of the next block
     float CalcOscFromPhase(float fPhase) const;
     void SetSyncPhase(float fPhase) { m_fSyncPhase = fPhase; }
-    // Frames into the next block at which to be at the sync phase, or where the oscillator was at the first such point
+    // At frame lFrame of the next block the oscillator has to be at the sync phase, or with bRecorded at the phase that
+    // it had at the first sync point
     void SetSyncPoint(long lFrame, bool bRecorded)
     {
         m_bSyncRecorded = bRecorded;
@@ -63,7 +69,8 @@ public:
     }
     // False: its rate is modulated, so that sync points don't count
     bool KeepsStep() const { return !m_pRateMod || m_fRateModDepth == 0.0f || !m_bRateModUsed; }
-    void SetTableWaveshape(long lLength, float* pTable, bool bReference); // by reference: it must live on
+    // bReference: the table isn't copied and must stay valid
+    void SetTableWaveshape(long lLength, float* pTable, bool bReference);
     void RandomSeed();
     void CycleWatch(float* pValue);
     long GetGraphData(float* pOut, long lPoints, float fRate, float fRandomRate, float fPhase);
@@ -71,7 +78,7 @@ public:
 
     // Owners set and read these
     long m_lCycles = 101, m_lCyclesLeft = 101, m_lCyclesUnlimited = 101;
-    long m_lCycleStartIndex = -1; // the last control block that began a cycle
+    long m_lCycleStartIndex = -1; // the last control block of the call that began a cycle; -1: none
 
 private:
     struct TStates
@@ -89,7 +96,7 @@ private:
     void RunNoise(float* pOut, long lStride, long lCount, float fStep, float fCurve, TRandomSequence& random,
                   TStates& states) const;
 
-    TRandomSequence m_Random, m_GraphRandom; // drawing must not disturb the sound
+    TRandomSequence m_Random, m_GraphRandom; // the second one is for graphs, so that drawing doesn't change the sound
     float* m_pOutput;
     float *m_pRateMod = nullptr, *m_pAsymmetryMod = nullptr, *m_pCurveMod = nullptr, *m_pSampled = nullptr;
     std::vector<float> m_vOwnTable;
@@ -107,5 +114,5 @@ private:
     TShared<bool> m_bSyncRecorded{ false }, m_bNewPhase{ false }, m_bGraphDirty{ false };
     float m_fFade = 0.0f, m_fRecordedPhase = 0.0f, m_fWatched = 0.0f;
     bool m_bRecordedPhase = false, m_bRateModUsed = false, m_bNegativeConstant;
-    bool m_bSettled = true; // false: nothing was heard yet that the wave could go on from
+    bool m_bSettled = true; // false: the next block begins with a settled state, see Forget
 };

@@ -2,7 +2,7 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
-// Glides to its input plus an offset, per control block, per frame, or both
+// Smooths the sum of its input and an offset, per control block, per frame, or both
 class CRCSmoother : public CGen
 {
 public:
@@ -15,8 +15,9 @@ public:
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
 
-    void SetTime(float fTime);                              // milliseconds for 90 % of the way
-    void SetResetMode(long lMode) { m_lResetMode = lMode; } // Reset jumps to 0 the offset, 1 the reset value, 2 nowhere
+    void SetTime(float fTime); // milliseconds for 90 % of the way
+    // Reset jumps to: 0 the offset, 1 the reset value, 2 nothing
+    void SetResetMode(long lMode) { m_lResetMode = lMode; }
     float ProcessSample(float x) { return m_fCtlValue += m_fControlWeight * (x - m_fCtlValue + 1e-10f); }
 
     TShared<float> m_fResetValue{ 0.0f }, m_fOffset{ 0.0f };

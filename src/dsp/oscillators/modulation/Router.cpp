@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Straight pieces, in hundredths of the amount
+// Linear pieces over hundredths of the amount
 float CRouter::PitchAmount(float f)
 {
     struct TPiece
@@ -52,7 +52,8 @@ void CRouter::SetModulation(long lIndex, float* pBuffer)
         m_pAdd = pBuffer;
 }
 
-// run(output, added, amount at): the outputs one after another, so that one may feed the next
+// Calls run(put) for each output, where put(j) writes value j. The outputs are complete one after another, so that one
+// may feed the next.
 template <class F> void CRouter::ForEachOutput(F&& run) const
 {
     for (long i = 0; i < m_lOutputs; ++i) {

@@ -17,19 +17,20 @@ public:
     void SetOutput(long lIndex, float* pBuffer) override;
     void Process() override;
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
-    void SetModulation(long lIndex, float* pBuffer) override; // 0 via, 1 what add mode 1 adds
+    void SetModulation(long lIndex, float* pBuffer) override; // 0 via, 1 the signal that kAddSource adds
     virtual float* GetInput(long) const { return m_pSource == m_pOnesBuf ? nullptr : m_pSource; }
     virtual float* GetModulation(long lIndex) const { return lIndex == 0 ? m_pVia : lIndex == 1 ? m_pAdd : nullptr; }
     virtual float* GetOutput(long lIndex) const { return lIndex >= 0 && lIndex < 8 ? m_apOutputs[lIndex] : nullptr; }
 
-    void Process(long lValues);                                  // so many values side by side per control block
+    // lValues: interleaved voices, each with one value per control block
+    void Process(long lValues);
     void ProcessFirstStep() { ProcessFirstStep(1, 0, nullptr); } // sets the destinations before the first block
     void ProcessFirstStep(long lStride, long lOffset, ICGen** ppNodes);
     void Core(long lFrames, long lStride, long lOffset, ICGen**);
     void Core(long lFrames, long lValues);
 
-    long GetNumActiveOutputs() const { return m_lOutputs; } // up to the first missing one
-    void SetScaling(long lOutput, float fScale);            // not of output 0
+    long GetNumActiveOutputs() const { return m_lOutputs; } // outputs before the first missing one
+    void SetScaling(long lOutput, float fScale);            // output 0 has none
     void SetMin(float f)
     {
         m_fMin = f;
@@ -49,7 +50,7 @@ public:
     void SetViaInvert(bool b) { m_bViaInvert = b; }
     void CalcMod();
 
-    static float PitchAmount(float f); // from -1 to 1
+    static float PitchAmount(float f); // semitones for an amount from -1 to 1
 
 private:
     template <class F> void ForEachOutput(F&& run) const;

@@ -20,7 +20,7 @@ void CTempoMemory::Set(long lFrame, double dQuarter, long lHeld)
     m_dQuarter = dQuarter;
 }
 
-// Between two changes in proportion, else by the ratio that holds
+// Converts frames to quarter notes or back: by interpolation between two changes, else by dRatio
 double CTempoMemory::Convert(double d, double TChange::*pFrom, double TChange::*pTo, double dRatio) const
 {
     size_t uAgo = 0;

@@ -2,32 +2,33 @@
 #include <array>
 #include <cstddef>
 
-// How long the song's quarter notes were while a sound came in, to find the beats in it
+// Remembers how long the song's quarter notes were while a sound came in, to find the beats in that sound
 class CTempoMemory
 {
 public:
     void Clear();
-    // From this frame on a quarter note has so many frames. What is lHeld frames old may be forgotten.
+    // From lFrame on a quarter note has dQuarter frames. Changes that are older than lHeld frames may be forgotten.
     void Set(long lFrame, double dQuarter, long lHeld);
 
     double Quarters(double dFrame) const; // quarter notes since frame 0
-    double Frame(double dQuarters) const; // the way back
+    double Frame(double dQuarters) const; // the frame at which so many quarter notes have passed
 
-    // A frame from which one looks back
+    // A frame from which callers look back
     class CPlace
     {
     public:
         CPlace() = default;
-        // The music up to here that would last so many frames at this place's tempo: how many more it did last
+        // How many frames more than dFrames the music before this place took, if dFrames is its length at this place's
+        // tempo
         double Excess(double dFrames) const;
 
     private:
         friend CTempoMemory;
         CTempoMemory const* m_pMemory = nullptr;
         double m_dFrame = 0.0, m_dQuarters = 0.0;
-        double m_dQuarter = 1.0, m_dSince = 0.0; // frames: its tempo, and for how long that has held
+        double m_dQuarter = 1.0, m_dSince = 0.0; // frames of a quarter note here, frames since the tempo's last change
     };
-    CPlace At(long lFrame) const; // which the present tempo has reached
+    CPlace At(long lFrame) const; // lFrame: not before the last change of tempo
 
 private:
     struct TChange

@@ -53,7 +53,7 @@ CTimeSync::CTimeSync(float fFs) : CTempoClock(fFs) { Process(0, 0); }
 void CTimeSync::SetSyncPeriod(float fBars, float fNotes)
 {
     if (!(fBars + fNotes > 0.0f))
-        return; // a rate of 0 Hz, read while its parameter changes to note values: the new one follows
+        return; // a rate of 0 Hz, read while its parameter changes to note values: the new period follows
     m_fPeriodBars = fBars;
     m_fPeriodNotes = fNotes;
     m_bDirty = true;
@@ -196,9 +196,9 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
             dStart = 0.0;
             m_dFreeTick = m_dTicksPerSample * double(lFrames);
         }
-        m_lClockOffset = long(std::ceil(dStart - 1e-6)); // as the steps below are found
+        m_lClockOffset = long(std::ceil(dStart - 1e-6)); // rounded like the steps below
     } else if (!m_bRunning && !bFollows) {
-        // The clock begins anew, wherever a resync with the song had put its start
+        // The clock starts at 0 again, whatever offset a resync with the song has left
         dStart += double(m_lClockOffset);
         m_dFreeTick += double(m_lClockOffset);
     }
@@ -208,13 +208,13 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
     dStart -= double(m_lClockOffset);
     const double dEnd = dStart + double(lFrames) * m_dTicksPerSample;
 
-    // Blocks lie close to one another, or there was a jump
+    // Whether this block follows the last one, to a few ticks, or there was a jump
     int64_t i64First = int64_t(std::ceil(dStart - 1e-6));
     const int64_t i64End = int64_t(std::ceil(dEnd - 1e-6));
     const bool bClose = std::abs(double(i64First) - double(m_i64LastEndTick)) <= 3.0;
     if (bClose) {
         i64First = m_i64LastEndTick;
-    } else { // what began since the frame before begins with this one
+    } else { // steps that began since the frame before begin with this one
         i64First = int64_t(std::ceil(dStart - m_dTicksPerSample + 1e-6));
         m_lDeferredStep = -1;
     }
@@ -233,7 +233,7 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
             ? 0
             : std::min(int64_t(float(m_lStepTicks) * m_fLateWindowPercent * 0.01f), int64_t(m_fLateWindow960 * 16.0f));
 
-    // The first step that begins behind the window
+    // The first step that begins within the late window or behind it
     const int64_t i64From = i64First - std::max<int64_t>(i64Window, 0);
     const int64_t i64Index = i64From > 0 ? (i64From + m_lStepTicks - 1) / m_lStepTicks : -(-i64From / m_lStepTicks);
     const int64_t i64Tick = i64Index * m_lStepTicks;
@@ -246,7 +246,7 @@ bool CStepSync::Process(long lPosition, long lFrames, long& lStep, long& lFrame,
         lFrame = lAt;
         lStep = lIndex;
     } else {
-        m_lDeferredStep = lIndex; // it falls between this block's last sample and the next one's first
+        m_lDeferredStep = lIndex; // the step begins between this block's last sample and the next one's first
     }
     return bChanged;
 }

@@ -4,7 +4,7 @@
 
 class CMusicalContext;
 
-// Ties periodic modulators to the host's tempo, metre and song position. Once per block; ticks are 1 / 15360 quarter
+// Ties periodic modulators to the host's tempo, metre and song position, once per block. A tick is 1 / 15360 quarter
 // note.
 
 // The common part: the tempo's scale, and a position that runs on while the transport stands
@@ -33,8 +33,8 @@ public:
     void SetSyncPeriod(float fBars, float fNotes);
 
     // lSync: the frame at which the next period starts, or -1. True: the period's length has changed, and with it the
-    // rate to set. fPhase: in -10 to ignore jumps of the host's cycle; out -1, or the phase to take at the block's
-    // first frame so that the modulator fits behind the jump in this block.
+    // rate to set. fPhase, in: kNoJumps ignores jumps of the host's cycle; out: -1, or the phase to set at the block's
+    // first frame, so that the phase is right behind the jump in this block.
     bool Process(long lPosition, long lFrames, long& lSync, float& fPhase);
     bool Process(long lPosition, long lFrames, long& lSync)
     {
@@ -76,11 +76,11 @@ public:
     static void ValueForRate(int iRate, float& fDivisor, float& fMultiplier, bool& bBars);
     // Frames to the next point at which the pattern starts with a bar; it may lie behind the block
     long GetSyncPosition(long lPosition, long lFrames);
-    double GetSyncDistance() const { return m_dSyncDistance; } // the same as exactly as it is known
-    bool IsRunning() const { return m_bRunning; }              // the host, in the last block
+    double GetSyncDistance() const { return m_dSyncDistance; } // the same distance, not rounded
+    bool IsRunning() const { return m_bRunning; }              // whether the host was playing in the last block
 
-    float m_fPhaseIncrement = 0.0f, m_fPeriodMs = 0.0f; // per step, on a scale of 2 for a cycle
-    bool m_bSyncInBlock = false;                        // such a point lies in this block
+    float m_fPhaseIncrement = 0.0f, m_fPeriodMs = 0.0f; // phase per step, where a cycle is 2; length of a cycle
+    bool m_bSyncInBlock = false;                        // a sync point lies in this block
 
 private:
     TShared<float> m_fDivisor{ 0.0f }, m_fMultiplier{ 0.0f }, m_fSamplesPerStep{ 0.0f };
@@ -101,10 +101,11 @@ public:
         m_bNumStepsChanged = true;
     }
     void ResetClockOffset() { m_lClockOffset = 0; }
-    bool IsRunning() const { return m_bRunning; } // the host, in the last block
+    bool IsRunning() const { return m_bRunning; } // whether the host was playing in the last block
     float GetSampleRate() const { return m_fFs; }
-    // Step and frame are -1 when none begins; blocks must be short enough for at most one. Starts: the player had
-    // stopped, if only between two blocks. Resync: step 0 is now. True: the step's length in samples has changed.
+    // lStep, lFrame: the step that begins in the block, and where; -1: none. Blocks must be short enough for at most
+    // one. bStarts: the player had stopped, if only between two blocks. bResync: step 0 begins now. True: the step's
+    // length in samples has changed.
     bool Process(long lPosition, long lFrames, long& lStep, long& lFrame, bool bStarts, bool bResync);
 
     float m_fStepSamples = 0.0f;
