@@ -31,55 +31,6 @@ template <class T> void AudioFileTemplate<T>::Complete(bool bWrap)
         FindHits();
 }
 
-// Where the treble is twice as loud as in the 35 ms before, in which the lowest notes have a whole cycle. Before the
-// first frame comes the last one, so that what sounds on in a loop begins nowhere. Drums don't get louder within 40 to
-// 100 ms, even if they are limited; behind a consonant comes a vowel. Tones are never much softer
-// in that time
-template <class T> void AudioFileTemplate<T>::FindHits()
-{
-    constexpr int kBefore = 12;
-    const int iPiece = getHitLength(), iPieces = int(numFrames()) / iPiece;
-    std::vector<float> vLevels(size_t(iPieces + kBefore));
-    float* const pLevels = vLevels.data() + kBefore;
-    std::vector<int> vPeaks(size_t(iPieces), 0);
-    for (int c = 0; c < std::min(m_iChannels, 2); ++c)
-        for (int i = 0; i < iPieces; ++i) {
-            T const* p = getSamples(c) + i * iPiece;
-            int iSum = 0, iPeak = vPeaks[size_t(i)];
-            for (int k = 0; k < iPiece; ++k) {
-                iSum += std::abs(int(p[k + 1]) - int(p[k]));
-                iPeak = std::max(iPeak, std::abs(int(p[k])));
-            }
-            pLevels[i] += float(iSum);
-            vPeaks[size_t(i)] = iPeak;
-        }
-    if (iPieces >= kBefore)
-        std::copy_n(pLevels + iPieces - kBefore, kBefore, vLevels.data());
-    const float fQuiet = *std::max_element(vLevels.begin(), vLevels.end()) / 60.0f;
-    const auto loudest = [&](int iFrom, int iTo) {
-        int iPeak = 0;
-        for (int i = iFrom; i < std::min(iTo, iPieces); ++i)
-            iPeak = std::max(iPeak, vPeaks[size_t(i)]);
-        return iPeak;
-    };
-    m_vHits.clear();
-    m_vDrums.clear();
-    m_vTones.clear();
-    bool bRises = false;
-    for (int i = 0; i < iPieces; ++i) {
-        const float fBefore = std::max(*std::max_element(pLevels + i - kBefore, pLevels + i), fQuiet);
-        const bool bRose = std::exchange(bRises, pLevels[i] > 2.0f * fBefore);
-        if (!bRises || bRose) // or it has begun in the piece before
-            continue;
-        m_vHits.push_back(i * iPiece);
-        if (10 * loudest(i, i + 3) > 9 * loudest(i + 14, i + 35))
-            m_vDrums.push_back(i * iPiece);
-        const int iLater = std::min({ loudest(i + 14, i + 21), loudest(i + 21, i + 28), loudest(i + 28, i + 35) });
-        if (10 * iLater > 8 * loudest(i + 3, i + 14))
-            m_vTones.push_back(i * iPiece);
-    }
-}
-
 template <class T> bool AudioFileTemplate<T>::isSupportedFileType(unsigned uType)
 {
     for (unsigned u : { kAudioFileTypeWave, kAudioFileTypeAIFF, kAudioFileTypeNative, kAudioFileTypeAAC,

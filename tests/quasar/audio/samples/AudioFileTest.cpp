@@ -4,6 +4,8 @@
 #include "quasar/audio/samples/AudioFile.h"
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <vector>
 
 using namespace QuasarAudioLib2;
 
@@ -87,6 +89,31 @@ TEST_CASE("Samples: rates, cuts and turns")
     CHECK(file.isTruncated());
     CHECK(file.getLoopStartSample() == 10);
     CHECK(file.getLoopEndSample() == 40);
+}
+
+TEST_CASE("Samples: under a cymbal, each drum is one hit, and a flute is none")
+{
+    const auto kick = [](int i) { return i < 0 ? 0.0 : 0.8 * std::exp(-i / 2400.0) * std::sin(i / 80.0); };
+    const auto click = [](int i) { return i < 480 ? 0.0 : 0.3 * std::cos(3.0 * i); };
+    const auto flute = [](int i) { return 0.8 * std::min(std::exp(i / 350.0), 1.0) * std::sin(i / 16.0); };
+    const struct { char m_aWhat[40]; std::function<double(int)> m_Sound; std::vector<int> m_vHits; } aCases[] = {
+        { "a kick", kick, { 0 } },
+        { "a kick whose click comes later", [&](int i) { return kick(i) + click(i); }, { 480 } },
+        { "a flute", flute, {} },
+        { "crackle", [](int i) { return i >= 0 && i < 4 ? 0.9 : 0.0; }, {} },
+    };
+    for (auto const& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        std::vector<short> v;
+        for (int i = -24000; i < 24000; ++i)
+            v.push_back(short(16384.0 * (c.m_Sound(i) + 0.05 * std::sin(1e4 * i * i))));
+        short const* p = v.data();
+        AudioFile file;
+        REQUIRE(file.assign(&p, 1, 48000, 48000.0f, 0.0f, false));
+        REQUIRE(file.getHits().size() == c.m_vHits.size());
+        for (size_t i = 0; i < c.m_vHits.size(); ++i)
+            CHECK(std::abs(file.getHits()[i] - 24000 - c.m_vHits[i]) < file.getHitLength());
+    }
 }
 
 TEST_CASE("Samples: a saved file has its loop and key again")

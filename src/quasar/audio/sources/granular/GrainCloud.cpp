@@ -1,4 +1,5 @@
 #include "quasar/audio/sources/granular/GrainBlock.h"
+#include "quasar/audio/voice/BlockGains.h"
 #include <cmath>
 #include <utility>
 
@@ -84,7 +85,18 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
     else
         Scatter(block);
     m_iCountdown = std::max(m_iCountdown - kFrames, 0);
-    Render(block, pLeft, pRight);
+    if (!settings.m_bFollowWave || m_iGrains == 0) {
+        Render(block, pLeft, pRight);
+        return;
+    }
+    // The volume moves all grains. If each kept the one at its start, a drum struck while it rises would stay soft
+    float aSound[2][kFrames] = {}, aGains[kQuasarBlockPoints];
+    for (int k = 0; k < kQuasarBlockPoints; ++k)
+        aGains[k] = block.VolumeGain(k);
+    Render(block, aSound[0], pRight ? aSound[1] : nullptr);
+    MulAddPoints(aSound[0], aGains, pLeft);
+    if (pRight)
+        MulAddPoints(aSound[1], aGains, pRight);
 }
 
 // Grains begin at the place, whatever is there: so older sounds were made

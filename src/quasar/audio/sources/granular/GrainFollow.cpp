@@ -23,8 +23,8 @@ void GrainCloud::Follow(const Block& block)
     const Settings& settings = block.m_Settings;
     for (Hit& hit : m_aHits)
         hit.m_iFrame = std::max(hit.m_iFrame - kFrames, -kNever);
-    const bool bPlays =
-        !settings.m_bOver && double(settings.m_fStart) < block.m_dDuration && block.MakeGrain(0, 0).m_fAmplitude > 0.0f;
+    const bool bPlays = !settings.m_bOver && double(settings.m_fStart) < block.m_dDuration &&
+                        settings.m_fLevel * block.VolumeGain(0) > 0.0f;
     if (!m_bBegun && !bPlays)
         return;
     const int iTaps = bPlays ? block.m_iTaps : 0;
@@ -134,15 +134,13 @@ void GrainCloud::Strike(const Block& block, int iTap, const Hit& hit)
     const double dFaster = double(first.m_fStep) * kFrames / std::abs(block.m_dWay);
     const double dFrom = hit.m_dPlace - std::min(dFaster, block.m_Settings.m_bLed ? 1.0 : 8.0) * block.m_dLead;
     block.SetPlace(first, std::max(dFrom, 0.0));
-    block.EndAtHit(first, std::max(dFrom, hit.m_dPlace - block.m_dLead));
+    block.EndAtHit(first, hit.m_dPlace - block.m_dLead);
     // Nothing lies before the recording's start. What is struck there waits for the place, so that it comes together
     // with the same drum of other taps
     if (dFrom < 0.0)
         first.m_iFirst += int(std::min(-dFrom, block.m_dLead) / double(first.m_fStep));
-    // While all that is heard goes on with one wave, as chords do under taps, it is as loud as that
-    const auto isTogether = [](const Grain& grain) { return grain.m_bTogether || grain.m_iElapsed == 0; };
-    if (hit.m_dPlace - LastHit(block.m_File.getTones(), hit.m_dPlace + 1.0) < 2.0 &&
-        std::all_of(Grains().begin(), Grains().end(), isTogether))
+    // Taps go on with one wave behind a tone's attack, so that is as loud as they are then
+    if (hit.m_dPlace - LastHit(block.m_File.getTones(), hit.m_dPlace + 1.0) < 2.0)
         block.PlayTogether(first);
     Replace(block, first);
 }
@@ -150,8 +148,6 @@ void GrainCloud::Strike(const Block& block, int iTap, const Hit& hit)
 // All grains of a tap give way to as many that play what this one does, but for what each has by chance
 void GrainCloud::Replace(const Block& block, const Grain& by)
 {
-    if (!(by.m_fAmplitude > 0.0f))
-        return;
     bool bFades = false;
     for (Grain& grain : std::span(m_aGrains, size_t(m_iGrains)))
         if (grain.m_iTap == by.m_iTap) {
@@ -168,7 +164,6 @@ void GrainCloud::Replace(const Block& block, const Grain& by)
         if (block.m_dBeside > 0.0) {
             const double dBeside = double(block.m_RandomTime.Uniform() - 0.5f) * block.m_dBeside;
             block.SetPlace(grain, std::max(by.Place() + dBeside, 0.0));
-            grain.m_iGoes -= int((grain.Place() - by.Place()) / double(by.m_fStep)); // it ends at the same place
         }
         if (bFades && by.m_iFirst < kFrames) // a note's start is sharp, and in the middle
             grain.m_iCame = 0;

@@ -8,17 +8,13 @@ namespace QuasarAudioLib2 {
 // Of long stretches only a part is looked at, since many notes may begin at once
 static int Loudest(const AudioFile& file, double dFrom, double dTo)
 {
-    constexpr int kRun = 16;
     const int iFrom = int(std::max(dFrom, 0.0)), iTo = std::min(int(dTo), int(file.numFrames()));
-    const int iStep = std::max((iTo - iFrom) / 256, kRun);
-    int aMost[kRun] = {};
-    for (int c = 0; c < file.getNumChannels(); ++c) {
-        const short* const p = file.getSamples(c);
-        for (int i = iFrom; i + kRun <= iTo; i += iStep)
-            for (int k = 0; k < kRun; ++k)
-                aMost[k] = std::max(aMost[k], std::abs(int(p[i + k])));
-    }
-    return *std::max_element(aMost, aMost + kRun);
+    const int iStep = std::max((iTo - iFrom) / 1024, 1);
+    int iMost = 0;
+    for (int c = 0; c < file.getNumChannels(); ++c)
+        for (int i = iFrom; i < iTo; i += iStep)
+            iMost = std::max(iMost, std::abs(int(file.getSamples(c)[i])));
+    return iMost;
 }
 
 // Where a grain begins, while others of its tap sound. Places are frames of the sample, times are frames of output.
@@ -38,17 +34,15 @@ struct GrainCloud::Start
     const SampleSeam& m_Loop = m_Block.m_Loop;
     bool m_bSweeps = m_Cloud.m_Motion.Sweeps(); // over hits as over all else
     double m_dToHit = m_bSweeps ? HUGE_VAL : m_Block.ToStrike(m_Loop, m_dPlace);
+    double m_dStruck = m_dPlace + m_dToHit; // the place at which the next hit is struck
     // How fast the place goes by itself, and so surely comes to the hit. 0: a hand leads it, and may stop before that
     double m_dOwnSpeed = m_Block.m_Settings.m_bLed ? 0.0 : m_Block.m_dWay / kQuasarBlock;
     double m_dUntil = m_dOwnSpeed > 0.0 ? std::min(m_dToHit / m_dOwnSpeed, m_dLength) : m_dLength;
-    double m_dEarliest = // so that it doesn't play the hit before again
-        std::min(LastHit(m_File.getHits(), m_dPlace + m_Block.m_dLead) + 2.0 * m_Block.m_dLead, m_dPlace);
+    double m_dEarliest = BehindLastHit(m_dPlace + m_Block.m_dLead); // so that it doesn't play that hit again
     // So that it lasts until the place comes to the hit. Between near hits others follow it, if the place goes by
     // itself
-    double m_dBeforeHit =
-        std::max(m_dPlace + m_dToHit - m_dStep * m_dUntil, m_dOwnSpeed > 0.0 ? m_dEarliest : -HUGE_VAL);
-    bool m_bHeldInSilence = IsHeldInSilence(), m_bHeldBetweenHits = !m_bHeldInSilence && IsHeldBetweenHits();
-    bool m_bPassesHits = m_bSweeps || m_bHeldInSilence || m_bHeldBetweenHits; // else it ends at the next one
+    double m_dBeforeHit = std::max(m_dStruck - m_dStep * m_dUntil, m_dOwnSpeed > 0.0 ? m_dEarliest : -HUGE_VAL);
+    bool m_bPassesHits = m_bSweeps || IsHeldBeforeHit(); // else it ends at the next hit
     const Grain* m_pBefore = Before();
     double m_dHeard = m_pBefore ? WhereIs(*m_pBefore, 0.0) : m_dPlace; // what that one plays now
     double m_dTurn = LastBeforeTurn();
@@ -62,8 +56,6 @@ struct GrainCloud::Start
     // The first rule that holds decides
     Found Find() const
     {
-        if (m_bHeldInSilence)
-            return { m_dPlace };
         if (!m_pBefore || (m_Cloud.m_Motion.Arrives() && m_Block.m_iTaps > 1)) // all taps would look in one block
             return { BeforeHit() };
         if ((!m_bLooks || IsAttack()) && m_dHeard < m_dLatest)
@@ -77,36 +69,42 @@ struct GrainCloud::Start
 
     double Latest() const
     {
-        if (m_bHeldBetweenHits)
+        if (m_bPassesHits)
             return HUGE_VAL;
-        // Where no grain lasts so long, others follow it
-        return m_dOwnSpeed > 0.0 && m_dBeforeHit < 0.0 ? m_dPlace + m_dToHit : m_dBeforeHit;
+        if (m_dOwnSpeed <= 0.0)
+            return m_dBeforeHit;
+        // Where no grain lasts until the hit, others follow it. One that does fades out there, for m_dLead
+        return m_dBeforeHit < 0.0 ? m_dStruck : std::min(m_dBeforeHit + m_Block.m_dLead, m_dStruck);
     }
 
-    // Where the place turns at the recording's end: from where a grain ends with it, unless a hit lies behind that
+    // Where the attack of the last hit before a place is over
+    double BehindLastHit(double dPlace) const { return LastHit(m_File.getHits(), dPlace) + 2.0 * m_Block.m_dLead; }
+
+    // Where the place turns at the recording's end, a grain begins so early that it ends with the recording, but behind
+    // the last hit
     double LastBeforeTurn() const
     {
-        const double dEnd = m_File.numFrames(), dLast = dEnd - m_dStep * m_dLength;
+        const double dEnd = m_File.numFrames();
         const bool bTurns = m_Block.m_Settings.m_eLoop == kLoopForwardBack && m_Loop.m_iEnd == 0;
-        return bTurns && dLast > std::max(LastHit(m_File.getHits(), dEnd), 0.0) ? dLast : HUGE_VAL;
+        return bTurns ? std::max({ dEnd - m_dStep * m_dLength, BehindLastHit(dEnd), 0.0 }) : HUGE_VAL;
     }
 
-    // So near a hit that next to nothing would be heard without that
-    bool IsHeldInSilence() const
+    // Whether a hand holds the place so near a hit that next to nothing would be heard if grains ended there: it rests
+    // in silence, or there is no room for a whole grain before the hit
+    bool IsHeldBeforeHit() const
     {
-        return m_Cloud.m_Motion.Rests() && m_dToHit < m_dStep * m_dLength && IsSilentBeforeHit();
+        if (m_dOwnSpeed > 0.0 || m_dToHit >= m_dStep * m_dLength)
+            return false;
+        if (IsSilentBeforeHit())
+            return m_Cloud.m_Motion.Rests();
+        return !HasRoom(m_dBeforeHit);
     }
 
-    // With no room for a grain that ends before the next one
-    bool IsHeldBetweenHits() const { return m_dOwnSpeed <= 0.0 && !HasRoom(m_dBeforeHit) && !IsSilentBeforeHit(); }
-
-    // Whether next to nothing lies between its place and the next hit. A few ms tell nothing, and that one's first
-    // waves may lie before it, too
+    // Whether next to nothing lies between the place and the next hit
     bool IsSilentBeforeHit() const
     {
-        const double dLead = m_Block.m_dLead, dStruck = m_dPlace + m_dToHit, dHit = dStruck + dLead;
-        return 8 * Loudest(m_File, std::min(m_dPlace, dStruck - 2.0 * dLead), dStruck) <
-               Loudest(m_File, dHit, dHit + 2.0 * dLead);
+        const double dHit = m_dStruck + m_Block.m_dLead;
+        return 8 * Loudest(m_File, m_dPlace, m_dStruck) < Loudest(m_File, dHit, dHit + 4.0 * m_Block.m_dLead);
     }
 
     // With what the one before plays now
@@ -152,7 +150,7 @@ struct GrainCloud::Start
     {
         if (m_dOwnSpeed > 0.0)
             return dPlace >= std::max(m_dEarliest, 0.0);
-        return dPlace >= m_dPlace || (dPlace >= 0.0 && m_Block.ToStrike(m_Loop, dPlace) >= m_dStep * m_dLength - 1.0);
+        return dPlace >= 0.0 && m_Block.ToStrike(m_Loop, dPlace) >= m_dStep * m_dLength - 1.0;
     }
 
     // At its place, or so much earlier that it lasts until the next hit
@@ -190,7 +188,7 @@ GrainCloud::Grain GrainCloud::PlacedGrain(const Block& block, int iFrame, int iT
 {
     Grain grain = block.MakeGrain(iFrame, iTap);
     const double dSpray = double(fSpray * block.m_Settings.m_fRandomTime * kSpray);
-    const double dPlace = std::min(block.GrainPlace(iFrame, dSpray, iTap), block.m_File.numFrames() - 0.1);
+    const double dPlace = std::clamp(block.GrainPlace(iFrame, dSpray, iTap), 0.0, block.m_File.numFrames() - 0.1);
     const Start start{ *this, block, grain, dPlace, fSpray, bLooks };
     const Start::Found found = start.Find();
     block.SetPlace(grain, std::max(found.m_dStart, 0.0));

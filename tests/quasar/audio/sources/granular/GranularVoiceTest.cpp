@@ -499,6 +499,22 @@ TEST_CASE("Quasar grains: a place that a handle holds before a hit isn't silent"
     }
 }
 
+TEST_CASE("Quasar grains: a plucked note that is held at the recording's start sounds evenly")
+{
+    const auto note = [](int i) { return i < 192 ? 0.0 : std::exp(-(i - 192) / 9600.0) * Sine(i - 192); };
+    const AudioFile file = Sample(96000, { note }); // cut 4 ms before its attack
+    CloudRig rig(file);
+    rig.m_fSpeed = 0.0f;
+    rig.m_Settings.m_fRandomTime = 0.03f;
+    rig.FollowWave();
+    rig.Play(1500);
+    std::vector<double> vLevels;
+    for (auto it = rig.m_avOut[0].begin() + 9600; rig.m_avOut[0].end() - it >= 1440; it += 1440)
+        vLevels.push_back(std::sqrt(std::inner_product(it, it + 1440, it, 0.0)));
+    const auto [itLeast, itMost] = std::minmax_element(vLevels.begin(), vLevels.end());
+    CHECK(*itLeast > 0.9 * *itMost);
+}
+
 TEST_CASE("Quasar grains: a place that leaps plays what was there and what is there, and nothing else")
 {
     constexpr double kNotes[] = { 400.0, 600.0, 800.0, 1000.0 }; // one each second
@@ -662,6 +678,24 @@ TEST_CASE("Quasar grains: a short loop strikes its drum each time round")
     rig.FollowWave();
     rig.Play(600);
     CHECK(Strikes(rig.m_avOut[0]) == 10);
+}
+
+TEST_CASE("Quasar grains: a cymbal is as loud until the next drum")
+{
+    const auto drums = [](int i) { // a kick each quarter of a second
+        return 0.1 * std::sin(1e4 * i * i) + 0.8 * std::exp(-(i % 12000) / 960.0) * std::sin(i % 12000 / 80.0);
+    };
+    const AudioFile file = Sample(96000, { drums });
+    CloudRig rig(file);
+    rig.FollowWave();
+    rig.m_Settings.m_fRandomTime = 0.03f;
+    rig.Play(1500);
+    const auto level = [&](int iFrom) {
+        const auto it = rig.m_avOut[0].begin() + iFrom;
+        return std::sqrt(std::inner_product(it, it + 2400, it, 0.0));
+    };
+    for (int i = 12000; i < 96000; i += 12000)
+        CHECK(level(i - 2600) > 0.9 * level(i - 5000));
 }
 
 TEST_CASE("Quasar grains: a loop plays the drum that it begins with, and not the one behind its end")
@@ -1097,4 +1131,132 @@ TEST_CASE("Quasar grains: without random time a note sounds the same each time")
         pRig->Play(300);
     }
     CHECK(first.m_avOut[0] == second.m_avOut[0]);
+}
+
+TEST_CASE("Quasar grains: however a recording is played, it is as loud as it is itself, and without holes")
+{
+    VXRandomnessSource noise("test", 1, true);
+    const auto tick = [](int i) { return i >= 0 && i < 48 ? (i % 2 ? 0.5 : -0.5) : 0.0; };
+    const auto drum = [](int i, double dLength) { return std::exp(-i / dLength) * Sine(i); };
+    const AudioFile tone = Sample(96000, { [](int i) { return 0.5 * Sine(i); } });
+    const AudioFile beep = Sample(96000, { [](int i) { return i / 480 == 100 ? 0.5 * Sine(i) : 0.0; } });
+    const AudioFile hiss = Sample(96000, { [&](int) { return double(noise.Bipolar()); } });
+    const AudioFile drums = Sample(96000, { [&](int i) { return 0.2 * Sine(i) + drum(i % 12000, 480.0); } });
+    const AudioFile roll = Sample(96000, { [&](int i) { return drum(i % 4500, 2000.0); } });
+    const AudioFile plucks = Sample(96000, { [&](int i) { return drum(i % 9000, 2000.0); } });
+    const AudioFile lastTick = Sample(48000, { [&](int i) { return 0.5 * Sine(i) + tick(i - 44500); } });
+    AudioFile looped = Sample(96000, { [&](int i) { return 0.5 * Sine(i) + tick(i % 9600); } });
+    looped.setLoopStartSample(12000);
+    looped.setLoopEndSample(36000);
+    const struct
+    {
+        char m_aWhat[48];
+        AudioFile const& m_File;
+        double m_dLevel; // dB, where it is played; the cloud halves it
+        std::function<void(CloudRig&)> m_Play;
+    } aCases[] = {
+        { "an LFO of 16 Hz sweeps over drums", drums, -27.0,
+          [](CloudRig& rig) {
+              rig.m_Settings.m_bLed = true;
+              rig.m_Settings.m_fEnd = 1.0f;
+              for (int i = 1; i <= 750; ++i) {
+                  const float fTo = 1.0f + 0.9f * std::sin(2.0f * 3.1415927f * 16.0f * float(i * kQuasarBlock) / kRate);
+                  rig.m_fSpeed = (fTo - rig.m_Settings.m_fEnd) * kRate / float(kQuasarBlock);
+                  rig.Play(1);
+              }
+          } },
+        { "noise, by one grain at a time", hiss, -15.0,
+          [](CloudRig& rig) {
+              rig.m_Settings.m_iDensity = 1;
+              rig.m_Settings.m_fSize = 0.02f;
+              rig.Play(750);
+          } },
+        { "eight taps of one tone: 9 dB louder than one", tone, -12.0,
+          [](CloudRig& rig) {
+              rig.m_Settings.m_iTaps = 8;
+              rig.Play(750);
+          } },
+        { "held between drums nearer than a grain", roll, -22.0,
+          [](CloudRig& rig) {
+              rig.m_fSpeed = 0.0f;
+              rig.m_Settings.m_bLed = true;
+              rig.m_Settings.m_fEnd = (8.0f * 4500.0f + 3000.0f) / kRate;
+              rig.Play(750);
+          } },
+        { "held where a note is struck, before its hit", plucks, -25.0,
+          [&](CloudRig& rig) {
+              rig.m_fSpeed = 0.0f;
+              rig.m_Settings.m_bLed = true;
+              rig.m_Settings.m_fEnd = float(plucks.getHits()[4] - 70) / kRate;
+              rig.Play(750);
+          } },
+        { "one of two taps is behind the file's loop", looped, -18.0,
+          [](CloudRig& rig) {
+              rig.m_fSpeed = 0.25f;
+              rig.m_Settings.m_fEnd = 0.3f;
+              rig.m_Settings.m_eLoop = kLoopContinuous;
+              rig.m_Settings.m_iTaps = 2;
+              rig.Play(750);
+          } },
+        { "a loop of 8 ms, set by hand within a beep", beep, -21.0,
+          [](CloudRig& rig) {
+              rig.m_Settings.m_Loop = { 48064.0f / kRate, 48448.0f / kRate };
+              rig.m_Settings.m_fEnd = rig.m_Settings.m_Loop.m_fStart;
+              rig.Play(750);
+          } },
+        { "one long grain, then a dense cloud", tone, -21.0,
+          [](CloudRig& rig) {
+              rig.m_Settings.m_iDensity = 1;
+              rig.m_Settings.m_fSize = 0.23f;
+              rig.Play(200);
+              rig.m_Settings.m_iDensity = 10;
+              rig.m_Settings.m_fSize = 0.05f;
+              rig.Play(1200);
+          } },
+        { "the place turns shortly behind the last hit", lastTick, -21.0,
+          [](CloudRig& rig) {
+              for (float fSpeed : { 0.5f, -0.5f, 0.5f, -0.5f }) {
+                  rig.m_Settings.m_eLoop = kLoopForwardBack;
+                  rig.m_fSpeed = fSpeed;
+                  rig.Play(1500);
+              }
+          } },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CloudRig rig(c.m_File);
+        rig.FollowWave();
+        c.m_Play(rig);
+        const auto level = [](auto it, auto itEnd) {
+            return 10.0 * std::log10(std::inner_product(it, itEnd, it, 0.0) / double(itEnd - it));
+        };
+        const auto it = rig.m_avOut[0].begin() + 12000, itEnd = rig.m_avOut[0].end();
+        CHECK(std::abs(level(it, itEnd) - c.m_dLevel) < 2.0);
+        double dLeast = 0.0;
+        for (auto i = it; itEnd - i >= 1440; i += 480)
+            dLeast = std::min(dLeast, level(i, i + 1440));
+        CHECK(dLeast > c.m_dLevel - 10.0);
+    }
+}
+
+TEST_CASE("Quasar grains: a drum that comes while the volume rises is as loud as the volume gets")
+{
+    const AudioFile file =
+        Sample(96000, { [](int i) { return i < 24000 ? 0.0 : std::exp(-(i - 24000) / 4000.0) * Sine(i - 24000); } });
+    CloudRig open(file), rising(file);
+    float aVolume[kQuasarBlockPoints];
+    rising.m_Settings.m_pVolume = aVolume;
+    for (CloudRig* pRig : { &open, &rising }) {
+        pRig->FollowWave();
+        for (int i = 0; i < 450; ++i) {
+            for (int k = 0; k < kQuasarBlockPoints; ++k) // from 8 ms before the drum until 12 ms behind it
+                aVolume[k] = std::clamp((float(i) + 0.25f * float(k) - 369.0f) / 15.0f, 0.0f, 1.0f);
+            pRig->Play(1);
+        }
+    }
+    const auto level = [](const CloudRig& rig) {
+        return *std::max_element(rig.m_avOut[0].begin() + 24600, rig.m_avOut[0].end());
+    };
+    CHECK(std::abs(level(rising) / level(open) - 1.0f) < 0.01f);
+    CHECK(LargestStep(rising.m_avOut[0]) <= LargestStep(open.m_avOut[0]));
 }
