@@ -355,7 +355,8 @@ CCTRLFix::CCTRLFix(float fValue, CCTRLDelegate* pDelegate)
     : CCTRLController("Fix", "Fix", "--", 0, pDelegate, false, "%f", 0), m_fValue(fValue)
 {
     SetPresetValue(fValue);
-    CCTRLController::SetFaderPosition(0, kSnap | kFilter);
+    // In full: the short form calls this class's own, which moves nothing
+    CCTRLController::SetFaderPosition(0, kSnap | kFilter, nullptr, -1, kSourceLibrary, false);
     CCTRLController::SetFlag(kFlagNotSaved | kFlagTakenOver | kFlagHidden | kFlagFixed);
     m_uRestrictionMask = kPlayersSetup;
 }
