@@ -372,7 +372,7 @@ template <class V> struct CStateVarTV::TNodes
         return true;
     }
 
-    bool AreLowPasses() const // and nothing else is heard
+    bool AreLowPasses() const // whether only the low signal is heard, with weight 1
     {
         return std::all_of(m_ap, m_ap + kLanes, [](CStateVarTV const* p) {
             return (p->m_lMode == kLowPass || p->m_lMode == kLowPassNoQ) && p->m_Weights.m_fLow == 1.0f;
