@@ -339,7 +339,7 @@ void CBlitOsc::RenderLanes(long lCount, ICGen** ppOscs)
                          (m_lRequested != kPulse || AreSteady(m_pWidthMod, lBlocks));
     lanes.m_iControlBlockSize = int32_t(bSteady ? lFrames : m_pProcData.m_lControlBlockSize);
     const auto Osc = [=](long k) -> CBlitOsc& { return *static_cast<CBlitOsc*>(ppOscs[k]); };
-    for (long k = 0; k < lCount; ++k) { // a loop of its own, since reading what was just written would have to wait
+    for (long k = 0; k < lCount; ++k) { // a loop of its own: the next one would have to wait for memory just written
         lanes.m_aAnew[k] = Osc(k).BeginBlock() ? -1 : 0;
         const bool bPasses = bSteady && Osc(k).PassStretch(lFrames, m_pStepBuf[k]); // frequent if blocks are short
         lanes.m_apImpulses[k] = bPasses ? m_pNullBuf : ImpulsesOf(k);

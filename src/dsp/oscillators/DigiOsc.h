@@ -57,6 +57,6 @@ private:
     uint32_t m_uPhase = 0;             // 2^32 is a cycle
     long m_lHeard = kNone, m_lOld = 0; // the wave that sounds, and the one that it replaces
     float m_fOldShare = 0.0f;          // share of the replaced wave, which falls to 0
-    float m_fLastStep = 0.0f;          // and m_lLevel, the table's level for it
+    float m_fLastStep = 0.0f;          // m_lLevel is the table's level for this step
     long m_lLevel = 0;
 };

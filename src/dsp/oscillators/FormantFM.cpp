@@ -36,7 +36,7 @@ template <bool bLight, class F, class I, class FPut> static void Run(TFormantFM<
 {
     using S = TFormantFM<F, I>;
     constexpr int kShapeValues = bLight ? TSineShape::kSaturation : TSineShape::kNumValues;
-    const S v = voice; // only what feeds back changes from frame to frame
+    const S v = voice; // a copy: only the values that feed back change from frame to frame
     F fLastA = v.m_fLastA, fLastB = v.m_fLastB, fGain0 = v.m_aGain[0], fGain1 = v.m_aGain[1], fGain2 = v.m_aGain[2];
     I uPhase0 = v.m_aPhase[0], uPhase1 = v.m_aPhase[1], uPhase2 = v.m_aPhase[2], uPhase3 = v.m_aPhase[3];
     for (int32_t i = 1; i <= int32_t(lFrames); ++i) {

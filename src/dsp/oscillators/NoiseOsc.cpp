@@ -35,7 +35,7 @@ void CNoiseOsc::Process(long lStride, long lCount, ICGen** ppOscs)
     for (long lStart = 0; lStart < lFrames; lStart += lBlock, j += lStride) {
         const float fShape = m_fShape + m_pShapeMod[j];
         const float fDamping = std::clamp(fShape > 0.0f ? 0.1f - 0.099f * fShape : 0.1f - 1.3f * fShape, 0.001f, 1.4f);
-        // 0.8: the filter is stable up to 1, but close to that it rings far above its level
+        // 0.8: the filter is stable up to 1, but near 1 it rings far above its level
         const float fStable = 0.8f * (0.207f * fDamping * fDamping + 2.0f - fDamping);
         const float g = std::min(2.0f * std::sin(std::clamp(m_pStepBuf[j], 0.0f, 0.5f) * float(M_PI)), fStable);
         for (long i = std::min(lBlock, lFrames - lStart); i > 0; --i, pOut += lStride) {

@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/oscillators/Oscillator.h"
 
-// Two sines with a fixed phase difference, for frequency shifters. Only modulation moves them: the pitch that is set is
-// the reference at which they stand still.
+// Two sines with an adjustable phase difference, for frequency shifters. Only modulation moves them: the pitch that is
+// set is the reference at which they stand still.
 class CQuadOsc : public COscillator
 {
 public:
@@ -16,7 +16,7 @@ public:
     // 1: table steps per frame; 2: semitones that scale the speed; one value per control block
     void SetModulation(long lIndex, float* pBuffer) override;
     void Reset() override;
-    void OnSetPhase(float fPhase) override; // by how many cycles output 1 is ahead
+    void OnSetPhase(float fPhase) override; // cycles by which output 1 is ahead
     void Process() override;
     void Process(long, long, ICGen**) override { Process(); }
 

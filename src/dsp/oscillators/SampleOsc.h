@@ -107,7 +107,7 @@ private:
     bool m_bStopped = true;
     float m_fVelocity = 0.0f;
     long m_lPosition = 0;      // next frame of the mixed layers; in reverse, the frames that are left
-    float m_fLastSpeed = 0.0f; // of the mixed layers
+    float m_fLastSpeed = 0.0f; // speed of the mixed layers in the last block
     long m_lReverseLayer = -1;
     long m_lDelay = 0;                             // frames until it sounds
     CAlignedBuffer<float> m_vSource, m_vResampled; // mixed layers before resampling; one layer after it

@@ -70,8 +70,8 @@ void CAutocorrelation::Process(float const* pFrame, float fMean, float const* pW
     Run([=](long i) { return (pFrame[i] - fMean) * pWindow[i]; }, pCorrelation);
 }
 
-// Turns the result back by the quarter of a bin that the angles have: the real part is one lag, the imaginary part its
-// mirror image
+// Turns the result back by the quarter of a bin by which the spectrum was shifted: the real part is one lag, the
+// imaginary part its mirror image
 void CAutocorrelation::Unfold(float* pCorrelation) const
 {
     float const *const pCos = m_First.m_Cos.data(), *const pSin = m_First.m_Sin.data();

@@ -29,7 +29,7 @@ class CPS : public CBasicFX
 {
 public:
     enum ECoefficient : long {
-        kGlideMs = 2, kQuantizeStrength, kReferenceHz, kFirstNote, // of twelve, on or off
+        kGlideMs = 2, kQuantizeStrength, kReferenceHz, kFirstNote, // the first of twelve notes, on or off
         kCrossFade = 21,                                           // % of the window
         kLongestWindow,                                            // ms above 25
         kHighestHz, kOverlap = 25

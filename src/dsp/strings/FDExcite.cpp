@@ -165,8 +165,8 @@ void CFDExcite::ReadValues(long lStep)
     KeepPace(m_apMod[1 + kNumValues][lStep]);
 }
 
-// A note that glides up to its pitch begins on a slower string. What is struck as for the note itself would swing much
-// too far there, so hammers and picks go along with the string.
+// A note that glides up to its pitch begins on a slower string. A strike as strong as for the note itself would make it
+// swing much too far, so hammers and picks are slowed down like the string.
 void CFDExcite::KeepPace(float fSemitones)
 {
     const bool bStrikes = m_lType == kImpulse || m_lType == kStrike || m_lType == kGravStrike || m_lType == kPick;

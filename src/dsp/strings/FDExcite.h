@@ -132,9 +132,9 @@ private:
     float m_fGate = 0.0f, m_fVeloSens = 1.0f, m_fVelocity = 1.0f, m_fKey = 60.0f;
     float m_fKeyOffset = 0.0f, m_fKeyFactor = 1.0f; // 0 and 1 at key 60
     float m_aSet[kNumValues] = { 1.0f };
-    float m_fStrength = 1.0f, m_fTimbre = 0.0f, m_fVariation = 0.0f, m_fTweak = 0.0f; // with modulation, held in range
+    float m_fStrength = 1.0f, m_fTimbre = 0.0f, m_fVariation = 0.0f, m_fTweak = 0.0f; // with modulation, limited
 
-    // The window: how strongly each element under it feels what happens
+    // The window: how strongly the exciter acts on each element under it
     float m_fWidthSetting = 1.0f, m_fWidth = 1.0f;
     long m_lWindow = 1, m_lFirst = 0; // number of elements, the first one
     float m_aWeights[kMaxWidth] = { 1.0f };

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr float kGain = 30.0f / 44100.0f; // 30 at 44.1 kHz, for the field's change per frame
+static constexpr float kGain = 30.0f / 44100.0f; // times the sample rate: gain of the field's change per frame
 
 // At most 1, where the string touches the pickup
 static float Field(float fDisplacement, float fSlope, float fRest)

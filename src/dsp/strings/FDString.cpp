@@ -9,7 +9,7 @@
 
 static constexpr float kDefaultKeys[] = { 20.0f, 60.0f, 100.0f };
 static constexpr float kStill = 1e-7f;         // most by which an element at rest moves in a frame
-static constexpr float kEndTime = 0.005f;      // seconds in which the left end goes back to rest
+static constexpr float kEndTime = 0.005f;      // seconds: time constant of the left end's way back
 static constexpr float kWide = 10.0f;          // the string never swings further, whatever feeds it without losses
 static constexpr float kSlowest = 1e-5f;       // cycles per frame: a string without any pull would drift away
 static constexpr float kMaxRelTension = 0.95f; // above 1 nothing is stable
@@ -303,8 +303,8 @@ void CFDString::KeepWidth(float fTension)
 }
 
 namespace {
-// Sums of the products of two states' differences between neighbouring elements, ends included: of now and before, of
-// now and next, and what a tension of 1 adds to the latter
+// Sums of the products of two states' differences between neighbouring elements, ends included: m_fBefore of now and
+// before, m_fNext of now and next. m_fByPull: what a tension of 1 adds to m_fNext.
 struct TStretch
 {
     float m_fBefore, m_fNext, m_fByPull;

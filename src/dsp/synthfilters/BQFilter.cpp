@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr double kHighest = 0.94393057; // of half the sample rate
+static constexpr double kHighest = 0.94393057; // highest frequency, in shares of Nyquist
 
 float convertCutoffParamToMidiNote(float fCutoff) { return NoteOfCutoff(fCutoff); }
 float getFrequencyFromMidiPitch(float fNote) { return 440.0f * std::exp2((fNote - 69.0f) * 0.083333336f); }
@@ -196,7 +196,7 @@ void CBQFilter::Run(const TIntegrators& from, long lFrom, long lTo, long lStride
     const TFloat4 vInputStep = f * (m_Integrators.m_vFromInput - from.m_vFromInput),
                   vBandStep = f * (m_Integrators.m_vFromBand - from.m_vFromBand);
     const TFloat4 vLowStep = f * (m_Integrators.m_vFromLow - from.m_vFromLow);
-    // Both channels at once, since each sample waits for the last one; a single channel is both
+    // Both channels at once, since each sample waits for the last one; a single channel is computed twice
     const long lRight = m_lNumChannels > 1 ? 1 : 0;
     const float *pInL = m_pfIn[0] + lOffset, *pInR = m_pfIn[lRight] + lOffset;
     float *pOutL = m_pfOut[0] + lOffset, *pOutR = m_pfOut[lRight] + lOffset;
@@ -212,7 +212,7 @@ void CBQFilter::Run(const TIntegrators& from, long lFrom, long lTo, long lStride
         vR = s.m_vFromInput * fInR + s.m_vFromBand * vR[0] + s.m_vFromLow * vR[1];
         pOutL[i] = vL[2];
         pOutR[i] = vR[2];
-        if (!(std::abs(vL[2]) <= 1000.0f)) // also when it is not a number
+        if (!(std::abs(vL[2]) <= 1000.0f)) // also for NaN
             vL = TFloat4{};
         if (!(std::abs(vR[2]) <= 1000.0f))
             vR = TFloat4{};
@@ -238,7 +238,7 @@ void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
     long lMod = lStride == 1 ? lOffset / lControlBlock : lOffset;
     for (long lStart = 0; lStart < lFrames; lStart += lBlock, lMod += lStride) {
         const long lEnd = std::min(lStart + lBlock, lFrames);
-        // Smoothing goes on by as much as there is of the control block
+        // In a shorter last block, smoothing advances by the block's share of a control block
         const float fSmoothing =
             lEnd - lStart < lControlBlock ? m_fSmoothing * float(lEnd - lStart) / float(lControlBlock) : m_fSmoothing;
         const auto Control = [&](float fValue, int iMod) {
@@ -254,7 +254,7 @@ void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
         };
         const float fCutoff = Control(m_fCutoff, 0);
         TValues target = { 0.0f, Control(m_fResonance, 1), Control(m_fDrive, 2) };
-        const float fHalf = 0.5f * m_Reached.m_fFreq; // older modes fall an octave at a time
+        const float fHalf = 0.5f * m_Reached.m_fFreq; // older modes fall by an octave per control block at most
         if (m_bLinearCutoff) {
             target.m_fFreq = m_fFreqMin + fCutoff * (m_fFreqMax - m_fFreqMin);
             if (!bReset && m_lCompatMode != 0 && target.m_fFreq < fHalf) {

@@ -39,7 +39,7 @@ public:
     static TSection Notch(float fFs, float fFreq, TWidth width);
     static TSection AllPass(float fFs, float fFreq, TWidth width);
     static TSection PeakingEQ(float fFs, float fFreq, float fOctaves, float fDB);
-    // Matched at the frequency and above it, so that it keeps its shape near half the sample rate
+    // Matched at the frequency and above it, so that it keeps its shape near Nyquist
     static TSection PeakingEQMatched(float fFs, float fFreq, float fOctaves, float fDB, bool bConstantQ);
 
 private:
@@ -49,14 +49,15 @@ private:
         bool operator==(const TValues&) const = default;
     };
 
-    // The section as two integrators, band and low, scaled to their share of the output. Whatever the frequency does,
-    // they lose energy: a history of inputs and outputs would go on as steeply as before, and a cutoff that drops to
-    // the bottom would bang.
+    // The section as two integrators, band and low, scaled to their share of the output. However the frequency moves,
+    // they lose energy: a direct form, with its history of inputs and outputs, would go on as steeply as before, and a
+    // cutoff that drops to the bottom would bang.
     struct TIntegrators
     {
         TIntegrators() = default;
         explicit TIntegrators(const TSection& section);
-        // What the input, the band and the low signal give to the next band, the next low and the output
+        // Factors of the input, the band and the low signal in the next band, the next low and the output (lanes 0 to
+        // 2)
         TFloat4 m_vFromInput = {}, m_vFromBand = {}, m_vFromLow = {};
     };
 
@@ -66,7 +67,7 @@ private:
     void ClearStates();
 
     TValues m_Reached;  // at the end of the last control block
-    TValues m_Designed; // what the section stands for
+    TValues m_Designed; // the values for which the section was designed
     TSection m_Section;
     TIntegrators m_Integrators;
     float m_aStates[kMaxChannels][2] = {}; // band, low

@@ -15,7 +15,8 @@ public:
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
 
 private:
-    static constexpr float kMost = 16.0f; // in the line: at full feedback the interpolation may add a little each round
+    // Limit of the line's values: at full feedback the interpolation may add a little each round
+    static constexpr float kMost = 16.0f;
     enum EMode : long { kBothSigns, kPositive, kNegative };
     // A filter that is applied twice
     struct TDamping
@@ -32,7 +33,7 @@ private:
     {
         float m_fFeedback = 0.0f, m_fInput = 0.0f;
         TDamping m_Damping;
-        // A share of the way to another one
+        // The settings at the share f of the way to others
         TLoop Towards(const TLoop& to, float f) const
         {
             const auto mix = [f](float a, float b) { return a + f * (b - a); };
@@ -53,8 +54,8 @@ private:
 
     long m_lLength, m_lWrite = 0;
     TChannel m_aChannels[kMaxChannels];
-    TLoop m_Loop;                                          // reached
-    float m_fInvDelay = 0.0f;                              // it glides as a frequency
+    TLoop m_Loop;                                          // as reached at the end of the last control block
+    float m_fInvDelay = 0.0f;                              // 1 / delay, since that glides as a frequency
     float m_fOldTap = 0.0f, m_fTap = 0.0f, m_fFade = 1.0f; // of the modes that fade between whole delays
     bool m_bLimiter;
     float m_fEnvelope = 0.0f, m_fGain = 1.0f, m_fGainStep = 0.0f;
@@ -157,7 +158,7 @@ void CCombPMFilter::RunWhole(long lFrom, long lFrames, long lStride, const TLoop
     m_Loop = to;
 }
 
-// Turns down at once what rises above 1 and comes back slowly
+// Turns the output down at once when it rises above 1, and slowly up again
 void CCombPMFilter::Limit(long lOffset, long lStride)
 {
     const float fRise = 1.0f / (0.0075f * m_pProcData.m_fFs), fFall = 1.0f / (0.05f * m_pProcData.m_fFs);

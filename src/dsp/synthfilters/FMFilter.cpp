@@ -5,7 +5,7 @@
 #include <utility>
 
 namespace {
-// In place of the input a sine whose phase the input moves: cutoff is its pitch, resonance how far, drive its feedback
+// Outputs a sine whose phase the input modulates: cutoff is its pitch, resonance the depth, drive its feedback
 class CFMFilter final : public CMMFilterType
 {
 public:

@@ -18,7 +18,7 @@ static void StageGain(float& fPole, float& fGain, float fFreq, float fInvFs)
     fGain = (fPole + 1.0f) * 0.77f / (kGainDamping * fInvFs * fFreq + 1.0f);
 }
 
-// Nodes of one sample rate share their tables; they go when the last of them goes
+// Nodes of one sample rate share their tables, which are freed with the last of these nodes
 std::shared_ptr<const C4poleTV::TTables> C4poleTV::TablesFor(float fFs)
 {
     static std::mutex s_Mutex;
@@ -82,14 +82,14 @@ static void Lookup(const float* pTable, float fPosition, float& fPole, float& fG
     fGain = p[1] + t * (p[3] - p[1]);
 }
 
-// Follows a switch in a few milliseconds, from control block to control block
+// The fatness of the next control block: follows a switch within a few milliseconds
 template <class V> static V NextFatness(V vReached, V vSet)
 {
     const V vWay = vSet - vReached;
     return vWay * vWay < 1e-6f ? vSet : vReached + 0.1f * vWay;
 }
 
-// One sample through the four stages; answers the output of the stage with gain 1
+// One sample through the four stages; answers the sum of their outputs, weighted by pOutputGains
 template <class V> static V Cascade(V vIn, V vPole, V vGain, V* pStates, const V* pOutputGains)
 {
     V vOut = vIn * 0.0f;
@@ -122,7 +122,7 @@ static float Saturate(float fIn, float fLevel)
 
 void C4poleTV::KeepStates(const float* pStates)
 {
-    // A damaged input doesn't stay
+    // NaN or infinity in the input doesn't stay
     const bool bSound = std::isfinite(pStates[0] + pStates[1] + pStates[2] + pStates[3] + pStates[4]);
     for (int s = 0; s < 5; ++s)
         m_afStates[s] = bSound ? pStates[s] : 0.0f;
@@ -151,7 +151,7 @@ void C4poleTV::Process(long lStride, long lLane, ICGen** ppNodes)
         ProcessFull<false, false>(lStride, lLane);
 }
 
-// Four or less on the same interleaved buffers, with nothing that needs a path of its own
+// Whether up to four nodes of a group can run as lanes: none of them needs a path of its own
 bool C4poleTV::CanShareLanes(ICGen** ppNodes, long lCount)
 {
     const C4poleTV& first = static_cast<C4poleTV&>(*ppNodes[0]);
@@ -346,7 +346,7 @@ template <int iStage, class V> static void RunLanes(T4poleLanesOf<V>* pLanes)
             d3 = d2 * d;
             d4 = d2 * d2;
         };
-        const auto stage = [&](V vState) { // s4 goes through it
+        const auto stage = [&](V vState) { // sends s4 through a stage
             const V vOld = vPole * vState, vNew = d * s4 - vOld;
             s4 = vNew + kZero * vState;
             return vNew;
@@ -359,7 +359,7 @@ template <int iStage, class V> static void RunLanes(T4poleLanesOf<V>* pLanes)
                 // Softly clipped: c = e * (1.5 - 0.5 * e * e), where beyond 1 the second factor would go below 1
                 const V vSlope = MaxLanes(1.5f - 0.5f * (e * e), vOne);
                 const V vLimited = ClampLanes(e, -1.0f, 1.0f), c = vLimited * vSlope;
-                // The stages without it
+                // The stages without the feedback
                 const V p0 = d * x + w * s0, p1 = d * p0 + w * s1, p2 = d * p1 + w * s2, p3 = d * p2 + w * s3;
                 y0 = (p0 - kZero * s0) + d * c;
                 y1 = (p1 - kZero * s1) + d2 * c;
@@ -509,7 +509,7 @@ template <class V> void C4poleTV::ProcessGroup(ICGen** ppNodes, long lCount)
 
     V* const pv = lanes.m_avStates;
     const V vSum = pv[0] + pv[1] + pv[2] + pv[3] + pv[4];
-    const auto bSound = vSum - vSum == 0.0f; // a damaged input doesn't stay
+    const auto bSound = vSum - vSum == 0.0f; // NaN or infinity in the input doesn't stay
     for (int s = 0; s < 5; ++s)
         pv[s] = bSound ? pv[s] : V{};
     store(pv, states);

@@ -4,7 +4,8 @@
 #include <memory>
 #include <utility>
 
-// What the kernels read and update: one lane a voice. Buffers are interleaved by four, eight lanes have two of each.
+// Arguments and state of the kernels: one lane per voice. Buffers are interleaved by four; eight lanes have two of
+// each.
 template <class V> struct T4poleLanesOf
 {
     V m_vCutoff, m_vResonance, m_vFatness, m_vOutputGain;
@@ -67,7 +68,7 @@ public:
     void SetFMTblMode(bool b) { m_bFMTable = b; }
     void SetResoLoudness(float f) { m_fSatLevel = f; }
     void SetVintageMode(bool b) { m_bVintage = b; }
-    void SetMode(long lMode); // 0 to 3: 6, 12, 18, 24 dB per octave; others are silent. Fades over while it sounds.
+    void SetMode(long lMode); // 0 to 3: 6, 12, 18, 24 dB per octave; others are silent. Cross-fades while it sounds.
     float ResonanceScaling(float fTablePosition, float fResonance) const;
 
 private:
@@ -116,8 +117,8 @@ private:
     bool m_bFMReached = false;
     float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fFatness = 0.0f;
     long m_lMode = 1;
-    float m_afGains[4] = {}, m_afHeard[4] = {}; // the latter while the mode changes
-    long m_lSwitching = 0;                      // frames until then
+    float m_afGains[4] = {}, m_afHeard[4] = {}; // m_afHeard: while the mode changes
+    long m_lSwitching = 0;                      // frames left of that change
     bool m_bSounds = false;                     // since the last reset
     float m_fFMAmount = 0.0f, m_fFMModAmount = 0.0f;
     float m_fSatLevel = 2.0f / 3.0f;

@@ -86,8 +86,8 @@ void CMMFilter::OnSetOutput(long lIndex, float* pBuffer)
         m_apOut[lIndex] = Out(pBuffer);
 }
 
-// From and to frames of the block: all of it, or a piece that begins with a control block. A new model's input fades
-// in, or a high pass would answer the step with another one.
+// Runs the whole block, or a piece of it that begins with a control block. A new model's input fades in, because a high
+// pass would answer a sudden start with a step.
 void CMMFilter::RunModel(long lFrom, long lFrames)
 {
     const float fStart = m_fStart, fStep = 300.0f * m_pProcData.m_fInvFs;
@@ -139,7 +139,7 @@ void CMMFilter::JoinOld(bool bNewModel)
                 pOut[i] += f;
             m_afStep[c] = std::abs(f) > 1e-6f ? f : 0.0f;
         }
-        if (!std::isfinite(pOut[lFrames - 1])) { // a damaged input doesn't stay in the model
+        if (!std::isfinite(pOut[lFrames - 1])) { // NaN or infinity in the input doesn't stay in the model
             std::fill_n(pOut, lFrames, 0.0f);
             m_bResetPending = true;
         }
@@ -162,7 +162,8 @@ void CMMFilter::OnProcess(long, long, ICGen**)
         m_lJoined = m_lApplied;
     }
     const float fBias = m_fBias;
-    for (long c = 0; c < m_lChannels; ++c) { // a copy: the input may be everybody's silence, or the output
+    // A copy for the bias: the input may be the shared null buffer, or the output
+    for (long c = 0; c < m_lChannels; ++c) {
         float* const pDry = m_vDry.data() + c * m_pProcData.m_lMaxFrames;
         for (long i = 0; i < lFrames; ++i)
             pDry[i] = m_apIn[c][i] + fBias;

@@ -8,7 +8,7 @@
 struct TMMFilterSetup
 {
     bool m_bOversample = false;
-    float** m_ppFadeBuffers = nullptr;             // without them it makes its own
+    float** m_ppFadeBuffers = nullptr;             // null: own ones
     float m_fFadeInMs = 0.0f, m_fFadeOutMs = 0.0f; // 0: the whole node is switched hard
     float m_fFreqMin = 20.0f, m_fFreqMax = 20000.0f;
     bool m_bLinearCutoff = false;
@@ -50,7 +50,7 @@ public:
     void OnSetOutput(long lIndex, float* pBuffer) override;
     void OnReset() override { m_bResetPending = true; }
     void OnProcess() override { OnProcess(1, 0, nullptr); }
-    void OnProcess(long, long, ICGen**) override; // the whole block
+    void OnProcess(long, long, ICGen**) override; // always the whole block
 
 private:
     struct TSettings
@@ -84,12 +84,12 @@ private:
     float m_fStart = 1.0f; // share of the input that a new model gets
     float m_fMixNow = 0.0f;
     bool m_bMixJumps = true;
-    // The last output; what is left of a step to a new model's
+    // The last output; the step from the old model's output to the new one's, as far as it hasn't died away
     float m_afLast[kMaxChannels] = {}, m_afStep[kMaxChannels] = {};
 
     float* m_apIn[kMaxChannels];
     float* m_apOut[kMaxChannels];
     float* m_apMod[4] = {};
-    std::unique_ptr<CProcData> m_pDoubleData; // of the model at twice the rate
+    std::unique_ptr<CProcData> m_pDoubleData; // context of the model at twice the rate
     CAlignedBuffer<float> m_vDry, m_vDouble;  // channel after channel
 };

@@ -28,8 +28,8 @@ struct FilterSpec
     float resonanceGainComp;
 };
 
-// Keeps one model per type for its owner, so that switching back and forth makes nothing new. Control threads only; the
-// look-ups of the table may run on the audio thread.
+// Keeps one model per type for its owner, so that switching back and forth creates no new ones. Control threads only;
+// the look-ups of the table may run on the audio thread.
 class CMMFilterCache
 {
 public:
@@ -37,7 +37,8 @@ public:
     // model keeps the context, channels and range of the call that made it.
     CMMFilterType* GetFilter(long lTypeAndMode, CProcData& procData, long lChannels, float fFreqMin, float fFreqMax,
                              bool bLinearCutoff, long lCompatMode);
-    bool AddFilter(CMMFilterType* pFilter, CMMFilterType::Type eType); // takes it over, in place of the one there was
+    // Takes ownership, and replaces the type's earlier model
+    bool AddFilter(CMMFilterType* pFilter, CMMFilterType::Type eType);
 
     static FilterSpec const* GetFilterSpec(long lTypeAndMode);   // null when unknown
     static CMMFilterType::Type GetFilterType(long lTypeAndMode); // all ones when unknown

@@ -79,7 +79,7 @@ protected:
     bool m_bReset = true; // the next block starts from the parameters as they are, without a glide
 };
 
-// In the older mapping the cutoff goes by notes, and its top four semitones reach up to 20 kHz
+// The note of a cutoff in the older mapping, whose top four semitones are stretched to reach 20 kHz
 template <class T> T NoteOfCutoff(T cutoff)
 {
     const T note = T(12) + T(120) * cutoff;

@@ -45,7 +45,7 @@ void CMMFilterTypeWrapperBase::SetModulation(long lIndex, float* pBuffer)
     CMMFilterType::SetModulation(lIndex, pBuffer);
     const long lEngineIndex = GetSpecificModulationMode(lIndex);
     if (lIndex < 0 || lIndex > 1 || lEngineIndex < 0)
-        return; // the drive's is read here
+        return; // the drive's modulation is read in PrepareDrive
     TModulation& modulation = m_aModulations[lIndex];
     modulation.m_pSource = pBuffer;
     for (auto& pEngine : m_vEngines)
@@ -65,7 +65,7 @@ void CMMFilterTypeWrapperBase::Process(long lStride, long lOffset, ICGen** ppNod
         pEngine->Process(lStride, lOffset, ppNodes);
 }
 
-// The drive glides from control block to control block, also to and from none
+// The drive glides from control block to control block, also when it is switched on or off
 bool CMMFilterTypeWrapperBase::PrepareDrive(long lFrames)
 {
     const float* pMod = m_pfMod[2];
@@ -85,7 +85,7 @@ bool CMMFilterTypeWrapperBase::PrepareDrive(long lFrames)
     return true;
 }
 
-// The shaped input of each channel
+// Writes the shaped input of each channel
 void CMMFilterTypeWrapperBase::Drive(long lFrames)
 {
     const long lBlock = m_pProcData.m_lControlBlockSize;

@@ -40,7 +40,7 @@ private:
     };
 
     bool IsGrouped() const { return m_lNumChannels >= 2 && m_lNumChannels <= 4; }
-    bool PrepareDrive(long lFrames); // false when there is nothing to do
+    bool PrepareDrive(long lFrames); // false: no drive
     void Drive(long lFrames);
     void TakeDriveBack(long lFrames);
 

@@ -7,9 +7,9 @@
 #include <cmath>
 #include <utility>
 
-// The frame of the modelled filters: reads the controls once per control block, glides to them sample by sample (after
-// a reset it starts there), and runs both channels of the model side by side. TState is what a model carries from
-// sample to sample, one lane a channel. A model supplies
+// The framework of the modelled filters: reads the controls once per control block, glides to them sample by sample
+// (after a reset it starts there), and runs both channels of the model side by side. TState is what a model carries
+// from sample to sample, one lane per channel. A model supplies
 //   TControls Controls(c, r, q)     cutoff coefficient, resonance, drive gain and level for the three settings
 //   void Clear(TState&, controls)   the start after a reset
 //   void Run(mode, frames)           calls frames(sample function of the mode); not at all for an unknown mode
@@ -69,7 +69,7 @@ public:
                                      (target.m_fResonance - controls.m_fResonance) * fInvLength,
                                      (target.m_fDrive - controls.m_fDrive) * fInvLength,
                                      {} };
-            // What the drive adds, the level takes back: their product is what goes in a straight line
+            // The level makes up for the drive's gain: their product is ramped linearly, instead of the level
             const auto fFrom = controls.m_fDrive * controls.m_fLevel;
             const auto fStep = (target.m_fDrive * target.m_fLevel - fFrom) * fInvLength;
             model.Run(m_lMode, [&](auto&& sample) {
@@ -95,7 +95,7 @@ public:
     }
 
 protected:
-    // tan(pi f / fs) at a cutoff position. Closer to half the sample rate than 20 kHz is at 44.1 kHz, the solved loops
+    // tan(pi f / fs) at a cutoff position. Limited, since closer to Nyquist than 20 kHz is at 44.1 kHz the solved loops
     // overshoot without bound. The older mapping goes by notes.
     float CutoffCoefficient(float fCutoff) const
     {
@@ -164,7 +164,7 @@ private:
                                          (target.m_fResonance - controls.m_fResonance) * fInvLength,
                                          (target.m_fDrive - controls.m_fDrive) * fInvLength,
                                          {} };
-            // What the drive adds, the level takes back: their product is what goes in a straight line
+            // The level makes up for the drive's gain: their product is ramped linearly, instead of the level
             const auto fFrom = controls.m_fDrive * controls.m_fLevel;
             const auto fStep = (target.m_fDrive * target.m_fLevel - fFrom) * fInvLength;
             static_cast<TModel&>(*this).Run(m_lMode, [&](auto&& sample) {

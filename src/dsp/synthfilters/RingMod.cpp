@@ -33,7 +33,7 @@ public:
                     return fValue;
                 float& fState = m_aSmoothed[iMod];
                 fState += fWeight * (m_pfMod[iMod][k] - fState);
-                fState = std::isfinite(fState) ? fState : 0.0f; // a damaged value doesn't stay
+                fState = std::isfinite(fState) ? fState : 0.0f; // NaN or infinity doesn't stay
                 return std::clamp(fValue + fState, 0.0f, fMost);
             };
             const float fCutoff = modulated(0, m_fCutoff, 1.0f),

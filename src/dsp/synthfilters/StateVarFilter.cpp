@@ -10,7 +10,7 @@ void CStateVarFilter::SetParameter(float fFreq, float fVolume, float fQ, long lM
     SetFrequency(std::min(fFreq, 20000.0f));
 }
 
-// A difference between samples is smaller at higher rates
+// A difference between neighbouring samples is smaller at higher rates, which the volume makes up for
 void CStateVarFilter::SetVolume(float fVolume)
 {
     m_fVolume = m_lMode == kDifference ? fVolume * m_pProcData.m_fFs / 44100.0f : fVolume;
@@ -33,12 +33,12 @@ template <class F> void CStateVarFilter::Run(F&& output)
     float fBand = m_fBand, fLow = m_fLow;
     for (long i = 0; i < lFrames; ++i) {
         const float x = pIn[i];
-        const float fHigh = (x + 1e-10f - fLow) - fBoth * fBand; // of the next low pass: a shorter way round
+        const float fHigh = (x + 1e-10f - fLow) - fBoth * fBand; // from the next low value: a shorter recursion
         fLow += f * fBand;
         fBand += f * fHigh;
         pOut[i] = output(x, fHigh, fBand, fLow, pOut[i]);
     }
-    const bool bSound = std::isfinite(fBand + fLow); // a damaged input doesn't stay
+    const bool bSound = std::isfinite(fBand + fLow); // NaN or infinity in the input doesn't stay
     m_fBand = bSound ? fBand : 0.0f;
     m_fLow = bSound ? fLow : 0.0f;
 }

@@ -82,14 +82,15 @@ void CStateVarTV::SetMode(long lMode)
 void CStateVarTV::SetGaindB(float fDB) { SetGain(GainFromDb(fDB)); }
 bool CStateVarTV::GetSignal() const { return m_lUsed && std::abs(m_fBand) + std::abs(m_fLow) > 2e-10f; }
 
-// One control block: damping, coefficient and weights of the signals, and where they go from sample to sample
+// One control block: damping, coefficient and weights of the signals, and by how much they move per sample
 template <class V> struct CStateVarTV::TStep
 {
     V m_vDamping, m_vCoeff, m_vHigh, m_vBand, m_vLow, m_vInput, m_vDirect, m_vLevelStep;
     V m_vDampingStep, m_vCoeffStep, m_vHighStep, m_vBandStep, m_vLowStep, m_vInputStep;
-    V m_vRise; // the damping's step, where it rises and nothing is heard that isn't multiplied by it
+    V m_vRise; // the damping's step if it rises and all that is heard is multiplied by it, else 0
 
-    // Else a resonance that is turned down would burst out with all that it had stored
+    // Factor of the integrators while the damping rises. Without it a resonance that is turned down would burst out
+    // with all that it had stored.
     V Kept() const { return 1.0f - m_vRise / m_vDamping; }
     void Move()
     {
@@ -102,10 +103,10 @@ template <class V> struct CStateVarTV::TStep
     }
 };
 
-// The updates are stable below sqrt(d^2 + 4) - d. Above a damping of 2 this keeps just below it.
+// The updates are stable below sqrt(d^2 + 4) - d. Above a damping of 2, LimitOfWide keeps just below that.
 template <class V> static V LimitOfWide(V vDamping) { return 1.98f * vDamping / (vDamping * vDamping + 1.0f); }
 template <class V> static V NarrowLimit(V vDamping) { return 2.0f - vDamping + 0.207f * vDamping * vDamping; }
-// Between two settings that are stable lie some that are not
+// Limits a coefficient on its way: between two stable settings there are some that are not stable
 template <class V> static V StableCoefficient(V vCoeff, V vDamping)
 {
     const V vLimit = vDamping > 2.0f ? LimitOfWide(vDamping) : NarrowLimit(vDamping);
@@ -157,7 +158,7 @@ CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLeve
     float fLimit = m_fMargin * (2.0f - d + m_fStability * d * d);
     if (d > 2.0f)
         fLimit = std::min(fLimit, LimitOfWide(d));
-    if (bFM) // near half the rate little is heard, but the jumping coefficient would make the integrators swing up
+    if (bFM) // near Nyquist little is heard, but the jumping coefficient would make the integrators swing up
         fLimit = std::min(fLimit, m_fFMLimit);
     const float fCoeff = bFM ? std::max(fLimit, 0.0f) : std::max(Coefficient(m_fCutoff + m_apMod[0][k], fLimit), 0.0f);
     step.m_vCoeff = fCoeff;
@@ -186,7 +187,7 @@ CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLeve
     return step;
 }
 
-// From those of the old mode to the new ones, over some control blocks
+// Fades the weights from those of the old mode to the new ones, over some control blocks
 void CStateVarTV::FadeWeights(TStep<float>& step, long lFrames)
 {
     const TWeights from = m_Heard, to = m_Weights;
@@ -228,7 +229,7 @@ static inline V Update(V vIn, V vCoeff, const TStepV& step, V& vBand, V& vLow, V
 
 void CStateVarTV::Keep(float fBand, float fLow, float fLevel)
 {
-    const bool bSound = std::isfinite(fBand + fLow); // a damaged input doesn't stay
+    const bool bSound = std::isfinite(fBand + fLow); // NaN or infinity in the input doesn't stay
     m_fBand = bSound ? fBand : 0.0f;
     m_fLow = bSound ? fLow : 0.0f;
     m_fCurrentLevel = fLevel;
@@ -257,8 +258,9 @@ void CStateVarTV::Process(long lStride, long lCount, ICGen** ppNodes)
     }
 }
 
-// While the coefficient stays, band^2 + low^2 - coeff * band * low does as well, but for damping. A new coefficient
-// gives the same integrators another energy; one that moves with each sample would pump them up without end.
+// The factor that keeps the integrators' energy when the coefficient changes. While the coefficient stays, so does
+// band^2 + low^2 - coeff * band * low, apart from damping. A new coefficient gives the same integrators another energy,
+// and one that moves with each sample would pump them up without end.
 static float KeptSwing(float fBand, float fLow, float fFrom, float fTo)
 {
     const float fCross = fBand * fLow, fSquares = fBand * fBand + fLow * fLow;
@@ -284,7 +286,7 @@ void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
     }
 
     const bool bFM = HasFM();
-    if (bFM && m_fReachedCoeff != 0.0f) // it begins now
+    if (bFM && m_fReachedCoeff != 0.0f) // frequency modulation begins now
         m_fFMCoeff = m_fReachedCoeff;
     float fBand = m_fBand, fLow = m_fLow, fLevel = StartLevel(lModOffset);
     if (m_apMod[2] == m_pNullBuf && m_lMode != kParEQMod)
@@ -320,7 +322,7 @@ void CStateVarTV::ProcessNonOpt(long lStride, long lOffset)
     Keep(fBand, fLow, fLevel);
 }
 
-// Nodes on the same interleaved buffers, with nothing that needs a path of its own
+// Whether the nodes use the same interleaved buffers, and none needs a path of its own
 bool CStateVarTV::CanShareLanes(ICGen** ppNodes, long lCount) const
 {
     for (long j = 0; j < lCount; ++j) {
@@ -357,7 +359,7 @@ template <class V> struct CStateVarTV::TNodes
     {
         return Get([=](CStateVarTV const& node) { return node.m_Weights.*pWeight; });
     }
-    // What all of them do alike: no level that moves, no other law for the resonance, no change of mode
+    // Whether all can be prepared at once: no level that moves, no other law for the resonance, no change of mode
     bool ArePlain() const
     {
         for (long j = 0; j < kLanes; ++j) {
@@ -370,7 +372,7 @@ template <class V> struct CStateVarTV::TNodes
         return true;
     }
 
-    bool AreLowPasses() const // and nothing else is heard
+    bool AreLowPasses() const // whether only the low signal is heard, with weight 1
     {
         return std::all_of(m_ap, m_ap + kLanes, [](CStateVarTV const* p) {
             return (p->m_lMode == kLowPass || p->m_lMode == kLowPassNoQ) && p->m_Weights.m_fLow == 1.0f;
@@ -380,11 +382,11 @@ template <class V> struct CStateVarTV::TNodes
     CStateVarTV* m_ap[kLanes];
 };
 
-// What Prepare does, for plain nodes at once
+// Does the work of Prepare for all plain nodes at once
 template <class V> class CStateVarTV::TPlainSteps
 {
 public:
-    struct TMove // through one control block
+    struct TMove // the way through one control block
     {
         V m_vCoeff, m_vDamping, m_vCoeffStep, m_vDampingStep;
         bool IsOne() const { return AnyLane((m_vCoeffStep != 0.0f) | (m_vDampingStep != 0.0f)); }
@@ -435,7 +437,7 @@ private:
     V m_vCoeff, m_vDamping; // reached
 };
 
-// What of plain nodes is heard
+// The weights of plain nodes
 template <class V> struct CStateVarTV::TLaneWeights
 {
     explicit TLaneWeights(TNodes<V> const& nodes)
@@ -580,7 +582,7 @@ template <class V> void CStateVarTV::ProcessLanes(ICGen** ppNodes, long lCount)
         };
         if (!bMoves)
             run(std::false_type{}, std::false_type{});
-        else if (bPlain) // never damped so much
+        else if (bPlain) // the damping of plain nodes stays below 2
             run(std::true_type{}, std::true_type{});
         else
             run(std::true_type{}, std::false_type{});

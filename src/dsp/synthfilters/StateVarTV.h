@@ -46,7 +46,7 @@ public:
         m_bPlainInput = iMode == 0 || iMode == 1;
         m_bPlainMod = iMode == 0 || iMode == 2;
     }
-    void SetMode(long lMode); // fades over while it sounds
+    void SetMode(long lMode); // cross-fades while it sounds
     void SetQ(float fQ)
     {
         m_fQ = fQ;
@@ -107,19 +107,19 @@ private:
     float* m_pOutput = m_pDummyBuf;
     float* m_apMod[5] = { m_pNullBuf, m_pNullBuf, m_pNullBuf, m_pNullBuf, m_pNullBuf };
     long m_lIterations;
-    float m_fFMLimit; // of the coefficient
+    float m_fFMLimit;                                       // limit of the coefficient with frequency modulation
     float m_fBand = 0.0f, m_fLow = 0.0f;                    // the integrators
     float m_fReachedDamping = 0.0f, m_fReachedCoeff = 0.0f; // at the end of the last control block; 0: there was none
-    float m_fFMCoeff = 0.0f;                                // of the last sample with frequency modulation
+    float m_fFMCoeff = 0.0f;                                // coefficient of the last sample with frequency modulation
     float m_fLevel = 1.0f, m_fCurrentLevel = 1.0f;
     float m_fCutoff = 0.0f, m_fDamping = 1.0f, m_fQ = 1.0f, m_fGain = 1.0f;
-    // What of the signals reaches the output; those with "D" are multiplied by the damping
+    // Factors of the signals in the output; those with "D" are also multiplied by the damping
     struct TWeights
     {
         float m_fHigh, m_fHighD, m_fBand, m_fBandD, m_fLow, m_fLowD, m_fInput;
         bool AreDamped() const { return m_fHigh == 0.0f && m_fBand == 0.0f && m_fLow == 0.0f; }
-    } m_Weights = {}, m_Heard = {}; // the latter while the mode changes
-    long m_lSwitching = 0;          // frames until then
+    } m_Weights = {}, m_Heard = {}; // m_Heard: while the mode changes
+    long m_lSwitching = 0;          // frames left of that change
     float m_fStability = 0.207f, m_fMargin = 1.0f;
     float m_fFMAmount = 0.0f, m_fFMModAmount = 0.0f;
     long m_lMode = kLowPass, m_lQMode = 0;

@@ -3,7 +3,7 @@
 #include "dsp/synthfilters/StateVarTV.h"
 
 namespace {
-// What both have in common: cutoff and resonance go to every engine, also as modulation 0 and 1
+// The common part of both filters: cutoff and resonance go to every engine, also as modulation 0 and 1
 template <class TEngine> class CWrappedFilter : public CMMFilterTypeWrapperBase
 {
 public:

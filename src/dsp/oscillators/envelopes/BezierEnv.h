@@ -73,7 +73,7 @@ private:
     float* m_pOutput = nullptr;
     float m_t = 0.0f, m_fClock = 0.0f, m_y = 0.0f; // the curve's parameter, time within the segment, last output
     float m_afTime[4] = { 100.0f, 1000.0f, 900.0f, 0.0f };
-    float m_afStep[2]; // of the clock, per control block
+    float m_afStep[2]; // steps of the clock per control block
     float m_fSustainPlace = 0.9f;
     // Values of the current note, changed by its velocity
     float m_afNoteStep[2], m_afNoteP1x[2], m_afNoteP2x[2], m_afNoteP1y[2], m_afNoteP2y[2];

@@ -105,7 +105,7 @@ public:
     void SetRelSustain(float f) { m_fRelSustain = f; } // factor of the sustained level
     void SetDesLoopDur(float fTime);                   // how long one pass of the loop takes; 0: as its segments say
     void SetDesRLoopDur(float fTime) { m_fDesReleaseLoop = fTime; }
-    // The first call remembers the loop's place; the next one: in lFrames frames the loop is back there
+    // The first call in a loop remembers the loop's place; later ones take it back there in lFrames frames
     void SetLoopSyncPoint(long lFrames);
     float GetLoopTimeScale() const;
     float GetRLoopTimeScale() const

@@ -7,8 +7,8 @@ class CSongClock : protected CTempoClock
 public:
     explicit CSongClock(float fFs) : CTempoClock(fFs) {}
 
-    // Begin starts at a block's first frame, or behind the frames taken before. It answers how many frames come before
-    // the song goes back, or lFrames; so many or fewer have to be taken.
+    // Begin gets a block, or the rest of it behind the frames taken so far, and answers how many of its frames come
+    // before the song goes back. Take has to follow, with so many frames or fewer.
     long Begin(long lPosition, long lFrames);
     void Take(long lFrames);
 

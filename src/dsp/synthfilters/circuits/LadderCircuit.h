@@ -9,7 +9,8 @@ template <class V> struct TLadderState
     V z;              // feedback high-pass
 };
 
-// What the input and each stage send to the next one: without feedback, and the last one's shares in that
+// The signals from the input and from each stage to the next one: each is q - h * y4, where y4 is the last stage's
+// output
 template <class V> struct TLadderFlow
 {
     TLadderFlow(const TLadderState<V>& s, V vFirst, V vShare) : q0(vFirst), h0(vShare)
@@ -24,15 +25,15 @@ template <class V> struct TLadderFlow
     V q0, q1, q2, q3, h0, h1, h2, h3;
 };
 
-// Only a loop that overshoots gets there: full drive and resonance close to half the sample rate
+// Limits a stage. Only a loop that overshoots gets there: full drive and resonance close to Nyquist.
 template <class V> V BoundLadder(V v) { return MinLanes(MaxLanes(v, Splat<V>(-8.0f)), Splat<V>(8.0f)); }
 
 // Transistor ladder: four one-pole stages whose gains saturate, the last one fed back through a high-pass. Each sample
 // is solved without delay in the loop, with the gains of the sample before, and once more with its own. w is the
 // coefficient of the high-pass, hw = 1 / (1 + w). With a shared gain the last stage saturates like the third.
 //
-// Every sample waits for the last one, so what waits for y4 is a single step: a sum less a share of y4. Of two
-// products that are added, the one that is ready last stands first: it is joined with the addition.
+// Every sample waits for the last one, so only a single step depends on y4: a sum less a share of y4. Of two products
+// that are added, the one that is ready last stands first, because the compiler fuses it with the addition.
 template <bool bSharedGain, class V, class TC, class FTap>
 V LadderSample(V vIn, TLadderState<V>& s, const TC& c, float w, float hw, FTap tap)
 {
@@ -61,7 +62,7 @@ V LadderSample(V vIn, TLadderState<V>& s, const TC& c, float w, float hw, FTap t
     const V vLoop = (fFeedback * g * in.m_vOver * v1) * (v2 * v3);
     s.d4 = vSums * fourth.m_vUnder / (vSums * (fourth.m_vUnder + v4) + vLoop * fourth.m_vUnder);
 
-    // And with its own
+    // And with its own gains
     a = g * s.t0;
     const TLadderFlow<V> now(s, a * vInput, fFeedback * a);
     y4 = s.d4 * (now.q3 + (now.h3 * ((a - 1.0f) * vBack) + s.s4));

@@ -27,8 +27,8 @@ template <class V> void ClearMS20(TMS20State<V>& s, float g, float k, float a)
 // one of the last three arguments at 1, makes it a low-, band- or high-pass; a bias makes the saturation asymmetric,
 // and a high-pass behind it, of coefficient a, takes away the offset.
 //
-// Every sample waits for the last one, so what waits for the output y is a single step: a sum and a share of y. Of
-// two products that are added, the later one stands first: it is joined with the addition.
+// Every sample waits for the last one, so only a single step depends on the output y: a sum and a share of y. Of two
+// products that are added, the later one stands first, because the compiler fuses it with the addition.
 template <class V, class TC>
 V MS20Sample(V vIn, TMS20State<V>& s, const TC& c, float a, float fLow, float fBand, float fHigh)
 {

@@ -9,7 +9,7 @@ template <class V> struct TOTAState
     V z, dc;          // high-pass in the feedback, DC blocker
 };
 
-// The outputs of three stages: without feedback, and the last one's shares in them
+// The signals after three stages: each is y - h * y4, where y4 is the last stage's output
 template <class V> struct TOTAStages
 {
     TOTAStages(const TOTAState<V>& s, V vFirst, V vShare) : x1(vFirst), h0(vShare)
@@ -28,8 +28,8 @@ template <class V> struct TOTAStages
 // front; the feedback saturates and brings a share of the input along, so that the pass band keeps its level. w is the
 // coefficient of the high-pass in the feedback, hw = 1 / (1 + w).
 //
-// Every sample waits for the last one, so what waits for y4 is a single step: a sum less a share of y4. Of two
-// products that are added, the one that is ready last stands first: it is joined with the addition.
+// Every sample waits for the last one, so only a single step depends on y4: a sum less a share of y4. Of two products
+// that are added, the one that is ready last stands first, because the compiler fuses it with the addition.
 template <class V, class TC, class FTap> V OTASample(V vIn, TOTAState<V>& s, const TC& c, float w, float hw, FTap tap)
 {
     const auto g = c.m_fCutoff;
@@ -57,7 +57,7 @@ template <class V, class TC, class FTap> V OTASample(V vIn, TOTAState<V>& s, con
     const V vLoop = (fFeedback * c.m_fResonance * feedback.m_vOver * v1) * (v2 * v3);
     s.d4 = vSums * fourth.m_vUnder / (vSums * (fourth.m_vUnder + v4) + vLoop * v4);
 
-    // And with its own
+    // And with its own gains
     const TOTAStages<V> now(s, s.k * vInput + x, fFeedback * s.k);
     y4 = s.d4 * (s.p4 * (now.h3 * ((s.p1 - 1.0f) * vBack) + now.y3) + s.s4);
     const V y1 = now.y1 - now.h1 * y4, y2 = now.y2 - now.h2 * y4, y3 = now.y3 - now.h3 * y4;

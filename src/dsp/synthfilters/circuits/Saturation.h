@@ -16,7 +16,7 @@ template <class V> struct TSaturation
         m_vOver = bNear ? 21.0f * v4 + (1260.0f * v2 + 10395.0f) : Splat<V>(0.9992816f);
         m_vUnder = bNear ? v4 * (v2 + 210.0f) + (4725.0f * v2 + 10395.0f) : vAbs;
     }
-    // Of f v. Both parts are 1 at 0, so that products of many don't grow too large
+    // tanh(f v) / (f v). Both parts are 1 at 0, so that products of many don't grow too large.
     TSaturation(V v, float f)
     {
         const float f2 = f * f, f4 = f2 * f2;

@@ -4,7 +4,7 @@
 template <class V> struct TStateVarState
 {
     V s1, s2; // band, low
-    V g1, g2; // what the high output adds to band, and that to low
+    V g1, g2; // gains from the high output to band, and from band to low
     // The next high output with the gains of the sample before: inv * (in * input + rest - more * inv)
     V inv, in, rest, more;
 };
@@ -72,7 +72,7 @@ V QuietStateVarSample(V u, V h, V b, V l, TStateVarState<V>& s, const TC& c, FTa
     };
     const V vBand = output(b2, b4), vLow = output(l2, l2 * l2);
 
-    // The damping grows by n / (1 + n), which everything is multiplied by
+    // The damping grows by n / (1 + n), where n is b4: everything is multiplied by n1 = 1 + n
     const V n1 = 1.0f + b4, vLoop = vLow * ((g * n1) * vSecond) + (c.m_fResonance * n1 + b4) * vBand;
     s.g1 = g * vFirst;
     s.g2 = g * vSecond;
@@ -114,8 +114,9 @@ V StateVarSample(V vIn, TStateVarState<V>& s, const TC& c, FTap tap)
             return QuietStateVarSample(u, h, b, l, s, c, tap);
     const TScaledSaturation<V> first(h, kScale), second(b, kScale);
     const auto band = OutputSaturation<bGritty>(b), low = OutputSaturation<bGritty>(l);
-    const V b2 = (bGritty ? 0.25f : 1.0f) * b * b, n = MinLanes(b2 * b2, Splat<V>(1e8f)); // 1, as a share of 1 + n
-    const V n1 = 1.0f + n, vDamping = c.m_fResonance * n1 + n;                            // over n1
+    // The damping grows by n / (1 + n)
+    const V b2 = (bGritty ? 0.25f : 1.0f) * b * b, n = MinLanes(b2 * b2, Splat<V>(1e8f));
+    const V n1 = 1.0f + n, vDamping = c.m_fResonance * n1 + n; // the damping, times n1
 
     const V v1 = g * first.m_vOver, v2 = (g * second.m_vOver) * band.m_vOver, vUnder2 = second.m_vUnder * band.m_vUnder;
     const V vAll = (n1 * first.m_vUnder) * vUnder2;
