@@ -78,10 +78,10 @@ void CAdLimit::Reset()
 
 static float Bend(float fPeak) { return fPeak > 1.0f ? (fPeak - 1.0f) / fPeak : 0.0f; }
 
-// Takes as many eights of frames as surely go on with the half-wave, and answers how many frames those are
+// Steps over groups of eight frames that surely belong to the present half-wave, and answers how many frames those are
 static long WithinHalfWave(const float* p, long lFrames, float& fLast, float& fPeak)
 {
-    constexpr float kClear = 1e-15f; // the product of two such is no 0
+    constexpr float kClear = 1e-15f; // the product of two samples above it doesn't underflow to 0
     if (lFrames < 8 || !(std::abs(fLast) > kClear))
         return 0;
     const TFloat8 sign = Splat8(fLast > 0.0f ? 1.0f : -1.0f);
@@ -101,8 +101,8 @@ static long WithinHalfWave(const float* p, long lFrames, float& fLast, float& fP
     return l;
 }
 
-// Every half-wave gets the factor of its own peak when it ends. One that is longer than the look-ahead plays while it
-// lasts, with the peak so far, which covers what plays.
+// Every half-wave gets the factor of its own peak when it ends. One that is longer than the look-ahead already plays
+// while it lasts, with the factor of the peak so far, which is enough for the samples that play.
 void CAdLimit::FindHalfWaves(TChannel& channel, const float* pSignal, float* pBend, long lFrames)
 {
     const long lDelay = channel.m_Delay.ShorterDelay();
@@ -158,7 +158,8 @@ void CAdLimit::Core(float* pIn, float* pOut, long lFrames, long lChannel)
         Vec::Scale(pSignal, channel.m_GainGlide.Value(), pSignal, uFrames);
 
     FindHalfWaves(channel, pSignal, pBend, lFrames);
-    // Each delay with its own factors: they change where that signal is 0
+    // While the delay changes, each of the two signals needs the factors at its own delay: factors change at its zero
+    // crossings
     const auto bend = [=](long lDelay, float* pTo) {
         const float *pDelayed = pSignal - lDelay, *pFactors = pBend - lDelay;
         for (long i = 0; i < lFrames; ++i) {
@@ -213,7 +214,7 @@ void CAdLimit::FadeSwitch(TProcessInfo* pInfo)
     m_lFilling = lFilling;
 }
 
-// Leaves the inputs without DC in the outputs, unless it is off
+// Writes the inputs without DC to the outputs. False: the high pass is off, and nothing was written.
 bool CAdLimit::RemoveDC(float* const* ppIn, float* const* ppOut, long lFrames)
 {
     const float fTo = m_bRemoveDC ? 1.0f : 0.0f, fFrom = m_fDCRemoval;
@@ -242,7 +243,7 @@ bool CAdLimit::RemoveDC(float* const* ppIn, float* const* ppOut, long lFrames)
 long CAdLimit::OnProcess(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;
-    if (m_bPlaysTruePeak != m_bTruePeak) { // at once when it is silent, wherever in the block
+    if (m_bPlaysTruePeak != m_bTruePeak) { // at once when the output has faded out, wherever in the block
         const long lLeft = m_lSwitchFade - m_lFaded;
         if (lLeft > 0 && lLeft < lFrames) {
             ProcessPieces(pInfo, lFrames, lLeft);
@@ -313,7 +314,8 @@ CAdLimit::TLevels const* CAdLimit::GetLevelsForUI()
 {
     for (size_t c = 0; c < m_vChannels.size(); ++c) {
         TChannel& channel = m_vChannels[c];
-        if (const float f = channel.m_fInputLevel.Exchange(kNoLevel); f != kNoLevel) // else no block came between
+        // kNoLevel: no block since the last call
+        if (const float f = channel.m_fInputLevel.Exchange(kNoLevel); f != kNoLevel)
             m_Levels.m_aInput[c] = f;
         if (const float f = channel.m_fOutputLevel.Exchange(kNoLevel); f != kNoLevel)
             m_Levels.m_aOutput[c] = f;

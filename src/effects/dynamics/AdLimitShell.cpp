@@ -29,7 +29,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-enum EProperty : long { // what the editor is sent; left and right follow each other
+enum EProperty : long { // sent to the editor; the right channel follows the left
     kInputLevel = 1000,
     kOutputLevel = 1002,
     kFirstClears = 1004,
@@ -167,7 +167,7 @@ public:
     void const* GetSyncValueInfo(void const* pID) override { return TLimiterMeters::Info(m_Meters, pID); }
 
 private:
-    static constexpr long kNewsReset = 1002; // to editors
+    static constexpr long kNewsReset = 1002; // sent to editors
 
     static bool IsOwnProperty(void const* pID)
     {

@@ -14,7 +14,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// The noise gate with most of it fixed
+// The noise gate with only five controls
 class CAspengateShell final : public CGateBaseShell
 {
 public:

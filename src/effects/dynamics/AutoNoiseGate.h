@@ -3,7 +3,7 @@
 #include "framework/ProcessInfo.h"
 
 namespace FX {
-// A gate for places that offer a threshold, a button to learn it and a choice of releases
+// A gate for places that only offer a threshold, a button to learn the threshold, and a choice of releases
 class AutoNoiseGate
 {
 public:
@@ -22,7 +22,7 @@ public:
 
 struct TGateSettings;
 
-// The gate inside it, a node with main inputs followed by key inputs
+// The gate inside AutoNoiseGate: a node with main inputs followed by key inputs
 class INoisegate : public ICGen
 {
 public:
@@ -30,5 +30,5 @@ public:
     virtual void SetThreshold(float fDB) = 0;
     virtual float GetThreshold() = 0;
     virtual void SetReleaseTime(float fMilliseconds) = 0;
-    virtual void Coefficients(const TGateSettings& settings) = 0; // those of CNoisegateFX
+    virtual void Coefficients(const TGateSettings& settings) = 0; // see CNoisegateFX
 };

@@ -18,7 +18,7 @@ AutoNoiseGateFX::AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lM
                             .m_fAttackMs = 3.0f,
                             .m_fHoldMs = 0.0f,
                             .m_fReleaseMs = 3.0f });
-    m_pMeter->GetRMS(); // measures from now on
+    m_pMeter->GetRMS(); // the first call starts the measurement
 }
 
 void AutoNoiseGateFX::Reset()

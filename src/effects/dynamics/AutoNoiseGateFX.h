@@ -4,12 +4,12 @@
 #include "platform/Shared.h"
 #include <memory>
 
-// Keyed by its own input. What stands well above the threshold is cut off fast when it stops, what is near it fades
-// out.
+// Uses its own input as the key. In automatic release mode a sound that is well above the threshold is cut off fast
+// when it stops, and one near the threshold fades out.
 class AutoNoiseGateFX final : public FX::AutoNoiseGate
 {
 public:
-    // As many inputs as outputs; throws std::invalid_argument otherwise. Null: a meter and a gate of its own.
+    // Throws std::invalid_argument unless there are as many inputs as outputs. pMeter or pGate null: it makes its own.
     AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, std::unique_ptr<ILevelMeter> pMeter,
                     std::unique_ptr<INoisegate> pGate);
     AutoNoiseGateFX(float fFs, long lInputs, long lOutputs, long lMaxFrames)

@@ -22,12 +22,12 @@ public:
     // As in CTS9Distortion::TSettings, with the last two the other way round
     void SetClipCoefs(float fDrive, float fTone, float fSymmetry, float fMix, float fFilter, float fLowPass,
                       float fShelfHz, float fShelfGain) override;
-    // Circuit type, threshold, ratio, its position, attack, release, release factor, make-up, knee, detector, auto-gain
-    // point, clip mode
+    // fType: a CCompressor::eCompType. fPosition: of the ratio's control, 0 to 1. The others are parameters of
+    // CCompressorBase.
     void SetCompCoefs(float fType, float fThreshold, float fRatio, float fPosition, float fAttack, float fRelease,
                       float fReleaseFactor, float fMakeUp, float fKnee, float fDetector, float fAutoGainPoint,
                       float fClipMode) override;
-    void SetCompCoef(long lIndex, float fValue) override; // one of these, from 0 on
+    void SetCompCoef(long lIndex, float fValue) override; // one value of SetCompCoefs, counted from 0
 
 private:
     std::vector<float*> m_vInputs, m_vOutputs;
@@ -39,11 +39,12 @@ private:
 class CBAComp : public CGen
 {
 public:
-    enum : long { kMode, kRatioPosition, kThresholdDb, kNumParams = 5 };    // mode 0 is off, 1 to 3 are the units
+    // kMode 0: off, 1 to 3: variants of the circuit
+    enum : long { kMode, kRatioPosition, kThresholdDb, kNumParams = 5 };
 
     CBAComp(CProcData& procData, long lChannels) : CGen(procData), m_lChannels(std::min(lChannels, 2L)) {}
 
-    void Setup(); // before anything else
+    void Setup(); // call it before anything else
     void SetParam(long lIndex, float fValue, bool bApply);
     void CalcCoeffs();
 

@@ -69,8 +69,8 @@ void CCompressor::SetType(long lChannel, eCompType eType)
     ForChannels(std::min(lChannel, m_lNumOutputs - 1), [=](TChannel& channel, long) { channel.m_iType = eType; });
 }
 
-// Some models take long over a new parameter, so a parameter waits for the first time that its model is chosen. The
-// auto gain comes last: it is computed from the others.
+// Some models take long to compute a new parameter, so a model gets its parameters only when it is chosen for the first
+// time. The auto gain comes last because it is computed from the others.
 void CCompressor::Wake(eCompType eType)
 {
     if (m_uAwake.fetch_or(1u << eType, std::memory_order_acq_rel) >> eType & 1)
@@ -78,7 +78,7 @@ void CCompressor::Wake(eCompType eType)
     for (TChannel& channel : m_vChannels) {
         const auto tell = [&](long lIndex) {
             TShared<float> const& fParam = channel.m_afParams[lIndex];
-            for (float f = fParam, fTold = NAN; f == f && f != fTold; f = fParam) { // again when it changed meanwhile
+            for (float f = fParam, fTold = NAN; f == f && f != fTold; f = fParam) { // again if it has changed meanwhile
                 channel.m_apModels[eType]->Coefficients(lIndex, f);
                 fTold = f;
             }
@@ -99,7 +99,7 @@ void CCompressor::CoefficientsForAll(long lChannel, long lIndex, float fValue)
     }
     if (lIndex >= 0 && lIndex < long(channel.m_afParams.size()))
         channel.m_afParams[lIndex] = fValue;
-    // A model that wakes later finds the value
+    // A model that is chosen for the first time later gets the stored value
     const unsigned uAwake = m_uAwake.fetch_add(0, std::memory_order_acq_rel);
     for (size_t i = 0; i < eNumTypes; ++i)
         if (uAwake >> i & 1)
@@ -155,7 +155,8 @@ void CCompressor::SetLinkMode(long lChannel, signed char cMode)
     CompileLinkage();
 }
 
-// Whatever hangs together is a group, led by its first channel. Its threshold is the mean of its channels' in dB.
+// Channels that are linked, directly or through others, form a group, led by its first channel. The group's threshold
+// is the mean of its channels' thresholds in dB.
 CCompressor::TLinks CCompressor::MakeLinks() const
 {
     TLinks links{};
@@ -222,7 +223,7 @@ float CCompressor::GetSCAction(long lChannel)
 void CCompressor::ResetDisplays()
 {
     for (TChannel& channel : m_vChannels) {
-        channel.m_FilterGlide.Reset(); // and with it the filter
+        channel.m_FilterGlide.Reset(); // the filter starts again, too
         channel.m_iRunningType = channel.m_iType;
         channel.m_fKeyPeak = channel.m_Input.m_fPeak = channel.m_Output.m_fPeak = channel.m_Key.m_fPeak = 0.0f;
     }
@@ -243,7 +244,7 @@ void CCompressor::Reset()
     ResetDisplays();
 }
 
-// A channel that makes its own gain again goes on from its old group's
+// A channel that has left a group and makes its own gain again goes on from the group's gain
 void CCompressor::LeaveGroups(TLinks const& links)
 {
     for (size_t c = 0; c < m_vChannels.size(); ++c) {
@@ -278,7 +279,7 @@ void CCompressor::TakeOverGains(TLinks const& links)
                 if (links.m_acLeader[j] == long(c)) {
                     CCompressorBase const& old = *m_vChannels[j].m_apModels[uOld];
                     CCompressorBase& model = *m_vChannels[j].m_apModels[uNew];
-                    const bool bJoins = j != c && m_vChannels[j].m_lLeader != long(c); // its gain was another one
+                    const bool bJoins = j != c && m_vChannels[j].m_lLeader != long(c); // it had another gain before
                     model.GoOnFrom(old);
                     model.SetCurrentAttenuation(fGain, bJoins ? old.GetHeardAutoGain() : fAutoGain,
                                                 old.GetHeardMakeUp());
@@ -286,9 +287,10 @@ void CCompressor::TakeOverGains(TLinks const& links)
     }
 }
 
-// A lower threshold brings more auto gain at once, but the reduction only with the attack: a burst. So the running gain
-// takes back what the new curve adds, and both go on from the loudness that there was. A switched auto gain, or one for
-// another level, is a wish for another loudness: then only the curve's part counts.
+// A lower threshold raises the auto gain at once, but the reduction follows only with the attack: a burst. So the
+// running gain takes back what the new curve adds to the auto gain, and the loudness goes on from where it was.
+// Switching the auto gain, or choosing another level for it, is meant to change the loudness: then only the curve's
+// part is taken back.
 void CCompressor::FollowAutoGain(TLinks const& links, long lLeader)
 {
     TChannel& leader = m_vChannels[lLeader];
@@ -309,7 +311,7 @@ void CCompressor::FollowAutoGain(TLinks const& links, long lLeader)
             m_vChannels[c].m_apModels[uType]->ScaleOldAutoGain(fNew / fOld);
 }
 
-// What a channel's detector listens to
+// The signal that a channel's detector listens to: its side chain, the first side chain, or the main input
 float const* CCompressor::KeySource(TProcessInfo* pInfo, long lChannel) const
 {
     float** const ppKeys = pInfo->m_ppInputs + m_lNumInputs;
@@ -365,7 +367,7 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
                     leader.m_Main[i] = std::max(std::abs(leader.m_Main[i]), std::abs(pInfo->m_ppInputs[c][i]));
         }
         float const* const pKey = bFilter ? FilterKey(channel, KeySource(pInfo, c)) : KeySource(pInfo, c);
-        if (c != lLeader && channel.Listens()) // also while that fades out: its detector holds what is heard
+        if (c != lLeader && channel.Listens()) // also while listening fades out: its detector's buffer is still heard
             continue;
         const float fThreshold = links.m_afThreshold[c], f = fThreshold * fScale;
         const float fPeak = fThreshold * Vec::MaxMagnitude(pKey, uFrames);
@@ -384,7 +386,8 @@ void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
     if (m_bMetersShown)
         leader.m_Key.Add(Vec::MaxMagnitude(pDetector, uFrames));
     CCompressorBase& model = *leader.m_apModels[leader.m_iRunningType];
-    // The first block begins with what was set since the reset: there is nothing to glide from
+    // Before the first block the models start again, so that they begin with the present settings instead of gliding
+    // there
     if (leader.m_lLeader < 0)
         for (size_t c = size_t(lLeader); c < m_vChannels.size(); ++c)
             if (isMember(long(c)))
@@ -406,8 +409,8 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
     float* const pOut = pInfo->m_ppOutputs[lChannel];
     const long lOldLeader = std::exchange(channel.m_lLeader, lLeader);
 
-    float const* pGains = leader.m_Gains.data();                           // each channel has its own make-up
-    if (lOldLeader >= 0 && lOldLeader != lLeader && lLeader != lChannel) { // it joins another group
+    float const* pGains = leader.m_Gains.data(); // without make-up, which each channel adds by itself
+    if (lOldLeader >= 0 && lOldLeader != lLeader && lLeader != lChannel) { // the channel joins another group
         const float fHeard = channel.m_fHeardGain * channel.m_apModels[leader.m_iRunningType]->ArriveAtMakeUp();
         const float fJump = fHeard - pGains[0], fStep = fJump / float(lFrames);
         for (long i = 0; i < lFrames; ++i)
@@ -416,7 +419,8 @@ void CCompressor::Apply(TProcessInfo* pInfo, long lLeader, long lChannel)
     }
     channel.m_fHeardGain = pGains[lFrames - 1];
     const float fStatic = leader.m_fStaticDistortion, fDynamic = leader.m_fDynamicDistortion;
-    if (fStatic != 0.0f || fDynamic != 0.0f) { // a second harmonic, always and with the reduction
+    // A second harmonic: a constant one, and one that grows with the reduction
+    if (fStatic != 0.0f || fDynamic != 0.0f) {
         for (Vec::TLen i = 0; i < uFrames; ++i)
             m_Work[i] = pGains[i] + pIn[i] * (fStatic + fDynamic * (1.0f - pGains[i]));
         pGains = m_Work.data();

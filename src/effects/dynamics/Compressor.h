@@ -10,8 +10,8 @@
 #include <memory>
 #include <vector>
 
-// The compressor: for every channel one of nine circuit models, with a side chain and its filter, channels that share
-// one gain, a second harmonic, a dry share and meters. Side-chain inputs follow the main ones. Everything may be set on
+// The compressor. Every channel has one of nine circuit models, a side chain with a filter, a second harmonic, a dry
+// share and meters; linked channels share one gain. Side-chain inputs follow the main ones. Everything may be set on
 // any thread.
 class CCompressor : public CBasicFX
 {
@@ -26,13 +26,15 @@ public:
     enum ELinkMode : signed char { kLinkMaximum = 1, kLinkMean = 2 };
     static constexpr long kMaxChannels = 32;
 
-    // Throws std::logic_error for a block size of 0. With a fixed knee the "Classic VCA" ignores the parameter.
+    // Throws std::logic_error for a block size of 0 or too many channels. bFixedKnee: the "Classic VCA" ignores the
+    // knee.
     CCompressor(float fFs, long lSideChains, long lChannels, CBasicFXHost* pHost, long lMaxFrames, bool bFixedKnee);
 
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    // Channel -1 stands for all. Once a type was set for all channels, further parameters reach only its models.
+    // Channel -1 stands for all. Once a type was set for all channels, further parameters reach only models of that
+    // type.
     void SetType(long lChannel, eCompType eType);
     long Coefficients(long lChannel, long lIndex, float fValue);
     void CoefficientsForAll(long lChannel, long lIndex, float fValue); // straight to the channel's models
@@ -52,7 +54,8 @@ public:
     float GetLimiterAction(long lChannel) { return Model(lChannel).GetLimiterAction(true); }
     float GetInputLevel(long lChannel) { return m_vChannels[lChannel].m_Input.Take(); }
     float GetOutputLevel(long lChannel) { return m_vChannels[lChannel].m_Output.Take(); }
-    // How much of its group's gain a channel makes: 0 to 1; the number of channels restarts
+    // How much a channel determines its group's gain, 0 to 1. With the number of channels as lChannel the measurement
+    // starts again.
     float GetSCAction(long lChannel);
     void ResetDisplays();
     void GainRedCurve(long lChannel, float* pGains, float* pLevels, long lCount)
@@ -61,15 +64,15 @@ public:
     }
     CCompressorBase& Model(long lChannel) { return *m_vChannels[lChannel].m_apModels[GetType(lChannel)]; }
 
-    // Live values for editors, defined by the owner; 0: none. The reduction is shown as a positive number or, else, in
-    // dB.
+    // IDs of live values for editors, defined by the owner; 0: none. The gain reduction goes to m_Reduction as a
+    // positive number, or else to m_ReductionDb as a gain in dB.
     struct TMeters
     {
         UISyncManager::TID m_aInput[2] = {}, m_aOutput[2] = {}, m_Limiter = 0, m_Reduction = 0, m_ReductionDb = 0,
                            m_aGraph[2] = {}, m_SideChain = 0;
     };
     TMeters m_Meters;
-    bool m_bMetersShown = true; // input and output levels cost time only while someone looks
+    bool m_bMetersShown = true; // for input and output levels, which cost time; false while no editor is open
     bool m_bExternalSideChainOff = false;
 
 private:
@@ -94,24 +97,26 @@ private:
         TShared<bool> m_bBypass{ false };
         TShared<float> m_fStaticDistortion{ 0.0f }, m_fDynamicDistortion{ 0.0f }, m_fMix{ 1.0f }, m_fOutputGain{ 1.0f };
         TShared<float> m_fThresholdDb{ 0.0f }, m_fKeyPeak{ 0.0f }; // the peak relative to the threshold
-        std::array<TShared<float>, kMixPercent> m_afParams; // the models', for those not in use yet; NaN: never set
+        // Parameters for models that aren't in use yet; NaN: never set
+        std::array<TShared<float>, kMixPercent> m_afParams;
         TPeak m_Input, m_Output, m_Key;
-        // The audio thread's
+        // Only for the audio thread
         int m_iRunningType = eLP;
-        CGlide m_Wet{ 0, 1.0f }, m_Dry, m_Bypassed, m_Listening; // what is heard
-        // How a leader made the last block's key: with how many filters, and the mode; -1: there was none
+        CGlide m_Wet{ 0, 1.0f }, m_Dry, m_Bypassed, m_Listening; // shares in the output
+        // Of a leader: how the last block's key was made, from the number of filters and the link mode; -1: no block
+        // yet
         long m_lHeard = -1;
         bool Listens() const { return m_lFilterState == kFilterListen || m_Listening.Value() > 0.0f; }
         bool Filters() const { return m_lFilterState != kFilterOff || m_Listening.Value() > 0.0f; }
         long m_lLeader = -1;       // in the last block; -1: there was none
-        float m_fHeardGain = 1.0f; // at its end
+        float m_fHeardGain = 1.0f; // at the end of the last block
         struct
         {
             float m_fGain = 1.0f, m_fMadeUp = 0.0f, m_fPoint = 1.0f;
-        } m_AutoGain; // of a leader's model in the last block; makes up 0: it had none
+        } m_AutoGain; // of a leader's model in the last block; m_fMadeUp 0: unknown
     };
-    // Which channel leads a channel's group, how the leader combines the group, and 1 / threshold of the channel and
-    // the group
+    // For each channel: the leader of its group, the mode in which it combines a group that it leads, and 1 / threshold
+    // of the channel and of the group
     struct TLinks
     {
         std::array<signed char, kMaxChannels> m_acLeader, m_acMode;

@@ -44,7 +44,7 @@ CCompressorDBX::CCompressorDBX(CProcData& procData, bool bFixedKnee)
     : CCompressorBase(procData), m_Curve(procData, -50.0f, 50.0f, CRmsLevelDetector::Sensivity()), m_Detector(procData),
       m_bFixedKnee(bFixedKnee)
 {
-    m_fReleaseMs = 100.0f; // only the limiter's
+    m_fReleaseMs = 100.0f; // only for the limiter
     CalcRelease();
 }
 
@@ -70,7 +70,7 @@ long CCompressorDBX::Coefficients(long lIndex, float fValue)
 void CCompressorDBX::SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp)
 {
     TakeOver(fGain, fAutoGain, fMakeUp);
-    float fLow = -50.0f, fHigh = 50.0f; // the level that has this gain
+    float fLow = -50.0f, fHigh = 50.0f; // searches the level that has this gain
     for (int i = 0; i < 12; ++i) {
         const float fMiddle = 0.5f * (fLow + fHigh);
         (m_Curve.Gain(fMiddle) > fGain ? fLow : fHigh) = fMiddle;

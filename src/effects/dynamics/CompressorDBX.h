@@ -4,8 +4,8 @@
 #include "platform/HandOver.h"
 #include <array>
 
-// "Classic VCA": an analogue RMS detector in front of a gain curve over the level in dB. The detector alone makes the
-// times.
+// "Classic VCA": an analogue RMS detector in front of a gain curve over the level in dB. Attack and release come from
+// the detector alone.
 class CCompressorDBX final : public CCompressorBase
 {
 public:
@@ -25,7 +25,8 @@ public:
     }
 
 private:
-    // Gains over a detector's volts, from the lowest to the highest level; ratio and knee may be set on any thread
+    // Table of gains over the detector's voltage, from the lowest to the highest level; ratio and knee may be set on
+    // any thread
     class CdbxGainRedCurve : public CHermiteTableLookUp
     {
     public:
@@ -33,9 +34,9 @@ private:
         void CalcCurve();
         using CGen::Process;
         void Process() override;     // scales its input in place
-        float Gain(float fDb) const; // as the table has it
+        float Gain(float fDb) const; // the gain that the table has for a level
 
-        TShared<float> m_fRatio{ 1000.0f }, m_fKnee{ 0.36787945f }; // a large one is sharp
+        TShared<float> m_fRatio{ 1000.0f }, m_fKnee{ 0.36787945f }; // a large knee is sharp
 
     private:
         static constexpr int kPoints = 100;

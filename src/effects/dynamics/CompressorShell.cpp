@@ -21,7 +21,8 @@ enum ECompressorParam : int {
 };
 } // namespace
 
-// An editor's choice, which a setting leaves as it is
+// For the editor's views, which stay when just a sound is loaded. A setting that is loaded as the default sets their
+// preset values, too.
 static void SetViewState(C& controller) { controller.m_bLoadSetsPreset = true; }
 
 static constexpr TParamRow kParams[] = {
@@ -67,7 +68,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// 2 as "2.0:1"
+// Shows 2 as "2.0:1"
 class CompressionRatioFormatter final : public CCTRLValueStringFormatter
 {
 public:
@@ -200,7 +201,7 @@ public:
         Vec::RampTo(m_Curve.m_fFrom, m_Curve.m_fTo, vLevels.data(), uPoints);
         for (float& f : vLevels)
             f = GainFromDb(f);
-        if (!m_pShown) // the one that plays belongs to the audio thread
+        if (!m_pShown) // m_pFX belongs to the audio thread
             m_pShown = std::make_unique<CCompressor>(GetSampleRate(), 1, 1, nullptr, 1, true);
         for (int i = 1; i < kNumParams; ++i)
             if (GetController(i))
@@ -256,7 +257,8 @@ private:
         case kRatio: {
             C const* pRatio = GetController(kRatio);
             long lPosition = pRatio->GetPosition();
-            pRatio->MapValueToFaderPos(f, lPosition); // of several that show the same ratio, the one that is loaded
+            // Several positions show the same ratio: the one that loading it gives
+            pRatio->MapValueToFaderPos(f, lPosition);
             set(Param::kRatioPosition, float(lPosition) / float(pRatio->GetMaxPosition()));
             set(Param::kRatio, f);
             break;
@@ -338,7 +340,7 @@ private:
 
     std::unique_ptr<CVolume> m_pInput;
     std::unique_ptr<CCompressor> m_pFX;
-    std::unique_ptr<CCompressor> m_pShown; // whose curve editors draw; the main thread's
+    std::unique_ptr<CCompressor> m_pShown; // computes the curve that editors draw; only for the main thread
     std::vector<float*> m_vBuffers;        // main inputs, then side chains
     CSyncValues m_Meters{ this };
     TCurve m_Curve;

@@ -66,7 +66,7 @@ bool CDeEsser::Glides() const
            (!m_bStarts && (moves(m_fPlayedThreshold, m_fThreshold) || moves(m_fPlayedMaxReduction, m_fMaxReduction)));
 }
 
-// From the side chain to gains in m_BandLevel
+// Turns the side chain into gains in m_BandLevel
 void CDeEsser::FindGains(long lFrames, float fGlide)
 {
     const auto uFrames = Vec::TLen(lFrames);
@@ -84,7 +84,7 @@ void CDeEsser::FindGains(long lFrames, float fGlide)
         m_Band.Process();
     } else {
         CRmsLevelDetector::ProcessPair(m_Band, m_FullBand);
-        const float fFloor = -100.0f - m_fPlayedThreshold; // silence is no reason to reduce
+        const float fFloor = -100.0f - m_fPlayedThreshold; // so that a band below -100 dB is never reduced
         for (long i = 0; i < lFrames; ++i)
             pGains[i] -= pFullLevel[i] > fFloor ? pFullLevel[i] : fFloor;
     }

@@ -5,8 +5,8 @@
 #include "framework/BasicFX.h"
 #include "platform/SyncValues.h"
 
-// Turns sibilance down. A filtered copy of the signal is measured, absolutely or against the whole signal; what it
-// exceeds the threshold by is taken off either the band alone or everything. Mono or stereo with one gain.
+// Turns sibilance down. It measures a filtered copy of the signal, absolutely or relative to the whole signal. The dB
+// above the threshold are taken off either the sibilant band or the whole signal. Mono, or stereo with one gain.
 class CDeEsser final : public CBasicFX
 {
 public:
@@ -14,7 +14,7 @@ public:
     enum EMeter : unsigned { kReduction = 0, kLevel = 16 };
     struct TSettings
     {
-        float m_fMaxReduction = 0.0f, m_fThreshold = 0.0f; // dB, the first at most 0
+        float m_fMaxReduction = 0.0f, m_fThreshold = 0.0f; // dB; m_fMaxReduction is at most 0
         float m_fFrequency = 1000.0f;
         float m_fFilterSolo = 0.0f; // above 0: the output is what the detector hears
         bool m_bWide = false;       // the whole signal is reduced
@@ -29,7 +29,7 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    CSyncValues const* m_pSyncValues = nullptr; // where the meters go
+    CSyncValues const* m_pSyncValues = nullptr; // for the meters; null: none
 
 private:
     bool Glides() const;
@@ -40,9 +40,10 @@ private:
     CBiquadChain m_Split; // each channel without its sibilance
     CBiquadChain m_Filter;
     CRmsLevelDetector m_FullBand, m_Band;
-    CAlignedBuffer<float> m_aRest[2], m_SideChain, m_Filtered, m_BandLevel, m_FullLevel; // then the gains
-    float m_fMaxReduction = 0.0f, m_fThreshold = 0.0f;                                   // dB
-    float m_fPlayedMaxReduction = 0.0f, m_fPlayedThreshold = 0.0f;                       // on their way there
+    // m_BandLevel also holds the gains afterwards
+    CAlignedBuffer<float> m_aRest[2], m_SideChain, m_Filtered, m_BandLevel, m_FullLevel;
+    float m_fMaxReduction = 0.0f, m_fThreshold = 0.0f;             // dB
+    float m_fPlayedMaxReduction = 0.0f, m_fPlayedThreshold = 0.0f; // present values, which glide to those above
     CFilterGlide m_Frequency;
     int m_iMode = -1; // the eFilterMode that the filters have
     bool m_bWide = false, m_bSolo = false, m_bAbsolute = false, m_bStarts = true, m_bReduces = false;

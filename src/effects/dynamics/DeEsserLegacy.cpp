@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <complex>
 
-static constexpr long kStep = 16;                                // frames between which the filters move
-static constexpr float kOnAbove = 1.4f, kOffBelow = 1.0f / 1.4f; // of the whole signal's level
+static constexpr long kStep = 16;                                // frames between steps of the gliding filters
+static constexpr float kOnAbove = 1.4f, kOffBelow = 1.0f / 1.4f; // detector's level relative to the whole signal
 
 CDeEsserLegacy::CDeEsserLegacy(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames)
     : CBasicFX(fFs, lInputs, lOutputs, pHost, lMaxFrames), m_fRelease(SmoothingWeight(160.0f, fFs)),
@@ -117,7 +117,8 @@ long CDeEsserLegacy::OnProcess(TProcessInfo* pInfo)
     m_vThreshold = vThreshold;
     m_vCut = vCut;
     const TFloat4 vStates = first.m_v1 + second.m_v1 + vCut + vEnvelope;
-    if (!std::isfinite(vStates[0] + vStates[1] + vStates[2] + vStates[3])) { // one bad sample must not silence the rest
+    // One NaN or infinite sample must not silence the rest
+    if (!std::isfinite(vStates[0] + vStates[1] + vStates[2] + vStates[3])) {
         m_First = m_Second = {};
         m_vEnvelope = m_vCut = TFloat4{};
     }

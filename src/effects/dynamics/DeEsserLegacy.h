@@ -2,23 +2,24 @@
 #include "framework/BasicFX.h"
 #include "platform/Lanes.h"
 
-// Cuts a peak out of the signal while a band of it stands out. Every channel listens and cuts on its own.
+// Cuts a band out of the signal while the detector's band stands out from the whole. Each channel listens and cuts on
+// its own.
 class CDeEsserLegacy final : public CBasicFX
 {
 public:
     enum EMonitor : int { kOff, kDetector, kSuppressor, kSensitivity };
-    // In dB, %, Hz, Hz, ms
+    // In dB, %, Hz, Hz, ms; an EMonitor
     struct TValues
     {
         float m_fSuppression, m_fSensitivity, m_fSuppressorHz, m_fDetectorHz, m_fSmoothing, m_fMonitor;
     };
-    // A band pass of second order with 0 dB at its centre; each filter is two of them in series. The tangent is that of
-    // half the centre's angle per sample, the damping 1 / Q.
+    // Detector and suppressor are each two equal band passes in series, of second order with 0 dB at the centre.
+    // m_fTan: tangent of half the centre's angle per sample. m_fDamping: 1 / Q.
     struct TBand
     {
         float m_fTan, m_fDamping;
     };
-    // Depth -1 takes everything
+    // m_fDepth: factor of the band that is added to the signal; -1 removes the band
     struct TDesign
     {
         TBand m_Detector, m_Suppressor;
@@ -34,7 +35,7 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
     bool GetActivity() const { return m_bActive; } // whether any channel cuts
 
-    // dB at an angle per sample, one band of the two as the editor draws them
+    // The response in dB at an angle per sample, of the suppressor or the detector, as the editor draws it
     static float GetResponse(TDesign const& design, bool bSuppressor, float fAngle);
 
 private:
@@ -43,7 +44,7 @@ private:
     {
         TFloat4 m_vScale, m_vTan, m_vDamping;
     };
-    // The state of a state-variable filter, which bears any movement
+    // State of a state-variable filter, which stays stable however fast its frequency moves
     struct TStage
     {
         TFloat4 m_v1 = {}, m_v2 = {};

@@ -79,7 +79,8 @@ private:
                  CtrlValue(kDetectorFrequency), CtrlValue(kSmoothing),   CtrlValue(kMonitor) };
     }
 
-    // Pixels for each column from 200 Hz to 20 kHz, as the editor draws them: 4 a dB from below, 3 a dB from above
+    // Curves for the editor: a height in pixels for each column from 200 Hz to 20 kHz. The detector's counts 4 pixels
+    // per dB from below, the suppressor's 3 from above.
     void const* MakeCurves()
     {
         const long lPoints = std::max(m_lWidth - 4, 0L), lHeight = std::max(m_lHeight - 4, 0L);

@@ -67,7 +67,7 @@ public:
                             GetSampleRate());
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
-    // Its filters and level detectors do
+    // Its filters and level detectors keep their state through a reset
     unsigned GetPeculiarities() const override { return kGoesOnThroughReset; }
     void OnReset() override { m_pFX->Reset(); }
 
@@ -80,7 +80,7 @@ public:
         }
     }
 
-    // The editor's size, and its two graphic faders
+    // From the editor: its size, and movements of its two graphic faders
     void Notify(long lCode, void const* pData) override
     {
         enum { kEditorSize = 1000, kDragsReduction = 1002, kDragsThreshold = 1004 };

@@ -62,8 +62,8 @@ float CDynAmp::Calc1(float f)
 {
     const float fPeak = PushNewAndPullMax(f);
     const int iState = fPeak >= m_fAmp ? 0 : 1;
-    m_fHeldPeak = iState == m_iState || iState ? std::max(m_fHeldPeak, fPeak)
-                                               : fPeak; // after a click there may be nothing to fall by
+    // Also kept while falling, at a speed that depends on it: after a click the peak may already be 0
+    m_fHeldPeak = iState == m_iState || iState ? std::max(m_fHeldPeak, fPeak) : fPeak;
     m_iState = iState;
     m_fAmp = iState ? m_fAmp - m_fHeldPeak / float(m_lRelease)
                     : std::min(m_fAmp + m_fHeldPeak / float(m_lAttack), m_fHeldPeak);
@@ -90,7 +90,7 @@ float CDynAmp::CalcSlope1(float f)
             m_fFactor = std::pow(fRatio, 1.0f / float(m_lAttack));
         }
         m_fAmp = m_fAmp > 0.0f ? std::min(m_fAmp * m_fFactor, fPeak)
-                               : std::min(1e-10f, fPeak); // a factor leads nowhere from 0
+                               : std::min(1e-10f, fPeak); // from 0 no factor leads anywhere
     }
     return m_fAmp;
 }

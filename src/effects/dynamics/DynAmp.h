@@ -12,7 +12,7 @@ public:
     void SetReleaseTime(float fMs);
     void SetReleaseFrames(long long llFrames) { SetReleaseTime(float(llFrames) * 1000.0f / m_fFs); }
     void SetReleaseTimeMin(float fMs) { m_fMinReleaseMs = fMs; }
-    // The least release over the present one
+    // The shortest release divided by the present one
     float GetReleaseRatio() const { return m_fReleaseMs > 0.0f ? m_fMinReleaseMs / m_fReleaseMs : 0.0f; }
     void SetDefaultCurve(int iType, float fExponent)
     {
@@ -32,11 +32,12 @@ public:
     bool StateAttack() const { return m_iState == 0; }
     bool StateRelease() const { return m_iState == 1; }
 
-    float Calc(long long llSteps, float f); // straight lines up and down
+    float Calc(long long llSteps, float f); // as many steps of Calc1, which moves on straight lines
     float Calc1(float f);
     float CalcSlope1(float f);  // up by a constant factor, down exponentially
     long EstimateReleaseTime(); // the larger, the sooner the signal fell to 30 % after its peak
-    float FuncY(float x, int iType, float fExponent) const; // 0 to 1; below 0: the defaults
+    // Curve from 0 to 1; iType or fExponent below 0: the default
+    float FuncY(float x, int iType, float fExponent) const;
 
 private:
     void AmpInit();

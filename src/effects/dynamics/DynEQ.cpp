@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <utility>
 
-// 20 Hz to 20 kHz, the same distance in octaves
+// From 20 Hz to 20 kHz, evenly in octaves
 static std::vector<float> GraphFreqs(int iPoints)
 {
     std::vector<float> v;
@@ -122,7 +122,7 @@ void CDynEQ::FollowPeak(float fLevel, int64_t llUntil)
     const float fRise = 1.0f / float(lAttack), fFall = -1.0f / float(m_lRelease);
     const float fThreshold = m_Curve.m_fThreshold;
     const size_t uSize = m_vPeaks.size();
-    // A lower one that came before this one will never be the highest
+    // An earlier peak that isn't higher will never be the highest
     while (m_uPeaks && m_vPeaks[(m_uFirst + m_uPeaks - 1) % uSize].m_fLevel <= fLevel)
         --m_uPeaks;
     if (m_uPeaks == uSize)
@@ -182,7 +182,7 @@ void CDynEQ::ReadDelayed()
     const long lFrames = long(m_pProcData.m_lFrames);
     m_Delay.Begin(m_lDelay, long(0.01f * m_pProcData.m_fFs));
     const float* apNew[2] = {};
-    for (int c = 0; c < m_iChannels; ++c) { // all in before the first goes out: the buffers may be the same
+    for (int c = 0; c < m_iChannels; ++c) { // read all inputs before writing an output: the buffers may be the same
         float* pNew = m_aHistory[c].Append(lFrames);
         Vec::Copy(m_apIn[c], pNew, Vec::TLen(lFrames));
         apNew[c] = pNew;

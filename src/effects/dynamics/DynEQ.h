@@ -8,31 +8,32 @@
 #include <vector>
 
 // One band of a dynamic equaliser, mono or stereo. It listens to a filtered copy of the signal or of a key and turns
-// the dB above a threshold into the gain of one filter. The audio is late by the attack, so that the gain is there when
-// the peak is. Its control steps are the context's control blocks, 16 or 32 frames; a call does one or a part of it.
+// the dB above a threshold into the gain of one filter. The audio is delayed by the attack, so that the gain has
+// arrived when the peak plays. A new gain is computed for each control block of the context, 16 or 32 frames; a call
+// processes one control block or a part of it.
 class CDynEQ : public CGen
 {
 public:
     enum EParam : int {
-        kMonitor = 0, // the output is what the detector hears
-        kHeldLevel = 1,
-        kCurrentGain = 10, // only read, dB
-        kDetectorType = 2,
-        kDetectorFreq = 3,
+        kMonitor = 0,       // the output is what the detector hears
+        kHeldLevel = 1,     // only read, dB
+        kCurrentGain = 10,  // only read, dB
+        kDetectorType = 2,  // see CDynDetect
+        kDetectorFreq = 3,  // Hz
         kDetectorQ = 4,
-        kThreshold = 5, // CDynDetect's types; Hz, -, dB
-        kTargetType = 6,
-        kTargetFreq = 7,
-        kTargetQ = 9, // CDynTarget's types
-        kRatio = 11,  // dB of gain for each dB above the threshold
-        kRange = 12,  // the largest gain in dB; below 0 it cuts
-        kLookahead = 13,
-        kRelease = 14 // ms, up to 40 and above 0
+        kThreshold = 5,     // dB
+        kTargetType = 6,    // see CDynTarget
+        kTargetFreq = 7,    // Hz
+        kTargetQ = 9,
+        kRatio = 11,        // dB of gain for each dB above the threshold
+        kRange = 12,        // the largest gain in dB; below 0 it cuts
+        kLookahead = 13,    // ms, up to 40
+        kRelease = 14       // ms, above 0
     };
 
     CDynEQ(CProcData& procData, int iChannels, int iGraphPoints = 0);
 
-    // Channels, then keys; a null key leaves the detector on the signal
+    // Channels, then keys. With a null key the detector listens to the signal.
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
@@ -46,22 +47,22 @@ public:
     }
     void ProcessDetect();
     void ProcessTarget();
-    void ReadDelayed(); // in place of ProcessTarget: the delayed signal as it is
+    void ReadDelayed(); // instead of ProcessTarget: outputs the delayed signal without the filter
 
-    // Any thread. Other numbers than above do nothing.
+    // On any thread. Numbers that aren't in EParam do nothing.
     void SetParam(int iID, float fValue);
     float GetParam(int iID) const;
-    void SetZeroLatency(bool bOn); // no delay: the gain follows the peak
+    void SetZeroLatency(bool bOn); // on: no delay, and the gain comes after the peak
     long GetDelay() const { return m_lDelay; }
-    static long DelayWith(float fFs, float fLookahead, bool bZeroLatency) // what it will be
+    static long DelayWith(float fFs, float fLookahead, bool bZeroLatency) // the delay with other settings
     {
         return bZeroLatency ? 0 : Frames(fFs, std::min(fLookahead, kMaxLookahead));
     }
     long GetAttack() const { return m_lAttack; } // frames
     long GetRelease() const { return m_lRelease; }
 
-    // With graph points: half the response in dB from 20 Hz to 20 kHz, of the detector or the target; a preview gain
-    // other than 0 draws the target with that gain
+    // Only with graph points: half the response in dB from 20 Hz to 20 kHz, of the detector (0) or the target. With a
+    // preview gain other than 0 the target is drawn with that gain.
     float* GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB);
     float* GetFreqTable() { return m_vFreqs.data(); }
 
@@ -92,14 +93,15 @@ private:
     TShared<bool> m_bMonitor{ false }, m_bZeroLatency{ false };
 
     // The level above the threshold, held for the attack and then followed on straight lines
-    std::vector<TPeak> m_vPeaks; // a ring of falling peaks
+    std::vector<TPeak> m_vPeaks; // a ring: each is lower than the one before
     size_t m_uFirst = 0, m_uPeaks = 0;
     int64_t m_llNow = 0;
     long m_lInStep = 0;                       // frames of the present step that are done
-    float m_fStepLevel = kSilence;            // its peak so far
+    float m_fStepLevel = kSilence;            // peak of the present step so far
     float m_fEnvelope = 0.0f, m_fHeld = 0.0f; // dB
     int m_iFalling = -1;                      // -1: idle
     TDynEQGain m_Curve;
-    float m_fOldGain = 0.0f, m_fOldShare = 0.0f; // dB of the last setting; what is left of it
+    // Gain in dB from before the last change of settings; its share, which fades
+    float m_fOldGain = 0.0f, m_fOldShare = 0.0f;
     const float m_fGlide;
 };

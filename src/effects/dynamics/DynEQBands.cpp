@@ -35,7 +35,7 @@ void CDynEQBands::Reset()
     std::fill_n(m_Levels.data(), m_lRows * kMaxBands, -1000.0f);
 }
 
-// Towards where the bands are set, evenly in octaves, so that they keep apart
+// Moves the bands towards their set frequencies, evenly in octaves, so that they keep apart
 void CDynEQBands::MoveBands()
 {
     const int iBands = std::clamp(int(m_Settings.m_iBands), 2, kMaxBands);
@@ -64,7 +64,7 @@ void CDynEQBands::MoveBands()
     if (!bMoves)
         return;
     m_fQ = move(m_fQ, fQ);
-    // Neighbours that overlap do only this much each, so that together they do what one is asked for
+    // Overlapping neighbours get only this share of the gain each, so that together they reach the gain that is set
     m_fShare = std::clamp(2.0f / float(M_PI) * m_fQ * std::log(m_aHz[1] / m_aHz[0]), 0.0f, 1.0f);
     for (int i = 0; i < kMaxBands; ++i) {
         const float g = std::tan(float(M_PI) * std::min(m_aHz[i] / m_fFs, 0.49f)), k = 1.0f / m_fQ,
@@ -108,7 +108,7 @@ void CDynEQBands::Detect(float const* const* ppKeys, long lFrames, bool bBegins)
 {
     if (bBegins)
         MoveBands();
-    // One bad sample, which reaches all filters at once, must not silence the rest
+    // One NaN or infinite sample, which reaches all filters at once, must not silence the rest
     if (!std::isfinite(m_aHearing[0].m_a1[0][0] + m_aHearing[0].m_a1[1][0] + m_aPlaying[0].m_a1[0][0] +
                        m_aPlaying[0].m_a1[1][0]))
         for (int g = 0; g < kGroups; ++g)

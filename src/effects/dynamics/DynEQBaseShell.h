@@ -2,8 +2,8 @@
 #include "effects/dynamics/DynEQFX.h"
 #include "effects/dynamics/SideChainLayouts.h"
 
-// What the dynamic equaliser with one band and the one with many have in common: the parameters below at the same
-// indices, curves, meters, and a preview of the full gain while a control is held
+// Base of the dynamic equalisers with one band and with many: the parameters below at the same indices, curves, meters,
+// and a preview of the full gain while a control is held
 class CDynEQBaseShell : public CPlugInShell
 {
 public:
@@ -31,13 +31,13 @@ protected:
     // fRange: dB at the upper end of the curves
     CDynEQBaseShell(char const* pName, char const* pShortName, EPlugInID eID, float fRange);
     void MakeCore(long lMaxBands);
-    virtual void Tell(CDynEQFX& fx, long lIndex, float fValue); // what one parameter sets in a core
+    virtual void Tell(CDynEQFX& fx, long lIndex, float fValue); // passes one parameter on to a core
     void Redraw(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
     void PreviewGain();
     static void const* MakeCurve(float const* pValues, float fScale, float fOffset);
 
     std::unique_ptr<CDynEQFX> m_pFX;
-    std::unique_ptr<CDynEQFX> m_pShown;    // as the parameters stand, for the curves; the main thread's
+    std::unique_ptr<CDynEQFX> m_pShown;    // with the same parameters, to draw the curves; only for the main thread
     TShared<float> m_fPreviewGain{ 0.0f }; // 0: the curve shows the present gain
     TShared<bool> m_bTouched{ false };
 

@@ -5,8 +5,8 @@
 #include "platform/SyncValues.h"
 #include <memory>
 
-// Dynamic equaliser with one band that is set directly, or with many that spread between two frequencies behind one
-// look-ahead
+// Dynamic equaliser with one band that is set directly, or with many that are spread between two frequencies and share
+// one look-ahead
 class CDynEQFX final : public CBasicFX
 {
 public:
@@ -20,14 +20,14 @@ public:
 
     void Coefficients(long lParam, float fValue); // of all bands, see CDynEQ::EParam
     void SetZeroLatency(bool bOn) { m_Band.SetZeroLatency(bOn); }
-    // For many bands; 0 keeps a value
+    // Only with many bands; 0 leaves a value as it is
     void SetNumBandsAndRelatedParams(int iBands, float fLowest, float fHighest);
-    void SetThresholdTilt(float fDB); // how much lower it is for the highest band
+    void SetThresholdTilt(float fDB); // how much lower the threshold is for the highest band
 
     float* EQFreqTable() { return m_Band.GetFreqTable(); }
     float GetCurrentTargetEQGaindB(int iBand) const;
-    // All bands in one curve, see CDynEQ. Without a preview it shows the gains that another one has at present: what is
-    // drawn belongs to the main thread, what sounds to the audio thread.
+    // All bands in one curve, see CDynEQ. Without a preview gain it shows the present gains of sounding, the core that
+    // plays: this one, which draws, belongs to the main thread, sounding to the audio thread.
     float* GetGraphData(int iWhich, int iCount, float fScale, float fPreviewGaindB, CDynEQFX const& sounding);
 
     CSyncValues const* m_pSyncValues = nullptr; // where a single band's meters go
@@ -35,9 +35,9 @@ public:
 private:
     const long m_lChannels;
     const long m_lStep; // frames between new gains
-    long m_lInStep = 0; // frames of the present one that are done: it goes on in the next block
+    long m_lInStep = 0; // frames of the present step that are done; the next block goes on with it
     CProcData m_ProcData;
-    CDynEQ m_Band; // with many bands only their delay and pencil
+    CDynEQ m_Band; // with many bands it only delays the signal and draws the curves
     std::unique_ptr<CDynEQBands> m_pBands;
     std::vector<float> m_vCurve;
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the level above the threshold does, in dB
+// Turns the level above the threshold into a gain, both in dB
 struct TDynEQGain
 {
     float m_fThreshold = 0.0f, m_fRatio = 1.0f, m_fRange = 0.0f;
@@ -10,7 +10,8 @@ struct TDynEQGain
         const float f = fOver * m_fRatio, fMost = m_fRange < 0.0f ? -m_fRange : m_fRange, fGain = f < fMost ? f : fMost;
         return m_fRange < 0.0f ? -fGain : fGain;
     }
-    // What is being released lay above the old threshold: left there, it would burst out with a new ratio or range
+    // Converts a level above the old threshold. After the threshold was raised, an unconverted release would burst out
+    // with a new ratio or range.
     float Over(float fOver, TDynEQGain const& old) const
     {
         const float fRaised = m_fThreshold - old.m_fThreshold, f = fRaised > 0.0f ? fOver - fRaised : fOver;

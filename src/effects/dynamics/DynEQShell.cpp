@@ -41,7 +41,7 @@ public:
         }
     }
 
-    // Coupled first, so that a saved EQ frequency and Q of their own come after what they follow
+    // kCouple is loaded first: later, it would replace a saved EQ frequency and Q by the detector's
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs = { kCouple }; }
 
     void UserIdle() override
@@ -73,7 +73,8 @@ private:
         case kDetectFreq: fx.Coefficients(CDynEQ::kDetectorFreq, fValue); break;
         case kDetectQ: fx.Coefficients(CDynEQ::kDetectorQ, fValue); break;
         case kEQType:
-            // The shelves have no shape of their own: a bell then, not the shape chosen before, which no setting knows
+            // "Shelves 1" and "Shelves 2" have no filter of their own and are a bell, instead of keeping the previous
+            // type, which isn't saved
             fx.Coefficients(CDynEQ::kTargetType,
                             fValue <= float(CDynTarget::kLevel) ? fValue : float(CDynTarget::kBell));
             break;

@@ -4,7 +4,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
-// About 40 ms
+// For a fall in about 40 ms
 static float PeakWeight(float fFs) { return 1.0f / (1.0f / std::tan(1.0f / (0.04f * fFs)) + 1.0f); }
 
 CEnveloper::CEnveloper(float fFs, long lInputs, long lOutputs)
@@ -28,7 +28,7 @@ long CEnveloper::Coefficients(float fAttack, float fRelease, float fAttackGain, 
     m_fThreshold = GainFromDb(clamp(fThreshold, -100.0f, 0.0f));
     fLookahead = clamp(fLookahead, 0.0f, 100.0f);
     m_lLookahead = std::min(LookaheadFrames(fLookahead, fFs), long(0.1f * m_fFs));
-    m_fGainWeight = SmoothingWeight(fLookahead, fFs); // the gain has the look-ahead to get there
+    m_fGainWeight = SmoothingWeight(fLookahead, fFs); // the gain moves within the look-ahead
     m_fLevel = GainFromDb(clamp(fLevel, -60.0f, 60.0f));
     return clamp.Status();
 }
@@ -53,7 +53,7 @@ void CEnveloper::FindGains(TChannel& d, const float* pLevels, long lFrames)
     for (long i = 0; i < lFrames; ++i) {
         const float x = pLevels[i], fFalling = p + fPeakWeight * (x - p + kTiny), fBefore = p;
         p = x > p ? x : fFalling;
-        if (p < fThreshold) { // no difference; what there was dies away, or it would click
+        if (p < fThreshold) { // too quiet: the followers join the peak, but not at once, which would click
             const float fKeep = a != fBefore || r != fBefore ? m_fQuietKeep * p / (fBefore + kTiny) : 0.0f;
             a = p + fKeep * (a - fBefore);
             r = p + fKeep * (r - fBefore);
@@ -69,7 +69,7 @@ void CEnveloper::FindGains(TChannel& d, const float* pLevels, long lFrames)
     d.m_fAttack = a;
     d.m_fRelease = r;
 
-    // The follower that keeps up with the peak makes a factor of 1
+    // A follower that is equal to the peak contributes a factor of 1
     const float fAttack = std::abs(m_fAttackAmount), fRelease = std::abs(m_fReleaseAmount);
     const bool bLouderAttack = m_fAttackAmount > 0.0f, bLongerDecay = m_fReleaseAmount > 0.0f;
     if (fAttack == 0.0f && fRelease == 0.0f) {
@@ -88,13 +88,13 @@ void CEnveloper::FindGains(TChannel& d, const float* pLevels, long lFrames)
     for (long i = 0; i < lFrames; ++i)
         m_aGains[i] = g += fGainWeight * (m_aGains[i] - g);
     d.m_fGain = g;
-    if (!std::isfinite(g + p)) { // one bad sample must not silence the rest
+    if (!std::isfinite(g + p)) { // one NaN or infinite sample must not silence the rest
         d.m_fPeak = d.m_fAttack = d.m_fRelease = 0.0f;
         d.m_fGain = 1.0f;
     }
 }
 
-// One or two channels with the gain of the first
+// For one or two channels with one gain, whose state the first channel holds
 void CEnveloper::Run(float* const* ppIn, float* const* ppOut, long lCount, long lFrames, long lChannel)
 {
     for (long lFrom = 0; lFrom < lFrames; lFrom += kChunk) {

@@ -12,7 +12,7 @@ class CEnveloper final : public CBasicFX
 public:
     CEnveloper(float fFs, long lInputs, long lOutputs);
 
-    // ms, ms, %, %, dB, ms, dB, Hz. kOutOfRange when a value was out of range and was clamped.
+    // Units: ms, ms, %, %, dB, ms, dB, Hz. Answers kOutOfRange when a value was out of range and was clamped.
     long Coefficients(float fAttack, float fRelease, float fAttackGain, float fReleaseGain, float fThreshold,
                       float fLookahead, float fLevel, float fFs);
     static long LookaheadFrames(float fMilliseconds, float fFs) { return long(double(fFs) * 0.001 * fMilliseconds); }

@@ -12,7 +12,7 @@ void CFeedbackCompressor::OnReset()
 
 long CFeedbackCompressor::Coefficients(long lIndex, float fValue)
 {
-    // The auto gain takes long: it follows real changes only
+    // The auto gain takes long to compute: only after real changes
     const auto isNew = [](TShared<float>& fShared, float f) { return fShared.Exchange(f) != f; };
     bool bNew = false;
     switch (lIndex) {
@@ -63,11 +63,11 @@ void CFeedbackCompressor::Finish(float fMinGain)
     FinishBlock();
 }
 
-// The curves, from which the auto gain comes, let the loop run for a number of steps. It settles as far at any rate
-// when the steps are those of this one.
+// GainRedCurve, which the auto gain uses, runs the feedback loop for a fixed number of steps. With weights for this
+// sample rate the loop settles equally far at any sample rate.
 static constexpr float kCurveRate = 44100.0f;
 
-// The gain after -state bels
+// 20 dB less for each 1 of the state
 static float BelsGain(float fState) { return ExactExp2(-3.3219281f * fState); }
 
 static float FetGain(float fState)
@@ -76,7 +76,7 @@ static float FetGain(float fState)
     return 1.341567f * (0.665397f * f * f + 0.08f);
 }
 
-// What both have in common: the excess charges a state, which releases faster while there is still an excess
+// For the VCA and the FET: the excess charges a state, which releases faster while there is still an excess
 template <class F>
 static float Charge(float fExcess, float& fState, float fAttack, float fRelease, float fFastRelease, F&& gain)
 {
@@ -109,7 +109,7 @@ void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
 {
     const float fAttack = SmoothingWeight(2.0f, kCurveRate), fRelease = SmoothingWeight(6.0f, kCurveRate);
     float fState = 0.0f;
-    if (lCount == 1) { // asked anew with every move of the threshold: where a long tone ends
+    if (lCount == 1) { // for the auto gain, with every move of the threshold: finds where a long tone settles
         const auto excess = [&](float f) {
             return Excess(Level(m_fInvThreshold * BelsGain(f), pLevels[0]), m_fKnee, m_fRatioFactor);
         };
@@ -152,7 +152,7 @@ void CCompressorFET::GainRedCurve(float* pGains, float* pLevels, long lCount)
     FinishCurve(pGains, pLevels, lCount);
 }
 
-static constexpr float kDivider = 100.0f; // against the photo resistor
+static constexpr float kDivider = 100.0f; // resistor in a voltage divider with the photo resistor
 
 static float LitResistance(float fExcess) { return 37.15f * ExactExp2(-1.2f * ExactLog2(std::max(fExcess, 0.001f))); }
 

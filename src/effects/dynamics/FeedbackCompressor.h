@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/blocks/dynamics/CompressorBase.h"
 
-// Base of the models whose detector hears the signal behind the gain. They share the excess over the threshold, with a
-// knee, and the parameters.
+// Base of the models whose detector hears the signal after the gain. It holds their common parameters and the excess
+// over the threshold, with a knee.
 class CFeedbackCompressor : public CCompressorBase
 {
 public:
@@ -17,14 +17,15 @@ public:
 
 protected:
     virtual void SetStateFor(float fGain) = 0;
-    // How far the level (1 is the threshold) is above it, times what the ratio makes of it
+    // The excess of a level over the threshold, which is 1, with the knee and times a factor that depends on the ratio
     static float Excess(float fLevel, float fKnee, float fRatioFactor)
     {
-        constexpr float kFrom = 0.6151f, kTo = 1.1925f; // of the knee
+        constexpr float kFrom = 0.6151f, kTo = 1.1925f; // range of the knee
         const float f = fLevel - kFrom, fOver = std::max(0.0f, fLevel - 1.0f), fBend = f * f * f - fKnee;
         return fRatioFactor * (fLevel > kFrom && fLevel <= kTo && fBend > fOver ? fBend : fOver);
     }
-    // A damaged input counts as silence: after a loud one the gain takes long to come back
+    // NaN and infinite input count as silence, and others are limited: after a very loud one the gain takes long to
+    // come back
     static float Level(float fScale, float fInput)
     {
         const float f = std::abs(fInput);
@@ -32,14 +33,14 @@ protected:
     }
     void FinishCurve(float* pGains, float* pLevels, long lCount) const;
     void Finish(float fMinGain);
-    template <class F> void Follow(F&& gain); // a block of the models whose gain is a function of the state
+    template <class F> void Follow(F&& gain); // processes a block, for models whose gain is a function of m_fState
 
     TShared<float> m_fInvThreshold{ 1.0f }, m_fKnee{ 0.0f }, m_fRatioFactor{ 0.0f };
     float m_fState = 0.0f;
     const float m_fMinAttackMs;
 };
 
-// "Vintage VCA": the smoothed excess is the reduction in bels
+// "Vintage VCA": the smoothed excess is the reduction, 20 dB for each 1
 class CCompressorSSL final : public CFeedbackCompressor
 {
 public:
@@ -52,7 +53,7 @@ private:
     void SetStateFor(float fGain) override;
 };
 
-// "Vintage FET": the smoothed excess drives a transistor, whose gain ends at -19.4 dB
+// "Vintage FET": the smoothed excess drives a transistor, whose gain falls no lower than -19.4 dB
 class CCompressorFET final : public CFeedbackCompressor
 {
 public:

@@ -6,7 +6,7 @@
 #include <cmath>
 
 namespace {
-// A linked stereo compressor behind a 100 Hz detector
+// A linked stereo compressor whose detector is smoothed by a 100 Hz low-pass
 class CMMCompressorPower
 {
 public:
@@ -46,7 +46,7 @@ public:
             pOutR[i * iStride] = r * fGain;
         }
         if (!std::isfinite(m_fEnvelope + m_aDetectors[0].m_y1 + m_aDetectors[1].m_y1))
-            reset(m_fFs); // a damaged input doesn't stay
+            reset(m_fFs); // NaN or infinity must not stay in the state
     }
 
     // Amount, ratio and make-up from 0 to 1

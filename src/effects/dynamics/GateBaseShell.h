@@ -2,7 +2,7 @@
 #include "dsp/blocks/dynamics/NoisegateFX.h"
 #include "effects/dynamics/SideChainLayouts.h"
 
-// What the plug-ins around the gate core share. Each computes the core's values in UpdateGate.
+// Base of the plug-ins around the gate core, CNoisegateFX. Each sets the core's values in UpdateGate.
 class CGateBaseShell : public CPlugInShell
 {
 public:

@@ -22,7 +22,7 @@ void ZUDOrarivo_CLimiter_HSX_Process(THSXLimiterKernel* p)
         uWrite = (uWrite + 1) & uMask;
         uRead = (uRead + 1) & uMask;
     }
-    p->m_fGain = std::max(p->m_fStateFloor, fGain); // in this order: a damaged input doesn't stay
+    p->m_fGain = std::max(p->m_fStateFloor, fGain); // in this order std::max turns NaN into the floor
     p->m_fEnvelope = fEnvelope < 1e30f ? std::max(p->m_fStateFloor, fEnvelope) : p->m_fStateFloor;
 }
 

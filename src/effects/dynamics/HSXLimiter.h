@@ -2,7 +2,7 @@
 #include <cstddef>
 #include <cstdint>
 
-// What the exported kernel works on. The layout is fixed.
+// Values and state of the exported kernel. The layout is fixed.
 struct THSXLimiterKernel
 {
     float m_fClipLow, m_fClipHigh, m_fEnvelopeFloor, m_fOffset;
@@ -39,5 +39,5 @@ private:
     THSXLimiterKernel m_Kernel;
     uint32_t m_uPosition = 0;
     bool m_bNeedsReset = true;
-    bool m_bBypass; // a preference
+    bool m_bBypass; // from the user's preferences
 };

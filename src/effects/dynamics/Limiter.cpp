@@ -7,7 +7,7 @@
 #include <stdexcept>
 
 static constexpr float kPeakMargin = 1.0050251f; // the gain aims this much lower, at 0.995 of the ceiling
-static constexpr float kTruePeakMargin = 1.022f; // also for what a moving gain does between the samples
+static constexpr float kTruePeakMargin = 1.022f; // larger, because a moving gain can raise peaks between the samples
 
 CLimiter::CLimiter(CProcData& procData, int iChannels, bool bAllowTruePeak)
     : CGen(procData), m_vChannels(size_t(iChannels)), m_lMaxDelay(long(0.01f * procData.m_fFs) + 1 + CTruePeak::kDelay),
@@ -65,8 +65,8 @@ long CLimiter::Coefficients(eCoeffIndex eIndex, float fValue)
     return fClamped == fValue ? 0 : kOutOfRange;
 }
 
-// Always the look-ahead, so that the latency stays. A gain that has to come down needs one sample at least, and more
-// where it must not lift what lies between the samples.
+// Always the whole look-ahead, so that the latency stays the same. At least one sample, which the gain needs to come
+// down; with true peaks more, because a fast gain would raise the signal between the samples.
 long CLimiter::DelayFor(long lLookAhead, bool bTruePeak) const
 {
     constexpr long kGentle = 24;
@@ -131,7 +131,8 @@ static float RaisePeaks(const float* pIn, float* pPeaks, long lFrames)
     return fHighest;
 }
 
-// After a change of the detection, the peaks that still have to be played must be found at its places
+// After a switch between true and sample peaks: moves the peaks that haven't played yet to where the new detection puts
+// them
 void CLimiter::AlignPeaks(bool bTruePeak)
 {
     constexpr long kLater = CTruePeak::kDelay;
@@ -147,10 +148,10 @@ void CLimiter::AlignPeaks(bool bTruePeak)
     m_bPeaksAreTrue = bTruePeak;
 }
 
-// The gain that every sample of the block asks for, with the whole look-ahead in view. False: all ask for 1.
+// Finds the gain that every sample of the block needs for the peaks within the look-ahead. False: all are 1.
 bool CLimiter::FindTargets(long lFrames, bool bTruePeak, long lAttack)
 {
-    // The peak still counts in the sample that plays it, and one between two samples in both
+    // A peak counts up to the sample that plays it; one between two samples counts for both
     const long lWindow = lAttack + 1 + bTruePeak, lPast = lWindow - 1;
     const float *pFirst = m_pNewPeaks - lPast, fMargin = bTruePeak ? kTruePeakMargin : kPeakMargin;
     if (Vec::MaxValue(pFirst, Vec::TLen(lFrames + lPast)) * fMargin <= 1.0f)
@@ -165,7 +166,8 @@ bool CLimiter::FindTargets(long lFrames, bool bTruePeak, long lAttack)
     return true;
 }
 
-// Down on a straight line in dB that ends after lAttack samples, up exponentially. Targets become gains.
+// Turns the targets in m_Gains into gains: down on a straight line in dB that ends after lAttack samples, up
+// exponentially
 void CLimiter::FollowTargets(long lFrames, long lAttack)
 {
     float* pGains = m_Gains.data();
@@ -174,7 +176,7 @@ void CLimiter::FollowTargets(long lFrames, long lAttack)
     for (long i = 0; i < lFrames; ++i) {
         const float t = pGains[i];
         if (t < g) {
-            if (t < g * fRatio) { // deeper than the line at hand leads in time
+            if (t < g * fRatio) { // the present line wouldn't get there in time
                 fRatio = t / g;
                 fStep = std::exp(std::log(fRatio) * fSlope);
             }
@@ -217,7 +219,7 @@ void CLimiter::FollowEnvelope(const float* pPeaks, long lFrames, bool bSoftKnee)
         pGains[i] = g;
         fMin = g < fMin ? g : fMin;
     }
-    m_fEnvelope = fEnvelope < 1e30f ? fEnvelope : 0.0f; // a damaged input doesn't stay
+    m_fEnvelope = fEnvelope < 1e30f ? fEnvelope : 0.0f; // NaN or infinity must not stay
     m_fGain = g;
     m_fBlockMinGain = fMin;
 }
@@ -276,7 +278,7 @@ void CLimiter::Process()
     const long lAttack = std::max(m_Delay.Delay() - (bTruePeak ? CTruePeak::kDelay : 0), 1L);
     const bool bTargets = FindTargets(lFrames, bTruePeak, lAttack);
     if (!bTargets && m_fGain > 1.0f - 1.2e-7f / m_fRelease)
-        m_fGain = 1.0f; // as close as the release gets
+        m_fGain = 1.0f; // closer than the release gets
     const bool bReduces = bTargets || m_fGain < 1.0f;
     if (bReduces) {
         if (!bTargets)
@@ -286,7 +288,7 @@ void CLimiter::Process()
         m_fBlockMinGain = m_fRatio = m_fStep = 1.0f;
     }
     WriteOutputs(lFrames, 1.0f / kPeakMargin, bReduces);
-    m_fEnvelope = m_fGain < 1.0f ? 1.0f / m_fGain : 0.0f; // from where the other algorithm would go on
+    m_fEnvelope = m_fGain < 1.0f ? 1.0f / m_fGain : 0.0f; // where "Legacy" goes on if it is chosen
     m_fHeldMinGain = std::min(float(m_fHeldMinGain), float(m_fBlockMinGain));
 }
 

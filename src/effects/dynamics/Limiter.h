@@ -11,9 +11,9 @@
 #include <algorithm>
 #include <vector>
 
-// Peak limiter with look-ahead and one gain for all channels, for up to 16 of them. "Precision" looks through the whole
-// look-ahead and comes down on a straight line in dB, so that its gain is there when the peak is; it can find peaks
-// between the samples too. "Legacy" follows an envelope.
+// Peak limiter with look-ahead and one gain for all channels, for up to 16 of them. "Precision" searches the whole
+// look-ahead for peaks and lowers its gain on a straight line in dB, which arrives when the peak plays; it can find
+// peaks between the samples (true peaks), too. "Legacy" follows an envelope.
 class CLimiter : public CGen
 {
 public:
@@ -25,7 +25,8 @@ public:
     // Throws std::logic_error for a block size of 0 or above 8192
     CLimiter(CProcData& procData, int iChannels, bool bAllowTruePeak);
 
-    // dB, ms, 0 or 1, ms, ms, dB, above 0: on, 0 Legacy or 1 Precision. Values out of range are clamped.
+    // In the order of eCoeffIndex: dB, ms, 0 or 1, ms, ms, dB, above 0: on, 0 Legacy or 1 Precision. Values out of
+    // range are clamped, and the answer is kOutOfRange.
     long Coefficients(eCoeffIndex eIndex, float fValue);
 
     using CGen::Process;
@@ -35,25 +36,25 @@ public:
     void SetOutput(long lChannel, float* pBuffer) override { m_vChannels[lChannel].m_pOut = Out(pBuffer); }
     void Reset() override;
     void Process() override;
-    void MobixProcess(TProcessInfo* pInfo); // the small limiter of the mobile host
+    void MobixProcess(TProcessInfo* pInfo); // instead of Process, in the mobile host: a simpler limiter
 
-    // Frames from input to output: now, and with other parameters; the latter on any thread
+    // Frames from input to output, at present and with other parameters. DelayWith may be called on any thread.
     long GetDelay() const { return m_lDelay; }
     long DelayWith(float fLookaheadMs, bool bTruePeak, long lMode) const;
     long GetMobixDelay() const { return m_vChannels.size() == 2 ? m_Stereo.GetDelay() : long(m_lDelay); }
     long RegionGate() const { return m_lRegionGate; } // frames that the release needs
-    // The highest since the last call
+    // The highest level since the last call
     float GetInputLevel_dB(int iChannel) { return FastLinToDB(m_vChannels[iChannel].m_fPeak.Exchange(0.0f)); }
     float GetBlockMinGain() const { return m_fBlockMinGain; }
     float GetHeldMinGain() const { return m_fHeldMinGain; }       // since Reset
-    float GetReductionFloor() const { return m_fReductionFloor; } // dB; less is rounding
+    float GetReductionFloor() const { return m_fReductionFloor; } // dB; smaller reductions are rounding
 
 private:
     struct TChannel
     {
         float *m_pIn = m_pNullBuf, *m_pOut = nullptr;
         CHistoryBuffer m_History; // after the input gain
-        float* m_pNew = nullptr;  // the block at hand in it
+        float* m_pNew = nullptr;  // the present block in m_History
         TShared<float> m_fPeak{ 0.0f };
     };
 
@@ -72,7 +73,7 @@ private:
     const long m_lMaxDelay;
     const bool m_bTruePeakCapable;
     const CTruePeak m_TruePeak;
-    const float m_fGlide, m_fEnvelopeRelease; // weights a sample: 20 and 160 ms
+    const float m_fGlide, m_fEnvelopeRelease; // weights per sample, for 20 and 160 ms
 
     TShared<float> m_fInputGain{ 1.0f }, m_fCeiling{ 1.0f }, m_fAttack{ 1.0f }, m_fRelease{ 1.0f },
         m_fReductionFloor{ 0.0f };
@@ -80,12 +81,12 @@ private:
     TShared<bool> m_bSoftKnee{ false }, m_bTruePeak{ false };
 
     CSoftGlide m_InputGlide, m_CeilingGlide;
-    CHistoryBuffer m_Peaks; // of all channels together
+    CHistoryBuffer m_Peaks; // the highest of all channels
     float* m_pNewPeaks = nullptr;
-    bool m_bPeaksAreTrue = false; // then each stands later by what it takes to find it
+    bool m_bPeaksAreTrue = false; // true peaks are found later: then m_Peaks is late by CTruePeak::kDelay
     CAlignedBuffer<float> m_Gains, m_Ramp;
     float m_fGain = 1.0f, m_fEnvelope = 0.0f;
-    float m_fRatio = 1.0f, m_fStep = 1.0f; // of the descent at hand: how deep, and its factor a sample
+    float m_fRatio = 1.0f, m_fStep = 1.0f; // of the present descent: its whole factor, and the factor per sample
     CDelayFade m_Delay;
     TShared<float> m_fBlockMinGain{ 1.0f }, m_fHeldMinGain{ 1.0f };
     CHSXLimiter m_Stereo;

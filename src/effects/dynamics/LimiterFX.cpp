@@ -40,7 +40,7 @@ long CLimiterFX::OnProcess(TProcessInfo* pInfo)
     const bool bMeters = m_bMetersActive;
     if (bMeters && !m_bMetered)
         for (long c = 0; c < m_lNumInputs; ++c)
-            GetInputLevel_dB(int(c)); // what was loud while nobody looked
+            GetInputLevel_dB(int(c)); // drops peaks from the time without meters
     m_bMetered = bMeters;
     m_Limiter.Process();
     if (bMeters) {
@@ -60,7 +60,7 @@ void CLimiterFX::Post(long lEnd)
         return;
     const bool bStereo = m_lNumInputs == 2;
     const float fIn = GetInputLevel_dB(0), fOut = GetOutputLevel_dB(0);
-    const long lOut = lEnd - m_Limiter.GetDelay(); // levels of the same sound show together
+    const long lOut = lEnd - m_Limiter.GetDelay(); // levels of the same sound are shown together
     m_pSyncValues->Post(M::kInputLeft, fIn, lEnd);
     m_pSyncValues->Post(M::kInputRight, bStereo ? GetInputLevel_dB(1) : fIn, lEnd);
     m_pSyncValues->Post(M::kOutputLeft, fOut, lOut);

@@ -32,7 +32,7 @@ public:
     long RegionGate() const { return m_Limiter.RegionGate(); }
     void SetMetersActive(bool bActive) { m_bMetersActive = bActive; }
 
-    CSyncValues const* m_pSyncValues = nullptr; // where TLimiterMeters go, once they are defined
+    CSyncValues const* m_pSyncValues = nullptr; // for TLimiterMeters, once they are defined
 
 private:
     bool HasChannel(int i) const { return i >= 0 && i < m_lNumInputs; }

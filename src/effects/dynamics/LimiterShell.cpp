@@ -24,8 +24,8 @@ static constexpr TParamRow kParams[] = {
         { .flags = C::kFlagTakenOver, .menu = { { "Legacy" }, { "Precision" } } } },
 };
 
-// Settings of the first versions had fewer parameters and a coarser gain: -20 to 20 dB in 80 steps, in which the
-// fader's lowest positions mean what the parameter now calls other values
+// The first versions had fewer parameters and a coarser gain: -20 to 20 dB in 80 steps. In some settings with 11
+// parameters the gain is such a step, read as one of today's 400 steps, and therefore low.
 static bool HasOldGain(long lCount, float fGain) { return lCount < 11 || (lCount == 11 && fGain <= -14.2f); }
 
 namespace {
@@ -67,7 +67,7 @@ public:
     void ControlChange(long lIndex) override
     {
         if (lIndex == kMode) {
-            if (!m_bSimplifyPlugInsForSXMobix) { // there both stay locked away
+            if (!m_bSimplifyPlugInsForSXMobix) { // there both switches stay fixed
                 // Each algorithm shows its own switch
                 const bool bPrecision = CtrlValue(kMode) != 0.0f;
                 SetControllerHidden(kSoftknee, bPrecision);
@@ -153,7 +153,7 @@ public:
         if (header.count < 8) {
             set(kMode, 0.0f);
             set(kTruePeak, 0.0f);
-        } else if (header.count == 8 && GetValueFromSetting(pBlob, lSize, kTruePeak, f)) { // one menu for both
+        } else if (header.count == 8 && GetValueFromSetting(pBlob, lSize, kTruePeak, f)) { // it had one menu for both
             set(kMode, f > 0.0f ? 1.0f : 0.0f);
             set(kTruePeak, f == 2.0f ? 1.0f : 0.0f);
         } else if (header.count == 11 && GetValueFromSetting(pBlob, lSize, kGain, f) && HasOldGain(11, f)) {
@@ -180,7 +180,7 @@ public:
     }
 
 private:
-    enum ENews : long { kNewsReduction = 1000, kNewsReset }; // to editors; the reduction in dB
+    enum ENews : long { kNewsReduction = 1000, kNewsReset }; // sent to editors; kNewsReduction: in dB
 
     std::unique_ptr<CLimiterFX> m_pFX;
     CSyncValues m_Meters{ this };

@@ -8,8 +8,9 @@
 #include <bit>
 #include <stdexcept>
 
-static constexpr float kLowest = -11.99965f; // a 4095th of full scale: curves are flat below it
-static constexpr float kPerDb = 0.16609640f; // powers of 2
+// A 4095th of full scale, as a logarithm to base 2: curves are flat below it
+static constexpr float kLowest = -11.99965f;
+static constexpr float kPerDb = 0.16609640f; // logarithm to base 2 of a gain of 1 dB
 
 CMBCompressor::CMBCompressor(float fFs, long lChannels, long lMaxFrames)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_lLanes(lChannels <= 2 ? std::max(lChannels, 1L) : 4),
@@ -96,7 +97,7 @@ float CMBCompressor::GetPureGainReduction(long lBand)
     return LinToDB(fReference > 0.0f ? fGain / fReference : fGain);
 }
 
-// Splits of the first order whose parts add up to the whole
+// Splits the signal by filters of the first order, whose bands add up to the input
 template <int iChannels, bool bGlides> void CMBCompressor::Run(TProcessInfo* pInfo, TSettings const& settings)
 {
     float const* apIn[4];
@@ -163,7 +164,9 @@ template <int iChannels, bool bGlides> void CMBCompressor::Run(TProcessInfo* pIn
         vDetector += (bRises ? vResponse : vFall) * (vSquare - vDetector);
         const TFloat4 vPower = 0.5f * ExactLog2(Max4(Min4(vDetector, Splat4(1.0f)), Splat4(5.9634e-8f)));
         const TFloat4 vTarget = Gains(aNow, vPower);
-        if constexpr (bGlides) // the gain goes with the curve, whatever attack and release are, but not beyond it
+        // Changes of the curve move the gain at once, whatever attack and release are, but not beyond the curve's
+        // highest gain
+        if constexpr (bGlides)
             vGain = Min4(vGain * ExactExp2(vTarget - Gains(aBefore, vPower)), ExactExp2(Max4(vTarget, aNow[kMost])));
         vGain += (bRises ? vAttack : vRelease) * (ExactExp2(vTarget) - vGain);
         const TFloat4 vApplied = aNow[kFixed] + aNow[kActive] * vGain;
@@ -221,7 +224,7 @@ long CMBCompressor::OnProcess(TProcessInfo* pInfo)
         bGlides ? Run<iChannels, true>(pInfo, settings) : Run<iChannels, false>(pInfo, settings);
     };
     m_lLanes == 1 ? run.operator()<1>() : m_lLanes == 2 ? run.operator()<2>() : run.operator()<4>();
-    if (bGlides) { // what has arrived stands still from now on
+    if (bGlides) { // values that have nearly arrived jump to their targets
         const auto arrive = [](float fNow, float fTo) {
             return std::abs(fTo - fNow) <= 1e-4f * std::abs(fTo) + 1e-6f ? fTo : fNow;
         };
@@ -232,7 +235,7 @@ long CMBCompressor::OnProcess(TProcessInfo* pInfo)
     }
     if (!(Sum4(m_vDetector) < 1e30f &&
           std::abs(Sum4(m_aSplitStates[0] + m_aSplitStates[1] + m_aSplitStates[2])) < 1e30f))
-        m_bReset = true; // a damaged input doesn't stay
+        m_bReset = true; // NaN or infinity must not stay
 
     const float fDecay = std::pow(0.9999f, float(lFrames));
     const auto follow = [fDecay](TShared<float>& fPeak, float fNew) {

@@ -4,8 +4,8 @@
 #include "platform/Lanes.h"
 #include <cmath>
 
-// Four bands, each with an expander below one threshold and a compressor above another one, that share one look-ahead.
-// The bands' gains are the same for all channels, of which there may be four. Changes on any thread glide.
+// Multiband compressor with four bands. Each has an expander below one threshold and a compressor above another; all
+// share one look-ahead. All channels, four at most, get the same gains. Parameters may change on any thread, and glide.
 class CMBCompressor : public CBasicFX
 {
 public:
@@ -20,13 +20,14 @@ public:
         float expThreshold, expRatio, compThreshold, compRatio; // dB and ratios
         float makeUp;                                           // dB
         float attack, release;                                  // ms
-        float state; // 2: works; below 2 the band's fixed gain, and at 0 its range joins the next lower band
+        float state; // 2: the band works. Below 2: its fixed gain. 0: its range joins the next lower band.
     };
 
     CMBCompressor(float fFs, long lChannels, long lMaxFrames); // throws std::invalid_argument without frames
 
-    // Bands (2 to 4, without an effect), look-ahead in ms, output gain in dB, one record for each band. The auto-gain
-    // switch at 0 brings full scale back to 0 dB below the thresholds; otherwise the highest gain is the make-up.
+    // fBands: 2 to 4, without an effect. Look-ahead in ms, output gain in dB, one record for each band. fAutoGain 0:
+    // the gain at full scale is the make-up, and lower levels are raised; otherwise the curve's highest gain is the
+    // make-up.
     long Coefficients(float fBands, float fLookahead, float fOutputGain, tParameter* pBands, float fAutoGain);
     static long LookaheadFrames(float fMilliseconds, float fFs) { return std::lround(fMilliseconds * 0.001f * fFs); }
     void Reset() override;
@@ -43,13 +44,13 @@ public:
     static float LinToDB(float f) { return f > 0.0f ? 20.0f * std::log10(f) : -100.0f; }
 
 private:
-    // What glides, one lane for each band. Levels, gains, weights per sample and the split's tangent are powers of 2,
-    // so that a crossover takes as long for each octave.
+    // Values that glide, one lane for each band. Levels, gains, weights per sample and the split's tangent are
+    // logarithms to base 2, so that a crossover takes equally long for each octave.
     enum ELane {
         kBelow, kExpSlope, kExpThreshold, kFloor, kCompSlope, kCompThreshold, kNormal, kActive, kFixed,
-        kJoined, // no split
+        kJoined, // 1: not split from the next lower band
         kSplit, kAttack, kRelease, kResponse,
-        kMost, // of the curve's gains
+        kMost, // the curve's highest gain
         kNumLanes
     };
     struct TSettings
@@ -58,7 +59,7 @@ private:
         float m_fOutputGain = 1.0f;
         long m_lLookahead = 0;
     };
-    // The last value stays when it was taken and no block has come since
+    // The last value stays if it has been taken and no block has come since
     struct THold
     {
         TShared<float> m_fHold{ 0.0f }, m_fLast{ 0.0f };
@@ -74,10 +75,10 @@ private:
         TShared<float> m_fInputPeak{ 0.0f }, m_fReference{ 1.0f };
     };
 
-    static TFloat4 Gains(TFloat4 const* p, TFloat4 vLevel); // of levels as powers of 2, likewise
+    static TFloat4 Gains(TFloat4 const* p, TFloat4 vLevel); // levels and gains are logarithms to base 2
     template <int iChannels, bool bGlides> void Run(TProcessInfo* pInfo, TSettings const& settings);
 
-    const long m_lLanes; // channels as they are computed: 1, 2 or 4
+    const long m_lLanes; // channels that are computed: 1, 2 or 4
     const long m_lMask;  // of the delay line
     const float m_fFall, m_fGlide;
     THandOver<TSettings> m_Settings;
@@ -86,12 +87,12 @@ private:
     TFloat4 m_aNow[kNumLanes] = {};
     TFloat4 m_aSplitStates[kBands - 1] = {}; // one lane for each channel
     TFloat4 m_vDetector{}, m_vGain{};
-    CAlignedBuffer<TFloat4> m_Delay; // frames of channels of bands
+    CAlignedBuffer<TFloat4> m_Delay; // for each frame and channel a vector of the bands
     long m_lWrite = 0, m_lDelay = 0, m_lOldDelay = 0;
     float m_fOutputGain = 1.0f, m_fOldDelayShare = 0.0f;
     bool m_bReset = true;
 
-    TFloat4 m_vMaxLevel{}, m_vMaxGain{}; // of the block
+    TFloat4 m_vMaxLevel{}, m_vMaxGain{}; // highest of the last block
     TBand m_aBands[kBands];
     TShared<float> m_aMasterPeaks[4], m_fMaxGain{ 0.0f };
 };

@@ -135,7 +135,7 @@ public:
             AddControllers(kReductionRow, kFirstReduction + 3 - b, names.m_pName, names.m_pNumber);
         }
         GetController(Index(3, kCrossover))
-            ->SetFlag(C::kFlagsInternal | C::kFlagNotInUse); // below the lowest band is nothing
+            ->SetFlag(C::kFlagsInternal | C::kFlagNotInUse); // there is no band below the lowest
         for (int b = 0; b < CMBCompressor::kBands; ++b) {
             C* pCrossover = GetController(Index(b, kCrossover));
             pCrossover->SetValue(pCrossover->GetPresetValue(), C::kSnap | C::kFilter);
@@ -162,7 +162,7 @@ public:
         }
         for (int b = 0; b < CMBCompressor::kBands; ++b)
             if (bSolo && CtrlValue(kFirstSolo + b) != 1.0f && aBands[b].state > 0.0f)
-                aBands[b].state = 1e-10f; // silent, but its range stays its own
+                aBands[b].state = 1e-10f; // silent, but its range joins no other band
         // The range of a band that is off goes to the next higher one
         for (int b = 0; b < CMBCompressor::kBands - 1; ++b)
             if (aBands[b].state > 0.0f)
@@ -186,7 +186,7 @@ public:
         for (int b = 0; b < 3; ++b)
             if (lIndex == Index(b, kCrossover)) {
                 push(b + 1, false);
-                if (b == 2) // nobody sees the lowest band's lower edge, so it goes back up as well
+                if (b == 2) // the lowest band's lower edge isn't shown, so it is pushed back up as well
                     push(3, true);
                 if (b > 0)
                     push(b - 1, true);
@@ -214,7 +214,7 @@ public:
             m_iIdle = 0;
         else if (m_iIdle < 2)
             ++m_iIdle;
-        m_fMeterOffset = m_iIdle == 1 ? 1000.0f : 0.0f; // once after the end every meter drops
+        m_fMeterOffset = m_iIdle == 1 ? 1000.0f : 0.0f; // the first call after the sound's end drops every meter
         if (m_iIdle > 1)
             return;
         BroadcastPropertyChange(MakePropertyID(kBandMeters), nullptr, false);

@@ -30,8 +30,8 @@ public:
         const float f = CtrlValue(lIndex);
         switch (lIndex) {
         case kAnalyzer: m_bAnalyzes = f > 0.0f; break;
-        // An octave at least lies between the two, as far as the faders can go. The bands take what the faders could
-        // take.
+        // The two frequencies stay at least an octave apart, as far as the faders' ranges allow it. The bands get the
+        // values that the faders reach.
         case kFreqLow:
         case kFreqHigh:
             if (!m_bLoading && CtrlValue(kFreqHigh) < 2.0f * CtrlValue(kFreqLow))
@@ -64,7 +64,7 @@ public:
         m_pAnalyzer->Process();
         m_bHasSpectrum = true;
     }
-    // It looks ahead by a step, which a block may cut: 0.4 dB off at most
+    // It looks ahead by a control step, which the end of a block may cut: differs by 0.4 dB at most
     unsigned GetPeculiarities() const override { return kOwnTimeGrid; }
     void OnReset() override
     {
@@ -117,7 +117,7 @@ private:
     std::unique_ptr<CProcData> m_pProcData;
     std::unique_ptr<CSpectrumAnalyzer> m_pAnalyzer;
     TShared<bool> m_bAnalyzes{ false }, m_bHasSpectrum{ false };
-    TShared<bool> m_bLoading{ false }; // both frequencies stay as they were saved
+    TShared<bool> m_bLoading{ false }; // then both frequencies stay as they were saved
 };
 } // namespace
 

@@ -24,13 +24,13 @@ public:
     }
     float Expand(float const& x)
     {
-        // In this order: NaN doesn't stay
+        // In this order std::max turns NaN into 0
         m_fAverage = std::max(0.0f, m_fAverage + m_fWeight * (std::abs(x) - m_fAverage));
         return x * m_fAverage / kUnity;
     }
 
 private:
-    static constexpr float kUnity = 0.63661977f, kFloor = 0.05f; // 2 / pi, the mean of a rectified sine
+    static constexpr float kUnity = 0.63661977f, kFloor = 0.05f; // kUnity: 2 / pi, the mean of a rectified sine
 
     float m_fPeriod, m_fWeight, m_fAverage = kUnity, m_fLastOutput = kUnity;
 };

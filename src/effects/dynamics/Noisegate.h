@@ -3,7 +3,7 @@
 #include "effects/dynamics/AutoNoiseGate.h"
 #include "framework/BasicFXtoCGen.h"
 
-// The noise gate as a node
+// The noise gate, CNoisegateFX, as a node
 class Noisegate final : public INoisegate
 {
 public:

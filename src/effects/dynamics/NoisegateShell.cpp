@@ -78,7 +78,7 @@ public:
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     }
 
-    // The key is played as it comes
+    // The monitor plays the key without delay
     unsigned GetPeculiarities() const override { return kEarlyMonitor; }
     void OnExecute(TProcessInfo* pInfo) override
     {

@@ -1,7 +1,7 @@
 #pragma once
 #include "framework/PlugInShell.h"
 
-// With a side chain of the input's kind
+// Channel layouts with a side chain of the same kind as the input
 inline constexpr tIOConfig kMonoWithSideChain{ 5, 2, { kBusMono, kBusMono }, 1, { kBusMono } },
     kMonoToStereoWithSideChain{ 9, 2, { kBusMono, kBusMono }, 1, { kBusStereo } },
     kStereoWithSideChain{ 12, 2, { kBusStereo, kBusStereo }, 1, { kBusStereo } };

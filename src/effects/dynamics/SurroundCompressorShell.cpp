@@ -20,7 +20,7 @@ enum EChannelParam : int { kBypass, kLink, kThreshold, kOutputLevel, kNumChannel
 } // namespace
 
 static constexpr TParamRow kMainRows[] = {
-    { kLayout,           EParamKind::Linear,    "*",                 "*",      "",   0,   85,   85,  0,    "%f", { .flags = C::kFlagFixed } },      // that a setting was made for
+    { kLayout,           EParamKind::Linear,    "*",                 "*",      "",   0,   85,   85,  0,    "%f", { .flags = C::kFlagFixed } },      // the layout that a setting was made for
     { kMode,             EParamKind::Menu,      "Mode",              "Mode",   "",   0,   0,    0,   0,    "%f",
         { .flags = C::kFlagTakenOver,
           .menu = { { "Juniper", 0 }, { "Studio VCA", 1 }, { "Divuvi DID", 2 }, { "Vintage VCA", 4 }, { "Vintage FET", 5 }, { "Vintage Opto", 6 } } } },
@@ -58,8 +58,8 @@ static constexpr tIOConfig const* kConfigs[] = { &kThroughLCRS, &kThroughQuad, &
                                                  &kThrough71,   &kThroughSDDS, &kThrough71Legacy, nullptr };
 
 namespace {
-// Where the channels of a setting for another layout go: pairs of the channel here and the one there, -1 for the
-// defaults
+// How a setting for another layout is converted: pairs of a channel here and the stored channel that it gets, -1 for
+// the defaults. The layouts are given by their IDs.
 struct TConversion
 {
     long m_lHere, m_lStored;
@@ -103,7 +103,8 @@ public:
     {
         const long lChannels = Channels();
         m_vDisplay.clear();
-        if (long* pMap = CreateChannelMapUItoDSP(GetInputBusFormat(0))) { // turned round: where a channel is shown
+        // Inverted: the position where each channel is shown
+        if (long* pMap = CreateChannelMapUItoDSP(GetInputBusFormat(0))) {
             m_vDisplay.resize(size_t(lChannels));
             for (long i = 0; i < lChannels; ++i)
                 m_vDisplay[pMap[i]] = i;
@@ -128,7 +129,7 @@ public:
                 auto pNew = std::make_unique<CDEPSliderGroup>(this, int(lChannels), &iStatus, &aKind == &m_apGroups[0]);
                 if (iStatus == -1)
                     return -1;
-                if (&aKind != &m_apGroups[0]) // bypass stays alike
+                if (&aKind != &m_apGroups[0]) // while bypass is the same in the whole group
                     pNew->LetLanesPart();
                 pGroup = pNew.get();
                 NewDependency(std::move(pNew));
@@ -143,9 +144,10 @@ public:
                 row.m_pName = m_vNames.back().c_str();
                 AddControllers({ &row, 1 }, Index(c, 0));
             }
-            ResetControllerToDefaultValue(Index(c, kThreshold)); // the groups keep the distances that they find
+            // First, because groups keep the distances that they find
+            ResetControllerToDefaultValue(Index(c, kThreshold));
             ResetControllerToDefaultValue(Index(c, kOutputLevel));
-            for (int iGroup : { 0, 1, 2, -1 }) // once in each: later the audio thread may do it
+            for (int iGroup : { 0, 1, 2, -1 }) // each group once now: later the audio thread may do it
                 SetGroup(c, iGroup);
         }
         ResetAllControllersToDefaultValue();
@@ -175,7 +177,7 @@ public:
         };
         switch (lIndex) {
         case kLayout: break;
-        case kMode: // the new model knows nothing yet
+        case kMode: // the new model needs all parameters
             m_pFX->SetType(-1, CCompressor::eCompType(int(f)));
             for (int i = kAutoGain; i < kNumParams; ++i)
                 if (i != kMode && GetController(i))
@@ -194,7 +196,7 @@ public:
         case kLFERatio: {
             C const* const pController = GetController(int(lIndex));
             long lPosition = pController->GetPosition();
-            // Of several positions that show the same ratio, the one that is loaded
+            // Several positions show the same ratio: the one that loading it gives
             pController->MapValueToFaderPos(f, lPosition);
             set(Param::kRatioPosition, float(lPosition) / float(pController->GetMaxPosition()));
             set(Param::kRatio, f);
@@ -236,7 +238,7 @@ public:
     }
 
     using CPlugInShell::CheckCompatibility;
-    bool CheckCompatibility(tSetHeader const& header) override // also the stereo compressor's settings
+    bool CheckCompatibility(tSetHeader const& header) override // accepts the stereo compressor's settings, too
     {
         tSetHeader own = header;
         if (own.plugInID == kCompressor)
@@ -258,7 +260,7 @@ public:
         if (header.plugInID == kCompressor) {
             vValues.resize(header.count);
             ConvertCompressor(vValues);
-            PushAll(); // also what stayed as it was: the mode's model may be another one
+            PushAll(); // also unchanged values, because the mode may have chosen another model
         } else {
             if (header.count > kLayout)
                 ConvertLayout(vValues, ToInt64(vValues[kLayout]));
@@ -309,7 +311,7 @@ public:
     void UserIdle() override
     {
         const bool bPlays = Plays();
-        if (std::exchange(m_bMetersMove, bPlays) || bPlays) // once after the end they drop
+        if (std::exchange(m_bMetersMove, bPlays) || bPlays) // also once after the end, when they drop
             BroadcastPropertyChange(MakePropertyID(kMeterProperty), nullptr, false);
     }
 
@@ -324,7 +326,7 @@ private:
     {
         float m_afInput[8] = {}, m_afReduction[8] = {}, m_afOutput[8] = {};
         float m_fLimits = 0.0f, m_fLFELimits = 0.0f, m_fLimiter = 0.0f, m_fLFELimiter = 0.0f;
-        uint32_t m_uDriving = 0; // the channels that make their group's gain, by their place on the screen
+        uint32_t m_uDriving = 0; // bits of the channels that determine their group's gain, in the order on the screen
         int32_t m_iChannels = 0, m_iLFE = -1;
     };
     static_assert(sizeof(TMeterRecord) == 124);
@@ -348,7 +350,7 @@ private:
             if (C* pController = GetController(i))
                 pController->PutInEffect();
     }
-    void SetGroup(long lChannel, int iGroup) // of the faders; -1: none
+    void SetGroup(long lChannel, int iGroup) // groups a channel's faders; iGroup -1: none
     {
         static constexpr int kGrouped[] = { kBypass, kThreshold, kOutputLevel };
         for (size_t k = 0; k < std::size(kGrouped); ++k) {
@@ -359,7 +361,7 @@ private:
         }
     }
 
-    // The channels of a group get one set of faders, unless that is off, and one gain
+    // Channels of a group move their faders together, unless kDefeatGroups is on
     void UpdateGroups()
     {
         m_GroupChange.Run([this] {
@@ -371,7 +373,7 @@ private:
             }
         });
     }
-    void LinkGroups() // the engine's
+    void LinkGroups() // channels of a group share one gain in the engine
     {
         const auto group = [this](long c) { return int(CtrlValue(Index(c, kLink))); };
         m_pFX->ClearAllLinks();
@@ -407,7 +409,8 @@ private:
                     copy(iTo, iFrom);
     }
 
-    // The stereo compressor's values, for every channel. The mode comes first: what follows reaches only its model.
+    // Applies the stereo compressor's values to every channel. The mode comes first: the parameters after it reach only
+    // its model.
     void ConvertCompressor(std::vector<float> const& vValues)
     {
         static constexpr struct { size_t m_uFrom; int m_iTo, m_iToLFE; } kPairs[] = {
@@ -434,11 +437,12 @@ private:
     CDEPSliderGroup* m_apGroups[3][3] = {}; // bypass, threshold, output level of A, B, C
     std::vector<std::string> m_vNames;
     std::vector<long> m_vDisplay;
-    CRecompute m_GroupChange; // guards the groups of the faders, -1 none
+    CRecompute m_GroupChange; // guards m_aiFaders, the group of each channel's faders; -1: none
     int m_aiFaders[8] = { -1, -1, -1, -1, -1, -1, -1, -1 };
     long m_lLFE = -1;
     bool m_bMetersMove = false;
-    TShared<bool> m_bLoading{ false }; // groups come last: a channel that joins one takes its value
+    // Groups are made after loading, because a channel that joins one takes its value
+    TShared<bool> m_bLoading{ false };
 };
 } // namespace
 

@@ -58,7 +58,7 @@ CCompressorLP::CCompressorLP(CProcData& procData)
     : CTableCompressor(procData), m_fDetectorRelease(SmoothingWeight(160.0f, procData.m_fFs))
 {}
 
-// Without branches, so that the table is made in lanes: it changes with every move of the threshold
+// Without branches, so that the compiler vectorises it: the table is made again with every move of the threshold
 inline float CCompressorLP::TCurve::Gain(float fLevel) const
 {
     const float x = std::max(fLevel * m_fInvStart, 1.0f), f = ExactExp2(m_fExponent * ExactLog2(x));
@@ -80,8 +80,8 @@ float CCompressorLP::Reachable(float fGain) const
     return m_fRatio < 1.0f ? std::clamp(fGain, 1.0f, std::max(Curve().Gain(1.0f), 1.0f)) : std::min(fGain, 1.0f);
 }
 
-// A new table costs as much as hundreds of frames: short blocks make a piece of it each, and until it is done they work
-// out the entries above it that they need.
+// A new table costs as much as hundreds of frames. So short blocks make a piece of it each, and until it is complete
+// they compute the missing entries that they need.
 template <class F> void CCompressorLP::FollowLevels(bool bLimits, F&& fLevel)
 {
     float* const pTable = m_Table.m_a.data();
@@ -129,7 +129,7 @@ long CCompressorLP::Coefficients(long lIndex, float fValue)
     }
     if (lIndex != kThresholdDb && lIndex != kKnee)
         m_NewWeights.Run([this] {
-            const bool bLifts = m_fRatio < 1.0f; // the way away from rest is the attack
+            const bool bLifts = m_fRatio < 1.0f; // then the attack is the way up
             const auto weight = [this](float fMs) { return SmoothingWeight(fMs, m_pProcData.m_fFs); };
             const float fDown = bLifts ? m_fReleaseMs : m_fAttackMs, fUp = bLifts ? m_fAttackMs : m_fReleaseMs;
             m_fAttack = weight(fDown);
@@ -189,7 +189,7 @@ void CCompressorLP::Process()
             const float x = std::abs(pIn[i]), fFall = fEnvelope + fRelease * (x - fEnvelope);
             return fEnvelope = fFall > x ? fFall : x;
         });
-    m_fEnvelope = fEnvelope < 1e30f ? fEnvelope : 0.0f; // a damaged input doesn't stay
+    m_fEnvelope = fEnvelope < 1e30f ? fEnvelope : 0.0f; // NaN or infinity must not stay
     const auto uFrames = Vec::TLen(lFrames);
     if (bLifts)
         MeterLargest(Vec::MaxValue(m_pGains, uFrames));
@@ -240,14 +240,14 @@ static constexpr TMeasured kMeasured[3] = {
            { -59.3f, -59.31f, -59.12f, -58.7f, -57.96f, -56.87f, -54.57f, -51.85f, -47.23f } }, 0.010592537f }
 };
 
-// How far the output lies above the lowest one, fRow dB above the lowest input
+// The output in dB above the lowest measured output, for an input fRow dB above the lowest measured input
 static float MeasuredRise(TMeasured const& unit, long lColumn, float fRow)
 {
     constexpr float kStep = 25.0f;
     const auto c = size_t(lColumn);
     const float fLower = (unit.m_aOutput[1][c] - unit.m_aOutput[2][c]) / kStep,
                 fUpper = (unit.m_aOutput[0][c] - unit.m_aOutput[1][c]) / kStep;
-    // No higher than both neighbours
+    // Slope in the middle, between both neighbours' slopes
     const float fMiddle = fUpper > 0.0f ? 2.0f * fLower * fUpper / (fLower + fUpper) : 0.0f;
     const float fTop = 1.5f * fUpper - 0.5f * fMiddle;
     const bool bUpper = fRow > kStep;
@@ -268,7 +268,7 @@ float CCompressorClassA::MeasuredGain(float fRow) const
     const float fColumn = std::clamp(m_fRatioPosition.Get(), 0.0f, 1.0f) * float(unit.m_lColumns - 1);
     const auto lColumn = std::min(long(fColumn), unit.m_lColumns - 2);
     const float fLeft = MeasuredRise(unit, lColumn, fRow), fRight = MeasuredRise(unit, lColumn + 1, fRow);
-    // The curve may rise faster than the level between what was measured, but nothing gets louder
+    // Between the measured levels the curve may rise faster than the input, but the gain never exceeds 1
     return std::min(GainFromDb(fLeft + (fColumn - float(lColumn)) * (fRight - fLeft) - fRow), 1.0f);
 }
 
@@ -278,7 +278,7 @@ void CCompressorClassA::MakeTable(float* pTable) const
     for (long i = 0; i <= kRows; ++i)
         aGains[i] = MeasuredGain(float(i));
     aGains[kRows + 1] = aGains[kRows];
-    for (int i = 1; i <= kLast; ++i) // the last one is 50 dB above the lowest level
+    for (int i = 1; i <= kLast; ++i) // the last entry is 50 dB above the lowest level
         pTable[i] = std::max(0.0f, float(kRows) + 6.0206003f * ExactLog2(float(i) / float(kLast)));
     pTable[0] = 1.0f;
     for (int i = 1; i <= kLast; ++i) {

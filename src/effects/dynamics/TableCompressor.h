@@ -19,7 +19,7 @@ public:
 
 protected:
     virtual float Reachable(float fGain) const { return std::min(fGain, 1.0f); } // the nearest gain on the curve
-    static constexpr long kLast = 1023;                                          // where the level is 1
+    static constexpr long kLast = 1023;                                          // entry for level 1
 
     struct TTable
     {
@@ -33,13 +33,15 @@ protected:
         }
     };
 
-    // A block: the gains on the way to the targets that fTarget answers from first to last. fRest: the gain of silence.
+    // Processes a block: the gains follow the targets that fTarget answers for each frame, in order. fRest: the gain of
+    // silence.
     template <class F> void Follow(float fRest, bool bLimits, F&& fTarget);
-    void DrawLimited(float* pGains, float const* pLevels, long lCount) const; // a curve without make-up and auto gain
+    // Adds the limiter, make-up and auto gain to a curve
+    void DrawLimited(float* pGains, float const* pLevels, long lCount) const;
 
-    void RenewTable() { m_bNewTable.Exchange(true); } // by the next block, however many changes there were
+    void RenewTable() { m_bNewTable.Exchange(true); } // the next block makes one, however many changes there were
 
-    TTable m_Table; // the audio thread's
+    TTable m_Table; // only for the audio thread
     TShared<bool> m_bNewTable{ true };
 
 private:
@@ -48,8 +50,8 @@ private:
     float m_fGain = 1.0f;
 };
 
-// "Juniper Digital": computed from threshold, ratio and knee, with a peak or RMS detector. A ratio below 1 lifts what
-// lies above the threshold.
+// "Juniper Digital": computed from threshold, ratio and knee, with a peak or RMS detector. A ratio below 1 raises
+// levels above the threshold.
 class CCompressorLP final : public CTableCompressor
 {
 public:
@@ -59,9 +61,9 @@ public:
     void Process() override;
     void OnReset() override;
     long Coefficients(long lIndex, float fValue) override;
-    // Threshold dB, ratio, attack ms, release ms, factor on a nearly done release, make-up dB, knee from 0 to 1, 0 peak
-    // or RMS, level in dB whose reduction is made up (above 0: none), sample rate. Answers kOutOfRange for a threshold
-    // outside of -60 to 0 dB, which is clamped.
+    // Threshold in dB, ratio, attack ms, release ms, factor for the end of the release, make-up dB, knee from 0 to 1,
+    // detector (0: peak, otherwise RMS), level in dB whose reduction is made up (above 0: none), sample rate (unused).
+    // Answers kOutOfRange for a threshold outside of -60 to 0 dB, which is clamped.
     long Coefficients(float fThreshold, float fRatio, float fAttack, float fRelease, float fReleaseFactor,
                       float fMakeUp, float fKnee, float fDetector, float fAutoGainPoint, float fFs);
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
@@ -73,7 +75,7 @@ public:
 
 private:
     float Reachable(float fGain) const override;
-    struct TCurve // sign 1: lifts
+    struct TCurve // m_fSign 1: raises levels, -1: lowers them
     {
         float m_fInvStart, m_fExponent, m_fKnee, m_fSign;
         float Gain(float fLevel) const;
@@ -85,12 +87,12 @@ private:
     TShared<float> m_fThreshold{ 0.0f }, m_fRatio{ 1.0f }, m_fAttackMs{ 0.0f }, m_fKnee{ 0.0f };
     TShared<bool> m_bRms{ false };
     const float m_fDetectorRelease;
-    int m_iMade = 0; // entries of the table
+    int m_iMade = 0; // finished entries of the table
     bool m_bWasRms = false;
     float m_fEnvelope = 0.0f;
 };
 
-// Three studio compressors with the gains that were measured on them; they follow the momentary level
+// Three studio compressors with gains that were measured on the originals; they follow the momentary level
 class CCompressorClassA final : public CTableCompressor
 {
 public:
@@ -100,11 +102,11 @@ public:
     void Process() override;
     long Coefficients(long lIndex, float fValue) override;
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;
-    void CalcRatio() { RenewTable(); } // for the ratio position and the variant
+    void CalcRatio() { RenewTable(); } // after a new ratio position or variant
 
 private:
     static constexpr long kRows = 50;     // 1 dB each
-    float MeasuredGain(float fRow) const; // above the lowest level that was measured
+    float MeasuredGain(float fRow) const; // fRow: dB above the lowest measured level
     void MakeTable(float* pTable) const;
 
     TShared<float> m_fScale{ 1.0f }, m_fRatioPosition{ 0.0f };

@@ -20,7 +20,8 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// Lowers the main signal under a side chain, which it adds to the output. With look-ahead both are late by the attack.
+// Lowers the main signal while the side chain is loud, and adds the side chain to the output. With look-ahead both are
+// delayed by the attack.
 class CTalkOverShell final : public CGateBaseShell
 {
 public:
@@ -55,7 +56,7 @@ private:
                             .m_fHysteresis = -6.0f,
                             .m_fReduction = bDucks ? CtrlValue(kAmount) : 0.0f,
                             .m_fAttackMs = CtrlValue(kLookahead) != 0.0f ? fAttack : std::max(fAttack, 5.0f),
-                            .m_fHoldMs = CtrlValue(kHold) + fLookahead, // it counts once the key has passed its delay
+                            .m_fHoldMs = CtrlValue(kHold) + fLookahead, // counts from the delayed end of the key
                             .m_fReleaseMs = CtrlValue(kRelease),
                             .m_fLookAheadMs = fLookahead });
         gate.DoDirectMix(!bDucks);

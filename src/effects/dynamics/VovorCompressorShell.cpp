@@ -90,7 +90,7 @@ public:
 private:
     static constexpr long kMeterProperty = 1000;
 
-    // Between two measurements the needle goes on as it went between the last ones
+    // Between two measurements the needle goes on at the speed that it had between the last two
     int64_t MeterPosition()
     {
         if (m_bRestartMeter.Take())

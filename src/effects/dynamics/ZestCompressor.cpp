@@ -60,7 +60,7 @@ void CZestCompressor::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
                               std::clamp(m_fReleaseUnit + (m_pReleaseMod ? m_pReleaseMod[b] : 0.0f), 0.0f, 1.0f) };
         if (bFirst && b == 0) {
             m_Old = { -1.0f, -1.0f };
-            if (lMode >= 2) { // it starts there instead of gliding from what it was set to before
+            if (lMode >= 2) { // begin with the new values instead of gliding from the old ones
                 Tell(values);
                 m_Compressor.Reset();
             }
@@ -87,7 +87,8 @@ void CZestCompressor::Compress(TValues const& values, long lFrom, long lFrames)
     m_Compressor.Process(&info);
 }
 
-// Lets levels up to 0.31 pass and bends what lies above so that full scale comes out as it is, whatever the drive
+// Leaves levels up to 0.31 as they are and reduces higher ones so that full scale comes out at full scale, whatever the
+// drive
 void CZestCompressor::Limit(TValues const& values, long lFrom, long lFrames, long lStride, bool bSmoothed)
 {
     constexpr float kKnee = 0.31f;

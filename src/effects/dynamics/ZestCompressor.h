@@ -29,7 +29,7 @@ private:
     {
         float m_fAmount = 0.0f, m_fRelease = 0.0f;
     };
-    void Tell(TValues const& values); // what differs from m_Old
+    void Tell(TValues const& values); // passes on the values that differ from m_Old
     void Compress(TValues const& values, long lFrom, long lFrames);
     void Limit(TValues const& values, long lFrom, long lFrames, long lStride, bool bSmoothed);
 
