@@ -91,7 +91,7 @@ void CChannelEQ::MoveBands(long lFrames)
             band.m_Now.m_fHz *= std::pow(band.m_Target.m_fHz / band.m_Now.m_fHz, fShare);
             band.m_Now.m_fQ *= std::pow(band.m_Target.m_fQ / band.m_Now.m_fQ, fShare);
             band.m_Now.m_fGain += fShare * (band.m_Target.m_fGain - band.m_Now.m_fGain);
-            if (std::abs(band.m_Now.m_fGain) < 0.01f) // on its way through 0 dB, where a band would begin anew
+            if (std::abs(band.m_Now.m_fGain) < 0.01f) // gliding through 0 dB, where the band would start again
                 band.m_Now.m_fGain = 0.01f;
             band.m_lLeft -= lFrames;
             m_bMoves = true;
@@ -126,13 +126,13 @@ void CChannelEQ::Reset()
         m_aShares[i].JumpTo(aShares[i]);
 }
 
-// Middle and side of the filtered sound are those that a filter on them would give, so the choice of what is equalised
-// comes behind the filter, where it can fade
+// The middle or side of the filtered channels is the same as the filtered middle or side. So the choice of what is
+// equalised is made after the filter, where it can fade.
 void CChannelEQ::FindShares(float (&a)[kNumShares]) const
 {
     const float fGain = m_fMasterGain;
     std::fill(std::begin(a), std::end(a), 0.0f);
-    if (m_bDoubleRate != m_bWantsDoubleRate) // another delay, which only silence can hide
+    if (m_bDoubleRate != m_bWantsDoubleRate) // the delay is about to change, which only silence can hide
         return;
     switch (m_lNumOutputs > 1 ? m_eProcessing : kStereo) {
     case kStereo: a[kWet0] = a[kWet1] = fGain; break;
@@ -205,7 +205,7 @@ long CChannelEQ::OnProcess(TProcessInfo* pInfo)
         std::all_of(std::begin(m_aShares), std::end(m_aShares),
                     [](CGlide const& share) { return share.Value() == 0.0f && !share.Moves(); }))
         TakeDoubleRate();
-    for (long c = 0; c < m_lNumOutputs; ++c) { // first: the outputs may lie on the inputs
+    for (long c = 0; c < m_lNumOutputs; ++c) { // first, because outputs may share buffers with inputs
         float* pDry = m_aDry[c].Append(lFrames);
         std::copy_n(pInfo->m_ppInputs[c], lFrames, pDry);
         m_apDry[c] = pDry - m_lDryDelay;

@@ -5,8 +5,8 @@
 #include "dsp/spectral/SpectrumAnalyzerFX.h"
 #include "effects/eq/channel/LinearPhaseEQ.h"
 
-// Eight bands, minimum or linear phase, on both channels or one of them, on their middle or their side, with a master
-// gain. Every setting glides. Belongs to the audio thread.
+// An equaliser with eight bands and a master gain, in minimum or linear phase. It works on both channels, on one of
+// them, or on their middle or side. Every setting glides. Belongs to the audio thread.
 class CChannelEQ final : public CBasicFX
 {
 public:
@@ -15,11 +15,11 @@ public:
 
     CChannelEQ(float fFs, long lChannels, bool bLinearPhase);
 
-    void SetBand(long lBand, TEQBand const& band); // minimum phase; the linear one is designed aside
+    void SetBand(long lBand, TEQBand const& band); // only in minimum phase; in linear phase use Linear()->Update
     void SetDoubleRate(bool bOn) { m_bWantsDoubleRate = m_pChain && DoubleRate(bOn); }
     void SetProcessing(EProcessing e) { m_eProcessing = e; }
     void SetMasterGain(float fGain) { m_fMasterGain = fGain; }
-    void SetAnalyzer(CSpectrumAnalyzerFX* pAnalyzer, ETap eTap) // hears middle and side where one of them is equalised
+    void SetAnalyzer(CSpectrumAnalyzerFX* pAnalyzer, ETap eTap) // if middle or side is equalised, it hears these two
     {
         m_pAnalyzer = pAnalyzer;
         m_eTap = eTap;
@@ -36,14 +36,17 @@ public:
 
 private:
     static constexpr long kMaxFrames = 512; // CBasicFX cuts longer blocks up
-    // What the outputs are made of: each channel's filtered and plain sound, and that of its neighbour
+    // Shares in each output: the channel's own filtered and plain sound, and those of the other channel (cross)
     enum EShare { kWet0, kWet1, kWetCross, kDry0, kDry1, kDryCross, kNumShares };
 
-    // A band on its way: frequency and Q in octaves, gain in dB. What is switched fades instead.
+    // A gliding band: frequency and Q move in octaves, the gain in dB. Switching a band, or the slope of a cut, fades
+    // instead.
     struct TMovingBand
     {
         TEQBand m_Now, m_Target;
-        long m_lLeft = 0; // frames; more than a glide takes: it waits until other filters have faded in
+        // Frames until it has arrived. As long as this is more than a glide takes, the band waits until switched
+        // filters have faded in.
+        long m_lLeft = 0;
     };
 
     bool DoubleRate(bool bAsked) const { return bAsked || m_fFs < 40000.0f; } // low rates need it for their top octave
@@ -58,7 +61,7 @@ private:
     std::unique_ptr<CLinearPhaseEQ> m_pLinear;
     long m_lLinearDelay = 0, m_lDoubleDelay = 0;
     TMovingBand m_aBands[kNumEQBands];
-    bool m_bMoves = false; // one of them does
+    bool m_bMoves = false; // any band does
     bool m_bDoubleRate = false, m_bWantsDoubleRate = false;
 
     EProcessing m_eProcessing = kStereo;
@@ -66,7 +69,7 @@ private:
     CGlide m_aShares[kNumShares];
     long m_lDryDelay = 0;
     CHistoryBuffer m_aDry[2];
-    float const* m_apDry[2] = {}; // of the block at hand, as late as the filter
+    float const* m_apDry[2] = {}; // the present block, delayed like the filtered sound
 
     CSpectrumAnalyzerFX* m_pAnalyzer = nullptr;
     ETap m_eTap = kTapOff;

@@ -10,8 +10,8 @@ enum EChannelEQParam : int {
     kEQAnalyzerPosition, kEQAnalyzerMode, kEQAnalyzerDecay, kEQGainQ, kEQGainQMode,
     kEQOversampling = 45, kEQProcessing, kEQVisualizeGain, kEQScaleMode, kEQScaleShift, kEQAnalyzerRange, kEQWindowType,
     kNumSavedEQParams,
-    kEQRealQ = 1001,                                    // of the four peaks: what is heard, as Q and gain make it
-    kEQHandleY = 1005,                                  // of the eight bands, on the graph
+    kEQRealQ = 1001,                                    // of the four peaks: the heard Q, from Q-Factor and gain
+    kEQHandleY = 1005,                                  // of the eight bands: height of the handle on the graph
     kNumEQParams = 1013
 };
 enum EEQControl : int { kEQOn, kEQFreq, kEQGain, kEQQ };
@@ -22,6 +22,6 @@ inline constexpr int EQHandleY(long lBand) { return kEQHandleY + int(lBand); }
 
 extern const TParamRow kChannelEQParams[55];    // of every channel equaliser
 extern const TParamRow kChannelEQViewParams[5]; // not in the simplified hosts
-extern const TParamRow kChannelEQViewFixed[3];  // there instead
+extern const TParamRow kChannelEQViewFixed[3];  // in place of kChannelEQViewParams in the simplified hosts
 extern const TParamRow kChannelEQStereoParams[1], kChannelEQMonoFixed[1];
 extern const TParamRow kChannelEQWindow[1], kChannelEQWindowFixed[1];

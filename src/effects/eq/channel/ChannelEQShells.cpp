@@ -1,4 +1,4 @@
-// The plug-ins, and what two of them leave fixed
+// The plug-ins, and the parameters that two of them leave fixed
 #include "effects/eq/channel/VariEQBaseShell.h"
 #include <algorithm>
 #include <cmath>
@@ -57,7 +57,7 @@ struct TPreset
     float m_fValue;
 };
 } // namespace
-static void SetPresets(CVariEQBaseShell& eq, std::span<TPreset const> presets) // also where a new instance starts
+static void SetPresets(CVariEQBaseShell& eq, std::span<TPreset const> presets) // also sets the parameters to them
 {
     for (TPreset const& preset : presets) {
         eq.GetController(preset.m_iIndex)->SetPresetValue(preset.m_fValue);
@@ -95,7 +95,7 @@ public:
     CLinearEQShell() : CVariEQBaseShell(kLinearEQ) {}
 };
 
-// Two shelves and a peak. It takes no other settings than its own, with the fixed values as they are here.
+// Two shelves and a peak. It only loads its own settings, and only if their fixed values are the same as here.
 class CHSXTrackEQShell final : public CVariEQBaseShell
 {
 public:

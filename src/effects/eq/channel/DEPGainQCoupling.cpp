@@ -61,7 +61,7 @@ CDEPGainQCoupling::TSet const* CDEPGainQCoupling::FindRealQ(long lIndex) const
     return nullptr;
 }
 
-// The Q-Factor that follows from it may not fall below its own scale
+// Limits the heard Q, so that the Q-Factor that follows from it stays in its range
 long CDEPGainQCoupling::FilterRequest(long lIndex, long lPosition, long)
 {
     TSet const* pSet = m_fStrength == 0.0f ? nullptr : FindRealQ(lIndex);
@@ -75,7 +75,8 @@ long CDEPGainQCoupling::FilterRequest(long lIndex, long lPosition, long)
     return lPosition;
 }
 
-// The heard Q always follows the Q-Factor to the step: only that is saved, and a setting has to sound as it did
+// The heard Q is always computed from the Q-Factor as it was rounded to its steps: only the Q-Factor is saved, and a
+// setting has to sound the same when it is loaded
 void CDEPGainQCoupling::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
     const auto Set = [&](int iWatched, float fValue) {
@@ -106,7 +107,7 @@ void CDEPGainQCoupling::UpdateRequest(long lIndex, long, long lMode, EventSource
     }
 }
 
-// To the host, whoever drags the bandwidth on the graph holds the Q-Factor
+// Dragging the heard Q on the graph is reported to the host as a touch of the Q-Factor
 bool CDEPGainQCoupling::MouseRequest(long lIndex, bool bDown)
 {
     TSet const* pSet = FindRealQ(lIndex);

@@ -2,21 +2,22 @@
 #include "params/DEPDependency.h"
 #include "platform/Shared.h"
 
-// Makes peaks narrower the more they boost or cut: the Q that is heard is the Q-Factor times a scale of the gain. When
-// the heard Q is set, the Q-Factor follows; when the coupling changes, too, so that the sound stays.
+// Makes peaks narrower the more they boost or cut: the Q that is heard ("real Q") is the Q-Factor times a scale that
+// depends on the gain. The Q-Factor follows when the heard Q is set, and when the coupling changes, so that the sound
+// stays.
 class CDEPGainQCoupling final : public CDEPDependency
 {
 public:
     CDEPGainQCoupling(CPlugInShell* pShell, long lSwitch, long lMode);
-    void RegisterControlSet(long lGain, long lQFactor, long lRealQ); // nothing, when one is missing
+    void RegisterControlSet(long lGain, long lQFactor, long lRealQ); // does nothing if one is missing
 
-    // The heard Q over the Q-Factor, for the values of the gain and of the coupling's two parameters
+    // The heard Q divided by the Q-Factor, for the values of the gain and of the coupling's two parameters
     static float QScale(float fGain, float fSwitch, float fMode)
     {
         return GetQScaleFromGainAndStrength(fGain, Strength(fSwitch, fMode), Asymmetry(fMode));
     }
 
-    // The strength is the mode's value; asymmetry is the factor for cuts
+    // fStrength: of the coupling, 0: none. fAsymmetry: factor of the strength for cuts.
     static float GetQScaleFromGainAndStrength(float fGain, float fStrength, float fAsymmetry);
     float GetQScaleFromGain(float fGain) const
     {
@@ -30,7 +31,7 @@ public:
 private:
     struct TSet
     {
-        int m_iGain, m_iQFactor, m_iRealQ; // numbers of what is watched
+        int m_iGain, m_iQFactor, m_iRealQ; // indices for Watched
         float m_fMinQ;
     };
     static float Strength(float fSwitch, float fMode);

@@ -32,7 +32,7 @@ TEQSections SectionsOfEQBand(long lBand, TEQBand const& band)
     return sections;
 }
 
-// By the magnitudes of a band, at the frequencies of a table of sines
+// Multiplies by the magnitudes of a band, at the frequencies of a sine table
 static void Multiply(long lBand, TEQBand const& band, double dFs, double const* pSines, float* pMagnitudes, long lCount)
 {
     if (!band.IsHeard())

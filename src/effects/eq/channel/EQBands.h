@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-// The eight bands of the channel equalisers, in the order of their sound
+// The eight bands of the channel equalisers, in the order of the filters
 enum EEQBand : long {
     kEQLowCut,
     kEQLowShelf,
@@ -19,12 +19,12 @@ enum EEQBand : long {
 inline constexpr bool IsEQCut(long lBand) { return lBand == kEQLowCut || lBand == kEQHighCut; }
 inline constexpr bool IsEQPeak(long lBand) { return lBand >= kEQPeak1 && lBand <= kEQPeak4; }
 
-// What a band's controls say
+// Settings of a band
 struct TEQBand
 {
     bool m_bOn = false;
     float m_fHz = 1000.0f;
-    float m_fGain = 0.0f; // dB; of the cuts their order, which is 1 for every 6 dB an octave
+    float m_fGain = 0.0f; // dB; of a cut its order, which is 1 for every 6 dB per octave
     float m_fQ = 0.7071f;
 
     bool operator==(TEQBand const&) const = default;
@@ -41,7 +41,7 @@ struct TEQSections
 };
 TEQSections SectionsOfEQBand(long lBand, TEQBand const& band);
 
-// What a band of filters at that sample rate does to one frequency. Any thread.
+// The gain of a band at one frequency, if its filters run at the sample rate dFs. On any thread.
 float EQMagnitude(long lBand, TEQBand const& band, double dFs, float fHz);
 
 // Frequencies at which curves are drawn and responses designed
@@ -53,7 +53,7 @@ public:
     void SetRate(double dFs); // of the filters
     long Count() const { return long(m_vFreqs.size()); }
     float const* Freqs() const { return m_vFreqs.data(); }
-    void Multiply(long lBand, TEQBand const& band, float* pMagnitudes) const; // by those of the band
+    void Multiply(long lBand, TEQBand const& band, float* pMagnitudes) const; // by the band's magnitudes
 
 private:
     const std::vector<float> m_vFreqs;

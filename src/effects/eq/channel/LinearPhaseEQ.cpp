@@ -7,7 +7,7 @@ static constexpr long kFFTOrder = 10;
 // 85 ms at all usual rates
 static long ResponseOrder(float fFs) { return 12 + std::max(long(std::log2(fFs / 40000.0f)), 0L); }
 
-// Sections bend their curves below half of their own rate, which is why low rates take those of the double one
+// Biquads bend their curves near Nyquist, so low sample rates use the curves that biquads have at double the rate
 static CEQGrid BinsOf(CResponseDesign const& design, float fFs)
 {
     std::vector<float> vFreqs(size_t(design.NumBins()));

@@ -5,13 +5,13 @@
 #include "platform/HandOver.h"
 #include "platform/Worker.h"
 
-// The bands' curve without their phase. A thread of its own designs the response, which is then faded in.
+// Plays the bands' curve in linear phase. A thread of its own designs the response, which is then faded in.
 class CLinearPhaseEQ
 {
 public:
     CLinearPhaseEQ(float fFs, long lChannels, long lMaxFrames);
 
-    // Any thread: makes what makeBands() answers heard soon
+    // On any thread: requests a response for the bands that makeBands() answers
     template <class F> void Update(F&& makeBands)
     {
         m_Bands.Update(makeBands);

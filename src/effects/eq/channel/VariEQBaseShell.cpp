@@ -79,7 +79,8 @@ TEQBand CVariEQBaseShell::Band(long b) const
              IsEQPeak(b) ? RealQ(b, fGain, fQ) : fQ };
 }
 
-// In the steps of the parameter that shows it, which itself may lag while gain and Q move on two threads
+// Rounded to the steps of the parameter that shows it. That parameter itself may lag while gain and Q move on two
+// threads.
 float CVariEQBaseShell::RealQ(long b, float fGain, float fQ) const
 {
     float fReal = fQ * CDEPGainQCoupling::QScale(fGain, CtrlValue(kEQGainQ), CtrlValue(kEQGainQMode));
@@ -102,7 +103,7 @@ long CVariEQBaseShell::GetProcessDelay() { return m_pFX ? m_pFX->GetDelay(CtrlVa
 void CVariEQBaseShell::SetBandDirty(long b)
 {
     m_abBandDirty[b] = true;
-    if (HasPlugInUser() && IsMainThread()) // names of curves allocate; from other threads the idle call tells
+    if (HasPlugInUser() && IsMainThread()) // property IDs allocate; for other threads UserIdle tells
         BroadcastPropertyChange(MakeCompletePropertyID(kEQPropCurve, b), nullptr, false);
 }
 
@@ -146,7 +147,7 @@ void CVariEQBaseShell::ControlChange(long lIndex)
         for (long l : { kEQPropAllCurves, kEQPropLevelGridLines, kEQPropGainLabels, kEQPropZeroDBRelY })
             TellProperty(l);
         break;
-    case kEQAnalyzerResolution: // the order, and behind the point that of the overlap
+    case kEQAnalyzerResolution: // the order of the transform, and behind the decimal point that of the overlap
         if (pAnalyzer) {
             pAnalyzer->SetOrder(long(fValue));
             pAnalyzer->SetOverlap(1L << long((fValue - std::floor(fValue)) * 10.0f + 0.49f));
@@ -193,7 +194,7 @@ void CVariEQBaseShell::OnExecute(TProcessInfo* pInfo)
 {
     if (IsLinear())
         m_pFX->Linear()->WaitOffline();
-    // Without an editor it only matters when nothing is forgotten
+    // Without an editor the analyser is only needed if its levels never decay
     const bool bListens =
         m_pAnalyzer && CtrlValue(kEQAnalyzer) != 0.0f && (HasPlugInUser() || CtrlValue(kEQAnalyzerDecay) == 0.0f);
     m_pFX->SetAnalyzer(m_pAnalyzer.get(),

@@ -3,7 +3,7 @@
 #include "effects/eq/channel/ChannelEQParams.h"
 #include "framework/PlugInShell.h"
 
-// What makes the channel equalisers different plug-ins
+// What distinguishes the plug-ins of the channel equaliser
 struct TVariEQModel
 {
     enum EVariant : long { kDesk, kMobile, kLinear, kTrack };
@@ -18,7 +18,7 @@ struct TVariEQModel
 
 // Properties that the editor reads; none can be set
 enum EVariEQProperty : long {
-    kEQPropAllCurves = 1000, // dictionary of the next, by its sub-identifier
+    kEQPropAllCurves = 1000, // dictionary of all kEQPropCurve, by their sub-identifiers
     kEQPropCurve,            // sub-identifier: a band, or CVariEQBaseShell::EPath
     kEQPropFreqGrid,
     kEQPropLevelGrid,
@@ -32,7 +32,8 @@ enum EVariEQProperty : long {
     kEQPropBandDefaultFreqs
 };
 
-// The channel equaliser with its editor's graph. Parameters, settings, graph and properties are files of their own.
+// Base of the channel equaliser's plug-ins, with the editor's graph. Parameters, settings, graph and properties are
+// files of their own.
 class CVariEQBaseShell : public CPlugInShell
 {
 public:
@@ -52,7 +53,7 @@ public:
     void OnReset() override;
     void OnExecute(TProcessInfo* pInfo) override;
 
-    // Settings of all variants are alike; a mark tells who wrote them
+    // Settings of all variants are alike; a mark behind the values tells which variant wrote them
     using CPlugInShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header) override;
     bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override;
@@ -81,9 +82,9 @@ protected:
 private:
     TEQBand Band(long lBand) const;
     TEQBands Bands() const;
-    float RealQ(long lBand, float fGain, float fQ) const; // of a peak, as it is heard
+    float RealQ(long lBand, float fGain, float fQ) const; // the Q of a peak that is heard
     bool IsLinear() const { return m_Model.m_eVariant == TVariEQModel::kLinear; }
-    double CurveRate() const; // the sample rate of the sections that curves show
+    double CurveRate() const; // sample rate of the filters whose curves are drawn
     float ShownGain() const;
     void SetBandDirty(long lBand);
     void SetAllBandsDirty();
@@ -102,7 +103,7 @@ private:
     TVariEQModel const& m_Model;
     std::unique_ptr<CChannelEQ> m_pFX;
     std::unique_ptr<CSpectrumAnalyzerFX> m_pAnalyzer;
-    std::unique_ptr<CEQGrid> m_pGrid; // the main thread's
+    std::unique_ptr<CEQGrid> m_pGrid; // only for the main thread
 
     TShared<bool> m_abBandDirty[kNumEQBands], m_bGraphDirty{ false }; // what the editor has to draw again
     long m_lQuietTicks = 0;

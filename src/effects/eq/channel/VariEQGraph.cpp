@@ -60,7 +60,7 @@ bool CVariEQBaseShell::GetXYPath(long lPath, std::vector<float>& vX, std::vector
                              : MakeAnalyzerPath(lPath == kPathOtherChannel, vX, vY);
 }
 
-// Leaves out what the eye doesn't miss, and puts the tips of the peaks in
+// Leaves out points that make no visible difference, and adds the tips of the peaks
 bool CVariEQBaseShell::MakeEQPath(long lBand, std::vector<float>& vX, std::vector<float>& vY)
 {
     const long n = m_pGrid->Count();

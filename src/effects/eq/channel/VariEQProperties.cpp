@@ -154,7 +154,7 @@ KolxRef<KolxObject const> CVariEQBaseShell::MakeGraphProperty(long lProperty, lo
     case kEQPropZeroDBRelY: return KolxAdopt<KolxObject const>(KolxNumberWithFloat(dB2RelY(0.0f)));
     case kEQPropFreqRange: {
         const long lFreq = EQParam(kEQLowCut, kEQFreq);
-        float fMin = 0.0f, fMax = 0.0f; // stay so for a parameter that the host doesn't see
+        float fMin = 0.0f, fMax = 0.0f; // stay 0 for a parameter that the host doesn't see
         CtrlMapFaderPosToValue(lFreq, 0, fMin);
         CtrlMapFaderPosToValue(lFreq, CtrlGetRange(lFreq), fMax);
         all->Put("min", KolxNumberWithFloat(fMin));

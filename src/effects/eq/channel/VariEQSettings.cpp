@@ -1,4 +1,4 @@
-// Settings: those of all variants are alike, and a mark behind the values tells who wrote them
+// Settings. Those of all variants are alike, and a mark behind the values tells which variant wrote them.
 #include "effects/eq/channel/VariEQBaseShell.h"
 #include "params/ScaleControllers.h"
 #include <algorithm>
@@ -17,7 +17,7 @@ static constexpr uint32_t kMarks[] = { Mark("TZ8x"), Mark("TX8x"), Mark("SX4x"),
 namespace {
 struct TMark
 {
-    uint32_t m_uMark, m_uBytes; // its own eight included
+    uint32_t m_uMark, m_uBytes; // m_uBytes includes these eight
 };
 } // namespace
 
@@ -37,7 +37,7 @@ static bool IsLoGainResSetting(tSetHeader const& header)
 
 bool CVariEQBaseShell::CheckCompatibility(tSetHeader const& header)
 {
-    tSetHeader own = header; // the framework's test, but for the identifier
+    tSetHeader own = header; // for the framework's test, whatever the identifier is
     own.plugInID = uint32_t(GetPlugInID());
     const bool bSibling =
         m_Model.m_eVariant != TVariEQModel::kTrack &&
@@ -76,7 +76,7 @@ long CVariEQBaseShell::OnGetSettings(void* pBuffer)
     return lSize;
 }
 
-// Which of the known marks stands behind the values, the first of the list when there are several; 0: none
+// The known mark behind the values, as an EOrigin; the first one in kMarks if there are several; 0: none
 static long FindOrigin(char const* pBlob, tSetHeader const& header)
 {
     long lFound = 0;
@@ -111,7 +111,7 @@ bool CVariEQBaseShell::OnSetSettings(void const* pBlob, long, long)
     for (long i = std::max(lStored, 1L); i < lSaved; ++i)
         if (C const* p = GetController(int(i)); p && !p->CheckFlag(C::kFlagFixed))
             ResetControllerToDefaultValue(i);
-    // The coupling first, so that the peaks' Qs are read as they were meant. Older settings knew none.
+    // The coupling is loaded first, because the heard Q of the peaks depends on it. Older settings have none.
     Load(kEQGainQ, lStored > kEQGainQ ? aValues[kEQGainQ] : 0.0f);
     if (lStored > kEQGainQMode)
         Load(kEQGainQMode, aValues[kEQGainQMode]);
@@ -128,7 +128,7 @@ bool CVariEQBaseShell::OnSetSettings(void const* pBlob, long, long)
             bFourBands && p && aValues[i] == 0.0f && p->MapFaderPosToValue(0, fLowest) && fLowest > 0.0f;
         Load(i, bMissing ? p->GetPresetValue() : aValues[i]);
     }
-    if (eOrigin == kFromTrack && m_Model.m_eVariant == TVariEQModel::kDesk) // it has one peak only
+    if (eOrigin == kFromTrack && m_Model.m_eVariant == TVariEQModel::kDesk) // the Track EQ has only one peak
         for (long b : { kEQPeak2, kEQPeak3 })
             if (CtrlValue(EQParam(b, kEQOn)) == 0.0f && CtrlValue(EQParam(b, kEQGain)) == 0.0f)
                 Load(EQParam(b, kEQOn), 1.0f);

@@ -33,8 +33,8 @@ void CFileSpectrum::Stop()
 {
     EState eRunning = kRunning;
     m_eState.compare_exchange_strong(eRunning, kCancelled);
-    m_pReader.reset(); // it may still be on its way out
-    m_pFile.reset();   // one that was cancelled before it began still has it
+    m_pReader.reset(); // the thread may still be ending
+    m_pFile.reset();   // still there if the work was cancelled before it began
     VXReleaseProgressIndicator(std::exchange(m_uIndicator, kVXProgressIndicatorEmptyID));
     m_eState = kIdle;
 }
@@ -43,7 +43,7 @@ bool CFileSpectrum::Start(CFileRef const& file, float fResolution, bool bDelete)
 {
     if (IsBusy())
         return false;
-    m_pReader.reset(); // the last one is through
+    m_pReader.reset(); // its work has ended
     m_pFile = std::make_unique<TFile>(file, false);
     if (m_pFile->m_IO.Open(file, 2) != 0) {
         m_pFile.reset();
@@ -93,7 +93,7 @@ bool CFileSpectrum::Analyze()
     for (long c = 0; c < lChannels; ++c)
         analyzer.SetInput(c, &vPiece[c * kPiece]);
 
-    // Silence fills up what is shorter than a window
+    // A file shorter than a window is padded with zeros
     for (long lDone = 0; lDone < std::max(lTotal, lWindow) && m_eState == kRunning; lDone += kPiece) {
         if (lDone % kRead == 0 && lDone < lTotal) {
             const long lFrames = std::min(lTotal - lDone, kRead);

@@ -15,26 +15,27 @@ public:
     struct TResult
     {
         float m_fFs = 0.0f;
-        long m_lOrder = 0; // of the transform; each channel has half as many bins and one, in dB
+        long m_lOrder = 0; // of the transform; each channel has 2^order / 2 + 1 bins, in dB
         std::vector<std::vector<float>> m_vChannels;
     };
 
     CFileSpectrum();
     ~CFileSpectrum(); // stops
 
-    // False while another file is read, or when this one can't be. A file to delete is deleted when the work ends,
-    // however it does.
+    // False while another file is read, or if this one can't be read. bDelete: the file is deleted when the work ends,
+    // also if it fails or is stopped.
     bool Start(CFileRef const& file, float fResolution, bool bDelete);
     bool IsBusy() const { return m_eState != kIdle; }
     void Stop();                                   // without a result; another file may start at once
     float Progress() const { return m_fProgress; } // 0 to 1
 
-    // Call it now and then: it tells the user, and hears of a cancel. True when the work has ended; the result is empty
-    // unless it succeeded.
+    // Call it regularly: it shows the progress to the user, who may cancel. True when the work has ended; the result is
+    // empty unless the work succeeded.
     bool Idle(TResult& result);
 
 private:
-    // The reader ends its work by taking the state away from kRunning, so that a cancel comes either before or too late
+    // The reading thread ends its work by changing the state from kRunning, so that a cancel comes either before that
+    // or too late
     enum EState : int { kIdle, kRunning, kCancelled, kFailed, kFinished };
     struct TFile;
 
@@ -43,7 +44,7 @@ private:
 
     std::atomic<EState> m_eState{ kIdle };
     std::atomic<float> m_fProgress{ 0.0f };
-    std::unique_ptr<TFile> m_pFile; // the reader's while it runs
+    std::unique_ptr<TFile> m_pFile; // for the reading thread while it runs
     TResult m_Result;
     unsigned long m_uIndicator = 0;
     double m_dLastTold = 0.0;

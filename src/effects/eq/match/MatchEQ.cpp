@@ -9,9 +9,10 @@ static constexpr long kFFTOrder = 10;
 static constexpr float kResolution = 12.0f; // Hz
 static constexpr float kLowestHz = 20.0f;
 static constexpr long kPointsPerDecade = 100;
-static constexpr float kFadeTime = 20.0f;   // ms
-static constexpr float kNothing = -1e10f;   // dB
-static constexpr float kMostLevel = 300.0f; // dB, either way: the gain between two of them is still a number
+static constexpr float kFadeTime = 20.0f; // ms
+static constexpr float kNothing = -1e10f; // dB
+// In dB, positive and negative: a difference of two such levels is still a finite gain
+static constexpr float kMostLevel = 300.0f;
 
 CMatchEQFX::CSpecData::CSpecData(long lChannels, long lPoints, float const* pHz, float const* const* ppSpectra)
     : m_lChannels(std::clamp(lChannels, 0L, kMaxChannels)), m_lPoints(std::max(lPoints, 0L)),
@@ -66,7 +67,7 @@ CMatchEQFX::~CMatchEQFX() = default;
 
 long CMatchEQFX::DelayOf(EPhase ePhase) const
 {
-    auto& filter = const_cast<CFFTFilterInt&>(m_FFTFilter); // nodes answer such questions without const
+    auto& filter = const_cast<CFFTFilterInt&>(m_FFTFilter); // GetLatency isn't const
     return ePhase == kZeroLatency ? 0 : filter.GetLatency() + (ePhase == kLinear ? m_Design.Length() / 2 : 0);
 }
 
@@ -122,7 +123,7 @@ long CMatchEQFX::SetSpecData(long lSet, long lChannels, long lPoints, float cons
 {
     if (lSet < 0 || lSet >= kNumSpectra)
         return 0;
-    if (m_lFileSpectrum == lSet) { // chosen before this one
+    if (m_lFileSpectrum == lSet) { // the new spectrum replaces the file that is being read
         m_lFileSpectrum = -1;
         m_File.Stop();
         TellGraph(kProgressReference + lSet);
@@ -150,7 +151,7 @@ long CMatchEQFX::SetSpecData(long lSet, long lChannels, long lPoints, float cons
                 if (!bMean && k != (record.m_lChannels > 1 ? c : 0))
                     continue;
                 const float fShare = bMean ? 1.0f / float(record.m_lChannels) : 1.0f;
-                for (long i = 0; i < n; ++i) // the last point goes on to the grid's end
+                for (long i = 0; i < n; ++i) // the last point is repeated up to the grid's end
                     to[i] +=
                         fShare * std::clamp(record.m_avSpectra[k][std::min(i, lCommon - 1)], -kMostLevel, kMostLevel);
             }
@@ -275,7 +276,7 @@ void CMatchEQFX::Reset()
     m_NewFilter.Stop();
 }
 
-// The reference comes from the side chain, where there is one
+// The reference is learnt from the side chain, if there is one
 void CMatchEQFX::Analyze(float** ppInputs, float** ppOutputs, long lFrames, long lLearning)
 {
     for (long c = 0; c < m_lNumInputs; ++c) {
@@ -299,7 +300,8 @@ void CMatchEQFX::Analyze(float** ppInputs, float** ppOutputs, long lFrames, long
     TellGraph(kGraphLive);
 }
 
-// The filters with and without latency take over from each other once the new one has heard enough
+// If the phase changes between the filters with and without latency, the new one takes over once it has processed
+// enough of the sound
 void CMatchEQFX::Filter(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames, lWanted = m_lPhase == kZeroLatency;
@@ -318,7 +320,7 @@ void CMatchEQFX::Filter(TProcessInfo* pInfo)
     };
     const auto Old = [&](long c) { return &m_vOld[c * kMaxFrames]; };
     const TRamp share = m_NewFilter.Next(lFrames);
-    if (!share.Is(1.0f)) // first: the outputs may lie on the inputs
+    if (!share.Is(1.0f)) // first, because outputs may share buffers with inputs
         Run(1 - m_lFilter, Old);
     Run(m_lFilter, [&](long c) { return pInfo->m_ppOutputs[c]; });
     for (long c = 0; c < m_lNumInputs; ++c)

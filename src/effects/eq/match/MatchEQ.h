@@ -8,7 +8,7 @@
 #include "effects/eq/match/MatchEQGrid.h"
 
 // Gives a sound the average spectrum of another one. Both spectra are learnt from what plays, from files, or handed in;
-// their smoothed difference becomes a filter for each channel, which people may bend further.
+// their smoothed difference becomes a filter for each channel, which users may modify by hand.
 //
 // The audio thread calls OnProcess and Reset. Everything else is for any other thread, also while it plays: what a call
 // changes has reached the filter when it returns.
@@ -18,23 +18,23 @@ public:
     static constexpr long kMaxChannels = 16;
     enum ESpectrum : long { kReference, kCurrent, kModification, kNumSpectra };
     enum EParam : long {
-        kAnalyzer = 1, kAnalyzerBehind,                 // switches, as are those marked so
+        kAnalyzer = 1, kAnalyzerBehind,                 // switches, like the parameters marked so
         kLearn,                                         // ELearn
         kMatch,                                         // switch
         kLink,                                          // 0 to 1
         kSmoothing,                                     // semitones
         kAmount = 8,                                    // percent
         kPhase,                                         // EPhase
-        kTrim,                                          // dB: where a response may end
+        kTrim,                                          // dB relative to a response's peak: a quieter end is cut
         kUseModification,                               // switch
         kSelectedChannel,                               // -1: all
         kModify,                                        // EModify
-        kBellFreq, kBellQ, kBellGain,                   // Q 0: all frequencies alike
+        kBellFreq, kBellQ, kBellGain,                   // Q 0: the gain for all frequencies
         kFadeExtremes,                                  // switch
         kEaseInLow, kEaseInHigh, kEaseOutLow, kEaseOutHigh, // Hz
         kBypassLFE,                                     // switch
-        kLimitBoost, kBoostMax, kBoostKnee,             // switch, dB
-        kLimitCut, kCutMax, kCutKnee                    // the same, positive
+        kLimitBoost, kBoostMax, kBoostKnee,             // switch, dB, dB
+        kLimitCut, kCutMax, kCutKnee                    // the same for cuts, in positive dB
     };
     enum ELearn : long { kLearnNothing, kLearnReference, kLearnCurrent };
     enum EPhase : long { kLinear, kMinimal, kZeroLatency };
@@ -44,7 +44,7 @@ public:
         kProgressReference, kProgressCurrent, kNumGraphs
     };
 
-    // Spectra on their way in and out, in dB
+    // Spectra for SetSpecData and from GetSpecData, in dB
     struct CSpecData
     {
         CSpecData(long lChannels, long lPoints, float const* pHz, float const* const* ppSpectra); // null: zeros
@@ -59,39 +59,40 @@ public:
 
     void Coefficients(long lParam, float fValue);
     void SetChannelIsLFE(long lChannel, bool bLFE);
-    void Suspend(bool bOn);      // changes wait for the end, as while a setting is loaded
-    void UpdateCoeffAndCaches(); // after SetSpecData
+    void Suspend(bool bOn);      // on: changes wait until it is off, as while a setting is loaded
+    void UpdateCoeffAndCaches(); // call it after SetSpecData
     long GetDelay() const { return DelayOf(EPhase(m_lPhase.Get())); }
     long DelayOf(EPhase ePhase) const;
     long GetRegionGate() const { return m_lRegionGate; }
     long GetProcessDelay() override { return GetDelay(); }
 
-    // Other channel counts are spread or averaged. Spectra on another grid are kept but not applied. Answers how many
-    // points the grid has, 0 for an unknown set.
+    // With another number of channels, a single spectrum is used for all channels, and several are averaged. Spectra on
+    // another grid are kept but not applied. Answers how many points the grid has, 0 for an unknown set.
     long SetSpecData(long lSet, long lChannels, long lPoints, float const* pHz, float const* const* ppSpectra);
     long SetSpecData(long lSet, CSpecData const& data);
     void ClearSpecData(long lSet) { SetSpecData(lSet, m_lNumInputs, m_Grid.Count(), m_Grid.Hz(), nullptr); }
     std::unique_ptr<CSpecData> GetSpecData(long lSet, bool bRefresh); // null: never set or learnt
     static bool IsNonZero(float const* const* ppCurves, long lChannels, long lCount);
 
-    // For editors, from the lowest frequency above 0 on. Without a valid channel: the loudest. Answers how many points.
+    // For editors, from the lowest frequency above 0 on. Without a valid channel: the highest value of all channels.
+    // Answers the number of points.
     long GetGraphData(long lGraph, long lChannel, float* pOut, long lCapacity);
     long GetNumGraphPoints() const { return m_Grid.Count() - 1; }
     bool IsGraphChanged(long lGraph) const { return m_abGraphChanged[lGraph]; }
     float GraphRelXToFreq(float fX) const;
     float GraphFreqToRelX(float fHz) const;
     bool UsesModification();
-    bool IsModificationOutdated(); // drawn for other spectra: it goes when the match comes back
-    bool TakeModificationCleared() { return m_bModificationCleared.Take(); } // learning anew does that
+    bool IsModificationOutdated(); // made for other spectra: cleared when the match is on again
+    bool TakeModificationCleared() { return m_bModificationCleared.Take(); } // by a new spectrum
 
-    // Four frequencies for the ease parameters: where the current spectrum falls by fThreshold dB, with room in
-    // semitones
+    // Finds four frequencies for the ease parameters. They lie around the two where the current spectrum falls below
+    // its peak by fThreshold, a negative number of dB: fOuter semitones outside and fInner inside.
     void FadeExtremesFromCurrent(float fThreshold, float* pHz, float fOuter, float fInner) const;
 
     // The main thread: spectra from files
     bool GenerateSpectrumFromAudioFile(long lSet, CFileRef const* pFile, bool bDeleteWhenDone);
     bool IsReadingFile() const { return m_File.IsBusy(); }
-    bool DoIdleTasks(); // now and then; true when a file has ended
+    bool DoIdleTasks(); // call it regularly; true when the work on a file has ended
 
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
@@ -108,7 +109,7 @@ private:
     using TCurve = std::vector<float>;
     using TCurves = std::vector<TCurve>; // by channel
 
-    // Under the lock (MatchEQCurves.cpp)
+    // Used under the lock, in MatchEQCurves.cpp
     struct TSettings
     {
         bool m_bMatch = false, m_bModification = false, m_bFade = false, m_bLimitBoost = false, m_bLimitCut = false;
@@ -136,7 +137,7 @@ private:
     static void Average(TCurves const& curves, TCurve& mean);
     void TellGraph(long lGraph) { m_abGraphChanged[lGraph] = true; }
 
-    // The audio thread's
+    // For the audio thread
     void Analyze(float** ppInputs, float** ppOutputs, long lFrames, long lLearning);
     void Filter(TProcessInfo* pInfo);
 
@@ -151,10 +152,10 @@ private:
     mutable std::mutex m_Mutex; // the audio thread never takes it
     TSettings m_Settings;
     TCurves m_aSpectra[kNumSpectra], m_aSmoothed[2], m_Difference, m_Filters;
-    TCurve m_MeanDifference, m_MeanModification, m_Bell, m_Fade; // the last: how much of the difference counts
-    float m_fMeanLevel = 0.0f;                                   // of the difference
-    std::unique_ptr<CSpecData> m_apRecords[kNumSpectra];         // as they were handed in
-    bool m_abChanged[kNumSpectra] = {};                          // since then
+    TCurve m_MeanDifference, m_MeanModification, m_Bell, m_Fade; // m_Fade: share of the difference that counts
+    float m_fMeanLevel = 0.0f;                                   // mean of the difference, dB
+    std::unique_ptr<CSpecData> m_apRecords[kNumSpectra];         // spectra as they were handed in
+    bool m_abChanged[kNumSpectra] = {};                          // spectra that have changed since then
     bool m_abSmooth[2] = {}, m_bNewDifference = false, m_bNewResponses = true, m_bSpectrumLearned = false;
     bool m_bSuspended = false, m_bHasModification = false, m_bModifies = false, m_bFirstMoveClears = false;
     bool m_bFreshModification = false;  // handed in since the last update
@@ -164,18 +165,18 @@ private:
     TCurves m_Responses, m_Bins;
 
     // Written under the lock, read by the audio thread
-    TShared<long> m_lPhase{ kLinear }, m_lLearning{ -1 }; // the latter: an ESpectrum
+    TShared<long> m_lPhase{ kLinear }, m_lLearning{ -1 }; // m_lLearning: an ESpectrum, -1: none
     TShared<bool> m_bAnalyzer{ true }, m_bAnalyzerBehind{ false }, m_bBypassLFE{ false }, m_abLFE[kMaxChannels];
     TShared<bool> m_bHasLearnt{ false }; // there is an average of what is being learnt
     TShared<bool> m_abGraphChanged[kNumGraphs], m_bModificationCleared{ false };
 
-    // The audio thread's
-    long m_lFilter = 0; // 0 with latency, 1 without
+    // Only for the audio thread
+    long m_lFilter = 0; // 0: m_FFTFilter, with latency; 1: m_FIRFilter, without
     CTakeOver m_NewFilter;
-    std::vector<float> m_vOld; // what the other one puts out meanwhile
+    std::vector<float> m_vOld; // output of the other filter while the new one takes over
     bool m_bAnalyzes = false;
 
-    long m_lFileSpectrum = -1; // where the file's goes
+    long m_lFileSpectrum = -1; // the ESpectrum that a file is read for; -1: none
     CFileSpectrum m_File;
 };
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kSilence = -140.0f; // dB: what is below has not been learnt
+static constexpr float kSilence = -140.0f; // dB; lower levels count as not learnt
 
 void CMatchEQFX::Average(TCurves const& curves, TCurve& mean)
 {
@@ -84,7 +84,7 @@ void CMatchEQFX::Set(EParam eParam, float f)
     }
 }
 
-// What was drawn by hand belongs to the match, and comes back with it
+// The modification belongs to the match: it is switched off and on with it
 void CMatchEQFX::SetMatch(bool bOn)
 {
     TSettings& s = m_Settings;
@@ -132,7 +132,7 @@ void CMatchEQFX::FinishLearning()
     TellGraph(kGraphReference + lSpectrum);
 }
 
-// A spectrum or modification that was handed in takes the place of what was being made
+// A spectrum or modification that is handed in replaces the one that is being learnt or drawn
 void CMatchEQFX::Accept(long lSet)
 {
     if (m_lLearning == (lSet == kReference ? kReference : kCurrent))
@@ -156,7 +156,7 @@ void CMatchEQFX::FindModification()
     m_bHasModification = IsNonZero(apCurves, m_lNumInputs, m_Grid.Count());
 }
 
-// A bell that is dragged about, until it becomes part of the modification
+// Users drag a bell on the curve. At the end it becomes part of the modification.
 
 void CMatchEQFX::Modify(EModify eModify)
 {
@@ -177,7 +177,7 @@ void CMatchEQFX::Modify(EModify eModify)
     TellGraph(kGraphBell);
 }
 
-// So that it sounds as it did while it was dragged, whatever link and amount are
+// Adds the bell to the modification so that it sounds as it did while it was dragged, whatever link and amount are
 void CMatchEQFX::CommitModification()
 {
     TSettings& s = m_Settings;
@@ -267,7 +267,7 @@ void CMatchEQFX::Update()
     if (m_bSuspended)
         return;
     if (std::exchange(m_bFreshModification, false)) {
-        m_bSpectrumLearned = false; // it was made for the spectra that are there
+        m_bSpectrumLearned = false; // the modification was made for the present spectra
         m_bParkedModification = !m_Settings.m_bMatch && !m_Settings.m_bModification;
     }
     const long n = m_Grid.Count();
@@ -290,7 +290,7 @@ void CMatchEQFX::Update()
 void CMatchEQFX::FindDifference()
 {
     TSettings& s = m_Settings;
-    // The old modification bent another curve
+    // The old modification was made for another difference
     if (std::exchange(m_bSpectrumLearned, false) && m_bHasModification) {
         for (TCurve& curve : m_aSpectra[kModification])
             std::fill(curve.begin(), curve.end(), 0.0f);
@@ -298,7 +298,7 @@ void CMatchEQFX::FindDifference()
         m_bHasModification = s.m_bModification = false;
         m_abChanged[kModification] = m_bModificationCleared = true;
     }
-    // A channel that was silent has nothing to compare: it goes with the others
+    // A silent channel has nothing to compare: it gets the mean of the other channels
     const auto IsSilent = [&](size_t c) {
         return std::any_of(std::begin(m_aSmoothed), std::end(m_aSmoothed), [&](TCurves const& curves) {
             return Vec::MaxValue(curves[c].data(), curves[c].size()) <= kSilence + 1.0f;
@@ -352,7 +352,7 @@ void CMatchEQFX::FindFadeWeights()
                                            : Slope(1.0f - float(i - lOut) / float(lHigh - lOut), AtEnd(n - lHigh));
 }
 
-// Bends what lies beyond a knee softly into a maximum
+// Bends values above a knee softly towards a maximum
 static float Soften(float f, float fKnee, float fMax)
 {
     fKnee = std::min(fKnee, fMax - 0.1f);

@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-// The frequencies of all match EQ spectra: 0 Hz, then evenly spaced in octaves up to half the sample rate
+// The frequencies of all match EQ spectra: 0 Hz, then evenly spaced in octaves up to Nyquist
 class CMatchEQGrid
 {
 public:
@@ -13,10 +13,10 @@ public:
     long CountUpTo20k() const { return m_lUpTo20k; }
     float PerSemitone() const { return m_fPerSemitone; } // points
 
-    // Transforms that tell frequencies apart by so many Hz
+    // The order of a transform that resolves frequencies fHz apart
     static long OrderForResolution(float fFs, float fHz);
-    // 2^lOrder / 2 + 1 bins of a spectrum at that sample rate to the frequencies of a grid: interpolated where the grid
-    // is denser, else the highest one
+    // Converts the 2^lOrder / 2 + 1 bins of a spectrum at the sample rate fFs to the frequencies of a grid. Bins are
+    // interpolated where the grid is denser; elsewhere a point gets the highest of its bins.
     static void FromBins(float const* pBins, long lOrder, float fFs, float const* pHz, float* pOut, long lCount);
 
 private:

@@ -26,4 +26,4 @@ enum EMatchEQSpectrumAction : long {
 };
 } // namespace MatchEQ
 
-extern const TParamRow kMatchEQParams[30]; // all but frequencies, channels and the LFE's
+extern const TParamRow kMatchEQParams[30]; // all but those for frequencies, channels and the LFE

@@ -19,7 +19,7 @@ static void PutCurve(TDictionary const& graph, long lKey, float const* pCurve, l
 }
 
 namespace {
-// Lines with their places, and labels that name a line
+// Builds a grid from lines with positions, and labels that refer to a line by its name
 class CGridBuilder
 {
 public:
@@ -128,7 +128,7 @@ TDictionary CMatchEQShell::MakeProgress(long lSpectrum)
     return progress;
 }
 
-// The engine's graph behind a property
+// The engine's graph for each property from kAnalyzerGraph on
 static constexpr M::EGraph kGraphs[] = { M::kGraphLive, M::kGraphReference, M::kGraphCurrent, M::kGraphBell,
                                          M::kGraphFilter };
 
@@ -196,7 +196,7 @@ void CMatchEQShell::UserIdle()
     if (std::exchange(m_bModifyDone, false)) {
         for (int i : { kMatchModifyOffset, kMatchModifyQ, kMatchModifyGain })
             SetParam(i, 0.0f);
-        // Only the position: nobody has clicked there
+        // Only moves the position: it isn't a click
         GetController(kMatchMouseStart)->SetValue(0.0f, CCTRLController::kSnap | CCTRLController::kFilter);
     }
     TellProperty(kAllGraphs);

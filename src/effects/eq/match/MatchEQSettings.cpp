@@ -29,7 +29,7 @@ std::vector<char> CMatchEQShell::MakeSetting()
     for (long i = 1; i < kNumSavedMatchParams; ++i)
         if (!GetController(int(i)))
             std::memcpy(v.data() + sizeof header + 4 * i, &kMissing, 4);
-    // The parameter only follows while an editor is open
+    // The parameter itself only follows while an editor is open
     const float fUseModify = m_pFX->UsesModification();
     std::memcpy(v.data() + sizeof header + 4 * kMatchUseModify, &fUseModify, 4);
 
@@ -48,7 +48,7 @@ long CMatchEQShell::OnGetSettings(void* pBuffer)
     return long(m_vKeptSetting.size());
 }
 
-// From a whole setting, whose header has been checked. True when there is anything but zeros.
+// Loads a spectrum from a whole setting, whose header has been checked. True if it holds anything but zeros.
 bool CMatchEQShell::LoadSpectrum(void const* pBlob, long lChunk, long lSpectrum, bool bClear)
 {
     CChunkReader reader = ChunksOfSetting(pBlob);
@@ -76,7 +76,7 @@ bool CMatchEQShell::LoadParts(void const* pBlob, unsigned uParts)
     for (long s = 0; s < M::kNumSpectra; ++s)
         if (uParts & (kReferencePart << s))
             abHas[s] = LoadSpectrum(pBlob, s, s, true);
-    // Whoever asks for one spectrum gets the other one when there is no such
+    // If only one spectrum is asked for and the setting lacks it, the other one takes its place
     if (uParts == kReferencePart && !abHas[M::kReference])
         LoadSpectrum(pBlob, M::kCurrent, M::kReference, false);
     if (uParts == kCurrentPart && !abHas[M::kCurrent])

@@ -51,7 +51,7 @@ static constexpr TRoute kRoutes[] = {
 };
 static_assert(std::size(kRoutes) <= 32);
 
-// Lives as long as one of them
+// Shared by all Match EQs; lives as long as one of them
 struct CMatchEQShell::TClipboard
 {
     std::unique_ptr<M::CSpecData> m_pSpectrum;
@@ -248,7 +248,7 @@ void CMatchEQShell::ControlChange(long lIndex)
         UpdateMatchEQPoints();
 }
 
-// How far a click is from the curve it may mean, beyond its thickness
+// Distance of a click from the nearest curve of the selected channel, beyond the curve's thickness
 float CMatchEQShell::DistanceFromCurve(float fY) const
 {
     const long lChannel = long(CtrlValue(kMatchChannel));
@@ -279,7 +279,7 @@ void CMatchEQShell::FollowMouse(long lIndex, float fValue)
             if (CtrlValue(kMatchModifyGain) != 0.0f || CtrlValue(kMatchModifyOffset) != 0.0f)
                 SetSettingDirty(true);
         }
-    } else if (lPoints < 1) { // no curve has been shown that could be meant
+    } else if (lPoints < 1) { // no curve has been shown that could be clicked
         return;
     } else if (lIndex == kMatchMouseStart) {
         // On the curve the bell is narrow; the farther off, the wider
@@ -343,12 +343,12 @@ void CMatchEQShell::OnIdle()
     }
     if (m_bActionsChanged.Take())
         AllowActions();
-    constexpr long kNewsModificationCleared = 1002; // to editors
+    constexpr long kNewsModificationCleared = 1002; // sent to editors
     if (m_pFX->TakeModificationCleared())
         BroadcastNotification(kNewsModificationCleared, nullptr, false);
 }
 
-// A spectrum that is being made must not be changed otherwise
+// While a spectrum is learnt or read, nothing else may change it
 void CMatchEQShell::AllowActions()
 {
     const bool bFree = !m_bReadsFile, bAllowed = bFree && CtrlValue(kMatchAction) == 0.0f;

@@ -87,20 +87,20 @@ private:
     static constexpr float kRange = 60.0f; // dB that the graph shows
 
     std::unique_ptr<CMatchEQFX> m_pFX;
-    float m_fDecades = 3.0f; // from 20 Hz to half the sample rate
+    float m_fDecades = 3.0f; // from 20 Hz to Nyquist
     bool m_abIsLFE[M::kMaxChannels] = {};
-    std::atomic<uint32_t> m_uWaiting{ 0 }; // routes whose values other threads have changed
+    std::atomic<uint32_t> m_uWaiting{ 0 }; // bits of the kRoutes whose values other threads have changed
     TShared<bool> m_bLinkChanged{ false }, m_bTopChanged{ false }, m_bActionsChanged{ true };
 
-    // The main thread's
+    // Only for the main thread
     struct TClipboard;
-    std::shared_ptr<TClipboard> m_pClipboard; // of all Match EQs
+    std::shared_ptr<TClipboard> m_pClipboard; // shared by all Match EQs
     bool m_bCanPaste = false;
     bool m_bReadsFile = false, m_bModifyDone = false, m_bHostState = false;
     double m_dLastUserIdle = -1.0;
     std::string m_sFileName;
     CFileRef m_SettingFile, m_SoundFile;
-    std::vector<char> m_vKeptSetting;                // as it was measured last
+    std::vector<char> m_vKeptSetting;                // the setting whose size was asked for last
     std::vector<std::vector<float>> m_vShownFilters; // as the editor has them: one for all channels, or each its own
     long m_lMousePoint = 0, m_lQStart = 0;
 

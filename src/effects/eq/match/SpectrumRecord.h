@@ -9,5 +9,5 @@ inline constexpr uint32_t kSpectrumTags[CMatchEQFX::kNumSpectra] = { 0x544D4D53,
 
 long SpectrumRecordSize(CMatchEQFX::CSpecData const& spectrum);
 void WriteSpectrumRecord(CChunkWriter& writer, uint32_t uTag, CMatchEQFX::CSpecData const& spectrum);
-// The first one with that tag; null when there is none or when it is damaged
+// Reads the first record with that tag; null if there is none or if it is damaged
 std::unique_ptr<CMatchEQFX::CSpecData> ReadSpectrumRecord(CChunkReader& reader, uint32_t uTag);

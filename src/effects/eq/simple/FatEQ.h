@@ -4,15 +4,15 @@
 #include "dsp/glide/Glide.h"
 #include <memory>
 
-// Five bands and a master level: the outer ones can be shelves or cuts, those beside them peaks or shelves. Bands fade
-// when they are switched.
+// Five bands and a master level. The outer bands can be shelves or cuts, the second and the fourth peaks or shelves;
+// the third is a peak. Bands fade when they are switched.
 class CFatEQ final : public CBasicFX
 {
 public:
     static constexpr int kBands = 5;
     struct TBand
     {
-        bool m_bOn = true, m_bOther = false;   // the other shape: a cut, or a shelf in place of a peak
+        bool m_bOn = true, m_bOther = false;   // m_bOther: the other shape: a cut, or a shelf in place of a peak
         float m_fHz = 1000.0f, m_fGain = 0.0f; // dB
         float m_fQ = 0.7f;                     // or slope, or the order of a cut
     };
@@ -27,7 +27,7 @@ public:
     void Set(const TSettings& settings);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
-    // In dB at so many frequencies, of what was set last
+    // The response in dB at lCount frequencies, for the last settings
     void GetResponse(const float* pfHz, float* pfOut, long lCount);
 
 private:
@@ -43,7 +43,7 @@ private:
     void RunCut(TCut& cut, TProcessInfo* pInfo);
 
     CProcData m_ProcData;
-    CBiquadChain m_Chain; // bands as above, then the shelves in place of peaks
+    CBiquadChain m_Chain; // the five bands, then the two shelves that can replace peaks
     TCut m_aCuts[2];      // low, high
     CGlide m_Level;
     std::vector<CAlignedBuffer<float>> m_vWet;

@@ -72,7 +72,8 @@ public:
 
     long GetNumControllers() const override { return kNumParams; }
     bool SupportsEditorViewControllers() override { return true; }
-    unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // so do steep low cuts, a little
+    // Steep low cuts depend a little on the sample rate
+    unsigned GetPeculiarities() const override { return kMeasuresInFrames; }
     long OnSetup() override
     {
         m_pFX = std::make_unique<CFatEQ>(GetSampleRate(), NumOutputChannels());
@@ -122,7 +123,7 @@ private:
         return settings;
     }
 
-    // From an equaliser of its own: the playing one belongs to the audio thread
+    // Computed by a separate equaliser, because m_pFX belongs to the audio thread
     void const* Graph() const
     {
         CFatEQ eq(m_fSampleRate, 1);

@@ -7,7 +7,7 @@ struct TInputBand
     int m_iBand;
     float m_fHz, m_fQ, m_fGain; // dB
 };
-// What evens out one input of one kind of device
+// The correction for one input of one kind of device
 struct TInputModel
 {
     long m_lID; // settings and hosts know it by this number

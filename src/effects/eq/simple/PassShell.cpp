@@ -60,7 +60,7 @@ private:
 };
 } // namespace
 
-// There once was something else
+// In place of a parameter that no longer exists
 static void ShowAsMissing(CCTRLController& c) { c.ClrFlag(CCTRLController::kFlagPlaceholder); }
 static constexpr TParamMore kMissing = { .special = "n/a", .finish = ShowAsMissing };
 

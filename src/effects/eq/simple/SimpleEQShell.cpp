@@ -19,7 +19,7 @@ struct TSimpleBand
 {
     EBiquadType m_eType;
     int m_iGain, m_iFrequency, m_iQ; // parameters; 0: none
-    float m_fHz = 0.0f;              // where there is no parameter for it
+    float m_fHz = 0.0f;              // if there is no parameter for the frequency
 };
 struct TSimpleEQ
 {

@@ -66,7 +66,7 @@ enum EElement : size_t {
 };
 } // namespace
 
-// What the frequency switches connect: Hz, farads, henries, ohms
+// Components that the frequency switches connect: Hz, farads, henries, ohms
 static constexpr float kPresenceHz[] = { 360, 700, 1600, 3200, 4800, 7200, 10000 };
 static constexpr float kPresenceC[] = { 100e-9f, 47e-9f, 22e-9f, 12.2e-9f, 4.7e-9f, 2.4e-9f, 1.2e-9f };
 static constexpr float kPresenceL[] = { 2, 1.1f, 0.45f, 0.2f, 0.2f, 0.2f, 0.2f };
@@ -89,7 +89,7 @@ static void Set(CCircuit& circuit, const float* p)
     set(kLPresence, BetweenPoints(kPresenceHz, kPresenceL, 1000.0f * p[kMidKHz]));
     set(kCPresence, BetweenPoints(kPresenceHz, kPresenceC, 1000.0f * p[kMidKHz]));
 
-    // Switched off, the bass control is a short in the middle of its way
+    // If the bass control is off, its potentiometer is a short, with the wiper in the middle
     const bool bBass = p[kLowOn] > 0.0f;
     circuit.Element(kPBass).SetPosition(bBass ? wiper(p[kLowGain]) : 0.5f);
     set(kPBass, bBass ? 50000.0f : 1.0f);

@@ -7,7 +7,7 @@ enum EConsoleEQParam : int {
 };
 } // namespace
 
-// Where the knobs stand, from -1 to 1, for -N to N dB in steps of 1
+// Knob positions from -1 to 1 for gains from -N to N dB, in steps of 1 dB
 static constexpr float kHighShelfKnob[] = {
     -1, -0.95f, -0.92f, -0.88f, -0.84f, -0.8f, -0.76f, -0.71f, -0.66f, -0.6f, -0.56f, -0.49f, -0.42f, -0.36f, -0.3f, -0.22f, -0.14f, -0.08f,
     0, 0.08f, 0.16f, 0.22f, 0.3f, 0.36f, 0.44f, 0.5f, 0.56f, 0.62f, 0.66f, 0.72f, 0.76f, 0.8f, 0.84f, 0.88f, 0.92f, 0.96f, 1

@@ -50,7 +50,8 @@ static constexpr TDriveMode kDriveModes[] = {
         { CWaveShaper::kVariKnee, 0.38f, -0.31f, 0,    { 2, { 0, 121 }, { 5.3f, 100 } }, { 3, { 0, 10, 127 }, { 100, 100, 11.6f } } },
     }, { 3, { 0, 64, 127 }, { -0.7f, 0, 1.7f } } },
 };
-static constexpr TDriveCurve kPush = { 3, { 0, 64, 127 }, { 0, 0, 7 } }; // dB, into the saturator and out again
+// In dB, added before the saturator and taken off behind it
+static constexpr TDriveCurve kPush = { 3, { 0, 64, 127 }, { 0, 0, 7 } };
 
 COutputDrive::COutputDrive(float fFs, long lChannels, long lMaxFrames)
     : m_Saturator(fFs, lChannels, lMaxFrames), m_lChannels(lChannels),
@@ -64,7 +65,7 @@ COutputDrive::COutputDrive(float fFs, long lChannels, long lMaxFrames)
     }
 }
 
-static const TDriveMode& ModeAt(long lMode) // "Off" keeps the last one
+static const TDriveMode& ModeAt(long lMode) // kOff: that of the last mode
 {
     return kDriveModes[std::clamp(lMode, long(COutputDrive::kSilky), long(COutputDrive::kSmooth))];
 }

@@ -4,7 +4,7 @@
 #include "params/ParamTable.h"
 
 // The output stage of the vintage equalisers: saturation in three bands with three characters, or none. Works in place.
-// A drive costs time only while it is heard.
+// The saturator only runs while it is heard.
 class COutputDrive
 {
 public:
@@ -16,11 +16,11 @@ public:
 
     COutputDrive(float fFs, long lChannels, long lMaxFrames);
 
-    // Any thread, but one at a time: the filters between the bands, which take longer to make than all the rest
+    // Designs the filters between the bands, which takes longer than everything else. On any thread, but one at a time.
     void DesignCrossovers(long lMode, bool bLinear);
 
-    // Silent until one of these has been set
-    void SetMode(long lMode); // those above "Off" are "Off" too
+    // No sound comes out until one of these has been called
+    void SetMode(long lMode); // modes above kOff count as kOff
     void SetDrive(float f)    // 0 to 1
     {
         m_fDrive = 127.0f * f;
@@ -34,7 +34,7 @@ public:
     void Apply();
 
     void Reset();
-    void Process(TProcessInfo* pInfo); // the outputs
+    void Process(TProcessInfo* pInfo); // works on the outputs
     static long DelayAt(float fFs, long lMode, bool bLinear)
     {
         return lMode < kOff ? CMBWaveShaperFX::DelayAt(fFs, !bLinear, true) : 0;
@@ -46,5 +46,5 @@ private:
     float m_fDrive = 0.0f, m_fVolume = 0.0f; // 0 to 127, dB
     CGlide m_Input, m_Driven, m_Clean;       // gains
     std::vector<CAlignedBuffer<float>> m_vClean;
-    bool m_bRests = false; // reset since it last ran
+    bool m_bRests = false; // the saturator was reset since it last ran
 };

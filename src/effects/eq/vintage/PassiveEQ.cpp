@@ -63,12 +63,12 @@ void CPassiveEQFX::Request()
     if (!m_pWorker)
         return;
     if (m_bChanged)
-        m_pWorker->Request(); // before the mark goes, so that IsReady never says so too early
+        m_pWorker->Request(); // before m_bChanged is cleared, so that IsReady never answers true too early
     m_bChanged = false;
     m_pWorker->WaitOffline();
 }
 
-// The circuit's response at so many frequencies from 0 Hz on
+// Computes the circuit's response at lPoints frequencies from 0 Hz to fTop
 bool CPassiveEQFX::Analyse(long lPoints, float fTop)
 {
     try {
@@ -91,7 +91,7 @@ void CPassiveEQFX::FitLowEnd(float* pResponse, long lLength, float fTop)
     m_pLowEnd->Fit(pResponse, aMagnitudes);
 }
 
-// What takes too long for the audio thread. It fades to the results.
+// In the worker, because it takes too long for the audio thread, which fades to the results
 void CPassiveEQFX::Design()
 {
     m_Drive.DesignCrossovers(m_lOutputMode, m_bLinear);
@@ -132,7 +132,7 @@ void CPassiveEQFX::CalcResponse()
     } else {
         m_Response.SetComplexSpectrum(m_vSpectrum, CImpulseResponse::eDelayed, kNaturalDelay);
     }
-    long lCount = lLength; // what nobody hears takes time
+    long lCount = lLength; // an inaudible end would only cost time
     while (lCount > 1 && std::abs(p[lCount - 1]) < 1e-6f)
         --lCount;
     m_Convolver.SetIR(lCount, p, false);
@@ -158,7 +158,7 @@ void CPassiveEQFX::Reset()
 {
     m_Convolver.Reset();
     m_Drive.Reset();
-    Request(); // what is made by now comes in without a fade
+    Request(); // a response that is ready by now comes in without a fade
 }
 
 long CPassiveEQFX::OnProcess(TProcessInfo* pInfo)

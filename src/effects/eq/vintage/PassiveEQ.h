@@ -14,7 +14,7 @@ struct TPassiveModel
     static constexpr long kMaxControls = 17;
     char const* m_pNetlist;
     void (*m_pfnSet)(CCircuit& circuit, const float* pfControls);
-    float m_aPresets[kMaxControls]; // of the controls, which have the parameters from kModel on
+    float m_aPresets[kMaxControls]; // of the controls, whose parameters begin at CPassiveEQFX::kModel
 };
 
 // An equaliser computed from its circuit. A thread of its own turns the circuit's response into an impulse response,
@@ -25,18 +25,19 @@ public:
     enum EParameter : long {
         kPhase,                                         // above 0: linear
         kDetune,                                        // cents, of all frequencies
-        kOutputMode,                                    // of COutputDrive
+        kOutputMode,                                    // a mode of COutputDrive
         kDrive,                                         // 0 to 1
         kEQOn, kOutputVolume,                           // above 0: on; dB
         kModel = 100                                    // the first of the circuit's controls
     };
 
-    // Without a model there is no equaliser, only the output drive. The curve is kept for GetGraphData.
+    // pModel null: no equaliser, only the output drive. bKeepCurve: for GetGraphData.
     CPassiveEQFX(float fFs, long lMaxFrames, long lInputs, long lOutputs, bool bKeepCurve,
                  TPassiveModel const* pModel = nullptr);
     ~CPassiveEQFX() override;
 
-    // What needs a new response asks for it with the next block; bRecalc false leaves that to a later change
+    // A parameter that needs a new response requests it with the next block; bRecalc false leaves that to a later
+    // change
     void Coefficients(long lParameter, float fValue, bool bRecalc = true);
     void SetOutputDrive() { m_Drive.Apply(); }
 
@@ -49,7 +50,8 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
 
     // Any thread
-    bool IsReady() const { return !m_pWorker || (!m_bChanged && m_pWorker->IsIdle()); } // plays what is set
+    // True: the present settings have their response
+    bool IsReady() const { return !m_pWorker || (!m_bChanged && m_pWorker->IsIdle()); }
     // The curve in dB from 20 Hz to below 20 kHz, evenly spaced in octaves
     void GetGraphData(float* pfOut, int iPoints, float fGainDB);
 
@@ -74,7 +76,7 @@ private:
     TShared<float> m_afControls[TPassiveModel::kMaxControls];
     TShared<bool> m_bChanged{ true };
 
-    // The worker's
+    // For the worker
     TPassiveModel const* m_pModel;
     std::unique_ptr<CCircuit> m_pCircuit;
     CImpulseResponse m_Response;
@@ -82,7 +84,7 @@ private:
     std::unique_ptr<CLowEndFit> m_pLowEnd; // of responses with linear phase, from the first one on
     bool m_bKeepCurve;
     std::mutex m_CurveMutex;
-    std::vector<float> m_vCurve; // magnitudes from 0 Hz to the frequency below
+    std::vector<float> m_vCurve; // magnitudes from 0 Hz to m_fCurveTop
     float m_fCurveTop = 0.0f;
 
     std::unique_ptr<CWorker> m_pWorker; // last: it ends first

@@ -1,8 +1,8 @@
 #pragma once
 #include "effects/eq/vintage/PassiveEQ.h"
 
-// The output drive of the vintage equalisers without an equaliser, in place. It has type 0; while another one is chosen
-// it lets everything through.
+// The output drive of the vintage equalisers without an equaliser, in place. It is type 0; with any other type the
+// sound passes unchanged.
 class CSaturationFX final : public CPassiveEQFX
 {
 public:
@@ -11,7 +11,7 @@ public:
     void SetType(float fType);
     void SetDrive(float fDrive); // 0 to 1
     void SetVolume(float fDB);
-    void SetDriveMode(float fMode); // of COutputDrive; heard when it is set while the type is 0
+    void SetDriveMode(float fMode); // a mode of COutputDrive; ignored unless the type is 0
     long OnProcess(TProcessInfo* pInfo) override;
 
 private:

@@ -52,7 +52,7 @@ enum EElement : size_t {
 };
 } // namespace
 
-// What the frequency switches connect: Hz, farads, henries, ohms
+// Components that the frequency switches connect: Hz, farads, henries, ohms
 static constexpr float kLowPoints[] = { 20, 30, 60, 100 };
 static constexpr float kLowAttenuateC[] = { 68e-9f, 39e-9f, 20e-9f, 12e-9f };
 static constexpr float kLowBoostC[] = { 1.83e-6f, 1.15e-6f, 0.55e-6f, 0.33e-6f };

@@ -28,7 +28,7 @@ enum EControl { kHighGain, kMidGain, kMidKHz, kLowGain, kLowHz, kLowOn, kLowCutH
 }
 extern const TPassiveModel kConsoleEQ;
 
-// Component values between those of the hardware's switches
+// Interpolates component values between the positions of the hardware's switches
 template <int N> float BetweenPoints(const float (&aX)[N], const float (&aY)[N], float x)
 {
     return CInterpolator::GetInterpolatedValue(aX, aY, N, x);

@@ -10,7 +10,7 @@ struct TCircuitParam
     float m_fScale = 1.0f, m_fOffset = 0.0f;
 };
 
-// What makes a vintage equaliser out of the common shell
+// What distinguishes the vintage equalisers, which share one shell
 struct TVintageEQ
 {
     char const *m_pName, *m_pShortName, *m_pWhat;
@@ -49,7 +49,7 @@ private:
     std::unique_ptr<CPassiveEQFX> m_pFX;
 };
 
-// What all have at the output. Both change its latency.
+// Menus that all have at the output. Both change its latency.
 inline constexpr TParamEntry kPhases[] = { { "Natural" }, { "Linear" } };
 inline constexpr TParamMore kPhaseMenu = { .softMute = true, .sharedMenu = kPhases };
 inline constexpr TParamMore kOutputModeMenu = { .softMute = true, .sharedMenu = COutputDrive::kModes };
