@@ -154,9 +154,10 @@ float CAutoFilter::NextRandom(TChannel& c)
     return float(int32_t(c.m_uSeed)) / 2147483648.0f;
 }
 
-static float WrapPhase(float f) { return f - 2.0f * std::floor(0.5f * (f + 1.0f)); } // to -1 and below 1
+// Wraps a phase to the range from -1 to below 1
+static float WrapPhase(float f) { return f - 2.0f * std::floor(0.5f * (f + 1.0f)); }
 
-// Envelope and LFO, and where they put the cutoff
+// Runs envelope and LFO, and finds the cutoffs that follow from them
 void CAutoFilter::Move(TChannel& channel, long lChannel, const float* pKey, long lFrames, TRamp const& lfoDepth,
                        TRamp const& envelopeDepth)
 {
@@ -221,7 +222,7 @@ CAutoFilter::TTuning CAutoFilter::TuningAt(float fPosition) const
              a.m_fExtra + f * (b.m_fExtra - a.m_fExtra), a.m_fFrequency + f * (b.m_fFrequency - a.m_fFrequency) };
 }
 
-// Both channels in one loop: each waits for its own last sample only
+// Both channels in one loop, because each sample only waits for the last one of its own channel
 template <int kChannels, class F> void CAutoFilter::Filter(long lFrames, F&& sample)
 {
     TChannel aChannels[kChannels];
@@ -233,7 +234,7 @@ template <int kChannels, class F> void CAutoFilter::Filter(long lFrames, F&& sam
         TChannel& s = aChannels[c];
         const float fSum =
             s.m_aStage[0] + s.m_aStage[1] + s.m_aStage[2] + s.m_aStage[3] + s.m_fLast + s.m_fBand + s.m_fLow;
-        if (!std::isfinite(fSum)) { // it would stay for ever
+        if (!std::isfinite(fSum)) { // NaN or infinity would stay for ever
             std::fill_n(s.m_aStage, 4, 0.0f);
             s.m_fLast = s.m_fBand = s.m_fLow = 0.0f;
         }
@@ -250,7 +251,7 @@ static float SoftClip(float x)
 template <int kChannels> void CAutoFilter::RunFilter(TFilterRamps const& ramps, long lFrames)
 {
     const int iMode = m_Settings.m_iMode;
-    for (TChannel& s : m_aChannels) { // a filter that rests forgets
+    for (TChannel& s : m_aChannels) { // an unused filter forgets its state
         if (iMode >= kHP) {
             std::fill_n(s.m_aStage, 4, 0.0f);
             s.m_fLast = 0.0f;
@@ -260,7 +261,7 @@ template <int kChannels> void CAutoFilter::RunFilter(TFilterRamps const& ramps, 
     }
     if (iMode == kNoFilter)
         return;
-    if (iMode >= kHP) { // state-variable, on a held sample
+    if (iMode >= kHP) { // state-variable filter, oversampled with a held input
         const int iUpdates = m_iOversampling;
         return Filter<kChannels>(lFrames, [&, iUpdates](TChannel& s, float x, TTuning const& t, long i) {
             const float q = std::max(1.21f - 0.3f * ramps.m_Resonance.At(i), 0.01f);
@@ -293,8 +294,8 @@ template <int kChannels> void CAutoFilter::RunFilter(TFilterRamps const& ramps, 
     });
 }
 
-// The first channel's phase, wherever the song stands. A trigger may take it away until the bars and the LFO's cycles
-// meet again.
+// Sets the first channel's phase for the present position in the song. With retrigger, a trigger may move the phase
+// away from the song until the bars and the LFO's cycles meet again.
 void CAutoFilter::FollowSong(long lFrames)
 {
     TChannel& c = m_aChannels[0];
@@ -308,17 +309,18 @@ void CAutoFilter::FollowSong(long lFrames)
     c.m_fPhase = fPhase;
 }
 
-// The second channel's cycles begin as much earlier as it is ahead, with the same random values
+// The second channel's LFO is ahead of the first one's by the stereo phase, with the same random values
 void CAutoFilter::FollowFirstChannel()
 {
     const TChannel& first = m_aChannels[0];
     TChannel& c = m_aChannels[1];
     const float fPhase = WrapPhase(first.m_fPhase + m_fPhaseOffset);
-    const bool bBegan = fPhase < c.m_fPhase - 1.0f; // a cycle, between the blocks
+    const bool bBegan = fPhase < c.m_fPhase - 1.0f; // a cycle began between the blocks
     c.m_fPhase = fPhase;
     c.m_uSeed = first.m_uSeed;
+    // The first channel's value, if its cycle has begun as well; else the value that it will have next
     if (bBegan)
-        c.m_fRandom = fPhase >= first.m_fPhase ? first.m_fRandom : NextRandom(c); // the first one's began, too, or will
+        c.m_fRandom = fPhase >= first.m_fPhase ? first.m_fRandom : NextRandom(c);
 }
 
 long CAutoFilter::OnProcess(TProcessInfo* pInfo)

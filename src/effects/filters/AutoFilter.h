@@ -19,8 +19,8 @@ public:
     struct TSettings // percent, unless something else is said
     {
         float m_fPreDistortion = 0, m_fPostDistortion = 0; // 0 to 400
-        float m_fCutoff = 50, m_fResonance = 0;            // the latter 0 to 200
-        float m_fFatness = 0;                              // bass that the resonance would take away
+        float m_fCutoff = 50, m_fResonance = 0;            // m_fResonance 0 to 200
+        float m_fFatness = 0;                              // restores bass that the resonance takes away
         int m_iMode = kLP24;
         float m_fOutput = 0; // dB, to 20
         float m_fLfoHz = 1;  // 0.0001 to 10000
@@ -31,26 +31,26 @@ public:
         float m_fPulseWidth = 50;
         float m_fLfoDepth = 0;
         bool m_bRetrigger = false; // the envelope restarts the LFO
-        float m_fLfoFadeMs = 0;    // in after each trigger; below 0 out
+        float m_fLfoFadeMs = 0;    // fade-in after each trigger; below 0: fade-out
         float m_fThreshold = -20;  // dB
         float m_fAttackMs = 0, m_fDecayMs = 50, m_fSustain = 50, m_fReleaseMs = 50;
         float m_fEnvelopeDepth = 50;   // -100 to 100
-        float m_fEnvelopeDynamic = 50; // how much of that depends on the level
+        float m_fEnvelopeDynamic = 50; // how much the envelope depends on the level
         bool m_bRegionGate = true;     // reports how long it rings on
         bool m_bSynced = false;
         int m_iNoteValue = 0;     // -1 to -34, see CLfoSync; others are 32 bars
-        float m_fSyncPhase = 180; // degrees, with the song's bars
+        float m_fSyncPhase = 180; // degrees: the LFO's phase at the song's bars
         float m_fDry = 0;
         float m_fStereoSpread = 0; // of the cutoff, -1 to 1
         bool m_bLinked = false;    // both channels hear the sum of the side chains
     };
 
-    // One input may feed two outputs. Throws std::invalid_argument for layouts that it can't have.
+    // One input may feed two outputs. Throws std::invalid_argument for layouts that aren't possible.
     CAutoFilter(float fFs, long lInputs, long lSideChains, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
 
-    // Status of dsp/RangeCheck.h. bKeepLfoSmoothing leaves the edges of the LFO as they were.
+    // Answers a status of dsp/RangeCheck.h. bKeepLfoSmoothing: the LFO's edges stay as smooth as they were.
     long Coefficients(const TSettings& settings, bool bKeepLfoSmoothing = false);
-    void SetDistortions(int iPre, int iPost);                    // of EDistortion; a change is abrupt
+    void SetDistortions(int iPre, int iPost);                    // an EDistortion each; a change is abrupt
     long RegionGate() const { return m_lRegionGate; }            // frames that it rings on
     float GetLfo() const { return 0.5f * (m_fLfoShown + 1.0f); } // 0 to 1, at the end of the last block
     float GetEnvelope() const { return m_fEnvelopeShown; }
@@ -61,10 +61,11 @@ public:
 private:
     static constexpr long kMaxFrames = 512; // CBasicFX cuts longer blocks up
     static constexpr long kSteps = 1024;    // cutoffs from 20 Hz to 20 kHz
-    static constexpr float kTop = 0.9f;     // where the attack ends
+    static constexpr float kTop = 0.9f;     // level at which the attack ends
     enum EStage { kRelease, kAttack, kDecay };
 
-    // Ladder: pole, input and how much resonance beyond the normal range; state-variable filter: frequency
+    // Coefficients for a cutoff. Ladder: pole, input, and how much of the resonance above the normal range counts;
+    // state-variable filter: frequency.
     struct alignas(16) TTuning
     {
         float m_fPole, m_fInput, m_fExtra, m_fFrequency;
@@ -73,7 +74,7 @@ private:
     {
         // Filters
         float m_aStage[4] = {}, m_fLast = 0.0f, m_fBand = 0.0f, m_fLow = 0.0f;
-        // What moves them
+        // Envelope and LFO
         float m_fFollower = 0.0f, m_fEnvelope = 0.0f, m_fSlow = 0.0f, m_fFade = 0.0f, m_fPhase = 0.0f, m_fLfo = 0.0f,
               m_fCutoff = 0.0f, m_fRandom = 0.0f;
         uint32_t m_uSeed = 1;
@@ -93,7 +94,7 @@ private:
     template <int kChannels, class F> void Filter(long lFrames, F&& sample);
     template <int kChannels> void RunFilter(TFilterRamps const& ramps, long lFrames);
     TTuning TuningAt(float fPosition) const;
-    float CutoffOf(long lChannel) const; // in steps
+    float CutoffOf(long lChannel) const; // in steps, see kSteps
 
     CProcData m_ProcData;
     std::vector<TTuning> m_vTunings;
@@ -103,7 +104,7 @@ private:
     TChannel m_aChannels[2];
     int m_iOversampling;
 
-    TSettings m_Settings; // partly in units of the loops
+    TSettings m_Settings; // partly converted to units of the loops
     int m_aCurves[2] = {};
     CGlide m_Dry, m_Output, m_Resonance, m_Fatness, m_LfoDepth, m_EnvelopeDepth;
     float m_fPhaseOffset = 0.0f, m_fLfoStep = 0.0f, m_fLfoWeight = 1.0f; // phases go from -1 to 1

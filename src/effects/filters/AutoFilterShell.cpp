@@ -167,7 +167,7 @@ public:
         SetControllerEnabled(kSyncPhase, bSynced);
         AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     }
-    // Those that change while the output is muted
+    // Parameters that change while the output is muted
     void EngineChange(long lIndex, float fValue) override
     {
         switch (lIndex) {
@@ -305,7 +305,8 @@ private:
         ApplyFaderRestrictions({ std::size(kFree), kFree, std::size(kFixed), kFixed, nullptr });
     }
 
-    // For editors with two knobs. The fine one has no end: when it jumps there, the coarse one moves on.
+    // For editors with a coarse and a fine knob. The fine one turns without end: when it jumps to its other end, the
+    // coarse one moves on.
     void const* RateText()
     {
         char aText[64];

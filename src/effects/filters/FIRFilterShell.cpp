@@ -1,4 +1,4 @@
-// To try FIR filters, with the responses of two small loudspeakers, also at half the sample rate
+// A plug-in to try FIR filters, with the responses of two small loudspeakers, also at half the sample rate
 #include "dsp/HalfRateWrapperFX.h"
 #include "dsp/filters/FIRFilter.h"
 #include "framework/LayoutList.h"
@@ -10,7 +10,8 @@ namespace {
 enum EFIRParam : int { kResponse = 1, kLength, kDownsample, kNumParams };
 } // namespace
 
-static constexpr int kTakenOver = CCTRLController::kFlagTakenOver; // what loads responses is no matter of automation
+// Parameters that load responses aren't for automation
+static constexpr int kTakenOver = CCTRLController::kFlagTakenOver;
 static constexpr TParamRow kParams[] = {
     // index       kind                name              short         unit min max positions preset format
     { kResponse,   EParamKind::Menu,   "IR Select",      "IR Select",  "",  0,  0,  0,    0,    "%f", { .flags = kTakenOver, .menu = { { "Boogie Box" }, { "Boogie Combo" } } } },
@@ -54,7 +55,7 @@ static std::vector<float> MakeResponse(const TSpeaker& speaker)
         v[i] = count(i < 4 ? double(speaker.m_aStart[i])
                            : dFrom + (double(speaker.m_fPeak) - dFrom) * (0.5 - 0.5 * std::cos(M_PI * t)));
     }
-    // The rest is a x ringing + b x a slow return of the cone, so that sum and energy come out
+    // The rest is a * ringing + b * a slow return of the cone, so that the sum and the energy of all samples are right
     const long n = kIRLength - speaker.m_lPeak - 1;
     std::vector<double> vRing(static_cast<size_t>(n)), vSlow(static_cast<size_t>(n));
     double dRing = 0.0, dSlow = 0.0, dRing2 = 0.0, dSlow2 = 0.0, dBoth = 0.0;
@@ -141,7 +142,7 @@ public:
     }
 
 private:
-    // Aside; the filters fade to what they get
+    // Runs beside the audio thread; the filters fade to their new responses
     void Load()
     {
         std::vector<float> const& v = m_avResponses[CtrlValue(kResponse) != 0.0f];

@@ -83,7 +83,7 @@ public:
         filter.m_Param.q = CtrlValue(kQ);
         filter.m_Param.type = int32_t(CtrlValue(kType));
         filter.SetQi(CtrlValue(kQ), 1.0f);
-        filter.SetFrequency(CtrlValue(kFrequency)); // designs it with all of them
+        filter.SetFrequency(CtrlValue(kFrequency)); // designs the filter with all these parameters
     }
 
 private:
@@ -110,7 +110,7 @@ public:
     {
         m_pWhat = "low pass, high pass, notch and more, resonant";
     }
-    unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // cutoffs near half the rate ring less
+    unsigned GetPeculiarities() const override { return kMeasuresInFrames; } // cutoffs near Nyquist ring less
 
     void ControllerChange(CCTRLController*) override
     {
@@ -118,7 +118,7 @@ public:
         const float fQ = CtrlValue(kQ);
         filter.SetMode(long(CtrlValue(kType)));
         filter.SetCutoff(CtrlValue(kFrequency));
-        filter.SetQMode(fQ < 0.0f ? 2 : 0); // below 0 it is the quality itself
+        filter.SetQMode(fQ < 0.0f ? 2 : 0); // below 0 the parameter is the quality itself
         filter.SetQ(std::abs(fQ));
         filter.SetGaindB(CtrlValue(kGain));
         filter.SetLevel(GainFromDb(CtrlValue(kMaster)));

@@ -74,7 +74,7 @@ void CFormantFilterFX::SetNumFilt(long lCount)
 
 void CFormantFilterFX::UpdateFilters()
 {
-    // Nearer to half the sample rate the filters ring far too loud. At 96 kHz this is 20 kHz.
+    // Nearer to Nyquist the filters ring far too loud. At 96 kHz this is 20 kHz.
     const float fHighest = std::min(std::log10(m_ProcData.m_fFs * (5.0f / 24.0f) / 20.0f) / 3.0f, 1.0f);
     for (int k = 0; k < kNumFormants; ++k) {
         const float fHz = kLowest[m_iVowel] + float(k) * kSpacing[m_iVowel];
@@ -107,7 +107,7 @@ long CFormantFilterFX::OnProcess(TProcessInfo* pInfo)
         TFormant& f = *pFormant;
         f.m_Cutoff.Process();
         f.m_Level.Process();
-        // One that comes in begins without what it held when it went
+        // A formant that comes back begins without the old state of its filters
         const bool bRests = Vec::MaxMagnitude(f.m_vLevel.data(), Vec::TLen(lSteps)) < 1e-5f;
         if (std::exchange(f.m_bRests, bRests) && !bRests)
             for (auto& pFilter : f.m_vFilters)

@@ -15,7 +15,7 @@ public:
     CFormantFilterFX(float fFs, long lChannels, long lMaxFrames);
 
     void SetMode(float fVowel); // 0 to 8, in the order u, o, ae, a, oe, y, ee, e, i
-    void SetFreqDev(float f);   // a third of this moves all formants by a decade
+    void SetFreqDev(float f);   // 1 / 3 moves all formants by a decade
     void SetReso(float f);      // the bands' gain at their centres
     void SetNumFilt(long lCount);
     void SetMix(float fPercent) { m_Mix.Set(0.01f * fPercent); }

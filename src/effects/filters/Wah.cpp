@@ -4,8 +4,8 @@
 #include <algorithm>
 
 static constexpr float kParallelHz = 1000.0f;
-// What the auto gain may add, 16 dB. A cymbal that the filter holds back would raise it so far that the next bass note
-// bursts out.
+// The most that the auto gain may add, 16 dB. Otherwise a cymbal that the filter suppresses would raise the gain so far
+// that the next bass note bursts out.
 static constexpr float kMostAutoGain = 6.3f;
 
 static float BelowHalf(const CProcData& procData, float fHz) { return std::min(0.45f * procData.m_fFs, fHz); }
@@ -196,7 +196,7 @@ void CWah::LoadResonance()
     m_Curves.SetValues(kQ1, aQ, false);
 }
 
-// Calls take(ramp, first frame) for each control block on the way along its gains. Returns the last one.
+// Calls take(ramp, first frame) for each control block, with a ramp to the block's gain. Answers the last gain.
 template <class F> static float AlongGains(const CProcData& procData, const float* pGain, float fGain, F&& take)
 {
     const long lFrames = procData.m_lFrames, lBlock = procData.m_lControlBlockSize;
@@ -208,7 +208,7 @@ template <class F> static float AlongGains(const CProcData& procData, const floa
     return fGain;
 }
 
-// The input's lows beside the filters
+// Adds the input's lows, which pass beside the filters
 void CWah::AddLows()
 {
     m_fLows = AlongGains(m_pProcData, Control(kParallel), m_fLows, [&](const TRamp& ramp, long lFrom) {
@@ -217,7 +217,7 @@ void CWah::AddLows()
     });
 }
 
-// Makes what the filters let through as loud as the input, as far as the depth says
+// Makes the filtered sound as loud as the input, or a part of the way, depending on the auto gain's depth
 void CWah::AutoGain()
 {
     m_OutputLevel.Process();

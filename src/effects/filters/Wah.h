@@ -8,7 +8,7 @@
 #include "framework/Source.h"
 #include <memory>
 
-// A wah for one or two channels: the pedal, and the sound's level where that is wished, move two filters along curves.
+// A wah for one or two channels: the pedal, and for the auto wah the sound's level, move two filters along curves.
 // Silent until SetFxLeveldB has been called. Everything runs on the processing thread.
 class CWah final : public CGen
 {
@@ -24,10 +24,10 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lIndex, float* pBuffer) override; // the channels; 2 and 3 move the auto wah in their place
+    void SetInput(long lIndex, float* pBuffer) override; // the channels; 2 and 3 control the auto wah instead of them
     void SetOutput(long lIndex, float* pBuffer) override;
     void Reset() override;
-    void Start() override { m_Pedal.Reset(); } // the pedal jumps to where it stands
+    void Start() override { m_Pedal.Reset(); } // the pedal's value jumps to its position
     void Process() override;
 
     void SetWahType(eWahType eType) // fades while it plays
@@ -53,7 +53,7 @@ public:
         m_fRange = f;
         MovePedal();
     }
-    void SetWah(bool bJump);                   // moves there again
+    void SetWah(bool bJump);                   // to the pedal's position again; bJump: at once
     void SetQScale(float f) { m_fQScale = f; } // above 1: more resonance
 
     void SetFxLeveldB(float fDB);
@@ -70,7 +70,7 @@ private:
         float m_fHighPassHz; // 0: none
         long m_lFirstMode, m_lSecondMode;
         float m_aaCurves[6][kPoints];
-        float m_aParallel[kPoints] = {}; // level of the input's lows beside the filters
+        float m_aParallel[kPoints] = {}; // level of the input's lows, which pass beside the filters
     };
     static const TType kTypes[kNumTypes];
 

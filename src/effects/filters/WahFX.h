@@ -2,7 +2,7 @@
 #include "effects/filters/Wah.h"
 #include "framework/BasicFX.h"
 
-// The wah as a block effect. Side chains, when connected, move the auto wah instead of the sound itself.
+// The wah as a block effect. If side chains are connected, they control the auto wah instead of the sound itself.
 class CWahFX final : public CBasicFX
 {
 public:

@@ -168,7 +168,7 @@ public:
         case kAutoWahRelease: return wah.SetAutoWahRelease(fValue);
         case kAutoGain: return wah.SetAutoGainDepth(fValue);
         case kRatio: m_pCompressor->Coefficients(-1, P::kRatio, fValue); return;
-        case kOrder: // what a stage has stored was another sound
+        case kOrder: // what the stages have stored was another sound
             m_iOrder = int(fValue);
             return OnReset();
         case kCompOn: return m_pCompressor->SetBypass(fValue == 0.0f);
