@@ -4,8 +4,8 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
-// Where a fader should stand so that the sound keeps its level. It rises only while something is played. The sound
-// itself passes unchanged.
+// Finds where a fader should stand so that the sound keeps its level. The position rises only while something is
+// played. The sound itself passes unchanged.
 class CAutoGain final : public CBasicFX
 {
 public:
@@ -17,8 +17,9 @@ public:
     void SetGainRelease(float fMs) { m_fGainRelease = fMs; }
     void SetEnvAttack(float fMs) { m_fEnvAttack = fMs; }
     void SetEnvRelease(float fMs) { m_fEnvRelease = fMs; }
-    void SetTrHoldTime(float fMs) { m_lHold = long(0.001f * m_fFs * fMs); } // how long one transient lets it rise
-    float GetGainPosition() const { return m_fPosition; }                   // 0 to 1, any thread
+    // How long a transient lets the position rise
+    void SetTrHoldTime(float fMs) { m_lHold = long(0.001f * m_fFs * fMs); }
+    float GetGainPosition() const { return m_fPosition; } // 0 to 1, any thread
 
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
@@ -46,7 +47,8 @@ public:
     void SetLookAhead(long long llSamples);
     void Reset();
     void SetInputGaindB(float fdB);
-    void Process(float* pSound, long long llFrames, bool bAnalyse); // in place; bAnalyse: the whole sound at once
+    // In place; bAnalyse: pSound is the whole sound, which gets one gain
+    void Process(float* pSound, long long llFrames, bool bAnalyse);
     void Analyze(float* pSound, long long llFrames);
 
 private:

@@ -63,7 +63,7 @@ CDaroVazudo::CDaroVazudo(float fFs, long lMaxFrames)
 
 CDaroVazudo::~CDaroVazudo() { m_Analysis = {}; }
 
-// The audio thread writes only while it says so
+// The audio thread only writes while m_bInBlock is set
 void CDaroVazudo::StopRecording()
 {
     m_bRecords = false;
@@ -81,7 +81,7 @@ void CDaroVazudo::Record()
 {
     const std::lock_guard lock(m_Taking);
     StopRecording();
-    m_Analysis = {}; // one that still runs is in vain
+    m_Analysis = {}; // ends an analysis that still runs
     m_bAnalysed = false;
     m_lRecorded = 0;
     m_eMode = kCollect;
@@ -170,7 +170,7 @@ std::shared_ptr<CSongAnalysis::TResult const> CDaroVazudo::GetResult() const
 void CDaroVazudo::SetResult(CSongAnalysis::TResult result)
 {
     const std::lock_guard lock(m_Taking);
-    m_Analysis = {}; // one that still runs is in vain
+    m_Analysis = {}; // ends an analysis that still runs
     m_bAnalysed = false;
     m_pResult = std::make_shared<CSongAnalysis::TResult>(std::move(result));
     m_bHasResult = true;
@@ -283,7 +283,7 @@ void CDaroVazudo::LoadModel(int iType, bool bExcited)
     m_Analog.Idle();
 }
 
-// To the one that is wanted, once nothing is heard of the old one
+// Changes to the wanted model once the old one isn't heard any more
 void CDaroVazudo::ChangeModel()
 {
     if (!HasNewModel() || m_Mastered.Value() > 0.0f)
@@ -305,7 +305,7 @@ void CDaroVazudo::ResetStages()
 
 void CDaroVazudo::Reset() { m_bBegins = true; }
 
-// With what is wanted now, which may just have been automated for a song's first beat
+// Starts with the present settings, which may just have been automated for a song's first beat
 void CDaroVazudo::Begin()
 {
     if (HasNewModel())
@@ -321,7 +321,8 @@ void CDaroVazudo::Begin()
     m_Mastered.JumpTo(bOriginal ? 0.0f : MatchedGain());
 }
 
-// Brings the mastered sound down to the loudness of the original, which was measured in three places
+// Brings the mastered sound down to the loudness of the original. The mastered loudness is known for three loudness
+// settings.
 float CDaroVazudo::MatchedGain() const
 {
     if (!m_bMatchesLevel)
@@ -352,7 +353,7 @@ void CDaroVazudo::PlayStages(long lFrames, long lPosition)
         m_Stages.Compress(m_apWork);
     if (m_iModel > 0) {
         TProcessInfo block(lPosition, lFrames, m_apWork, m_apWork);
-        m_Analog.KeepModel(m_iModel != m_iLoaded); // the next one may be there already
+        m_Analog.KeepModel(m_iModel != m_iLoaded); // the next model may be loaded already
         (m_iModel == 1 ? static_cast<CBasicFX&>(m_Saturation) : m_Analog).Process(&block);
     }
     equalize(m_aUserEQ[0]);

@@ -9,8 +9,7 @@
 #include <thread>
 
 // Automatic mastering of a stereo sound: records a song, analyses it on a thread of its own, and plays it through
-// stages that are set by what was found. All of the time the sound comes with the same delay, also the original to
-// compare with.
+// stages that are set by the findings. The sound always has the same delay, also the original that users compare with.
 class CDaroVazudo
 {
 public:
@@ -21,7 +20,7 @@ public:
     CDaroVazudo(float fFs, long lMaxFrames);
     ~CDaroVazudo();
 
-    // The main thread
+    // For the main thread
     AMMode GetMode() const { return m_eMode; }
     void Collect(); // from now on the sound is left alone, also while it plays
     void Record();  // up to ten minutes, from the first sound on; throws std::bad_alloc
@@ -32,7 +31,7 @@ public:
     bool FinishAnalysis();                    // true once, when it has ended
     bool FailAnalysis();                      // true once, when memory was short: then it collects again
     bool Master();                            // false before there are findings
-    void LoadModel(int iType, bool bExcited); // so that it can be chosen; with each idle call
+    void LoadModel(int iType, bool bExcited); // makes a model ready to be chosen; call it with each idle call
     std::shared_ptr<CSongAnalysis::TResult const> GetResult() const;
     void SetResult(CSongAnalysis::TResult result); // as from an analysis
     void SetMatchAmount(float fPercent);           // 0 to 200
@@ -47,8 +46,8 @@ public:
 
     long GetProcessDelay() const { return m_lDelay; } // any thread
 
-    // The audio thread
-    void SetUserEQ(bool bOn, bool bFirst); // the latter: in front of the compressors
+    // For the audio thread
+    void SetUserEQ(bool bOn, bool bFirst); // bFirst: before the compressors
     void SetUserFrequency(EUserEQ eBand, float fHz);
     void SetUserGain(EUserEQ eBand, float fDB);
     void SetComparing(bool bOn);
@@ -61,7 +60,7 @@ public:
         m_Stages.SetLoudness(f);
     }
     void Reset();
-    void Process(TProcessInfo* pInfo, float* const* ppHeard); // the latter: what meters show
+    void Process(TProcessInfo* pInfo, float* const* ppHeard); // ppHeard: the sound that meters show
 
 private:
     struct TFree
@@ -87,8 +86,8 @@ private:
     CSaturationFX m_Saturation;
     CAnalogModelingMasteringChainFX m_Analog;
     CBiquadChain m_aUserEQ[2];               // behind the compressors, and in front of them
-    CBiquadChain m_ShownEQ;                  // as editors draw it; the main thread's
-    long m_lModelDelay, m_lDelay, m_lMemory; // the last: frames until a sound has gone through
+    CBiquadChain m_ShownEQ;                  // to draw curves; only for the main thread
+    long m_lModelDelay, m_lDelay, m_lMemory; // m_lMemory: frames until a sound has gone through
     CSimplestDelay m_Input;
 
     TShared<AMMode> m_eMode{ kUndefined };
@@ -98,16 +97,17 @@ private:
     std::jthread m_Analysis;
     std::atomic<bool> m_bAnalysed{ false }, m_bFailed{ false };
     TShared<float> m_fProgress{ 0.0f };
-    // A bounce takes what was found, too, while the main thread may save it or bring something else
+    // Guards the findings: a bounce takes them on its own thread, while the main thread may save or replace them
     mutable std::recursive_mutex m_Taking;
-    CSongAnalysis::TResult m_NewResult; // the analysis' own while it runs
+    CSongAnalysis::TResult m_NewResult; // for the analysis while it runs
     std::shared_ptr<CSongAnalysis::TResult const> m_pResult = std::make_shared<CSongAnalysis::TResult>();
     bool m_bHasResult = false;
     THandOver<TMasteringFindings> m_Findings;
     std::vector<float> m_vGraphHz;
     std::vector<double> m_vGraphSines;
 
-    // Twice the type, and 1 when excited. The main thread loads analog models, and the one that plays stays meanwhile.
+    // Models are numbered: twice the type, plus 1 if excited. The main thread loads analog models, while the present
+    // one goes on playing.
     TShared<int> m_iLoaded{ -1 };
     int m_iWanted = 0, m_iModel = 0;
 
@@ -117,7 +117,7 @@ private:
     bool m_bBegins = true;                  // nothing was played since the last reset
     long m_lSilent = 0;                     // frames that went in since the last sound
     long m_lWarmUp = 0;                     // frames before the stages can take over from the original
-    CGlide m_Original, m_Mastered, m_Fresh; // gains; the last one is that of what goes into the stages
+    CGlide m_Original, m_Mastered, m_Fresh; // gains; m_Fresh: of the input to the stages
     CAlignedBuffer<float> m_aWork[2];
     float* m_apWork[2];
 };

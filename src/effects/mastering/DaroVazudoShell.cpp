@@ -153,7 +153,7 @@ void CDaroVazudoShell::EngineChange(long lIndex, float fValue)
     }
 }
 
-// What the editor asks for
+// Questions of the editor
 
 bool CDaroVazudoShell::ApplyMode() { return Engine().GetMode() == V::kMaster; }
 bool CDaroVazudoShell::UndefinedMode() { return Engine().GetMode() == V::kUndefined; }
@@ -285,7 +285,8 @@ void CDaroVazudoShell::TakeAnalysis()
     m_bAnalysed = true;
 }
 
-// A bounce doesn't begin with the original. The main thread may idle and save while it waits.
+// A bounce waits for the analysis, so that it doesn't begin with the original. The main thread may idle and save
+// meanwhile.
 void CDaroVazudoShell::OnExecute(TProcessInfo* pInfo)
 {
     if (CRenderThread::IsOffline() && AnalyzeMode()) {
@@ -336,8 +337,8 @@ void CDaroVazudoShell::UserIdle()
     TellProperty(kSpectrum);
 }
 
-// A value for each parameter from the first one on. Where there is no parameter, findings stand; the song's spectrum
-// comes behind all that.
+// Settings hold a value for each parameter from the first one on. Indices without a parameter hold findings, and the
+// song's spectrum comes behind the values.
 static constexpr long kNumValues = kNumParams - 1;
 namespace {
 enum EFoundValue : int { kFoundProgress = 8, kFoundOriginal, kFoundGains = 53, kFoundSoftest = 102, kFoundLoudest };
@@ -345,7 +346,7 @@ enum EFoundValue : int { kFoundProgress = 8, kFoundOriginal, kFoundGains = 53, k
 
 long CDaroVazudoShell::OnGetSettings(void* pBuffer)
 {
-    if (pBuffer) // a bounce may have taken an analysis since
+    if (pBuffer) // a bounce may have finished an analysis since the size was asked for
         return WriteSetting(pBuffer, m_vSetting, [this] { OnGetSettings(nullptr); });
     const bool bMasters = Engine().GetMode() == V::kMaster;
     const auto pResult = Engine().GetResult();
@@ -470,11 +471,11 @@ void CDaroVazudoShell::Notify(long lCode, void const* pData)
 }
 
 namespace {
-// Live values: a row of 16 for each, of which only the first three have one per channel
+// Live values. Each has 16 IDs; only the first three values are measured for each channel.
 struct TMasteringMeter
 {
     char const *m_pName, *m_pDefinition;
-    double m_dMin, m_dMax, m_dTop, m_dStart; // the top is the definition's
+    double m_dMin, m_dMax, m_dTop, m_dStart; // m_dMax is for editors, m_dTop for the definition
     UIPostProcessAlg m_eAlg;
     bool m_bKeepsLast;
 };

@@ -10,15 +10,15 @@ public:
     CDaroVazudoShell();
     ~CDaroVazudoShell() override;
 
-    // The editor's, on the main thread and after set-up
+    // For the editor, on the main thread and after set-up
     bool ApplyMode();
     bool UndefinedMode();
     bool BypassMode();
     bool RecordingMode();
-    bool AnalyzeMode(); // also when it has just ended
+    bool AnalyzeMode(); // also true when the analysis has just ended
     void SetBypassMode();
     void SetRecordMode();
-    void SetAnalyzeMode(); // of what was recorded; with too little it collects again
+    void SetAnalyzeMode(); // analyses the recording; if it is too short, collects again
     void SetApplyMode();   // nothing happens before there are findings
     void InitiateBounce();
     void AbortBounce();
@@ -27,7 +27,7 @@ public:
     void DeactivateReAnalysisButton();
     bool ReAnalysisButtonActive();
     void DeactivateLoudnessMeterButtons();
-    void ClearGraphData(); // they are drawn anew
+    void ClearGraphData(); // the graphs are drawn again
     void BuildModelMenu(long);
     void InitCookBookFeatures(); // the chain's usual stages
     void ResetPeakMeters();
@@ -72,15 +72,15 @@ private:
     CDaroVazudo::TUserEQ UserEQ() const;
     void ReleaseProgress();
     void TakeAnalysis();
-    void GiveUp(); // no analysis
+    void GiveUp(); // without an analysis
     void GiveUpForMemory();
 
     std::unique_ptr<CDaroVazudoFX> m_pFX;
     CSyncValues m_Meters{ this };
     TShared<bool> m_bWanted{ false }, m_bAmountChanged{ true }, m_bGraphsChanged{ false };
-    TShared<bool> m_bAnalysed{ false }; // and nobody was told yet
-    // The main thread's
-    std::vector<unsigned char> m_vSetting; // as it was measured last
+    TShared<bool> m_bAnalysed{ false }; // and OnIdle hasn't shown it yet
+    // Only for the main thread
+    std::vector<unsigned char> m_vSetting; // the setting whose size was asked for last
     bool m_bFirstIdle = false, m_bAsks = false, m_bHostStatus = false, m_bStopped = false;
     long m_lReportedDelay = 0;
     unsigned long m_uProgress = kVXProgressIndicatorEmptyID;

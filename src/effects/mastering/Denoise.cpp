@@ -9,7 +9,8 @@ CDenoise::CDenoise(float fFs, long lChannels)
 {
     if (lChannels < 1 || lChannels > 2)
         throw std::invalid_argument("configuration issue");
-    const float fScale = GainFromDb(1.0f) / float(2 * kFrame); // the transforms' own, and what has always come out more
+    // The transforms' scaling, and 1 dB that the output has always had more
+    const float fScale = GainFromDb(1.0f) / float(2 * kFrame);
     for (long i = 0; i < kFrame; ++i)
         m_aWindow[i] = fScale * float(0.5 - 0.5 * std::cos(2.0 * M_PI * (double(i) + 0.5) / kFrame));
 }
@@ -36,11 +37,11 @@ void CDenoise::Reset()
     m_lFilled = 0;
 }
 
-// Open where the spectrum is above the threshold, and falling off to both sides of there
+// Finds gains that are 1 where the spectrum is above the threshold, and fall off to both sides of such bins
 void CDenoise::FindGains(const DSPSplitComplex& spectrum, float* pGains) const
 {
     for (long b = 0; b < kBins; ++b) {
-        const float fIm = b > 0 ? spectrum.im[b] : 0.0f; // where half the sample rate is kept
+        const float fIm = b > 0 ? spectrum.im[b] : 0.0f; // im[0] holds the Nyquist bin
         const float fPower = 0.25f * (spectrum.re[b] * spectrum.re[b] + fIm * fIm);
         const float f = 1.0f + m_fTransition * (fPower / m_aThresholds[b] - 1.0f);
         pGains[b] = std::min(std::max(m_fFloor, f), 1.0f);
@@ -66,7 +67,7 @@ void CDenoise::DoFrame(TChannel& channel)
     }
     m_FFT.FwdFFT_R_IP(&spectrum);
     FindGains(spectrum, aGains);
-    const float fTop = aIm[0];         // at half the sample rate, which goes with its neighbour
+    const float fTop = aIm[0];         // the Nyquist bin, which gets its neighbour's gain
     for (long b = 0; b < kBins; ++b) { // up at once, down slowly
         float& fGain = channel.m_aGains[b];
         fGain = aGains[b] > fGain ? aGains[b] : fGain + m_fTimeWeight * (aGains[b] - fGain);

@@ -3,7 +3,7 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
-// Takes steady noise away: whatever part of the spectrum stays below a threshold is turned down
+// Removes steady noise: all parts of the spectrum that are below a threshold are turned down
 class CDenoise final : public CBasicFX
 {
 public:
@@ -12,7 +12,7 @@ public:
         float m_fThreshold, m_fReduction = 0.0f;                // dB
         float m_fSlope = 0.0f;                                  // how the threshold rises with the frequency, -1 to 1
         float m_fFreqSmoothing = 0.0f, m_fTimeSmoothing = 0.0f; // Hz and ms that the gains are spread over
-        float m_fTransition = 1.0f;                             // how sharply they follow the threshold
+        float m_fTransition = 1.0f;                             // how sharply the gains change at the threshold
     };
 
     CDenoise(float fFs, long lChannels); // throws std::invalid_argument unless mono or stereo
@@ -38,7 +38,7 @@ private:
 
     CLibFFT m_FFT{ kOrder };
     std::vector<TChannel> m_vChannels;
-    long m_lFilled = 0;                                 // of the hop
-    float m_aWindow[kFrame], m_aThresholds[kBins] = {}; // powers
+    long m_lFilled = 0;                                 // frames of the present hop
+    float m_aWindow[kFrame], m_aThresholds[kBins] = {}; // m_aThresholds: powers
     float m_fFloor = 1.0f, m_fTimeWeight = 1.0f, m_fFallPerBin = 1.0f, m_fTransition = 1.0f;
 };

@@ -49,7 +49,7 @@ public:
                               .m_fTransition = CtrlValue(kTransition) });
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
-    // The transform has a fixed length, and the threshold counts for what falls into a bin
+    // The transform has a fixed length, and the threshold applies to single bins
     unsigned GetPeculiarities() const override { return kMeasuresInFrames; }
     void OnReset() override { m_pFX->Reset(); }
 

@@ -47,7 +47,7 @@ public:
         return 0;
     }
 
-    // One kind of noise is made for 16 bits alone
+    // kHighNoise is only made for 16 bits
     void ControlChange(long) override
     {
         auto* const pMode = static_cast<CCTRLMenu*>(GetController(kMode));
@@ -71,7 +71,7 @@ public:
         for (size_t c = 0; c < m_vDithers.size(); ++c) {
             const float* const pIn = pInfo->m_ppInputs[c];
             float* const pOut = pInfo->m_ppOutputs[c];
-            for (long i = 0; i < pInfo->m_lFrames; ++i) // what is no number becomes silence
+            for (long i = 0; i < pInfo->m_lFrames; ++i) // NaN becomes silence
                 m_Words[i] = int(2147483648.0f * (pIn[i] > -1.0f    ? std::min(pIn[i], 0.99999988f)
                                                   : pIn[i] <= -1.0f ? -1.0f
                                                                     : 0.0f));

@@ -31,7 +31,7 @@ struct THighNoise
         constexpr int8_t kStart[] = { 3, -16, 37, -66, 92, -115, 126, -127 };
         constexpr uint8_t kFirst[] = { 2, 6, 0, 3, 7, 4, 5, 1, 3, 2, 4, 7, 6, 5, 1, 0 };
         for (auto& sequence : m_aSequences) {
-            // Slowly wandering, so that turning every other sample over puts all of it near half the sample rate
+            // Slow noise, because inverting every other sample then moves all of it near Nyquist
             float fSlow = 0.0f, fSlower = 0.0f;
             const uint32_t uPhase = random() % kLength;
             for (size_t i = 0; i < kLength; ++i) {
@@ -78,7 +78,7 @@ int CDithering::Mode(int iBits, int iType, int iRate)
             m_iType = 0; // no dither, rather than what was chosen before
         return iResult;
     }
-    if (iType != m_iType || iBits != m_iBits) { // errors of other words would be far too large
+    if (iType != m_iType || iBits != m_iBits) { // errors of another word length would be far too large
         m_llFeedback = 0;
         m_aErrors = {};
     }
@@ -145,7 +145,7 @@ int32_t CDithering::NextPowr2_3(int32_t iIn)
 {
     const int64_t d = std::clamp<int64_t>(iIn - m_llFeedback, INT32_MIN, INT32_MAX), llNoise = Noise() + Noise();
     const int32_t iOut = Shorten(m_llHalfStep + llNoise + d);
-    // Where the word is full the error has no end
+    // Where the output clips, the error would have no limit
     const int64_t llError = std::clamp<int64_t>(iOut - d, -8 * m_llHalfStep, 8 * m_llHalfStep);
     int64_t llSum = m_aPowr23[0] * llError;
     for (size_t i = 0; i < size_t(m_iOrder); ++i)

@@ -2,8 +2,8 @@
 #include <array>
 #include <cstdint>
 
-// Shortens 32-bit samples to fewer bits, so that what is lost sounds like soft noise: three kinds of shaped noise, and
-// one that lies near half the sample rate
+// Dither: shortens 32-bit samples to fewer bits, so that the error sounds like soft noise. Three kinds shape the noise,
+// and one adds noise near Nyquist.
 class CDithering
 {
 public:
@@ -20,7 +20,7 @@ public:
     virtual void Process(int* pIn, int* pOut, int iFrames, int iStride); // pOut may be pIn
     static int Supported(int iBits, int iType, int iRate);
 
-    // Other filters for the kinds 1, and 2 and 3
+    // Other noise-shaping filters, for kind 1 and for kinds 2 and 3
     struct POWr1_Struct
     {
         double c[5];
@@ -33,7 +33,7 @@ public:
     void LoadPOW1(POWr1_Struct* p);
     void LoadPOW2_3(POWr2_3_Struct* p);
 
-    // The same for single samples from outside, counted in steps of an 8-bit word
+    // The same dithers for single samples of callers, counted in steps of an 8-bit word
     struct POWr1_State_Struct
     {
         double x1, x2, feedback;
@@ -46,7 +46,7 @@ public:
     static void DoPowr2_3(POWr2_3_Struct* p, POWr2_3_State_Struct* pState, double dIn, double& dOut);
 
 private:
-    int64_t Noise(); // half a step of the short word either way
+    int64_t Noise(); // up to half a step of the short word, up or down
     int32_t Shorten(int64_t ll) const;
     int32_t NextPowr1(int32_t iIn);
     int32_t NextPowr2_3(int32_t iIn);
@@ -56,8 +56,8 @@ private:
     int64_t m_llHalfStep = 0;
     int32_t m_iMask = -1;
     uint32_t m_uSeed;
-    std::array<int64_t, 5> m_aPowr1{};  // 29 bits behind the point
-    std::array<int64_t, 9> m_aPowr23{}; // 28
+    std::array<int64_t, 5> m_aPowr1{};  // fixed point, 29 fractional bits
+    std::array<int64_t, 9> m_aPowr23{}; // 28 fractional bits
     int m_iOrder = 0;
     int64_t m_llFeedback = 0;
     std::array<int64_t, 8> m_aErrors{};
@@ -67,6 +67,6 @@ private:
 class VXDSPDitheringService
 {
 public:
-    static CDithering* Create(int iChannel); // the caller's; null when memory is short
+    static CDithering* Create(int iChannel); // the caller owns it; null: not enough memory
     static int Supported(int iBits, int iType, int iRate);
 };

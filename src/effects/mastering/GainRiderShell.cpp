@@ -1,4 +1,4 @@
-// Rides a sound so that it is as loud as what comes by the side chain
+// Rides the gain of a sound so that it is as loud as the side chain
 #include "analysis/services/LoudnessAnalyzer.h"
 #include "effects/dynamics/SideChainLayouts.h"
 #include "framework/BasicFX.h"
@@ -31,7 +31,7 @@ public:
           m_Analyzer(m_ProcData, 20), m_Silence(size_t(lMaxFrames))
     {
         m_lNumKeys = lChannels;
-        SetSubBlockSize(64); // so often a new gain is found
+        SetSubBlockSize(64); // a new gain is found this often
     }
     void Reset() override { m_Analyzer.Reset(); }
     long OnProcess(TProcessInfo* pInfo) override

@@ -1,7 +1,7 @@
 #include "effects/mastering/MLSGenerator.h"
 #include <bit>
 
-// The bits whose parity comes next, for the orders from 3 on, counted from 1
+// Feedback taps for the orders from 3 on: the bits whose parity makes the next bit, counted from 1
 // clang-format off
 static constexpr uint8_t kTaps[][6] = {
     { 3, 2 }, { 4, 3 }, { 5, 3 }, { 6, 5 }, { 7, 6 }, { 8, 6, 5, 4 }, { 9, 5 }, { 10, 7 }, { 11, 9 },

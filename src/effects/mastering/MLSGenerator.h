@@ -3,7 +3,8 @@
 
 constexpr int kFirstMLSOrder = 3;
 
-// A two-level noise that repeats after 2^order - 1 samples and has every frequency alike: to measure with
+// Maximum length sequence: noise of two levels that repeats after 2^order - 1 samples and holds all frequencies alike,
+// for measurements
 class CMLSGenerator : public CGen
 {
 public:
@@ -17,10 +18,11 @@ public:
 
     void SetOrder(long lOrder); // 3 to 64
     void SetAmplitude(float f) { m_fAmplitude = f; }
-    int Next(long long llForced); // answers the next bit; 0 and 1 enter the register in its place, -1: itself
+    // Answers the next bit; llForced 0 or 1 enters the register in its place, -1: the bit itself
+    int Next(long long llForced);
 
 private:
-    static constexpr uint64_t kSeed = 0x1234567812345678; // all ones would stay
+    static constexpr uint64_t kSeed = 0x1234567812345678; // a register of ones would never change
 
     uint64_t m_uRegister = kSeed, m_uMask = 0;
     int m_iOrder = 10;

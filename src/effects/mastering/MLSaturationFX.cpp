@@ -139,7 +139,7 @@ long CMLSaturationFX::OnProcess(TProcessInfo* pInfo)
     const TRamp input = m_Input.To(m_fInput, n), output = m_Output.To(m_fOutput, n), mix = m_Mix.To(m_fMix, n),
                 split = m_Split.To(m_fSplit, n);
     float *apWork[2], *apModel[2];
-    // The dry sound turns its phase as the split bands do
+    // An all-pass turns the phase of the dry sound like that of the split bands
     for (size_t c = 0; c < m_vpChannels.size(); ++c) {
         m_vpIn[c] = pInfo->m_ppInputs[c];
         m_vpLow[c] = m_vpChannels[c]->m_aLow;

@@ -10,8 +10,8 @@
 #include "platform/SyncValues.h"
 #include <array>
 
-// Saturation by one of ten models, with cuts before or behind it. What lies below a frequency can pass by, and so can a
-// share of the dry sound, in time and phase.
+// Saturation by one of ten models, with cuts before or behind it. The range below a split can bypass the model, and so
+// can a share of the dry sound. Both stay aligned with the model's output in time and phase.
 class CMLSaturationFX final : public CBasicFX
 {
 public:
@@ -29,8 +29,8 @@ public:
     void ChooseModel(int iType, int iStyle);
     void Idle() { m_Engine.Idle(); }
 
-    // The audio thread's
-    void SetType(int iType, int iStyle); // what comes with a model besides it
+    // For the audio thread
+    void SetType(int iType, int iStyle); // sets the tone filter and the drive's range that belong to a model
     void SetDrive(float fShare);
     void SetFilter(EFilter eFilter, TFilter const& filter);
     void SetSplit(bool bOn, float fHz);

@@ -68,7 +68,7 @@ static constexpr TParamRow kFilterParams[] = {
 };
 
 namespace {
-// Each model has its styles, and its word for what it does
+// Shows the styles of the chosen model, and names the drive after what the model does
 class CDEPSaturationMenus final : public CDEPDependency
 {
 public:
@@ -147,7 +147,7 @@ public:
         m_pFX->Reset();
     }
 
-    void OnCatchUp() override // models are not for the audio thread to make or free
+    void OnCatchUp() override // the audio thread must not make or free models
     {
         if (m_bModelChanged.Exchange(false))
             m_pFX->ChooseModel(Type(), Style());

@@ -54,7 +54,7 @@ public:
             CatchUp();
         m_pFX->Reset();
     }
-    void OnCatchUp() override // models are not for the audio thread to make or free
+    void OnCatchUp() override // the audio thread must not make or free models
     {
         if (m_bModelChanged.Exchange(false))
             m_pFX->SetModel(AMMCDeviceType(int(CtrlValue(kModel))));

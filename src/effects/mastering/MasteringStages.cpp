@@ -75,10 +75,10 @@ CMasteringStages::CMasteringStages(float fFs, long lMaxFrames)
     Reset();
 }
 
-// How a mastered song is balanced
+// Loads the balance of a mastered song, as the reference spectrum
 void CMasteringStages::LoadReference()
 {
-    constexpr uint32_t kMatchEQ = 246; // whose setting it is
+    constexpr uint32_t kMatchEQ = 246; // the file is one of its settings
     CFileRef file;
     if (!SetFileRefToDataFileInBundle(file, "AM_Curve_1", "pst", nullptr))
         return;

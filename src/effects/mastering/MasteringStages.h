@@ -5,7 +5,7 @@
 #include "effects/distortion/WaveShaper.h"
 #include "effects/eq/match/MatchEQ.h"
 
-// What an analysis finds out about a song, for every later run of the stages
+// Findings of the analysis of a song, for every later run of the stages
 struct TMasteringFindings
 {
     enum EGain { kLeftGain, kRightGain, kLimiterGain, kNumGains = 20 };
@@ -14,7 +14,7 @@ struct TMasteringFindings
     float m_fOriginal = -14.0f, m_fSoftest = -15.0f, m_fLoudest = -13.0f; // LUFS: as recorded; mastered, at either end
 };
 
-// How much of the middle and of the sides a width leaves, from -1, mono, to 1
+// Gains of the middle and the sides for a width from -1 (mono) to 1
 struct TWidthGains
 {
     explicit TWidthGains(float fWidth);
@@ -34,12 +34,12 @@ public:
     void SetLoudness(float f) { m_fLoudness = f; }
     void SetGains(const TMasteringFindings& findings);
     void SetLimiterGain(float fDB) { m_fLimiterGain = fDB; }
-    void Reset(); // and everything that glides jumps
+    void Reset(); // also lets everything that glides jump
 
     void BeginBlock(long lFrames, long lPosition);
     void Widen(float** pp);
     void Match(float** pp) { Run(m_Match, pp); }
-    void Balance(float** pp); // gains into what follows
+    void Balance(float** pp); // gains in front of the compressors
     void Compress(float** pp);
     void Clip(float** pp);
     void Limit(float** pp);

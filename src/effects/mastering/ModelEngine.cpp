@@ -42,12 +42,12 @@ bool CModelEngine::WasSilentLong(float* const* ppIn, long lFrames)
 
 void CModelEngine::Process(float* const* ppIn, float* const* ppOut, long lFrames)
 {
-    // What a model says to silence is soon gone
+    // After a long silence a higher corner quickly removes what the model still puts out
     SetCorner(WasSilentLong(ppIn, lFrames) ? kSilentCorner : kCorner);
     std::copy_n(ppIn, m_vpBuffers.size(), m_vpBuffers.begin());
     const std::span<float*> played = m_Manager.ProcessModel(m_vpBuffers, int(lFrames));
     for (size_t c = 0; c < m_vpBuffers.size(); ++c) {
-        if (m_bFresh) // an offset that is there from the start is no step
+        if (m_bFresh) // an offset that is there from the start must not be a step
             m_OffsetFilter.Prime(played[c][0], int(c), 0);
         m_OffsetFilter.SetInput(long(c), played[c]);
         m_OffsetFilter.SetOutput(long(c), ppOut[c]);

@@ -11,7 +11,7 @@ public:
     CModelEngine(CProcData& procData, long lChannels, float fFadeMs, MLModelManager::TModelSet const& models);
 
     void Choose(int iModel) { m_Manager.UpdateModelsOnMainThread(VAVozivuzOvuzadov::RealtimeFXModel(iModel)); }
-    void Idle() { m_Manager.Idle(); } // frees what was replaced
+    void Idle() { m_Manager.Idle(); } // frees replaced models
     bool IsSwapPending() { return m_Manager.IsSwapPending(); }
     void SetControl(float f) { m_Manager.SetControls({ &f, 1 }); }
     long GetLatency() const { return long(m_Manager.GetMaximumLatency()); }

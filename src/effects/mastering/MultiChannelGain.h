@@ -3,7 +3,7 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
-// A gain, a polarity and a mute for every channel. The audio thread's.
+// A gain, a polarity and a mute for every channel. For the audio thread.
 class CMultiChannelGainFX final : public CBasicFX
 {
 public:

@@ -30,7 +30,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// A model with its levels; the dry share is as late as the rest
+// A model with its levels; the dry share is delayed like the model's output
 class CAnalogModelingProfilingFX final : public CBasicFX
 {
 public:
@@ -149,7 +149,7 @@ public:
             CatchUp();
         FX().Reset();
     }
-    void OnCatchUp() override // models are not for the audio thread to make or free
+    void OnCatchUp() override // the audio thread must not make or free models
     {
         if (m_bModelChanged.Exchange(false))
             m_pFX->Engine().Choose(kFirstModel + int(CtrlValue(kModel)));

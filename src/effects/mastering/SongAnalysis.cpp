@@ -7,7 +7,7 @@
 
 using F = TMasteringFindings;
 
-static constexpr double kRuns = 16.0; // over the whole song, about: for the progress
+static constexpr double kRuns = 16.0; // runs over the whole song, about: for the progress
 
 namespace {
 struct TStopped
@@ -44,7 +44,7 @@ static void Take(const CSongAnalysis::TSong& song, long lFirst, long lFrames, fl
     }
 }
 
-// Of the song as the stages leave it
+// The loudness of the song after treat has worked on each block in m_ap
 template <class F> float CSongAnalysis::Loudness(const TSong& song, F&& treat)
 {
     CLoudnessMeter meter(m_ProcData, 2);
@@ -71,7 +71,7 @@ void CSongAnalysis::FadeEnds()
         }
 }
 
-// What it reaches for four fifths of the time
+// The correlation that the song reaches for four fifths of the time
 float CSongAnalysis::Correlation(float fWidth)
 {
     const TWidthGains width(fWidth);
@@ -140,7 +140,7 @@ void CSongAnalysis::Match()
     });
 }
 
-// Each side on its own to the level at which the compressors work
+// Finds a gain for each side that brings it to the level at which the compressors work
 void CSongAnalysis::FindGains(TMasteringFindings& findings)
 {
     constexpr float kWorkingLevel = -28.0f; // LUFS
@@ -159,7 +159,7 @@ void CSongAnalysis::FindGains(TMasteringFindings& findings)
     }
 }
 
-// Turns the limiters up until the song has its loudness
+// Turns the limiters up until the song has the target loudness
 void CSongAnalysis::FindLimiterGain(TMasteringFindings& findings)
 {
     constexpr float kCloseEnough = 0.2f; // LU

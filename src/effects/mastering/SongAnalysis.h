@@ -5,7 +5,7 @@
 #include <stop_token>
 
 // Listens to a whole song and finds out how the mastering stages have to treat it. Works on a thread of its own, with
-// stages of its own, and takes the song over.
+// stages of its own, and overwrites the song.
 class CSongAnalysis
 {
 public:
@@ -28,7 +28,7 @@ private:
     static constexpr long kMaxFrames = 1024;
     static constexpr float kMaxGain = 24.0f; // dB: no song needs more
 
-    template <class F> void ForBlocks(long lFrames, F&& f); // with the first frame, and a block in m_ap
+    template <class F> void ForBlocks(long lFrames, F&& f); // calls f(first frame, frames) for each block
     template <class F> float Loudness(const TSong& song, F&& treat);
     void FadeEnds();
     float Correlation(float fWidth);
@@ -42,9 +42,9 @@ private:
     const TSong m_Song;
     std::stop_token m_Stop;
     std::function<void(float)> m_Progress;
-    double m_dDone = 0.0; // in songs
+    double m_dDone = 0.0; // runs over the song so far
     CMasteringStages m_Stages;
-    CProcData m_ProcData; // the meters'
+    CProcData m_ProcData; // for the meters
     CAlignedBuffer<float> m_aBlock[2];
     float* m_ap[2];
 };
