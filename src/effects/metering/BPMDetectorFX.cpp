@@ -26,6 +26,6 @@ long CBPMDetectorFX::OnProcess(TProcessInfo* pInfo)
 
 long CBPMDetectorFX::GetState() const
 {
-    static constexpr double kHold = 2.0; // seconds without a beat, or without a call: the song has stopped
+    static constexpr double kHold = 2.0; // seconds without a beat or a block, after which the song counts as stopped
     return MainLoop::Now() > m_dLastBeat + kHold ? long(CBPMDetector::kNoSignal) : m_lState.Get();
 }

@@ -21,8 +21,8 @@ private:
     CProcData m_ProcData;
     CBPMDetector m_Detector;
     TShared<bool> m_bForget{ false };
-    // What the detector says, after each block
+    // The detector's readings, set after each block
     TShared<float> m_fBPM{ 0.0f }, m_fConfidence{ 0.0f };
     TShared<long> m_lState{ CBPMDetector::kNoSignal };
-    TShared<double> m_dLastBeat{ 0.0 }; // seconds by the clock: when the detector last knew of a recent one
+    TShared<double> m_dLastBeat{ 0.0 }; // clock time in seconds at which the detector last knew a recent beat
 };

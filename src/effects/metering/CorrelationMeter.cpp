@@ -110,7 +110,7 @@ void CCorrelationMeter::Process()
             add(i);
         fNow = correlation();
     }
-    if (!std::isfinite(fLeft + fRight + fCross + fNow)) { // one bad sample must not stay
+    if (!std::isfinite(fLeft + fRight + fCross + fNow)) { // one NaN or infinite sample must not stay
         m_bRestart = true;
         return TakeRestarts();
     }

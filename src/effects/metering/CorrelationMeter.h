@@ -2,8 +2,8 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
-// How alike two channels are: 1 the same, 0 unrelated, -1 opposite; with the extremes held for a while, the lowest
-// value since the last reset, and the balance. Set and read on any thread.
+// Measures the correlation of two channels: 1 the same, 0 unrelated, -1 opposite. Also keeps its extremes for a while,
+// its lowest value since the last reset, and the balance. Set and read on any thread.
 class CCorrelationMeter : public CGen
 {
 public:
@@ -20,7 +20,7 @@ public:
     void SetHoldTime(float fMilliseconds); // below 0: for ever
     void SetHoldDecay(float fMilliseconds);
     void ResetHold() { m_bRestartHold.Exchange(true); }
-    void ResetNoProcess(); // when no more blocks come
+    void ResetNoProcess(); // for the display, when no more blocks come
 
     float GetCorrelation() const { return Root(m_fNow); }
     float GetCorrHoldMin() const { return Root(m_bRestartHold ? m_fNow : m_fHoldMin); }

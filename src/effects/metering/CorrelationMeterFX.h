@@ -11,7 +11,7 @@ class CCorrelationMeterFX final : public CBasicFX
 public:
     static constexpr long kSum = -2, kNone = -1; // in place of a channel
 
-    // What is posted for a pair; 0: nothing
+    // IDs under which a pair's readings are posted; 0: not posted
     struct TIDs
     {
         UISyncManager::TID m_Correlation = 0, m_HoldMin = 0, m_HoldMax = 0, m_LongTimeMin = 0, m_Balance = 0,
@@ -26,7 +26,7 @@ public:
 
     void SetChannelPair(long lPair, long lFirst, long lSecond); // before the first block
     // Any thread
-    void SetChannelActive(long lChannel, bool bOn); // in the sum
+    void SetChannelActive(long lChannel, bool bOn); // whether it is part of the sum
     void ResetHold();
     template <class F> void ForAll(F&& change) // for settings of every pair's meter
     {

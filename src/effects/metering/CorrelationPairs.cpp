@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <vector>
 
-// By kind, from 1 on
+// Channel IDs of the pairs in the editor's picture, by TCorrelationPair::m_uKind from 1 on
 static constexpr uint64_t kKinds[][2] = {
     { 0, 1 }, { 0, 4 }, { 1, 5 }, { 4, 5 },  { 0, 7 }, { 1, 7 },  { 1, 6 }, { 0, 6 }, { 4, 6 }, { 5, 6 },
     { 7, 9 }, { 7, 10 }, { 0, 9 }, { 1, 10 }, { 0, 2 }, { 1, 3 }, { 2, 4 }, { 3, 5 }, { 2, 3 },
@@ -48,7 +48,7 @@ TCorrelationPairs::TCorrelationPairs(CHost& host, TAudioBusFormat eLayout)
     }
 
     std::vector<float> vAngles;
-    std::vector<long> vSpeakers; // those that stand somewhere
+    std::vector<long> vSpeakers; // all channels with an angle, not the LFE
     long lCentre = -1;
     for (long c = 0; c < lChannels; ++c) {
         vAngles.push_back(host.GetChannelAngle(eLayout, c));

@@ -9,8 +9,8 @@ class CHost;
 struct TCorrelationPair
 {
     int64_t m_llFirst = 0, m_llSecond = 0; // channels; CCorrelationMeterFX::kSum stands for the chosen sum
-    uint64_t m_uKind = 0;                  // which speakers of the picture; 0: none of them
-    bool m_bSwapped = false;               // in the other order than there
+    uint64_t m_uKind = 0;                  // the pair's number in the editor's picture, 0: not there
+    bool m_bSwapped = false;               // the picture has the pair in the other order
     char m_acName[15] = "";
 };
 static_assert(sizeof(TCorrelationPair) == 40);
@@ -25,7 +25,7 @@ struct TCorrelationPairs
     TCorrelationPairs(CHost& host, TAudioBusFormat eLayout);
 
     std::array<TCorrelationPair, kMaxPairs> m_aPairs{};
-    std::array<uint64_t, kMaxChannels> m_auChannelIDs{}; // the host's
+    std::array<uint64_t, kMaxChannels> m_auChannelIDs{}; // the host's IDs
     long m_lCount = 0, m_lSymmetric = 0;
     long m_lLFE = -1;      // channel
     long m_lFeatured = -1; // pair whose readings are all shown

@@ -18,10 +18,10 @@ public:
 
     // Any thread
     void SetAngle(long lChannel, float fDegrees); // 0 is up, left negative
-    void SetActive(long lChannel, bool bOn);      // another channel stands for all
+    void SetActive(long lChannel, bool bOn);      // any other number stands for all channels
     void SelectPair(long lLeft, long lRight);     // shows these two alone
 
-    // One reader: the newest points that were not read yet, from 0 to 1
+    // For one reader at a time: the newest points that haven't been read yet, from 0 to 1
     long GetXYPathNumPoints() const;
     long GetXYPath(long lPoints, float* pX, float* pY);
     float* GetXYPath(long lPoints); // x values, then as many y values; valid until the next call

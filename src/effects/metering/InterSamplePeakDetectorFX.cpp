@@ -42,7 +42,7 @@ long CInterSamplePeakDetectorFX::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
-// What is too loud without a break is one peak, at its loudest place
+// A stretch that is too loud without a break counts as one peak, at its loudest place
 void CInterSamplePeakDetectorFX::Record(long lPosition, float fPeak)
 {
     const bool bGoesOn = m_bClips;
@@ -55,7 +55,7 @@ void CInterSamplePeakDetectorFX::Record(long lPosition, float fPeak)
             return;
     }
     m_vPeaks[u].m_lPosition = lPosition;
-    m_vPeaks[u].m_fLevel = -fPeak; // what would keep it below full scale
+    m_vPeaks[u].m_fLevel = -fPeak; // the level that keeps it below full scale
     m_uPeaks.store(u + 1, std::memory_order_release);
 }
 
@@ -74,7 +74,7 @@ std::vector<TLevelEvent>* CInterSamplePeakDetectorFX::GetClippedISPListPointer()
         m_vAutomation.push_back({ 0, fFloor });
         return &m_vAutomation;
     }
-    // Down before each peak and up behind it; what comes too soon after one goes with it
+    // Goes down before each peak and up behind it. Peaks that come too soon after another one are left out.
     const long lAttack = m_lAttack, lRelease = m_lRelease;
     for (size_t i = 0; i < uPeaks; ++i) {
         const long lPosition = m_vPeaks[i].m_lPosition;

@@ -19,8 +19,8 @@ struct TLevelEvent
 #pragma pack(pop)
 static_assert(sizeof(TLevelEvent) == 36);
 
-// Passes up to 8 channels through, finds peaks between the samples that would clip, and makes automation of them that
-// ducks each
+// Passes up to 8 channels through, finds peaks between the samples that would clip, and makes level automation that
+// ducks each of them
 class CInterSamplePeakDetectorFX final : public CBasicFX
 {
 public:
@@ -35,7 +35,7 @@ public:
     void SetLA(int iWhich, float fValue);
     void SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs);
 
-    // The main thread: made anew by each call
+    // For the main thread; each call makes the list anew
     std::vector<TLevelEvent>* GetClippedISPListPointer();
 
 private:
@@ -53,7 +53,7 @@ private:
     std::array<std::unique_ptr<CLevelMeter>, kMaxChannels> m_apMeters;
     std::vector<TPeak> m_vPeaks = std::vector<TPeak>(kMaxPeaks);
     std::atomic<size_t> m_uPeaks{ 0 };
-    bool m_bClips = false; // the last piece did
+    bool m_bClips = false; // whether the last piece did
     std::vector<TLevelEvent> m_vAutomation;
     TShared<long> m_lAttack{ 0 }, m_lRelease{ 0 }; // frames
     TShared<float> m_fMaxAttenuation{ 0.0f }, m_fAmount{ 0.0f };

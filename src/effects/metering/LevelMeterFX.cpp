@@ -10,7 +10,7 @@ CLevelMeterFX::CLevelMeterFX(float fFs, long lChannels, long lMaxFrames, bool bI
         m_apMeters[c] = std::make_unique<CLevelMeter>(m_ProcData, 1, bISPCapable);
     for (TShared<float>& f : m_afPeaks)
         f = kNoLevel;
-    UISyncManager::SharedInstance(0); // makes it here and not while it plays
+    UISyncManager::SharedInstance(0); // makes the manager here and not while it plays
 }
 
 void CLevelMeterFX::Reset()

@@ -5,8 +5,8 @@
 #include <array>
 #include <memory>
 
-// Passes up to 16 channels through, measures each and posts what its owner has identifiers for. Everything but the
-// block itself is for any thread; a channel of -1 stands for all.
+// Passes up to 16 channels through, measures each, and posts the readings that its owner has IDs for. Everything but
+// the processing is for any thread; a channel of -1 stands for all.
 class CLevelMeterFX final : public CBasicFX
 {
 public:
@@ -17,17 +17,18 @@ public:
 
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
-    void ResetNoProcess();                                      // when no more blocks come
-    void Restart();                                             // a new measurement of a sound that goes on
-    void Skip(long lFrames) { m_ProcData.BeginBlock(lFrames); } // a block that nobody wants measured
+    void ResetNoProcess(); // when no more blocks come
+    void Restart();        // a new measurement of a sound that goes on
+    // In place of OnProcess, for a block that needn't be measured
+    void Skip(long lFrames) { m_ProcData.BeginBlock(lFrames); }
 
     void SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs);
     void SetPeakDecay(float fdBPerSecond);
     void SetPeakHoldDecay(float fdBPerSecond);
     void SetPeakHoldTime(float fMilliseconds);
-    void SetISP(bool bOn); // peaks between the samples, for meters that can
+    void SetISP(bool bOn); // on: also peaks between the samples, if the meters are capable of it
 
-    // dB; kNoLevel, or for margins its opposite, without a reading
+    // In dB. Without a reading: kNoLevel, for margins -kNoLevel.
     float GetPeak(long lChannel) const; // of the last block
     float GetPeakHold(long lChannel) const;
     float GetRMS(long lChannel) const;
@@ -44,7 +45,7 @@ public:
 
     // Set by the owner after construction
     TIDs m_aPeak{}, m_aRMS{}, m_aPeakHold{}, m_aPeakMargin{}, m_aRMSMargin{};
-    long const* m_pChannelMap = nullptr; // what is posted for a channel comes from this one
+    long const* m_pChannelMap = nullptr; // for each channel the one whose readings are posted
     TShared<bool> m_bPeakOn{ true }, m_bRMSOn{ true }, m_bPeakHoldOn{ true };
 
 private:

@@ -28,8 +28,8 @@ CLoudnessMeter::CLoudnessMeter(CProcData& procData, TAudioBusFormat eLayout)
       m_Filter(int(m_lChannels), 2, procData, false, false), m_vMomentary(size_t(m_lChannels * kMomentaryParts)),
       m_vShortTerm(size_t(m_lChannels * kShortTermParts))
 {
-    BinPowers(); // before the audio thread asks
-    // The head's shelf and the high pass
+    BinPowers(); // makes the table before the audio thread needs it
+    // The weighting: a shelf for the effect of the head, and a high pass
     m_Filter.SetActive(-1, 0, true, false);
     m_Filter.SetType(-1, 0, 6, false);
     m_Filter.SetFrequency(-1, 0, 1501.25f, false);
@@ -112,7 +112,7 @@ void CLoudnessMeter::Process()
     }
 }
 
-// In double precision, where a long measurement loses nothing
+// In double precision, so that a long measurement loses nothing
 static double Sum(float const* p, long lCount)
 {
     return Vec::SumOf<double>(Vec::TLen(lCount), [=](Vec::TLen i) { return double(p[i]); });
@@ -126,12 +126,12 @@ double CLoudnessMeter::Power(std::vector<float> const& vParts, long lParts) cons
     return dSum / double(lParts);
 }
 
-// A part is complete
+// Called when a part is complete
 void CLoudnessMeter::Analyse()
 {
     for (long c = 0; c < m_lChannels; ++c) {
         const float fMean = float(m_adSums[c] / double(m_lPartFrames));
-        // A sample that is no number must not stay
+        // NaN or infinity must not stay
         const float f = std::isfinite(fMean) ? fMean : 0.0f;
         m_vMomentary[c * kMomentaryParts + m_lMomentary] = f;
         m_vShortTerm[c * kShortTermParts + m_lShortTerm] = f;
@@ -150,7 +150,7 @@ void CLoudnessMeter::Analyse()
     // Only whole windows count: the first ones are partly silent
     if (m_bIntegrates && m_lHeard >= kMomentaryParts)
         UpdateIntegrated();
-    if (m_bIntegrates && m_Integration.m_lCount == 0) // of a drum hit there is no whole window
+    if (m_bIntegrates && m_Integration.m_lCount == 0) // a drum hit is shorter than a whole window
         m_fIntegrated = m_fMomentary;
     if (m_bRanges && m_lHeard >= kShortTermParts)
         UpdateRange();
@@ -181,7 +181,7 @@ bool CLoudnessMeter::THistogram::Add(double dPower)
     return true;
 }
 
-// The bin so many LU from the mean of all
+// The bin that lies fOffset LU from the mean of all
 long CLoudnessMeter::THistogram::Gate(float fOffset) const
 {
     const float fMean = LoudnessLinearToDb(m_dSum / double(std::max(m_lCount, 1L)));

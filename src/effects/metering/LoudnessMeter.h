@@ -7,8 +7,8 @@
 
 constexpr float kNoLoudness = -70.0f, kNoLoudnessRange = -1.0f;
 
-// Loudness as ITU-R BS.1770 and EBU R 128 measure it: of the last 400 ms and 3 s, the gated mean of all and the range.
-// Values may be read, and the measurement started and stopped, on any thread.
+// Loudness as ITU-R BS.1770 and EBU R 128 measure it: of the last 400 ms and 3 s, and the gated mean and the range of
+// the whole measurement. Values may be read, and the measurement started and stopped, on any thread.
 class CLoudnessMeter : public CGen
 {
 public:
@@ -21,7 +21,7 @@ public:
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override;
     void Process() override;
-    void Restart(); // all of it, with the next block; the values at once
+    void Restart(); // starts again with the next block; the values are cleared at once
 
     float GetMomentary() const { return m_fMomentary; } // LUFS
     float GetShortTerm() const { return m_fShortTerm; }
@@ -30,7 +30,7 @@ public:
 
     static float LoudnessLinearToDb(double dPower);
     bool IsLFEChannel(long lChannel) const;
-    bool IsSideChannel(long lChannel) const; // counts more
+    bool IsSideChannel(long lChannel) const; // side channels count more
 
     TShared<bool> m_bIntegrates{ true }, m_bRanges{ false };
 
@@ -62,7 +62,7 @@ private:
     CBiquadChain m_Filter;
     std::array<CAlignedBuffer<float>, kMaxChannels> m_aFiltered;
     std::array<float, kMaxChannels> m_afWeights{}; // 0 for the LFE
-    std::array<double, kMaxChannels> m_adSums{};   // of the squares in the part at hand
+    std::array<double, kMaxChannels> m_adSums{};   // sums of squares in the present part
     std::vector<float> m_vMomentary, m_vShortTerm; // mean squares of the last parts, channel by channel
     long m_lFilled = 0, m_lMomentary = 0, m_lShortTerm = 0, m_lParts = 0;
     long m_lHeard = 0;                             // parts since the last reset, up to a whole window

@@ -3,7 +3,7 @@
 #include "framework/BasicFX.h"
 #include "platform/SyncValues.h"
 
-// Passes the sound through, measures its loudness and posts what its owner has identifiers for
+// Passes the sound through, measures its loudness, and posts the readings that its owner has IDs for
 class CLoudnessMeterFX final : public CBasicFX
 {
 public:

@@ -131,7 +131,7 @@ float CMultiBandAnalyzerFX::GetRMS(long lBand) const
     return Has(lBand) && m_bRMS ? m_apBands[lBand]->GetRMS() : kNoBand;
 }
 
-// What the bands hear: how many buffers
+// Collects the signals for the bands in m_apSources, and answers how many there are
 long CMultiBandAnalyzerFX::CollectSources(TProcessInfo* pInfo)
 {
     long lSources = 0;

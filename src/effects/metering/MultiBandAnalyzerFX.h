@@ -16,7 +16,8 @@ public:
 
     CMultiBandAnalyzerFX(float fFs, long lChannels, long lMaxFrames, long lMaxBands);
 
-    // Centres in Hz and the relative bandwidth for so many bands; thirds, sixths and whole octaves lie around 1 kHz
+    // Centres in Hz and the relative bandwidth for lBands bands; bands of a third, a sixth or a whole octave lie around
+    // 1 kHz
     static void CalcFrequencies(long lBands, float* pHz, float& fBandwidth, float& fRatio);
 
     void Reset() override;

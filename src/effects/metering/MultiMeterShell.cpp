@@ -184,7 +184,7 @@ private:
     std::unique_ptr<CMultiBandAnalyzerFX> m_pAnalyzer;
     std::unique_ptr<CGonioMeterFX> m_apGonios[2];
     std::unique_ptr<CCorrelationMeterFX> m_pCorrelation;
-    std::vector<float*> m_vOutputs; // as inputs of the meters behind the first one
+    std::vector<float*> m_vOutputs; // inputs of the meters behind the loudness meter
     TShared<bool> m_bTimesPending{ true }, m_bFresh{ false };
     TShared<double> m_dLastExecute{ MonotonicSeconds() };
     TMeterData m_Data{};
@@ -346,7 +346,7 @@ void CMultiMeterShell::ControlChange(long lIndex)
     case kLevelHoldTime:
     case kLevelReturn:
     case kAnalyzerHoldTime:
-    case kAnalyzerReturn: m_bTimesPending = true; break; // the editor's values belong to the main thread
+    case kAnalyzerReturn: m_bTimesPending = true; break; // ApplyDisplayTimes runs on the main thread
     }
 }
 
@@ -435,7 +435,7 @@ void CMultiMeterShell::SelectLFEPartners(int iMode)
     }
 }
 
-// The loudness goes on for ever; the others rest while nobody looks, unless they hold a peak for ever
+// The loudness meter always runs. The others rest while no editor is open, unless they hold a peak for ever.
 void CMultiMeterShell::OnExecute(TProcessInfo* pInfo)
 {
     m_pLoudness->Process(pInfo);
@@ -449,7 +449,8 @@ void CMultiMeterShell::OnExecute(TProcessInfo* pInfo)
     if (!bSeen && !bLevelHolds && !bAnalyzerHolds && !bCorrelationHolds)
         return;
     const int iDisplay = int(CtrlValue(kDisplay));
-    std::copy_n(pInfo->m_ppOutputs, m_vOutputs.size(), m_vOutputs.begin()); // where the sound is by now
+    // Where the loudness meter has put the sound
+    std::copy_n(pInfo->m_ppOutputs, m_vOutputs.size(), m_vOutputs.begin());
     TProcessInfo info(pInfo->m_lPosition, pInfo->m_lFrames, m_vOutputs.data(), pInfo->m_ppOutputs);
     if (bSeen || bLevelHolds)
         m_pLevels->Process(&info);
@@ -476,11 +477,11 @@ void CMultiMeterShell::OnReset()
         m_pCorrelation->Reset();
     m_pLevels->Reset();
     m_pLoudness->Reset();
-    constexpr long kNewsReset = 1009; // to editors
+    constexpr long kNewsReset = 1009; // sent to editors
     BroadcastNotification(kNewsReset, nullptr, false);
 }
 
-// How the editor's bars fall and how long their peaks stay
+// Sets how fast the editor's bars fall and how long their peaks stay
 void CMultiMeterShell::ApplyDisplayTimes()
 {
     UISyncManager* const pManager = UISyncManager::SharedInstance(0);
@@ -511,7 +512,7 @@ bool CMultiMeterShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     if (!CheckCompatibility(header))
         return false;
     bool bApplied = true;
-    if (header.count == 25) { // then with one more value in front
+    if (header.count == 25) { // these have one more value in front
         for (int i = 1; i <= 23 && 32 + 4 * i <= lSize; ++i) {
             float f;
             std::memcpy(&f, static_cast<char const*>(pBlob) + 28 + 4 * i, sizeof f);
@@ -572,7 +573,7 @@ void const* CMultiMeterShell::OnGetProperty(void const* pID)
         pAnswer->Set(pKey, static_cast<KolxObject const*>(
                                static_cast<void const*>(VXPlugInUserDataCpp_Data(pBytes, unsigned(uSize)))));
     };
-    if (id.GetMainID() == 1000) { // points of a goniometer, which are gone then
+    if (id.GetMainID() == 1000) { // points of a goniometer, which are answered only once
         CGonioMeterFX* const p = id.GetSubID() != 0 && m_apGonios[1] ? m_apGonios[1].get() : m_apGonios[0].get();
         const long n = p ? p->GetXYPathNumPoints() : 0;
         if (n < 1)
@@ -610,7 +611,7 @@ void const* CMultiMeterShell::GetSyncValueInfo(void const* pID)
                : i < 8 ? info(kNames[i], -70.0, 6.0, 1, first, 1)
                        : info(kNames[i], -1.0, 1.0, m_Pairs.m_lCount, first, 1);
     }
-    constexpr long kFirstBand = 14; // one for each band, of which editors ask the first
+    constexpr long kFirstBand = 14; // every band has an index, but editors only ask for the first one
     switch (i) {
     case kFirstBand: return info("AnalyzerPeak", -120.0, 20.0, kAnalyzerBands, m_Meters.ID(kAnalyzerPeak), 16);
     case kFirstBand + kAnalyzerBands:

@@ -76,7 +76,7 @@ float COscilloscopeFX::At(double dPlace) const
     return m_Ring[u] + float(dPlace - double(size_t(dPlace))) * (m_Ring[uNext] - m_Ring[u]);
 }
 
-// Goes on where it stopped, from the left again behind the last point
+// Goes on drawing where it stopped; behind the last point it begins again on the left
 void COscilloscopeFX::DrawFreeRunning(long lPoints)
 {
     const long lNew = Span(m_lRead, m_lWrite), lCount = long(m_fZoom * float(lNew));

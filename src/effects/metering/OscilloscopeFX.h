@@ -39,10 +39,10 @@ private:
 
     const long m_lMaxPoints;
     std::mutex m_Mutex;           // the audio thread only tries it; while a picture is drawn nothing is recorded
-    CAlignedBuffer<float> m_Ring; // a second, as it is drawn
+    CAlignedBuffer<float> m_Ring; // one second, scaled like the picture
     std::vector<float> m_vPicture = std::vector<float>(size_t(kPathPoints), 0.5f), m_vPath;
     long m_lWrite = 0, m_lRead = 0, m_lDrawn = 0;
-    long m_lEarlier = -1, m_lLatest = -1; // crossings
+    long m_lEarlier = -1, m_lLatest = -1; // places of the last two crossings in m_Ring; -1: none
     bool m_bTriggered = false, m_bFrozen = false;
     float m_fPrevious = 0.0f;
     ETrigger m_eMode = kFreeRunning;

@@ -1,4 +1,4 @@
-// Runs a transient detector on live sound, to try its settings. Nothing is heard or shown of what it finds.
+// Runs a transient detector on live sound, to try its settings. Its findings are neither heard nor shown.
 #include "analysis/transients/TransientDetect.h"
 #include "framework/BasicFX.h"
 #include "framework/PlugInShell.h"

@@ -36,7 +36,7 @@ public:
     tIOConfig const* const* GetIOConfigList() const override { return kThroughLayouts; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kNote, kDeviation, kReference }; }
-    unsigned GetPeculiarities() const override { return kFollowsHost; } // and its mute is for the moment
+    unsigned GetPeculiarities() const override { return kFollowsHost; } // and its mute isn't saved
 
     long OnSetup() override
     {
@@ -55,7 +55,7 @@ public:
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
-    // The reference follows the host, and the rest is display
+    // Nothing is loaded: the reference follows the host, and the rest is display
     bool OnSetSettings(void const*, long, long) override { return true; }
 
     void TimedIdle() override;

@@ -23,7 +23,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// What the audio thread has heard, for the display
+// Runs the tuner and keeps its results for the display
 class CZuzeZavavFX final : public CBasicFX
 {
 public:
