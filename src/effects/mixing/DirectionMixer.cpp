@@ -40,7 +40,8 @@ long CDirectionMixer::Coefficients(TSettings const& settings)
     return clamp.Status();
 }
 
-// The crossover's sound comes later, so the direct one stays until then, or waits for it to end
+// The crossover delays the sound. So the direct sound stays until the crossover's arrives, or waits until that has
+// ended.
 void CDirectionMixer::SetPath(bool bSplit)
 {
     if (bSplit == m_bSplitWanted)
@@ -60,7 +61,7 @@ void CDirectionMixer::Reset()
 {
     m_Main.Reset();
     m_Low.Reset();
-    m_Paths.SetAllLevelsToTargetLevel(); // at once: it may be long until its first block
+    m_Paths.SetAllLevelsToTargetLevel(); // jumps now, because it may take long until its first block
     m_Crossover.Reset();
     m_bSplitRuns = m_bSplitWanted;
     m_lTail = 0;

@@ -4,8 +4,8 @@
 #include "framework/BasicFX.h"
 
 // Turns a stereo image and makes it narrower or wider. If wished the lows get an image of their own: then a
-// linear-phase crossover splits the sound, which delays it. The way there and back is a cross-fade between sounds that
-// fit in time.
+// linear-phase crossover splits the sound, which delays it. Switching the crossover cross-fades between signals that
+// are aligned in time.
 class CDirectionMixer : public CBasicFX
 {
 public:
@@ -18,7 +18,7 @@ public:
     struct TSettings
     {
         bool m_bMidSide = false;   // the input is middle and side
-        TImage m_Image{};          // of all, or of what lies above the crossover
+        TImage m_Image{};          // of the whole sound, or of the range above the crossover
         float m_fCrossover = 0.0f; // Hz; 0: no split
         TImage m_Low{};
     };

@@ -44,7 +44,7 @@ void CDownMixerFX::FindPlaces()
     }
 }
 
-// By how far a channel stands from the speakers that take it
+// The gain of a channel, from its distance to the speakers that take it
 float CDownMixerFX::WeightOf(float fAngle) const
 {
     const float f = std::abs(fAngle);

@@ -25,7 +25,7 @@ public:
 
 private:
     static constexpr long kMaxFrames = 512; // CBasicFX cuts longer blocks up
-    // Where each kind of speaker is found among the outputs; -1: nowhere
+    // Kinds of speakers; m_aiPlaces holds the output of each, -1: none
     enum EPlace : int {
         kPlaceCenter,
         kPlaceFront,
@@ -43,7 +43,7 @@ private:
     const TSpeakers m_From, m_To;
     std::array<int, kNumPlaces> m_aiPlaces;
     std::array<float, kNumPlaces> m_afPlaceAngles{};
-    std::array<std::array<float, 16>, 16> m_aafGains{}; // from, to; without levels
+    std::array<std::array<float, 16>, 16> m_aafGains{}; // from input to output, without the groups' levels
     std::array<float, kNumGroups> m_aLevels;
     bool m_bChanged = true;
     CProcData m_ProcData;

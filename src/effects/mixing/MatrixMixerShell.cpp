@@ -69,7 +69,7 @@ private:
 
     long IndexOf(long lInput, long lOutput) const { return 1 + lInput + NumInputChannels() * lOutput; }
 
-    std::vector<int> m_viInputIDs, m_viOutputIDs; // of their speakers, as the host has them
+    std::vector<int> m_viInputIDs, m_viOutputIDs; // the host's IDs of their speakers
     std::vector<std::string> m_vsNames;
     std::unique_ptr<CMatrixMixerFX> m_pFX;
 };
@@ -139,7 +139,8 @@ long CMatrixMixerShell::OnGetSettings(void* pBuffer)
     return lSize;
 }
 
-// The header counts the parameters, but their values don't follow it: without the count the setting counts as whole
+// The header counts the parameters, but the list follows it instead of their values. With a count of 0 the framework
+// accepts the setting as complete.
 long CMatrixMixerShell::LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
     if (!pBlob || lSize < kListAt)
@@ -149,7 +150,7 @@ long CMatrixMixerShell::LoadSetting(void const* pBlob, long lSize, long lFlags, 
     return CPlugInShell::LoadSetting(vBlob.data(), lSize, lFlags, pDictionary);
 }
 
-// The list knows its byte order by itself
+// The list knows its own byte order, so it is only copied
 void CMatrixMixerShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
 {
     CPlugInShell::SwapSettingsData(pTo, pFrom, kListAt);

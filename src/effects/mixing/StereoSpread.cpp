@@ -39,7 +39,7 @@ void CStereoSpread::SetBand(long lBand, double dHz, double dQ, double dGain)
     TBands::TCoeffs& c = m_vBands[lBand / kLanes].m_Target;
     const long i = lBand % kLanes;
     c.m_vG[i] = float(std::tan(M_PI * std::min(dHz / double(m_fFs), 0.45)));
-    // As wide as a resonator whose poles lie so far inside the circle. High bands would be too narrow without it.
+    // As wide as a resonator whose poles have the radius r. Otherwise high bands would be too narrow.
     const double dWidth = M_PI * dHz / (dQ * double(m_fFs)), r = std::max(1.0 - dWidth, 0.0);
     c.m_vDamping[i] = float(2.0 / std::sin(2.0 * std::atan(double(c.m_vG[i]))) * (1.0 - r * r) / (1.0 + r * r));
     c.m_vGain[i] = float(dGain);
@@ -61,7 +61,8 @@ void CStereoSpread::TBands::Add(const float* pIn, float* pSum, long lMoving, lon
         vA = 1.0f / (1.0f + c.m_vG * (c.m_vG + c.m_vDamping));
         vAG = vA * c.m_vG;
         vAGG = vAG * c.m_vG;
-        // Narrow bands are held down in front: what they have stored would burst out when they grow wide
+        // Narrow bands are attenuated at the input instead of the output: otherwise their stored energy would burst out
+        // when they become wide
         vIn = c.m_vDamping < 1.0f ? c.m_vDamping : vOne;
         vGain = c.m_vGain * (c.m_vDamping < 1.0f ? vOne : c.m_vDamping);
     };

@@ -4,7 +4,7 @@
 #include <vector>
 
 // Widens the image by frequency: the sum of both sides goes through a row of resonant bands, which lean to the left and
-// to the right in turn. What both sides add up to stays as it is. Changes glide for 20 ms.
+// to the right in turn. The sum of both sides stays as it is. Changes glide for 20 ms.
 class CStereoSpread : public CBasicFX
 {
 public:
@@ -20,7 +20,7 @@ public:
 private:
     static constexpr long kMaxFrames = 512, kLanes = 8;
 
-    // Eight bands side by side, each of two integrators, so that their coefficients may move
+    // Eight parallel bands. Each is a filter of two integrators, which bears moving coefficients.
     struct TBands
     {
         struct TCoeffs

@@ -38,7 +38,7 @@ static constexpr TParamRow kMonoParams[] = {
 };
 
 namespace {
-// One menu for both phases, as it once was
+// Links the former menu for both phases to the present ones
 class CDEPPhaseReworked final : public CDEPDependency
 {
 public:
@@ -70,7 +70,7 @@ private:
     enum : long { kNormal, kInverted, kLeftInverted, kRightInverted };
 };
 
-// One menu for swapped sides and mono, as it once was
+// Links the former menu for swapped sides and mono to the present ones
 class CDEPOptionsReworked final : public CDEPDependency
 {
 public:
