@@ -19,7 +19,7 @@ public:
     void Process() override;
 
     void SetGain(float fGain) override; // 0 to 100
-    // As in CTS9Distortion::TSettings, with the last two the other way round
+    // The values of CTS9Distortion::TSettings, but the shelf's frequency before its gain
     void SetClipCoefs(float fDrive, float fTone, float fSymmetry, float fMix, float fFilter, float fLowPass,
                       float fShelfHz, float fShelfGain) override;
     // fType: a CCompressor::eCompType. fPosition: of the ratio's control, 0 to 1. The others are parameters of

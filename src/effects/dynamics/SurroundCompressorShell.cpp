@@ -393,7 +393,7 @@ private:
                 if (const auto uTo = size_t(Index(lTo, i)); uTo < vValues.size())
                     vValues[uTo] = lFrom < 0 ? kChannelRows[i].m_fPreset : vOld[Index(lFrom, i)];
         };
-        for (tIOConfig const* pConfig : kConfigs) // what that layout doesn't have was saved as 0
+        for (tIOConfig const* pConfig : kConfigs) // channels that the stored layout lacks were saved as 0
             if (pConfig && pConfig->id == lStored) {
                 const long lChannels = NumChannelsForFormat(pConfig->inputs[0]);
                 for (long c = lChannels; c < 8; ++c)

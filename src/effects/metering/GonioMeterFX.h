@@ -6,8 +6,8 @@
 #include <atomic>
 #include <vector>
 
-// Passes 2 to 8 channels through and draws them as points: up is what they share, to the sides what they don't. Only
-// points that moved are kept.
+// Passes 2 to 8 channels through and draws them as points: their common part points up, their differences point to the
+// sides. Only points that moved are kept.
 class CGonioMeterFX final : public CBasicFX
 {
 public:

@@ -57,6 +57,6 @@ private:
 
     CProcData m_ProcData;
     std::array<std::unique_ptr<CLevelMeter>, kMaxChannels> m_apMeters;
-    std::array<TShared<float>, kMaxChannels> m_afPeaks; // of the last block, for those who poll
+    std::array<TShared<float>, kMaxChannels> m_afPeaks; // of the last block, for readers that poll
     TShared<bool> m_bDirty{ true };
 };

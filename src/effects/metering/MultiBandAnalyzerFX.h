@@ -49,7 +49,7 @@ private:
 
     CProcData m_ProcData;
     std::array<std::unique_ptr<CAnalyzerBand>, kMaxBands> m_apBands;
-    std::array<TShared<float>, kMaxBands> m_afPeaks; // of the last block, for those who poll
+    std::array<TShared<float>, kMaxBands> m_afPeaks; // of the last block, for readers that poll
     long m_lMaxBands;
     TShared<long> m_lBands;
     long m_lInputMode = kFirst;

@@ -80,7 +80,7 @@ private:
 
     std::unique_ptr<CTuner> m_pFX;
     float m_fHostTuning = 0.0f; // cents
-    // What editors show, on the main thread
+    // Readings that editors show; only for the main thread
     bool m_bValid = false;
     int m_iNote = 0, m_iOctave = 0;
     float m_fDeviation = 0.0f;

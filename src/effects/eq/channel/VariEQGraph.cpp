@@ -1,4 +1,4 @@
-// What the editor draws, from the parameters' values
+// Curves for the editor, computed from the parameters' values
 #include "dsp/Units.h"
 #include "effects/eq/channel/VariEQBaseShell.h"
 #include <algorithm>

@@ -1,4 +1,4 @@
-// What the editor asks for: curves, grid lines and labels as dictionaries
+// Properties for the editor: curves, grid lines and labels as dictionaries
 #include "effects/eq/channel/VariEQBaseShell.h"
 #include <cmath>
 #include <cstdio>

@@ -1,4 +1,4 @@
-// What the audio thread does, and how spectra come in and out
+// The audio thread's part, and the ways of spectra in and out
 #include "effects/eq/match/MatchEQ.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>

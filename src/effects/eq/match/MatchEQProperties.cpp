@@ -1,4 +1,4 @@
-// What the editor asks for, as dictionaries. Levels are shares of the graph's height.
+// Properties for the editor, as dictionaries. Levels are shares of the graph's height.
 #include "effects/eq/match/MatchEQShell.h"
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
