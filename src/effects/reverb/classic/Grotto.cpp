@@ -84,8 +84,8 @@ long CGrotto::Coefficients(TSettings s)
     return clamp.Status();
 }
 
-// Two loops in series make a ramp of each tap: the sound enters once for each corner of the envelope, as loud as the
-// slope changes there, and a last time to end it
+// Two loops in series turn each tap into a ramp. So the sound enters them once for each corner of the envelope, with
+// the change of slope there as its gain, and a last time to end the envelope.
 void CGrotto::PlanTrain(const TSettings& s, long k)
 {
     const long lDistance = m_aDistances[k];
@@ -98,7 +98,7 @@ void CGrotto::PlanTrain(const TSettings& s, long k)
     const double aLevel[4] = { 1.0, dLevel, dLevel, 0.0 };
 
     double aGain[kCorners];
-    // What the first n taps add up to, so many echoes after the first one
+    // The sum of the first n taps, dEchoes echoes after the first one
     const auto level = [&](long n, double dEchoes) {
         double dSum = 0.0;
         for (long i = 0; i < n; ++i) {
@@ -153,13 +153,12 @@ void CGrotto::Reset()
 long CGrotto::OnProcess(TProcessInfo* pInfo)
 {
     if (m_bFresh) {
-        Reset(); // what was set since the last one holds from the first frame on
+        Reset(); // settings made since the last reset apply from the first frame on
         m_Now = m_Next;
         m_lDryDelay = m_lOldDryDelay = m_lNextDryDelay;
         m_bFresh = false;
     }
-    // What sounds belongs to the old envelope and would never end under a new one: the reverb fades out and starts
-    // afresh
+    // With another envelope, the echoes of the old one would never end: the reverb fades out and starts from silence
     if (m_Now != m_Next && m_Fade.Value() == 0.0f) {
         m_Now = m_Next;
         ForgetWet();

@@ -5,8 +5,9 @@
 #include "framework/BasicFX.h"
 #include "framework/ProcData.h"
 
-// A reverb with an envelope: trains of echoes whose level rises, falls, holds and ends as it is set, then two bands and
-// allpasses. The dry sound may be delayed, so that the reverb comes first.
+// A reverb with an envelope: trains of echoes whose level follows attack, decay, hold and release. Then come a
+// crossover, whose low band has a level of its own, and allpasses. The dry sound may be delayed, so that the reverb
+// comes first.
 class CGrotto final : public CBasicFX
 {
 public:
@@ -24,11 +25,12 @@ public:
         float Length() const { return m_fPreDelay + m_fAttack + m_fDecay + m_fHold + m_fRelease; }
     };
 
-    // Throws std::invalid_argument for more inputs than outputs, and above two of them
+    // Throws std::invalid_argument for more inputs than outputs, and for more than two outputs
     CGrotto(float fFs, long lInputs, long lOutputs);
 
-    long Coefficients(TSettings s); // values out of range are clamped and reported
-    // How long it rings, in frames: behind a short envelope that is the allpasses, the longer the further they spread
+    long Coefficients(TSettings s); // clamps values out of range; answers 0 or kOutOfRange
+    // How long the reverb rings, in frames. After a short envelope the allpasses ring longest, and longer with more
+    // spread.
     static long RegionGate(const TSettings& s, float fFs)
     {
         return long(0.002f * fFs * std::max({ s.m_fDryDelay, s.Length(), 0.5f * (s.Length() + 450.0f + s.m_fSpread) }));
@@ -40,10 +42,10 @@ public:
 private:
     static constexpr long kMaxTrains = 7, kCorners = 5, kAllpasses = 4, kMaxBlock = 256;
 
-    // Echoes at even distances
+    // A train of equidistant echoes. The input enters it once for each corner of the envelope.
     struct TTrain
     {
-        long m_aAt[kCorners] = {}; // frames after the sound: where the envelope bends
+        long m_aAt[kCorners] = {}; // frames from the input to each corner of the envelope
         float m_aGain[kCorners] = {};
         bool operator==(const TTrain&) const = default;
     };
@@ -71,7 +73,7 @@ private:
     CProcData m_ProcData;
     CBiquadChain m_HighCut, m_Lows, m_Highs;
     CGlide m_DryGain, m_WetGain, m_LowGain;
-    CGlide m_Fade, m_Input; // around a new envelope
+    CGlide m_Fade, m_Input; // of output and input: the reverb fades out and in again for a new envelope
 
     float m_aaDelayed[2][kMaxBlock], m_aaWet[2][kMaxBlock], m_aaLow[2][kMaxBlock], m_aaHigh[2][kMaxBlock];
     float m_aInput[kMaxBlock], m_aOut[kMaxBlock];

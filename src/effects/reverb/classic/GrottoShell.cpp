@@ -23,7 +23,8 @@ static constexpr TParamRow kParams[] = {
     { kDensity,   EParamKind::Linear,    "Density",          "Densty", "%",  0,    100,   100, 50 },
     { kCrossover, EParamKind::Log,       "Crossover",        "Xover",  "Hz", 100,  1000,  119, 500,  "%f", { .digits = -2 } },
     { kLowLevel,  EParamKind::TwoLinear, "Low Freq Level",   "LowLvl", "dB", -100, 12,    104, 0,    "%f", { .plus = true, .breakValue = -20, .breakPosition = 40 } },
-    // High Cut is heard up to 6000 Hz. Its scale reaches further and stays so: automation stores positions on it.
+    // High Cut: values above 6000 Hz sound like 6000 Hz. The range stays as it is, because automation stores positions
+    // in it.
     { kHighCut,   EParamKind::Log,       "High Cut",         "HiCut",  "Hz", 1000, 12000, 119, 5000, "%f", { .digits = -2 } },
     { kSpread,    EParamKind::Linear,    "Spread",           "Spread", "%",  0,    200,   100, 100 },
 };
@@ -40,7 +41,8 @@ public:
 
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kDry, kWet }; }
-    long GetProcessDelay() override { return m_lDelay; } // hosts put the dry sound back, and the reverb comes before it
+    // Hosts compensate the delay of the dry sound, so that the reverb comes before it
+    long GetProcessDelay() override { return m_lDelay; }
     unsigned GetPeculiarities() const override { return kRemembersLoudness | kEarlyMonitor; }
     long SetControlsForBusUsage() override
     {

@@ -5,7 +5,7 @@
 class CJVDelay
 {
 public:
-    static constexpr long kMaxFrames = CReverbLine<float>::kMaxFrames; // of one call, and of the shortest delay
+    static constexpr long kMaxFrames = CReverbLine<float>::kMaxFrames; // per call; no delay is shorter
     struct TLoop
     {
         long m_lDelay = kMaxFrames;
@@ -16,8 +16,8 @@ public:
     void Allocate(long lMaxDelay, size_t uShift) { m_Line.Allocate(lMaxDelay + 1, uShift); }
     void Begin(size_t uNow) { m_Line.Begin(uNow); }
 
-    // Adds its sound to pSum, from one setting to the next. A comb that comes hears its input fade in, one that leaves
-    // fades out.
+    // Adds the comb's sound to pSum, from one setting to the next. The input of a new comb fades in, the output of one
+    // that is removed fades out.
     void Process(size_t uNow, const TLoop& old, const TLoop& now, const TPlanShare<float>& share, EPart ePart,
                  const float* pIn, float* pSum, long lFrames)
     {

@@ -2,11 +2,11 @@
 #include <cstddef>
 #include <cstdint>
 
-// One stretch of a delay line for callers outside the library. The layout is fixed.
+// Describes a block to be processed in a delay line, for callers outside the library. The layout is fixed.
 struct TJVDelayKernel
 {
-    float m_fFraction; // 0 to 1: how much of the sample before each one is read with it
-    float m_fImpose;   // of what the output holds already
+    float m_fFraction; // 0 to 1, for interpolation: share of the sample before the one that is read
+    float m_fImpose;   // gain of what the output already holds
     float m_fFeedback, m_fInputGain, m_fUnused, m_fFeedForward;
     float m_fGuard;           // added to the input, against denormals
     float m_fBefore;          // the sample before the first one to read
@@ -20,5 +20,5 @@ struct TJVDelayKernel
 };
 static_assert(offsetof(TJVDelayKernel, m_llSize) == 32 && offsetof(TJVDelayKernel, m_uFrames) == 88);
 
-// The caller moves its places on by itself
+// Doesn't change the kernel: the caller advances m_pRead, m_pWrite and m_fBefore itself
 extern "C" void ZUDOrarivo_CJVDelay_Process(TJVDelayKernel const* pKernel);

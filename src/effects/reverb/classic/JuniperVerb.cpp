@@ -5,7 +5,7 @@
 #include <cmath>
 #include <stdexcept>
 
-// By room shape: how far the echoes of one output have come, in room sizes
+// By room shape: how far each echo of a mono output has travelled, in room sizes
 static constexpr float kMonoDistance[5][11] = {
     { 1.091f,    1.477f,    1.523f,   1.568f,  1.772f,   1.818f,  1.841f,   1.932f, 1.955f, 2.045f, 2.341f },
     { 1.093f,    1.814f,    1.721f,   1.616f,  1.605f,   1.465f,  1.907f,   1.628f, 1.581f, 1.477f },
@@ -13,7 +13,7 @@ static constexpr float kMonoDistance[5][11] = {
     { 1.23333f,  1.983333f, 1.55f,    1.8f,    1.86666f, 1.45f,   1.51666f },
     { 1.5f,      1.6f,      1.63333f, 1.8f,    1.56666f },
 };
-// The same for two outputs, and the angles they come from (radians)
+// The same for a stereo output, and the angles from which the echoes come, in radians
 static constexpr float kStereoDistance[5][11] = {
     { 1.841f, 1.954f, 1.772f,   1.818f,  1.932f,   2.045f, 2.341f,   1.911f, 1.568f, 1.477f, 1.528f },
     { 1.814f, 1.721f, 1.616f,   1.605f,  1.465f,   1.907f, 1.628f,   1.581f, 1.477f, 1.931f },
@@ -31,7 +31,7 @@ static constexpr float kStereoAngle[5][11] = {
 static constexpr long kTaps[5] = { 11, 10, 8, 7, 5 };
 
 static constexpr float kSpeedOfSound = 344.0f;                                                // m/s
-static constexpr float kCombs[] = { 1.0f, 1.45f, 1.2193f, 1.711f, 1.8521f, 1.3531f, 1.109f }; // 40 m of sound
+static constexpr float kCombs[] = { 1.0f, 1.45f, 1.2193f, 1.711f, 1.8521f, 1.3531f, 1.109f }; // in units of 40 m
 static constexpr float kAllpasses[2][4] = { { 0.001f, 0.00585f, 0.0197f, 0.0093f },           // s
                                             { 0.00101f, 0.00595f, 0.01901f, 0.00925f } };
 
@@ -122,7 +122,7 @@ void CJuniperVerb::PlanReflections(const TSettings& s)
                                       0.8f / (pDistance[i] * pDistance[i]) };
         return;
     }
-    // To each ear by the law of cosines; the first echo of all comes with the pre-delay
+    // Distances to each ear by the law of cosines. The earliest of all echoes comes right after the pre-delay.
     long lFirst = std::numeric_limits<long>::max();
     for (long i = 0; i < m_Next.m_lTaps; ++i) {
         const float d = s.m_fRoomSize * kStereoDistance[uShape][i], h = 0.5f * s.m_fBase;
@@ -147,7 +147,7 @@ void CJuniperVerb::PlanTank(const TSettings& s)
     m_Next.m_bLowCombs = s.m_fLowRatio != 100.0f;
     for (long k = 0; k < kMaxCombs; ++k) {
         const float fLength = m_fFs / kSpeedOfSound * kCombs[k] * 40.0f * fSpread;
-        const float fDecay = -3.0f * fLength / (m_fFs * s.m_fTime); // 60 dB in that time
+        const float fDecay = -3.0f * fLength / (m_fFs * s.m_fTime); // -60 dB after m_fTime
         const long lLength = std::max(long(fLength), CJVDelay::kMaxFrames);
         m_Next.m_aCombs[k] = { lLength, std::pow(10.0f, fDecay) };
         m_Next.m_aLowCombs[k] = { lLength, std::pow(10.0f, fDecay * 100.0f / s.m_fLowRatio) };
@@ -158,7 +158,7 @@ void CJuniperVerb::PlanTank(const TSettings& s)
             m_Next.m_aaAllpasses[c][k] = std::max(long(m_fFs * 3.1f * fSpread * kAllpasses[c][k]), 1L);
 }
 
-// The next plan waits until the last one is reached
+// Called when the fade to the last plan is over: until then a new one waits
 void CJuniperVerb::TakePlan()
 {
     if (!m_bFresh && m_Next == m_Now)
@@ -167,7 +167,7 @@ void CJuniperVerb::TakePlan()
     m_Now = m_Next;
     if (!m_bFresh)
         m_Fade.Start();
-    // Once the lows have combs of their own they keep them: there is their tail
+    // Once the lows have combs of their own they keep them, because their tail is in there
     m_Now.m_bLowCombs = m_Next.m_bLowCombs = m_Next.m_bLowCombs || m_Old.m_bLowCombs;
     for (long k = m_Old.m_lCombs; k < m_Now.m_lCombs; ++k) {
         m_aCombs[k].Begin(m_uNow);
@@ -207,7 +207,7 @@ void CJuniperVerb::Reset()
 long CJuniperVerb::OnProcess(TProcessInfo* pInfo)
 {
     if (m_bFresh)
-        Reset(); // what was set since the last one holds from the first frame on
+        Reset(); // settings made since the last reset apply from the first frame on
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
         if (!m_Fade.Moves())
             TakePlan();
@@ -245,11 +245,11 @@ void CJuniperVerb::RunPiece(float* const (&apIn)[2], float* const (&apOut)[2], l
     if (bEarly)
         RunReflections(share, lFrames);
     if (bTank) {
-        if (m_TankInput.Value() == 0.0f) // what it last played is long gone
+        if (m_TankInput.Value() == 0.0f) // the tank was off, and holds an old tail
             ForgetTank();
         RunTank(share, lFrames);
     } else {
-        m_TankInput.JumpTo(0.0f); // what came in suddenly would go round as a click
+        m_TankInput.JumpTo(0.0f); // a sudden start of the input would go round as a click
     }
     for (long c = 0; c < m_lNumOutputs; ++c) {
         dry.Scale(m_aaDry[c], apOut[c], lFrames);
@@ -320,7 +320,7 @@ void CJuniperVerb::RunTank(const TPlanShare<float>& share, long lFrames)
 
     m_Crossover.Process();
     m_LowLevel.Next(lFrames).Add(m_aLow, pHigh, lFrames);
-    for (long c = m_lNumOutputs; c-- > 0;) { // the first output holds what goes in
+    for (long c = m_lNumOutputs; c-- > 0;) { // the first output last: its buffer holds the allpasses' input
         const float* pIn = pHigh;
         for (long k = 0; k < kMaxAllpasses; ++k) {
             for (long lDone = 0, n; lDone < lFrames; lDone += n) {

@@ -5,8 +5,9 @@
 #include "framework/BasicFX.h"
 #include "framework/ProcData.h"
 
-// A room or a plate: early reflections by the room's shape and size, and a tank of parallel combs and allpasses in
-// series whose low tones have a decay time of their own. New settings are heard over the next 30 ms, the tail goes on.
+// A room or a plate: early reflections that depend on the room's shape and size, and a tank of parallel combs and
+// allpasses in series whose low tones have a decay time of their own. New settings fade in over 30 ms, while the tail
+// goes on.
 class CJuniperVerb final : public CBasicFX
 {
 public:
@@ -17,7 +18,7 @@ public:
         float m_fRoomSize;                  // m, of the reflections
         float m_fTime;                      // s
         float m_fDensity;                   // %
-        float m_fLowRatio;                  // %, of the time
+        float m_fLowRatio;                  // %, decay time of the low tones as a share of m_fTime
         float m_fCrossover, m_fLowLevel;    // Hz, dB; -100 takes the lows away
         float m_fBalance;                   // %, 0: only early reflections
         float m_fHighCut;                   // Hz, up to 6000
@@ -27,10 +28,10 @@ public:
         float m_fDiffusion;                 // %
     };
 
-    // Throws std::invalid_argument for more inputs than outputs, and above two of them
+    // Throws std::invalid_argument for more inputs than outputs, and for more than two outputs
     CJuniperVerb(float fFs, long lInputs, long lOutputs, long lMaxFrames);
 
-    long Coefficients(TSettings s); // values out of range are clamped and reported
+    long Coefficients(TSettings s); // clamps values out of range; answers 0 or kOutOfRange
     static long RegionGate(float fTime, float fFs) { return long(5.0f * fTime * fFs); }
 
     void Reset() override;
@@ -68,7 +69,8 @@ private:
     TPlan m_Next, m_Old, m_Now;
     CPlanFade m_Fade;
     bool m_bFresh = true;
-    bool m_bTank = false; // it goes on at wet level 0, so that its sound is there when it comes back
+    // Whether the tank runs: also at wet level 0, so that its sound is there when the level rises again
+    bool m_bTank = false;
 
     size_t m_uNow = 0;
     CReverbLine<float> m_aInputs[2], m_aaAllpasses[2][kMaxAllpasses];

@@ -52,7 +52,8 @@ class CJuniperVerbShell final : public CJuniperBaseShell
         { kDensity,      EParamKind::Linear,    "Density",           "Dens.",   "%",   0,    100,   100, 50 },
         { kLowRatio,     EParamKind::Linear,    "Low Ratio",         "LF-R.",   "%",   20,   200,   90,  60 },
         { kCrossover,    EParamKind::Log,       "Crossover",         "Xover",   "Hz",  100,  1000,  119, 400,  "%f", { .digits = -2 } },
-        // High Cut is heard up to 6000 Hz. Its scale reaches further and stays so: automation stores positions on it.
+        // High Cut: values above 6000 Hz sound like 6000 Hz. The range stays as it is, because automation stores
+        // positions in it.
         { kHighCut,      EParamKind::Log,       "High Cut",          "HiCut",   "Hz",  1200, 12000, 119, 6000, "%f", { .digits = -2 } },
         { kLowLevel,     EParamKind::TwoLinear, "Low Freq Level",    "LowLvl",  "dB",  -100, 12,    104, -10,  "%f", { .plus = true, .breakValue = -20, .breakPosition = 40 } },
         { kDiffusion,    EParamKind::Linear,    "Diffusion",         "Diff",    "%",   0,    100,   100, 100 },
@@ -154,7 +155,8 @@ class CCedarVerbShell final : public CJuniperBaseShell
         { kSpread,       EParamKind::Linear,    "Spread",            "Spread",    "%",   0,    200,   100, 100 },
         { kTime,         EParamKind::TwoLinear, "Reverb Time",       "Time",      "sec", 0.5f, 20,    120, 2,    "%f", { .breakValue = 5, .breakPosition = 90 } },
         { kDensity,      EParamKind::Linear,    "Density",           "Dens.",     "%",   0,    100,   100, 50 },
-        // High Cut is heard up to 6000 Hz. Its scale reaches further and stays so: automation stores positions on it.
+        // High Cut: values above 6000 Hz sound like 6000 Hz. The range stays as it is, because automation stores
+        // positions in it.
         { kHighCut,      EParamKind::Log,       "High Cut",          "HiCut",     "Hz",  1200, 12000, 119, 6000, "%f", { .digits = -2 } },
         { kDiffusion,    EParamKind::Linear,    "Diffusion",         "Diffusion", "%",   0,    100,   100, 100,  "%f", { .flags = CCTRLController::kFlagUnrestricted } },
     };

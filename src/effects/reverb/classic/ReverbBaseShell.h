@@ -1,17 +1,17 @@
 #pragma once
 #include "framework/PlugInShell.h"
 
-// The flags of a mix that stands for a dry and a wet level: for hosts that know no other parameter
+// Flags of a hidden mix that sets the dry and the wet level, for hosts that know no other parameter
 inline constexpr int kHiddenMix =
     CCTRLController::kFlagAccessible | CCTRLController::kFlagTakenOver | CCTRLController::kFlagHidden;
 
-// What the reverbs have in common that stand in a channel or on a bus
+// Common base of reverbs that are used in a channel or on a bus
 class CReverbBaseShell : public CPlugInShell
 {
 public:
     tIOConfig const* const* GetIOConfigList() const override { return s_aptMonoToStereo; }
     bool SupportsEditorViewControllers() override { return true; }
-    unsigned GetPeculiarities() const override { return kRemembersLoudness; } // that is what a tail does
+    unsigned GetPeculiarities() const override { return kRemembersLoudness; } // as every tail does
 
 protected:
     using CPlugInShell::CPlugInShell;

@@ -87,7 +87,7 @@ void CSchroederTestReverb::SetParallelCombRatio(float fRatio)
     SetRT60Main(m_fTime);
 }
 
-// From the first to the last comb the delays grow by even factors, a little shaken
+// From the first to the last comb the delays grow by equal factors, with a little random variation
 void CSchroederTestReverb::SetRT60Main(float fSeconds)
 {
     m_fTime = fSeconds;
@@ -102,7 +102,7 @@ void CSchroederTestReverb::SetRT60Main(float fSeconds)
         const float fShaken = k == 0 ? 0.0f : 0.5f * fPlace * m_Random() / float(k);
         const float fMs = std::clamp(m_fCombMs * std::exp(fPlace) + fShaken, 0.1f, kMaxCombMs);
         comb.m_lDelay = std::max(long(0.001f * fMs * m_fFs), 1L);
-        comb.m_fFeedback = std::pow(10.0f, -0.003f * fMs / m_fTime); // 60 dB in that time
+        comb.m_fFeedback = std::pow(10.0f, -0.003f * fMs / m_fTime); // -60 dB after m_fTime
     }
 }
 

@@ -7,11 +7,12 @@
 #include <vector>
 
 // To try out how many combs and allpasses a reverb needs: four reflections, parallel combs that decay in a common time,
-// and allpasses in series. No plug-in plays it. Setters belong to the audio thread, but for the counts, which allocate.
+// and allpasses in series. No plug-in uses it. Setters belong to the audio thread, except those for the numbers of
+// filters, which allocate.
 class CSchroederTestReverb final : public CBasicFX
 {
 public:
-    // Throws std::invalid_argument for more inputs than outputs, and above two of them
+    // Throws std::invalid_argument for more inputs than outputs, and for more than two outputs
     CSchroederTestReverb(float fFs, long lInputs, long lOutputs);
 
     void SetNumCombFilter(int iCount);    // up to 50
@@ -20,7 +21,7 @@ public:
     void Set1stCutActive(bool bOn);
     void SetRT60Main(float fSeconds);
     void SetCombDelayTime_ms(float fMs);     // of the first comb
-    void SetParallelCombRatio(float fRatio); // the last comb is so many times as long, less one
+    void SetParallelCombRatio(float fRatio); // the last comb is fRatio - 1 times as long as the first
     void SetLevels(float fDry, float fWet, float fEarly, float fLate);
 
     void Reset() override;

@@ -12,9 +12,9 @@
 static constexpr float kNearMs[4] = { 230.3551f, 170.0f, 101.565f, 0.0f };
 static constexpr float kFarMs[4] = { 250.0f, 230.0f, 169.0f, 100.0f };
 
-static constexpr float kGainWeight = 0.001f; // dry and wet, a sample
+static constexpr float kGainWeight = 0.001f; // of the change of dry and wet, per sample
 
-// The stretches of a ring that lie together: f(samples, index of the first, count)
+// Calls f(samples, index of the first, count) for each stretch of a ring that lies in a row
 template <class F> static void ForRuns(float* pRing, size_t uMask, size_t uFrom, long lCount, F&& f)
 {
     for (long lDone = 0; lDone < lCount;) {
@@ -33,7 +33,7 @@ static void WriteRing(float* pRing, size_t uMask, size_t uFrom, const float* pIn
     ForRuns(pRing, uMask, uFrom, lCount, [=](float* p, long lAt, long n) { std::copy_n(pIn + lAt, n, p); });
 }
 
-// An allpass whose memory is the ring between the two places; they are further apart than the frames
+// An allpass whose memory is the ring between uNear and uFar, which are at least lCount frames apart
 static void Allpass(float* pRing, size_t uMask, size_t uNear, size_t uFar, const float* pGains, long lCount)
 {
     while (lCount > 0) {
@@ -59,7 +59,7 @@ static float Wrapped(float fPhase) // -1 to 1
 }
 
 namespace {
-// A gain on its way to its target: the values before each frame
+// A gain that approaches its target: At answers its value at each frame
 struct TApproach
 {
     TApproach(float& fNow, float fTarget, const float* pShares, long lFrames)
@@ -76,7 +76,7 @@ struct TApproach
 
 CVovorVerb::CVovorVerb(float fFs, long lInputs, long lOutputs)
     : CBasicFX(fFs, lInputs, lOutputs, nullptr, 0),
-      m_lSwing(200 * long(std::bit_ceil(unsigned(std::ceil(fFs / 48000.0f))))) // as long at every rate, about
+      m_lSwing(200 * long(std::bit_ceil(unsigned(std::ceil(fFs / 48000.0f))))) // about the same time at every rate
 {
     if (lInputs > lOutputs)
         throw std::invalid_argument("configuration issue");
@@ -143,7 +143,7 @@ void CVovorVerb::SetDualMono(bool bDualMono)
 void CVovorVerb::CalcDelays()
 {
     m_bNewDelays = false;
-    // Every tap lies behind the one before, and all of them in the line
+    // Each tap lies at least a sample behind the one before, and all are within the line
     const long lLast = long(m_uMask) - kMaxChunk - 2 * kStages;
     m_lBase = std::clamp(long(double(m_fFs * m_fPreDelay) * 0.001) + 1 + m_lSwing, m_lSwing + 1, lLast);
     m_lChunk = kMaxChunk;
@@ -167,7 +167,7 @@ void CVovorVerb::CalcDelays()
     }
 }
 
-// A longer loop finds silence behind the last clearing
+// Makes lFrames before the position valid: what is older than the last clearing becomes silence
 void CVovorVerb::Forget(TChannel& c, long lFrames)
 {
     ForRuns(c.m_Line.data(), m_uMask, c.m_uPosition - size_t(lFrames), lFrames - c.m_lValid,
@@ -182,7 +182,7 @@ void CVovorVerb::ClearLoops()
         c.m_fFeedback = c.m_fDamping = c.m_fLowCut = 0.0f;
     }
     CalcDelays();
-    m_InputGlide.JumpTo(0.0f); // a sound that came in suddenly would go round as a click
+    m_InputGlide.JumpTo(0.0f); // a sudden start of the input would go round as a click
     m_bSilent = true;
 }
 
@@ -213,7 +213,7 @@ void CVovorVerb::Reset()
 long CVovorVerb::OnProcess(TProcessInfo* pInfo)
 {
     if (m_bFresh)
-        Reset(); // what was set since the last one holds from the first frame on
+        Reset(); // settings made since the last reset apply from the first frame on
     m_bFresh = false;
     const long lFrames = pInfo->m_lFrames;
     const bool bSilent = m_fWet == 0.0f && m_vChannels[0].m_fWet < 1e-5f;
@@ -249,7 +249,7 @@ long CVovorVerb::OnProcess(TProcessInfo* pInfo)
         m_fPhase = Wrapped(m_fPhase + m_fPhaseStep * float(n));
 
         for (size_t c = 0; c < m_vChannels.size(); ++c) {
-            if (c == 0 || m_lNumInputs > 1) // the only input may be an output's buffer too
+            if (c == 0 || m_lNumInputs > 1) // read a mono input only once: its buffer may be an output, too
                 CopyFinite(pInfo->m_ppInputs[c] + lDone, aInput, n);
             RunChunk(m_vChannels[c], chunk, chunk.m_aDelay[c & 1], aInput, pInfo->m_ppOutputs[c] + lDone);
         }
@@ -273,8 +273,8 @@ void CVovorVerb::RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays
                 Allpass(pLine, m_uMask, c.m_uPosition + size_t(lFrom - c.m_aNear[k]),
                         c.m_uPosition + size_t(lFrom - c.m_aFar[k]), chunk.m_aAllpass + lFrom, lTo - lFrom);
     };
-    // First all that the new input does not reach, as far as the end of the loop needs it: that is the input's other
-    // half
+    // First those frames of each allpass that reach the end of the loop within this chunk: they don't depend on the new
+    // input, but it depends on them. The others follow below.
     const auto ahead = [&](long k) { return std::max(n - c.m_aToEnd[k], 0L); };
     runStages([](long) { return 0L; }, ahead);
 

@@ -9,7 +9,7 @@
 class CVovorVerb final : public CBasicFX
 {
 public:
-    // What Coefficients sets
+    // IDs of the values that Coefficients sets
     enum ECoefficient : long {
         kRate,         // Hz, of the modulation
         kIntensity,    // 0 to 1
@@ -20,21 +20,21 @@ public:
         kDensity,      // %
         kLowCut,       // Hz
         kDamping,      // Hz, the high cut
-        kReflectivity, // %, what comes back from the end of the loop
+        kReflectivity, // %, gain from the end of the loop back to its start
         kWet,          // %
         kDry           // %
     };
 
     CVovorVerb(float fFs, long lInputs, long lOutputs); // throws std::invalid_argument for more inputs than outputs
 
-    // 0. For a new pre-delay or size the reverb fades out and starts afresh; all else glides.
+    // Answers 0. For a new pre-delay or size the reverb fades out and starts from silence; all other values glide.
     long Coefficients(long lID, float fValue);
-    void SetDualMono(bool bDualMono); // else the second channel's loop is 1 % longer
+    void SetDualMono(bool bDualMono); // false: the second channel's loop is 1 % longer
 
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
-    // In place of processing, for effects that smear one channel's sound: it passes the allpasses once, with the
-    // density of the last Reset
+    // Instead of Process, for effects that smear one channel's sound: it passes the allpasses once, with the density of
+    // the last Reset
     void Diffuse(float* pInOut, long lFrames, long lChannel);
     void TickleMemory() override;
     static long RegionGate(float fReflectivity, float fFs); // how long it rings, in frames
@@ -45,15 +45,15 @@ private:
     struct TChannel
     {
         CAlignedBuffer<float> m_Line;
-        size_t m_uPosition = 0; // where the next sample is written; a counter
-        // Each allpass lies between two taps; the last one that the sound meets stands first. What leaves it reaches
-        // the end of the loop so many frames later.
+        size_t m_uPosition = 0; // counts on; masked, the index where the next sample is written
+        // Each allpass lies between two taps, given as frames behind the position; the sound passes the last element
+        // first. m_aToEnd: frames that the output of an allpass takes at least to the end of the loop.
         long m_aNear[kStages] = {}, m_aFar[kStages] = {}, m_aToEnd[kStages] = {};
-        long m_lValid = 0; // samples behind the position that are younger than the last clearing, or silence
+        long m_lValid = 0; // samples behind the position that were written since the last clearing, or are silence
         float m_fFeedback = 0.0f, m_fDamping = 0.0f, m_fLowCut = 0.0f;
         float m_fDry = 0.0f, m_fWet = 1.0f;
     };
-    // What the channels share for some frames
+    // Values that all channels share for some frames
     struct TChunk
     {
         long m_lFrames;
@@ -68,12 +68,12 @@ private:
     void ClearLoops();
     void JumpToTargets();
 
-    const long m_lSwing; // samples that the modulation reaches
+    const long m_lSwing; // samples, the largest depth of the modulation
     std::vector<TChannel> m_vChannels;
     size_t m_uMask;
     long m_lBase = 0;  // from the write position to the first allpass
     long m_lChunk = 1; // frames until the input reaches the end of the loop: so many are computed at once
-    float m_aApproach[kMaxChunk + 1]; // what a gain still misses after so many frames
+    float m_aApproach[kMaxChunk + 1]; // share of a gain's change that is still to come after so many frames
 
     float m_fPreDelay = 0.0f, m_fRoomSize = 0.0f, m_fSpread = 0.01f;
     float m_fDry = 0.0f, m_fWet = 1.0f;
