@@ -32,7 +32,8 @@ template <class T> void CCombBank<T>::SetPlans(const TReverbPlan& old, const TRe
             group.m_vLast[k] = group.m_vLow[k] = group.m_vHigh[k] = T(0);
         }
         for (long p = 0; p < 2; ++p) {
-            // One that joins or leaves has its only plan's place, but neither takes nor gives sound. So do idle lanes.
+            // Where one of the plans lacks a comb, it has the other plan's lengths, but no input and output. So do idle
+            // lanes.
             const bool bHas = i < apPlans[p]->m_lCombs;
             const TReverbPlan& larger = old.m_lCombs > now.m_lCombs ? old : now;
             const TReverbPlan::TComb& plan = (bHas ? *apPlans[p] : larger).m_aCombs[std::min(i, lSounding - 1)];
@@ -76,7 +77,7 @@ void CCombBank<T>::RunGroup(TGroup& group, long lFirst, size_t uNow, const TPlan
         const T* const pLoop = m_aLines[i].Read(uNow, comb.m_aLength[0], comb.m_aLength[1], share, aLoop, lFrames);
         const T* const pInput =
             aHistories[i & 1].Read(uNow, comb.m_aOffset[0], comb.m_aOffset[1], share, aInput, lFrames);
-        T* const pOut = apOut[(i ^ (i >> 2)) & 1]; // every second two pairs cross over to the other side
+        T* const pOut = apOut[(i ^ (i >> 2)) & 1]; // every other two pairs play on the opposite side
         T* const pRow = aaRows[k];
         if (share.Moves()) {
             for (long j = 0; j < lFrames; ++j) {
@@ -163,7 +164,7 @@ void CCombBank<T>::Damp(TGroup& group, const TPlanShare<T>& share, T (*paRows)[k
             vLow = lowPole * vLow + low * (v + vLast);
             vHigh = highPole * vHigh + high * (v - vLast);
             vLast = v;
-            av[j] = vLessLow * vLow + vLessHigh * vHigh - vMid * v; // turned over, so that the loops hum less
+            av[j] = vLessLow * vLow + vLessHigh * vHigh - vMid * v; // inverted, so that the loops hum less
         }
         StoreFrames(paRows, i, av);
     }

@@ -15,14 +15,14 @@ template <> struct TCombLanes<double>
     static constexpr long kCount = 4;
 };
 
-// The reverb's parallel combs. Each plays its loop and sends it, damped in three bands, round again together with new
-// sound. Several combs are damped at once, one in each lane.
+// The reverb's parallel combs. Each plays the end of its loop and feeds it back, damped in three bands, together with
+// new input. Several combs are damped at once, one in each lane.
 template <class T> class CCombBank
 {
 public:
     explicit CCombBank(long lMaxLength);
     void Begin(size_t uNow); // silence
-    // Before the way from one plan to the next: combs that join start from silence
+    // To be called before the fade from one plan to the next. Combs that join start from silence.
     void SetPlans(const TReverbPlan& old, const TReverbPlan& now, size_t uNow);
     // Adds up to kMaxFrames frames to both outputs. The histories hold the combs' input.
     void Process(size_t uNow, const TPlanShare<T>& share, const CReverbLine<T> (&aHistories)[2], T* pLeft, T* pRight,
@@ -43,7 +43,7 @@ private:
     {
         long m_lShortest;                                 // loop
         TVector m_aMid[2], m_aLessLow[2], m_aLessHigh[2]; // of both plans
-        TVector m_vLast, m_vLow, m_vHigh;                 // the newest input, and what the crossovers hold
+        TVector m_vLast, m_vLow, m_vHigh;                 // the crossovers' last input, and their states
     };
     void RunGroup(TGroup& group, long lFirst, size_t uNow, const TPlanShare<T>& share,
                   const CReverbLine<T> (&aHistories)[2], T* const (&apOut)[2], long lFrames);

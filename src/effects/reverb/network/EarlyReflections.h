@@ -2,7 +2,8 @@
 #include "effects/reverb/network/ReverbLine.h"
 #include "effects/reverb/network/ReverbPlan.h"
 
-// Up to three stages that spread the sound, and echoes taken from them: the first echoes are sharp, the last ones soft
+// Up to three diffusers in series, with echoes taken behind each of them: the first echoes are sharp, the last ones
+// soft
 template <class T> class CEarlyReflections
 {
 public:

@@ -1,6 +1,6 @@
 #pragma once
 
-// A reverb for synthesizers outside the library. Everything is told with each block.
+// A reverb for synthesizers outside the library. All settings are passed with each block.
 class schroederReverb
 {
 public:
@@ -9,7 +9,7 @@ public:
 
     virtual ~schroederReverb() = default;
     virtual void reset() = 0;
-    // The inputs hold the reverb afterwards, the outputs the reverb with its shelves
+    // Afterwards the inputs hold the reverb before the shelf filters, and the outputs the reverb after them
     virtual void process(int iFrames, float** ppIn, float** ppOut, float fDecaySeconds, float fPreDelaySeconds,
                          float fSize, float fWidth, float fDiffusion, float fLowMidHz, float fLowRatio,
                          float fMidHighHz, float fHighRatio, float fLowShelfHz, float fLowShelfDB, float fHighShelfHz,

@@ -79,7 +79,7 @@ const std::array<std::vector<TReflection>, kNumRoomTypes>& ReflectionPatterns()
                                       : std::vector<TReflection>{ { { 1.0, 1.0, 0.0 }, { 1.0, 1.0, 1.0 } } };
         a[5] = kLateHall;
         a[7] = { { { 4.0, 1.6, 0.0 }, { 5.0, 1.8, 1.0 } } };
-        // The first type begins with three strong echoes; its box follows them, four times as wide
+        // The first type begins with three strong echoes; the box's reflections follow, four times as far apart
         const TReflection aEchoes[3] = { { { 5.0, 0.8, 0.3 }, { 55.0, 0.8, 1.5 } },
                                          { { 150.0, 1.1, 0.2 }, { 100.0, 0.9, 0.5 } },
                                          { { 200.0, 0.9, 0.4 }, { 230.0, 1.0, 0.6 } } };

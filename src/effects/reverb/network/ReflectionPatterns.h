@@ -15,5 +15,5 @@ struct TReflection
 constexpr int kNumRoomTypes = 23;
 constexpr long kMaxReflections = 20;
 
-// By room type. Computed at the first call, which belongs to a constructor.
+// By room type. The first call computes them, so constructors make it, not the audio thread.
 const std::array<std::vector<TReflection>, kNumRoomTypes>& ReflectionPatterns();

@@ -28,7 +28,7 @@ bool CReverbBase::ChangeBitDepth(CReverbBase** ppEngine, BitDepth_t eDepth)
 
 void CReverbBase::Set(double& dSetting, float f, float fMin, float fMax)
 {
-    const double d = double(f > fMin ? std::min(f, fMax) : fMin); // what is no number, too
+    const double d = double(f > fMin ? std::min(f, fMax) : fMin); // NaN becomes fMin
     m_bChanged = m_bChanged || d != dSetting;
     dSetting = d;
 }
@@ -90,7 +90,7 @@ void CReverbBase::GetReflections(TReflectionList* pList) const
 {
     if (!pList)
         return;
-    // So that the room types look alike
+    // Levels are scaled so that the room types look alike
     static constexpr float kScales[] = { 1.17f, 0.73f, 0.51f, 0.5f, 0.9f, 0.4f, 0.25f, 0.25f, 0.12f, 1.5f };
     const float fScale = size_t(m_Settings.m_iRoomType) < std::size(kScales) ? kScales[m_Settings.m_iRoomType] : 1.0f;
     const TReverbPlan plan = DesignReverb(m_Settings, 1000.0); // a frame is a millisecond
@@ -159,7 +159,8 @@ template <class T> void CReverb<T>::BeginAtRate(double dRate)
 
 template <class T> void CReverb<T>::Silence()
 {
-    // Both changes of the rate look two frames ahead, and what comes out varies by a frame from piece to piece
+    // Begins with a reserve of silence: both resamplers look two frames ahead, and the number of frames that they give
+    // varies by one from piece to piece
     m_lWaiting = m_dRate == double(m_fHostFs) ? 0 : 4 + long(3.0 * double(m_fHostFs) / m_dRate);
     for (long c = 0; c < 2; ++c) {
         std::fill_n(m_aaWaiting[c], m_lWaiting, 0.0f);
@@ -202,7 +203,7 @@ template <class T> void CReverb<T>::TakeCuts()
     }
 }
 
-// The next plan waits until the last one is reached
+// Called when the fade to the last plan is over: until then new settings wait
 template <class T> void CReverb<T>::TakeSettings()
 {
     if (!m_bChanged && !m_bFresh)
@@ -234,7 +235,7 @@ template <class T> void CReverb<T>::Process(float** ppIn, float** ppOut, long lF
 {
     if (WantedRate() != m_dRate && (m_bFresh || m_Fade.Value() == 0.0f)) {
         BeginAtRate(WantedRate());
-        m_Input.JumpTo(0.0f); // what came in suddenly would go round as a click
+        m_Input.JumpTo(0.0f); // a sudden start of the input would go round as a click
     }
     TakeCuts();
     const TRamp dry = m_DryGlide.To(m_bDry ? m_fDry : 0.0f, lFrames);
@@ -271,7 +272,7 @@ template <class T> void CReverb<T>::Process(float** ppIn, float** ppOut, long lF
     }
 }
 
-// Sound at the reverb's rate becomes reverb
+// Turns sound at the network's rate into reverb, in place
 template <class T> void CReverb<T>::RunPiece(float* const (&apSides)[2], long lFrames)
 {
     float aaEarly[2][kPiece + 2], aaLate[2][kPiece + 2];

@@ -19,7 +19,7 @@ struct TReflectionList
     int64_t m_llCount;
 };
 
-// The most that an owner will ever set: the memory follows
+// The highest values that an owner will ever set: memory is allocated for these
 struct TReverbLimits
 {
     int m_iQuality = 2;
@@ -32,13 +32,13 @@ struct TReverbLimits
 class CReverbBase
 {
 public:
-    // Replaces *ppEngine, which may be null. False, and null, for a precision that doesn't exist.
+    // Replaces *ppEngine, which may be null. For an unknown precision it answers false, and *ppEngine is null.
     static bool CreateAndInit(CReverbBase** ppEngine, float fHostFs, long lMaxFrames, int iQuality, BitDepth_t eDepth);
-    static bool ChangeBitDepth(CReverbBase** ppEngine, BitDepth_t eDepth); // the other settings start anew
+    static bool ChangeBitDepth(CReverbBase** ppEngine, BitDepth_t eDepth); // resets all settings but the quality
 
     virtual ~CReverbBase() = default;
     // Any number of frames; the outputs may be the inputs. A missing right input or output is the left one. The sound
-    // is added to what the outputs hold, unless they are cleared first.
+    // is added to the outputs; iClearOutput clears them first.
     virtual void Process(float** ppIn, float** ppOut, long lFrames, int iClearOutput) = 0;
     virtual void Reset() = 0;
     virtual BitDepth_t GetBitDepth() const = 0;
@@ -103,7 +103,7 @@ protected:
     bool m_bDry = true, m_bWet = true;
 };
 
-// T is the precision of what goes round
+// T: the precision inside the network
 template <class T> class CReverb final : public CReverbBase
 {
 public:
@@ -119,7 +119,7 @@ public:
 
 private:
     static constexpr long kChunk = CReverbLine<T>::kMaxFrames; // frames that the network computes at once
-    static constexpr long kPiece = 4 * kChunk;                 // frames at its rate that go through at once
+    static constexpr long kPiece = 4 * kChunk;                 // frames at the network's rate, processed at once
     static constexpr long kHostPiece = CStereoResampler::kMaxIn;
 
     static double RateOf(int iQuality) { return iQuality == 0 ? 22050.0 : iQuality == 2 ? 96000.0 : 44100.0; }
@@ -136,7 +136,7 @@ private:
     const double m_dMaxRate;
     double m_dRate = 44100.0;
     CStereoResampler m_In, m_Out;
-    float m_aaWaiting[2][kHostPiece + 64];  // host frames that are ready
+    float m_aaWaiting[2][kHostPiece + 64];  // finished host frames, not played yet
     long m_lWaiting = 0, m_lPiece = kPiece; // host frames
 
     // From one plan to the next
@@ -154,5 +154,5 @@ private:
     CProcData m_CutData;
     CBiquadChain m_EarlyCuts, m_LateCuts, m_OutputCuts;
     CGlide m_WetGlide, m_DryGlide, m_EarlyGlide, m_LateGlide;
-    CGlide m_Fade, m_Input; // around a change of the rate
+    CGlide m_Fade, m_Input; // of wet sound and input, for a change of the rate
 };

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <bit>
 
-// How far the reverb has come from one plan to the next: the new one's share, frame by frame
+// Reverbs fade from one plan, their lengths and gains, to the next. This is the new plan's share, frame by frame.
 template <class T> struct TPlanShare
 {
     T m_From = T(1), m_Step = T(0);
@@ -14,7 +14,7 @@ template <class T> struct TPlanShare
     TPlanShare From(long i) const { return { At(i), m_Step }; }
 };
 
-// The frames from one plan to the next
+// Counts the frames of a fade from one plan to the next
 class CPlanFade
 {
 public:
@@ -22,12 +22,12 @@ public:
     void Start() { m_lLeft = m_lLength; }
     void Stop() { m_lLeft = 0; }
     bool Moves() const { return m_lLeft > 0; }
-    long Next(long lFrames) const { return Moves() ? std::min(lFrames, m_lLeft) : lFrames; } // so many have one share
+    long Next(long lFrames) const { return Moves() ? std::min(lFrames, m_lLeft) : lFrames; } // up to the fade's end
     template <class T> TPlanShare<T> Share() const
     {
         return Moves() ? TPlanShare<T>{ T(1) - T(m_lLeft) / T(m_lLength), T(1) / T(m_lLength) } : TPlanShare<T>{};
     }
-    bool Advance(long lFrames) // true when it arrives
+    bool Advance(long lFrames) // true: the fade has just ended
     {
         return Moves() && (m_lLeft -= lFrames) == 0;
     }
@@ -36,15 +36,15 @@ private:
     long m_lLength = 1, m_lLeft = 0;
 };
 
-// A delay line whose length is chosen when it is read. All lines of a reverb count frames with one clock; to forget, a
-// line only remembers when it began: what was before is silent. What stands first in the ring stands behind its end
-// once more, so that frames always lie in a row, and the new ones in a row with the last two times kMaxFrames.
+// A delay line whose length is chosen when it is read. All lines of a reverb count frames with one clock, uNow. To
+// clear a line, Begin only remembers the time: reads from before it find silence. The ring's first frames are repeated
+// behind its end, so that the frames of a call always lie in a row, and new ones in a row with the last 2 * kMaxFrames.
 template <class T> class CReverbLine
 {
 public:
     static constexpr long kMaxFrames = 64; // of one call
 
-    // Lines of one size need different shifts: else all of them meet in the same lines of the cache
+    // Lines of equal size need different shifts: otherwise they would compete for the same lines of the cache
     void Allocate(long lMaxDelay, size_t uShift = 0)
     {
         m_uSize = std::max(std::bit_ceil(size_t(lMaxDelay + kMaxFrames)), size_t(4 * kMaxFrames));
@@ -55,7 +55,7 @@ public:
     void Begin(size_t uNow)
     {
         m_uBegin = uNow;
-        for (long l = kRow; l > 0; l -= kMaxFrames) // what is read may begin before the line does
+        for (long l = kRow; l > 0; l -= kMaxFrames) // a read may start before the line's beginning and reach past it
             Write(uNow - size_t(l), m_Ring.data() + m_uSize + kRepeated, kMaxFrames);
     }
     void TickleMemory() const { TickleMemoryRange(m_Ring.data(), m_Ring.size() * sizeof(T)); }
@@ -70,23 +70,23 @@ public:
         const size_t u = Place(uNow), uEnd = u + size_t(lFrames);
         T* const p = m_Ring.data();
         fill(p + u);
-        for (long i = 0; i < kMaxFrames; i += 64 / long(sizeof(T))) // what comes next is not in the cache
+        for (long i = 0; i < kMaxFrames; i += 64 / long(sizeof(T))) // next frames: not in the cache yet
             __builtin_prefetch(p + uEnd + i, 1);
         if (uEnd > m_uSize)
             Repeat(std::max(u, m_uSize), uEnd);
     }
-    // What was written lDelay frames before now and the frames after it, twice kMaxFrames at most
+    // The frames from lDelay before uNow on, 2 * kMaxFrames at most
     const T* Read(size_t uNow, long lDelay) const
     {
         return m_Ring.data() + (HasBegun(uNow, lDelay) ? Index(uNow - size_t(lDelay)) : m_uSize + kRepeated);
     }
-    // The same, and what lies closer than that is in a row with the frames that will be filled now
+    // The same for a short delay that also reads frames which Fill is writing at uNow: these follow in a row
     const T* ReadInRow(size_t uNow, long lDelay) const
     {
         const long l = long(Place(uNow)) - lDelay;
         return l < 0 || !HasBegun(uNow, lDelay) ? Read(uNow, lDelay) : m_Ring.data() + l;
     }
-    // Between two delays; here one frame more than kMaxFrames will do
+    // While the delay fades from lOld to lNew. Here kMaxFrames + 1 frames are allowed, too.
     const T* Read(size_t uNow, long lOld, long lNew, const TPlanShare<T>& share, T* pScratch, long lFrames) const
     {
         const T* const pNew = Read(uNow, lNew);
@@ -101,24 +101,24 @@ public:
 private:
     static constexpr long kRow = 2 * kMaxFrames;
     static constexpr size_t kRepeated = kRow + kMaxFrames;
-    [[gnu::noinline]] void Repeat(size_t uFrom, size_t uEnd) // what was written behind the end, at the start
+    [[gnu::noinline]] void Repeat(size_t uFrom, size_t uEnd) // copies frames written behind the ring's end to its start
     {
         T* const p = m_Ring.data();
         std::copy(p + uFrom, p + uEnd, p + uFrom - m_uSize);
     }
     bool HasBegun(size_t uNow, long lDelay) const { return lDelay <= long(uNow - m_uBegin) + kRow; }
     size_t Index(size_t u) const { return (u + m_uShift) & (m_uSize - 1); }
-    size_t Place(size_t uNow) const // of new frames
+    size_t Place(size_t uNow) const // index at which new frames are written
     {
         const size_t u = Index(uNow);
         return u < size_t(kRow) ? m_uSize + u : u;
     }
 
-    CAlignedBuffer<T> m_Ring; // behind it what is repeated, and silence
+    CAlignedBuffer<T> m_Ring; // followed by its repeated first frames, and by silence
     size_t m_uSize = 0, m_uBegin = 0, m_uShift = 0;
 };
 
-// All tones pass equally, spread over time. pOut may be pIn.
+// An allpass whose delay and gain may fade to new ones. pOut may be pIn.
 template <class T>
 void RunAllpass(CReverbLine<T>& line, size_t uNow, long lOld, long lNew, T oldGain, T newGain,
                 const TPlanShare<T>& share, const T* pIn, T* pOut, long lFrames)
@@ -153,8 +153,8 @@ inline EPart PartOf(long lIndex, long lOldCount, long lNewCount)
     return lIndex >= lOldCount ? EPart::Comes : lIndex >= lNewCount ? EPart::Leaves : EPart::Stays;
 }
 
-// The same in place, up to kMaxFrames, for an allpass that may come or leave. Into a new one the sound fades: a sudden
-// start would come out as a click.
+// The same in place, up to kMaxFrames, for an allpass that a new plan may add or remove. The input of a new one fades
+// in, because a sudden start would come out as a click.
 template <class T>
 void RunAllpass(EPart ePart, CReverbLine<T>& line, size_t uNow, long lOld, long lNew, T oldGain, T newGain,
                 const TPlanShare<T>& share, T* pInOut, long lFrames)

@@ -7,10 +7,10 @@
 namespace {
 struct TRoomType
 {
-    double m_dCombTime, m_dCombTimeOffset; // ms; this and the next are scaled with the size, their offsets are not
-    double m_dSpan, m_dSpanOffset;         // the longest comb against the shortest
-    double m_dDensityCombs;                // pairs that density adds
-    double m_dShape;                       // 0 to 1: takes input from short combs
+    double m_dCombTime, m_dCombTimeOffset;       // ms; values with an offset are scaled with the size, offsets are not
+    double m_dSpan, m_dSpanOffset;               // ratio of the longest comb to the shortest
+    double m_dDensityCombs;                      // pairs that density adds
+    double m_dShape;                             // 0 to 1: how much less input short combs get
     double m_dAllpassTime, m_dAllpassTimeOffset; // ms
     double m_dAllpasses;                         // pairs at full density
     double m_dChorusFeedback;
@@ -45,7 +45,7 @@ static constexpr TRoomType kRoomTypes[kNumRoomTypes] = {
 static constexpr long kMinLength = 10;
 
 namespace {
-// The same lengths for the same seed: 0 to 1
+// Random numbers from 0 to 1: the same ones, and so the same lengths, for the same seed
 class CDraw
 {
 public:
@@ -94,7 +94,7 @@ static void DrawCombs(const TReverbSettings& s, double dRate, double dTime, doub
     const double dStep = std::log(dMax / dMin) / double(2 * lPairs);
     CDraw draw(s.m_dSeed);
     long aDrawn[TReverbPlan::kMaxCombs + 1];
-    double x = dMin; // ms; each time lies between the one before and its mirror image
+    double x = dMin; // ms; the next time lies between this one and its mirror image beyond t
     for (long k = 0; k < 2 * lPairs; ++k) {
         const double t = dMin * std::exp(dStep * double(k));
         x = t + 2.0 * (t - x) * (draw() - 0.5);
@@ -122,7 +122,7 @@ static void FeedCombs(const TReverbSettings& s, double dShape, double dRate, dou
 {
     const long lPairs = plan.m_lCombs / 2;
     const double dLow = std::log(1.0 - 0.9 * s.m_dAttack), dHigh = std::log(1.0 + 2.0 * s.m_dAttack);
-    const double dShortest = 0.25 + 0.75 * (1.0 - dShape); // share for a comb without length
+    const double dShortest = 0.25 + 0.75 * (1.0 - dShape); // share of the input for a comb of length 0
     const double dShort = std::max(std::trunc(dRate * s.m_dSize * 10.0 / 44.1), 1.0);
     for (long k = 0; k < lPairs; ++k) {
         const auto lOffset = long(s.m_dSpread * (double(k) * 20.0 / 44.1 * dRate / double(lPairs)));

@@ -24,7 +24,7 @@ public:
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lCount, ICGen** ppNodes) override;
 
-    void SetMode(SchroederReverbMode eMode); // all but levels, decay time, quality, and the early and late filters
+    void SetMode(SchroederReverbMode eMode); // sets all but levels, decay time, quality, and the early and late filters
 
     void SetDry(float fGain) { m_Reverb.SetDry(fGain); }
     void SetWet(float fGain) { m_Reverb.SetWet(fGain); }
@@ -56,7 +56,7 @@ public:
     void SetLateLowCutFreq(float fHz) { SetCut(kLate, 0, fHz); }
     void SetLateHighCutFreq(float fHz) { SetCut(kLate, 1, fHz); }
 
-    // These go to the network in groups. One of them also brings the others of its group back after SetMode.
+    // The network takes these values in groups. After SetMode, setting one also restores the others of its group.
     void SetCrossLoMidFreq(float fHz) { SetDamping(m_fLowMidHz, fHz); }
     void SetCrossMidHiFreq(float fHz) { SetDamping(m_fMidHighHz, fHz); }
     void SetDampingLoRatio(float f) { SetDamping(m_fLow, f); }

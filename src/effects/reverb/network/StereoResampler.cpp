@@ -9,7 +9,7 @@ static constexpr long kPiece = 64;
 void CStereoResampler::SetRates(double dIn, double dOut)
 {
     m_dStep = dIn / dOut;
-    // Second order, a little above Butterworth, at half the lower rate
+    // Second-order low pass at half the lower rate, with a higher Q than a Butterworth filter
     const double t = std::tan(M_PI * std::min(0.499, 0.5 / m_dStep)), d = 1.0 + 0.8 * t + t * t;
     m_aCoeff[0] = t * t / d;
     m_aCoeff[1] = 2.0 * (t * t - 1.0) / d;
@@ -50,7 +50,7 @@ long CStereoResampler::Process(const float* const (&apIn)[2], float* const (&apO
             std::copy_n(apIn[c], lFrames, apOut[c]);
         return lFrames;
     }
-    // Every place that has two samples behind it
+    // Outputs at all positions that have two samples behind them
     const long lCount = std::max(long(std::floor((double(lFrames) + 1.0 - m_dPhase) / m_dStep)) + 1, 0L);
     for (long c = 0; c < 2; ++c)
         std::copy_n(apIn[c], lFrames, m_aaHistory[c] + 4);

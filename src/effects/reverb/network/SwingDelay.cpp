@@ -34,7 +34,7 @@ void CSwingDelay<T>::Swing(TSide& side, size_t uNow, const TReverbPlan::TSwing& 
     std::copy_n(pSide, lToEnd, pRing + uAt);
     std::copy_n(pSide + lToEnd, lFrames - lToEnd, pRing);
 
-    // A point goes round a circle: four frames side by side, for each waits for the one four frames earlier
+    // The oscillator is a point on a circle. Four frames at once: each vector is the last one, turned by four steps.
     double adDelays[kMaxFrames + 4];
     const double dStep = 2.0 * M_PI * now.m_dHz / dRate;
     double dTurnSin = std::sin(dStep), dTurnCos = std::cos(dStep), dSin = side.m_dSin, dCos = side.m_dCos;
@@ -49,7 +49,7 @@ void CSwingDelay<T>::Swing(TSide& side, size_t uNow, const TReverbPlan::TSwing& 
         vCos[k] = dCos;
         turn(dSin, dCos, dTurnSin, dTurnCos);
     }
-    for (long k = 0; k < 2; ++k) // twice the angle, and again
+    for (long k = 0; k < 2; ++k) // from one step to four
         turn(dTurnSin, dTurnCos, double(dTurnSin), double(dTurnCos));
     long lEnd = 0;
     for (;; lEnd += 4) {
@@ -76,7 +76,7 @@ void CSwingDelay<T>::Swing(TSide& side, size_t uNow, const TReverbPlan::TSwing& 
     for (long i = 0; i < lFrames; ++i)
         iOther |= aiWhole[i] ^ aiWhole[0];
     const size_t uFirst = (uNow - size_t(aiWhole[0]) - 2) & uMask;
-    if (iOther == 0 && uFirst + size_t(lFrames) < uSize) { // nearly always, for it swings slowly
+    if (iOther == 0 && uFirst + size_t(lFrames) < uSize) { // all have the same whole delay, as nearly always
         T const* const p = pRing + uFirst;
         for (long i = 0; i < lFrames; ++i)
             pSide[i] = p[i + 1] + aShares[i] * (p[i] - p[i + 1]);
@@ -118,7 +118,7 @@ void CSwingDelay<T>::Process(size_t uNow, const TReverbPlan::TSwing (&aOld)[2], 
                  side.m_High };
     }
 
-    // Both sides at once, for each frame waits for the last one
+    // Both sides in one loop: each frame depends on the one before, so the sides are computed in parallel
     const T lowPole = T(dLowPole), highPole = T(dHighPole);
     const T lowIn = T(0.5) * (T(1) - lowPole), highIn = T(0.5) * (T(1) + highPole);
     T aaBack[2][kMaxFrames];
