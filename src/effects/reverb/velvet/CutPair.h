@@ -12,7 +12,7 @@ public:
             m_Cuts.SetQ_VariButtN(-1, i, 0.707f, 1, 1, false);
         SetRate(fFs);
     }
-    void SetRate(float fFs) // and forgets
+    void SetRate(float fFs) // also clears the filters
     {
         m_ProcData.SetFs(fFs);
         for (int i = 0; i < 2; ++i)

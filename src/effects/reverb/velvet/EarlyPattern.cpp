@@ -23,7 +23,7 @@ TEarlyPattern::TEarlyPattern(const TSettings& s, float fFs)
         const float aSign[2] = { draw() < 0.0f ? -1.0f : 1.0f, draw() < 0.0f ? -1.0f : 1.0f };
         if (i > lRising)
             fLevel *= s.m_fDecay;
-        if (1.2f * fLevel < kInaudible * (1.0f - s.m_fDecay)) { // and what would follow
+        if (1.2f * fLevel < kInaudible * (1.0f - s.m_fDecay)) { // inaudible, as all that would follow
             m_lTaps = i;
             return;
         }

@@ -1,6 +1,6 @@
 #pragma once
 
-// The first echoes of a room, strewn by chance: the same seed always gives the same pattern
+// The first echoes of a room, at random times: the same seed always gives the same pattern
 struct TEarlyPattern
 {
     static constexpr long kMaxTaps = 100;
@@ -8,8 +8,8 @@ struct TEarlyPattern
     {
         float m_fSeed = 0.0f;
         float m_fSize = 100.0f, m_fDistance = 10.0f; // ms: of the whole pattern, and from echo to echo
-        float m_fDensity = 1.0f, m_fDecay = 0.9f;    // gain from one echo to the next
-        float m_fAttack = 0.5f;                      // 0 to 1: how many of them rise before the others fall
+        float m_fDensity = 1.0f, m_fDecay = 0.9f;    // share of possible echoes; gain from echo to echo
+        float m_fAttack = 0.5f;                      // 0 to 1: how many echoes rise before the others fall
         bool operator==(const TSettings&) const = default;
     };
     struct TTap

@@ -5,7 +5,7 @@
 
 // The allpasses and delays are those of the tank, far shorter
 static constexpr double kFactor = 0.05;
-// In frames at 29800 Hz, by even and odd path
+// Taps of the even and the odd paths: frames before the end of the delay, at 29800 Hz and without kFactor
 static constexpr double kTaps[2][2] = { { 266.0, 2974.0 }, { 353.0, 3627.0 } };
 static constexpr float kMaxPatternMs = 2000.0f;
 
@@ -49,7 +49,7 @@ void CEarlyReverb::Set(const TSettings& s)
 
 void CEarlyReverb::Reset()
 {
-    m_uNow = (m_uNow + size_t(kChunk) - 1) & ~size_t(kChunk - 1); // a new swing begins
+    m_uNow = (m_uNow + size_t(kChunk) - 1) & ~size_t(kChunk - 1); // begins with a new swing
     for (CReverbLine<float>& line : m_aInputs)
         line.Begin(m_uNow);
     for (long k = 0; k < kPaths; ++k) {
@@ -122,7 +122,7 @@ void CEarlyReverb::Process(const float* const (&apIn)[2], float* const (&apOut)[
 
 void CEarlyReverb::AddReversed(const float* const (&apIn)[2], const TRamp& level, long lFrames)
 {
-    if (!m_bReverses) { // what it last heard is long gone
+    if (!m_bReverses) { // it was off, and holds old sound
         m_Reverser.Reset();
         m_Tape.Reset();
         m_bReverses = true;
@@ -144,7 +144,7 @@ void CEarlyReverb::AddReversed(const float* const (&apIn)[2], const TRamp& level
     }
 }
 
-// Four paths for each side, half of them turned over
+// Four paths for each side, half of them inverted
 void CEarlyReverb::Diffuse(float* const (&apSides)[2], const TSwing& swing, long lFrames)
 {
     CSwingAllpass::TAim aAims[kPaths];

@@ -6,8 +6,8 @@
 #include "effects/reverb/velvet/EarlyPattern.h"
 #include "effects/reverb/velvet/SwingSource.h"
 
-// Early reflections: a pattern of echoes, some of them from the other side, spread by allpasses. What comes in may also
-// be heard backwards, as from an old tape.
+// Early reflections: a pattern of echoes, some of them from the other side, diffused by allpasses. The input may also
+// be played into them backwards, as from an old tape.
 class CEarlyReverb
 {
 public:

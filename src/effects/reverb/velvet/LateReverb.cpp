@@ -61,7 +61,7 @@ void CLateReverb::RunGrid()
 {
     if (m_bWanted != m_bPlaying && m_Fade.Value() == 0.0f) {
         BeginAtRate();
-        m_Input.JumpTo(0.0f); // what came in suddenly would go round as a click
+        m_Input.JumpTo(0.0f); // a sudden start of the input would go round as a click
     }
     const TRamp input = m_Input.To(1.0f, kGrid), fade = m_Fade.To(m_bWanted == m_bPlaying ? 1.0f : 0.0f, kGrid);
     m_Swing.Set(m_Settings.m_Swing);
@@ -75,7 +75,7 @@ void CLateReverb::RunGrid()
         apInner[c] = m_bPlaying ? m_Rate.Up(c, m_aaIn[c], kGrid) : m_aaIn[c];
     }
 
-    // What all this delays the tank's input needn't be delayed again
+    // The latency of all this counts towards the delay before the tank
     const float fLate = float(kGrid + (m_bPlaying ? m_Rate.GetLatency() : 0));
     CReverbTank::TSettings tank = m_Settings.m_Tank;
     tank.m_fOffset = std::max(tank.m_fOffset - 1000.0f * fLate / m_fFs, 0.0f);

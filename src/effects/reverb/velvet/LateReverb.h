@@ -13,7 +13,7 @@ public:
     {
         CReverbTank::TSettings m_Tank;
         long m_lAllpasses = 4;
-        float m_fFirstHalf = 0.75f, m_fSecondHalf = 0.625f; // of the allpasses: how much they spread
+        float m_fFirstHalf = 0.75f, m_fSecondHalf = 0.625f; // gains of both halves of the allpasses
         float m_fLowCut = 20.0f, m_fHighCut = 20000.0f;     // Hz
         CSwingSource::TSettings m_Swing;
     };
@@ -27,8 +27,7 @@ public:
     void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // in place too
 
 private:
-    // It computes so many of the host's frames at once, and is as late: what comes out doesn't depend on the host's
-    // blocks
+    // Host frames that are computed at once, and the latency: so the sound doesn't depend on the host's blocks
     static constexpr long kGrid = CSwingSource::kFrames, kMaxInner = 2 * kGrid;
 
     void BeginAtRate();
@@ -36,14 +35,14 @@ private:
     void RunAllpasses(float* const (&apSides)[2], long lFrames);
 
     const float m_fFs;
-    bool m_bWanted = false, m_bPlaying = false; // twice the rate
+    bool m_bWanted = false, m_bPlaying = false; // twice the rate: as set, and as it plays
     TSettings m_Settings;
     COversampler m_Rate;
     CCutPair m_Cuts;
     CReverbLine<float> m_aaAllpasses[2][kMaxAllpasses];
     CReverbTank m_Tank;
     CSwingSource m_Swing;
-    CGlide m_Fade, m_Input; // around a change of quality
+    CGlide m_Fade, m_Input; // of output and input, for a change of the rate
     CPlanFade m_AllpassFade;
     struct TAllpasses
     {

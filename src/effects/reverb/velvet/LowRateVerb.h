@@ -21,7 +21,8 @@ private:
     const long m_lFactor;
     COversampler m_Rate;
     CVelvetVerb m_Verb;
-    // Frames that don't fill one at the low rate yet, and those that are ready: together always one less than it takes
+    // Input frames that don't fill one at the low rate yet, and output frames that are ready: one less than m_lFactor
+    // in all
     long m_lWaiting = 0;
     float m_aaWaiting[2][kMaxFactor] = {}, m_aaReady[2][kMaxFactor + kMaxFrames] = {};
 };

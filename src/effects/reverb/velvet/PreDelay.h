@@ -1,9 +1,9 @@
 #pragma once
 #include "effects/reverb/network/ReverbLine.h"
 
-// A delay that gives each moment of the sound back exactly once, however its length moves: sound is put where it will
-// be heard, so what is on its way keeps its time. Behind a shorter delay old and new sound overlap, behind a longer one
-// is a pause.
+// A delay that plays each moment of the sound exactly once, however its length changes. The length counts when sound is
+// written, so sound that is already in the line keeps its time. After a change to a shorter delay old and new sound
+// overlap, after one to a longer delay there is a pause.
 class CPreDelay
 {
 public:
@@ -15,7 +15,7 @@ public:
         m_lWaiting = 0;
     }
 
-    // From one delay to the next; pOut may be pIn
+    // Fades from delay lOld to lNew; pOut may be pIn
     void Process(const float* pIn, float* pOut, long lOld, long lNew, const TPlanShare<float>& share, long lFrames)
     {
         if (lOld == lNew || !share.Moves()) {
@@ -41,7 +41,7 @@ private:
                 p[i] += sound(lDone + i);
         });
     }
-    template <class F> void Visit(long lDelay, long lFrames, F&& visit) // the ring may end on the way
+    template <class F> void Visit(long lDelay, long lFrames, F&& visit) // in two calls if the ring ends on the way
     {
         for (long lDone = 0, n; lDone < lFrames; lDone += n) {
             const size_t u = (m_uNow + size_t(lDelay + lDone)) & (m_Ring.size() - 1);
@@ -50,7 +50,7 @@ private:
         }
     }
 
-    CAlignedBuffer<float> m_Ring; // silent but for the m_lWaiting frames from now on
+    CAlignedBuffer<float> m_Ring; // zeros, except the m_lWaiting frames from now on
     size_t m_uNow = 0;
     long m_lWaiting = 0;
 };

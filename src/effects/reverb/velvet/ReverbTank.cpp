@@ -9,12 +9,12 @@ enum EPlace { kFirst, kBack, kSecond };
 struct TTap
 {
     EPlace m_ePlace;
-    float m_fFrames; // before the sound leaves the place, at 29800 Hz
+    float m_fFrames; // from the tap to the end of its delay, at 29800 Hz
     int m_iSide;
     float m_fGain;
 };
 } // namespace
-// Of the even and the odd paths
+// Taps of the even and the odd paths
 static constexpr TTap kTapPlaces[2][7] = {
     { { kFirst,  266, 0, 1.0f },
       { kFirst, 2111, 1, -1.0f },
@@ -89,7 +89,7 @@ void CReverbTank::TickleMemory() const
             p->TickleMemory();
 }
 
-// The next settings wait until the last ones are reached
+// Called when the fade to the last settings is over: until then new ones wait
 void CReverbTank::TakeSettings()
 {
     if (m_bFrozen != m_bFreeze) {
@@ -150,7 +150,8 @@ CReverbTank::TPlan CReverbTank::Plan()
     return plan;
 }
 
-// Every time round takes a little away. The bands take more or give some back, and what they give is taken from all.
+// Each time round lowers all bands alike; the filters lower or raise single bands against that. What they raise
+// together is taken off the whole sound after them, and given back by the ring's gain.
 void CReverbTank::PlanDecay(TPlan& plan, float fLoop)
 {
     const TSettings& s = m_Playing;
@@ -162,7 +163,7 @@ void CReverbTank::PlanDecay(TPlan& plan, float fLoop)
     }
     float fGiven = 0.0f;
     for (int i = 0; i < kBands; ++i) {
-        if (fRise > 0.0f && aGain[i] >= 0.0f) // all together must not be louder than before
+        if (fRise > 0.0f && aGain[i] >= 0.0f) // all together must not make the sound louder
             aGain[i] -= 0.3f * fRise;
         aGain[i] = std::clamp(aGain[i], -30.0f, 30.0f);
         fGiven += std::max(aGain[i], 0.0f);
@@ -198,14 +199,14 @@ void CReverbTank::Run(float* const (&apOut)[2], const TSwing& swing, long lFrame
     const float fRange = 0.001f * CSwingAllpass::kRangeMs * m_fFs;
     const long lPaths = std::max(m_Old.m_lPaths, m_Now.m_lPaths);
     CSwingAllpass::TAim aFront[kMaxPaths], aBack[kMaxPaths];
-    for (long k = 0; k < lPaths; ++k) { // half of them the other way
+    for (long k = 0; k < lPaths; ++k) { // half of them are modulated the other way
         const float fTurn = k & 2 ? -1.0f : 1.0f;
         aFront[k] = CSwingAllpass::Aim(m_Now.m_aPaths[k].m_lFront, swing.Times(fTurn), fRange, lFrames);
         aBack[k] = CSwingAllpass::Aim(m_Now.m_aPaths[k].m_lBack, swing.Times(-fTurn), fRange, lFrames);
     }
 
     const bool bDamps = !m_Damping.IsIdle();
-    const float* apDamped[kMaxPaths]; // what the second halves of the paths hear
+    const float* apDamped[kMaxPaths]; // input of the paths' second halves
     float aRing[kMaxFrames], aBefore[kMaxFrames], aRead[kMaxFrames];
     ring.Write(aRing, lFrames);
     for (long k = 0; k < kMaxPaths; ++k) {
@@ -216,7 +217,7 @@ void CReverbTank::Run(float* const (&apOut)[2], const TSwing& swing, long lFrame
             continue;
         }
         const TPath &old = m_Old.m_aPaths[k], &now = m_Now.m_aPaths[k];
-        // From the path before; the first one follows the last
+        // From the path before, which for the first path is the last one
         const auto before = [&](long lFrom, float* pScratch) {
             return m_aSecond[lFrom].Read(m_uNow, m_Old.m_aPaths[lFrom].m_lSecond + m_lRing,
                                          m_Now.m_aPaths[lFrom].m_lSecond + m_lRing, share, pScratch, lFrames);
@@ -234,7 +235,7 @@ void CReverbTank::Run(float* const (&apOut)[2], const TSwing& swing, long lFrame
         const float fInput = 0.5f + 0.1f * float(k);
         for (long i = 0; i < lFrames; ++i)
             p[i] = aRing[i] * pBefore[i] + fInput * pIn[i];
-        if (k >= m_Old.m_lPaths) // what came in suddenly would go round as a click
+        if (k >= m_Old.m_lPaths) // the input of a new path fades in: a sudden start would go round as a click
             for (long i = 0; i < lFrames; ++i)
                 p[i] *= share.At(i);
 

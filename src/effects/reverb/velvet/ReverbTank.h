@@ -4,7 +4,7 @@
 #include "effects/reverb/velvet/SwingAllpass.h"
 
 // A ring of up to eight paths. Each has an allpass, a delay, four bands of damping, an allpass and a delay, and leads
-// into the next one. What comes in enters everywhere; what goes out is gathered at many places.
+// into the next one. The input enters every path, and the output is the sum of many taps.
 class CReverbTank
 {
 public:
@@ -13,7 +13,7 @@ public:
 
     struct TBand
     {
-        float m_fHz, m_fQ, m_fRatio; // of its decay time to the whole one
+        float m_fHz, m_fQ, m_fRatio; // m_fRatio: of the band's decay time to m_fDecay
         bool operator==(const TBand&) const = default;
     };
     struct TSettings
@@ -22,20 +22,20 @@ public:
         float m_fDecay = 1.0f;                 // s
         float m_fDelayFactor = 1.0f;           // up to 1.25
         float m_fAttack = 0.0f;                // 0 to 1: how much later the last paths hear the sound
-        float m_fOffset = 0.0f;                // ms, for all of them; up to 50
-        float m_fFront = 0.7f, m_fBack = 0.5f; // of the allpasses
+        float m_fOffset = 0.0f;                // ms, delay before all paths; up to 50
+        float m_fFront = 0.7f, m_fBack = 0.5f; // gains of the allpasses
         // Low shelf, two peaks, high shelf
         TBand m_aBands[kBands] = { { 300, 1, 1 }, { 500, 0.7f, 1 }, { 2000, 0.7f, 1 }, { 4000, 1, 1 } };
         bool operator==(const TSettings&) const = default;
     };
 
     explicit CReverbTank(float fMaxFs);
-    void SetRate(float fFs); // and forgets
+    void SetRate(float fFs); // also clears the tank
     void Forget();
     void TickleMemory() const;
     void Set(const TSettings& settings) { m_Settings = settings; }
-    void SetFreeze(bool bFreeze) { m_bFreeze = bFreeze; } // what sounds goes on, as it is; settings wait
-    // fSwing moves the allpasses: their part of the widest swing, up to 1. The outputs may be the inputs.
+    void SetFreeze(bool bFreeze) { m_bFreeze = bFreeze; } // the tail goes on without decay; new settings wait
+    // swing modulates the allpasses, -1 to 1 of their widest swing. The outputs may be the inputs.
     void Process(const float* const (&apIn)[2], float* const (&apOut)[2], const TSwing& swing, long lFrames);
 
 private:
@@ -55,7 +55,7 @@ private:
     {
         long m_lPaths = 0;
         TOutput m_aaOutputs[2][kMaxPaths * kTaps]; // all taps of a side
-        long m_alOutputs[2] = {};
+        long m_alOutputs[2] = {};                  // how many
         TPath m_aPaths[kMaxPaths];
         float m_fFront = 0.7f, m_fBack = 0.5f, m_fRing = 0.0f, m_fOutput = 0.0f; // gains
     };

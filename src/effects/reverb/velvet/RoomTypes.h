@@ -1,8 +1,9 @@
 #pragma once
 #include <span>
 
-// What musicians turn to shape a room
-enum class EMacro { Fixed, Decay, Attack, Size, Density, Distance, Width, Modulation, kCount }; // s, 0 to 1, width in %
+// The macros that shape a room. Decay is in s, width in %, the others are 0 to 1. Fixed is for values that no macro
+// changes.
+enum class EMacro { Fixed, Decay, Attack, Size, Density, Distance, Width, Modulation, kCount };
 struct TRoomMacros
 {
     float m_a[size_t(EMacro::kCount)] = {};
@@ -10,7 +11,8 @@ struct TRoomMacros
     float operator[](EMacro e) const { return m_a[size_t(e)]; }
 };
 
-// What the reverbs make of it. Rooms with a tank leave the network's values alone, and the others the tank's.
+// The reverbs' settings that result from the macros. Rooms with a tank don't set the network's values, and the others
+// don't set the tank's.
 struct TRoomSound
 {
     // In Hz; 20 and 20000 are off
@@ -22,9 +24,9 @@ struct TRoomSound
     float m_fEarlyCrossfeed = 0.0f, m_fEarlyDiffusion = 0.0f, m_fEarlyIntoLate = 0.0f; // 0 to 1
     float m_fEarlyModFreq = 0.0f, m_fEarlyModAmount = 0.0f, m_fEarlyModWave = 0.0f;
     float m_fLateNumInputAllpass = 0.0f, m_fLateNumTankPaths = 0.0f; // up to 10, 1 to 8
-    // How much the allpasses spread
+    // Gains of the allpasses: before the tank, and in it
     float m_fInputDiff1 = 0.0f, m_fInputDiff2 = 0.0f, m_fDecayDiff1 = 0.0f, m_fDecayDiff2 = 0.0f;
-    // In ms; 0 to 1; of the tank's delays
+    // Of the tank: offset in ms; 0 to 1; factor of its delays
     float m_fLatePredelayOffset = 0.0f, m_fLateAttack = 0.0f, m_fLateDelayFactor = 0.0f;
     float m_fFxMix = 0.0f, m_fFxTime = 0.0f; // the reversed sound: gain, ms
     float m_fNetDecayTime = 0.0f, m_fNetRoomSize = 0.0f, m_fNetAttack = 0.0f, m_fNetSpread = 0.0f, m_fNetDensity = 0.0f,
@@ -37,12 +39,12 @@ struct TRoomCurve;
 struct TRoomType
 {
     char const* m_pName;
-    bool m_bTank;     // else it is a room of the network
+    bool m_bTank;     // false: a room of the network
     float m_fPattern; // the seed of the tank's early reflections, or the network's room type
     std::span<const TRoomCurve> m_Curves;
 
     TRoomSound Sound(const TRoomMacros& macros) const;
-    float Passage(const TRoomSound& sound) const; // s that sound takes through it, however fast it decays
+    float Passage(const TRoomSound& sound) const; // s until sound has passed through the room, without its decay
 };
 static constexpr long kNumVelvetRooms = 14;
 extern const TRoomType kRoomTypes[kNumVelvetRooms];

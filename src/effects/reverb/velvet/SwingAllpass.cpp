@@ -3,7 +3,8 @@
 #include "platform/Lanes.h"
 #include <cmath>
 
-// Eight places in a row between p[1] and p[2]. Two loads and their shifts take less time than four loads.
+// Interpolates at eight places in a row, the first of them between p[1] and p[2]. Two loads and their shifts take less
+// time than four loads.
 static TFloat8 Hermite8(const float* p, TFloat8 f)
 {
     const TFloat8 a = Load8(p), b = Load8(p + 4);
@@ -12,7 +13,7 @@ static TFloat8 Hermite8(const float* p, TFloat8 f)
                    __builtin_shufflevector(a, b, 3, 8, 9, 10, 7, 12, 13, 14), f);
 }
 
-// So many frames can be read before the first of them is written: whole vectors if possible
+// How many frames can be read before the first of them is written: whole vectors if possible
 long CSwingAllpass::StepAt(long lDelay, const TSwing& swing, long lFrames)
 {
     const float fLargest = std::max(std::abs(swing.m_fFrom), std::abs(swing.From(lFrames).m_fFrom));
@@ -24,7 +25,7 @@ void CSwingAllpass::Process(size_t uNow, long lOld, long lNow, float fOldGain, f
                             const TPlanShare<float>& share, const TAim& aim, const float* pIn, float* pOut,
                             long lFrames)
 {
-    // Eight frames at once must not need each other
+    // Eight frames are computed at once, so they must not depend on each other
     const long lEights = !aim.m_bStays || aim.m_lFarthest < 12 || share.Moves() ? 0 : lFrames & -8;
     if (lEights > 0) {
         const float* const p = m_Line.ReadInRow(uNow, aim.m_lFarthest);
@@ -42,7 +43,7 @@ void CSwingAllpass::Process(size_t uNow, long lOld, long lNow, float fOldGain, f
                aim.m_fRange, pIn + lEights, pOut + lEights, lFrames - lEights);
 }
 
-// Also from one length to another, and when the place gets other neighbours
+// The general case: the length may change, and the place may move past samples
 void CSwingAllpass::RunAny(size_t uNow, long lOld, long lNow, float fOldGain, float fNewGain,
                            const TPlanShare<float>& share, const TSwing& swing, float fRange, const float* pIn,
                            float* pOut, long lFrames)
@@ -71,7 +72,7 @@ void CSwingAllpass::RunAny(size_t uNow, long lOld, long lNow, float fOldGain, fl
     }
 }
 
-// Between the samples, in stretches that have the same neighbours
+// Interpolates, in stretches that stay between the same samples
 void CSwingAllpass::Read(size_t uNow, long lDelay, const TSwing& swing, float* pOut, long lFrames) const
 {
     const float fStep = swing.m_fStep;

@@ -2,10 +2,10 @@
 #include "effects/reverb/network/ReverbLine.h"
 #include <cmath>
 
-// An oscillator on its way through some frames
+// The course of a modulation through some frames: a straight line
 struct TSwing
 {
-    float m_fFrom = 0.0f, m_fStep = 0.0f; // -1 to 1
+    float m_fFrom = 0.0f, m_fStep = 0.0f; // -1 to 1; per frame
     bool Rests() const { return m_fFrom == 0.0f && m_fStep == 0.0f; }
     TSwing From(long i) const { return { m_fFrom + m_fStep * float(i), m_fStep }; }
     TSwing Times(float f) const { return { m_fFrom * f, m_fStep * f }; }
@@ -24,16 +24,16 @@ public:
         m_Line.Allocate(lMaxDelay + long(0.001f * kRangeMs * fFs) + kMaxFrames, uShift);
     }
     void Begin(size_t uNow) { m_Line.Begin(uNow); }
-    // Where it reads during some frames. The allpasses of a reverb aim one after the other before the first of them
-    // runs: the processor would wait for each of these numbers.
+    // Where the allpass reads during some frames. Reverbs compute this for all their allpasses before the first of them
+    // runs: otherwise the processor would wait for each of these numbers.
     struct TAim
     {
         TSwing m_Swing;
         float m_fRange;   // the widest swing in frames
-        long m_lFarthest; // in frames: where the neighbours of the place begin
-        float m_fPlace;   // of the first frame, between them
-        float m_fStep;    // towards the older ones
-        bool m_bStays;    // they remain its neighbours
+        long m_lFarthest; // delay of the oldest of four samples to interpolate, in frames
+        float m_fPlace;   // of the first frame: 0 to 1, between the middle two of them
+        float m_fStep;    // towards older samples, per frame
+        bool m_bStays;    // the place stays between the middle two
     };
     static TAim Aim(long lDelay, const TSwing& swing, float fRange, long lFrames)
     {
@@ -52,7 +52,7 @@ private:
     void RunAny(size_t uNow, long lOld, long lNow, float fOldGain, float fNewGain, const TPlanShare<float>& share,
                 const TSwing& swing, float fRange, const float* pIn, float* pOut, long lFrames);
     void Read(size_t uNow, long lDelay, const TSwing& swing, float* pOut, long lFrames) const;
-    static float Range(long lDelay, float fRange) // it never comes closer than three frames
+    static float Range(long lDelay, float fRange) // so limited that the delay never falls below three frames
     {
         return std::min(float(std::max(lDelay - 3, 0L)), fRange);
     }

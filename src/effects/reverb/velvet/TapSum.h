@@ -2,7 +2,7 @@
 #include "platform/Lanes.h"
 #include <algorithm>
 
-// Adds up what many taps of delay lines hear: tap(k) tells where tap k begins to read, and its gain. The sum stays in
+// Adds up many taps of delay lines: tap(k) answers the first sample that tap k reads, and its gain. The sum stays in
 // registers, so that a tap costs little more than its reading.
 struct TTapSound
 {

@@ -40,12 +40,12 @@ static constexpr tSyncEntryData kDecaySyncs[] = {
 };
 
 namespace {
-// The early and the late part
+// Shows the shares of the early and the late sound
 class CBothShares final : public CCTRLFaderposStringMapperImpl
 {
 public:
     using CCTRLFaderposStringMapperImpl::CCTRLFaderposStringMapperImpl;
-    bool MapStringToFaderPos(char const* pText, long& lPosition) override // the late part alone will do
+    bool MapStringToFaderPos(char const* pText, long& lPosition) override // the late share alone is enough
     {
         char const* const pBar = std::strchr(pText, '|');
         float fLate;
@@ -177,7 +177,7 @@ void CDEPDampingRatio::UpdateRequest(long lIndex, long, long lMode, EventSource 
     if (IsWatched(kRatio, lIndex)) {
         const float f = pRatio->GetValue();
         pGain->SetValue(f <= 1.0f ? 24.0f * (f - 1.0f) / 0.9f : 6.0f * (f - 1.0f), lMode, this, lIndex, eSource);
-    } else if (IsWatched(kGain, lIndex) && !C::IsLoading(lMode)) { // a setting has the ratio itself, which is finer
+    } else if (IsWatched(kGain, lIndex) && !C::IsLoading(lMode)) { // settings also hold the ratio, which is finer
         const float f = pGain->GetValue();
         pRatio->SetValue(f <= 0.0f ? 1.0f + 0.9f * f / 24.0f : 1.0f + f / 6.0f, lMode, this, lIndex, eSource);
     }

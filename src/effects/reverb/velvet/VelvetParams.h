@@ -21,7 +21,7 @@ enum EEQParam : int { kEQSwitch, kEQFreq, kEQGainOrOrder, kEQQ, kNumEQParams };
 
 extern const std::span<TParamRow const> kVelvetParams;
 
-// Shows the decay of a band in dB, where it can be dragged too: 0.1 is -24 dB, 2 is 6 dB
+// Shows a band's decay ratio in dB on a parameter that can be dragged, too: 0.1 is -24 dB, 2 is 6 dB
 class CDEPDampingRatio final : public CDEPDependency
 {
 public:

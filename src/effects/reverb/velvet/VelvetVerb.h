@@ -21,7 +21,7 @@ public:
     explicit CVelvetVerb(float fFs, bool bMayDouble = true);
     void Set(const TSettings& settings);
     void SetDoubleRate(bool bOn) { m_Late.SetDoubleRate(bOn); } // of the tank
-    void SetFreeze(bool bFreeze) { m_Late.SetFreeze(bFreeze); } // the tail stays; what comes in joins it
+    void SetFreeze(bool bFreeze) { m_Late.SetFreeze(bFreeze); } // the tail stays; new sound joins it
     void Reset();
     void TickleMemory() const
     {
@@ -34,5 +34,5 @@ private:
     CEarlyReverb m_Early;
     CLateReverb m_Late;
     CGlide m_IntoLate;
-    CGlide m_EarlySame, m_EarlyCross, m_LateSame, m_LateCross; // to the same side, and to the other one
+    CGlide m_EarlySame, m_EarlyCross, m_LateSame, m_LateCross; // gains to the same side, and to the other one
 };

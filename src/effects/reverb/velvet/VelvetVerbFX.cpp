@@ -80,8 +80,8 @@ void CVelvetVerbFX::Set(const TSettings& s)
     const bool bMonoLows = s.m_bMonoLows && m_pMonoMaker;
     const long lWet = WetDelay(s.m_fPreDelay, bMonoLows, s.m_lRoom, s.m_eQuality, m_fFs);
     m_NextDelays = { std::max(lWet, 0L), std::max(-lWet, 0L), std::max(lWet - long(0.02f * m_fFs), 0L) };
-    // What is still on its way would pile up in a tail that no longer decays. It joins as loud as one that does holds
-    // it.
+    // A frozen tail doesn't decay: sound that is still in the pre-delay would pile up in it. So this sound is lowered
+    // to the level that it would have in a decaying tail.
     const float fOnTheWay = float(m_NextDelays.m_lWet) / m_fFs, fHeld = s.m_Macros[EMacro::Decay] / 13.8f; // s
     m_Joins.Set(room.m_bTank && s.m_bFreeze && fOnTheWay > fHeld ? std::sqrt(fHeld / fOnTheWay) : 1.0f);
     if (m_pMonoMaker)
@@ -89,7 +89,7 @@ void CVelvetVerbFX::Set(const TSettings& s)
     const float fWider = std::max(sound.m_fLateWidth - 100.0f, 0.0f);
     m_SideEQ.SetGaindB(-1, 0, 0.06f * fWider, true);
 
-    // A little wet sound falls off faster
+    // Below 30 % the wet level falls off faster
     m_Dry.Set(s.m_fDry);
     m_Wet.Set(m_lNumOutputs == 1 ? s.m_fWet : 2.0f * s.m_fWet * std::min(s.m_fWet + 0.7f, 1.0f));
 }
@@ -193,7 +193,7 @@ void CVelvetVerbFX::Reset()
 long CVelvetVerbFX::OnProcess(TProcessInfo* pInfo)
 {
     if (m_bFresh) {
-        Reset(); // what was set since the last one holds from the first frame on
+        Reset(); // settings made since the last reset apply from the first frame on
         m_OldDelays = m_Delays = m_NextDelays;
         m_bFresh = false;
     }
@@ -253,7 +253,7 @@ void CVelvetVerbFX::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
         for (long c = 0; eq.Moves() && c < 2; ++c)
             eq.Mix(m_aaOther[c], m_aaWet[c], m_aaWet[c], lFrames);
     } else {
-        m_OutputEQ.Reset(); // it forgets while it rests
+        m_OutputEQ.Reset(); // starts from silence when it is switched on again
     }
     const TRamp dry = m_Dry.Next(lFrames), wet = m_Wet.Next(lFrames);
     if (m_lNumOutputs == 1) {
@@ -281,13 +281,13 @@ void CVelvetVerbFX::RunPiece(TProcessInfo* pInfo, long lFrom, long lFrames)
     }
 }
 
-// What an engine hears
+// The input of an engine, which fades in when the engine begins to play
 template <class T>
 static void FadeIn(T& engine, CGlide& input, const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames)
 {
-    if (input.Value() == 0.0f) // what it last played is long gone
+    if (input.Value() == 0.0f) // the engine was off, and holds an old tail
         engine.Reset();
-    const TRamp fade = input.To(1.0f, lFrames); // what came in suddenly would go round as a click
+    const TRamp fade = input.To(1.0f, lFrames); // a sudden start would go round as a click
     for (long c = 0; c < 2; ++c)
         fade.Scale(apIn[c], apOut[c], lFrames);
 }

@@ -8,8 +8,8 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
-// A reverb with fourteen rooms: some are made by the tank, some by the network. Behind them an equaliser, mono lows and
-// more width, and the dry sound beside them.
+// A reverb with fourteen rooms: some are made by the tank, some by the network. An equaliser, mono lows and more width
+// follow; then the dry sound is added.
 class CVelvetVerbFX final : public CBasicFX
 {
 public:
@@ -32,13 +32,13 @@ public:
         CReverbTank::TBand m_aDamping[CReverbTank::kBands];
     };
 
-    // Throws std::invalid_argument for more inputs than outputs, and above two of them
+    // Throws std::invalid_argument for more inputs than outputs, and for more than two outputs
     CVelvetVerbFX(float fFs, long lInputs, long lOutputs);
 
     void Set(const TSettings& settings);
     CBiquadChain& GetOutputEQ() { return m_OutputEQ; }
     void SetEQOn(bool bOn) { m_EQShare.Set(bOn ? 1.0f : 0.0f); }
-    // Frames that the reverb waits. Below 0 it is later than its pre-delay, and the dry sound waits for it.
+    // Frames by which the reverb is delayed. Below 0: it is late by itself, so the dry sound is delayed instead.
     static long WetDelay(float fPreDelay, bool bMonoLows, long lRoom, EQuality eQuality, float fFs);
 
     void Reset() override;
@@ -53,7 +53,7 @@ public:
     }
     long OnProcess(TProcessInfo* pInfo) override;
 
-    // The input's spectrum, as the reverb hears it; any thread
+    // The input's spectrum, at about the time when it enters the reverb; any thread
     static constexpr long kSpectrumPoints = 480;
     void SetAnalysing(bool bOn) { m_bAnalyses = bOn; }
     bool HasNewSpectrum() const { return m_bNewSpectrum; }
@@ -77,18 +77,18 @@ private:
     CProcData m_ProcData;
     CReverbLine<float> m_aInputs[2]; // for the dry sound and the analyser
     CPreDelay m_aPreDelays[2];
-    CGlide m_Open;  // 0 while frozen: what comes in then is never heard by the tank
-    CGlide m_Joins; // level of what leaves the pre-delay
+    CGlide m_Open;  // 0 while frozen: the input of that time never enters the tank
+    CGlide m_Joins; // level of the pre-delay's output
     size_t m_uNow = 0;
     TDelays m_NextDelays, m_OldDelays, m_Delays;
     CPlanFade m_DelayFade;
     bool m_bFresh = true;
 
     CVelvetVerb m_Tank;
-    CLowRateVerb m_LowTank; // plays in its place at low quality
+    CLowRateVerb m_LowTank; // replaces m_Tank at low quality
     CSchroederReverb m_Network;
-    CGlide m_TankShare, m_LowShare;                 // of both tanks in the sound; of the low one in theirs
-    CGlide m_TankInput, m_LowInput, m_NetworkInput; // an engine that begins to play hears its input fade in
+    CGlide m_TankShare, m_LowShare;                 // of both tanks in the wet sound; of m_LowTank in theirs
+    CGlide m_TankInput, m_LowInput, m_NetworkInput; // fade in the input of an engine that begins to play
     CBiquadChain m_OutputEQ, m_SideEQ;
     std::unique_ptr<CMonoMaker> m_pMonoMaker;
     CGlide m_Dry, m_Wet, m_EQShare;

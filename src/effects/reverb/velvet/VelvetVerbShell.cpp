@@ -69,7 +69,7 @@ private:
     enum ECommands : long { kPeaksOn = 1000, kResetDamping, kResetEQ };
     static constexpr long kDampingBands = CReverbTank::kBands, kEQBands = CVelvetVerbFX::kEQBands;
     static constexpr long kPoints = CVelvetVerbFX::kSpectrumPoints;
-    struct TSong // the block's
+    struct TSong // of the current block
     {
         float m_fWholeNote = 2.0f, m_fBar = 2.0f; // s
         bool operator==(const TSong&) const = default;
@@ -98,7 +98,7 @@ private:
 
     // What the editor draws
     std::unique_ptr<CProcData> m_pCurveData;
-    std::unique_ptr<CBiquadChain> m_pDampingEQ; // never plays
+    std::unique_ptr<CBiquadChain> m_pDampingEQ; // only for its response
     std::unique_ptr<CBiquadChainResponse> m_pDampingResponse, m_pEQResponse;
     std::array<TShared<bool>, kDampingBands> m_abDampingDirty;
     std::array<TShared<bool>, kEQBands> m_abEQDirty;
@@ -223,7 +223,7 @@ void CVelvetVerbShell::SetDampingCurve(long lBand)
     m_abDampingDirty[lBand] = true;
 }
 
-// A time as it is set, or as long as its notes or bars
+// A time parameter's value; if it is synced, the length of its notes or bars in the same unit
 float CVelvetVerbShell::Synced(int iParam, const TSong& song, float fUnitsPerSecond) const
 {
     const auto& param = static_cast<CCTRLPolySync const&>(*GetController(iParam));
@@ -277,7 +277,7 @@ void CVelvetVerbShell::SetEngine()
     s.m_fBalance = 0.01f * CtrlValue(kBalance);
     s.m_bMonoLows = CtrlValue(kMonoMaker) != 0.0f;
     s.m_fMonoHz = CtrlValue(kMonoFreq);
-    s.m_bFreeze = CtrlValue(kFreeze) != 0.0f && kRoomTypes[s.m_lRoom].m_bTank; // automation may ask it of others, too
+    s.m_bFreeze = CtrlValue(kFreeze) != 0.0f && kRoomTypes[s.m_lRoom].m_bTank; // automation may set it in any room
     s.m_eQuality = Quality();
     s.m_Swing = { long(CtrlValue(kModSource)), 0.01f * CtrlValue(kModDepth), CtrlValue(kModSpeed),
                   0.01f * CtrlValue(kModSmoothing) };
@@ -380,10 +380,10 @@ void CVelvetVerbShell::Notify(long lCode, void const* pData)
         }
         break;
     case kResetDamping:
-        for (int i = 0; i < kDampingBands * kNumDampingParams; ++i) // the ratios also show themselves again
+        for (int i = 0; i < kDampingBands * kNumDampingParams; ++i) // the ratios are also shown again
             toPreset(kDamping + i, i % kNumDampingParams == kDampRatio ? C::kModeHostText : C::kModeHost);
         break;
-    case kResetEQ: // but for the switches of the shelves and peaks
+    case kResetEQ: // except the switches of the shelves and peaks
         TriggerFullSettingUndoStep();
         for (int b = 0; b < kEQBands; ++b)
             for (int i = b == 0 || b == kEQBands - 1 ? kEQSwitch : kEQFreq; i < kNumEQParams; ++i)
