@@ -3,8 +3,8 @@
 #include "effects/reverb/network/ReverbLine.h"
 #include <vector>
 
-// Every output hears one of the inputs, later and at its own level. Whatever changes, the old place fades into the new
-// one.
+// Every output gets one of the inputs, with a delay and a level of its own. When its input or delay changes, the old
+// tap fades into the new one.
 class DelayNtoM
 {
 public:
@@ -27,7 +27,7 @@ private:
     struct TTap
     {
         TPlace m_Wanted, m_To, m_From;
-        CGlide m_Share, m_Level; // how much of the new place is heard
+        CGlide m_Share, m_Level; // share of m_To against m_From; level
     };
     const float* Read(const TPlace& place, float* pScratch, long lFrames) const;
 

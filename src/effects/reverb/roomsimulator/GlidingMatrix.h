@@ -2,11 +2,11 @@
 #include "dsp/blocks/mixing/MixFrames.h"
 #include <vector>
 
-// Mixes inputs into outputs, each with a gain of its own. New gains glide there, all at once.
+// Mixes each input into each output with a gain of its own. After a change all gains glide to their targets together.
 class CGlidingMatrix
 {
 public:
-    CGlidingMatrix(long lInputs, long lOutputs, long lGlideFrames, bool bAdds = false); // to what the outputs hold
+    CGlidingMatrix(long lInputs, long lOutputs, long lGlideFrames, bool bAdds = false); // bAdds: to the outputs
 
     void SetGain(long lInput, long lOutput, float fGain);                // heard from the next block on
     void Reset();                                                        // jumps to the newest gains

@@ -10,7 +10,7 @@ long RoomLayoutID(TAudioBusFormat eInput, TAudioBusFormat eOutput); // 0: none o
 struct TRoomBlock
 {
     int m_iFirst, m_iSecond; // -1: only one
-    int m_iLast;             // the place of its last channel among all, as users see them
+    int m_iLast;             // position of its last channel among all, in the order that users see
 
     bool IsPair() const { return m_iSecond >= 0; }
     std::vector<int> Channels() const

@@ -29,7 +29,7 @@ static RoomSimulator::Parameter LoopParameters(std::span<const float, kNumRoomPa
     return p;
 }
 
-// The second channel of a pair hears the other side
+// The second channel of a pair gets the other side
 static int Source(float fValue, bool bSecond) { return int(fValue) ^ int(bSecond); }
 
 static TRoomOutput Output(std::span<const float, kNumRoomParams> values, ERoomMode eMode, size_t uBlock, bool bSecond)
@@ -42,7 +42,7 @@ static TRoomOutput Output(std::span<const float, kNumRoomParams> values, ERoomMo
     if (value(kOutFirstInverted) > 0.0f)
         out.m_fFirstLevel = -out.m_fFirstLevel;
     out.m_fFirstDelay = values[kFirstDelay];
-    if (eMode != kRoomQRS) // it has one delay for all
+    if (eMode != kRoomQRS) // the QRS has one delay for all
         out.m_fFirstDelay += value(kOutFirstDelay) + (bSecond ? value(kOutFirstSpread) + values[kFirstSpread] : 0.0f);
     out.m_iFirstSource = Source(value(kOutFirstSource), bSecond);
     out.m_fLevel = Gain(values[kReverbLevel]) * Gain(value(kOutLevel));

@@ -49,7 +49,7 @@ enum ERoomParam : int {
     kNumRoomParams = 447
 };
 
-// Every block of outputs, and of inputs, has its own
+// Each block of outputs has its own parameters, and so has each block of inputs
 enum ERoomOutputParam : int {
     kOutHeading, kOutDryLevel, kOutDrySource = 3, kOutFirstLevel, kOutFirstInverted, kOutFirstDelay, kOutFirstSpread,
     kOutFirstSource, kOutLevel, kOutDelay, kOutHighCut, kOutCorrelation,
@@ -65,11 +65,11 @@ inline constexpr int kMute = -100; // dB
 
 constexpr int OutputParam(size_t uBlock, int iParam) { return kOutputs + kNumOutputParams * int(uBlock) + iParam; }
 constexpr int InputParam(size_t uBlock, int iParam) { return kInputs + kNumInputParams * int(uBlock) + iParam; }
-// Which of the four menus that modes have of their own belongs to one
+// Each mode has menus of its own: their index among the four
 constexpr int MenuOf(ERoomMode eMode) { return eMode == kRoomQRS ? 3 : int(eMode) - 1; }
 } // namespace Room
 
-// What the parameters' values mean to the engine, by their numbers
+// Turn values, indexed by parameter, into the engine's settings
 ERoomMode RoomMode(float fModel, float fMode);
 TRoomSettings MakeRoomSettings(std::span<const float, Room::kNumRoomParams> values, std::span<const TRoomBlock> inputs,
                                std::span<const TRoomBlock> outputs);

@@ -5,12 +5,12 @@
 #include "platform/Shared.h"
 #include <memory>
 
-// Holds a parameter between two values, which others set
+// Keeps a parameter between two limits, which the plug-in sets
 class CDEPLimits : public CDEPDependency
 {
 public:
     CDEPLimits(CPlugInShell* pShell, long lIndex);
-    void SetLimits(float fMin, float fMax); // moves the parameter there
+    void SetLimits(float fMin, float fMax); // moves the parameter into them
     long GetMin() const { return m_lMin; }  // positions
     long GetMax() const { return m_lMax; }
     long FilterRequest(long lIndex, long lPosition, long lMode) override;
@@ -19,9 +19,9 @@ private:
     TShared<long> m_lMin{ 0 }, m_lMax;
 };
 
-// First reflections can't come before their sound: delay, offset and both spreads add up to 0 or more. What would go
-// below pushes the offset along, or without one the delay and the spread each other. Parameters that don't exist count
-// as 0.
+// First reflections can't come before the sound itself: delay, offset and both spreads must add up to 0 or more. A
+// change that would break this pushes the offset along; without an offset, delay and spread push each other. Parameters
+// that don't exist count as 0.
 class CDEPDelaySpreadLimit : public CDEPDependency
 {
 public:
@@ -39,16 +39,17 @@ private:
 class CDEPSurroundMacro : public CDEPDependency
 {
 public:
-    using TCurve = std::vector<float>; // from one end of the macro to the other, in shares of the moved one's range
+    // From one end of the master to the other; the values are shares of the moved parameter's range
+    using TCurve = std::vector<float>;
 
     CDEPSurroundMacro(CPlugInShell* pShell, std::vector<long> const& vMasters);
     void AddController(long lIndex, std::vector<TCurve> const& vCurves); // one for each master
-    void Start();                                                        // from where everything stands
-    void SetOffset(long lPosition);                                      // of all
+    void Start();                                                        // takes the present positions as the start
+    void SetOffset(long lPosition);                                      // for all moved parameters
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
     void Store(CArchiver& archive) const;
-    void Recall(CUnArchiver& archive); // nothing changes when it was stored with other parameters
+    void Recall(CUnArchiver& archive); // ignored if stored with another number of parameters
 
 private:
     struct TSlave
@@ -57,7 +58,7 @@ private:
         std::vector<CInterpolator> m_vCurves;
         TShared<int> m_iOffset{ 0 };
     };
-    float Moved(TSlave const& slave) const; // by the masters
+    float Moved(TSlave const& slave) const; // how far the masters move it
 
     const int m_iMasters;
     std::vector<std::unique_ptr<TSlave>> m_vSlaves;

@@ -4,29 +4,29 @@
 
 enum ERoomMode : int { kRoomQRS, kRoomSimple, kRoomMedium, kRoomComplex }; // the YardStick has the last three
 
-// What an input is to the room
+// How the room takes an input
 struct TRoomInput
 {
     float m_fLevel = 1.0f, m_fDelay = 0.0f; // ms
     float m_fCutHz = 20000.0f;
-    int m_iRoomInput = 0; // one of 2, or 4 and 8 of the larger modes; others: none
+    int m_iRoomInput = 0; // an index: there are 2, or 4 and 8 in the larger modes; others: none
 };
 
-// What an output hears of it
+// What an output plays
 struct TRoomOutput
 {
     float m_fDryLevel = 1.0f;
-    int m_iDrySource = 0;                             // an input; the last one stands in for those that there aren't
+    int m_iDrySource = 0;                             // an input; if it doesn't exist, the last one
     float m_fFirstLevel = 0.0f, m_fFirstDelay = 0.0f; // of the first reflection; negative: inverted; ms
     int m_iFirstSource = 0;
     float m_fLevel = 0.0f, m_fDelay = 0.0f; // of the reverb; ms
     float m_fCutHz = 20000.0f;
     int m_iPattern = 6;
-    int m_iPartner = -1; // the other one of a pair
+    int m_iPartner = -1; // the pair's other output; -1: none
     float m_fCorrelation = 0.0f;
 };
 
-// All that the engine is told, in its own units
+// All settings of the engine, in its own units
 struct TRoomSettings
 {
     static constexpr size_t kMaxChannels = 16;
@@ -34,7 +34,7 @@ struct TRoomSettings
     ERoomMode m_eMode = kRoomQRS;
     RoomSimulator::Parameter m_Loops;
     bool m_bClear = false;
-    bool m_bAdd = false;                          // a frozen room goes on listening
+    bool m_bAdd = false;                          // a frozen room also takes new sound
     float m_fBassGain = 0.0f, m_fBassHz = 100.0f; // dB
     bool m_bConverters = false;
     float m_fDrive = 6.0f; // dB

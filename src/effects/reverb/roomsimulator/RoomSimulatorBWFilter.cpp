@@ -3,8 +3,7 @@
 #include <algorithm>
 
 namespace {
-// Gain and what comes back from one and from two samples before, by the cutoff and by the sample rate: up to 48, 96 and
-// 192 kHz
+// Gain and feedback from one and from two samples before, by cutoff and by sample rate: up to 48, 96 and 192 kHz
 struct TLowPass
 {
     float m_fGain, m_fBack1, m_fBack2;

@@ -1,7 +1,7 @@
 #pragma once
 #include <array>
 
-// The band limit of one channel: two equal low passes, two samples late in any case. A new cutoff glides.
+// The band limit of one channel: two equal low passes, always delayed by two samples. A new cutoff glides.
 class RoomSimulatorBWFilter
 {
 public:
@@ -12,10 +12,10 @@ public:
     void Process(float* pInOut, long lFrames);
 
 private:
-    using TCoeffs = std::array<float, 5>; // on the last three inputs and the last two outputs
+    using TCoeffs = std::array<float, 5>; // for the last three inputs and the last two outputs
     static constexpr TCoeffs kPass = { 0.0f, 1.0f, 0.0f, 0.0f, 0.0f };
 
-    void Pass(float* p, long lFrames); // the same, quicker
+    void Pass(float* p, long lFrames); // the same for kPass, quicker
 
     float m_fFs;
     long m_lGlide;

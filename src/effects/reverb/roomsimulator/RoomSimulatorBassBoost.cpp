@@ -45,7 +45,7 @@ void RoomSimulatorBassBoost::Process(float* const* ppInOut, long lFrames)
     for (size_t c = 0; c < m_vStates.size(); ++c) {
         auto [x1, u] = m_vStates[c];
         float* const p = ppInOut[c];
-        if (lGliding == 0 && m_aTarget[0] == 0.0f) { // only late
+        if (lGliding == 0 && m_aTarget[0] == 0.0f) { // no boost, only the delay
             const float fLast = p[lFrames - 1];
             std::copy_backward(p, p + lFrames - 1, p + lFrames);
             p[0] = x1 + u;

@@ -2,7 +2,7 @@
 #include <array>
 #include <vector>
 
-// A shelf for the lows on all channels, one sample late in any case. Its changes glide.
+// A low shelf on all channels, always delayed by one sample. Its changes glide.
 class RoomSimulatorBassBoost
 {
 public:
@@ -20,6 +20,6 @@ private:
     const float m_fFs;
     const long m_lGlide;
     long m_lGlideLeft = 0;
-    std::array<float, 2> m_aTarget{}, m_aCurrent{}; // of the input and of what comes back
+    std::array<float, 2> m_aTarget{}, m_aCurrent{}; // of the input and of the feedback
     std::vector<TState> m_vStates;
 };

@@ -71,7 +71,7 @@ void RoomSimulatorChain::RunQRS(float** ppOut, long lFrames)
 long RoomSimulatorChain::OnProcess(TProcessInfo* pInfo)
 {
     if (m_bFresh)
-        Reset(); // what was set since the last one holds from the first frame on
+        Reset(); // settings made since the last reset apply from the first frame on
     m_bFresh = false;
     const long lFrames = pInfo->m_lFrames;
     m_ProcData.BeginBlock(lFrames, pInfo->m_lPosition);

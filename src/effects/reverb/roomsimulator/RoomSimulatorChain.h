@@ -3,7 +3,7 @@
 #include "effects/reverb/roomsimulator/RoomSimulatorAntiAliasFilter.h"
 #include "effects/reverb/roomsimulator/RoomSimulatorFX.h"
 
-// All that sounds: the two units, of which one runs, and the dry sound. The QRS runs at its own rate, between the
+// The whole sound: the two units, of which one runs, and the dry sound. The QRS runs at its own rate, between the
 // filters of its converters.
 class RoomSimulatorChain final : public CBasicFX
 {

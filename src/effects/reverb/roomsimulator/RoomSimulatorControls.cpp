@@ -60,7 +60,7 @@ static constexpr TParamRow kParams[] = {
     { kVariRate,     EParamKind::Fix,    "Fix",                  "Fix",             "--",  0,      0,   0,   0 },
 };
 
-// Of a surround layout; the last one only with heights
+// Only for surround outputs; the last one only for layouts with heights
 static constexpr TParamRow kMacroParams[] = {
     { kMacros,           EParamKind::Plain,  "Spatial Balance",      nullptr,        "", 0,  0, 0,   0 },
     { kMacroFirstDelay,  EParamKind::Linear, "1st Reflection Delay", "M.1stReflDly", "", -1, 1, 200, 0, "%f", { .path = "Spatial Balance" } },
@@ -72,7 +72,7 @@ static constexpr TParamRow kMacroParams[] = {
     { kMacroLevelHeights, EParamKind::Linear, "Reverb Level B/T",    "M.RevLvl BT",  "", -1, 1, 200, 0, "%f", { .path = "Spatial Balance" } },
 };
 
-// Of an output block, as far as they make sense there
+// Parameters of an output block, as far as they make sense there
 static constexpr TParamRow kOutputParams[] = {
     { kOutDryLevel,      EParamKind::Volume, "Dry Level Offset",       "Dry Lev Offset",   "dB", kMute,  10,   0,   0, "%2.0f", { .scale = { kMute, -30, -30, 10, 10, 10, 10 } } },
     { kOutFirstLevel,    EParamKind::Volume, "1st Refl. Level Offset", "1st Lev Offset",   "dB", kMute,  10,   0,   0, "%2.0f", { .scale = { kMute, -30, -30, 10, 10, 10, 10 } } },
@@ -146,7 +146,7 @@ void RoomSimulatorShell::AddHeading(int iIndex, std::string sName, TAudioBusForm
     AddController(iIndex, 0.0f, std::make_unique<CCTRLController>(Keep(std::move(sName)), this));
 }
 
-// Of what follows a heading
+// Gives the parameters after a heading its name as their path
 void RoomSimulatorShell::SetPath(int iHeading, int iCount)
 {
     for (int i = iHeading + 1; i < iHeading + iCount; ++i)
@@ -154,7 +154,7 @@ void RoomSimulatorShell::SetPath(int iHeading, int iCount)
             p->m_pPath = GetController(iHeading)->m_pName;
 }
 
-// Curves by where a speaker stands: for delays what is far away, for levels the front or the back
+// The macros' curves depend on the speaker's angle, and those for heights on its layer
 void RoomSimulatorShell::AddToMacros(size_t uBlock)
 {
     static const CDEPSurroundMacro::TCurve kRising = { -0.75f,  -0.3491f, -0.1987f, -0.1107f, -0.0484f, 0.0f,

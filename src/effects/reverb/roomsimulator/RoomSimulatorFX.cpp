@@ -51,7 +51,7 @@ RoomSimulatorFX::~RoomSimulatorFX() = default;
 
 void RoomSimulatorFX::Set(const TRoomSettings& settings)
 {
-    // What a clear has emptied stays silent until the longest loop has come round
+    // After a clear the loops stay silent until the longest one has come round
     static constexpr float kFlushTimes[] = { 0.05f, 0.1f, 0.1f, 0.2f, 0.2f, 0.4f, 0.8f };
     if (m_Settings.m_bClear && !settings.m_bClear)
         m_lFlushLeft = long(kFlushTimes[settings.m_Loops.m_iRoomSize] * m_fFs);
@@ -106,7 +106,7 @@ void RoomSimulatorFX::SetInputs()
 
 void RoomSimulatorFX::SetOutputs()
 {
-    // The filters are two frames late. So is what doesn't go through them.
+    // The filters delay by two frames. Sound that doesn't pass them is delayed as much.
     const float fTwoFrames = 2000.0f / m_fFs;
     for (long o = 0; o < m_lNumOutputs; ++o) {
         const TRoomOutput& output = m_Settings.m_aOutputs[o];
@@ -196,7 +196,7 @@ void RoomSimulatorFX::RunConverter(CBitcrusher& converter, float** ppInOut, long
     converter.Process(&info);
 }
 
-// Only surround inputs have it
+// Only surround inputs have filters and pre-delays
 void RoomSimulatorFX::RunInputStage(long lFrames)
 {
     if (!HasInputStage())

@@ -9,8 +9,8 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
-// The reverb of one of the two emulated units, without the dry sound: first reflections straight from the inputs, and
-// what a bank of loops makes of them. The QRS also has converters.
+// The reverb of one of the two emulated units, without the dry sound: first reflections straight from the inputs, and a
+// bank of loops that the inputs feed. The QRS also has converters.
 class RoomSimulatorFX final : public CBasicFX
 {
 public:
@@ -28,7 +28,7 @@ private:
 
     bool IsQRS() const { return m_pDrive != nullptr; }
     long NumLoops() const { return IsQRS() ? 16 : m_Settings.m_Loops.m_iLoops; }
-    long NumRoomInputs() const; // that loops can be fed from
+    long NumRoomInputs() const; // from which loops are fed
     bool HasInputStage() const { return m_lNumInputs > 2; }
     void SetLoops();
     void SetFeeds();
@@ -41,7 +41,7 @@ private:
 
     TRoomSettings m_Settings;
     bool m_bFlushes = false;
-    long m_lFlushLeft = 0; // frames after a clear
+    long m_lFlushLeft = 0; // frames for which the loops still stay empty after a clear
 
     // In the order of the sound
     CGlide m_FadeIn;

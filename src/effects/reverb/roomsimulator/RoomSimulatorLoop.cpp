@@ -23,7 +23,7 @@ static constexpr struct { short m_sAllpass, m_sLoop; } kDelays[RoomSimulatorLoop
       { 1325, 5992 }, { 1460, 6376 }, { 1546, 6587 }, { 1580, 6920 }, { 1551, 7101 }, { 1672, 7394 }, { 1811, 7850 }, { 1916, 8268 } },
 };
 
-// Enhanced: how much comes round in even and odd loops
+// Enhanced: feedback gain of the even and the odd loops
 static constexpr float kEnhanceFeedback[RoomSimulatorLoops::kNumRoomSizes][2] = {
     { 0.5993317f, 0.6166131f },
     { 0.6271191f, 0.6251445f },
@@ -34,7 +34,7 @@ static constexpr float kEnhanceFeedback[RoomSimulatorLoops::kNumRoomSizes][2] = 
     { 0.6248328f, 0.6247716f },
 };
 
-// and after how many seconds; 0: the loop is silent
+// Enhanced: length of the even and the odd loops in seconds; 0: the loop is silent
 static constexpr float kEnhanceDelays[RoomSimulatorLoops::kNumRoomSizes][2][8] = {
     { { 0.0020026f, 0.00210156f, 0.00221224f, 0.00245182f, 0.00264974f, 0.00280078f, 0.00309635f, 0.0f },
       { 0.00165885f, 0.00195182f, 0.00205078f, 0.00215234f, 0.0023138f, 0.00254948f, 0.00270052f, 0.00295182f } },
@@ -73,7 +73,7 @@ RoomSimulatorLoop::TCoeffs RoomSimulatorLoop::Design(const RoomSimulator::Parame
     const float fMids = gain(parameter.m_fReverbTime);
     TCoeffs a{};
     a[kAllpass] = kDiffusion;
-    a[kInput] = std::sqrt(1.0f - (parameter.m_bFreeze ? gain(10.0f) : fMids)); // the same loudness at any time
+    a[kInput] = std::sqrt(1.0f - (parameter.m_bFreeze ? gain(10.0f) : fMids)); // the same loudness for any reverb time
     if (parameter.m_bFlush)
         return a;
     if (parameter.m_bFreeze) {

@@ -12,7 +12,7 @@ public:
     RoomSimulatorLoop(float fFs, int iIndex);
 
     void Set(const RoomSimulator::Parameter& parameter);
-    void SetRoom(const RoomSimulator::Parameter& parameter); // its lengths; Reset follows
+    void SetRoom(const RoomSimulator::Parameter& parameter); // sets its lengths; Reset must follow
     void Reset();
     void TickleMemory() const;
     void Process(const float* pIn, float* pOut, long lFrames);
@@ -31,7 +31,7 @@ private:
 
     long m_lAllpass = 1, m_lDelay = 1; // frames
     CAlignedBuffer<float> m_AllpassRing, m_DelayRing;
-    size_t m_uMask = 0, m_uNow = 0; // the part of the rings that is in use
+    size_t m_uMask = 0, m_uNow = 0; // for the part of the rings that is in use; counts frames
 
     TCoeffs m_aTarget{}, m_aCurrent{}, m_aStep{};
     const long m_lGlide;
@@ -39,7 +39,7 @@ private:
     float m_fX1 = 0.0f, m_fX2 = 0.0f, m_fLow = 0.0f;
 };
 
-// All sixteen
+// All sixteen loops
 class RoomSimulatorLoopsQRS final : public RoomSimulatorLoops
 {
 public:

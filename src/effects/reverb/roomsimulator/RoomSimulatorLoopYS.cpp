@@ -19,7 +19,7 @@ static constexpr short kLoopFrames[64] = {
     17760, 18480, 19920, 22200, 24000, 26160, 29640, 32040,
 };
 
-// dB, by steps of the reverb time from the shortest one of the room on
+// Gains in dB, by steps of the reverb time from the room's shortest one on
 static constexpr float kInputGains[RoomSimulatorLoops::kNumRoomSizes][41] = {
     { 0.5f, -0.8f, -1.9f, -3.0f, -4.0f, -5.0f, -6.0f, -6.9f, -7.7f, -8.4f, -9.2f, -9.9f, -10.6f, -11.3f,
       -12.0f, -12.7f, -13.4f, -14.0f, -14.6f, -15.2f, -15.8f, -16.4f, -17.0f, -17.6f, -18.2f, -18.7f, -19.3f, -19.9f,
@@ -44,7 +44,8 @@ static constexpr float kInputGains[RoomSimulatorLoops::kNumRoomSizes][41] = {
       -17.6f, -18.1f, -18.7f, -19.2f, -19.8f, -20.3f, -20.9f, -21.4f, -21.9f, -22.4f, -22.9f, -23.5f, -24.1f },
 };
 
-// By room size: what its loops are shorter than the longest, what that does to the gains, and where kInputGains begins
+// By room size: how many times its loops are shorter than in the largest room, the steps that this adds for RoundGain,
+// and the step of the reverb time at which kInputGains begins
 static constexpr short kShorter[] = { 240, 60, 20, 8, 4, 2, 1 };
 static constexpr short kRoomOffsets[] = { -415, -295, -200, -120, -60, 0, 60 };
 static constexpr short kFirstInputGains[] = { 0, 6, 14, 20, 26, 34, 40 };
@@ -57,7 +58,7 @@ static float RoundGain(long lStep)
                          : float(std::exp(-0.00051108567 * std::pow(10.0, 0.005 * double(lStep))));
 }
 
-// Steps that a band's factor of the reverb time, 0.1 to 10, makes of it
+// Steps of RoundGain for a band's factor of the reverb time, 0.1 to 10
 static long FactorSteps(float fFactor)
 {
     static constexpr short kSteps[] = { 230, 190, 150, 110, 70, 0, -70, -110, -150, -190, -230 };
@@ -93,7 +94,7 @@ RoomSimulatorLoopsYS::RoomSimulatorLoopsYS(float fFs)
     Design(true);
 }
 
-// Of a part of the loop. Neighbours come from different rows of the table: they are heard at the same places.
+// The length of a part of the loop. Loops with different feeds come from different rows of the table.
 long RoomSimulatorLoopsYS::NumFrames(long lLoop, double dPart) const
 {
     const long lRows = m_Parameter.m_iLoops / 8, lFirst = lRows == 2 ? 48 : lRows == 4 ? 16 : 0;
@@ -125,7 +126,7 @@ void RoomSimulatorLoopsYS::SetRoom()
 
 void RoomSimulatorLoopsYS::SetLoop(long lLoop)
 {
-    // In steps of a twentieth of a decade. Longer loops need less gain a round.
+    // The reverb time in steps of a twentieth of a decade. Longer loops need less gain per round.
     const RoomSimulator::Parameter& parameter = m_Parameter;
     const int iSize = parameter.m_iRoomSize;
     const long lTime =
@@ -232,7 +233,7 @@ void RoomSimulatorLoopsYS::Filter(TGroup& group, long lFrames, const TFloat8* pv
         std::copy_n(av.begin(), size_t(kFirstAllpass), group.m_avCurrent.begin());
 }
 
-// One loop's. Both delays are at least as long as the piece.
+// Runs the allpasses of one loop. Both delays are at least as long as the piece.
 void RoomSimulatorLoopsYS::RunAllpasses(const TGroup& group, const TPiece& piece, long lLane, const float* pIn,
                                         long lGliding)
 {

@@ -6,10 +6,10 @@
 #include <vector>
 
 // 16, 32 or 64 loops of the YardStick: two allpasses and a delay, and two filters of first order. Eight loops run side
-// by side, one a lane.
+// by side, one in each lane.
 //
-// All loops lie one behind the other in one ring. Nothing in it moves: the places where they read and write go on by a
-// frame each frame. What was there before the last reset counts as silence.
+// All loops lie one behind the other in one ring. No sound is moved: the places where the loops read and write advance
+// by one frame each frame. Sound from before the last reset counts as silence.
 class RoomSimulatorLoopsYS final : public RoomSimulatorLoops
 {
 public:
@@ -25,19 +25,19 @@ private:
         kInput, kMids, kHighs, kHighPassIn, kHighPassBack, kLows, kLowPassIn, kLowPassBack, kFirstAllpass,
         kSecondAllpass, kNumCoeffs
     };
-    // The places of a loop, in the order in which a sample meets them backwards
+    // The places of a loop in the ring, in reverse order of a sample's way through it
     enum EPlace { kOut, kSecondEnd, kFirstEnd, kIn, kNumPlaces };
     struct TGroup
     {
         std::array<TFloat8, kNumCoeffs> m_avTarget{}, m_avCurrent{}, m_avStep{};
         TFloat8 m_vHighPass{}, m_vLowPass{};
-        long m_aalPlaces[kNumPlaces][8] = {}; // from the beginning of the ring at frame 0
+        long m_aalPlaces[kNumPlaces][8] = {}; // positions in the ring at frame 0
         long m_lShortest = 1, m_lLongest = 1; // frames between two places
     };
     struct TPiece // of a block, in which no place meets the end of the ring
     {
         long m_lFrames;
-        const float* m_aapRead[kIn][8]; // what arrives at the places
+        const float* m_aapRead[kIn][8]; // what is read at the places
         float* m_aapWrite[kNumPlaces][8];
     };
 
@@ -57,7 +57,7 @@ private:
     long m_lGlideLeft = 0;
 
     CAlignedBuffer<float> m_Ring;
-    long m_lRing = 0, m_lNow = 0; // the part that is in use, and how far the places have come in it
+    long m_lRing = 0, m_lNow = 0; // length of the part in use, and how far the places have come in it
     long m_lAge = 0;              // frames since the last reset
     CAlignedBuffer<float> m_Silence;
 };

@@ -12,7 +12,7 @@ struct Parameter
     int m_iRoomSize = 4;                                        // 0 to 6: powers of ten in m³
     int m_iLoops = 64;                                          // 16, 32 or 64 of the YardStick; the QRS always has 16
     bool m_bFreeze = false;                                     // nothing decays
-    bool m_bFlush = false;                                      // nothing comes round
+    bool m_bFlush = false;                                      // no feedback: the loops empty
     bool m_bSubsonic = false;                                   // the lowest tones add up in large rooms too
     bool m_bEnhance = false;                                    // short combs in place of the room
 
@@ -44,11 +44,11 @@ public:
     }
     virtual void Reset() = 0;
     virtual void TickleMemory() const = 0;
-    // Loop i hears feed i modulo their number, which divides 8
+    // Loop i gets feed i % feeds.size(). The number of feeds divides 8.
     virtual void Process(std::span<float* const> feeds, float* const* ppOut, long lFrames) = 0;
 
 protected:
-    virtual void Design(bool bNewRoom) = 0; // constructors begin with a new one
+    virtual void Design(bool bNewRoom) = 0; // constructors pass true
 
     RoomSimulator::Parameter m_Parameter;
 };

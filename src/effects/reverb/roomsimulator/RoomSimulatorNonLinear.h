@@ -1,7 +1,7 @@
 #pragma once
 #include "dsp/glide/Glide.h"
 
-// The drive before the converters: soft up to its range, then it clips. Everything glides.
+// The saturation before the converters: soft up to its range, then it clips. Everything glides.
 class RoomSimulatorNonLinear
 {
 public:

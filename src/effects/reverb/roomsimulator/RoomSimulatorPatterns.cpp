@@ -15,7 +15,7 @@ static constexpr uint8_t kFourChannelPatternsOf64[] = {
 };
 static constexpr uint8_t kSurroundPatternsOf64[] = { 22, 42, 43, 44, 57, 58, 59, 63, 64 };
 
-// Of 16 loops
+// Signs of 16 loops, by pattern
 static constexpr char kSigns16[16][17] = {
     "+-+-+-+-+-+-+-+-",
     "++--++--++--++--",
@@ -35,7 +35,7 @@ static constexpr char kSigns16[16][17] = {
     "0000000000000000",
 };
 
-// Of the enhanced QRS, by output
+// Signs of the enhanced QRS, by output
 static constexpr char kEnhancedSigns[8][17] = {
     "----+-+-++++-+-+",
     "+-+--+-++-+--+-+",
@@ -63,7 +63,8 @@ std::span<const uint8_t> DiscorValues(long lInputs, ERoomMode eMode)
     return kPatternsOf64;
 }
 
-// The rows of a Hadamard matrix, first those of the fewest set bits, and of these those with the lowest ones
+// The rows of a Hadamard matrix, sorted by the number of bits set in their index; among equals, those with lower bits
+// come first
 template <size_t kLoops> static constexpr std::array<uint8_t, kLoops - 1> SortedRows()
 {
     const auto reversed = [](unsigned u) {

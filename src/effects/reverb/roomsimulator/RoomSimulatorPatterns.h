@@ -8,5 +8,6 @@
 std::span<const uint8_t> DiscorValues(long lInputs, ERoomMode eMode); // those that can be chosen, the silent one last
 float PatternSign(long lLoops, int iPattern, long lLoop);             // -1, 0 or 1
 float EnhancedSign(long lOutput, long lLoop);
-// What brings two outputs closer together or further apart (0.5 to -0.5): by whether both hear a loop with one sign
+// Gain of a loop that brings the outputs of a pair closer together or further apart (fCorrelation 0.5 to -0.5).
+// bSameSign: both outputs play the loop with the same sign.
 float CorrelationGain(float fCorrelation, bool bSameSign);

@@ -1,4 +1,4 @@
-// Settings of the room simulator: all values, and then what the surround macros know
+// Settings of the room simulator: all values, and then the offsets of the surround macros
 #include "effects/reverb/roomsimulator/RoomRules.h"
 #include "effects/reverb/roomsimulator/RoomSimulatorShell.h"
 #include "platform/Convert.h"
@@ -10,7 +10,8 @@ using namespace Room;
 static constexpr long kMacroBytes = 1024;
 
 namespace {
-// What a setting from another layout gets, for the three modes of the YardStick; the QRS has the first. From quad on.
+// Routing for a setting from another layout, by format from quad on: for the three modes of the YardStick, of which the
+// QRS uses the first
 struct TRouting
 {
     uint8_t m_aaRoomInputs[3][7];                  // by input block
@@ -116,7 +117,8 @@ void RoomSimulatorShell::ReadMacros(void const* pBlob)
             pMacro->Recall(archive);
 }
 
-// Without what the macros knew, everything goes where they say, from its neutral position
+// For settings without the macros' offsets: moves all parameters from their neutral positions to where the macros put
+// them
 void RoomSimulatorShell::RestartMacros()
 {
     if (!m_apMacros[0])
@@ -143,7 +145,8 @@ void RoomSimulatorShell::RestartMacros()
     masters([this](int iMaster, float fValue) { SetParam(iMaster, fValue); });
 }
 
-// A setting from another layout: its channels are others, so what routes them starts anew. Empty: not possible.
+// Converts a setting from another layout: its channels are others, so their routing gets defaults. Empty: there are
+// none for this format.
 std::vector<unsigned char> RoomSimulatorShell::Convert(void const* pBlob) const
 {
     const TAudioBusFormat eFormat = GetOutputBusFormat(0);

@@ -43,7 +43,7 @@ long RoomSimulatorShell::Tail(const TRoomSettings& settings) const
     const float fTime = loops.m_bEnhance
                             ? kEnhancedTime
                             : loops.m_fReverbTime * std::max({ 1.0f, loops.m_fLowFactor, loops.m_fHighFactor });
-    const float fLonger = settings.m_eMode == kRoomQRS ? 1.15f : 1.4f; // than the time says, in some rooms
+    const float fLonger = settings.m_eMode == kRoomQRS ? 1.15f : 1.4f; // some rooms ring longer than their time
     return long((fLonger * fTime + 0.001f * (fInput + fOutput)) * m_fSampleRate);
 }
 

@@ -11,7 +11,7 @@ class CDEPLimits;
 class CDEPSurroundMacro;
 class RoomSimulatorChain;
 
-// Two room simulators of old in one plug-in, in surround too. RoomSimulatorControls.cpp makes the parameters, with
+// Two old room simulators in one plug-in, also in surround. RoomSimulatorControls.cpp makes the parameters, with
 // blocks for every channel or pair; RoomSimulatorSettings.cpp saves them and takes them over into other layouts.
 class RoomSimulatorShell final : public CReverbBaseShell
 {
@@ -48,7 +48,7 @@ private:
     enum EMacro {
         kFirstDelayMacro, kDelayMacro, kHighCutMacro, kDryLevelMacro, kFirstLevelMacro, kLevelMacro, kNumMacros
     };
-    static constexpr unsigned kOutputMeters = 16; // behind those of the inputs
+    static constexpr unsigned kOutputMeters = 16; // index of their first one, after those of the inputs
 
     // Parameters
     long LayoutID() const { return RoomLayoutID(GetInputBusFormat(0), GetOutputBusFormat(0)); }
@@ -81,9 +81,9 @@ private:
 
     std::vector<TRoomBlock> m_vInputs, m_vOutputs;           // no inputs for mono and stereo
     std::deque<std::string> m_vTexts;                        // names that parameters only point to
-    std::array<CDEPSurroundMacro*, kNumMacros> m_apMacros{}; // surround outputs only; the rules are the shell's
+    std::array<CDEPSurroundMacro*, kNumMacros> m_apMacros{}; // only for surround outputs; the shell owns them
     CDEPLimits *m_pTimeLimits = nullptr, *m_pHighFactorLimits = nullptr;
-    TShared<int> m_iMode{ kRoomQRS }; // that people see
+    TShared<int> m_iMode{ kRoomQRS }; // that the controls show
 
     std::array<float, Room::kNumRoomParams> m_aValues{}; // as the engine knows them
     std::unique_ptr<RoomSimulatorChain> m_pChain;
