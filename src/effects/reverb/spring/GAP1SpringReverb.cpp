@@ -6,7 +6,7 @@
 
 static constexpr long kMaxLength = 100000;
 
-// The records at that rate, for as long as somebody holds them
+// The built-in records at that rate, kept for as long as an instance holds them
 static std::shared_ptr<const std::vector<TSpringRecord>> RecordsAtRate(float fFs)
 {
     static std::mutex s_Mutex;

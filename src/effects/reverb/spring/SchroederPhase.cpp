@@ -18,7 +18,7 @@ void CSchroederPhaseFilter::Design()
 {
     const float fSkew = m_fSkew;
     const double dBins = double(m_vBins.size());
-    for (size_t k = 0; k < m_vBins.size(); ++k) { // a phase that bends evenly delays by a straight line
+    for (size_t k = 0; k < m_vBins.size(); ++k) { // a quadratic phase: the delay changes linearly
         const double x = double(k) / dBins;
         m_vBins[k] = std::complex<float>(std::polar(1.0, -M_PI * double(fSkew) * dBins * x * (1.0 - x)));
     }

@@ -5,7 +5,7 @@
 #include "framework/ProcData.h"
 #include "platform/Preparation.h"
 
-// Delays each tone by another time and leaves it as loud: a click becomes a chirp. For up to 16 channels.
+// Delays each frequency by another time and keeps its level: a click becomes a chirp. For up to 16 channels.
 class CSchroederPhaseFilter final : public CGen
 {
 public:
@@ -28,8 +28,8 @@ public:
         m_Filter.Process();
     }
 
-    // -0.5 to 0.5: how far the lows come behind the highs, as a share of the response. Silent before the first call.
-    // The filter is made aside.
+    // fSkew: -0.5 to 0.5, how much later the lows come than the highs, as a share of the response. Silent before the
+    // first call. CPreparation makes the filter, not the audio thread.
     void SetPhaseSkew(float fSkew);
     long GetDelay() { return m_Filter.GetLatency() + m_Response.GetIRLength(false) / 2; } // of the middle tones, frames
     long GetLatency() override { return GetDelay(); }
@@ -38,8 +38,8 @@ private:
     void Design();
 
     CFFTFilterInt m_Filter;
-    TShared<float> m_fSkew{ 1.0f }; // none yet
-    // The designer's
+    TShared<float> m_fSkew{ 1.0f }; // out of range: none set yet
+    // Written by Design
     CImpulseResponse m_Response;
     std::vector<std::complex<float>> m_vBins;
     CPreparation m_Design{ [this] { Design(); } }; // last, so that it ends first

@@ -13,10 +13,11 @@ public:
     CSpringConvolver(CProcData& procData, long lSlots, long lMaxLength); // frames of a response, at the inner rate
 
     float InnerRate() const { return m_pProcData->m_fFs; }
-    // Any time: the audio thread goes on with what it has
+    // Any time: the audio thread goes on with the responses that are complete
     void Load(long lSlot, std::vector<float> vResponse); // at the inner rate
 
-    // All responses, for others with as many slots and the same inner rate. Who has shared loads no more.
+    // All responses, for other convolvers with as many slots and the same inner rate. After Share or Borrow, Load does
+    // nothing.
     struct TShared
     {
         std::shared_ptr<CFFTConvolution::TResponses const> m_pHead, m_pTail;
@@ -27,12 +28,12 @@ public:
     // The audio thread
     void Select(long lSlot); // starts from silence
     void Reset();
-    float* Buffer() { return m_Outer.data(); } // what goes in and what comes out
+    float* Buffer() { return m_Outer.data(); } // holds the input, and after Process the output
     void Process();
     void TickleMemory();
 
 private:
-    std::unique_ptr<CProcData> m_pInnerData; // only below the outer rate, as the samplers
+    std::unique_ptr<CProcData> m_pInnerData; // only if the inner rate is lower, like the samplers
     CProcData* m_pProcData;                  // what the convolvers use
     std::unique_ptr<CDownSampler> m_pDown;
     std::unique_ptr<CUpSampler> m_pUp;

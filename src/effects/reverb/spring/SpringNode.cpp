@@ -65,7 +65,7 @@ void CSpringNode::Process(long lStride, long lCount, ICGen** ppNodes)
     const bool bWanted = m_bOn && m_lSlot == m_lWanted, bRuns = bWanted || !m_bRests;
     const TRamp dry = m_Dry.To(m_fDry, lFrames), wet = m_Wet.To(bWanted ? m_fWet : 0.0f, lFrames);
     if (bRuns) {
-        if (m_bRests) // the spring starts again amid sound
+        if (m_bRests) // the spring starts again while sound is playing: its input fades in
             m_In.JumpTo(0.0f);
         Vec::Copy(m_apIn[0], Buffer(), Vec::TLen(lFrames));
         for (long c = 1; c < m_lChannels; ++c)
@@ -73,7 +73,7 @@ void CSpringNode::Process(long lStride, long lCount, ICGen** ppNodes)
         CopyFinite(Buffer(), Buffer(), lFrames);
         m_In.To(1.0f, lFrames).Scale(Buffer(), Buffer(), lFrames);
         Reverberate();
-        if (m_lChannels > 1) // it stands in the middle
+        if (m_lChannels > 1) // the spring stands in the middle
             Vec::Scale(Buffer(), 0.75f, Buffer(), Vec::TLen(lFrames));
     }
     for (long c = 0; c < m_lChannels; ++c) {

@@ -21,7 +21,7 @@ public:
 
     virtual void SelectIR(long lSlot); // the old response fades out, the new one starts from silence
     virtual void SetDry(float fLevel) { m_fDry = fLevel; }
-    virtual void SetWet(float fLevel) { m_fWet = fLevel; }         // at 0 the spring still moves
+    virtual void SetWet(float fLevel) { m_fWet = fLevel; }         // at 0 the spring goes on ringing
     void SetOn(bool bOn) { m_bOn = bOn; }                          // off, it fades out and rests
     static long RegionGate(float fFs) { return long(3.0f * fFs); } // until the longest spring is at rest
 

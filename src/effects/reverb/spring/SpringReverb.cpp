@@ -69,7 +69,7 @@ namespace {
 struct TSpringChunk
 {
     uint32_t m_uTag;
-    int32_t m_iLength; // with this head
+    int32_t m_iLength; // including this head
     int32_t m_iFs, m_iPreDelay, m_iFrames;
 };
 } // namespace
@@ -93,7 +93,7 @@ long CSpringReverb::SetIRForIndexFromDataFileContent(long lSlot, unsigned char c
         long lFrames = chunk.m_iFrames;
         if (fPart > 0.0f && fPart < 1.0f)
             lFrames = long(float(lFrames) * fPart);
-        std::vector<float> v(static_cast<size_t>(lFrames)); // the file's may lie at any address
+        std::vector<float> v(static_cast<size_t>(lFrames)); // a copy: the file's samples may be unaligned
         std::memcpy(v.data(), pData + lAt + sizeof chunk, v.size() * sizeof(float));
         return SetIRForIndex(lSlot, float(chunk.m_iFs), lFrames, v.data(), chunk.m_iPreDelay, fFade, fGain);
     }
@@ -103,7 +103,8 @@ long CSpringReverb::SetIRForIndexFromDataFileContent(long lSlot, unsigned char c
 void CSpringReverb::LoadSprings(char const* pUser, std::span<TSpring const> springs)
 {
     static std::mutex s_Mutex;
-    static std::map<std::pair<std::string, float>, std::weak_ptr<CSpringConvolver::TShared const>> s_Shared; // by rate
+    // By user and rate
+    static std::map<std::pair<std::string, float>, std::weak_ptr<CSpringConvolver::TShared const>> s_Shared;
     if (!m_pConvolver)
         return;
     const std::lock_guard<std::mutex> lock(s_Mutex);

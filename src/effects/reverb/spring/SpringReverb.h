@@ -14,15 +14,15 @@ public:
     CSpringReverb(CProcData& procData, long lChannels, long lSlots, bool bLight);
     ~CSpringReverb() override;
 
-    // At set-up. The fade runs over the last part of the response (0 to 1); gain 0 brings it to the usual loudness. The
-    // spring's own delay is not played. 1 is success.
+    // At set-up. fFade: the share of the response, at its end, that fades out. fGain 0 brings the response to the usual
+    // loudness. The spring's own delay, lPreDelay, is not played. Answers 1 for success.
     virtual long SetIRForIndex(long lSlot, float fFs, long lLength, float const* pSamples, long lPreDelay, float fFade,
                                float fGain);
-    // One of the responses in a spring file, or only its first part
+    // Loads the response lTag from a spring file, or only its first part
     virtual long SetIRForIndexFromDataFileContent(long lSlot, unsigned char const* pData, long lSize, long lTag,
                                                   float fPart, float fFade, float fGain);
-    // Loads the springs of a file of the bundle, unless another one at the same rate has done so for this user. Nothing
-    // is loaded afterwards.
+    // Loads springs from a file of the bundle, or shares them if another reverb at the same rate has loaded them for
+    // this user. No response can be loaded afterwards.
     struct TSpring
     {
         char m_aTag[5];

@@ -9,7 +9,7 @@ class CSpringReverbFX final : public CBasicFX
 {
 public:
     enum ECoefficient : long {
-        kForward1, kForward2, kBackward1, kBackward2, // ms, up to 1 s: from end to middle and on
+        kForward1, kForward2, kBackward1, kBackward2, // ms, up to 1 s: to the middle, and on to the other end
         kForwardTwang, kBackwardTwang,                // -0.5 to 0.5, see CSchroederPhaseFilter
         kReflectStart, kReflectMid, kReflectEnd,      // -1 to 1
         kNumCoefficients
@@ -17,7 +17,7 @@ public:
 
     CSpringReverbFX(float fFs, long lChannels);
     void SetCoefficient(ECoefficient eWhich, float fValue);
-    long GetProcessDelay() override { return kBlock + m_aTwang[0].GetDelay(); } // what is none of the spring's delays
+    long GetProcessDelay() override { return kBlock + m_aTwang[0].GetDelay(); } // without the spring's own delays
     long RegionGate();                                                          // frames until the spring is at rest
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
@@ -36,9 +36,9 @@ private:
     long m_aNextDelays[kDelays] = {}, m_aDelays[kDelays] = {}, m_aOldDelays[kDelays] = {};
     CPlanFade m_Fade;
     CGlide m_Start, m_Mid, m_End;
-    float m_aEnds[2] = {}; // what they reflect
+    float m_aEnds[2] = {}; // gains of their reflections
 
     long m_lFilled = 0;
     float m_aIn[kBlock] = {}, m_aOut[kBlock] = {};
-    float m_aForward[kBlock] = {}, m_aBackward[kBlock] = {}; // what comes back from the far and from the near end
+    float m_aForward[kBlock] = {}, m_aBackward[kBlock] = {}; // waves that come back from the far and from the near end
 };

@@ -6,7 +6,7 @@ namespace {
 template <class FX> class TSpringTestShell : public CPlugInShell
 {
 public:
-    unsigned GetPeculiarities() const override // the twang spreads over all tones up to half the sample rate
+    unsigned GetPeculiarities() const override // the twang spreads over all tones up to Nyquist
     {
         return kIsDelay | kRemembersLoudness | kMeasuresInFrames;
     }
