@@ -57,7 +57,7 @@ void CAirReverb::AirProcess(int, int iChannels)
             continue;
         }
         if (std::exchange(channel.m_bRests, false))
-            channel.m_Convolver.ResetWithSize(0); // it still holds what it heard last
+            channel.m_Convolver.ResetWithSize(0); // it still holds old sound
         Vec::Clear(m_Wet.data(), Vec::TLen(m_pProcData.m_lFrames));
         channel.m_Convolver.Process();
         channel.m_Level.Process();

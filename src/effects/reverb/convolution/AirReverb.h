@@ -14,7 +14,7 @@ public:
     void SetInput(long lIndex, float* pBuffer) override { m_aChannels[lIndex == 1].m_Convolver.SetInput(pBuffer); }
     void SetOutput(long lIndex, float* pBuffer) override;
     void Reset() override;
-    void SetReverbLevel(float fLevel); // glides there; 0 takes no time at all
+    void SetReverbLevel(float fLevel); // glides there; at 0 the reverb takes no processing time
     void AirProcess(int iUnused, int iChannels);
 
 private:

@@ -8,7 +8,7 @@
 
 static constexpr float kGlideMs = 20.0f, kResponseFadeMs = 250.0f;
 
-// Some want the very lowest sounds too
+// A hidden preference switches off the high pass, for the very lowest sounds
 static bool KeepsLows()
 {
     static const bool s_bKeeps = [] {
@@ -86,7 +86,7 @@ float CConvReverb::LevelOf(int iSpeaker, TSettings const& s) const
     const auto share = [](float fBalance) { return kMiddle * (1.0f - (1.0f - fBalance) * (1.0f - fBalance)); };
     if (iSpeaker == kSpeakerC || iSpeaker == kSpeakerLFE)
         return s.m_fWet * s.m_fCenter;
-    const bool bBalanced = m_lNumOutputs > 2; // a pair stands in front
+    const bool bBalanced = m_lNumOutputs > 2; // a stereo pair stands in front
     const float fFront = bBalanced ? s.m_fFront : 0.5f, fTop = bBalanced ? s.m_fTop : 0.5f;
     const bool bTop = iSpeaker >= kSpeakerLt, bRear = (iSpeaker >= kSpeakerLs && iSpeaker <= kSpeakerCs) ||
                                                       iSpeaker == kSpeakerLts || iSpeaker == kSpeakerRts;
@@ -114,7 +114,7 @@ void CConvReverb::SetPreDelay(float fMs)
         pOutput->m_PreDelay.SetDelay(long(0.001f * fMs * m_fFs + 0.5f));
 }
 
-// Convolvers begin anew, so that each render is the same
+// Restarts the convolvers, so that each render is the same
 void CConvReverb::SetOffline(bool bOffline)
 {
     m_Loader.SetStep(bOffline ? 0 : kFrames);
@@ -185,7 +185,7 @@ void CConvReverb::Condition(TProcessInfo const* pInfo, long lFrames)
     }
 }
 
-// Its way between the response's own loudness and the one that all have
+// The response's gain, on its way between its own loudness and the one that all have
 static TRamp LoudnessOf(CConvolverBank const& bank, TRamp const& share)
 {
     const float f = bank.m_fLoudness - 1.0f;

@@ -7,7 +7,7 @@
 #include "effects/reverb/convolution/ResponseLoader.h"
 
 // Convolves the inputs with a response and puts the result through an equaliser, a stereo spread and a pre-delay. A new
-// response is made aside while the old one plays on; then they cross-fade.
+// response is made on another thread while the old one plays on; then they cross-fade.
 class CConvReverb final : public CBasicFX
 {
 public:
@@ -16,10 +16,10 @@ public:
         float m_fDry = 1.0f, m_fWet = 1.0f, m_fCenter = 1.0f;
         float m_fFront = 0.5f, m_fTop = 0.5f; // balances: 0 only rear or bottom, 1 only front or top
         float m_fPreDelay = 0.0f;             // ms
-        float m_fCrossfeed = 1.0f;            // 1 the pair as it is, 0.5 both the middle, 0 swapped
-        float m_fLFE = 0.0f;                  // of it into the other inputs
+        float m_fCrossfeed = 1.0f;            // 1: stereo as it is, 0.5: mono, 0: sides swapped
+        float m_fLFE = 0.0f;                  // gain of the LFE input into the other inputs
         bool m_bLoudness = false;             // all responses equally loud
-        bool m_bCompensate = false;           // the dry sound waits for the reverb
+        bool m_bCompensate = false;           // the dry sound is delayed like the reverb
         long m_lDivisor = 1;                  // of the response's sample rate
         CDirectionMixer::TSettings m_Spread;  // for stereo
     };
@@ -71,7 +71,7 @@ private:
     long m_lLFE; // the input; -1: none
     TRamp m_HighPassWeight;
     CGlide m_Crossfeed, m_LFE, m_Loudness;
-    CGlide m_NewShare, m_NewInput; // of a new response beside the old one
+    CGlide m_NewShare, m_NewInput; // a new response's share against the old one, and gain of its input
     CBiquadChain m_EQ;
     std::unique_ptr<CDirectionMixer> m_pSpread; // for stereo
     CDryMixer m_DryMixer;

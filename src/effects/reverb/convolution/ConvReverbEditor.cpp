@@ -130,7 +130,7 @@ void const* CConvReverbShell::OnGetProperty(void const* pID)
     const VXPropertyIDCpp id(pID);
     switch (id.GetMainID()) {
     case kPropMode: return KolxLend(KolxNumberWithLong(IsSampled() ? 0 : 1));
-    case kPropSoundField: // played as such
+    case kPropSoundField: // 1: one is played, 2: a response for each source
         return KolxLend(KolxNumberWithLong(m_News.m_bSoundField ? 1 : m_News.m_bPerSource ? 2 : 0));
     case kPropFile: {
         const TDictionary file = NewDictionary();

@@ -15,7 +15,7 @@ static std::string NameOf(CFileRef const& file)
     return pName ? pName->Text() : "";
 }
 
-// Asks for a file unless the one that waits can be taken
+// Asks for a file, unless the last one is wanted and exists
 void CConvReverbShell::PlayFile(EFileAction eAction)
 {
     if (eAction == kRestore && m_File.IsFile()) {
@@ -79,7 +79,7 @@ void CConvReverbShell::SetFileName(std::string const& sName)
     m_pFileMenu->SetSelectionName(3, m_sFileName.c_str(), nullptr, nullptr, 0.0f, true);
 }
 
-// From outside the menu, as dropped on the editor
+// Takes a file that doesn't come from the menu, for example one that was dropped on the editor
 void CConvReverbShell::TakeFile(CFileRef const& file)
 {
     static constexpr unsigned kTypes[] = { 0x41494643, 0x41494646, 0x534A4952, 0x53643266, 0x57415645, 0x79726E66 };

@@ -7,7 +7,7 @@ using namespace ConvReverb;
 
 using C = CCTRLController;
 
-// Times are shares of the response, which shows them in seconds: the plug-in says how long it is
+// Times are shares of the response, shown in seconds: the plug-in sets their range
 static void ShowRange(C& c) { c.m_pStringMapper = std::make_unique<CCTRLMapperRangeDisplay>(&c); }
 static void ShowSeconds(C& c)
 {
@@ -16,7 +16,7 @@ static void ShowSeconds(C& c)
 }
 
 namespace {
-// Counts from the attack's end on, but not backwards: a response may end before
+// Shows seconds from the attack's end on, but none below 0: a response may end before the attack does
 class CDecayDisplay final : public CCTRLMapperRangeDisplay
 {
 public:

@@ -30,8 +30,8 @@ enum class EResponseMode : int { Sampled, Synthesized, Empty }; // the last one:
 
 extern const std::span<TParamRow const> kConvReverbParams; // all that every layout has
 
-// Recorded and synthesized responses want other values, and each keeps its own while the other one plays. Presets, and
-// what waits before anything was set: where they differ from the table.
+// Recorded and synthesized responses need different values, and each mode keeps its own while the other one plays.
+// Listed are the presets, and the waiting values before anything was set, that differ from the table.
 struct TModeValues
 {
     int m_iIndex;

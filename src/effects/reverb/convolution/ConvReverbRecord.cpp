@@ -62,7 +62,7 @@ bool TRecord::HasValue(int i) const
 void TRecord::Convert(float fSizePreset)
 {
     const int iVersion = m_Header.version;
-    if (iVersion < 2) { // a negative pre-delay began later in the file
+    if (iVersion < 2) { // a negative pre-delay was an offset into the file
         m_afValues[kOffset] = std::min(m_afValues[kPreDelay], 0.0f);
         m_afValues[kPreDelay] = std::max(m_afValues[kPreDelay], 0.0f);
     }

@@ -2,7 +2,7 @@
 #include "framework/BundleTools.h"
 #include "framework/PlugInShell.h"
 
-// What a setting of the convolution reverb looks like. Older versions end earlier; what they lack reads as 0.
+// The format of the convolution reverb's settings. Older versions are shorter; what they lack reads as 0.
 struct TConvReverbRecord
 {
     tSetHeader m_Header;
@@ -20,7 +20,7 @@ struct TConvReverbRecord
     unsigned char m_aucReference[7168];
     float m_afValues85[22], m_afWaiting85[22];
 
-    static TConvReverbRecord Read(void const* pBlob, long lSize); // at least a header
+    static TConvReverbRecord Read(void const* pBlob, long lSize); // pBlob holds at least a header
     void SetPath(std::string const& sPath);
     std::string Path() const; // empty without one
     // Brings the values of old versions to what they mean today
@@ -29,7 +29,7 @@ struct TConvReverbRecord
     // The places of a parameter's two values; null when settings don't have it
     float* Value(int iIndex) { return Place(iIndex, false); }
     float* Waiting(int iIndex) { return Place(iIndex, true); }
-    bool HasValue(int iIndex) const; // as this version does
+    bool HasValue(int iIndex) const; // whether settings of its version have it
     bool HasWaiting(int iIndex) const { return m_Header.version > 0 && HasValue(iIndex); }
 
 private:

@@ -1,4 +1,4 @@
-// The convolution reverb's settings, back to the first ones
+// The convolution reverb's settings, including those of all older versions
 #include "effects/reverb/convolution/ConvReverbRecord.h"
 #include "effects/reverb/convolution/ConvReverbShell.h"
 #include "effects/reverb/convolution/ResponseRate.h"
@@ -58,7 +58,7 @@ long CConvReverbShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictionar
             *p = CtrlValue(i);
             *record.Waiting(i) = m_afWaiting[i];
         }
-    // What SetQualityForRate makes of High holds for this rate alone
+    // SetQualityForRate replaces High by values for this sample rate alone: High is stored
     if (const float fDivisor = GetSampleRate() / FullRate(GetSampleRate()); fDivisor != 1.0f)
         for (float* const p : { record.m_afValues, record.m_afWaiting })
             if (p[kQuality] == fDivisor && p[kPreserveLength] != 0.0f) {
@@ -117,7 +117,7 @@ bool CConvReverbShell::FindFile(TConvReverbRecord const& record, __KolxDictionar
         file.SetFromBinaryPList(KolxAdopt(__KolxData::Create(record.m_aucReference, lReference)).Get(), true);
     const std::string sPath = record.Path();
     const bool bAbsolute = !sPath.empty() && (sPath[0] == '/' || sPath[0] == '~');
-    const bool bRelative = !sPath.empty() && !bAbsolute; // to the song: another one may have it
+    const bool bRelative = !sPath.empty() && !bAbsolute; // to the song: another song may have the file
     if (bAbsolute && !file.IsValid())
         file.Set(sPath.c_str());
     else if (bRelative)

@@ -60,7 +60,7 @@ CConvReverbShell::~CConvReverbShell()
 long CConvReverbShell::OnSetup()
 {
     const TReverbSpeakers speakers = TReverbSpeakers::Of(*this);
-    m_pFX.reset(); // it plays what the loader owns
+    m_pFX.reset(); // it plays responses that the loader owns
     m_pLoader = std::make_unique<CResponseLoader>(speakers, GetSampleRate());
     m_pFX = std::make_unique<CConvReverb>(speakers, GetOutputBusFormat(0), GetSampleRate(), *m_pLoader);
     m_pEQResponse = std::make_unique<CBiquadChainResponse>(&m_pFX->GetEQ(), 480, 20.0f, 20000.0f);
@@ -170,14 +170,14 @@ void CConvReverbShell::SetWaitingValues()
         m_afWaiting[v.m_iIndex] = IsSampled() ? v.m_fSynthesizedWaiting : v.m_fSampledWaiting;
 }
 
-// Puts in what the other mode had; false when it plays already
+// Swaps in the values that the other mode has kept. False: that mode plays already.
 bool CConvReverbShell::SwapValues(bool bSampled)
 {
     if (!IsSetUp() || bSampled == IsSampled())
         return false;
     Tell(kNewsValuesChange);
     {
-        const CSettingOperation operation(this); // the engine hears of all values together
+        const CSettingOperation operation(this); // the engine gets all values at once
         m_eMode = bSampled ? EResponseMode::Sampled : EResponseMode::Synthesized;
         SetModePresets();
         const float fPreDelay = CtrlValue(kPreDelay); // before its note values come or go
@@ -192,7 +192,7 @@ bool CConvReverbShell::SwapValues(bool bSampled)
     return true;
 }
 
-// The control says what plays, whatever was asked for
+// Shows the mode that plays, whichever was asked for
 void CConvReverbShell::ShowMode()
 {
     const float fMode = IsSampled() ? 0.0f : 1.0f;
@@ -320,7 +320,7 @@ void CConvReverbShell::UpdateDelay()
 // Parameters
 
 namespace {
-// What each band is set with
+// The parameters of each band
 struct TEQBand
 {
     int m_iOn, m_iFreq, m_iQ, m_iGainOrOrder;
@@ -394,7 +394,7 @@ void CConvReverbShell::ControlChange(long lIndex, EventSource eSource)
     Tell(kNewsRendered, kKolxTrue);
 }
 
-// Buttons and menus that do something. Automation may only choose the mode, and later.
+// Buttons and menus that do something. Automation may only choose the mode, and the main thread does it later.
 void CConvReverbShell::Act(long lIndex)
 {
     const long lValue = long(CtrlValue(lIndex));
@@ -458,11 +458,11 @@ CConvReverb::TSettings CConvReverbShell::EngineSettings() const
     s.m_lDivisor = std::max(long(CtrlValue(kQuality)), 1L);
     s.m_Spread.m_Image.m_fSpread = CtrlValue(kSpreadHigh);
     s.m_Spread.m_fCrossover = CtrlValue(kCrossover);
-    s.m_Spread.m_Low.m_fSpread = IsSampled() ? CtrlValue(kSpreadLow) : 1.0f; // synthesized ones have it inside
+    s.m_Spread.m_Low.m_fSpread = IsSampled() ? CtrlValue(kSpreadLow) : 1.0f; // synthesis includes it
     return s;
 }
 
-// Its curves' inner points follow the attack and the decay
+// The parameters of a curve's inner points follow that of its time
 TResponseSettings::TEnvelope CConvReverbShell::Envelope(int iInit, int iAttack, int iDecay, int iEnd) const
 {
     const auto curve = [this](int iTime) -> TResponseSettings::TEnvelope::TCurve {
@@ -513,7 +513,7 @@ void CConvReverbShell::UpdateResponse()
 {
     const uint32_t uChanges = m_uChanges;
     m_pLoader->Update([this] { return ResponseSettings(); });
-    m_uLoadedChanges = uChanges; // only now: until then a host that waits has to go on
+    m_uLoadedChanges = uChanges; // only now, so that a host that waits for the response goes on waiting
 }
 
 void CConvReverbShell::ControllerChange(CCTRLController*)
@@ -553,7 +553,7 @@ float CConvReverbShell::GetPendingTaskProgress()
                                                                               : CPlugInShell::GetPendingTaskProgress();
 }
 
-// A bounce changes the mode on its beat, to a file that is there already. Nothing that people are asked or told.
+// In a bounce, automation changes the mode on its beat, to a file that is there already, without dialogs or messages
 void CConvReverbShell::OnCatchUp()
 {
     const bool bSampled = CtrlValue(kMode) == 0.0f;
@@ -577,7 +577,7 @@ void CConvReverbShell::OnIdle()
     if (m_bScalesChanged.Take())
         ShowScales();
     if (m_uLoadedChanges != m_uChanges && !SettingOperation() && m_pFX->SecondsSinceProcess() > kStopped)
-        UpdateResponse(); // no block will
+        UpdateResponse(); // no block will do it
     m_pLoader->DeleteReturned();
     ShowProgress();
     TakeNews();
@@ -610,7 +610,7 @@ void CConvReverbShell::TakeNews()
     Synthesize();
 }
 
-// Editors show it themselves
+// Only without an editor, which would show the progress itself
 void CConvReverbShell::ShowProgress()
 {
     const float fProgress = m_pLoader->Progress();

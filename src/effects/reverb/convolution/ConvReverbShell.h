@@ -6,7 +6,7 @@ class CBiquadChainResponse;
 class CCTRLMenu;
 struct TConvReverbRecord;
 
-// The convolution reverb as a plug-in. Files, settings and what editors ask for are files of their own.
+// The convolution reverb as a plug-in. Files, settings and editors have source files of their own.
 class CConvReverbShell final : public CPlugInShell
 {
 public:
@@ -81,7 +81,7 @@ private:
         BroadcastPropertyChange(MakeCompletePropertyID(lProperty, lSub), nullptr, false);
     }
     void ResetParams(std::initializer_list<int> indices);
-    static bool BelongsToMode(int iIndex); // each mode keeps its own value
+    static bool BelongsToMode(int iIndex); // each mode keeps a value of its own
 
     // Parameters
     void AddLayoutParams();
@@ -140,19 +140,19 @@ private:
     std::unique_ptr<CResponseLoader> m_pLoader;
     std::unique_ptr<CConvReverb> m_pFX;
     TShared<EResponseMode> m_eMode{ EResponseMode::Synthesized };
-    TShared<uint32_t> m_uFile{ 0 }; // the loader's number of it
+    TShared<uint32_t> m_uFile{ 0 }; // its number in the loader
     TShared<int> m_iSeed{ 0 };
     TShared<long> m_lDelay{ 0 }, m_lResponse{ 0 };            // frames
-    TShared<uint32_t> m_uChanges{ 1 }, m_uLoadedChanges{ 0 }; // of parameters; those that the loader has heard of
+    TShared<uint32_t> m_uChanges{ 1 }, m_uLoadedChanges{ 0 }; // parameter changes, counted; the count in the loader
     TShared<float> m_fWholeNote{ 2000.0f };                   // ms
 
-    // What others have changed for the main thread
+    // Set by other threads for the main thread
     TShared<bool> m_bScalesChanged{ false }, m_bModeChanged{ false }, m_bHostChanged{ false };
     TShared<uint32_t> m_uCurvesChanged{ 0 }; // the equaliser's bands, then attack and decay of both envelopes
 
-    // The main thread's
+    // Only for the main thread
     float m_afWaiting[kNumConvParams] = {}; // values for the mode that doesn't play
-    CFileRef m_File, m_StandardFolder;      // the file is that folder until somebody names one
+    CFileRef m_File, m_StandardFolder;      // m_File is the folder until a file is named
     std::string m_sFileName;
     CCTRLMenu* m_pFileMenu = nullptr;
     CResponseLoader::TNews m_News;

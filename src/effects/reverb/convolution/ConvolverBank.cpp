@@ -33,7 +33,7 @@ CConvolverBank::CConvolverBank(TResponse const& response, TReverbSpeakers const&
         }
     }
 
-    // Behind the split only what goes straight on is left, and all sources share it
+    // After the split only the paths from each output's own source are left, and the sum of all sources plays them
     std::map<long, std::vector<TFeed>> feeds;
     const long lEnd = response.Length(), lSplit = response.m_bPerSource ? response.m_lSplit : lEnd;
     for (TResponsePath const& path : response.m_vPaths) {

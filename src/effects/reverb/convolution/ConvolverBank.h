@@ -5,8 +5,8 @@
 #include "effects/reverb/convolution/Response.h"
 #include "effects/reverb/convolution/ReverbSpeakers.h"
 
-// Plays one response, from all inputs to all outputs, at the sample rate or a fraction of it. It is made whole on a
-// thread that may take its time and then belongs to the one that plays.
+// Plays one response, from all inputs to all outputs, at the sample rate or a fraction of it. It is built completely on
+// another thread and then belongs to the audio thread.
 class CConvolverBank
 {
 public:
@@ -16,7 +16,7 @@ public:
     CConvolverBank(TResponse const& response, TReverbSpeakers const& speakers, float fFs, long lDivisor);
     static long LatencyAt(long lDivisor);
 
-    // Convolvers that begin at different places, counted in steps, do not finish their blocks together
+    // lStep: the host's block length, so that many convolvers don't finish their blocks together; 0: all start alike
     void Reset(long lStep);
     void Process(float* const* ppIn, float* const* ppOut, long lFrames);
     void TickleMemory();
@@ -24,7 +24,7 @@ public:
     float m_fLoudness = 1.0f; // the gain at which it is as loud as others
 
 private:
-    struct TCell // what one source is convolved with
+    struct TCell // the convolution of one source
     {
         long m_lSource;
         std::unique_ptr<CConvolverCell> m_pConvolver;

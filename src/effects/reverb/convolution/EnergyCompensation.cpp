@@ -52,7 +52,7 @@ float CalcEnergyCompensation(TResponse const& response, float fFs)
     std::vector<TResponsePath> const& vPaths = response.m_vPaths;
     if (vPaths.size() == 2 && CancelOut(vPaths[0].m_vSamples, vPaths[1].m_vSamples))
         return std::min(loudness(vPaths[0].m_vSamples), loudness(vPaths[1].m_vSamples));
-    std::vector<float> vSum = response.m_Unheard.m_vSamples; // together they are as loud as one by one
+    std::vector<float> vSum = response.m_Unheard.m_vSamples; // as loud as all that the paths leave out
     vSum.resize(size_t(response.Length()));
     for (TResponsePath const& path : vPaths)
         Vec::Add(path.m_vSamples.data(), vSum.data(), vSum.data(), path.m_vSamples.size());

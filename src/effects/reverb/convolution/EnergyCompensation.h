@@ -10,7 +10,7 @@ float CalcEnergyCompensation3(float** ppPaths, long lPaths, long lLength, float 
 // The same for a whole response. A pair that nearly cancels out counts as its louder half.
 float CalcEnergyCompensation(TResponse const& response, float fFs);
 
-// How many samples from the split on the next one looks at
+// The number of samples around the split that CalcSumGain looks at
 long SumWindow(float fFs);
 
 // The level of the sum of all sources, so that nothing becomes louder or softer where they begin to share a response

@@ -7,16 +7,16 @@
 // A response from a source to an output, at the rate it is played at
 struct TResponsePath
 {
-    long m_lSource; // an input; one more than there are: the sum of them all
+    long m_lSource; // an input; the number of inputs: the sum of them all
     long m_lSink;
     std::vector<float> m_vSamples;
-    long m_lStart = 0; // of the samples; only while the response is being made
+    long m_lStart = 0; // of the samples in the response; only while it is being made
 
-    // Where they meet a stretch of the response, as [first, last) in the stretch
+    // The part of a stretch of the response that these samples cover, as [first, last) in the stretch
     struct TMeeting
     {
         long m_lFirst, m_lLast;
-        float* m_pSamples; // the first one's
+        float* m_pSamples; // at m_lFirst
     };
     TMeeting Meet(long lStart, long lFrames)
     {
@@ -28,7 +28,7 @@ struct TResponsePath
 
 struct TResponse
 {
-    // What one input contributes to an output: W, X, Y and Z of a recorded sound field
+    // An output's gains for W, X, Y and Z of a recorded sound field
     using TDecoder = std::array<float, 4>;
 
     long Length() const
@@ -40,13 +40,13 @@ struct TResponse
     }
 
     std::vector<TResponsePath> m_vPaths; // those that end at the split may be shorter
-    bool m_bPerSource = false;           // every source has its own; from the split on they share one
+    bool m_bPerSource = false;           // every source has its own response; from the split on they share one
     long m_lSplit = 0;
-    TResponsePath m_Unheard{}; // counts only for the loudness: what the shorter ones leave out
+    TResponsePath m_Unheard{}; // the part that the shorter paths leave out; counts only for the loudness
     float m_fSumGain = 1.0f;
     std::vector<TDecoder> m_vDecoders; // by output, when the sinks are W, X, Y and Z
 
-    // For people
+    // Shown to users
     std::string m_sKind = "No mode set";
     float m_fSeconds = 0.0f; // of the file, or as synthesized
 };

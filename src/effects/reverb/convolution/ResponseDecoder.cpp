@@ -30,7 +30,7 @@ static CAlignedBuffer<float> ReadSpectrum(CAudioFileIO& io, long lChannel, CLibF
     return spectrum;
 }
 
-// Where the test signal has nothing to tell, the response is taken to be silent
+// Frequencies that the test signal lacks are silent in the response
 static void Divide(CAlignedBuffer<float>& of, CAlignedBuffer<float> const& by)
 {
     const size_t uHalf = of.size() / 2;
@@ -39,7 +39,7 @@ static void Divide(CAlignedBuffer<float>& of, CAlignedBuffer<float> const& by)
     for (size_t i = 1; i < uHalf; ++i)
         fLargest = std::max(fLargest, power(i));
     const float fSilence = 1e-12f * fLargest;
-    for (size_t i : { size_t(0), uHalf }) // two real bins in one
+    for (size_t i : { size_t(0), uHalf }) // bin 0 and Nyquist are real
         of[i] = by[i] * by[i] > fSilence ? of[i] / by[i] : 0.0f;
     for (size_t i = 1; i < uHalf; ++i) {
         const float fRe = of[i], fIm = of[uHalf + i], fScale = power(i) > fSilence ? 1.0f / power(i) : 0.0f;
@@ -59,7 +59,7 @@ static bool Write(CFileRef const& output, std::vector<CAlignedBuffer<float>> con
     for (long lStart = 0; lStart < lLength; lStart += kPiece) {
         const long n = std::min(lLength - lStart, kPiece);
         for (long i = 0; i < n; ++i)
-            for (long c = 0; c < lChannels; ++c) { // samples lie as the transform left them
+            for (long c = 0; c < lChannels; ++c) { // even samples come first, then the odd ones
                 const size_t u = size_t(lStart + i);
                 vPiece[i * lChannels + c] = vChannels[c][u / 2 + u % 2 * size_t(lLength / 2)];
             }

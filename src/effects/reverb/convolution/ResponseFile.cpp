@@ -21,8 +21,8 @@ struct TPlace
     int m_iSpeaker;
 };
 
-// What a channel of the file says of itself: where its sound was played and recorded. Speakers are outputs, the
-// components of a sound field count from kFirstComponent.
+// Where the sound of a file's channel was played and recorded, as the file says. Speakers are outputs, the components
+// of a sound field count from kFirstComponent.
 struct TFileChannel
 {
     std::string m_sSource;
@@ -55,7 +55,7 @@ static long Find(std::span<TPlace const> places, std::string const& sLabel, TRev
     return kNowhere;
 }
 
-// Sources that are only numbered are the first one
+// Sources that only have a number count as the first input
 static long FindSource(std::string const& sLabel, TReverbSpeakers const& speakers)
 {
     const bool bNumbered = sLabel.size() > 1 && (sLabel[0] == 'S' || sLabel[0] == 'O') &&
@@ -72,7 +72,7 @@ static long FindSink(std::string const& sLabel, TReverbSpeakers const& speakers)
     return Find(kSinks, sLabel, speakers);
 }
 
-// Null without one
+// Null: the file has no description
 static KolxRef<__KolxDictionary const> ReadDescription(CAudioFileIO const& io)
 {
     CChunkData chunk;
@@ -100,7 +100,7 @@ static std::vector<TFileChannel> ReadChannels(__KolxDictionary const& descriptio
 }
 
 namespace {
-// What the paths of a response play: a channel of the file each
+// The channels of the file that the paths of a response play
 struct TPlan
 {
     struct TEntry
@@ -175,7 +175,7 @@ static TPlan PlanDescribed(std::vector<TFileChannel> const& vChannels, TReverbSp
 }
 
 namespace {
-// One channel of a file from a frame on. Samples that are no numbers are silence.
+// One channel of a file from a frame on. NaN and infinite samples become silence.
 class CFileChannel final : public CWavekitSRC_DataSource
 {
 public:

@@ -5,8 +5,8 @@ class CFileRef;
 struct TResponseSettings;
 struct TReverbSpeakers;
 
-// A recorded response from a sound file. Files with more than two channels may say in a chunk of their own where each
-// was played and recorded. Without paths when it can't be read or none of them fits the speakers. Throws
-// std::bad_alloc.
+// A recorded response from a sound file. Files with more than two channels may have a chunk that tells where each
+// channel was played and recorded. The response has no paths if the file can't be read or no channel fits the speakers.
+// Throws std::bad_alloc.
 TResponse ReadResponse(CFileRef const& file, TResponseSettings const& settings, TReverbSpeakers const& speakers,
                        float fFs);

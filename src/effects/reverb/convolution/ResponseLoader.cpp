@@ -81,7 +81,8 @@ static float LoudnessOf(TResponse const& response, float fFs, float fFullFs)
 std::unique_ptr<CConvolverBank> CResponseLoader::MakeBank(TResponseSettings const& settings, TNews& news)
 {
     const float fPlayedFs = m_fFs / float(settings.m_lDivisor), fFullFs = FullRate(m_fFs);
-    const bool bFiner = settings.m_eMode == EResponseMode::Sampled && fPlayedFs > fFullFs; // files may hold more
+    // Files may hold higher tones
+    const bool bFiner = settings.m_eMode == EResponseMode::Sampled && fPlayedFs > fFullFs;
     const float fFs = bFiner ? fPlayedFs : fFullFs;
     TResponse response = Make(settings, fFs);
     news.m_sKind = response.m_sKind;

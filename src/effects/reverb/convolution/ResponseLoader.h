@@ -14,7 +14,7 @@ class CResponseLoader
 public:
     CResponseLoader(TReverbSpeakers speakers, float fFs);
 
-    // Any thread. Settings that are the same as before make nothing new.
+    // Any thread. Makes a new response only if settings have changed.
     template <class F> void Update(F&& getSettings)
     {
         m_Change.Run([&] {
@@ -31,10 +31,10 @@ public:
     float Progress() const { return m_fProgress; }    // 0 to 1 while it works, else 0
 
     // The main thread
-    uint32_t SetFile(CFileRef const& file); // for recorded responses: its number belongs into the settings
+    uint32_t SetFile(CFileRef const& file); // for recorded responses: answers its number, for the settings
     struct TNews                            // of the last response
     {
-        bool m_bFailed = false, m_bTooLong = false; // the latter: for the memory
+        bool m_bFailed = false, m_bTooLong = false; // m_bTooLong: for the memory
         long m_lFrames = 0;                         // at the full rate
         std::string m_sKind;
         float m_fSeconds = 0.0f;
@@ -56,7 +56,7 @@ private:
 
     const TReverbSpeakers m_Speakers;
     const float m_fFs;
-    CRecompute m_Change; // guards the next one
+    CRecompute m_Change; // guards m_Newest
     std::optional<TResponseSettings> m_Newest;
     THandOver<TResponseSettings> m_Settings;
     TObjectHandOver<TBank> m_Banks;

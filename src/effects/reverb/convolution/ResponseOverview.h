@@ -6,7 +6,7 @@ struct TResponse;
 struct TResponseSettings;
 
 // The picture of a response that editors draw: highest and lowest samples along its length, first as it came and then
-// as it is played. Of two channels one stands above the line and one below.
+// as it is played. If there are two channels, the first is drawn above the line and the second below.
 class CResponseOverview
 {
 public:

@@ -2,8 +2,8 @@
 
 struct TResponse;
 
-// The rate at which responses are made: 44.1 or 48 kHz, whichever the given one is a multiple of. Played at a lower
-// one, or at more than needed, they are still the same room.
+// The rate at which responses are made: 44.1 or 48 kHz, whichever fFs is a multiple of. So they are the same room at
+// whatever rate they are played. Only recorded ones that are played at a higher rate are made at that rate.
 constexpr float FullRate(float fFs)
 {
     constexpr float kHigh = 88000.0f;

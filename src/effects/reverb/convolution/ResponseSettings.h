@@ -23,9 +23,9 @@ struct TResponseSettings
     EResponseMode m_eMode = EResponseMode::Synthesized;
     uint32_t m_uFile = 0; // another number for another file
     long m_lDivisor = 1;  // of the sample rate
-    float m_fSize = 1.0f; // stretches it
+    float m_fSize = 1.0f; // stretches the response
     bool m_bReverse = false;
-    float m_fDefinition = 0.0f; // the share in which every source has its own
+    float m_fDefinition = 0.0f; // share of the response in which every source has its own
 
     bool m_bVolume = false, m_bExponential = false;
     TEnvelope m_Volume;

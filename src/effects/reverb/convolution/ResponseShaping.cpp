@@ -29,10 +29,10 @@ static void SetLevels(CBezierEnv& env, TEnvelope const& e)
         apInner[i][0] = Between(e.m_fInit, e.m_fMax, e.m_Attack.m_afY[i]);
 }
 
-// Of what is played: the response ends with the decay, even before the attack does
+// The attack's share of the part that is played: the response ends with the decay, even before the attack does
 static float AttackShare(TEnvelope const& e) { return e.m_fAttack / e.m_fDecay; }
 
-// Its inner points count on each curve's own time, and its decay levels from the end upwards
+// Inner points are shares of each curve's own time. The decay's inner levels count from the end level upwards.
 static void SetVolume(CBezierEnv& env, TEnvelope const& e, float fLengthMs)
 {
     SetLevels(env, e);
@@ -48,7 +48,8 @@ static void SetVolume(CBezierEnv& env, TEnvelope const& e, float fLengthMs)
     }
 }
 
-// Its inner points count on the time of both curves, and its decay levels from the highest one on
+// Inner points are shares of the time of both curves. The decay's inner levels count from the highest level to the end
+// level.
 static void SetFilter(CBezierEnv& env, TEnvelope const& e, float fLengthMs)
 {
     SetLevels(env, e);
@@ -183,6 +184,6 @@ void ShapeResponse(TResponse& response, TResponseSettings const& s, float fFs)
     for (TResponsePath* p : vpPaths) {
         if (s.m_bReverse)
             std::reverse(p->m_vSamples.begin(), p->m_vSamples.end());
-        p->m_lStart = 0; // what a reversed one doesn't have is its end now
+        p->m_lStart = 0; // what a reversed path lacks is its end now
     }
 }

@@ -3,5 +3,5 @@
 
 struct TResponseSettings;
 
-// Gives every path the volume and filter envelopes, and turns it round
+// Applies the volume and filter envelopes to all paths, and reverses them if this is set
 void ShapeResponse(TResponse& response, TResponseSettings const& settings, float fFs);

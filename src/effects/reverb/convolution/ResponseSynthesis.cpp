@@ -20,7 +20,7 @@ static uint32_t SeedOf(size_t uGenerator)
 {
     if (uGenerator < std::size(kSeeds))
         return kSeeds[uGenerator];
-    uint64_t u = uint64_t(uGenerator) * 0x9E3779B97F4A7C15u; // neighbours have nothing in common
+    uint64_t u = uint64_t(uGenerator) * 0x9E3779B97F4A7C15u; // neighbours get unrelated seeds
     u = (u ^ (u >> 30)) * 0xBF58476D1CE4E5B9u;
     u = (u ^ (u >> 27)) * 0x94D049BB133111EBu;
     return uint32_t(u >> 32);
@@ -33,7 +33,7 @@ struct TReflections
     TReflections(TResponseSettings const& s, float fFs)
         : m_bOn(s.m_bReflections), m_fFirst(0.001f * s.m_fFirstSpacing * fFs), m_fLast(0.001f * s.m_fLastSpacing * fFs)
     {
-        // Milliseconds against samples: stored sounds rely on it
+        // Compares milliseconds with samples: stored sounds rely on it
         const float fLonger = s.m_fFirstSpacing > m_fLast ? s.m_fFirstSpacing : s.m_fLastSpacing;
         m_fFade = Weight(0.005f * s.m_fReflectionShape * fLonger, fFs);
         m_fPace = Weight(5.0f * s.m_fRampTime * s.m_fSeconds, fFs);
@@ -135,12 +135,12 @@ private:
 
     TResponse m_Response;
     const long m_lLength;
-    long m_lShort;       // the length of those that end at the split; a reversed response needs the end of them
-    long m_lUnheard = 0; // where what they leave out begins
+    long m_lShort;       // length of the paths that end at the split; of a reversed response they keep the end
+    long m_lUnheard = 0; // start of the part that they leave out
     float m_fSpread;
     TReflections m_Reflections;
     TRamp m_Weight;
-    std::vector<CReflectionNoise> m_vNoises; // the treble's, one for each path, and that of the unheard rest
+    std::vector<CReflectionNoise> m_vNoises; // for the treble, for each path, and for the part that paths leave out
     std::vector<COnePole> m_vFilters;
     std::vector<long> m_vDelays;
     float m_aTreble[kBlock], m_aBass[kBlock], m_aOther[kBlock];
@@ -188,7 +188,7 @@ void CSynthesis::Allocate(TResponseSettings const& s, TReverbSpeakers const& spe
     m_lUnheard = s.m_bReverse ? 0 : m_lShort;
 }
 
-// They spread by turning each other's phase
+// Two paths spread by subtracting the sum of both basses from each
 void CSynthesis::FillPair(long lStart, long lFrames)
 {
     Bass(0, m_aBass, lFrames);
@@ -216,7 +216,7 @@ void CSynthesis::FillPaths(long lStart, long lFrames)
     }
 }
 
-// What the shorter paths would also have: the treble of each, and noise as loud as the bass of them all
+// Adds the part that the shorter paths leave out: the treble of each, and noise as loud as the bass of them all
 void CSynthesis::FillUnheard(long lStart, long lFrames)
 {
     const long lEnd = m_lUnheard + m_lLength - m_lShort;

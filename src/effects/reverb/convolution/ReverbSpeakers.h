@@ -19,7 +19,7 @@ struct TReverbSpeakers
     static ESide SideOf(int iID);
     bool IsUpmix() const { return Inputs() == 2 && Outputs() > 2; } // stereo in, surround out
 
-    // The input that an output belongs to. One more than there are: the sum of them all; -1: none.
+    // The input that an output belongs to. Inputs(): the sum of them all; -1: none.
     long SourceOf(long lOutput) const;
 
     static TReverbSpeakers Of(CPlugInShell& plugIn);
