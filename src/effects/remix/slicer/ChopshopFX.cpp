@@ -10,9 +10,9 @@
 
 namespace Chopshop {
 
-// In frames: songs round where they are
+// In frames: hosts round the song's position
 static constexpr double kSameFrame = 2.0;
-static constexpr float kFadeMs = 10.0f, kJoinMs = 5.0f, kSplitMs = 150.0f; // the last one until a new frequency
+static constexpr float kFadeMs = 10.0f, kJoinMs = 5.0f, kSplitMs = 150.0f; // kSplitMs: to a new frequency
 
 static std::vector<float*> Pointers(std::vector<CAlignedBuffer<float>>& vBuffers)
 {
@@ -77,7 +77,7 @@ void ChopshopFX::Update()
     const std::lock_guard<std::mutex> lock(m_Mutex);
     if (!bMade && m_bHasNextRecording)
         return;
-    m_pOtherRecording.swap(pMade); // what comes out is no longer played
+    m_pOtherRecording.swap(pMade); // gets the old one, which is no longer played
     m_bHasNextRecording = bMade;
 }
 
@@ -216,7 +216,7 @@ void ChopshopFX::StartSlice(long lFrame, bool bFollows)
         if (before.FadesOut() || std::abs(before.Position(lNow) - m_Reader.Position(lNow)) <= 1e-3 ||
             m_Reader.LeadOver(before))
             return;
-    } else if (bBegins) { // as loud as in each round of the loop
+    } else if (bBegins) { // the level at the end of the slice before, as in each round of the loop
         const size_t uLast = (size_t(m_lSlice) + m_vSlices.size() - 1) % m_vSlices.size();
         Slice const& last = m_vSlices[uLast];
         m_Reader.SetLevel(CVolumeEnvelope(last, EndOf(m_vSlices, uLast) - last.m_dOutputTime).Gain(1.0));
@@ -255,7 +255,8 @@ void ChopshopFX::NextSlice(long lFrame)
     m_lReaderEnd = m_lNow + lFrame + std::max(FramesToEnd(), 1L);
 }
 
-// A change right before a slice waits for it, as its first hit counts; unless what plays ends earlier. 0: no need to.
+// Frames for which a change waits: right before a slice it waits for the slice, whose first hit counts, unless the
+// present sound ends earlier. 0: it doesn't wait.
 long ChopshopFX::FramesToWait(long lNow) const
 {
     const long lToNext = FramesToEnd();
@@ -312,7 +313,7 @@ void ChopshopFX::Render(long lFrom, long lFrames)
             Vec::Copy(m_vHigh[c].data() + lFrom, m_vWet[c].data() + lFrom, Vec::TLen(lFrames));
         return;
     }
-    if (m_bInputOnly) { // until now: what came before has to be there as well
+    if (m_bInputOnly) { // until now: the block's part before this has to be there as well
         m_bInputOnly = false;
         for (size_t c = 0; c < m_vWet.size(); ++c)
             Vec::Copy(m_vHigh[c].data(), m_vWet[c].data(), Vec::TLen(lFrom));

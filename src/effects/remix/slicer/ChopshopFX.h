@@ -17,15 +17,15 @@ namespace Chopshop {
 constexpr int kNumPatterns = 11; // number 0 is off
 using TPatterns = std::array<Pattern, kNumPatterns>;
 
-// Records what comes in and plays it back in slices, in time with the host's song. What changes the pattern, or the
-// place in it, cross-fades.
+// Records what comes in and plays it back in slices, in time with the host's song. Changes of the pattern, and jumps in
+// it, cross-fade. "Turns" are changes of patterns by the song's automation.
 class ChopshopFX final : public CBasicFX
 {
 public:
     ChopshopFX(float fFs, long lChannels);
 
     // The main thread
-    // Heard from the next TakePatterns on. They know what the song has turned until then, by the count of Turns.
+    // Played from the next TakePatterns on. uTurns: the count of Turns that these patterns already include.
     void SetPatterns(TPatterns const& patterns, uint32_t uTurns = 0);
     uint32_t Turns() const { return m_uTurns; }
     void Update(); // now and then: slow songs need a longer recording
@@ -35,16 +35,16 @@ public:
     // The audio thread
     void TakePatterns() { m_bNews = true; }
     void SelectPattern(int iPattern);
-    void BeginTurns();                 // takes what the main thread has changed since it knew of all turns
-    Pattern& Turn(int iPattern);       // for the song to turn; not number 0
-    void HasTurned();                  // behind that: counts, and plays it
+    void BeginTurns();                 // takes the main thread's patterns if they include all turns
+    Pattern& Turn(int iPattern);       // the pattern, for the song to change; not number 0
+    void HasTurned();                  // after Turn: counts it, and plays the pattern
     void SetMix(float fMix);           // values beyond 0 to 1 are ignored
-    void SetXOverFrequency(float fHz); // only what lies above it is sliced; beyond 20 to 10000 Hz: everything
-    long RegionGate() const            // slices reach back by up to two loops; told in whole seconds
+    void SetXOverFrequency(float fHz); // only sound above it is sliced; beyond 20 to 10000 Hz: everything
+    long RegionGate() const            // slices reach back by up to two loops; rounded up to seconds
     {
         return long(std::ceil(2.0 * m_Clock.Frames() / double(m_fFs)) * double(m_fFs));
     }
-    double LoopPhase() const { return m_dPhase; } // behind the last block, both as shares of the loop
+    double LoopPhase() const { return m_dPhase; } // after the last block, both as shares of the loop
     double ReadPhase() const { return m_dReadPhase; }
 
     void Reset() override;
@@ -56,7 +56,7 @@ private:
     struct TRecording
     {
         CSliceReader::TLines m_vLines; // by channel
-        long m_lFrom = 0;              // knows everything since then
+        long m_lFrom = 0;              // holds everything since this frame
         long Frames() const { return m_vLines[0].Size(); }
     };
     using TBuffers = std::vector<CAlignedBuffer<float>>;
@@ -92,13 +92,13 @@ private:
 
     // The audio thread
     std::unique_ptr<TRecording> m_pRecording, m_pNextRecording;
-    bool m_bFillsNext = false;    // it takes over when it knows as much
+    bool m_bFillsNext = false;    // it takes over when it holds as much
     long m_lNow = 0;              // frames recorded since the reset
     std::vector<Slice> m_vSlices; // of the pattern that plays
     float m_fQuarterNotes = 4.0f;
     TDeclick m_Declick;
     int m_iPattern = 1;
-    TPatterns m_aTurned; // by the song; the main thread's patterns follow
+    TPatterns m_aTurned; // changed by the song; the main thread's patterns follow
     std::bitset<kNumPatterns> m_Turned;
     bool m_bNews = true;
 
@@ -106,18 +106,18 @@ private:
     CTempoMemory m_Tempos; // of the recording
     double m_dPhase = 0.0, m_dReadPhase = 0.0;
     long m_lSlice = 0;
-    bool m_bElsewhere = true; // the song or the pattern: has to look which slice it is
+    bool m_bElsewhere = true; // the song or the pattern has jumped: looks which slice it is
     bool m_bPlays = false;
     CSliceReader m_Reader, m_Leaving;
     long m_lReaderEnd = 0, m_lLeavingEnd = 0; // the frames at which they end
     long m_lJoin = 0, m_lJoinLeft = 0;
-    bool m_bJoinsStart = false; // of a slice, whose first hit counts
+    bool m_bJoinsStart = false; // at a slice's start, whose first hit counts
 
     CProcData m_ProcData;
     CMinimalPhaseCrossoverFilter m_Crossover;
     CFilterGlide m_SplitFrequency;
     CGlide m_Mix, m_Split, m_Bypass;
-    // Of the block at hand: only its upper band is sliced; nothing in it differs from the input
+    // Of the present block. m_bSplit: only its upper band is sliced; m_bInputOnly: it is the input, unchanged so far
     bool m_bSplit = false, m_bInputOnly = false;
     TBuffers m_vLow, m_vHigh, m_vWet, m_vLeavingWet;
     std::vector<float*> m_vpWet, m_vpLeaving;

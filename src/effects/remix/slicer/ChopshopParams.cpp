@@ -60,7 +60,7 @@ struct TGroup
     char const* m_pHeading;
     TParamRow m_Row; // of one slice; its name stands before the slice's number
 };
-static const TGroup kGroups[SliceHandler::NumParams] = { // in their order
+static const TGroup kGroups[SliceHandler::NumParams] = { // in the order of Param
     { "Slice Input Beat",  { 0, EParamKind::Linear, "Input Beat", nullptr, "", 0, 1, 1024, 0, "%.2f", { .finish = ShowAsBeat } } },
     { "Slice Speed",       { 0, EParamKind::Linear, "Speed", nullptr, "", -8, 8, 19200, 1, "%.2f", { .finish = ShowAsPercentage<800> } } },
     { "Input Time Curve",  { 0, EParamKind::Linear, "Input Time Curve", nullptr, "", -1, 1, 200, 0, "%.0f", { .finish = ShowAsPercentage<100> } } },
@@ -76,7 +76,7 @@ static constexpr char const* kNumbers[kMaxSlices] = {
     "17", "18", "19", "20", "21", "22", "23", "24", "25", "26", "27", "28", "29", "30", "31", "32"
 };
 
-// A slice that is played as it was recorded reads where it is heard: that is the preset of its input
+// The preset of a slice's input time is its output time: with it, the slice is played as it was recorded
 class CDEPSetDefaultValueOnChange : public CDEPDependency
 {
 public:

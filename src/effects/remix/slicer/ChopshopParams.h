@@ -29,12 +29,12 @@ inline int SliceOf(long lIndex) { return int((lIndex - kFirstOfSlices) % (kMaxSl
 
 constexpr long kLeastApart = 32; // positions of two slices' "Output Beat"
 
-// What a pattern has of its own; and these without gaps
+// Parameters that every pattern has of its own. OwnParam numbers them without gaps.
 inline bool IsOwnParam(long lIndex)
 {
     return lIndex == kDeclick || lIndex == kLength || lIndex == kNumSlices || IsOfSlice(lIndex);
 }
-// The choice of a pattern from the library replaces them all, and travels with them
+// kLibrary is one of them, too: the choice of a pattern from the library replaces all others, and travels with them
 constexpr size_t kNumOwnParams = 4 + SliceHandler::NumParams * (kMaxSlices + 1);
 inline size_t OwnParam(long lIndex)
 {

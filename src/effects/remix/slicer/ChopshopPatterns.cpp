@@ -25,7 +25,7 @@ enum EAction : int {
 };
 } // namespace
 
-// Of all instances, whose bounces may copy and paste at the same time
+// Shared by all instances, whose bounces may copy and paste at the same time
 static std::optional<Pattern> Clipboard(Pattern const* pCopied = nullptr)
 {
     static std::mutex s_Mutex;
@@ -134,7 +134,7 @@ std::unique_ptr<CCTRLMenu> ChopshopShell::MakeLibraryMenu()
 
 void ChopshopShell::RefreshLibraryMenu(std::string const& sSelected, long lMode)
 {
-    FollowSong(m_ToEngine.Count()); // what the song has chosen is in the old one
+    FollowSong(m_ToEngine.Count()); // the song's choices mean the old one
     {
         const CSettingOperation operation(this); // the audio thread leaves parameters alone
         ReplaceControllerAtID(kLibrary, kCustom, MakeLibraryMenu());
@@ -163,7 +163,7 @@ void ChopshopShell::ShowLibraryEntry(long lEntry)
     GetController(kLibrary)->SetFaderPosition(lEntry, C::kSnap | C::kFilter);
 }
 
-// Which of the library's patterns the selected one still is
+// Shows which of the library's patterns the selected one still is
 void ChopshopShell::ShowLibraryChoice()
 {
     FindLibraryEntries();
@@ -171,7 +171,7 @@ void ChopshopShell::ShowLibraryChoice()
     ShowDeleteAction();
 }
 
-// Deleting is for the user's own
+// Only the user's own patterns can be deleted
 void ChopshopShell::ShowDeleteAction()
 {
     const bool bUser = CtrlValue(kLibrary) >= float(kUserValue);
@@ -244,8 +244,8 @@ void ChopshopShell::DoAction(int iAction)
     }
 }
 
-// On other threads. What changes the library, or copies and pastes, waits for the main one, or in a bounce for the next
-// block.
+// Called on other threads. Actions that change the library, or copy and paste, wait for the main thread, or in a bounce
+// for the next block.
 void ChopshopShell::ActBySong(int iAction)
 {
     if (iAction == kStepBack || iAction == kStepOn)
@@ -276,18 +276,19 @@ void ChopshopShell::StepLibrary(long lStep)
 void ChopshopShell::ChooseFromLibrary()
 {
     const float fValue = CtrlValue(kLibrary);
-    if (fValue != kCustom) { // which means the pattern as it is
+    if (fValue != kCustom) { // kCustom: the pattern stays as it is
         TriggerFullSettingUndoStep();
         PutPattern(ReadPattern((fValue < float(kUserValue) ? m_FactoryPatterns : m_UserPatterns).Find(ChosenName())));
     }
     ShowDeleteAction();
 }
 
-// Into the selected slot
+// Puts a pattern into the selected slot
 void ChopshopShell::PutPattern(Pattern pattern)
 {
     const int iSlot = m_iSlot;
-    FollowSong(m_ToEngine.Count()); // so that it replaces what the song has turned until now; it may be elsewhere then
+    // First the song's turns until now, which the pattern replaces. Afterwards m_iSlot may be another one.
+    FollowSong(m_ToEngine.Count());
     if (iSlot == 0)
         return;
     StorePattern(iSlot, std::move(pattern));
@@ -302,7 +303,7 @@ void ChopshopShell::StorePattern(int iPattern, Pattern pattern)
 {
     if (pattern.m_sName.empty())
         pattern.m_sName = m_aPatterns[iPattern].m_sName;
-    pattern.m_sCategory = Pattern::kNoCategory; // that is the library's
+    pattern.m_sCategory = Pattern::kNoCategory; // the library has categories
     m_aPatterns[iPattern] = std::move(pattern);
 }
 

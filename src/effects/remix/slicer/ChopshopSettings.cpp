@@ -44,7 +44,8 @@ long ChopshopShell::OnGetSettings(void* pBuffer)
     return long(uSize);
 }
 
-// The identity of a pattern that is none of the library's. Always the same: by the bytes hosts see what has changed
+// The identity of a pattern that is none of the library's. It is always the same, because hosts compare settings by
+// their bytes.
 static std::string OwnUUID(int iPattern)
 {
     char aText[40];
@@ -87,7 +88,7 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
     if (!CheckCompatibility(header))
         return false;
 
-    // What can't be read changes nothing
+    // Settings that can't be read change nothing
     unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
     CChunkReader reader = ChunksOfSetting(pBlob);
     unsigned char const* pBody;
@@ -104,7 +105,7 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
             return false;
     }
 
-    const bool bStays = !(GetController(kLength)->m_uRestrictionMask & GetRestrictionMask()); // as the host wants it
+    const bool bStays = !(GetController(kLength)->m_uRestrictionMask & GetRestrictionMask()); // if the host wants it
     if (pPatterns && !bStays)
         LoadPatterns(*pPatterns);
     for (int i = 1; i < std::min(int(kNumSavedParams), int(std::min(header.count, 1u << 20))); ++i) {
@@ -132,7 +133,7 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
     ShowNames();
     ShowPattern();
     ShowLibraryChoice();
-    m_uKnownTurns = m_pFX->Turns(); // these were for the patterns before
+    m_uKnownTurns = m_pFX->Turns(); // the turns until now were for the old patterns
     for (int i = 1; i < kNumPatterns; ++i)
         ForgetTurns(i);
     PatternChanged();

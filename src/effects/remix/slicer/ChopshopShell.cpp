@@ -16,7 +16,7 @@ ChopshopShell::ChopshopShell() : CPlugInShell("Chopshop", "Chopshp", "Chopshop",
     SetPluginInfo(EPlugInID(301), kHasEditor, s_pMultiEffectsPath, nullptr);
     m_pWhat = "beat slicer: cuts and rearranges in time";
 }
-ChopshopShell::~ChopshopShell() { ClearDependencies(); } // they write into texts of ours
+ChopshopShell::~ChopshopShell() { ClearDependencies(); } // they write into m_aDeleteText
 
 long ChopshopShell::OnSetup()
 {
@@ -104,7 +104,7 @@ void ChopshopShell::ControllerChange(CCTRLController*)
     if (m_vTurns.empty())
         return;
     m_pFX->BeginTurns();
-    bool bTurned = false; // many hosts say with each block where everything stands
+    bool bTurned = false; // many hosts send all values with each block
     for (auto const& [uCount, iPattern, lIndex, fValue] : m_vTurns) {
         Pattern& pattern = m_pFX->Turn(iPattern);
         const bool bNew =
@@ -116,10 +116,10 @@ void ChopshopShell::ControllerChange(CCTRLController*)
         bTurned = bTurned || bNew;
     }
     if (bTurned)
-        m_pFX->HasTurned(); // at last: who knows of them finds them
+        m_pFX->HasTurned(); // last: a thread that knows of the turns finds them
 }
 
-// The audio thread: what is heard of it
+// On the audio thread: takes all of a library pattern that is heard
 bool ChopshopShell::TakeFromLibrary(Pattern& pattern, size_t uEntry)
 {
     std::vector<Pattern> const& vLibrary = *m_LibraryForEngine.TakeNew();
@@ -131,7 +131,7 @@ bool ChopshopShell::TakeFromLibrary(Pattern& pattern, size_t uEntry)
     return true;
 }
 
-// Their number, and what is in them: the main thread may miss that there were more or fewer in between
+// Tells the main thread the number of slices and all their values: it may miss that there were more or fewer in between
 void ChopshopShell::TellSlices(int iPattern, Pattern& pattern)
 {
     const SliceHandler slices(pattern.m_vSlices);
@@ -142,7 +142,8 @@ void ChopshopShell::TellSlices(int iPattern, Pattern& pattern)
                 m_FromEngine.Add(iPattern, ControlOf(g, i), float(slices.Value(SliceHandler::Param(g), i)));
 }
 
-// One of a pattern's own values. False: it was there already. Any thread that owns the pattern; nothing here allocates.
+// Sets one of a pattern's own values. False: it had this value. Any thread that owns the pattern; nothing here
+// allocates.
 bool ChopshopShell::TurnValue(Pattern& pattern, long lIndex, float fValue) const
 {
     if (lIndex == kDeclick)
@@ -163,8 +164,9 @@ bool ChopshopShell::TurnValue(Pattern& pattern, long lIndex, float fValue) const
     return value() != dBefore;
 }
 
-// Faders are coarser than patterns: the position that shows what a slice has already, or for its input where it is
-// heard, means exactly that. A slice keeps its distance from the others, whichever pattern the faders show.
+// The value that a fader's position means. Faders are coarser than patterns: the position that shows a slice's value
+// means exactly this value, and an input time at the position of the output time means exactly that one. An output time
+// keeps its distance from the others, whichever pattern the faders show.
 double ChopshopShell::Meant(Pattern& pattern, long lIndex, float fValue) const
 {
     C const* const p = GetController(int(lIndex));
@@ -200,7 +202,7 @@ void ChopshopShell::TurnBySong(long lIndex, float fValue)
     ControllerChanged();
 }
 
-// So what is hidden, fixed or the same there counts as well
+// Automation also counts for parameters that are hidden, fixed or unchanged in the pattern on show
 void ChopshopShell::CtrlSetFaderPosition(long l, long lPosition, EventSource eSource)
 {
     CPlugInShell::CtrlSetFaderPosition(l, lPosition, eSource);
@@ -217,7 +219,7 @@ void ChopshopShell::ForgetTurns(int iPattern)
     m_FromEngine.Forget(iPattern);
 }
 
-// On other threads
+// Called on other threads
 void ChopshopShell::ControlChangeBySong(long lIndex, float fValue)
 {
     if (IsOwnParam(lIndex)) {
@@ -260,7 +262,7 @@ void ChopshopShell::ControlChange(long lIndex)
             return;
         m_FromEngine.Forget(m_iSlot, lIndex); // this is newer
         m_ToEngine.Forget(m_iSlot, lIndex);
-        if (m_pFX->Turns() != m_uKnownTurns) // the engine goes by its own pattern until we have caught up
+        if (m_pFX->Turns() != m_uKnownTurns) // the engine plays its own pattern until ours has its turns
             TurnBySong(lIndex, fValue);
         TurnPattern(lIndex, fValue);
     }
@@ -268,7 +270,8 @@ void ChopshopShell::ControlChange(long lIndex)
         ForgetLibraryPattern();
 }
 
-// With what other threads have done. What waits for the engine until uWaiting is for us: the host sends no blocks.
+// Takes over what other threads have done, and turns up to uWaiting that still wait for the engine: the host sends no
+// blocks.
 void ChopshopShell::FollowSong(uint32_t uWaiting)
 {
     const uint32_t uTurns = m_pFX->Turns();
@@ -285,7 +288,7 @@ void ChopshopShell::FollowSong(uint32_t uWaiting)
     }
 }
 
-// What the song has turned, into our patterns. False: nothing.
+// Takes the song's turns into our patterns. False: there were none.
 bool ChopshopShell::TakeTurns(uint32_t uWaiting)
 {
     std::vector<CSongTurns::TTurn> vTurns;
@@ -306,7 +309,7 @@ bool ChopshopShell::TakeTurns(uint32_t uWaiting)
             TurnPattern(lIndex, fValue);
         else if (lIndex == kLibrary)
             StorePattern(iPattern, m_vLibrary[std::min(size_t(fValue), m_vLibrary.size() - 1)]);
-        else if (lIndex == kNumSlices && i < uFromEngine) // there were others in between, perhaps
+        else if (lIndex == kNumSlices && i < uFromEngine) // there may have been other numbers in between
             SliceHandler(m_aPatterns[iPattern].m_vSlices).SetNumSlices(int(fValue));
         else
             TurnValue(m_aPatterns[iPattern], lIndex, fValue);
@@ -322,12 +325,12 @@ bool ChopshopShell::TakeTurns(uint32_t uWaiting)
     return !vTurns.empty();
 }
 
-// What a setting has left. False: nothing.
+// Takes what a loaded setting has changed into the pattern. False: there was none.
 bool ChopshopShell::TakeParameters()
 {
     if (!m_bTurned.Take())
         return false;
-    // Parameters show the pattern. One that doesn't has been turned.
+    // Parameters show the pattern. Those that don't have been changed.
     Pattern const& pattern = ActivePattern();
     const auto take = [&](long lIndex, double dValue) {
         if (!Shows(lIndex, dValue))

@@ -9,9 +9,9 @@
 class CCTRLMenu;
 class CDEPValueString;
 
-// Cuts a loop of its input into slices and plays them in patterns. The main thread owns the patterns, in a bounce with
-// the one that catches up (CHold), and the parameters show the selected one: they may round what it holds. The engine
-// gets all patterns whenever one changes, so that the song can switch between them.
+// Cuts a loop of its input into slices and plays them in patterns. The main thread owns the patterns, in a bounce
+// together with the thread that catches up (CHold). The parameters show the selected pattern, and may round its values.
+// The engine gets all patterns whenever one changes, so that the song can switch between them.
 class ChopshopShell final : public CPlugInShell
 {
 public:
@@ -116,27 +116,29 @@ private:
     std::unique_ptr<Chopshop::ChopshopFX> m_pFX;
     Chopshop::TPatterns m_aPatterns;
     int m_iSlot = 1;
-    bool m_bRepaired = false, m_bCleaned = false; // patterns had slices without a length; a cleaning found some
-    bool m_bProcessed = false;                    // when an editor looked last
+    // Loaded patterns had slices without a length; the last cleaning found some
+    bool m_bRepaired = false, m_bCleaned = false;
+    bool m_bProcessed = false; // whether sound was processed when an editor looked last
     std::vector<unsigned char> m_vSettings;
 
     CDictionaryFile m_FactoryPatterns, m_UserPatterns;
     std::vector<Chopshop::Pattern> m_vLibrary; // by position in the menu
     TObjectHandOver<std::vector<Chopshop::Pattern>> m_LibraryForEngine;
-    std::array<TShared<int>, Chopshop::kNumPatterns> m_aiEntries{}; // which of them each pattern is; 0: none
-    TShared<int> m_iPlainEntry{ 0 };                                // which "Recall Default" brings
+    std::array<TShared<int>, Chopshop::kNumPatterns> m_aiEntries{}; // the library's entry that each pattern is; 0: none
+    TShared<int> m_iPlainEntry{ 0 };                                // the entry that "Recall Default" brings
     CDEPValueString* m_pDeleteName = nullptr;
     char m_aDeleteText[64];
 
-    // What other threads have asked for, or a setting has left
+    // Set by other threads, or by a loaded setting, for the main thread
     TShared<bool> m_bTurned{ false };
-    TShared<bool> m_bChosen{ false };        // a pattern, perhaps for a moment: the parameters may show something of it
-    CSongTurns m_ToEngine, m_FromEngine;     // the engine turns its patterns by itself, and ours follow
+    // The song has chosen a pattern, perhaps for a moment: the parameters may still show something of it
+    TShared<bool> m_bChosen{ false };
+    CSongTurns m_ToEngine, m_FromEngine;     // turns: the engine makes them by itself, and ours follow
     std::vector<CSongTurns::TTurn> m_vTurns; // the audio thread's
-    uint32_t m_uKnownTurns = 0;              // of the engine's, in our patterns
-    uint32_t m_uWaiting = 0;                 // what was on its way to the engine at the last idle call
+    uint32_t m_uKnownTurns = 0;              // the engine's, as far as our patterns have them
+    uint32_t m_uWaiting = 0;                 // count of m_ToEngine at the last idle call
     static constexpr int kActions = 100;
-    TShared<int> m_iAction{ -1 }; // and kActions times the pattern that it is for
+    TShared<int> m_iAction{ -1 }; // plus kActions times the number of its pattern
 
     CSyncValues m_Playheads{ this };
 };

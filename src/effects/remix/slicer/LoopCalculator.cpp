@@ -20,8 +20,9 @@ double LoopCalculator::Lead(long lFrame) const
     return m_dOffset + Travel(double(lFrame - m_lRepetition)) - double(lFrame);
 }
 
-// The song may have been faster or slower then. What plays straight on from the slice's start is looked for from where
-// it is, all else from there. What has got ahead of the time since then is that much newer.
+// The song may have been faster or slower in that round. Looks back from m_Place if the way runs straight on from the
+// slice's start, otherwise from the slice's start. A way that has gained on the input since then reads sound that is
+// newer by as much.
 double LoopCalculator::Age(long lRound, long lFrame) const
 {
     const double dFrames = double(lRound) * m_dLoop;
@@ -55,7 +56,7 @@ void LoopCalculator::Plan(long lFrame, LoopCalculator const* pBefore)
     m_lRepetitionEnd = std::max(startOf(i + 1), lFrame + 1);
     m_lEnd = i == m_lRepetitions - 1 ? kOpen : m_lRepetitionEnd;
 
-    // What is about to get ahead of the time begins a round earlier
+    // A way that is about to overtake the input begins a round earlier
     const long lSoon = std::min({ lFrame + m_lFade, m_lRepetitionEnd - 1, std::max(Turn(), lFrame) });
     const double dLead = std::max(Lead(lFrame), Lead(lSoon)) - kTolerance;
     long lRound = long(std::ceil(dLead / m_dLoop));
@@ -73,8 +74,8 @@ void LoopCalculator::SetRound(long lRound, long lFrame)
     FindRoundEnd(lFrame);
 }
 
-// Until its turn, from there to its end, and while it is held there, the way either gains on the time or falls behind
-// it. It changes to an older round so early, and to a newer one so late, that both can be read during the fade.
+// The way either gains on the input or falls behind it: until its turn, from there to its end, and while it is held
+// there. It changes to an older round so early, and to a newer one so late, that both can be read during the fade.
 void LoopCalculator::FindRoundEnd(long lFrame)
 {
     m_lRoundEnd = kOpen;

@@ -10,13 +10,13 @@ public:
     static constexpr double kTolerance = 1e-3; // frames: positions come from rounded tempos
 
     LoopCalculator() = default;
-    // The lengths of the slice and of the loop in frames, and of the fade from one round to another; where it starts to
-    // read, so many frames behind the slice's start
+    // dFrames, dLoop, lFade: lengths in frames of the slice, of the loop, and of the fade from one round to another.
+    // place: where it starts to read, lPassed frames after the slice's start.
     LoopCalculator(Chopshop::Slice const& slice, double dFrames, double dLoop, long lFade,
                    CTempoMemory::CPlace const& place, long lPassed);
 
-    // Finds the way from this frame on, which ends with its repetition. One that was turned meanwhile goes on from
-    // where it was before.
+    // Finds the way from this frame on, which ends with its repetition. pBefore: the way before the slice's values were
+    // changed; the new one goes on from its position.
     void Plan(long lFrame, LoopCalculator const* pBefore = nullptr);
     long Start() const { return m_lStart; }
     long End() const { return m_lEnd; } // kOpen: as long as the slice is heard
@@ -33,9 +33,9 @@ public:
 private:
     double Travel(double x) const;  // from the start of a repetition
     double Lead(long lFrame) const; // of position over frame, in the present round
-    // Frames by which a round lies behind the present one, for what is read at lFrame
+    // Frames by which a round lies behind the present one, for the sound that is read at lFrame
     double Age(long lRound, long lFrame) const;
-    long Turn() const; // where a bent way is as fast as the time; kOpen: nowhere
+    long Turn() const; // where a bent way runs as fast as the input; kOpen: nowhere
     void SetRound(long lRound, long lFrame);
     void FindRoundEnd(long lFrame);
 
@@ -45,7 +45,8 @@ private:
     long m_lRepetition = 0, m_lRepetitionEnd = 0, m_lStart = 0, m_lEnd = -1;
     long m_lRound = 0, m_lNextRound = 0, m_lRoundEnd = kOpen; // rounds ago
     double m_dFrom = 0.0;
-    double m_dGained = 0.0; // on the way as it is now, in this repetition
+    // Added in this repetition, so that a changed way goes on from the old position
+    double m_dGained = 0.0;
     CTempoMemory::CPlace m_Place;
     long m_lPassed = 0;
 };

@@ -5,7 +5,7 @@
 
 namespace Chopshop {
 
-// Input times are singles: a third is no exact third
+// Input times are floats: a third isn't exact
 double Slice::Offset() const
 {
     const double d = double(m_fInputTimeStart) - m_dOutputTime;

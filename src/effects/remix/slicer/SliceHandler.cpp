@@ -4,8 +4,8 @@
 
 namespace Chopshop {
 
-static constexpr double kSame = 1e-6;           // shares of a loop closer than this are one: input times are singles
-static constexpr double kShortest = 1.0 / 1024; // that an output time leaves its neighbours
+static constexpr double kSame = 1e-6;           // shares of a loop closer than this are equal: input times are floats
+static constexpr double kShortest = 1.0 / 1024; // distance of an output time from its neighbours
 
 static double Fraction(double d) { return d - std::floor(d); }
 
@@ -94,7 +94,7 @@ bool SliceHandler::MergeSlice(int iSlice)
     return true;
 }
 
-// A number from a file, or what stands for none
+// Limits a number from a file; fElse: if it isn't finite
 static void Limit(float& f, float fLow, float fHigh, float fElse)
 {
     f = std::isfinite(f) ? std::clamp(f, fLow, fHigh) : fElse;

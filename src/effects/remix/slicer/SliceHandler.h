@@ -3,7 +3,7 @@
 
 namespace Chopshop {
 
-// Edits the slices of a pattern and keeps them whole: in order, each with some length, the first at 0, and with fades
+// Edits the slices of a pattern and keeps them valid: in order, each with some length, the first at 0, and with fades
 // where the sound doesn't go on by itself. A slice that doesn't exist is ignored.
 class SliceHandler
 {
@@ -19,9 +19,9 @@ public:
     double Value(Param eParam, int iSlice) const;
     void SetValue(Param eParam, int iSlice, double dValue); // an output time stays between those of the neighbours
     void SetNumSlices(int iSlices);                         // spread evenly
-    bool SplitSlice(double dPhase); // false: what lies there is too short, or there are 32 slices
+    bool SplitSlice(double dPhase); // false: the slice there is too short, or there are 32 slices
     bool MergeSlice(int iSlice);    // into the one before it
-    bool Repair(); // makes any list a whole one; true when it held slices without a length, which nobody heard
+    bool Repair();                  // makes any list valid; true: it held slices without a length, which nobody heard
 
 private:
     void UpdateDiscontinuity();

@@ -22,7 +22,7 @@ TDeclick::TDeclick(float fAmount, float fFs)
 void CSliceReader::Start(Slice const& slice, TDeclick const& declick, double dLength, double dLoop, long lStart,
                          long lFrame, CTempoMemory const& tempos, bool bGoesOn)
 {
-    constexpr double kRounding = 2.0; // frames, as songs round where they are
+    constexpr double kRounding = 2.0; // frames: hosts round the song's position
     const LoopCalculator before = m_Loop;
     const bool bSame = bGoesOn && std::abs(double(lStart - m_lStart)) <= kRounding &&
                        std::abs(dLength * dLoop - m_dFrames) <= kRounding && slice.StartsAs(m_Slice);
@@ -81,8 +81,8 @@ bool CSliceReader::WriteGains(float* p, long x, long lEnd, long lFrames)
     const auto fade = [](float f) { return f * f * (3.0f - 2.0f * f); }; // without corners
     const long lPassed = x - m_Loop.Start(), lLeft = std::min(m_Loop.End(), lEnd) - x;
     const bool bFadesIn = FadesIn();
-    // A short way that starts at its full level has no longer fade than itself. Even without one nothing is heard
-    // behind the end.
+    // A short way that starts at its full level doesn't fade for longer than it lasts. Even without a fade nothing is
+    // heard after the end.
     const long lFadeOut =
         std::max(bFadesIn ? m_Declick.m_lFadeOut : std::min(m_Declick.m_lFadeOut, lPassed + lLeft), 1L);
     if (bFadesIn && lPassed < m_Declick.m_lFadeIn) {

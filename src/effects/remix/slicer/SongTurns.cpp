@@ -4,7 +4,7 @@
 
 using namespace Chopshop;
 
-// Whoever then learns of it in another way finds it here
+// A thread that afterwards learns of the turn in another way finds it here
 void CSongTurns::Add(int iPattern, long lIndex, float fValue)
 {
     m_aaTurns[size_t(iPattern)][OwnParam(lIndex)] = uint64_t(++m_uCount) << 32 | std::bit_cast<uint32_t>(fValue);

@@ -2,8 +2,8 @@
 #include "effects/remix/slicer/ChopshopFX.h"
 #include "effects/remix/slicer/ChopshopParams.h"
 
-// What the song turns of the patterns' own parameters, on its way from one thread to another one. Only the newest value
-// of each counts.
+// Turns: values that the song's automation gives to the patterns' own parameters, on their way from one thread to
+// another one. Only the newest value of each parameter counts.
 class CSongTurns
 {
 public:
@@ -18,7 +18,7 @@ public:
 
     void Add(int iPattern, long lIndex, float fValue); // any thread
     uint32_t Count() const { return m_uCount; }        // of the newest one
-    // Both add to the end, in the order of the turns. Whoever takes them all looks only when there is something.
+    // Both append to vTurns, in the order of the turns. Take takes all, and costs nothing when there are none.
     void Take(std::vector<TTurn>& vTurns);
     void TakeUntil(uint32_t uCount, std::vector<TTurn>& vTurns);
     void Forget(int iPattern, long lIndex) { m_aaTurns[size_t(iPattern)][Chopshop::OwnParam(lIndex)] = 0; }
