@@ -19,7 +19,7 @@ private:
     void FXStart() override;
     void FXProcess() override;
 
-    CProcData m_ProcData; // finer steps than the others': fast sweeps are heard
+    CProcData m_ProcData; // shorter control blocks than the other effects have, for fast sweeps
     CSongRamp m_Ramp;
     CSource m_Cutoff, m_Depth, m_Resonance;
     CAlignedBuffer<float> m_vRamp, m_vCutoff, m_vDepth, m_vResonance;

@@ -1,7 +1,7 @@
 #pragma once
 #include "framework/Source.h"
 
-// One control for a low-pass and a high-pass, with their resonance: below 0 the one closes, above 0 the other
+// One control for a low-pass and a high-pass, with their resonance: below 0 the low-pass closes, above 0 the high-pass
 class CBipolarCutoff
 {
 public:

@@ -40,7 +40,7 @@ void CLiveRemixerFX_BitCrusher::FXProcess()
     const TRamp low = m_Low.Next(lFrames), high = m_High.Next(lFrames);
     m_Bits.Next(lFrames).Write(m_vSteps.data(), lFrames);
     for (long i = 0; i < lFrames; ++i)
-        m_vSteps[i] = ExactExp2(m_vSteps[i]); // to 1
+        m_vSteps[i] = ExactExp2(m_vSteps[i]); // steps from 0 to 1
 
     for (long c = 0; c < m_Stage.m_lChannels; ++c) {
         float const* const pIn = m_Stage.In(c);

@@ -3,7 +3,7 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SweptFilters.h"
 
-// Rounds the samples to few steps and adds what that changes, low-passed or high-passed, to the sound
+// Rounds the samples to few steps and adds the rounding error, low-passed or high-passed, to the sound
 class CLiveRemixerFX_BitCrusher final : public CLiveRemixerFX
 {
 public:

@@ -29,7 +29,7 @@ CLiveRemixerFX_Downsampler::CLiveRemixerFX_Downsampler(TRemixStage& stage)
     SetRingModMode(false);
 }
 
-// Two impulses a swing there, so it swings half as fast
+// In this mode the oscillator makes two impulses per period, so it runs at half the frequency
 void CLiveRemixerFX_Downsampler::SetRingModMode(bool bOn)
 {
     m_Impulses.SetWaveform(bOn ? CBlitOsc::kBipolarImpulses : CBlitOsc::kImpulses);
@@ -48,7 +48,7 @@ void CLiveRemixerFX_Downsampler::FXStart()
         vSums.Clear();
 }
 
-// Each sample until the next one
+// Each sample is held until the next one
 void CLiveRemixerFX_Downsampler::PlanHold()
 {
     const long lFrames = m_Stage.Frames(), lControl = m_Stage.m_ProcData.m_lControlBlockSize;
@@ -64,7 +64,7 @@ void CLiveRemixerFX_Downsampler::PlanHold()
     }
 }
 
-// The sum of the last samples, of the oldest a part
+// Sums the last samples, as many as one is held; the oldest counts in part
 void CLiveRemixerFX_Downsampler::Hold(size_t c)
 {
     const long lFrames = m_Stage.Frames();
@@ -95,7 +95,7 @@ void CLiveRemixerFX_Downsampler::FXProcess()
     if (!bass.Is(0.0f))
         m_BassFilter.Process();
     else
-        m_BassFilter.Reset(); // it forgets while it rests
+        m_BassFilter.Reset(); // starts from silence when it is used again
     for (long c = 0; c < m_Stage.m_lChannels; ++c) {
         float* const pOut = m_Stage.Out(c);
         Vec::Mul(m_Stage.In(c), m_vImpulses.data(), pOut, Vec::TLen(lFrames));

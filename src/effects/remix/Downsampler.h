@@ -26,7 +26,7 @@ private:
     CBlitOsc m_Impulses;
     CBiquadChain m_BassFilter;
     CGlide m_Bass;
-    float m_fHold = 0.0f; // frames, at the end of the last block; 0: it begins
+    float m_fHold = 0.0f; // frames, at the end of the last block; 0: no block yet
     CAlignedBuffer<float> m_vNote, m_vImpulses, m_vHold;
     std::vector<CAlignedBuffer<float>> m_vBass;
     std::vector<CAlignedBuffer<double>> m_vSums; // of all samples up to each frame

@@ -22,7 +22,7 @@ CLiveRemixerFX_Filter::CLiveRemixerFX_Filter(TRemixStage& stage)
             auto& pFilter = m_avAnalog[i].emplace_back(
                 CMMFilterType::createFilter(CMMFilterType::kOTA, stage.m_ProcData, 1, 20.0f, 20000.0f, false, 0));
             pFilter->SetMode(i == 0 ? 3 : 5);     // four poles
-            pFilter->SetCutoff(0.01f * float(c)); // as the others
+            pFilter->SetCutoff(0.01f * float(c)); // like the others
             pFilter->SetInput(0, stage.In(c));
             pFilter->SetOutput(0, m_vpFiltered[c]);
             pFilter->SetModulation(0, i == 0 ? m_Sweep.Low() : m_Sweep.High());
@@ -102,7 +102,8 @@ void CLiveRemixerFX_Filter::FXProcess()
             continue;
         Run(iSort);
         const auto isDamaged = [=](float const* p) { return !std::isfinite(p[lFrames - 1]); };
-        if (std::any_of(m_vpFiltered.begin(), m_vpFiltered.end(), isDamaged)) { // such an input doesn't stay in there
+        // NaN and infinite sound must not stay in the filters
+        if (std::any_of(m_vpFiltered.begin(), m_vpFiltered.end(), isDamaged)) {
             Restart(iSort);
             continue;
         }

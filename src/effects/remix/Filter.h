@@ -14,7 +14,7 @@ public:
     void SetCutoff(float f); // below 0 low-pass, above high-pass
     void SetResonance(float f) { m_Sweep.SetResonance(f); }
     void SetMode(bool bAnalog);
-    void SetDrive(float f) { m_Drive.SetValue(f, false); } // of the analog ones
+    void SetDrive(float f) { m_Drive.SetValue(f, false); } // of the analog filters
 
 private:
     enum ESort { kLow, kHigh, kAnalogLow, kAnalogHigh, kNumSorts };

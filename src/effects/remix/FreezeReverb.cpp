@@ -62,7 +62,7 @@ void CLiveRemixerFX_FreezeReverb::SetTone(int iTone)
     Apply();
 }
 
-// More of the mix: more reverb, then less of the sound itself, at last nothing new in the room
+// As the mix rises, first the reverb gets louder, then the sound itself softer, and at last the room takes no new sound
 void CLiveRemixerFX_FreezeReverb::Apply()
 {
     static constexpr float kDryX[] = { 0.0f, 0.55f, 0.66f, 1.0f }, kDry[] = { 1.0f, 1.0f, 0.0f, 0.0f };
@@ -147,7 +147,7 @@ void CLiveRemixerFX_FreezeReverb::Hear(EPlace ePlace, float* const* ppSound, lon
     RunRooms(set, lFrames);
 }
 
-// For the second half of a sixteenth
+// Waits for the second half of a sixteenth
 long CLiveRemixerFX_FreezeReverb::FXWaits(long)
 {
     CLiveRemixerLFObank const& song = m_Stage.m_Song;
@@ -171,7 +171,8 @@ void CLiveRemixerFX_FreezeReverb::FXProcess()
 {
     TSet& set = m_aSets[m_ePlayed];
     const long lFrames = m_Stage.Frames();
-    if (IsLeaving()) { // soon it hears another sound, and here nothing may begin or end at once
+    // Soon the rooms get another sound: their input fades out, because a sudden change would be a click
+    if (IsLeaving()) {
         if (std::exchange(m_bFrozen, false))
             Apply();
         set.m_Input.SetLength(CGlide::Frames(kLeavesMs, m_Stage.m_fFs));

@@ -3,8 +3,9 @@
 #include "effects/reverb/classic/JuniperVerb.h"
 #include <memory>
 
-// Holds the reverberation of what was just heard, from the second half of a sixteenth on. Its rooms always hear: some
-// the sound in front of the effects, the others that behind them. It plays those that have heard what comes in with it.
+// Holds the reverberation of the sound that was just heard, from the second half of a sixteenth on. Two sets of rooms
+// run all the time: one gets the sound before the effects, the other the sound after them. The effect plays the set
+// that has heard the sound it comes in with.
 class CLiveRemixerFX_FreezeReverb final : public CLiveRemixerFX
 {
 public:
@@ -15,7 +16,7 @@ public:
     void SetTone(int iTone); // 0 dark, 1 medium, 2 bright
 
     enum EPlace { kBefore, kBehind };
-    void Hear(EPlace ePlace, float* const* ppSound, long lFrames); // every block
+    void Hear(EPlace ePlace, float* const* ppSound, long lFrames); // to be called for every block
     void Forget();
 
 private:
@@ -42,7 +43,7 @@ private:
 
     TSet m_aSets[2];
     EPlace m_ePlayed = kBefore;
-    float m_fMix = 0.0f, m_fTime = 1.0f, m_fInput = 1.0f; // the last one: what still comes in while it is held
+    float m_fMix = 0.0f, m_fTime = 1.0f, m_fInput = 1.0f; // m_fInput: gain of the input while the reverb is held
     int m_iTone = 1;
     bool m_bFrozen = false;
     long m_lUntilHold = 0; // frames for which the input is still open

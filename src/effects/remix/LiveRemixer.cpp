@@ -105,7 +105,7 @@ void CLiveRemixer::FollowTransport()
     m_iTransportNews = m_bPlays ? kStarted : kStopped;
 }
 
-// What comes in behind its end without a rest still belongs to it
+// Sound that follows the song's end without a pause still belongs to the song
 void CLiveRemixer::ListenForSong()
 {
     constexpr float kRest = 2.0f; // seconds
@@ -150,7 +150,7 @@ long CLiveRemixer::BringIn(long lFrames)
     stage.m_pHeard = bWereNone ? &stage.m_Before : &stage.m_Behind;
     if (bWereNone)
         m_lFirst = stage.Now();
-    const bool bTogether = // some wait for their line
+    const bool bTogether = // some wait for a line of the song
         double(stage.Now() - m_lFirst) <= CLiveRemixerLFObank::kHandsEarly * double(stage.m_fFs);
     for (CLiveRemixerFX* p : bTogether ? m_apTogether : m_apAll)
         if (p->ComesIn(m_bFresh, lFrames))

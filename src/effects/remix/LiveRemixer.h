@@ -15,7 +15,7 @@
 #include "framework/BasicFX.h"
 
 // Thirteen effects to perform with. Those that are on run in series in the order in which they came in, so that each
-// one plays with what the others make. When none is on, the sound passes and is only remembered.
+// one gets the sound of those before it. When none is on, the sound passes and is only recorded.
 class CLiveRemixer final : public CBasicFX
 {
 public:
@@ -53,16 +53,17 @@ private:
     CLiveRemixerFX* const m_apAll[13] = { &m_Filter,    &m_Gater,       &m_Flanger,  &m_Phaser,       &m_BitCrusher,
                                           &m_TapeDelay, &m_Repeater,    &m_TapeStop, &m_FreezeReverb, &m_AutoFilter,
                                           &m_Reverse,   &m_Downsampler, &m_Scratcher };
-    // The order of those that come in together when there was none yet: what repeats hears the others
+    // The order of effects that come in together when none was on: those that repeat sound come last, behind the others
     CLiveRemixerFX* const m_apTogether[13] = { &m_Filter,      &m_Gater,     &m_Flanger,      &m_Phaser,
                                                &m_BitCrusher,  &m_TapeDelay, &m_TapeStop,     &m_AutoFilter,
                                                &m_Downsampler, &m_Scratcher, &m_FreezeReverb, &m_Reverse,
                                                &m_Repeater };
-    // What they took in is what they play for as long as they are on. A tape that stands plays nothing.
+    // Effects that go on playing the sound with which they came in, as long as they are on. TapeStop isn't among them:
+    // a tape that stands plays nothing.
     CLiveRemixerFX* const m_apHolding[4] = { &m_Scratcher, &m_FreezeReverb, &m_Reverse, &m_Repeater };
-    std::vector<CLiveRemixerFX*> m_vpIn; // those that are heard, the first one first
-    long m_lFirst = 0;                   // when it came in, or the song was started
-    long m_lSongHeard = 0;               // the song was heard until then
+    std::vector<CLiveRemixerFX*> m_vpIn; // effects that are heard, in their order
+    long m_lFirst = 0;                   // frame at which the first one came in, or the song was started
+    long m_lSongHeard = 0;               // frame until which the song was heard
     bool m_bFresh = true, m_bPlays = false;
     float m_fNoiseLevel = 0.0f, m_fNoiseOn = 1.0f;
     TShared<int> m_iTransportNews{ kNoNews };

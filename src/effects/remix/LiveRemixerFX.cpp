@@ -37,7 +37,7 @@ bool CLiveRemixerFX::HasLeft()
 
 bool CLiveRemixerFX::ComesIn(bool bAtOnce, long& lFrames)
 {
-    if (m_bOn && m_bIn && m_bLeaves) // it comes back
+    if (m_bOn && m_bIn && m_bLeaves) // it comes back after it has left
         lFrames = std::min(lFrames, m_Share.Target() == 0.0f ? m_Share.FramesLeft() : OutFrames());
     if (!m_bOn || m_bIn)
         return false;
@@ -57,11 +57,11 @@ void CLiveRemixerFX::BeginWithSong()
 {
     if (!m_bIn || (m_bSounds && !m_bOfSong))
         return;
-    m_bIn = m_bIsHeard; // then it fades out
+    m_bIn = m_bIsHeard; // if it is heard, it fades out
     m_bLeaves = m_bBeginsAnew = true;
 }
 
-// Behind the effects there is also what this one has made of it
+// The sound after the effects also holds this effect's own output: so the memory keeps what it has recorded itself
 void CLiveRemixerFX::Remember(CSoundMemory& memory, long lFrom) const
 {
     memory.Begin(m_Stage.Now(), *m_Stage.m_pHeard, lFrom, m_Stage.m_pHeard == &m_Stage.m_Behind);

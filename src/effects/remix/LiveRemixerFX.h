@@ -5,7 +5,7 @@
 #include "framework/ProcData.h"
 #include "platform/SpeakerLayouts.h"
 
-// What the performance effects share: the song, what was heard, and the buffers of the one that runs
+// What the performance effects share: the song, the memories of the sound, and the buffers of the effect that runs
 struct TRemixStage
 {
     static constexpr long kMaxFrames = 512;
@@ -24,17 +24,18 @@ struct TRemixStage
     CLiveRemixerLFObank m_Song;
     std::vector<CAlignedBuffer<float>> m_vIn, m_vOut;
     std::vector<float*> m_vpIn, m_vpOut;
-    // In front of the effects, and behind them. An effect that comes in now has heard:
+    // The sound before the effects, and after them. m_pHeard: the one that an effect gets if it comes in now
     CSoundMemory m_Before, m_Behind;
     CSoundMemory const* m_pHeard = &m_Before;
-    bool m_bSongSounds = false; // it plays, or its instruments and rooms still ring
+    bool m_bSongSounds = false; // the song plays, or its instruments and rooms still ring
 };
 
 // Base of the performance effects. Each fades in and out, and runs only as long as it is heard.
 class CLiveRemixerFX
 {
 public:
-    // bRemembers: what it plays began with the switch. Switched on again while it fades out, it first leaves.
+    // bRemembers: the effect plays sound from the time when it was switched on. Switched on again while it fades out,
+    // it leaves first and then comes in anew.
     CLiveRemixerFX(TRemixStage& stage, bool bRemembers, float fInMs = 50.0f, float fOutMs = 50.0f)
         : m_Stage(stage), m_bRemembers(bRemembers), m_lIn(CGlide::Frames(fInMs, stage.m_fFs)),
           m_lOut(CGlide::Frames(fOutMs, stage.m_fFs)), m_lOutAtStart(CGlide::Frames(5.0f, stage.m_fFs))
@@ -44,22 +45,25 @@ public:
     CLiveRemixerFX& operator=(CLiveRemixerFX const&) = delete;
 
     void Activate(bool bOn);
-    // The engine, before each block of so many frames: whether the effect has left, then whether it comes in. One that
-    // is on and has to wait makes the block end where it can. After a reset it is there at once.
+    // For the engine, before each block: whether the effect has left, then whether it comes in. If an effect is on but
+    // has to wait, the block (lFrames) is shortened to end where it can come in. bAtOnce: without a fade, after a
+    // reset.
     bool HasLeft();
     bool ComesIn(bool bAtOnce, long& lFrames);
     void Process(float* const* ppSound);
     void Leave() { m_bIn = false; }
-    void BeginWithSong(); // it starts: an effect begins anew, unless it holds what was played while the song stood
+    // The song starts: the effect begins anew, unless it holds sound that was played while the song stood
+    void BeginWithSong();
     virtual void TickleMemory() {}
 
 protected:
     bool IsIn() const { return m_bIn; }
     bool IsLeaving() const { return m_bLeaves; }
-    // For effects that play what was heard when they come in: begins with it, and from when on it will be known
+    // For effects that play sound from before they come in: Remember begins a memory with this sound, KnowsFrom answers
+    // from which frame on it will be known
     void Remember(CSoundMemory& memory, long lFrom) const;
     long KnowsFrom(CSoundMemory const& memory) const;
-    virtual long FXWaits(long lFrames) { return 0; } // frames until it is ready; the block has so many
+    virtual long FXWaits(long lFrames) { return 0; } // frames until it can come in; lFrames: of the block
     virtual void FXStart() = 0;
     virtual void FXProcess() = 0; // from the stage's inputs to its outputs
 
@@ -69,9 +73,9 @@ private:
     long OutFrames() const { return m_bBeginsAnew ? m_lOutAtStart : m_lOut; }
 
     const bool m_bRemembers;
-    const long m_lIn, m_lOut, m_lOutAtStart; // frames; the last one spares the song's first beat
+    const long m_lIn, m_lOut, m_lOutAtStart; // frames; m_lOutAtStart spares the song's first beat
     bool m_bOn = false, m_bIn = false, m_bLeaves = false, m_bBeginsAnew = false;
-    bool m_bOfSong = false, m_bSounds = false; // came in with the song's sound; has made one since then
-    bool m_bIsHeard = false;                   // something goes in or comes out now
+    bool m_bOfSong = false, m_bSounds = false; // came in while the song was heard; has made a sound since then
+    bool m_bIsHeard = false;                   // its input or output isn't silent now
     CGlide m_Share;
 };

@@ -14,7 +14,7 @@ using namespace Tumble;
 
 static constexpr int kUnseen = CCTRLController::kFlagHidden | CCTRLController::kFlagNotInUse;
 
-// What chooses between mappings, and moves their ends
+// Parameters that choose between the surface's mappings, or move the ends of their ranges
 static constexpr long kChoices[] = { kOrbitMode,  kEffectL,   kEffectR,   kReverseL,  kReverseR,
                                      kScratchL,   kScratchR,  kTapeStopL, kTapeStopR, kRepeaterGrid,
                                      kWobbleGrid, kDelayGrid, kGaterGrid };
@@ -27,7 +27,7 @@ CLiveRemixerShell::CLiveRemixerShell() : CPlugInShell("Tumble FX", nullptr, "Tum
                   nullptr);
     m_pWhat = "DJ effects to play live: scratch, stop, gate";
 }
-CLiveRemixerShell::~CLiveRemixerShell() { ClearDependencies(); } // they use the rows
+CLiveRemixerShell::~CLiveRemixerShell() { ClearDependencies(); } // they use m_apPadRows
 
 long CLiveRemixerShell::OnSetup()
 {
@@ -39,7 +39,7 @@ long CLiveRemixerShell::OnSetup()
     MapSurface();
     for (int i = kReverseL; i <= kTapeStopR; ++i)
         Choose(i);
-    SetRegionGate(std::numeric_limits<long>::max()); // what is held repeats for as long as it is held
+    SetRegionGate(std::numeric_limits<long>::max()); // held sound repeats for as long as it is held
     ShowEngine();
     return 0;
 }
@@ -104,7 +104,7 @@ void CLiveRemixerShell::AddNoteMenus()
         float fPreset = 0.0f;
         C const* const pOf = GetController(end.m_iOf);
         pOf->MapFaderPosToValue(std::min(long(end.m_iEntry), pOf->GetMaxPosition()), fPreset);
-        if (bMobile) // which offers less there
+        if (bMobile) // which has fewer notes there
             fPreset = std::max(fPreset, 4.0f);
         add(end.m_iIndex, end.m_pName, end.m_pShortName, fPreset, vScratch);
     }
@@ -116,7 +116,7 @@ void CLiveRemixerShell::HideParams()
     const auto hide = [this](int iFrom, int iTo) {
         for (int i = iFrom; i <= iTo; ++i)
             if (C* const p = GetController(i); p && i != kOrbitMode && (i < kReverseL || i > kGaterGrid))
-                p->SetFlag(kUnseen); // what chooses between mappings is always offered
+                p->SetFlag(kUnseen); // choices between mappings are always offered
     };
     if (m_bSimplifyPlugInsForSXdeskoOS)
         return hide(1, kTransport);

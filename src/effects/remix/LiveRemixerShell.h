@@ -5,7 +5,7 @@
 #include "params/MultiMapping.h"
 #include <array>
 
-// Settings hold it under this key: which effects the pads of a cell grid show, and which of them are locked
+// Key in settings: which effects the pads of a cell grid show, and which of them are locked
 extern __KolxString const* const kTumbleFxState;
 
 // "Tumble FX", played on two pads, five faders and a motion sensor. These move the parameters of the engine as the
@@ -76,7 +76,7 @@ private:
     };
     static constexpr int kPadEffectCount = 6;
 
-    // Whether something sounds: rules tell it on any thread, users hear it on the next idle call
+    // Whether something sounds: rules set it on any thread, users are told on the next idle call
     struct TTouch
     {
         long m_lProperty;
@@ -108,12 +108,13 @@ private:
     const KolxRef<__KolxString> m_apRateNames[3] = { KolxAdopt(KolxStringCreate("Reverse Rate")),
                                                      KolxAdopt(KolxStringCreate("Scratcher Rate")),
                                                      KolxAdopt(KolxStringCreate("TapeStop Rate")) };
-    TShared<unsigned> m_uChosen{ 0 }; // on another thread than the main one, for users: bits, as kChoices has them
+    // Choices made on other threads, of which users are still to be told: bits in the order of kChoices
+    TShared<unsigned> m_uChosen{ 0 };
 
     TTouch m_aTouches[5] = {
         { kPropTouchL }, { kPropTouchR }, { kPropTouchVertical1 }, { kPropTouchVertical2 }, { kPropAnyMotion }
     };
     KolxRef<__KolxNumber const> m_pMotionMaster;
     long m_lMotionMasterLives = 0;          // idle calls
-    std::vector<unsigned char> m_vSettings; // as they were measured last
+    std::vector<unsigned char> m_vSettings; // since the last call that asked for their size
 };

@@ -9,7 +9,7 @@ static constexpr TParamEntry kModulationRates[] = {
     { "16 Bars" }, { "8 Bars" }, { "4 Bars" },  { "2 Bars" }, { "1/1" },    { "1/2" },  { "1/2 T" },  { "1/4" },
     { "1/4 T" },   { "1/8" },    { "1/8 T" },   { "1/16" },   { "1/16 T" }, { "1/32" }, { "1/32 T" }, { "1/64" },
 };
-static constexpr float kWholeNote = 4.0f; // of these: where the scales of pads and faders begin
+static constexpr float kWholeNote = 4.0f; // index of "1/1", where the scales of pads and faders begin
 static constexpr TParamEntry kPadEffectNames[] = {
     { "Filter" }, { "Wobble" }, { "Orbit" }, { "Repeater" }, { "Reverb" }, { "Delay" },
 };

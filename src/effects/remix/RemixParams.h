@@ -29,7 +29,7 @@ enum ERemixParam : int {
 inline constexpr int kPadEffects = kPlayedFilterCutoff; // of each pad effect: X, Y, touch
 inline constexpr int kFaderEffects = kPlayedGaterRate;  // of each fader effect: position, touch
 
-// Touches are what no setting keeps
+// Settings don't keep touches
 constexpr int kFlagTouch = CCTRLController::kFlagPlayedChoice;
 constexpr bool IsTouch(long lIndex)
 {

@@ -1,4 +1,4 @@
-// Settings of Tumble FX, and what older versions and other hosts have left
+// Settings of Tumble FX, also those of older versions and from other hosts
 #include "effects/remix/LiveRemixerShell.h"
 #include "framework/Archiver.h"
 #include "framework/SettingChunks.h"
@@ -118,11 +118,11 @@ bool CLiveRemixerShell::OnSetSettings(void const* pBlob, long, long, __KolxDicti
                 pRow->InitWithUnArchiver(archive);
         for (float& f : vValues)
             archive >> f;
-        for (long i = lCount; i < lSaved; ++i) // the setting is older than these
+        for (long i = lCount; i < lSaved; ++i) // older settings don't have these
             if (GetController(int(i)))
                 ResetControllerToDefaultValue(i);
     }
-    // First what chooses between the surface's mappings, then the surface, and at last the engine, which it moves.
+    // First the choices between the surface's mappings, then the surface, and at last the engine, which it moves.
     // Touches are gone, and with them the effects that they held. The oldest settings know no touches. Whether the song
     // plays is seen, not loaded.
     const bool bTouches = lCount > kPadEffects;
@@ -141,7 +141,7 @@ bool CLiveRemixerShell::OnSetSettings(void const* pBlob, long, long, __KolxDicti
     return true;
 }
 
-// Effects of the pads go by 16 times their number, counted from 1
+// In the state, the pads' effects are counted from 1 and multiplied by 16
 void CLiveRemixerShell::ShowGridState(__KolxDictionary const* pState)
 {
     constexpr long kCode = 16, kPads[] = { 20000, 20001 }, kUsual[] = { 0, 3 };

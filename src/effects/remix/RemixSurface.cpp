@@ -46,7 +46,7 @@ static KolxRef<__KolxDictionary const> LoadMapping()
     return KolxRef<__KolxDictionary const>(KolxCast<__KolxDictionary>(pTree.Get()));
 }
 
-// What the resource lacks moves nothing
+// Controls that the resource lacks move nothing
 void CLiveRemixerShell::MapSurface()
 {
     const KolxRef<__KolxDictionary const> pAll = LoadMapping();
@@ -113,8 +113,8 @@ void CLiveRemixerShell::MapSurface()
     NewDependency(std::make_unique<CDEPRemixSelector>(this));
 }
 
-// To begin with, the effects as they are played stand where the engine does, and so do the pads and faders that show
-// them
+// At first, the rates as they are played are those of the engine, and the pads and faders that show them stand there,
+// too
 void CLiveRemixerShell::ShowEngine()
 {
     static constexpr struct
@@ -148,7 +148,7 @@ void CLiveRemixerShell::ShowEngine()
     }
 }
 
-// Which of the pads' effects it changes; -1: none
+// The effect of the pads that a choice changes; -1: none
 static int EffectOfChoice(long lIndex)
 {
     return lIndex == kWobbleGrid     ? 1
@@ -158,8 +158,8 @@ static int EffectOfChoice(long lIndex)
                                      : -1;
 }
 
-// Grids of notes, kinds of the orbit, and the ends of the faders. They hold at once, on any thread: what the song turns
-// next relies on them.
+// Applies a choice: a grid of notes, a kind of the orbit, or an end of a fader. On any thread and at once, because the
+// song's next automation relies on it.
 void CLiveRemixerShell::Choose(long lIndex)
 {
     if (const int iEffect = EffectOfChoice(lIndex); iEffect >= 0) {
@@ -175,7 +175,7 @@ void CLiveRemixerShell::Choose(long lIndex)
     }
 }
 
-// A rate stays where it is, but means another note. Settings have the notes themselves.
+// Plays a rate again that stays where it is, but now means another note. Settings have the notes themselves.
 void CLiveRemixerShell::PlayAgain(int iRate)
 {
     C* const p = GetController(iRate);
@@ -183,7 +183,7 @@ void CLiveRemixerShell::PlayAgain(int iRate)
         p->SetFaderPosition(p->GetPosition(), C::kUpdate | C::kChange | C::kAnnounce);
 }
 
-// Users see the grid of a pad's effect. The main thread's.
+// Tells users the new grid of a pad's effect. On the main thread.
 void CLiveRemixerShell::TellChoice(long lIndex)
 {
     const int iEffect = EffectOfChoice(lIndex);
@@ -308,7 +308,7 @@ static constexpr long kMotionMasterLives = 90;
 
 void CLiveRemixerShell::SetMotionMaster(__KolxNumber const* pUser)
 {
-    if (bool(pUser) == bool(m_pMotionMaster)) // nobody takes it from another one
+    if (bool(pUser) == bool(m_pMotionMaster)) // no user takes it from another one
         return;
     m_pMotionMaster = KolxRef<__KolxNumber const>(pUser);
     m_lMotionMasterLives = kMotionMasterLives;

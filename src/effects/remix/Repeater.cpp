@@ -1,10 +1,10 @@
 #include "effects/remix/Repeater.h"
 #include "platform/VectorDSP.h"
 
-static constexpr float kLeadInNotes = 32.0f; // so long fades each pass, or the whole note when it is shorter
+static constexpr float kLeadInNotes = 32.0f; // each pass fades for this note, or for all of a shorter one
 static constexpr long kTolerance = 2;        // frames between two ways to compute the same line
 
-// The notes may begin a whole one ago, and end two thirds of one from now
+// A note may begin a whole note ago, and end two thirds of a whole note from now
 CLiveRemixerFX_Repeater::CLiveRemixerFX_Repeater(TRemixStage& stage)
     : CLiveRemixerFX(stage, true),
       m_Memory(stage.m_lChannels, long(1.75 * CLiveRemixerLFObank::kLongestNote * double(stage.m_fFs))),
@@ -12,7 +12,7 @@ CLiveRemixerFX_Repeater::CLiveRemixerFX_Repeater(TRemixStage& stage)
       m_Dry(CGlide::Frames(20.0f, stage.m_fFs)), m_vBefore(stage.m_vOut), m_LeadIn(size_t(TRemixStage::kMaxFrames))
 {}
 
-// In the middle both have the same power
+// In the middle both are at -3 dB
 void CLiveRemixerFX_Repeater::SetMix(float fMix)
 {
     const auto curve = [](float x) { return x < 0.5f ? 1.41421356f * x : 0.41421356f + 0.58578644f * x; };
@@ -27,7 +27,8 @@ void CLiveRemixerFX_Repeater::SetRate(float fNotes)
             m_uNote = i;
 }
 
-// Until its line comes there is nothing to repeat. What comes in on the same line does so together, in its order.
+// Waits for a line that is about to come: until then there is nothing to repeat. Effects that come in on the same line
+// do so together, in their order.
 long CLiveRemixerFX_Repeater::FXWaits(long)
 {
     CLiveRemixerLFObank const& song = m_Stage.m_Song;
@@ -44,13 +45,13 @@ void CLiveRemixerFX_Repeater::FXStart()
     for (size_t i = 0; i < kNumNotes; ++i) {
         TNote const& note = kNotes[i];
         const CLiveRemixerLFObank::TPass grid = song.PassAt(song.TicksOfNote(double(note.m_fGrid)), lNow);
-        // Right at the border it is the last one: hosts send what lies there then or somewhat early
+        // Right at the border the line before counts: hosts send automation for a line on time or somewhat early
         const bool bNext = float(grid.m_lTo - lNow + kTolerance) < note.m_fSnap * float(grid.m_lTo - grid.m_lFrom);
         m_alStarts[i] = bNext || grid.m_lFrom < KnowsFrom(m_Memory) ? grid.m_lTo : grid.m_lFrom;
         lFirst = std::min(lFirst, m_alStarts[i]);
     }
     const long lLeadIn = long(song.FramesOfNote(double(kLeadInNotes))) + 1;
-    Remember(m_Memory, lFirst - 3 * lLeadIn); // it grows in a song that gets slower
+    Remember(m_Memory, lFirst - 3 * lLeadIn); // three, because it grows when the song gets slower
     m_Loop = MakeLoop();
     m_bElsewhere = false;
     m_Fade.JumpTo(1.0f);
@@ -120,7 +121,7 @@ void CLiveRemixerFX_Repeater::Play(TLoop& loop, bool bInTime, std::vector<CAlign
         }
         const long lTo = loop.m_Passes.To();
         n = std::min(lFrames - i, lTo - lAt);
-        if (loop.m_bWaits) { // what comes in
+        if (loop.m_bWaits) { // plays the input
             for (size_t c = 0; c < vOut.size(); ++c)
                 Vec::Copy(m_Stage.In(long(c)) + i, vOut[c].data() + i, Vec::TLen(n));
             continue;

@@ -2,8 +2,8 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongPasses.h"
 
-// Repeats a note of what was just heard, in time with the song. Each pass ends in the sound that led up to the note, so
-// that it goes over into the next one.
+// Repeats a note of what was just heard, in time with the song. At its end each pass fades into the sound from before
+// the note, which leads into the next pass.
 class CLiveRemixerFX_Repeater final : public CLiveRemixerFX
 {
 public:
@@ -16,8 +16,8 @@ public:
 private:
     struct TNote
     {
-        float m_fNotes, m_fGrid; // how many go into a whole note, and of the grid on which it may begin
-        float m_fSnap;           // share of the grid: from there on the next line is the nearer one
+        float m_fNotes, m_fGrid; // how many of it, and of its grid, go into a whole note
+        float m_fSnap;           // share of the grid: with less than this left, the note begins on the next line
     };
     static constexpr TNote kNotes[] = {
         { 1.0f, 1.0f, 0.0625f }, { 2.0f, 2.0f, 0.125f },  { 3.0f, 1.0f, 0.33333334f }, { 4.0f, 4.0f, 0.25f },
@@ -30,9 +30,9 @@ private:
     {
         size_t m_uNote = 0;
         long m_lStart = 0;
-        bool m_bWaits = false; // it begins with a line that is still to come
+        bool m_bWaits = false; // for a line that is still to come
         CSongPasses m_Passes;
-        long m_lLeadIn = 0; // frames, once the pass has come to it
+        long m_lLeadIn = 0; // frames of the fade at the pass's end; 0: not there yet
     };
 
     long FXWaits(long lFrames) override;
@@ -44,7 +44,7 @@ private:
 
     CSoundMemory m_Memory;
     size_t m_uNote = 3;
-    long m_alStarts[kNumNotes] = {}; // of all notes, so that they keep their beat when another one is chosen
+    long m_alStarts[kNumNotes] = {}; // of all notes, so that the beat stays when another note is chosen
     TLoop m_Loop, m_Before;
     bool m_bElsewhere = false; // the song has jumped
     CGlide m_Fade, m_Wet, m_Dry;

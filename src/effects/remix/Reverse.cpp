@@ -19,21 +19,21 @@ long CLiveRemixerFX_Reverse::FXWaits(long)
 {
     CLiveRemixerLFObank const& song = m_Stage.m_Song;
     const CLiveRemixerLFObank::TPass note = song.PassAt(song.TicksOfNote(m_dNotes), m_Stage.Now());
-    return song.IsForNext(note, song.kHandsEarly) ? note.m_lTo - m_Stage.Now() : 0; // a wrong one would stay
+    return song.IsForNext(note, song.kHandsEarly) ? note.m_lTo - m_Stage.Now() : 0; // a wrong note would stay
 }
 
 void CLiveRemixerFX_Reverse::FXStart()
 {
     const long lNow = m_Stage.Now();
     m_Passes.Start(m_Stage.m_Song, m_dNotes, lNow);
-    // Nothing was heard there yet: the next note then
+    // If the sound isn't known from there on: the next note
     m_lStart = m_Passes.From() < KnowsFrom(m_Memory) ? m_Passes.To() : m_Passes.From();
     CLiveRemixerLFObank const& song = m_Stage.m_Song;
     const double dPeriod = 48.0 * song.TicksOf(CLiveRemixerLFObank::kWhole), dNote = song.TicksOfNote(m_dNotes);
     const CLiveRemixerLFObank::TPass period = song.PassAt(dPeriod, m_lStart);
     const double dShare = double(m_lStart - period.m_lFrom) / double(period.m_lTo - period.m_lFrom);
     m_dStartTicks = std::round(dShare * dPeriod / dNote) * dNote;
-    // In a song that gets slower a pass goes on to what was before the note
+    // In a song that gets slower a pass reaches back to before the note
     Remember(m_Memory, m_lStart - long(0.25f * m_Stage.m_fFs));
     PlanPass();
     m_lJoinLeft = 0;
@@ -41,8 +41,8 @@ void CLiveRemixerFX_Reverse::FXStart()
     m_Mix.Jump();
 }
 
-// From the note's last frame at the first one of the pass to its first frame at the last one. What is still to come is
-// heard as it comes.
+// A pass plays the note from its last frame back to its first one. Frames that are still to come are heard as they come
+// in.
 void CLiveRemixerFX_Reverse::PlanPass()
 {
     m_lLast = m_Passes.From() + m_lStart + m_Passes.Frames() - 1;
@@ -78,7 +78,7 @@ void CLiveRemixerFX_Reverse::FXProcess()
 
     for (long i = 0, n; i < lFrames; i += n) {
         const long lAt = lNow + i;
-        if (lAt >= m_Passes.To() && m_lJoinLeft == 0) // one at a time
+        if (lAt >= m_Passes.To() && m_lJoinLeft == 0) // one join at a time
             Turn(lAt);
         const bool bForwards = lAt < m_lForwardTo;
         n = std::min({ lFrames - i, m_lJoinLeft > 0 ? m_lJoinLeft : m_Passes.To() - lAt,

@@ -2,9 +2,10 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongPasses.h"
 
-// Plays a note of what is heard backwards, over and over, between two lines of the song. A longer note begins there,
-// too: its passes follow from where it ends, which may be between the song's own notes of that length. What is still to
-// come when it is switched on is heard forwards until the middle of the note, where it turns round.
+// Plays a note of the sound backwards, over and over, between two lines of the song. If a longer note is chosen
+// meanwhile, it begins at the same place, so its passes may lie between the song's own notes of that length. The part
+// of the note that is still to come when the effect is switched on is heard forwards until the middle of the note,
+// where the sound turns round.
 class CLiveRemixerFX_Reverse final : public CLiveRemixerFX
 {
 public:
@@ -19,14 +20,14 @@ private:
     void FXStart() override;
     void FXProcess() override;
     void PlanPass();
-    void Turn(long lFrame); // a pass begins, or the song is elsewhere
+    void Turn(long lFrame); // a pass begins, or the song has jumped
     void ReadBackwards(long c, long lFrom, long lFrames, float* pOut) const;
 
     CSoundMemory m_Memory;
-    double m_dNotes = 4.0, m_dStartTicks = 0.0; // the latter: where in the song the note began
+    double m_dNotes = 4.0, m_dStartTicks = 0.0; // m_dStartTicks: where in the song the note began
     CSongPasses m_Passes;
     long m_lStart = 0, m_lForwardTo = 0;
-    long m_lLast = 0, m_lLastBefore = 0; // the frame that sounds at a time is this less the time
+    long m_lLast = 0, m_lLastBefore = 0; // at frame t, frame m_lLast - t is played
     const long m_lJoin;
     long m_lJoinLeft = 0;
     bool m_bElsewhere = false;

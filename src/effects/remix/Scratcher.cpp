@@ -38,7 +38,7 @@ void CLiveRemixerFX_Scratcher::StartSweep()
     m_dSweep = double(m_Stage.Now() - m_Passes.From()) / double(m_Passes.Frames());
 }
 
-// Where nothing was heard yet, the record begins with the next sweep
+// If the sound isn't known from the sweep's start on, the record begins with the next sweep
 void CLiveRemixerFX_Scratcher::ChooseStart(long lKnowsFrom)
 {
     const bool bNext = m_Passes.From() < lKnowsFrom || m_Stage.m_Song.IsForNext(m_Passes.Pass());
@@ -66,7 +66,7 @@ void CLiveRemixerFX_Scratcher::NextSweep(long lFrame)
     }
 }
 
-// As long as a sweep, as far as that has been heard
+// The window is as long as a sweep, as far as this sound has been heard
 void CLiveRemixerFX_Scratcher::FitWindow(long lFrame)
 {
     m_lWindow = std::min(m_Passes.Frames(), m_Stage.Now() + lFrame - kNeedleLate - m_lStart);
@@ -103,7 +103,7 @@ void CLiveRemixerFX_Scratcher::PlanNeedle(TRamp const& slope)
             dStep = stepFrom(lAt);
         }
         m_dSweep += dStep;
-        double dNeedle = double(lAt); // goes along
+        double dNeedle = double(lAt); // follows the input
         if (m_bEnters) {
             m_dSpeed = 1.0;
         } else {

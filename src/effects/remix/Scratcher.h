@@ -3,7 +3,7 @@
 #include "effects/remix/SongPasses.h"
 
 // Moves a record to and fro under the needle: two sweeps a note, which turn half way between the song's lines. The
-// first one goes along with what comes in.
+// first sweep plays the input as it comes in.
 class CLiveRemixerFX_Scratcher final : public CLiveRemixerFX
 {
 public:
@@ -26,16 +26,16 @@ private:
     double Position(float fSlope) const; // of the needle
 
     CSoundMemory m_Memory;
-    double m_dSweeps = 16.0; // a whole note
+    double m_dSweeps = 16.0; // per whole note
     CSongPasses m_Passes;
     bool m_bEnters = false, m_bBackwards = false;
-    long m_lStart = 0, m_lWindow = 1; // the first frame that comes under the needle, and how many do
-    double m_dSweep = 0.0;            // what has passed of it, as a share
+    long m_lStart = 0, m_lWindow = 1; // the frames under the needle: the first one, and how many
+    double m_dSweep = 0.0;            // share of the sweep that has passed
     double m_dNeedle = 0.0, m_dSpeed = 1.0;
     float m_fLoudness = 1.0f, m_fLoudnessBefore = 1.0f;
-    // The way that the needle didn't take fades out
+    // After a jump, the needle's old way fades out
     const long m_lJoin;
-    long m_lJoinFrom = 0, m_lJoinLeft = 0; // frame of the block; frames
+    long m_lJoinFrom = 0, m_lJoinLeft = 0; // frame of the block at which this begins; frames left
     double m_dBefore = 0.0, m_dSpeedBefore = 0.0;
     CGlide m_Mix, m_Slope;
     double m_aNeedle[TRemixStage::kMaxFrames], m_aNeedleBefore[TRemixStage::kMaxFrames];

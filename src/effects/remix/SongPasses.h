@@ -5,13 +5,13 @@
 class CSongPasses
 {
 public:
-    // dNotes go into a whole note; the lines are shifted by a share of a pass
+    // dNotes: how many go into a whole note; dShift: shifts the lines by this share of a pass
     void Start(CLiveRemixerLFObank const& song, double dNotes, long lFrame, double dShift = 0.0);
-    // At the start of each block: slowly changing tempos move the pass's end, as long as it is further away than
-    // lKeeps. False: the song has jumped elsewhere, or the notes have another length.
+    // At the start of each block: slowly changing tempos move the pass's end, as long as it is more than lKeeps frames
+    // away. False: the song has jumped, or the notes have another length.
     bool Follow(CLiveRemixerLFObank const& song, long lKeeps = 0);
     bool Next(CLiveRemixerLFObank const& song); // false: the song has no line there, and the next pass is like this one
-    void RunOn()                                // without the song
+    void RunOn()                                // a pass like the last one, whatever the song does
     {
         m_Pass = { m_Pass.m_lTo, m_Pass.m_lTo + Frames() };
     }

@@ -4,20 +4,20 @@
 #include <algorithm>
 #include <cmath>
 
-// Falls from +1 to -1 in time with the song, over and over. What is made of it has to meet itself where the ramp starts
-// again. Another period, or a jump of the song, fades in.
+// Falls from +1 to -1 in time with the song, over and over. Shapes made of it must be equal at +1 and -1, where the
+// ramp starts again. A new period, or a jump of the song, fades in.
 class CSongRamp
 {
 public:
     explicit CSongRamp(float fFs) : m_Fade(CGlide::Frames(50.0f, fFs), 1.0f) {}
 
-    void SetDuration(float f) // one of CLiveRemixerLFObank's
+    void SetDuration(float f) // a CLiveRemixerLFObank::Duration
     {
         m_eDuration = CLiveRemixerLFObank::Duration(std::clamp(int(f), 0, CLiveRemixerLFObank::kNumDurations - 1));
     }
     void Reset() { m_Now.m_dTicks = 0.0; } // nothing to fade from
 
-    // shape(ramp, frame) is what is written
+    // Writes shape(ramp, frame)
     template <class F> void Write(CLiveRemixerLFObank const& song, float* pOut, long lFrames, F&& shape)
     {
         Follow(song);
@@ -44,7 +44,7 @@ public:
 private:
     struct TRun
     {
-        double m_dTicks = 0.0, m_dOffset = 0.0; // a run that began before a jump doesn't see it
+        double m_dTicks = 0.0, m_dOffset = 0.0; // m_dOffset: takes back jumps since the run began
         bool operator==(TRun const&) const = default;
     };
     void Follow(CLiveRemixerLFObank const& song);

@@ -37,7 +37,7 @@ void CSoundMemory::Begin(long lNow, CSoundMemory const& before, long lFrom, bool
     m_lFull = std::max(m_lFrom, lFrom) + m_lSize; // the beginning may be still to come
 }
 
-// Calls f(index in the ring, index of the first, count) for what lies together
+// Calls f(index in the ring, index of the first, count) for each stretch that lies in a row
 template <class F> void CSoundMemory::ForEachStretch(long lFrom, long lFrames, F&& f) const
 {
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {
@@ -47,7 +47,7 @@ template <class F> void CSoundMemory::ForEachStretch(long lFrom, long lFrames, F
     }
 }
 
-// The oldest first, for the other one forgets it first
+// The oldest sound first, because the other memory forgets it first
 void CSoundMemory::CopyOld(long lFrames)
 {
     m_lCopied = std::max(m_lCopied, KnowsFrom());

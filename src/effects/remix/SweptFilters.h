@@ -4,16 +4,16 @@
 #include <array>
 #include <vector>
 
-// A state-variable filter for every channel, four of them side by side. All follow the same cutoff and resonance, each
+// A state-variable filter for every channel, computed four at a time. All follow the same cutoff and resonance, each
 // channel a little higher than the one before.
 class CSweptFilters
 {
 public:
-    // The mode is one of CStateVarTV's, and so is the law of its resonance
+    // lMode and lQMode: of CStateVarTV
     CSweptFilters(CProcData& procData, long lChannels, long lMode, long lQMode, float fQ = 1.0f);
 
     void Reset();
-    // One value per control block. Without a resonance it is that of fQ. The outputs may be the inputs.
+    // One value per control block. pResonance null: as fQ sets it. The outputs may be the inputs.
     void Process(float* const* ppIn, float* const* ppOut, float const* pCutoff, float const* pResonance);
 
 private:

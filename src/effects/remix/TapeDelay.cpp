@@ -40,7 +40,7 @@ void CLiveRemixerFX_TapeDelay::FXProcess()
     double dMs = 1000.0 * m_Stage.m_Song.FramesOfNote(m_dNotes) / double(m_Stage.m_fFs);
     while (dMs > kLongestMs) // stays in time
         dMs *= 0.5;
-    // Not before the tape has gone round twice. A frozen one stays so, and follows a new time slowly.
+    // The tape doesn't freeze before it has gone round twice. Then it stays frozen, and follows a new time slowly.
     const bool bFull = double(m_lFills) >= 0.002 * dMs * double(m_Stage.m_fFs);
     if (std::exchange(m_bNewFeedback, false) && !bFull)
         m_lFills = 0;

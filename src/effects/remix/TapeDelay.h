@@ -2,7 +2,7 @@
 #include "effects/delay/TapeDelay.h"
 #include "effects/remix/LiveRemixerFX.h"
 
-// A tape echo in time with the song. With most feedback the tape goes round as it is, once it is full.
+// A tape echo in time with the song. With a feedback near 1 the tape freezes once it is full: it goes round unchanged.
 class CLiveRemixerFX_TapeDelay final : public CLiveRemixerFX
 {
 public:

@@ -3,13 +3,13 @@
 
 static constexpr long kHeadLate = 3; // frames that interpolation needs behind the head
 
-// Until it stands, half of what comes in is played; the slowest note lasts two whole ones
+// Until the tape stands, it plays half of the sound that comes in; the slowest note lasts two whole ones
 CLiveRemixerFX_TapeStop::CLiveRemixerFX_TapeStop(TRemixStage& stage)
     : CLiveRemixerFX(stage, true, 1.0f, 10.0f),
       m_Memory(stage.m_lChannels, long(0.55 * CLiveRemixerLFObank::kLongestNote * double(stage.m_fFs)))
 {}
 
-// What is switched shortly before a line of the song is meant for it
+// A switch shortly before a line of the song is meant for the line
 long CLiveRemixerFX_TapeStop::FXWaits(long)
 {
     CLiveRemixerLFObank const& song = m_Stage.m_Song;
@@ -30,7 +30,7 @@ void CLiveRemixerFX_TapeStop::FXProcess()
     const long lFrames = m_Stage.Frames();
     m_Memory.Write(m_Stage.m_vpIn.data(), lFrames);
 
-    // Towards a speed of -9, of which a tenth of the way is made when the tape stands
+    // The speed moves from 1 towards -9: after a tenth of the way the tape stands
     constexpr double kTarget = -9.0;
     const double dWeight = -std::expm1(std::log(0.9) / m_Stage.m_Song.FramesOfNote(m_dNotes));
     for (long i = 0; i < lFrames; ++i) {

@@ -1,7 +1,7 @@
 #pragma once
 #include "effects/remix/LiveRemixerFX.h"
 
-// A tape machine that is switched off: what comes in gets slower, lower and softer, until it stands still after a note
+// A tape machine that is switched off: the input gets slower, lower and softer, until it stands still after a note
 class CLiveRemixerFX_TapeStop final : public CLiveRemixerFX
 {
 public:
