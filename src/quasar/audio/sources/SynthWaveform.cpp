@@ -13,7 +13,7 @@ namespace QuasarAudioLib2 {
 
 static constexpr char s_aMagic[] = "QSRSYNWF";
 static constexpr int kMagicSize = 8;
-static constexpr int kFirstFileFrame = 4; // frames before it are played from this one
+static constexpr int kFirstFileFrame = 4; // compressed files begin with it; the frames before become copies of it
 static constexpr int kSize = SynthWaveform::kFrameSize;
 
 void SynthWaveform::clear(int iFrames, int iGuardSamples)
@@ -27,7 +27,8 @@ void SynthWaveform::clear(int iFrames, int iGuardSamples)
     m_iGuardSamples = iGuardSamples;
 }
 
-// What follows from a frame's samples, except for its smallest and largest one
+// Computes a frame's means, guard samples and polynomial, and the extra frame behind the last one. Minimum and maximum
+// are set by the caller.
 void SynthWaveform::FinishFrame(int i)
 {
     float* pFrame = Frame(i);
@@ -42,7 +43,8 @@ void SynthWaveform::FinishFrame(int i)
         FindPolynomial(pFrame, 0.5f * (m_Stats[4 * i] + m_Stats[4 * i + 1]), m_aPolynomials[i - kFirstDull + 1]);
     if (i != kSynthFrames - 1 || m_iFrames != kSynthFrames)
         return;
-    float* pFirst = Frame(kSynthFrames); // of two harmonics, the second is the same half a cycle later
+    // The second of two harmonics is the same half a cycle later, so the difference is the first one
+    float* pFirst = Frame(kSynthFrames);
     for (int n = 0; n < kSize; ++n)
         pFirst[n] = 0.5f * (pFrame[n] - pFrame[(n + kSize / 2) % kSize]);
     FinishFrame(kSynthFrames);
@@ -52,8 +54,8 @@ void SynthWaveform::FindPolynomial(const float* pFrame, float fMean, Polynomial&
 {
     constexpr int kMost = Polynomial::kMost;
     const SineCosineLutTemplate<unsigned(kSize)> lut;
-    // cos(n x) is T(c), sin(n x) is s U(c), and both follow from those before: 2 c times the last one less the one
-    // before that
+    // Chebyshev polynomials: cos(n x) is T_n(c), sin(n x) is s U_n(c). Both follow from the two before: 2 c times the
+    // last one less the one before that.
     double aaT[kMost + 1][kMost + 1] = { { 1 }, { 0, 1 } }, aaU[kMost + 1][kMost + 1] = { {}, { 1 } };
     double aEven[kMost + 1] = {}, aOdd[kMost + 1] = {}, dPower = 0.0, dFound = 0.0;
     for (int i = 0; i < kSize; ++i)
@@ -81,7 +83,7 @@ void SynthWaveform::FindPolynomial(const float* pFrame, float fMean, Polynomial&
     }
     std::copy_n(aEven, kMost + 1, polynomial.m_aEven);
     std::copy_n(aOdd, kMost + 1, polynomial.m_aOdd);
-    if (dFound < 0.9999 * dPower) // a hundredth of it is something else
+    if (dFound < 0.9999 * dPower) // more than a hundredth of the amplitude is missing: higher harmonics
         polynomial.m_iHarmonics = 0;
 }
 
@@ -93,7 +95,7 @@ void SynthWaveform::generate(const float* pCycle)
     const DSPSplitComplex spectrum{ vRe.data(), vIm.data() }, frame{ vFrameRe.data(), vFrameIm.data() };
     fft.FwdFFT_C_IP(&spectrum);
 
-    // Without the upper half, twice the real part is the wave
+    // With the upper half of the spectrum cleared, the wave is twice the real part
     float fHarmonics = kSize;
     int iEnd = kSize;
     for (int i = 0; i < m_iFrames; ++i) {
@@ -154,7 +156,7 @@ struct FileFrame
     float m_aSamples[kSize];
 };
 
-// Numbers of a file, one after another
+// Reads the numbers of a file one after another
 class ByteReader
 {
 public:
@@ -186,7 +188,7 @@ static bool ReadRawFrame(ByteReader& file, FileFrame& frame)
 static bool ReadCompressedFrame(ByteReader& file, FileFrame& frame)
 {
     uint16_t uPoints, aPoints[kSize];
-    float aHead[4]; // smallest, range, two means that are computed again
+    float aHead[4]; // smallest sample, range, two means that are computed again
     if (!file.Read(&uPoints) || !uPoints || kSize % uPoints || !file.Read(aHead, 4) || !file.Read(aPoints, uPoints))
         return false;
     frame.m_fMin = aHead[0];
@@ -268,7 +270,7 @@ bool SynthWaveform::save(const std::string& sPath, bool bCompressed) const
             continue;
         }
         const uint16_t uPoints = uint16_t(getNumFileSamples(i));
-        const auto minMax = std::minmax_element(pFrame, pFrame + kSize); // getMinMax has those before normalising
+        const auto minMax = std::minmax_element(pFrame, pFrame + kSize); // getMinMax has the values before normalising
         const float fMin = *minMax.first, fRange = *minMax.second - fMin;
         uint16_t aPoints[kSize];
         for (int k = 0; k < uPoints; ++k) {

@@ -6,17 +6,18 @@ namespace QuasarAudioLib2 {
 
 enum InterpolationType : int { kInterpolateLinear, kInterpolateCubic, kInterpolateCatmullRom, kInterpolateTension };
 
-// One cycle of a wave as table for oscillators, in frames of 2048 samples. Synthesizer waves have 20, each half an
-// octave duller than the one before; LFO waves have one. The first samples follow once more behind the last, so that
-// reading between samples needn't wrap. Nobody may play a wave while it is made or loaded.
+// One cycle of a wave as a table for oscillators, in frames of 2048 samples. Synthesizer waves have 20 frames, each
+// with half an octave fewer harmonics than the one before; LFO waves have one. Behind each frame its first samples are
+// repeated (guard samples), so that reading between samples needn't wrap. Nobody may play a wave while it is made or
+// loaded.
 class SynthWaveform
 {
 public:
     static constexpr int kFrameSize = 2048;
     static constexpr int kSynthFrames = 20, kGuardSamples = 8;
 
-    // The last frames have so few harmonics that they are computed faster than read. For a cosine c and a sine s of the
-    // phase, a sample (without the frame's mean) is m_aEven(c) + s m_aOdd(c), both being polynomials.
+    // The last frames have so few harmonics that computing a sample is faster than reading it. For a cosine c and a
+    // sine s of the phase, a sample (without the frame's mean) is m_aEven(c) + s m_aOdd(c), both being polynomials.
     struct Polynomial
     {
         static constexpr int kMost = 7;
@@ -26,14 +27,14 @@ public:
 
     void clear(int iFrames, int iGuardSamples);
     void generate(const float* pCycle);
-    // False: nothing has changed
+    // False: the file can't be used, and the wave stays as it was
     bool load(const std::string& sPath, int iFrames, int iGuardSamples, bool bNormalise);
-    bool save(const std::string& sPath, bool bCompressed) const; // 20 frames only
+    bool save(const std::string& sPath, bool bCompressed) const; // only waves of 20 frames
     void tickleMemory() const;
 
     int getNumFrames() const { return m_iFrames; }
     int getNumGuardSamples() const { return m_iGuardSamples; }
-    // Synthesizer waves have one more than they count, for what is higher than they are made for: the first harmonic
+    // Synthesizer waves have one more frame than they count: with the first harmonic alone, for the highest pitches
     const float* getFrame(int i) const { return m_iFrames ? m_Samples.data() + i * Stride() : nullptr; }
     const float* getHalfMeans(int i) const { return &m_Stats[4 * i]; } // of the cycle's first and second half
     const float* getMinMax(int i) const { return &m_Stats[4 * i + 2]; }
@@ -49,10 +50,11 @@ private:
     void FinishFrame(int i);
     void FindPolynomial(const float* pFrame, float fMean, Polynomial& polynomial) const;
 
-    static constexpr int kFirstDull = 16;
+    static constexpr int kFirstDull = 16; // first frame with few enough harmonics for a polynomial
     CAlignedBuffer<float> m_Samples;
     CAlignedBuffer<float> m_Stats; // for each frame two means, then its smallest and largest sample
     int m_iFrames = 0, m_iGuardSamples = 0;
-    Polynomial m_aPolynomials[kSynthFrames - kFirstDull + 1]; // the first one for all frames that have to be read
+    // The first one, which is empty, stands for all frames before kFirstDull
+    Polynomial m_aPolynomials[kSynthFrames - kFirstDull + 1];
 };
 }

@@ -18,9 +18,9 @@ struct AdditiveVoice::Block
     AdditiveWork& m_Work;
     AdditiveEffect* const* m_ppEffects; // null where there is none
     int m_iCount = 0;
-    float m_fHighestHz = 0.0f;             // towards it partials fade
-    bool m_aWhitened[kQuasarSources] = {}; // its formants are taken away
-    const float* m_pFormants = nullptr;    // that are put in; null: none
+    float m_fHighestHz = 0.0f;             // partials fade out towards it
+    bool m_aWhitened[kQuasarSources] = {}; // the source's formants are taken out
+    const float* m_pFormants = nullptr;    // gains of formants to put in; null: none
     bool m_bAutoGain = false;
 };
 
@@ -65,7 +65,7 @@ void AdditiveVoice::startPhases(Source& source, const AdditiveSettings& settings
             source.m_aPhases[i] = uint32_t(int64_t(double(pData->initialPhases[size_t(i)]) * 0x1p32));
 }
 
-// Levels, deviations and pans of all sources together. Also what the levels would be with their formants
+// Mixes levels, deviations and pans of all sources. m_Reference gets the levels with their formants left in.
 void AdditiveVoice::readSources(const Block& b, bool bEnd, Partials& out)
 {
     const int iCount = b.m_iCount;
@@ -117,7 +117,7 @@ void AdditiveVoice::readSources(const Block& b, bool bEnd, Partials& out)
     }
 }
 
-// The loudest partial, of those that are heard best
+// Level of the loudest partial. Those above 5 kHz count less, and from 7 kHz on not at all.
 static float Loudness(const float* pLevels, const float* pHz, int iCount)
 {
     float fMost = 0.0f;
@@ -128,7 +128,7 @@ static float Loudness(const float* pLevels, const float* pHz, int iCount)
     return fMost;
 }
 
-// From a partial's pitch to a place on the curve, whose octaves are a tenth wide
+// Multiplies levels by the curve's gains at the partials' pitches. An octave is a tenth of the curve.
 static void MulCurve(const Envelope& curve, float fShift, int iCount, const float* pHz, float* pLevels)
 {
     int iHint = 0;
@@ -172,8 +172,7 @@ void AdditiveVoice::computePartials(const Block& b, bool bEnd, float& fAutoGain,
         fAutoGain = std::min(Loudness(pReference, pHz, iCount) / (Loudness(pLevels, pHz, iCount) + 1e-10f), 16.0f);
     }
 
-    // Towards the highest frequency and below 25 Hz they fade, and so does the last one when there is only a part of
-    // it. What isn't a number is silent
+    // Partials fade out towards the highest frequency and below 25 Hz, and the last one by the fraction of the count
     const float fPartials = At(bEnd, settings.m_Count) + 0.000001f, fHighest = b.m_fHighestHz, fGain = fAutoGain;
     if (ppEffects[2]) {
         float* const pPlaces = b.m_Work.m_aRead[2].m_a;
@@ -219,7 +218,7 @@ void AdditiveVoice::process(int iSource, const AdditiveSettings& settings, const
                                                  settings.m_pFormants->hasAnalysedFormant(settings.m_iFormantSource));
     }
 
-    // Each block begins where the last one ended. New partials fade in where they will be
+    // Each block begins where the last one ended. New partials fade in where they are at its end
     computePartials(b, true, fAutoGain, work.m_Next);
     if (source.m_iCount < 0) {
         startPhases(source, settings, settings.m_aSources[iSource].m_pData.get(), block.m_Random);

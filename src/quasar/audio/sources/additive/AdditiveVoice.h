@@ -11,7 +11,8 @@ class AdditiveVoice
 {
 public:
     void reset(int iSource) { m_aPlays[iSource] = false; } // a note begins
-    // Adds a block. iSource: whose partials they are from now on, and whose effects hold. pRight may be null
+    // Adds a block. iSource: the source whose partials go on from block to block, and whose effects are used. pRight
+    // may be null
     void process(int iSource, const AdditiveSettings& settings, const AdditiveEffectBlock& block, float fSampleRate,
                  AdditiveWork& work, float* pLeft, float* pRight);
 
@@ -29,13 +30,13 @@ private:
     };
     struct Block;
 
-    Source& source(int iSource); // begins when it is needed
+    Source& source(int iSource); // cleared by the first call of a note
     void startPhases(Source& source, const AdditiveSettings& settings, const ZoneAdditiveData* pData,
                      VXRandomnessSource& random) const;
     void readSources(const Block& b, bool bEnd, Partials& out);
     void computePartials(const Block& b, bool bEnd, float& fAutoGain, Partials& out);
 
     bool m_aPlays[kQuasarSources] = {};
-    Source m_aSources[kQuasarSources]; // of those that play
+    Source m_aSources[kQuasarSources]; // valid for sources that play
 };
 }

@@ -8,7 +8,7 @@
 
 namespace QuasarAudioLib2 {
 
-// 1/n in the middle, from 1/n² to 1
+// Levels fall with the number n of a partial: 0 by 1/n², 0.5 by 1/n, 1 not at all
 static void MulSlope(float fTone, int iCount, float* pAmps)
 {
     const float fPower = -2.0f * (1.0f - fTone);
@@ -29,13 +29,14 @@ void AdditiveEffectAmpVA::parametersChanged(const ValuePair* pParams, bool, cons
     m_Tone = pParams[3];
 }
 
-// The sum of the cycles that fit in before the restart, the last of them being cut off
+// Hard sync: for each partial, the sum of the cycles that fit in before the restart, the last of them being cut off
 void AdditiveEffectAmpVA::mulSync(int iCount, float* pAmps) const
 {
     const double dRatio = std::exp2(double(m_fSync) / 12.0);
     const int iWhole = int(dRatio);
     const TFloat8 vRest = Splat8(float(dRatio - double(iWhole)));
-    const auto uTurn = uint32_t(int64_t(0x1p32 / dRatio + 0.5)); // of each partial
+    // How far the first partial turns in a cycle of the wave; partial n turns n times as far
+    const auto uTurn = uint32_t(int64_t(0x1p32 / dRatio + 0.5));
     for (int i = 0; i < iCount; i += 8) {
         const TUInt8 vuPhase = (TUInt8{ 1, 2, 3, 4, 5, 6, 7, 8 } + uint32_t(i)) * uTurn;
         const auto Sine = [](TUInt8 vu) { return ExactSine(__builtin_convertvector(TInt8(vu), TFloat8) * 0x1p-31f); };
@@ -61,7 +62,7 @@ void AdditiveEffectAmpVA::mulAmps(bool bEnd, int iCount, float* pAmps) const
     MulSlope(At(bEnd, m_Tone), iCount, pAmps);
     const float fPulse = At(bEnd, m_Pulse);
     const int iPulse = int(fPulse);
-    if (iPulse <= 30) { // on the way from one whole number to the next, one series of gaps opens and the other closes
+    if (iPulse <= 30) { // between whole numbers, the gaps of the lower one close while those of the higher one open
         const float fOpen = fPulse - float(iPulse);
         for (int i = iPulse - 1; i < iCount; i += iPulse)
             pAmps[i] *= fOpen;
@@ -109,7 +110,7 @@ void RandomSteps::process(float fRate, float fSmooth, const AdditiveEffectBlock&
     m_fPhase += block.m_fSeconds * std::max(block.m_fTempo, 1.0f) / (60.0f * fBeats);
     if (m_fPhase >= 1.0f) {
         m_fPhase -= std::floor(m_fPhase);
-        const float fFade = m_Fade.m_fEnd == 0.0f ? 1.0f : m_Fade.m_fEnd; // without a glide they jump
+        const float fFade = m_Fade.m_fEnd == 0.0f ? 1.0f : m_Fade.m_fEnd; // without a glide, values jump
         m_Fade.m_fEnd = 0.0f;
         for (int i = 0; i < kMost; ++i)
             m_aHeld[i] = get(fFade, i);

@@ -4,7 +4,7 @@
 
 namespace QuasarAudioLib2 {
 
-// "Pulse/Saw": the spectrum of an analog oscillator that another one restarts
+// "Pulse/Saw": the spectrum of an analog oscillator with hard sync
 class AdditiveEffectAmpVA final : public AdditiveEffect
 {
 public:
@@ -14,13 +14,13 @@ private:
     void parametersChanged(const ValuePair* pParams, bool, const AdditiveEffectBlock&) override;
     void mulSync(int iCount, float* pAmps) const;
 
-    ValuePair m_Pulse; // every so many partials, one is missing; from 31 on, none
+    ValuePair m_Pulse; // every n-th partial is missing; from 31 on, none is
     ValuePair m_Tone;
     float m_fSync;    // semitones
-    float m_fOddEven; // 0.5: both
+    float m_fOddEven; // 0: odd harmonics only, 1: even ones only, 0.5: both
 };
 
-// "Saw+Noise": levels that jump or glide with the song
+// "Saw+Noise": levels that change at random, in jumps or glides in time with the song
 class AdditiveEffectAmpNoise final : public AdditiveEffect
 {
 public:

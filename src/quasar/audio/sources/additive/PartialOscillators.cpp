@@ -27,7 +27,7 @@ struct Sums // of all partials, lane by lane
     TFloat8 m_av[kFrames];
 };
 
-// Where eight partials begin and where they go
+// Levels and phases of eight partials, from a block's start to its end
 struct Lanes
 {
     Lanes(const PartialBlock& block, int i, const uint32_t* pPhases, bool bGlides)
@@ -51,7 +51,7 @@ struct Lanes
     static TFloat8 HalfTurns(TUInt8 vPhase) { return __builtin_convertvector(TInt8(vPhase), TFloat8) * 0x1p-31f; }
 
     Gains GetGains() const { return { m_vFrom, (m_vTo - m_vFrom) * (1.0f / float(kFrames)) }; }
-    // pFrom, pTo: how much of it goes to this side
+    // vFromShare, vToShare: how much of the level goes to this side, at the start and at the end
     Gains GetGains(TFloat8 vFromShare, TFloat8 vToShare) const
     {
         const TFloat8 vFirst = 2.0f * m_vFrom * vFromShare;
@@ -63,13 +63,13 @@ struct Lanes
     bool m_bSounds;
 };
 
-// Eight sines that keep their pitch: each value follows from the one before and the way to it, which loses no digits at
-// low frequencies either
+// Eight sines that keep their pitch. Each value follows from the last one and the last difference, which stays exact at
+// low frequencies, too
 struct SteadySines
 {
     explicit SteadySines(const Lanes& lanes)
     {
-        const TFloat8 vHalf = ExactSine(lanes.m_vCycles); // of half a step
+        const TFloat8 vHalf = ExactSine(lanes.m_vCycles); // sine of half a step
         m_vValue = ExactSine(Lanes::HalfTurns(lanes.m_vPhase));
         m_vWay = 2.0f * vHalf * ExactSine(Lanes::HalfTurns(lanes.m_vPhase - lanes.m_vStep / 2 + 0x40000000u));
         m_vTurn = 4.0f * vHalf * vHalf;
@@ -100,7 +100,7 @@ struct GlidingSines
 };
 }
 
-// N groups at once: the processor needn't wait for one recursion
+// N groups of eight partials at once, so that the processor needn't wait for a single recursion
 template <int N, int iSides, class Sines>
 static void Render(const PartialBlock& block, uint32_t* pPhases, bool bGlides, Sums* pSums)
 {
@@ -196,7 +196,7 @@ void PartialBlock::AddSines(uint32_t* pPhases, float* pLeft, float* pRight) cons
 
 // Waves
 
-// How a partial's phase goes on
+// A partial's phase step, and its growth from frame to frame
 struct Steps
 {
     Steps(const PartialBlock& block, int i, float fScale)
@@ -260,7 +260,7 @@ private:
     }
 
     static constexpr float kSize = float(SynthWaveform::kFrameSize);
-    TFloat4 Pairs(int a, int b) const // with the samples behind them
+    TFloat4 Pairs(int a, int b) const // the samples at a and b, each with the next one
     {
         double dA, dB;
         std::memcpy(&dA, m_pSamples + a, sizeof dA);
@@ -273,7 +273,7 @@ private:
 };
 }
 
-// Half an octave each; the dullest ones hold for the highest pitches
+// Bands are half an octave apart. The last ones, with the fewest harmonics, are for the highest pitches
 static int BandOf(float fCycles)
 {
     const int i = int(2.0f * ExactLog2(std::max(fCycles * float(SynthWaveform::kFrameSize), 1e-6f)));
@@ -298,7 +298,7 @@ struct DullPartial
     const Polynomial* m_pWave;
 };
 
-// Eight partials side by side whose waves have few harmonics
+// Eight partials side by side whose waves have so few harmonics that they are polynomials
 struct DullWaves
 {
     DullWaves(const PartialBlock& block, const DullPartial* pPartials, int iCount, int iHarmonics, uint32_t* pPhases,
@@ -363,7 +363,7 @@ struct DullWaves
             const TFloat8 vMore = m_vStepCos * m_vGrowthCos - m_vStepSin * m_vGrowthSin;
             m_vStepSin += m_vStepCos * m_vGrowthSin + m_vStepSin * m_vGrowthCos;
             m_vStepCos += vMore;
-        } else { // fine for high frequencies, as all are here
+        } else { // this recursion is exact enough for high frequencies, as all are here
             m_vCos = 2.0f * m_vStepCos * vCos - m_vLastCos;
             m_vSin = 2.0f * m_vStepCos * vSin - m_vLastSin;
             m_vLastCos = vCos;
@@ -376,12 +376,12 @@ struct DullWaves
     float m_aaEven[Polynomial::kMost + 1][8], m_aaOdd[Polynomial::kMost + 1][8];
     TFloat8 m_vCos, m_vSin, m_vLastCos, m_vLastSin; // of the phases, now and a frame ago
     TFloat8 m_vStepCos, m_vStepSin;                 // how they turn from frame to frame
-    TFloat8 m_vGrowthCos, m_vGrowthSin;             // how that turns; the cosine less 1
+    TFloat8 m_vGrowthCos, m_vGrowthSin;             // how that step turns; the cosine less 1
     Gains m_aGains[2];
 };
 }
 
-// Two groups at once: the processor needn't wait for one recursion
+// Two groups of eight at once, so that the processor needn't wait for a single recursion
 template <int iHarmonics, int iSides, bool bGlides> static void RenderDull(DullWaves* pWaves, Sums* pSums)
 {
     DullWaves a = pWaves[0], b = pWaves[1];
@@ -441,7 +441,8 @@ void PartialBlock::AddWaves(const SynthWaveform& wave, float fSymmetry, uint32_t
             pPhases[i] = Steps(*this, i, fScale).End(pPhases[i]);
     }
 
-    // Four partials share a band, that of the highest. The last one or two of 64 have their own
+    // Four partials share a band, that of the highest. If only one or two are left over at the end, behind a multiple
+    // of 64, each has its own
     const int iAlone = iSounding % 64 <= 2 ? iSounding - iSounding % 64 : iSounding;
     const bool bSymmetric = fSymmetry == 0.5f;
     DullPartial aDull[PartialRow::kMost];

@@ -16,10 +16,11 @@ struct PartialRow
     float m_a[(kMost + kLanes - 1) / kLanes * kLanes];
 };
 
-// What partials are at one moment. Up to the padded count, those that don't sound have level 0 and a valid frequency.
+// Levels, frequencies and pans of partials at one moment. Up to the padded count, partials that don't sound have level
+// 0 and a valid frequency.
 struct Partials
 {
-    PartialRow m_Levels, m_Hz, m_Pans; // 0 (left) to 1
+    PartialRow m_Levels, m_Hz, m_Pans; // pans: 0 (left) to 1
 };
 
 // Renders partials that go from one moment to another within a block. Phases are integers, 2^32 being a cycle.
@@ -29,12 +30,12 @@ struct PartialBlock
     const Partials& m_To;
     int m_iCount;
     float m_fSampleRate;
-    bool m_bSilentStand; // those that don't sound keep their phases
-    bool m_bHoldPitch;   // for the whole block, in mono
+    bool m_bSilentStand; // partials that don't sound keep their phases
+    bool m_bHoldPitch;   // in mono, partials keep the block's first pitch until its end
 
-    // Each adds to pLeft and pRight, which may be null, and moves the phases on
+    // Both add to pLeft and pRight, which may be null, and advance the phases
     void AddSines(uint32_t* pPhases, float* pLeft, float* pRight) const;
-    // Copies of a wave. fSymmetry: how much of the cycle its first half takes
+    // Each partial is a copy of the wave. fSymmetry: how much of the cycle the wave's first half takes
     void AddWaves(const SynthWaveform& wave, float fSymmetry, uint32_t* pPhases, float* pLeft, float* pRight) const;
 };
 }

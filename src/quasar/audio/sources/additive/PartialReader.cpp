@@ -14,7 +14,7 @@ void PartialReader::read(const ZoneAdditiveData& data, float fTime, int iCount, 
         m_iReady = 0;
     }
     for (; m_iReady < iCount; ++m_iReady) {
-        m_Starts[m_iReady] = m_Ends[m_iReady] = -kAlways; // holds for no time
+        m_Starts[m_iReady] = m_Ends[m_iReady] = -kAlways; // an empty range, so that seek is called
         m_aHints[m_iReady] = 0;
     }
     int iOutside = 0;

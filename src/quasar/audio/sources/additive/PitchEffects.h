@@ -4,7 +4,7 @@
 // Effects that move partials away from their harmonics
 namespace QuasarAudioLib2 {
 
-// "Beating": every so many partials, one is out of tune
+// "Beating": every n-th partial is out of tune
 class AdditiveEffectDissBeating final : public AdditiveEffect
 {
 public:
@@ -38,7 +38,7 @@ public:
 private:
     void parametersChanged(const ValuePair* pParams, bool, const AdditiveEffectBlock&) override;
 
-    ValuePair m_Ratio, m_Hz; // in multiples of the pitch, and besides
+    ValuePair m_Ratio, m_Hz; // shifts: in multiples of the pitch, and in Hz on top
 };
 
 // "Magnet": all partials move towards one frequency
@@ -53,7 +53,7 @@ private:
     ValuePair m_Amount, m_TargetHz;
 };
 
-// "Noise": pitches that jump or glide with the song
+// "Noise": pitches that change at random, in jumps or glides in time with the song
 class AdditiveEffectDissNoise final : public AdditiveEffect
 {
 public:
@@ -66,7 +66,7 @@ private:
 
     ValuePair m_Amount;
     float m_fRate, m_fSmooth;
-    int m_aFirst[2]; // the partials before it stay where they are
+    int m_aFirst[2]; // first partial that moves, at the start and at the end of a block
     RandomSteps m_Steps;
 };
 }

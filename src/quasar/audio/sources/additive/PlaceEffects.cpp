@@ -25,7 +25,7 @@ void AdditiveEffectEffAutopan::advance(const AdditiveEffectBlock& block)
 
 void AdditiveEffectEffAutopan::getPans(bool bEnd, int iCount, const float* pHz, float* pPans) const
 {
-    // How far it goes may grow with the frequency
+    // High partials may be panned farther than low ones
     const float fAmount = 0.5f * At(bEnd, m_Amount), fRamp = At(bEnd, m_Ramp);
     const float fCycles = m_fCycles, fPhase = m_fPhase, fSign = m_fSign;
     for (int i = 0; i < iCount; ++i) {

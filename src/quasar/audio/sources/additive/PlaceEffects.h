@@ -3,7 +3,7 @@
 
 namespace QuasarAudioLib2 {
 
-// "Auto Pan": a wave over the pitches, which moves, places the partials. "Spread" sends neighbours to opposite sides.
+// "Auto Pan": pans partials by a moving sine wave over their pitches. "Spread" sends neighbours to opposite sides.
 class AdditiveEffectEffAutopan final : public AdditiveEffect
 {
 public:
@@ -17,9 +17,9 @@ private:
     void parametersChanged(const ValuePair* pParams, bool, const AdditiveEffectBlock&) override;
     void advance(const AdditiveEffectBlock& block) override;
 
-    const float m_fSign; // of every other partial
+    const float m_fSign; // for every other partial; -1: the opposite side
     ValuePair m_Amount, m_Ramp;
-    float m_fRateHz, m_fCycles; // cycles: for each octave
+    float m_fRateHz, m_fCycles; // m_fCycles: of the wave, for each octave
     float m_fPhase;
 };
 }

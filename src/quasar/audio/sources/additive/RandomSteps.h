@@ -3,12 +3,12 @@
 
 namespace QuasarAudioLib2 {
 
-// A random value for each partial that changes with the song. It is held, then glides to the next one.
+// A random value for each partial that changes in time with the song. It is held, then glides to the next one.
 class RandomSteps
 {
 public:
     explicit RandomSteps(VXRandomnessSource& random);
-    // fRate: note length, 0 to 1. fSmooth: for how much of it the values glide
+    // fRate: note length, as a control from 0 to 1. fSmooth: the part of that length in which values glide
     void process(float fRate, float fSmooth, const AdditiveEffectBlock& block);
     float get(float fFade, int i) const { return m_aHeld[i] + fFade * (m_aNext[i] - m_aHeld[i]); } // -0.5 to 0.5
     ValuePair getFade() const { return m_Fade; }

@@ -39,7 +39,7 @@ void AdditiveEffectEffStrum::mulAmps(bool bEnd, int iCount, float* pAmps) const
 
 // EQ
 
-static float BandGain(float fControl) // of up to 18 dB both ways, a third is heard
+static float BandGain(float fControl) // the control means up to 18 dB both ways, but only a third of that is applied
 {
     return std::exp2((36.0f * fControl - 18.0f) * (3.3219281f / 60.0f));
 }
@@ -52,7 +52,7 @@ void AdditiveEffectEffEq::parametersChanged(const ValuePair* pParams, bool, cons
 
 void AdditiveEffectEffEq::mulAmps(bool bEnd, int iCount, float* pAmps) const
 {
-    // Between two bands, the gain goes in a straight line over an octave
+    // Between two bands, the gain changes linearly over an octave
     static constexpr float kEdgesHz[3] = { 90.0f, 600.0f, 3750.0f };
     float aSteps[3], aScales[3];
     for (int b = 0; b < 3; ++b) {

@@ -4,7 +4,7 @@
 // Effects that make some partials louder than others
 namespace QuasarAudioLib2 {
 
-// "Strum": one partial is struck, and a few around it. Where that one moves on, they ring out
+// "Strum": one partial is struck, and a few around it. When another one is struck, they ring out
 class AdditiveEffectEffStrum final : public AdditiveEffect
 {
 public:
@@ -30,7 +30,7 @@ public:
 private:
     void parametersChanged(const ValuePair* pParams, bool, const AdditiveEffectBlock&) override;
 
-    ValuePair m_aGains[4]; // from low to high
+    ValuePair m_aGains[4]; // of the bands, from low to high
 };
 
 class AdditiveEffectEffComb final : public AdditiveEffect
@@ -53,10 +53,10 @@ public:
 private:
     void parametersChanged(const ValuePair* pParams, bool, const AdditiveEffectBlock&) override;
 
-    float m_fAmount, m_fLowFloor, m_fHighFloor, m_fHz, m_fResonance;
+    float m_fAmount, m_fLowFloor, m_fHighFloor, m_fHz, m_fResonance; // floors: the least gains below and above m_fHz
 };
 
-// "Ripples": a wave over the numbers of some partials
+// "Ripples": lowers the levels of a group of partials by a sine wave over their numbers
 class AdditiveEffectEffReverb final : public AdditiveEffect
 {
 public:

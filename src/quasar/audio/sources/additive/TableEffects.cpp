@@ -40,7 +40,8 @@ void AdditiveEffectTable::parametersChanged(const ValuePair* pParams, bool, cons
     std::copy_n(pParams, kMostTables, m_aMixes);
 }
 
-void AdditiveEffectTable::advance(const AdditiveEffectBlock& block) // another sound may have been loaded
+// Every time, because another sound may have been loaded
+void AdditiveEffectTable::advance(const AdditiveEffectBlock& block)
 {
     block.m_Preset.getAdditiveEffectAmpA(m_apAmpsA);
     block.m_Preset.getAdditiveEffectAmpB(m_apAmpsB);
@@ -56,7 +57,7 @@ void AdditiveEffectTable::mulAmps(bool bEnd, int iCount, float* pAmps) const
         return;
     for (int t = 0; t < m_iTables; ++t) {
         const float *const pA = m_apAmpsA[m_aTables[t]], *const pB = m_apAmpsB[m_aTables[t]];
-        const float fScale = t ? 2.0f : 1.0f; // so that rows of halves give half, however many there are
+        const float fScale = t ? 2.0f : 1.0f; // rows of 0.5 then give 0.5, however many tables there are
         const float fB = fScale * At(bEnd, m_aMixes[t]), fA = fScale - fB;
         for (int i = 0; i < iCount; ++i)
             pAmps[i] *= fA * pA[i] + fB * pB[i];

@@ -3,9 +3,9 @@
 
 namespace QuasarAudioLib2 {
 
-// Ten effects that lie between two rows of the library: levels, frequencies or places of all partials. "Harmonic"
-// multiplies four tables. Each kind of row is only there for some numbers; without one, an effect does as others do
-// that are about something else.
+// Ten effects that mix two rows of the library, A and B: levels, frequencies or pans of all partials. "Harmonic"
+// multiplies the levels of four tables. There are fewer tables of frequencies and pans than of levels; without one, an
+// effect does the same as AdditiveEffect.
 class AdditiveEffectTable final : public AdditiveEffect
 {
 public:

@@ -6,7 +6,7 @@ class VXRandomnessSource;
 
 namespace QuasarAudioLib2 {
 
-// A recorded noise, which its owner keeps
+// A recorded noise. The samples belong to the preset
 struct NoiseTable
 {
     const float* m_pLeft = nullptr;  // null: silence
@@ -14,7 +14,7 @@ struct NoiseTable
     int m_iFrames = 0;
 };
 
-// Plays a recorded noise in a circle from anywhere, through a high cut and a low cut
+// Plays a recorded noise in a loop from a random position, through a high cut and a low cut
 class VANoise
 {
 public:
@@ -37,8 +37,8 @@ private:
     KAFilterBiquad m_aHighCuts[2]{ KAFilterBiquad(KAFilterBiquad::kLowPass), KAFilterBiquad(KAFilterBiquad::kLowPass) };
     KAFilterBiquad m_aLowCuts[2]{ KAFilterBiquad(KAFilterBiquad::kHighPass),
                                   KAFilterBiquad(KAFilterBiquad::kHighPass) };
-    float m_fHighCut = -1.0f, m_fLowCut = -1.0f; // as the filters have them; -1: not since the reset
-    const float* m_pTable = nullptr;             // the left one, to see when it changes
+    float m_fHighCut = -1.0f, m_fLowCut = -1.0f; // as set in the filters; -1: not set since the reset
+    const float* m_pTable = nullptr;             // the table's left channel, to see when the table changes
     double m_dPosition = 0.0;
 };
 }

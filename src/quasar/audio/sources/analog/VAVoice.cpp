@@ -11,11 +11,11 @@
 namespace QuasarAudioLib2 {
 
 static constexpr int kFrames = kQuasarBlock;
-static constexpr float kPhaseUnits = 0x1p32f; // of a cycle: phases wrap by themselves
+static constexpr float kPhaseUnits = 0x1p32f; // in a cycle, so that phases wrap by themselves
 static constexpr int kFractionBits = 21;      // of a place in a wave's 2048 samples
 
-// Reads a wave, with as many harmonics as fit below half the sample rate: two neighbouring bands, blended. The halves
-// of the cycle have bands of their own, since one of them may be played faster.
+// Reads a wave with as many harmonics as fit below Nyquist, from two neighbouring bands, blended. The halves of the
+// cycle have bands of their own, since one of them may be played faster.
 struct BandReader
 {
     BandReader(const SynthWaveform& wave, float fCycles, float fSymmetry) : m_bOneBand(fSymmetry == 0.5f)
@@ -36,7 +36,7 @@ struct BandReader
                                            float(SynthWaveform::kSynthFrames) - 1.00001f);
             int iBand = int(fBand);
             m_aBlends[h] = fBand - float(iBand);
-            if (fCyclesHere > 0.5f) { // the second harmonic would fold back
+            if (fCyclesHere > 0.5f) { // the second harmonic would alias
                 iBand = SynthWaveform::kSynthFrames - 1;
                 m_aBlends[h] = std::min(10.0f * (fCyclesHere - 0.5f), 1.0f);
             }
@@ -110,8 +110,8 @@ private:
 
 struct VAVoice::Run
 {
-    ValuePair m_Cycles; // a frame
-    ValuePair m_Sync;   // how much faster the wave is than what restarts it; 1: nothing does
+    ValuePair m_Cycles; // per frame
+    ValuePair m_Sync;   // how much faster the wave is than its master; 1: no sync
     float m_fSymmetry;
     bool m_bSymmetric;
 };
@@ -145,12 +145,12 @@ float VAVoice::getGainCompensation(float fCount)
     return fCount < 8.0f ? Mix(0.5f, 0.42f, (fCount - 2.0f) / 6.0f) : Mix(0.42f, 0.36f, (fCount - 8.0f) / 8.0f);
 }
 
-// How loud one of the oscillators is when there are fCount
+// Level of oscillator i when there are fCount
 static float NormalShare(int i, float fCount) { return std::clamp(fCount + 0.000001f - float(i), 0.0f, 1.0f); }
 
 static int UpToOdd(float f) { return int(std::ceil(f)) | 1; }
 
-// In a wide unison the centre is there at odd counts, and each pair comes in from an odd count to the next even one
+// In a wide unison the centre is there at odd counts, and each pair fades in from an odd count to the next even one
 static float WideShare(int i, float fCount)
 {
     if (i > 0)
@@ -174,7 +174,7 @@ void VAVoice::processOscillators(int iSource, const Settings& settings, float* p
     if (bFirst)
         return AddOscillators(iSource, settings, pLeft, pRight);
 
-    // Another kind takes over within a block
+    // Another kind of unison takes over within a block
     Oscillator aOscillators[kMaxUnison];
     std::copy_n(m_aOscillators[iSource], kMaxUnison, aOscillators);
     Settings part = settings;
@@ -205,7 +205,7 @@ void VAVoice::AddOscillators(int iSource, const Settings& settings, float* pLeft
 
     const auto SyncRatio = [](float f) { return f != 0.0f ? ExactExp2(4.0f * f) : 1.0f; };
     const ValuePair sync = { SyncRatio(settings.m_Sync.m_fStart), SyncRatio(settings.m_Sync.m_fEnd) };
-    const auto Limit = [](float fRatio, float fCycles) { // or the wave's first harmonic would fold back
+    const auto Limit = [](float fRatio, float fCycles) { // else the wave's first harmonic would alias
         return std::max(std::min(fRatio, 0.45f / fCycles), 1.0f);
     };
     Run run;
@@ -215,7 +215,7 @@ void VAVoice::AddOscillators(int iSource, const Settings& settings, float* pLeft
     if (run.m_bSymmetric)
         run.m_fSymmetry = 0.5f;
 
-    // Towards the highest frequency and below 25 Hz they fade
+    // Oscillators fade out towards the highest frequency and below 25 Hz
     const float fHighest = std::min(0.5f * m_fSampleRate, 15000.0f);
     const auto EdgeGain = [=](float fHz) {
         if (fHz > fHighest - 1000.0f)
@@ -257,7 +257,7 @@ void VAVoice::AddOscillators(int iSource, const Settings& settings, float* pLeft
     }
 }
 
-// The place in the wave at a phase, when its first half takes fSymmetry of the cycle
+// The place in the wave at a phase, when the wave's first half takes fSymmetry of the cycle
 struct PhaseToPlace
 {
     explicit PhaseToPlace(float fSymmetry)
@@ -291,14 +291,14 @@ void VAVoice::Walk(Oscillator& oscillator, const Run& run, BandReader& reader, f
         return;
     }
 
-    // A new symmetry begins with a cycle, so that it splits none
+    // A new symmetry begins with the next cycle, because a change within one would be a jump
     const PhaseToPlace next(run.m_fSymmetry);
     PhaseToPlace now(oscillator.m_fSymmetry == 0.0f ? run.m_fSymmetry : oscillator.m_fSymmetry);
     struct Restart
     {
         int m_iFrame;
-        float m_fShare; // of the frame that lies before it
-        uint32_t m_uBefore;
+        float m_fShare;     // part of the frame before the restart
+        uint32_t m_uBefore; // place in the wave just before the restart
     };
     Restart aRestarts[kFrames];
     int iRestarts = 0;

@@ -8,28 +8,28 @@ class SynthWaveform;
 constexpr int kMaxUnison = 16; // oscillators of a source
 
 // Up to 16 oscillators and a noise for each of a voice's four sources. Oscillators read a wave whose two halves can be
-// of different length, and which can restart with another, slower wave.
+// of different length, and which another, slower wave can restart (sync).
 class VAVoice
 {
 public:
-    // What unison oscillators differ in, by oscillator. Null: in nothing
+    // Differences between unison oscillators: one value for each. Null: none
     struct Spread
     {
         const float* m_pPans = nullptr;          // 0 to 1
-        const float* m_pRatios = nullptr;        // of frequencies, without detune
-        const float* m_pDetunedRatios = nullptr; // with all of it
+        const float* m_pRatios = nullptr;        // of frequencies, at detune 0
+        const float* m_pDetunedRatios = nullptr; // of frequencies, at detune 1
     };
     struct Settings
     {
         const SynthWaveform* m_pWave = nullptr; // null: oscillators are silent
         Spread m_Spread;
-        bool m_bWide = false; // a centre and pairs around it, which come in two by two
+        bool m_bWide = false; // unison is a centre and pairs around it, and fades in pair by pair
         ValuePair m_Count = { 1.0f, 1.0f };
         ValuePair m_Gain; // of each oscillator, 1 being very loud
         ValuePair m_Hz;
         ValuePair m_Detune, m_Symmetry = { 0.5f, 0.5f }, m_Sync; // 0 to 1
-        float m_fPhase = 1.0f;                                   // at the start; 1: anywhere
-        float m_aSides[2] = { 1.0f, 1.0f };                      // gains of left and right, behind the first one
+        float m_fPhase = 1.0f;                                   // at the start, in cycles; 1: random
+        float m_aSides[2] = { 1.0f, 1.0f };                      // gains of left and right, applied after m_Gain
     };
 
     void reset(float fSampleRate, const NoiseTable* pNoises, VXRandomnessSource& random); // for the next note
@@ -42,18 +42,18 @@ public:
         m_aNoises[iSource].process(settings, table, pLeft, pRight, random);
     }
 
-    // Of the last block; null: both sides were the same
+    // Pans of the oscillators in the last block; null: both sides were the same
     const float* lastPans(int iSource) const { return m_aUnisons[iSource].m_Spread.m_pPans; }
 
-    static float getGainCompensation(float fCount); // what a wide unison is too loud
+    static float getGainCompensation(float fCount); // makes up for the loudness of a wide unison
 
 private:
     struct Oscillator
     {
-        uint32_t m_uPhase, m_uMaster; // of the cycle, and of the one that restarts it
+        uint32_t m_uPhase, m_uMaster; // of the wave, and of the master that restarts it
         float m_fSymmetry;            // of the current cycle; 0: none has begun
     };
-    struct Run; // what one oscillator does in a block
+    struct Run; // pitch, sync and symmetry of one oscillator in a block
 
     void Start(int iSource, float fPhase, VXRandomnessSource& random);
     void AddOscillators(int iSource, const Settings& settings, float* pLeft, float* pRight);
@@ -61,7 +61,7 @@ private:
 
     float m_fSampleRate = 44100.0f;
     bool m_aFirstBlock[kQuasarSources] = { true, true, true, true };
-    struct Unison // as it was in the last block; one side has no places
+    struct Unison // as it was in the last block; in mono without pans
     {
         Spread m_Spread;
         bool m_bWide = false;

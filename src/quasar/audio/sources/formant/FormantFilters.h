@@ -2,8 +2,8 @@
 
 namespace QuasarAudioLib2 {
 
-// Gains that take the formants of recorded sounds away, and such that put formants in: 1024 of them, the first for
-// 21.5 Hz and the last for 22050 Hz. They hold for a frame of the recording. Audio thread only.
+// Filters for one frame of a recording. Inverse filters take the formants of recorded sounds out, synthesis filters put
+// formants in. Each has 1024 gains, the first for 21.5 Hz and the last for 22050 Hz. Audio thread only.
 class FormantFilters
 {
 public:
@@ -11,7 +11,7 @@ public:
 
     virtual int getMaxWeightSource() = 0; // of the sources whose formants are morphed
     virtual int getFrameOffset(int iSource) = 0;
-    // Null: none. Those that take away have to be asked for first
+    // Null: none. The frame's inverse filter has to be asked for before the synthesis filter
     virtual float* getInverseFilterAtFrame(int iSource, int iFrame) = 0;
     virtual float* getSynthFilterAtFrame(int iSource, int iFrame) = 0;
 };

@@ -12,7 +12,7 @@ static constexpr float kHop = float(kHopSeconds);
 static constexpr float kPointHz = 44100.0f / 2048.0f;
 static constexpr int kLast = kFormantPoints - 1;
 
-// Formants of nobody in particular, for sources that have none when others do: cycles a sample
+// Average formants, for sources that have none when others do: line spectral pairs in cycles per sample
 static constexpr float kDefaultPairs[] = {
     0.016946f, 0.023463f, 0.030995f, 0.040555f, 0.049962f, 0.058315f, 0.066416f, 0.075946f, 0.082893f, 0.091991f,
     0.098772f, 0.10817f,  0.1169f,   0.12583f,  0.13505f,  0.14207f,  0.15012f,  0.15836f,  0.16771f,  0.17396f,
@@ -116,7 +116,7 @@ int FormantVoice::findSlot(const Source& source, int iFrame)
     return p == pEnd ? -1 : int(p - source.m_aFrames);
 }
 
-int FormantVoice::takeSlot(Source& source, int iFrame) // that of the frame which is farthest away
+int FormantVoice::takeSlot(Source& source, int iFrame) // of the frame that is farthest away
 {
     int iSlot = 0;
     for (int i = 1; i < kSlots; ++i)
@@ -128,7 +128,7 @@ int FormantVoice::takeSlot(Source& source, int iFrame) // that of the frame whic
     return iSlot;
 }
 
-// Where a time lies, in frames
+// The frame at a time, with its fraction
 float FormantVoice::frameAt(int iSource, float fTime) const
 {
     const Envelope* const pFormants = m_aSources[iSource].m_pFormants;
@@ -149,7 +149,7 @@ FormantVoice::Between FormantVoice::findBetween(const Source& source, float fFra
     return { iNearest, iNearest, 0.0f };
 }
 
-// What takes formants away
+// Inverse filters
 
 float* FormantVoice::getInverseFilterAtFrame(int iSource, int iFrame)
 {
@@ -171,7 +171,7 @@ float* FormantVoice::getInverseFilterAtFrame(int iSource, int iFrame)
     return pOut;
 }
 
-// Between gains, their reciprocals go in straight lines
+// Linear between the reciprocals of two gains
 static float BetweenGains(float fA, float fB, float fWay)
 {
     const float fSum = fA * fWay + fB * (1.0f - fWay);
@@ -213,7 +213,7 @@ void FormantVoice::mulCurve(const float* pCurve, int iCount, const float* pHz, f
     }
 }
 
-// What puts formants in
+// Synthesis filters
 
 // 0.2 to 1, then up to 5
 static float SizeScale(float fControl)
@@ -222,7 +222,7 @@ static float SizeScale(float fControl)
     return fControl < 0.5f ? 0.2f + 1.6f * fControl : 1.0f + 4.0f * (0.314f * y + 0.686f * y * y * y * y);
 }
 
-// Formants move up by some semitones, and away from a frequency or towards it
+// Moves formants up by fSemitones, and away from a frequency or towards it
 void FormantVoice::moveFormants(float* pCurve, float fSemitones, float fGain, float fSize, float fCenter)
 {
     if (fSemitones == 0.0f && fSize == 0.5f)
@@ -240,7 +240,7 @@ void FormantVoice::moveFormants(float* pCurve, float fSemitones, float fGain, fl
     }
 }
 
-// Between the formants of all morphed sources
+// From the weighted mean of the formants of all morphed sources
 void FormantVoice::computeMorph(const Source& source, float* pOut)
 {
     const int iPairs = source.m_pFormants->getNumValuesPerPoint();
@@ -274,7 +274,7 @@ void FormantVoice::computeMorph(const Source& source, float* pOut)
     }
 }
 
-// The recording's formants, moved. fVowelDepth: how much of a vowel they leave room for
+// The recording's formants, moved. fVowelDepth: how much of a vowel is added to them
 void FormantVoice::computeAnalysis(int iSource, int iSlot, float& fVowelDepth)
 {
     Source& source = m_aSources[iSource];
@@ -294,7 +294,7 @@ void FormantVoice::computeAnalysis(int iSource, int iSlot, float& fVowelDepth)
                         ((1.0f - fCenter4) * fScale + fCenter4 / fScale);
     moveFormants(pOut, fShift + fTrack * settings.m_fKeyOffset, fGain, settings.m_fSize, settings.m_fCenter);
 
-    // Towards the frame before, or away from it
+    // Moves the curve towards that of the nearest frame that was made before, or away from it
     const float fSmooth = settings.m_fSmooth;
     int iBefore = -1;
     const int iFrame = source.m_aFrames[iSlot];
@@ -353,7 +353,7 @@ float* FormantVoice::getSynthFilterAtFrame(int iSource, int iFrame)
             pOut[i] *= 1.0f + fVowelDepth * (pVowel[i] - 1.0f);
     }
 
-    if (source.m_bMorphed) // it is the same for all of them
+    if (source.m_bMorphed) // all morphed sources have the same filter
         for (int s = 0; s < kQuasarSources; ++s) {
             Source& other = m_aSources[s];
             if (const int i = findSlot(other, other.m_iLastFrame); other.m_bMorphed && s != iSource && i != -1) {
@@ -381,21 +381,22 @@ const float* FormantVoice::getFiltersAtTime(int iSource, const float* pTimes, bo
     const bool bAnew = master.m_fWay >= 1.0f && (master.m_bMorphed || master.m_Settings != master.m_CurveSettings);
     Curves& leader = m_aCurves[iLeader];
     if (bAnew) {
-        if (master.m_bHeard) { // what is heard goes there within a hop
+        if (master.m_bHeard) { // the curve that is heard glides to the new one within a hop
             std::copy_n(leader.m_aOut, kFormantPoints, leader.m_aBefore);
             master.m_fWay = 0.0f;
         }
         master.m_CurveSettings = master.m_Settings;
     }
-    // Both frames around each place, one after the other: what is put in comes from those that were asked for last.
-    // Once a hop, it follows the settings. Spectra ask in between, and have an age of their own
+    // Asks for both frames around each place, one after the other, because a synthesis filter is made from the frames
+    // that were asked for last. It follows the settings once a hop. Spectra ask in between, so their m_fSynthAge is
+    // restored.
     const float fSynthAge = master.m_fSynthAge;
     for (const int iNext : { 0, 1 }) {
         ForSources([&](int s) { getInverseFilterAtFrame(s, int(frameAt(s, pTimes[s])) + iNext); });
         const int iFrame = int(fPlace) + iNext;
         const int iSlot = findSlot(master, iFrame);
         if (iSlot == -1 ? !hasAnalysedFormant(iLeader) : bAnew || !master.m_aReady[iSlot]) {
-            master.m_fSynthAge = kHop; // or it would be the old one
+            master.m_fSynthAge = kHop; // otherwise the old curve would be kept
             getSynthFilterAtFrame(iLeader, iFrame);
         }
     }

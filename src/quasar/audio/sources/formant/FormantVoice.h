@@ -7,7 +7,7 @@
 namespace QuasarAudioLib2 {
 class Envelope;
 
-// What a formant voice does in a block
+// Settings of a formant voice for a block
 struct FormantSettings
 {
     bool m_bAnalysis = false;  // moves the formants of recordings
@@ -17,13 +17,13 @@ struct FormantSettings
     float m_fVowelShift = 0.5f, m_fVowelSize = 0.5f, m_fVowelCenter = 0.0f, m_fVowel = 0.0f;
     float m_fKeyOffset = 0.0f; // semitones that the sound is played higher than it was recorded
     bool operator==(const FormantSettings&) const = default;
-    bool MovesAlong() const // formants go where the pitch goes, and nothing else happens to them
+    bool MovesAlong() const // formants move with the pitch and are otherwise unchanged
     {
         return !m_bSynthesis && m_fShift == 0.5f && m_fSize == 0.5f && m_fKeyTrack == 1.0f && m_fSmooth == 0.5f;
     }
 };
 
-// To work in; all voices of an engine use it in turn
+// Work buffers, which all voices of an engine use in turn
 struct FormantWork
 {
     FFTWrapper m_Transform{ 11 };
@@ -32,18 +32,18 @@ struct FormantWork
     double m_aScratch[512];
 };
 
-// Formants of up to four sources, each with its recording's, or of all that are morphed. For each source it keeps what
-// three frames of the recording ask for. Memory that no note has needed is never touched.
+// Formant filters for up to four sources: each from its own recording, or one for all that are morphed. For each source
+// the filters of three frames are kept. Memory that no note has needed is never touched.
 class FormantVoice final : public FormantFilters
 {
 public:
     explicit FormantVoice(FormantWork& work) : m_Work(work) {}
 
     void reset(int iSource); // begins with another recording
-    // The formants of a source's recording: line spectral pairs for each frame, and what takes them away, as
-    // computeInverseFilterCompressed makes it. Null: there are none. Four vowels
+    // pFormants: line spectral pairs for each frame of the source's recording. pInverse: the gains that take them out,
+    // from computeInverseFilterCompressed. Null: none. ppVowels: four curves
     void setRecording(int iSource, const Envelope* pFormants, const float* pInverse, const float* const* ppVowels);
-    // Each block, before anybody asks. Sources that aren't in take no part
+    // One of these is called in each block, before filters are asked for. pIn: the sources that take part
     void process(int iSource, const FormantSettings& settings, float fSeconds);
     void processMorph(const bool* pIn, const float* pWeights, const FormantSettings& settings, float fSeconds);
 
@@ -52,10 +52,10 @@ public:
     float* getInverseFilterAtFrame(int iSource, int iFrame) override;
     float* getSynthFilterAtFrame(int iSource, int iFrame) override;
 
-    // For sounds without frames: what is put in at the end of a block, null being nothing. Times in seconds, of all
-    // sources. pWhitened: of which ones mulInverseGains takes formants away
+    // For sounds without frames: the gains to put in at the end of a block; null: none. pTimes: seconds, for all
+    // sources. pWhitened gets the sources whose formants mulInverseGains takes out
     const float* getFiltersAtTime(int iSource, const float* pTimes, bool* pWhitened);
-    // For partials of a pitch, with their deviations in multiples of it
+    // For partials of fPitchHz. pDeviations: in multiples of the pitch
     void mulInverseGains(int iSource, float fPitchHz, int iCount, const float* pDeviations, float* pLevels) const;
     static void mulCurve(const float* pCurve, int iCount, const float* pHz, float* pLevels);
     bool hasAnalysedFormant(int iSource) const;
@@ -63,28 +63,28 @@ public:
 private:
     static constexpr int kSlots = 3, kNoFrame = -100000;
     static constexpr float kLongAgo = 100000.0f;
-    struct Between // two slots, and how far the second is reached
+    struct Between // two slots, and the way from the first to the second, 0 to 1
     {
         int m_iA = 0, m_iB = 0;
         float m_fWay = 0.0f;
     };
     struct Source
     {
-        FormantSettings m_Settings, m_CurveSettings; // of the block, and those that curves were made with
+        FormantSettings m_Settings, m_CurveSettings; // of the block; with which the curves were made
         const Envelope* m_pFormants = nullptr;
         const float* m_pInverse = nullptr;
         const float* m_apVowels[4] = {};
-        bool m_bIn = false; // takes part in this block: only then its recording is still there
+        bool m_bIn = false; // takes part in this block; otherwise its recording may be gone
         bool m_bMorphed = false, m_bChanged = true;
-        bool m_bCleared = false; // its curves hold numbers
+        bool m_bCleared = false; // its curves have been cleared; before, they may hold anything
         float m_fWeight = 0.0f;
         int m_aFrames[kSlots] = { kNoFrame, kNoFrame, kNoFrame };
-        bool m_aReady[kSlots] = {}; // its curve is there
+        bool m_aReady[kSlots] = {}; // its synthesis curve is made
         int m_iLastFrame = -1;
         Between m_Between;
-        float m_fSynthAge = kLongAgo; // seconds
-        bool m_bHeard = false;        // there is a curve that was put out
-        float m_fWay = 1.0f;          // from the curve before the settings changed to the one that holds now
+        float m_fSynthAge = kLongAgo; // seconds since a synthesis curve was made
+        bool m_bHeard = false;        // m_aOut holds a curve
+        float m_fWay = 1.0f;          // from the curve with the old settings to the one with the new, 0 to 1
     };
     struct Curves
     {
@@ -104,6 +104,6 @@ private:
 
     FormantWork& m_Work;
     Source m_aSources[kQuasarSources];
-    Curves m_aCurves[kQuasarSources]; // of those that play
+    Curves m_aCurves[kQuasarSources]; // valid for sources that play
 };
 }

@@ -7,7 +7,7 @@
 
 namespace QuasarAudioLib2 {
 
-// What all grains of a block share
+// Data that all grains of a block share
 struct GrainCloud::Block
 {
     const Settings& m_Settings;
@@ -25,18 +25,18 @@ struct GrainCloud::Block
     double m_dTapStep = m_dDuration / double(m_iTaps) * double(m_Settings.m_fTapSpacing);
     double m_dRootHz = HzOfNote(double(m_Settings.m_iRootKey));
     SampleSeam m_Loop = m_Settings.GrainLoop();
-    bool m_bTone = m_Settings.IsTone(m_Loop);                                  // and has no hits
-    double m_dWay = double(m_Settings.m_fEnd - m_Settings.m_fStart) * m_dRate; // frames that the place goes
-    // A hit begins up to so much behind the frame where it is found. So it is struck when the place is so much before
-    // that frame, or on the way back so much behind it
+    bool m_bTone = m_Settings.IsTone(m_Loop);                                  // the loop is a tone, which has no hits
+    double m_dWay = double(m_Settings.m_fEnd - m_Settings.m_fStart) * m_dRate; // sample frames that the place moves
+    // A hit may begin up to this many frames behind the one where it was found. So it is struck when the place is as
+    // many before that frame, or on the way back as many behind it
     double m_dLead = m_File.getHitLength();
     // The place's loop goes on behind the recording, where nothing is heard
     bool m_bEndsInSilence = double(m_Settings.m_Loop.m_fEnd) * m_dRate > m_File.getNumSamples() + m_dLead;
-    // Random time moves grains by whole cycles, and from 10 % on up to so many frames come on top
+    // Random time moves grains by whole cycles, and above 10 % by a random part of this many frames, too
     double m_dBeside =
         double(kSpray * m_Settings.m_fRandomTime * std::max(m_Settings.m_fRandomTime - 0.1f, 0.0f)) * m_dRate;
 
-    // Seconds
+    // Seconds in the sample, at a frame of the block
     double PlaceAt(int iFrame) const
     {
         const double dWay = double(iFrame) / double(kQuasarBlock);
@@ -69,7 +69,7 @@ struct GrainCloud::Block
         grain.m_iFade = std::max(int(m_dLead / std::max(double(grain.m_fStep), m_dRate / double(m_fSampleRate))), 8);
         return grain;
     }
-    // In frames of the sample, from here on
+    // From here on, places are frames of the sample
     void SetPlace(Grain& grain, double dPlace) const
     {
         grain.m_aPlaces[0] = grain.m_aPlaces[1] = dPlace;
@@ -77,15 +77,16 @@ struct GrainCloud::Block
             grain.m_aPlaces[grain.m_bLeftAhead ? 0 : 1] +=
                 std::abs(double(m_Settings.m_fStereoOffset) * double(m_fSize) * m_dRate);
     }
-    // How far a tap is ahead, seconds: its loop begins within the recording. It may go on behind that one's end, as if
-    // the recording came again
+    // How far a tap is ahead of the place, in seconds. Its loop begins within the recording. It may go on behind the
+    // recording's end, as if the recording came again
     double Ahead(int iTap) const
     {
         const double d = m_dTapStep * double(iTap);
         return double(m_Settings.m_Loop.m_fStart) + d >= m_dDuration ? d - m_dDuration : d;
     }
-    // Between which frames a tap's place finds hits, while it goes round a loop by itself. Who sets a loop by ear often
-    // begins it a little behind a hit. That one belongs to it, and one as little before its end doesn't
+    // The frames between which a tap's place finds hits, while it goes round a loop by itself. Loops that are set by
+    // ear often begin a little behind a hit. That hit belongs to the loop, and one as little before the loop's end
+    // doesn't
     SampleSeam PlaceLoop(int iTap) const
     {
         const double dAhead = Ahead(iTap);
@@ -97,8 +98,8 @@ struct GrainCloud::Block
         const int iEarly = int(m_dLead + (dBehind < 0.01 * m_dRate ? dBehind : 0.0));
         return { loop.m_iStart - iEarly, loop.m_iEnd - iEarly };
     }
-    // Where a tap finds hits, in frames of its loop. Those at the loop's start are struck before its end, so it has
-    // turned by then
+    // The place from which a tap finds hits, in frames of its loop. Hits at the loop's start are struck before the
+    // loop's end, so the place counts as turned by then
     double HitPlace(int iFrame, double dSpray, int iTap) const
     {
         const SampleSeam loop = PlaceLoop(iTap);
@@ -107,25 +108,27 @@ struct GrainCloud::Block
         const double d = (PlaceAt(iFrame) + dSpray + Ahead(iTap)) * m_dRate;
         return d + m_dLead >= loop.m_iEnd ? d - (loop.m_iEnd - loop.m_iStart) : d;
     }
-    double InRecording(double dPlace) const // of one behind its end
+    double InRecording(double dPlace) const // a place behind the end goes on at the start
     {
         return dPlace >= m_File.getNumSamples() ? dPlace - m_File.getNumSamples() : dPlace;
     }
     // Where grains of a tap begin, in frames of the recording
     double GrainPlace(int iFrame, double dSpray, int iTap) const { return InRecording(HitPlace(iFrame, dSpray, iTap)); }
-    // With other taps. One wave of all of them would add up to far more than they do
+    // Lets a grain share one wave with other taps. It gets softer, because equal waves add up to far more than
+    // different ones
     void PlayTogether(Grain& grain) const
     {
         grain.m_bTogether = true;
         grain.m_fAmplitude *= 1.0f / std::sqrt(float(m_iTaps));
     }
     float RandomPan() const { return 0.5f + m_Settings.m_fRandomPan * (m_Random.Uniform() - 0.5f); }
-    // From a place to where the next hit is struck. One that lies less than a frame ahead has been
+    // Frames from a place to where the next hit is struck. A hit that lies less than a frame ahead has been struck
+    // already
     double ToStrike(const SampleSeam& loop, double dPlace) const
     {
         return m_bTone ? HUGE_VAL : FramesToHit(m_File, loop, dPlace + m_dLead + 1.0) + 1.0;
     }
-    // A grain is gone before it comes to the next hit behind a place
+    // Ends a grain before it comes to the next hit behind dPlace
     void EndAtHit(Grain& grain, double dPlace) const
     {
         const double d = (dPlace + ToStrike(m_Loop, dPlace) - grain.Place()) / double(grain.m_fStep);

@@ -17,7 +17,7 @@ void GrainCloud::reset()
     std::fill(std::begin(m_aHits), std::end(m_aHits), Hit{});
 }
 
-// A tap whose grains are all busy leaves one out
+// Adds a grain, unless all of its tap are busy
 void GrainCloud::Add(const Grain& grain)
 {
     int iBusy = 0;
@@ -27,7 +27,7 @@ void GrainCloud::Add(const Grain& grain)
         m_aGrains[m_iGrains++] = grain;
 }
 
-// What goes round as fast as that has a pitch of its own
+// Whether a loop is so short (40 ms) that it is heard as a pitch
 bool GrainCloud::Settings::IsTone(const SampleSeam& loop) const
 {
     return loop.m_iEnd > loop.m_iStart && loop.m_iEnd - loop.m_iStart < int(0.04 * m_pFile->samplerate());
@@ -38,12 +38,13 @@ SampleSeam GrainCloud::Settings::GrainLoop() const
     const AudioFile& file = *m_pFile;
     const int iFrames = int(file.numFrames());
     const auto frame = [&](float f) { return std::clamp(int(std::lround(double(f) * file.samplerate())), 0, iFrames); };
-    const SampleSeam round = { frame(m_Loop.m_fStart), frame(m_Loop.m_fEnd) }; // as the place does
+    const SampleSeam round = { frame(m_Loop.m_fStart), frame(m_Loop.m_fEnd) }; // the loop of the place
     if (m_bFollowWave && IsTone(round))
         return round;
     const SampleSeam whole = { 0, iFrames };
     if (m_bFollowWave && m_eLoop == kLoopForwardBack) {
-        // There the place turns. What is shorter than a grain goes round, but a drum would be struck each time
+        // The place turns at the ends of its loop, and grains have no loop. Only a recording shorter than a grain goes
+        // round, unless it has hits: a drum would be struck each time
         const bool bShort = iFrames < int(double(m_fSize) * file.samplerate()) && file.getHits().empty();
         return bShort || IsTone(whole) ? whole : SampleSeam{};
     }
@@ -53,7 +54,7 @@ SampleSeam GrainCloud::Settings::GrainLoop() const
         return whole;
     const int iStart = std::clamp(file.getLoopStartSample(), 0, iFrames);
     const int iEnd = std::clamp(file.getLoopEndSample(), 0, iFrames);
-    return iEnd > iStart ? SampleSeam{ iStart, iEnd } : SampleSeam{}; // of a damaged file
+    return iEnd > iStart ? SampleSeam{ iStart, iEnd } : SampleSeam{}; // the file is damaged
 }
 
 void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLeft, float* pRight,
@@ -67,12 +68,12 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
     Settings placed = settings;
     if (settings.m_bFollowWave) {
         m_Motion.Step({ settings.m_fStart, settings.m_fEnd }, settings.m_bLed, double(kFrames) / double(fSampleRate));
-        if (m_Motion.Leaps()) // until it has arrived, what was there goes on
+        if (m_Motion.Leaps()) // the cloud stays at the old place until the new one is reached
             placed.m_fStart = placed.m_fEnd = m_Motion.Before();
         const ValuePair loop = settings.m_Loop;
         if (loop.m_fEnd > loop.m_fStart && settings.m_fStart > loop.m_fEnd) {
-            // Its end was drawn before the place, which goes on at its start. So it comes to that end now, and to the
-            // hit that the loop begins with
+            // The loop's end was moved to before the place, which goes on at the loop's start. So it comes to that end
+            // now, and to the hit with which the loop begins
             placed.m_fStart = loop.m_fEnd - 2.0f * float(m_pFile->getHitLength()) / m_pFile->getSampleRate();
             placed.m_fEnd = loop.m_fEnd;
         }
@@ -89,7 +90,8 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         Render(block, pLeft, pRight);
         return;
     }
-    // The volume moves all grains. If each kept the one at its start, a drum struck while it rises would stay soft
+    // The volume moves all grains. If each kept the volume at its start, a drum struck while the volume rises would
+    // stay soft
     float aSound[2][kFrames] = {}, aGains[kQuasarBlockPoints];
     for (int k = 0; k < kQuasarBlockPoints; ++k)
         aGains[k] = block.VolumeGain(k);
@@ -99,7 +101,7 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         MulAddPoints(aSound[1], aGains, pRight);
 }
 
-// Grains begin at the place, whatever is there: so older sounds were made
+// Clouds of older sounds: grains begin at the place, whatever the recording has there
 void GrainCloud::Scatter(const Block& block)
 {
     const Settings& settings = block.m_Settings;
@@ -119,7 +121,7 @@ void GrainCloud::Scatter(const Block& block)
             const double dSpray = double(fSpray * settings.m_fRandomTime * kSpray);
             for (int iTap = 0; iTap < block.m_iTaps; ++iTap) {
                 double d = block.TapPlace(m_iCountdown, dSpray, iTap);
-                // Where the loop turns, grains stay a second away from what lies behind it
+                // Where the loop turns, grains begin so early that they end about a second before it
                 if (settings.m_eLoop == kLoopForwardBack && !settings.m_bLegacy &&
                     d + double(block.m_fSize) * block.RatioAt(m_iCountdown) >= dLoopEnd)
                     d = dLoopEnd - double(block.m_fSize) - 1.0 - std::abs(dSpray);
@@ -144,7 +146,7 @@ void GrainCloud::Scatter(const Block& block)
     }
 }
 
-// A grain's sound times gains, added to a block: one side, or both where they are at the same place
+// Adds a grain's sound times its gains to a block: one side, or both if they read at the same place
 template <int kSides>
 static void AddGrain(const AudioFile& file, const int* pChannels, double& dPlace, float fStep,
                      const float (*pGains)[kFrames + 8], int iFrames, const SampleSeam& loop, float* const* ppTo)
@@ -200,7 +202,7 @@ void GrainCloud::Render(const Block& block, float* pLeft, float* pRight)
         const int iLeft = std::min(grain.m_iLength - grain.m_iElapsed, grain.m_iGoes);
         const int iFrames = std::clamp(iLeft, 0, kFrames - grain.m_iFirst);
 
-        // The window bends every eight frames
+        // The window's gain is linear within every eight frames
         const float fScale = float(kWindow - 1) / float(std::max(grain.m_iLength, 1));
         const auto gain = [&](int i) {
             const float f = std::min(fScale * float(grain.m_iElapsed + i), float(kWindow - 1));

@@ -4,14 +4,14 @@
 
 // Clouds that follow a recording:
 // 1. Each hit is heard once, when the place comes to it.
-// 2. Where there is something to hear, it is never silent, wherever a hand holds the place.
-// 3. Waves go on from grain to grain.
+// 2. Where there is something to hear, the cloud is never silent, wherever a hand holds the place.
+// 3. Each grain continues the wave of the one before it.
 //
-// Nobody knows where a hand leads the place, so grains end at a hit that lies ahead. When the place does come to it, or
-// is elsewhere all at once, others replace them, as if those had been there before.
+// Nobody knows where a hand leads the place, so grains end at the next hit ahead. When the place does come to that hit,
+// or jumps elsewhere, new grains replace them, as if the new ones had been there before.
 //
-// Where a hand rests in the silence just before a hit, or holds the place between two that are nearer than a grain is
-// long, grains that end at the hit would leave next to nothing. There the first rule gives way to the second: grains
+// Where a hand rests in the silence just before a hit, or holds the place between two hits that are nearer than a grain
+// is long, grains that end at the hit would leave next to nothing. There the first rule gives way to the second: grains
 // pass the hit (m_bPassesHits in GrainStart.cpp). So it may be struck twice: by them, and when the hand moves on to it.
 
 namespace QuasarAudioLib2 {
@@ -29,19 +29,19 @@ void GrainCloud::Follow(const Block& block)
         return;
     const int iTaps = bPlays ? block.m_iTaps : 0;
     if (!std::exchange(m_bBegun, true)) {
-        m_Alike.state = uint32_t(std::lround(12.0f * std::log2(settings.m_pHz[0]))); // other keys, other grains
-        // Notes of a chord don't look together
+        m_Alike.state = uint32_t(std::lround(12.0f * std::log2(settings.m_pHz[0]))); // each key has its own grains
+        // Random, so that notes of a chord don't search for their waves in the same block
         m_iCountdown = int(block.m_RandomTime.Uniform() * float(block.m_iSpacing));
         for (int iTap = 0; iTap < iTaps; ++iTap)
             Replace(block, PlacedGrain(block, 0, iTap, 0.0f, true));
     }
 
-    // Grains come at their intervals, and each goes on with those before it
-    m_iCountdown = std::min(m_iCountdown, block.m_iSpacing); // it may have become denser
+    // Grains begin at regular intervals, and each continues those before it
+    m_iCountdown = std::min(m_iCountdown, block.m_iSpacing); // the density may have risen
     for (; m_iCountdown < kFrames; m_iCountdown += block.m_iSpacing, m_iUntilLook -= block.m_iSpacing) {
         const bool bLooks = m_iUntilLook <= 0;
         if (bLooks)
-            m_iUntilLook = 4 * kFrames; // more often would cost more than short grains do
+            m_iUntilLook = 4 * kFrames; // more frequent searches would cost more than short grains do
         const float fSpray = block.m_RandomTime.Uniform() - 0.5f, fPan = block.RandomPan();
         for (int iTap = 0; iTap < iTaps; ++iTap) {
             Grain grain = PlacedGrain(block, m_iCountdown, iTap, fSpray, bLooks);
@@ -50,7 +50,7 @@ void GrainCloud::Follow(const Block& block)
         }
     }
 
-    // Where the place has left what they play, or comes to a hit, others replace them
+    // New grains replace a tap's grains where the place has left what they play, or comes to a hit
     for (int iTap = 0; iTap < iTaps; ++iTap) {
         const double dPlace = block.GrainPlace(0, 0.0, iTap);
         if (m_Motion.Arrives() ? IsElsewhere(block, iTap, dPlace) : TurnsAtHit(block, iTap) || EndsTooSoon(block, iTap))
@@ -60,14 +60,14 @@ void GrainCloud::Follow(const Block& block)
     }
 }
 
-// Whether the place turns so soon behind a hit that this would be heard on, and not what lies there
+// Whether the place jumps back so soon behind a hit that the hit would be heard on, and not the sound at the new place
 bool GrainCloud::TurnsAtHit(const Block& block, int iTap) const
 {
     return block.m_dWay > 0.0 && -m_aHits[iTap].m_iFrame < int(0.03f * block.m_fSampleRate) &&
            block.GrainPlace(0, 0.0, iTap) < block.GrainPlace(-kFrames, 0.0, iTap);
 }
 
-// Whether nothing that sounds is near the place
+// Whether no grain of the tap is near the place
 bool GrainCloud::IsElsewhere(const Block& block, int iTap, double dPlace) const
 {
     return std::none_of(Grains().begin(), Grains().end(), [&](const Grain& grain) {
@@ -75,14 +75,14 @@ bool GrainCloud::IsElsewhere(const Block& block, int iTap, double dPlace) const
     });
 }
 
-// Whether all that is loud ends at a hit before the place comes there: it has stopped or turned
+// Whether all loud grains of the tap end at a hit before the place comes there, because it has stopped or turned
 bool GrainCloud::EndsTooSoon(const Block& block, int iTap) const
 {
     int iLeft = 0;
     bool bCut = false;
     for (const Grain& grain : Grains())
         if (grain.m_iTap == iTap && grain.m_iElapsed >= grain.m_iLength / 4) { // loud by now
-            const int iLoud = 3 * grain.m_iLength / 4 - grain.m_iElapsed;      // for so long
+            const int iLoud = 3 * grain.m_iLength / 4 - grain.m_iElapsed;      // frames for which it stays loud
             bCut |= grain.m_iGoes < iLoud;
             iLeft = std::max(iLeft, std::min(grain.m_iGoes, iLoud));
         }
@@ -94,14 +94,14 @@ bool GrainCloud::EndsTooSoon(const Block& block, int iTap) const
     return block.m_dWay <= 0.0 || std::min(dToHit, dToSilence) / block.m_dWay * kFrames >= double(iLeft + kFrames);
 }
 
-// The last one to which the place comes in this block
+// The last hit to which the place comes in this block
 std::optional<GrainCloud::Hit> GrainCloud::FindHit(const Block& block, int iTap) const
 {
     const double dWay = block.m_dWay, dPlace = block.HitPlace(0, 0.0, iTap);
     const auto after = [&](double d) { return int(std::min(d / dWay * kFrames, kFrames - 1.0)); };
     if (dWay == 0.0 || m_Motion.Sweeps())
         return {};
-    if (dWay < 0.0) { // back to drums, not to consonants: the vowel behind would be lost
+    if (dWay < 0.0) { // backwards only drums are struck, not consonants: the vowel behind them would be lost
         const double dHit = LastHit(block.m_File.getDrums(), dPlace - block.m_dLead);
         const double dToHit = dHit + block.m_dLead - dPlace;
         return dToHit > dWay ? std::optional(Hit{ dHit, after(dToHit) }) : std::nullopt;
@@ -120,7 +120,7 @@ std::optional<GrainCloud::Hit> GrainCloud::FindHit(const Block& block, int iTap)
 void GrainCloud::Strike(const Block& block, int iTap, const Hit& hit)
 {
     // A hand that trembles comes to the same hit again and again, and so does a place that goes by itself where a lane
-    // pulls it back. Round a short loop it is meant
+    // pulls it back. The hit isn't struck again then. In a short loop it is, because the repetition is intended
     const ValuePair loop = block.m_Settings.m_Loop;
     const double dRound = double(loop.m_fEnd - loop.m_fStart) * block.m_dRate / std::abs(block.m_dWay) * kFrames;
     const double dSoon = std::min(0.1 * double(block.m_fSampleRate), dRound > 0.0 ? 0.5 * dRound : HUGE_VAL);
@@ -129,23 +129,24 @@ void GrainCloud::Strike(const Block& block, int iTap, const Hit& hit)
         return;
 
     Grain first = block.MakeGrain(hit.m_iFrame, iTap);
-    // The note comes to the hit itself when the place does: the slower that goes, the farther before it the note
-    // begins. But a hand may stop there
+    // The grain reaches the hit when the place does: the slower the place goes, the farther before the hit the grain
+    // begins. It begins nearer if a hand leads the place, because that may stop there
     const double dFaster = double(first.m_fStep) * kFrames / std::abs(block.m_dWay);
     const double dFrom = hit.m_dPlace - std::min(dFaster, block.m_Settings.m_bLed ? 1.0 : 8.0) * block.m_dLead;
     block.SetPlace(first, std::max(dFrom, 0.0));
     block.EndAtHit(first, hit.m_dPlace - block.m_dLead);
-    // Nothing lies before the recording's start. What is struck there waits for the place, so that it comes together
-    // with the same drum of other taps
+    // Nothing lies before the recording's start, so a hit there is struck later instead. It then comes together with
+    // the same drum of other taps
     if (dFrom < 0.0)
         first.m_iFirst += int(std::min(-dFrom, block.m_dLead) / double(first.m_fStep));
-    // Taps go on with one wave behind a tone's attack, so that is as loud as they are then
+    // Behind a tone's attack, all taps go on with one wave. The attack gets the same level as this wave
     if (hit.m_dPlace - LastHit(block.m_File.getTones(), hit.m_dPlace + 1.0) < 2.0)
         block.PlayTogether(first);
     Replace(block, first);
 }
 
-// All grains of a tap give way to as many that play what this one does, but for what each has by chance
+// Replaces all grains of a tap by m_iDensity copies of one, which differ in how far they have come, and in random
+// places and pans
 void GrainCloud::Replace(const Block& block, const Grain& by)
 {
     bool bFades = false;
@@ -155,8 +156,8 @@ void GrainCloud::Replace(const Block& block, const Grain& by)
             grain.m_iGoes = std::min(grain.m_iGoes, by.m_iFirst - grain.m_iFirst + grain.m_iFade);
             bFades = true;
         }
-    // Those that begin by themselves keep their time. One alone begins at its loudest
-    m_iCountdown = std::max(m_iCountdown, by.m_iFirst); // it may wait
+    // Grains that begin later keep their intervals. A single one begins in its middle, where it is loudest
+    m_iCountdown = std::max(m_iCountdown, by.m_iFirst); // the first grains may begin later
     const int iSince = block.m_iSpacing - (m_iCountdown - by.m_iFirst);
     for (int i = 0; i < block.m_iDensity; ++i) {
         Grain grain = by;
@@ -165,12 +166,12 @@ void GrainCloud::Replace(const Block& block, const Grain& by)
             const double dBeside = double(block.m_RandomTime.Uniform() - 0.5f) * block.m_dBeside;
             block.SetPlace(grain, std::max(by.Place() + dBeside, 0.0));
         }
-        if (bFades && by.m_iFirst < kFrames) // a note's start is sharp, and in the middle
+        if (bFades && by.m_iFirst < kFrames) // at a note's start, grains don't fade in and are in the middle
             grain.m_iCame = 0;
         if (bFades && block.m_Settings.m_fRandomPan > 0.0f)
             grain.m_fPan = block.RandomPan();
         Add(grain);
     }
-    m_iCountdown = std::min(m_iCountdown, by.m_iFirst + by.m_iLength / 2); // and the next one follows it
+    m_iCountdown = std::min(m_iCountdown, by.m_iFirst + by.m_iLength / 2); // so that the next grain follows in time
 }
 }

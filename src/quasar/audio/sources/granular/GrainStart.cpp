@@ -5,7 +5,8 @@
 
 namespace QuasarAudioLib2 {
 
-// Of long stretches only a part is looked at, since many notes may begin at once
+// The highest level between two frames. Of long stretches only some samples are read, since many notes may begin at
+// once
 static int Loudest(const AudioFile& file, double dFrom, double dTo)
 {
     const int iFrom = int(std::max(dFrom, 0.0)), iTo = std::min(int(dTo), int(file.numFrames()));
@@ -17,8 +18,8 @@ static int Loudest(const AudioFile& file, double dFrom, double dTo)
     return iMost;
 }
 
-// Where a grain begins, while others of its tap sound. Places are frames of the sample, times are frames of output.
-// Nothing changes here once it is known: each value follows from those above it
+// Finds where a grain begins, while others of its tap sound. Places are frames of the sample, times are frames of
+// output. All values are computed once, each from those above it
 struct GrainCloud::Start
 {
     const GrainCloud& m_Cloud;
@@ -26,37 +27,39 @@ struct GrainCloud::Start
     const Grain& m_Grain;
     double m_dPlace; // where its tap is
     float m_fSpray;  // its share of random time, -0.5 to 0.5
-    bool m_bLooks;   // for its wave; else others have done so just now
+    bool m_bLooks;   // searches for a matching wave; false: grains just before have done so
 
     const AudioFile& m_File = m_Block.m_File;
     double m_dRate = m_File.samplerate();
-    double m_dStep = m_Grain.m_fStep, m_dLength = m_Grain.m_iLength; // what it reads in a frame, and how many it lasts
+    double m_dStep = m_Grain.m_fStep, m_dLength = m_Grain.m_iLength; // sample frames per output frame; output frames
     const SampleSeam& m_Loop = m_Block.m_Loop;
-    bool m_bSweeps = m_Cloud.m_Motion.Sweeps(); // over hits as over all else
+    bool m_bSweeps = m_Cloud.m_Motion.Sweeps(); // the place passes hits like all else
     double m_dToHit = m_bSweeps ? HUGE_VAL : m_Block.ToStrike(m_Loop, m_dPlace);
     double m_dStruck = m_dPlace + m_dToHit; // the place at which the next hit is struck
-    // How fast the place goes by itself, and so surely comes to the hit. 0: a hand leads it, and may stop before that
+    // Speed of a place that goes by itself, and so surely comes to the hit. 0: a hand leads the place, and may stop
+    // before the hit
     double m_dOwnSpeed = m_Block.m_Settings.m_bLed ? 0.0 : m_Block.m_dWay / kQuasarBlock;
     double m_dUntil = m_dOwnSpeed > 0.0 ? std::min(m_dToHit / m_dOwnSpeed, m_dLength) : m_dLength;
-    double m_dEarliest = BehindLastHit(m_dPlace + m_Block.m_dLead); // so that it doesn't play that hit again
-    // So that it lasts until the place comes to the hit. Between near hits others follow it, if the place goes by
-    // itself
+    double m_dEarliest = BehindLastHit(m_dPlace + m_Block.m_dLead); // so that the last hit isn't played again
+    // From here, a grain lasts until the place comes to the hit. Between near hits it begins later if the place goes by
+    // itself, and others follow it
     double m_dBeforeHit = std::max(m_dStruck - m_dStep * m_dUntil, m_dOwnSpeed > 0.0 ? m_dEarliest : -HUGE_VAL);
-    bool m_bPassesHits = m_bSweeps || IsHeldBeforeHit(); // else it ends at the next hit
+    bool m_bPassesHits = m_bSweeps || IsHeldBeforeHit(); // false: the grain ends at the next hit
     const Grain* m_pBefore = Before();
-    double m_dHeard = m_pBefore ? WhereIs(*m_pBefore, 0.0) : m_dPlace; // what that one plays now
+    double m_dHeard = m_pBefore ? WhereIs(*m_pBefore, 0.0) : m_dPlace; // the place that m_pBefore plays now
     double m_dTurn = LastBeforeTurn();
     double m_dLatest = std::min(Latest(), m_dTurn);
 
     struct Found
     {
         double m_dStart;
-        bool m_bTogether = false; // with the wave of other taps
+        bool m_bTogether = false; // shares one wave with other taps
     };
     // The first rule that holds decides
     Found Find() const
     {
-        if (!m_pBefore || (m_Cloud.m_Motion.Arrives() && m_Block.m_iTaps > 1)) // all taps would look in one block
+        // After a jump, several taps would all search in the same block
+        if (!m_pBefore || (m_Cloud.m_Motion.Arrives() && m_Block.m_iTaps > 1))
             return { BeforeHit() };
         if ((!m_bLooks || IsAttack()) && m_dHeard < m_dLatest)
             return GoOn();
@@ -73,7 +76,8 @@ struct GrainCloud::Start
             return HUGE_VAL;
         if (m_dOwnSpeed <= 0.0)
             return m_dBeforeHit;
-        // Where no grain lasts until the hit, others follow it. One that does fades out there, for m_dLead
+        // Where no grain lasts until the hit, others follow it. A grain that does last fades out at the hit, within
+        // m_dLead
         return m_dBeforeHit < 0.0 ? m_dStruck : std::min(m_dBeforeHit + m_Block.m_dLead, m_dStruck);
     }
 
@@ -107,10 +111,11 @@ struct GrainCloud::Start
         return 8 * Loudest(m_File, m_dPlace, m_dStruck) < Loudest(m_File, dHit, dHit + 4.0 * m_Block.m_dLead);
     }
 
-    // With what the one before plays now
+    // Goes on at the place that the grain before plays now
     Found GoOn() const { return { m_dHeard, m_pBefore->m_bTogether }; }
 
-    // Where the wave is the same as in the newest grain, or in the one before: other taps may play other notes
+    // Looks for the wave of the newest grain of all taps, then for that of the tap's own last grain: other taps may
+    // play other notes
     std::optional<Found> FindWave() const
     {
         const auto find = [&](const Grain& grain) {
@@ -133,7 +138,7 @@ struct GrainCloud::Start
 
     bool IsNearBefore() const { return std::abs(m_dPlace - m_dHeard) < 0.005 * m_dRate; }
 
-    // What has just been struck, which is like nothing else
+    // Whether the place is just behind a hit. An attack is like nothing else, so there is no wave to look for
     bool IsAttack() const
     {
         return IsNearBefore() && m_dPlace - std::max(LastHit(m_File.getHits(), m_dPlace), 0.0) < 0.03 * m_dRate;
@@ -141,11 +146,11 @@ struct GrainCloud::Start
 
     bool IsNearHits() const { return FramesToHit(m_File, m_Loop, m_dPlace - 0.5 * m_dRate) < m_dRate; }
 
-    // Noise near hits belongs to what was struck
+    // Noise near hits belongs to what was struck, so it goes on where possible
     Found PlayNoiseOfHit() const { return IsNearBefore() && m_dHeard < m_dLatest ? GoOn() : Found{ BeforeHit() }; }
 
-    // Whether a grain may begin there: behind the last hit, and if the place may stop, a whole grain before the next
-    // one
+    // Whether a grain may begin at a place: behind the last hit, and if the place may stop, a whole grain before the
+    // next one
     bool HasRoom(double dPlace) const
     {
         if (m_dOwnSpeed > 0.0)
@@ -153,26 +158,27 @@ struct GrainCloud::Start
         return dPlace >= 0.0 && m_Block.ToStrike(m_Loop, dPlace) >= m_dStep * m_dLength - 1.0;
     }
 
-    // At its place, or so much earlier that it lasts until the next hit
+    // The tap's place, or an earlier one from which the grain lasts until the next hit
     double BeforeHit() const
     {
         if (m_dLatest >= m_dPlace || !HasRoom(m_dLatest))
             return m_dPlace;
-        const double dBeside = 0.02 * double(0.5f + m_fSpray) * m_dRate; // it would buzz at one place
+        const double dBeside = 0.02 * double(0.5f + m_fSpray) * m_dRate; // grains from one place would buzz
         return HasRoom(m_dLatest - dBeside) ? m_dLatest - dBeside : std::min(m_dLatest + dBeside, m_dPlace);
     }
 
-    // It would be louder near its own key if grains began together there
+    // Steady noise is played from random places around the tap's: near the recording's own key, grains from one place
+    // would add up and be louder
     double PlaySteadyNoise() const { return std::max(m_dPlace + double(m_fSpray * 0.02f) * m_dRate, 0.0); }
 
-    // What another grain plays so long after this one begins
+    // The place of another grain, dTime after this one begins
     double WhereIs(const Grain& grain, double dTime) const
     {
         return grain.m_aPlaces[m_Grain.m_bLeftAhead] +
                double(grain.m_fStep) * (double(m_Grain.m_iFirst - grain.m_iFirst) + dTime);
     }
 
-    // The newest one of its tap that still sounds
+    // The newest grain of this tap that still sounds
     const Grain* Before() const
     {
         const Grain* pBefore = nullptr;

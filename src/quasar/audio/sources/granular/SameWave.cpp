@@ -6,8 +6,8 @@
 
 namespace QuasarAudioLib2 {
 
-// Some 23 ms are compared, at 11 kHz, over a cycle of 30 Hz to each side: chords may take as long to come back. First
-// in leaps, then around the best
+// Compares some 23 ms, at 11 kHz, with places up to a cycle of 30 Hz to each side: chords may take as long to repeat.
+// First in leaps, then at every step around the best ones
 static constexpr int kAlike = 256, kLeap = 4, kLeaps = 184, kThere = kAlike + kLeaps * kLeap;
 
 template <int kStep> static void AddSums(const short* p, int iStep, float fGain, float* pTo, int n)
@@ -38,7 +38,8 @@ static void Read(const WavePlaces& places, int iStep, int iFrom, float* pTo, int
         const int iRun = std::clamp((iEnd - iFrom) / iStep, 1, n); // the last sum may pass the end
         if (iFrom + iRun * iStep > iRoom)
             return;
-        for (int c = 0; c < std::min(file.getNumChannels(), 2); ++c) // unequal: one side may be the other turned over
+        // Unequal gains, since one side may be the other inverted
+        for (int c = 0; c < std::min(file.getNumChannels(), 2); ++c)
             (iStep == 4 ? AddSums<4> : AddSums<0>)(file.getSamples(c) + iFrom, iStep, c ? 0.75f : 1.0f, pTo, iRun);
         iFrom += iRun * iStep;
         pTo += iRun;
@@ -54,8 +55,7 @@ static float Energy(const float* p, int n)
     return ((v[0] + v[1]) + (v[2] + v[3])) + ((v[4] + v[5]) + (v[6] + v[7]));
 }
 
-// How alike what is heard is to what is there, at one place after the other: the square of their correlation, with its
-// sign
+// Compares the heard sound with the sound at one place after the other: the square of their correlation, with its sign
 template <int kLength, int kPlaces>
 static void Compare(const float* pHeard, const float* pThere, float* pAlike, int iFrom = 0, int iTo = kPlaces)
 {
@@ -106,13 +106,14 @@ std::optional<double> FindSameWave(const WavePlaces& places)
 {
     const double dLast = places.m_dLast;
     const std::vector<int>& vHits = places.m_File.getHits();
-    const double dLead = places.m_File.getHitLength(); // a hit that has been struck may lie so much ahead
+    const double dLead = places.m_File.getHitLength(); // a hit that has been struck may still lie this far ahead
     const double dFirst =
         std::max({ LastHit(vHits, places.m_dPlace) + dLead, LastHit(vHits, places.m_dPlace + dLead) - dLead, 0.0 });
     if (dLast < dFirst)
         return {};
     const int iStep = std::max(int(places.m_File.samplerate() / 11000.0), 1), iLeap = iStep * kLeap;
-    const int iAhead = int(places.m_dAhead), iBack = std::min(iStep * kAlike / 2, iAhead); // what is compared begins
+    // iBack: from the start of the compared sound to the middle
+    const int iAhead = int(places.m_dAhead), iBack = std::min(iStep * kAlike / 2, iAhead);
     const int iHeard = int(places.m_dHeard), iFirst = std::max(int(places.m_dPlace) - iLeap * kLeaps / 2, 0);
     float aHeard[kAlike], aThere[kThere], aFewHeard[kAlike / kLeap], aFewThere[kThere / kLeap], aAlike[kLeaps];
     Read(places, iStep, std::max(iHeard - iBack, 0), aHeard, kAlike);
@@ -123,7 +124,7 @@ std::optional<double> FindSameWave(const WavePlaces& places)
     };
     thin(aHeard, aFewHeard, kAlike / kLeap);
     thin(aThere, aFewThere, kThere / kLeap);
-    // Between near hits only a few of them are free
+    // Between near hits only a few places are allowed
     const int iFrom = std::max(int((dFirst - iFirst) / iLeap), 1),
               iTo = int(std::min((dLast - iFirst) / iLeap + 1.0, kLeaps - 1.0));
     Compare<kAlike / kLeap, kLeaps>(aFewHeard, aFewThere, aAlike, iFrom - 1, iTo + 1);
@@ -134,7 +135,8 @@ std::optional<double> FindSameWave(const WavePlaces& places)
         float m_fAlike = 0.0f;
         int m_iLeap = 0; // 0: none
     } aTips[3];
-    const auto nearness = [&](double dStart) { // a little counts, so that places aren't left without need
+    // A small loss with the distance, so that grains don't move away without need
+    const auto nearness = [&](double dStart) {
         return -0.03f * float(std::abs(dStart - places.m_dPlace)) / float(iLeap * kLeaps / 2);
     };
     for (int k = iFrom; k < iTo; ++k) {
@@ -146,7 +148,7 @@ std::optional<double> FindSameWave(const WavePlaces& places)
             if (tip.m_fAlike > other.m_fAlike)
                 std::swap(tip, other);
     }
-    // That a place is like itself doesn't tell whether there is a wave
+    // A place near the heard one is always similar. Only a similar one elsewhere proves that there is a wave
     float fElsewhere = 0.0f;
     for (Tip& tip : aTips) {
         if (tip.m_iLeap == 0)
@@ -156,7 +158,7 @@ std::optional<double> FindSameWave(const WavePlaces& places)
         const int iFrom = (tip.m_iLeap - 1) * kLeap;
         Compare<kAlike, kFine>(aHeard, aThere + iFrom, a);
         const int i = int(std::max_element(a, a + kFine) - a);
-        double dStep = iFrom + i; // and between steps
+        double dStep = iFrom + i; // then refined between steps
         if (i > 0 && i + 1 < kFine)
             dStep += 0.5 * double((a[i + 1] - a[i - 1]) / (2.0f * a[i] - a[i - 1] - a[i + 1] + 1e-9f));
         tip.m_dStart = iFirst + iStep * dStep + (places.m_dHeard - iHeard) - (places.m_dAhead - iAhead);

@@ -6,23 +6,23 @@
 namespace QuasarAudioLib2 {
 class AudioFile;
 
-// From a place to the next hit, round the loop's end
+// Frames from a place to the next hit, also round the loop's end. Infinite: there is none
 double FramesToHit(const AudioFile& file, const SampleSeam& loop, double dPlace);
-// The frame of the one before a place, or far below 0
+// The frame of the last hit up to a place. Minus infinity: there is none
 double LastHit(const std::vector<int>& vHits, double dPlace);
 
-// Where a grain is to begin, while another one sounds. In frames of the sample
+// Places for a grain that begins while another one sounds, in frames of the sample
 struct WavePlaces
 {
     const AudioFile& m_File;
     const SampleSeam& m_Loop;
-    double m_dHeard; // where the other one is in the middle of the time that both sound
-    double m_dPlace; // where the new one would begin
-    double m_dAhead; // how far it has come in that middle
-    double m_dLast;  // where it may begin at the latest
+    double m_dHeard; // of the other grain, in the middle of the time that both sound
+    double m_dPlace; // at which the new grain would begin
+    double m_dAhead; // how far the new grain has come in that middle
+    double m_dLast;  // at which it may begin at the latest
 };
 
-// Where it should begin to go on with the wave that is heard. Else the two weaken each other, on each key in another
-// way, and the ear takes their beats for the pitch. None: there is no wave, as in noise
+// The place at which the new grain continues the wave that is heard. Elsewhere the two would weaken each other, on each
+// key in another way, and the ear would take their beats for the pitch. None: there is no wave, as in noise
 std::optional<double> FindSameWave(const WavePlaces& places);
 }

@@ -7,7 +7,7 @@
 
 namespace QuasarAudioLib2 {
 
-// In frames of the sample
+// The part of a sample that is played, and its loop, in frames
 struct SamplePlayer::Bounds
 {
     Bounds(const Settings& s, const AudioFile& file)
@@ -22,7 +22,7 @@ struct SamplePlayer::Bounds
         m_bTurnsOnce = a > b && s.m_eLoop != kLoopForwardBack;
         m_iLoopStart = std::min(std::max(std::min(a, b), m_iStart), m_iEnd - 1);
         m_iLoopEnd = std::max(std::max(a, b), m_iStart);
-        if (s.m_eLoop != kLoopStartLength) // there, a loop that goes on behind the end is none
+        if (s.m_eLoop != kLoopStartLength) // in that mode, a loop that goes on behind the end is none
             m_iLoopEnd = std::min(m_iLoopEnd, m_iEnd);
         if (s.m_eLoop == kLoopAll) {
             m_iLoopStart = m_iStart;
@@ -33,7 +33,7 @@ struct SamplePlayer::Bounds
             m_iXFade = std::min(frame(double(s.m_fXFade)), Length());
     }
     int Length() const { return m_iLoopEnd - m_iLoopStart; }
-    void EndAtLoop(bool bForwards) // one without a length is silent, but not what leads there
+    void EndAtLoop(bool bForwards) // a loop without length is silent, but the sound before it is played
     {
         m_bLoops = false;
         if (bForwards)
@@ -41,11 +41,11 @@ struct SamplePlayer::Bounds
         else
             m_iStart = m_iLoopEnd;
     }
-    int XFade(bool bForwards) const // as long as there is sound before the loop, or behind it
+    int XFade(bool bForwards) const // no longer than the sound before the loop, or behind it when played backwards
     {
         return std::min(m_iXFade, bForwards ? m_iLoopStart - m_iStart : m_iEnd - m_iLoopEnd);
     }
-    double Turn(bool bForwards) const // how far it plays: then it goes on elsewhere, or is over
+    double Turn(bool bForwards) const // where playback goes on elsewhere or ends
     {
         return bForwards ? (m_bLoops ? m_iLoopEnd : m_iEnd) : (m_bLoops ? m_iLoopStart : m_iStart);
     }
@@ -68,7 +68,7 @@ private:
     int m_iXFade = 0;
 };
 
-// How many frames of output lie before a place, and at most iFrames
+// Frames of output until a place is reached, at most iFrames
 static int FramesUntil(const SamplePath& path, bool bForwards, double dPlace, int iFrames)
 {
     const auto isBefore = [&](int i) { return bForwards ? path.At(i) < dPlace : path.At(i) >= dPlace; };
@@ -100,7 +100,7 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
     const bool bEnded = m_dPlace < bounds.m_iStart || m_dPlace >= bounds.m_iEnd;
     if (bEnded && !bounds.m_bLoops)
         return;
-    if (bEnded) // the loop takes it back: on a morph pad there may be one at one end only
+    if (bEnded) // a loop takes it back: it may have come since, with another source on a morph pad
         m_dPlace = bounds.Turn(m_bForwards);
     else
         m_dPlace = m_bForwards ? std::min(m_dPlace, bounds.Turn(true)) : std::max(m_dPlace, bounds.Turn(false));
@@ -119,7 +119,7 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
         const double dTurn = bounds.Turn(m_bForwards);
         const int iFrames = FramesUntil(path, m_bForwards, dTurn, kQuasarBlock - iDone);
 
-        // Behind the loop's last frame comes its first one, unless a fade has brought them together
+        // Behind the loop's last frame comes its first one, unless a cross-fade has joined them
         const int iXFade = bounds.XFade(m_bForwards);
         const bool bJoin = bounds.m_bLoops && !bAlternates && iXFade == 0 && (m_bForwards || m_bWrapped);
         const SampleSeam seam = bJoin ? SampleSeam{ bounds.m_iLoopStart, bounds.m_iLoopEnd } : SampleSeam{};

@@ -11,7 +11,7 @@ struct SamplePath
 {
     double m_dPlace = 0.0;
     float m_fStep = 1.0f; // frames of the sample for each frame of output; below 0: backwards
-    float m_fBend = 0.0f; // how much the step changes with each
+    float m_fBend = 0.0f; // by which the step changes with each frame of output
 
     double At(int i) const // after i frames of output
     {
@@ -19,15 +19,15 @@ struct SamplePath
     }
 };
 
-// Behind a loop's last frame comes its first one
+// A loop: behind its last frame comes its first one
 struct SampleSeam
 {
     int m_iStart = 0, m_iEnd = 0; // frames; the end at 0: there is no loop
 };
 
-// Reads one channel of a sample, eight frames at a time, on straight lines between neighbours: stored sounds have been
-// tuned by ear with the treble that this takes and the overtones that it gives. Places outside are read as the nearest
-// frame, so whoever asks for too many only gets values that mean nothing.
+// Reads one channel of a sample, eight frames at a time, with linear interpolation: stored sounds have been tuned by
+// ear with the treble that this takes and the overtones that it adds. Places outside are read as the nearest frame, so
+// callers may ask for more values than they use.
 class SampleReader
 {
 public:

@@ -138,7 +138,7 @@ void SpectralEffectGliding::process(Spectrum& x, float fTempo)
                                         0.25f,     1 / 6.0f,  0.1875f,  0.125f,   1 / 12.f, 0.09375f, 0.0625f,
                                         1 / 24.0f, 0.046875f, 0.03125f, 1 / 48.0f };
     const float fFrameSeconds = float(m_iBins) * 0.5f / kRate;
-    // The rate, taken for a length: slow settings make short glides
+    // A rate serves as a length here, so slow settings make short glides
     const float fLongest = fTempo / (60.0f * kBeats[std::clamp(int(m_fShift * 31.0f), 0, 31)]);
     const float fSlowest = m_fHighestHz < 523.0f ? 1200.0f : -1200.0f; // cents a second
 

@@ -31,7 +31,7 @@ private:
     float m_fAlpha, m_fBeta, m_fVariance;
 };
 
-// "Metallize": narrow bands at the pitch and at multiples of an interval to half of it; they ring on
+// "Metallize": narrow bands that ring on, at the pitch and at multiples of half of it, stretched by an interval
 class SpectralEffectFilterBank final : public SpectralEffect
 {
     void reset() override;

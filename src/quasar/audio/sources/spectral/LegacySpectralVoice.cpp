@@ -8,7 +8,7 @@
 
 namespace QuasarAudioLib2 {
 
-static const SineCosineLutTemplate<128u> s_Lut; // as fine as it was then
+static const SineCosineLutTemplate<128u> s_Lut; // as coarse as in old versions
 static constexpr int kStepShift = 25;
 
 // Bins above bin 0; 0: frames of a size that can't be played
@@ -96,7 +96,7 @@ void LegacySpectralVoice::findOnset(Source& source, SpectralSettings::Source con
             source.m_aPhases[iTo] = uint32_t(int64_t(double(onsets.getValue(i, k)) * 0x1p31));
 }
 
-// Adds a source's levels where they belong at its pitch, in frames of another size
+// Adds a source's levels to the bins where they belong at its pitch, in frames of iBins
 void LegacySpectralVoice::addLevels(SpectralSettings::Source const& settings, float fTime, float fWeight,
                                     float const* pInverse, bool bFrequencies, int iBins, int& iHint, float* pLevels,
                                     float* pHz) const
@@ -121,7 +121,7 @@ void LegacySpectralVoice::addLevels(SpectralSettings::Source const& settings, fl
         pLevels[iTo] += fLevel * fWeight * fInverse;
         if (!bFrequencies)
             continue;
-        if (iTo != iLastTo || fLevel > fLoudest) { // the loudest bin tells
+        if (iTo != iLastTo || fLevel > fLoudest) { // the loudest bin gives the frequency
             const int i = iOwnBins + 1 + k;
             pHz[iTo] = fRatio * (pA[i] + fWay * (pB[i] - pA[i]));
             fLoudest = fLevel;
@@ -176,7 +176,7 @@ void LegacySpectralVoice::computeFrame(int iSource, SpectralSettings const& sett
             aLevels[k] *= p[(k - 1) * (Spectrum::kMaxBins / iBins)];
 
     Spectrum& spectrum = work.m_aSums[0];
-    const float fTurns = float(iBins) / 88200.0f; // a hertz, from frame to frame
+    const float fTurns = float(iBins) / 88200.0f; // by which 1 Hz turns from frame to frame
     for (int k = 0; k <= iBins; ++k) {
         uint32_t uPhase;
         if (settings.m_bNoise)
@@ -187,7 +187,7 @@ void LegacySpectralVoice::computeFrame(int iSource, SpectralSettings const& sett
         spectrum.m_aRe[k] = fGain * aLevels[k] * p[0];
         spectrum.m_aIm[k] = fGain * aLevels[k] * p[1];
     }
-    spectrum.m_aIm[0] = 0.0f; // there is no middle bin
+    spectrum.m_aIm[0] = 0.0f; // the middle bin stays empty
     m_aEffects[iSource].process(settings, *work.m_pEffects, settings.m_aSources[iSource].m_fHz, iBins, spectrum,
                                 nullptr, random);
     LimitBand(settings, iBins, spectrum, true);

@@ -13,7 +13,7 @@ class LegacySpectralVoice
 public:
     void reset();
     void stop();
-    // As SpectralVoice has it
+    // See SpectralVoice::process
     void process(int iSource, SpectralSettings const& settings, float fSampleRate, SpectralWork& work, float* pLeft,
                  float* pRight, VXRandomnessSource& random);
     float const* getSpectralDisplayData(int iSource, int& iBins);
@@ -21,7 +21,7 @@ public:
 private:
     struct Source
     {
-        bool m_bFirst; // its phases may hold anything
+        bool m_bFirst; // m_aPhases may hold anything
         bool m_bOnset;
         float m_fOnsetTime, m_fTimeOffset; // seconds
         int m_iOnsetHint;

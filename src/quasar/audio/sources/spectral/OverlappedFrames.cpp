@@ -19,7 +19,7 @@ void OverlappedFrames::play(float const* pSamples, double dStep, int iCount, flo
     }
 }
 
-// What was played makes room, and the frame joins what is left
+// Removes the samples that were played, and adds the frame to the rest
 void OverlappedFrames::addTo(float* p, float const* pFrame, float const* pWindow, float fGain, int iSize)
 {
     const int iLeft = std::max(m_iFilled - m_iLastHop, 0), iBoth = std::min(iLeft, iSize);

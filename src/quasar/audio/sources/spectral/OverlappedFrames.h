@@ -48,7 +48,7 @@ public:
 
     // Right may be null: the left channel is on both sides
     void add(float const* pLeft, float const* pRight, float const* pWindow, float fGain, int iSize);
-    void endOthers(float fAmount); // as fast as a frame with a sharp start begins, which is added next
+    void endOthers(float fAmount); // fades out earlier frames, as fast as the next one begins, which has a sharp start
 
 private:
     void play(float const* pSamples, double dStep, int iCount, float* pOut) const;
@@ -56,7 +56,7 @@ private:
     void skip();
     void pad(); // silence until the next frame, if there is less
 
-    double m_dPlace; // since the last frame
+    double m_dPlace; // samples since the last frame began
     int m_iHop, m_iLastHop;
     int m_iFilled; // samples; the others may hold anything
     bool m_bStereo, m_bAdded;
@@ -65,6 +65,6 @@ private:
 
 // 0.5 - 0.5 cos, for sizes that are powers of two from 64 to 2048
 float const* HannWindow(int iSize);
-// For the first frame of a sharp sound, which lost its start when it was analysed: brings that back. 2048
+// For the first frame of a sharp sound: brings back the start, which the analysis has faded out. 2048 values
 float const* SharpWindow();
 }

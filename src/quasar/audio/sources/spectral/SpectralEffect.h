@@ -11,8 +11,8 @@ class SpectralEffect
 public:
     virtual ~SpectralEffect() = default;
 
-    void reset(int iBins); // the next frame is the first one. iBins: above bin 0
-    // pParams: how much of the effect there is, then three settings of its own, all 0 to 1
+    void reset(int iBins); // the next frame is the first one. iBins: number of bins above bin 0
+    // pParams: wet share of the mix, then three settings of the effect, all 0 to 1
     void process(Spectrum& frame, float const* pParams, float fPitchHz, float fTempo);
 
 protected:
@@ -31,7 +31,7 @@ private:
     float m_aLastParams[4], m_fLastPitchHz;
 };
 
-// An even number from 0 to iMost
+// A random number from 0 to iMost. iMost itself is very rare
 inline int RandomUpTo(VXRandomnessSource& random, int iMost)
 {
     return int((random.Next() & 0xffffu) * unsigned(iMost) / 65535u);

@@ -81,7 +81,7 @@ void SpectralEffectGateAndHold::start(int k, float fRe, float fIm)
     }
 }
 
-// To the next stage that takes any time
+// Goes on to the next stage that takes any time
 void SpectralEffectGateAndHold::advance(int k)
 {
     while (m_aStage[k] != kIdle && m_aFrames[k] == 0)

@@ -31,11 +31,12 @@ private:
     const SpectralEffectType m_eType;
     VXRandomnessSource& m_Random;
     float m_fThreshold = 0.0f; // squared
-    int m_iLoudest = 0;        // of each frame, how many bins may start in clouds
-    int m_iShift = 0;          // blooming bins start with the value of one that is as far below
+    int m_iLoudest = 0;        // in clouds: how many bins of each frame may start, the loudest ones
+    int m_iShift = 0;          // in blooms: a bin starts with the value of the one this far below it
     int m_iAttack = 0, m_iRelease = 0, m_iLeastRest = 0;
-    int m_iHold, m_iOtherHold, m_iMostRest; // the first one without an attack; after it, anything between them
-    bool m_bFirstWaits = false;             // each bin has to wait before its first start
+    // m_iHold, m_iOtherHold: frames to hold, the first without an attack, behind an attack anything between them
+    int m_iHold, m_iOtherHold, m_iMostRest;
+    bool m_bFirstWaits = false; // each bin has to wait before its first start
     float m_fOutputScalar = 2.0f;
 
     RandomPhases m_Phases;

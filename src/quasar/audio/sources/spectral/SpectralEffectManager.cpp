@@ -17,7 +17,7 @@ static constexpr size_t kPlace = (Largest<SpectralEffectBinShift, SpectralEffect
 
 SpectralEffectManager::SpectralEffectManager()
 {
-    for (; m_iPlaces > 0; m_iPlaces /= 2) { // some systems only promise what they have
+    for (; m_iPlaces > 0; m_iPlaces /= 2) { // some systems refuse to reserve more than they have
         m_pMemory = std::make_unique<CSparseMemory>(size_t(m_iPlaces) * kPlace);
         if (m_pMemory->data())
             break;

@@ -10,12 +10,12 @@ namespace QuasarAudioLib2 {
 class SpectralEffect;
 
 // Gives notes their spectral effects, in memory that all engines share: an effect may keep seconds of spectra, and
-// there are thousands of places for one. A place that nobody has used takes up no memory, and what was used lately is
-// used again first.
+// there are thousands of places for one. A place that was never used takes up no memory. The first free place is taken,
+// so that the same ones are used again and again.
 class SpectralEffectManager
 {
 public:
-    static std::shared_ptr<SpectralEffectManager> get(); // any thread but audio threads; it outlives its effects
+    static std::shared_ptr<SpectralEffectManager> get(); // any thread but audio threads; has to outlive its effects
 
     struct Deleter
     {
@@ -30,7 +30,7 @@ public:
 
 private:
     enum State : uint8_t { kUnused, kTaken, kUsed, kRested, kBusy };
-    static constexpr int kMostEffects = 2048; // two engines with all voices, sources and sides
+    static constexpr int kMostEffects = 2048; // for two engines with all voices, sources and sides
 
     SpectralEffectManager();
     SpectralEffect* make(SpectralEffectType eType, unsigned char* pPlace, VXRandomnessSource& random) const;

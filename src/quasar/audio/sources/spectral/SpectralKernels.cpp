@@ -7,11 +7,11 @@
 
 namespace QuasarAudioLib2 {
 
-static constexpr unsigned kSteps = 128; // of a turn; old sounds were made with as many
+static constexpr unsigned kSteps = 128; // in a turn; old sounds were made with as many
 static constexpr int kStepShift = 25;
 static const SineCosineLutTemplate<kSteps> s_Lut;
 
-// Of analysed bytes, of which 255 are a turn
+// The phase of an analysed byte; 255 is a whole turn
 static uint32_t PhaseOf(uint8_t u) { return uint32_t(u) * 0x01010101u + 0x80000000u; }
 static uint32_t Turns(double d) { return uint32_t(int64_t(d * 0x1p32)); }
 
@@ -25,8 +25,8 @@ static void ReadAmps(ZoneSpectralData const& data, uint8_t const* pRecord, float
     }
 }
 
-// Halfway to the next peak, by their real frequencies. Chords and low notes have tones three bins apart, and the bins
-// beside each are half as loud: one that moved with its neighbour would be a false tone
+// Splits the bins between two peaks halfway between their real frequencies. Chords and low notes have tones three bins
+// apart, and the bins beside each are half as loud: one that moved with the wrong peak would be a false tone
 void AnalysedFrame::FindEnds()
 {
     for (int i = 0; i + 1 < m_iPeaks; ++i) {
@@ -58,8 +58,8 @@ void AnalysedFrame::ReadTones(ZoneSpectralData const& data, int iFrame, int iCha
     if (fBetween <= 0.0f)
         return FindEnds();
 
-    // Half-way between two frames: levels lie between theirs, phases on the way forward from one to the other. How fast
-    // that goes also tells the frequency.
+    // Between two frames, levels are interpolated, and phases go on from one frame to the next. How fast they go on
+    // also tells the frequency.
     uint8_t const* const pNext = data.record(iFrame + 1, iChannel);
     float aNext[Spectrum::kSize];
     ReadAmps(data, pNext, fBetween * fGain, aNext);
@@ -73,7 +73,7 @@ void AnalysedFrame::ReadTones(ZoneSpectralData const& data, int iFrame, int iCha
         m_aPeakPlaces[i] += fBetween * (fPlace - m_aPeakPlaces[i]);
     }
     FindEnds();
-    // Around a peak all go the same way, but for a little
+    // Around a peak all phases go on by the same amount, but for a little
     const auto iBetween = int32_t(fBetween * 256.0f);
     for (int i = 0, iFrom = 0; i < m_iPeaks; ++i) {
         const int u = m_pPeaks[i], iTo = m_aEnds[i];
@@ -121,9 +121,9 @@ void AddTones(AnalysedFrame const& frame, float fRatio, int iHighest, TonePhases
         std::fill_n(phases.m_aMoves, kBins + 1, std::numeric_limits<int16_t>::min()); // none yet
     }
     for (int i = 0; i < frame.m_iPeaks; ++i) {
-        // The way to the new frequency, in whole bins. Counted from the bin instead, high ratios would miss it by more
-        // than one, and frames that overlap would cancel each other out. Half-way between two it stays with the one
-        // before: a steady tone would flutter
+        // How many whole bins a peak moves up, by its real frequency. Counted from its bin, high ratios would miss the
+        // new frequency by more than one bin, and frames that overlap would cancel each other out. Close to the middle
+        // between two bins it moves as far as in the last frame, otherwise a steady tone would flutter
         const int u = frame.m_pPeaks[i];
         const float fMove = frame.m_aPeakPlaces[i] * (fRatio - 1.0f);
         const int iNear = std::max(int(std::lround(fMove)), -u), iLast = phases.m_aMoves[u];

@@ -7,7 +7,7 @@
 
 namespace QuasarAudioLib2 {
 
-// A frame of a recording, as it is played. Phases fill 32 bits, so that turns fall away by themselves
+// A frame of a recording, as it is played. Phases fill 32 bits, so that they wrap by themselves
 struct AnalysedFrame
 {
     // fBetween: how far the place is on its way to the next frame; 0: this one alone
@@ -20,13 +20,13 @@ struct AnalysedFrame
     int m_iPeaks = 0;
     uint16_t const* m_pPeaks = nullptr;              // their bins
     float m_aPeakPlaces[Spectrum::kMaxBins / 2 + 8]; // where their frequencies really are, in bins
-    int m_aEnds[Spectrum::kMaxBins / 2 + 8];         // of the bins that move with each
+    int m_aEnds[Spectrum::kMaxBins / 2 + 8];         // for each peak, the end of the bins that move with it
 
 private:
     void FindEnds();
 };
 
-// What goes on from frame to frame: the phases that have been played, the levels, the ways of the peaks
+// Kept from frame to frame: the phases that have been played, the levels, and how far peaks have been moved
 struct TonePhases
 {
     bool m_bFirst; // the rest may hold anything
@@ -35,8 +35,8 @@ struct TonePhases
     int16_t m_aMoves[Spectrum::kSize]; // how many bins the last peak there went up
 };
 
-// Adds the peaks, each with its surroundings, where they belong at another pitch. Phases go on from frame to frame, but
-// where a peak becomes twice as loud it begins with its own. Frames are a quarter of their length apart.
+// Adds the frame's peaks, each with its surroundings, moved to another pitch. Phases go on from frame to frame, but a
+// peak that has become twice as loud begins with its recorded phase. Frames are a quarter of their length apart.
 void AddTones(AnalysedFrame const& frame, float fRatio, int iHighest, TonePhases& phases, Spectrum& out);
 
 // Sets bins to levels at random phases

@@ -10,7 +10,7 @@ class Envelope;
 class FormantFilters;
 class ZoneSpectralData;
 
-// What a spectral voice plays in a block
+// Settings of a spectral voice for a block
 struct SpectralSettings
 {
     struct Source
@@ -27,29 +27,29 @@ struct SpectralSettings
         int m_iRootKey = 60;
     };
     Source m_aSources[kQuasarSources];
-    bool m_bOver = false;                     // nothing new begins; what was played fades out
-    bool m_bNoise = false;                    // instead of tones
+    bool m_bOver = false;                     // no new frames begin, and the last ones fade out
+    bool m_bNoise = false;                    // plays noise instead of tones
     float m_aLevels[kQuasarBlockPoints] = {}; // volume controls
     float m_fLowCutHz = 0.0f, m_fHighCutHz = 22050.0f;
     float m_fCurveShift = 0.5f;            // 0.5: the curve stays where it is
-    SpectralEffectType m_aEffects[2] = {}; // none where one is switched off
+    SpectralEffectType m_aEffects[2] = {}; // none: switched off
     float m_aaEffectParams[2][4] = {};
     float m_fTempo = 120.0f;
     FormantFilters* m_pFormants = nullptr;
-    bool m_bAutoGain = false;        // morphed sources are as loud as without their formants
-    bool m_bLegacyNoiseGain = false; // noise of today's sounds at a quarter of its level
+    bool m_bAutoGain = false;        // formants don't change the loudness of morphed sources
+    bool m_bLegacyNoiseGain = false; // noise of today's spectra at a quarter of its level
     bool m_bLegacyGain = false;      // old sounds twice as loud
     bool m_bNarrow = false;          // for small devices: tones up to 16.5 kHz
 };
 
-// To work in; all voices of an engine use it in turn
+// Work buffers, which all voices of an engine use in turn
 struct SpectralWork
 {
     FFTWrapper& Transform(int iBins);
 
     const std::shared_ptr<SpectralEffectManager> m_pEffects = SpectralEffectManager::get();
     Spectrum m_aSums[2], m_Source, m_Reference;
-    Spectrum m_aOriginals[2]; // of a sharp start, before anything changes it
+    Spectrum m_aOriginals[2]; // of a sharp start, as recorded
     float m_aaSamples[2][2 * Spectrum::kMaxBins], m_aWindow[2 * Spectrum::kMaxBins];
     float m_aGains[Spectrum::kSize];
 
@@ -63,7 +63,7 @@ class SpectralEffectPair
 {
 public:
     void reset();
-    // pRight may be null. 1: the frames stay as they are; from a tenth of an effect on, 0
+    // pRight may be null. Answers 1 if the frames stay as they are, and 0 from a tenth of an effect on
     float process(SpectralSettings const& settings, SpectralEffectManager& manager, float fHz, int iBins,
                   Spectrum& left, Spectrum* pRight, VXRandomnessSource& random);
 

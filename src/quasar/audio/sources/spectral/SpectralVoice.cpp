@@ -69,7 +69,7 @@ void SpectralVoice::process(int iSource, SpectralSettings const& settings, float
     m_aSources[iSource].m_Output.process(fSampleRate, pLeft, pRight, [&](int i) {
         frame.m_fWay = float(i) / float(kQuasarBlock);
         const float fLevel = settings.m_aLevels[i / 16];
-        frame.m_fGain = fLevel * fLevel * fLevel * (settings.m_bNoise ? 0.5f : 0.25f); // as many frames overlap
+        frame.m_fGain = fLevel * fLevel * fLevel * (settings.m_bNoise ? 0.5f : 0.25f); // because 2 or 4 frames overlap
         return computeFrame(settings, frame, work, random);
     });
 }
@@ -100,14 +100,14 @@ bool SpectralVoice::moveOn(Source& source, SpectralSettings::Source const& setti
         source.m_fTimeOffset = 0.0f;
     const float fBeyond = fTime - source.m_fOnsetTime;
     const bool bJumpsThere = settings.m_fTimeEnd < settings.m_fTimeStart && fBeyond > 4.0f * kHopSeconds;
-    if (source.m_bOnset && !bJumpsThere) { // otherwise the next frame plays it
+    if (source.m_bOnset && !bJumpsThere) { // if the place jumps back there, the next frame plays the onset
         source.m_bOnset = false;
         if (std::abs(fBeyond) <= 4.0f * kHopSeconds)
             source.m_fTimeOffset = fBeyond;
     }
     fTime -= source.m_fTimeOffset;
 
-    // Who hurries through the recording still hears its onsets
+    // Onsets are also heard when the recording is played fast
     if (source.m_fReadTime >= 0.0f && settings.m_fTimeEnd - settings.m_fTimeStart >= kHopSeconds) {
         const float fTransient = data.getTransientiness(int(source.m_fReadTime * kFramesPerSecond));
         float& f = source.m_fTransient;
@@ -120,7 +120,7 @@ bool SpectralVoice::moveOn(Source& source, SpectralSettings::Source const& setti
     return source.m_fReadTime < kHopSeconds * float(data.numFrames) - 0.012f;
 }
 
-// 1: the recording begins sharply, and so does this frame
+// 1: the recording begins sharply, and this frame is its start
 float SpectralVoice::startOf(Source& source, ZoneSpectralData const& data, int iFrame) const
 {
     const int iLast = source.m_iLastFrame;
@@ -158,7 +158,7 @@ void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame con
                                iBins);
         else
             analysed.ReadTones(data, iRead, c, fBetween, fWeight);
-        if (data.hasMask && !settings.m_bNoise) // noise was read through it
+        if (data.hasMask && !settings.m_bNoise) // ReadNoise has applied the mask
             analysed.Mask(data, iRead, c, frame.m_iHighest);
         const auto Synthesize = [&](int iHighest, TonePhases& phases, Spectrum& out) {
             if (settings.m_bNoise)
@@ -173,12 +173,12 @@ void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame con
             }
         };
 
-        for (int i = c; fSharp > 0.0f && i <= (bShared ? 1 : c); ++i) { // as it was recorded
+        for (int i = c; fSharp > 0.0f && i <= (bShared ? 1 : c); ++i) { // as recorded, at its own pitch
             TonePhases phases;
             phases.m_bFirst = true;
             AddTones(analysed, 1.0f, iBins, phases, work.m_aOriginals[i]);
         }
-        if (settings.m_bAutoGain && c == 0) { // what it would be without formants
+        if (settings.m_bAutoGain && c == 0) { // the spectrum before formants are taken out
             TonePhases phases;
             phases.m_bFirst = source.m_aPhases[0].m_bFirst;
             std::copy_n(source.m_aPhases[0].m_aPhases, iBins + 1, phases.m_aPhases);
@@ -206,8 +206,8 @@ void SpectralVoice::addSource(int s, SpectralSettings const& settings, Frame con
 }
 
 // The window of a sharp start lifts what the analysis had all but faded out, up to fifty times. Where bins have moved
-// or formants have changed, other parts of the frame have leaked to there: it would begin with a bang. So it becomes no
-// louder than the recording was until then, and a little after.
+// or formants have changed, other parts of the frame have leaked to there, and the sound would begin with a bang. So it
+// becomes no louder than the recording was until then, and a little after.
 static void LimitStart(SpectralWork& work, int iBins, int iChannels)
 {
     constexpr int kPiece = 32, kPieces = 1024 / kPiece, kAhead = 4;
@@ -294,7 +294,7 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
             addSource(s, settings, frame, apInverse[s], fSharp, work, random);
     }
 
-    // What shapes the sum
+    // Curve and formants shape the sum
     const auto Shape = [&](float const* pGains) {
         for (int c = 0; c < iChannels; ++c)
             MulGains(work.m_aSums[c], pGains, iBins);
@@ -317,7 +317,7 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
     for (int c = 0; c < iChannels; ++c)
         work.m_aSums[c].m_aIm[0] = 0.0f; // there is no middle bin
 
-    if (settings.m_aEffects[0] || settings.m_aEffects[1]) { // they listen to the level
+    if (settings.m_aEffects[0] || settings.m_aEffects[1]) { // effects depend on the level, so it is applied before them
         std::fill_n(work.m_aGains, iBins + 1, fGain);
         Shape(work.m_aGains);
         fGain = 1.0f;
@@ -345,7 +345,7 @@ int SpectralVoice::computeFrame(SpectralSettings const& settings, Frame frame, S
             work.m_aWindow[i] = pWindow[i] + fSharp * (pSharp[i] - pWindow[i]);
         LimitStart(work, iBins, iChannels);
         pWindow = work.m_aWindow;
-        m_aSources[frame.m_iSource].m_Output.endOthers(fSharp); // a loop's last frames
+        m_aSources[frame.m_iSource].m_Output.endOthers(fSharp); // fades out a loop's last frames
     }
     m_aSources[frame.m_iSource].m_Output.add(work.m_aaSamples[0], frame.m_bStereo ? work.m_aaSamples[1] : nullptr,
                                              pWindow, fGain, 2 * iBins);

@@ -13,12 +13,13 @@ class SpectralVoice
 public:
     // A note begins. pWaits: samples until each source's first frame, so that not all are computed at once
     void reset(int const* pWaits);
-    void stop(); // gives back what notes share
+    void stop(); // gives back its effects, which notes share
     // Adds a block. iSource: whose pitch and effects hold; pRight may be null
     void process(int iSource, SpectralSettings const& settings, float fSampleRate, SpectralWork& work, float* pLeft,
                  float* pRight, VXRandomnessSource& random);
 
-    // The last frame that was played for this, real and imaginary parts in turn, and from now on the next one
+    // The last frame that was kept for this, real and imaginary parts in turn. The next frame of iSource is kept from
+    // now on
     float const* getSpectralDisplayData(int iSource, int& iBins);
 
 private:
@@ -28,20 +29,20 @@ private:
         float m_fTransient;  // how much of an onset there was; only ever falls
         int m_iLastFrame;    // -1: none yet
         float m_fBlockEnd;   // seconds in the recording, where the last block has come to
-        float m_fWayBack;    // seconds that the last blocks went back, too fast for a glide, as a smoothed jump does
+        float m_fWayBack;    // seconds that the last blocks went back, faster than any glide, as a smoothed jump does
         bool m_bLeaptBack;   // since the last frame, as a loop does
         bool m_bSharpStart;  // the last frame began without a fade
-        bool m_bOnset;       // has been reached and waits for the next frame
+        bool m_bOnset;       // an onset has been reached and waits for the next frame
         float m_fOnsetTime;  // of the last one
-        float m_fTimeOffset; // by which the recording is played later, so that an onset is played as such
+        float m_fTimeOffset; // seconds by which the recording is played later, so that onsets are heard
         int m_iOnsetHint;
         TonePhases m_aPhases[2];
         OverlappedFrames m_Output;
     };
-    struct Frame // that is being made
+    struct Frame // the frame that is being made
     {
         int m_iSource;
-        float m_fWay, m_fGain; // when in the block; the volume
+        float m_fWay, m_fGain; // place in the block, 0 to 1; gain
         bool m_bStereo;
         int m_iSources; // that take part
         int m_iBins, m_iHighest;

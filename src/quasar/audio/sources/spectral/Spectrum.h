@@ -2,11 +2,12 @@
 
 namespace QuasarAudioLib2 {
 
-// Half the spectrum of a frame, which is all that a real one has. In transit bin 0 holds the middle bin's real part as
-// its imaginary part, as transforms want it.
+// Half the spectrum of a frame; the other half mirrors it, because frames are real. Between the steps, the imaginary
+// part of bin 0 holds the real part of the middle bin, as transforms want it.
 struct Spectrum
 {
-    static constexpr int kMaxBins = 1024, kSize = kMaxBins + 8; // bins above bin 0; with the middle one, for lanes
+    // kMaxBins: above bin 0. kSize: with the middle bin, and room for lanes
+    static constexpr int kMaxBins = 1024, kSize = kMaxBins + 8;
     void clear(int iBins)
     {
         for (int i = 0; i < iBins; ++i)

@@ -50,7 +50,7 @@ void SpectralEffectAveraging::process(Spectrum& x, float)
     std::copy_n(x.m_aIm, m_iBins + 1, newest.m_aIm);
     sum(0, 1.0);
 
-    // Another length comes step by step, since each frame that joins or leaves takes its time
+    // The length changes by a few frames at a time, since each frame that joins or leaves takes its time
     constexpr int kMostSteps = 24;
     const int iSpan = m_iFrames == 0 ? m_iLength : std::clamp(m_iLength, m_iSpan - kMostSteps, m_iSpan + kMostSteps);
     if (m_iFrames > 0) {
@@ -70,7 +70,7 @@ void SpectralEffectAveraging::process(Spectrum& x, float)
     if (m_bRandomPhases)
         m_Phases.turn(x, m_Random);
     if (m_bTilted)
-        for (int k = 0; k <= m_iBins; ++k) { // an eighth of a turn goes with it
+        for (int k = 0; k <= m_iBins; ++k) { // also turns phases by an eighth
             const float fRe = x.m_aRe[k], fIm = x.m_aIm[k];
             x.m_aRe[k] = m_aTilt[k] * (fRe - fIm);
             x.m_aIm[k] = m_aTilt[k] * (fRe + fIm);
@@ -97,7 +97,8 @@ void SpectralEffectBlur::parametersChanged(bool const*, float const* pParams, bo
 
 void SpectralEffectBlur::process(Spectrum& x, float)
 {
-    const float fFrames = kRate / float(2 * m_iBins); // a second, as lengths count them: a quarter of the true ones
+    // Frames a second, as lengths are counted: a quarter of the true number
+    const float fFrames = kRate / float(2 * m_iBins);
     if (m_bFirstWays)
         for (int k = 0; k <= m_iBins; ++k)
             m_aFrames[k] = std::max(int(fFrames * (m_fSeconds + m_Random.Uniform() * (m_fVariance - m_fSeconds))), 1);

@@ -26,7 +26,7 @@ private:
     RandomPhases m_Phases;
     float m_aTilt[Spectrum::kSize];
     double m_aSumRe[Spectrum::kSize], m_aSumIm[Spectrum::kSize]; // floats would leave a trace of all that went through
-    Spectrum m_aHistory[kMostFrames + 1];                        // only what came since the reset is read
+    Spectrum m_aHistory[kMostFrames + 1];                        // only frames since the reset are read
 };
 
 // "Blur": each bin goes in a straight line from one value to a later one
@@ -43,7 +43,7 @@ private:
     VXRandomnessSource& m_Random;
     float m_fSeconds, m_fVariance;
     float m_fThreshold; // 0: none
-    bool m_bFirstWays;  // they are as long as chance wants, without a start
+    bool m_bFirstWays;  // before its first way, each bin is silent for a random time
     RandomPhases m_Phases;
     int m_aFrames[Spectrum::kSize]; // left
     Spectrum m_Now, m_Step;
@@ -78,6 +78,6 @@ class SpectralEffectShimmer final : public SpectralEffect
     int m_iFrame;
     Spectrum m_Last;
     uint64_t m_aFilled[kFrames][kWords]; // a bit for each bin: the others may hold anything
-    Spectrum m_aDelayed[kFrames];        // what is to come
+    Spectrum m_aDelayed[kFrames];        // the coming frames
 };
 }
