@@ -118,7 +118,8 @@ struct AudioAnalyser::Pitches
     float m_fCents = 0.0f;
 };
 
-// The pitches in the sound as if it were so many octaves lower. Without notes when nothing could be analysed
+// Finds the pitches in the sound as if it were played so many octaves lower. m_pNotes is null if nothing could be
+// analysed
 AudioAnalyser::Pitches AudioAnalyser::findPitches(int iOctaves)
 {
     Pitches found;
@@ -186,13 +187,13 @@ bool AudioAnalyser::analysePitch(bool& bPitched, int& iRootKey, float& fCents)
     return true;
 }
 
-// Of all bins, added up over the time. Whether it was the note of this pitch, in bins, that was heard whenever it was
+// Adds up each bin's power over the time. fPitch: in bins. bOneNote: the note of this pitch was heard whenever it was
 // loud
 static std::vector<float> AddPowers(std::vector<float> const& v, CFrameTransform& frame, float fPitch, bool& bOneNote)
 {
     constexpr float kQuiet = 0.03f, kMost = 0.8f;
     std::vector<float> vPowers(size_t(frame.Half())), vWindowed(size_t(frame.Size()));
-    std::vector<std::pair<float, float>> vFrames; // power; that of the note
+    std::vector<std::pair<float, float>> vFrames; // power of all bins, and of those of the note
     const long lSize = long(v.size()), lFrame = std::min(frame.Size(), lSize);
     for (long l = 0; l == 0 || l + frame.Half() < lSize; l += frame.Half()) {
         float const* const p = v.data() + std::min(l, lSize - lFrame);
@@ -217,7 +218,7 @@ static std::vector<float> AddPowers(std::vector<float> const& v, CFrameTransform
 
 int AudioAnalyser::findRootKey(int iNote, float fCents, bool bLoop)
 {
-    constexpr int kMiddleC = 60, kHighest = 84; // chords seem to be lower
+    constexpr int kMiddleC = 60, kHighest = 84; // chords seem to be lower than that
     CFrameTransform frame;
     // A third of a second and more tells the partials of the lowest notes apart
     frame.SetOrder(std::clamp(int(std::lround(std::log2(0.37f * m_fRate))), 10, 17));
@@ -232,7 +233,7 @@ int AudioAnalyser::findRootKey(int iNote, float fCents, bool bLoop)
     // 3, 5 and sometimes 7. Other partials tell a real note, however weak its fundamental is
     constexpr unsigned kOnlyNotes = 1u << 11 | 1u << 13, kHardlyChords = 1u << 7 | 1u << 9;
     const float fMost = *std::max_element(vPowers.begin(), vPowers.end());
-    const float fThere = 0.006f * fMost;  // rooms and hammers are below
+    const float fThere = 0.006f * fMost;  // the noise of rooms and hammers is below
     const float fWeakest = 1e-4f * fMost; // of a note's own fundamental
     unsigned uPartials = 0;
     float aPowers[13] = {}; // of the first partials

@@ -15,13 +15,14 @@ class VXDSPTransientService;
 
 namespace QuasarAudioLib2 {
 
-// What an import finds out about a region of a sample. Tempo, onsets and pitch are analysed once, when they are first
-// asked for. One thread at a time. Operations that answer false were cancelled.
+// Analyses a region of a sample for an import. Tempo and onsets are analysed once, when they are first asked for. One
+// thread at a time. Operations that answer false were cancelled, unless they say something else.
 class AudioAnalyser
 {
 public:
-    // Frames [first, second) of the file. The rate is that of the analysis, 0 being the file's; spectra, partials and
-    // alignment need 44100 Hz. The left channel alone, unless stereo is asked for or nothing is there.
+    // Frames [first, second) of the file. fRate: sample rate of the analysis, 0: the file's; spectra, partials and
+    // alignment need 44100 Hz. Uses the left channel alone, unless stereo is asked for, or the right one if nothing is
+    // on the left.
     AudioAnalyser(AudioFile const& file, std::pair<long, long> const& region, float fRate, bool bStereo,
                   QuasarJob const& job);
     ~AudioAnalyser();
@@ -35,18 +36,18 @@ public:
     int getOnsetsLists(std::vector<float>& vPositions, std::vector<int64_t>& vStarts); // starts: where to cut best
     float getTempo(float& fBeats); // beats per minute, 0: none; beats: above 0.9 it is rhythmic
     bool analysePitch(bool& bPitched, int& iRootKey, float& fCents);
-    // Where a recording of that pitch is to be played as it is: on its note, if it is one note for sure, on the lowest
-    // of a chord, and on middle C if it is a loop in which more is heard than one note again and again
+    // The key at which a recording of that pitch is to be played as it is: its note, if it is one note for sure, the
+    // lowest note of a chord, and middle C if it is a loop in which more is heard than one note again and again
     int findRootKey(int iNote, float fCents, bool bLoop);
     std::vector<float> const& getPitchCurve() const { return m_vPitchCurve; } // notes, one for every 441 samples
 
-    // With partials taken out, if they are another source's: then the pitch says where noise begins
+    // bNoiseOnly: with partials taken out, because another source plays them. The pitch then says where noise begins
     bool analyseSpectral(ZoneSpectralData& data, Envelope const& pitch, float fTranspose, bool bNoiseOnly);
     bool analyseAdditive(ZoneAdditiveData& data, PartialTracker::TSettings const& settings, Envelope const& pitch);
     bool extractFormants(Envelope& formants); // 58 line spectral pairs for every 512 samples
 
-    // How the level goes: steps of so many seconds. It is added to the nearest points, if there are to be no new ones.
-    // False: all is silent.
+    // The level over time, in steps of fStep seconds. bAdd: it is added to the nearest points, and there are no new
+    // ones. False: all is silent.
     static bool setEnvShapeFromAudioFile(Envelope& envelope, AudioFile const& file, float fStep, bool bAdd,
                                          int iChannel, unsigned uStart, unsigned uEnd);
     static void computeAmpEnvFromSpectralData(Envelope& envelope, ZoneSpectralData const& data, int iBins);
@@ -55,11 +56,13 @@ public:
                                       int& iIndex);
     // Keeps the file's loop, else looks for the place at which a sound can be held. False: nothing was found.
     bool analyseLoopMarkers(LoopMode& eMode, Envelope const& amplitude, float fMax, bool bFindSustain);
-    // To where the level is steady. Not for loops that came with the file: their length may be in time with a song
+    // Moves the loop's end to where the level is steady. Not for loops that came with the file: their length may be in
+    // time with a song
     void adjustLoopMarkers(Envelope const& amplitude);
 
-    // Two recordings of the same: first the features of both, then B gets A's markers where the same is heard. False:
-    // no way was found from one to the other, and B keeps its markers. Lengths are in the markers' unit.
+    // Aligns two recordings of the same: first the features of both are computed, then B gets A's markers where the
+    // same is heard. False: no way was found from one to the other, and B keeps its markers. Lengths are in the
+    // markers' unit.
     bool computeTimeAlignFeatures(CFloatMatrix& features, std::shared_ptr<VXDSPTransientService>& pTransients);
     static bool timeAlignWarpMarkers(CFloatMatrix const& featuresA, VXDSPTransientService& transientsA,
                                      WarpPoints const& markersA, double dLengthA, CFloatMatrix const& featuresB,
@@ -68,7 +71,7 @@ public:
 private:
     struct Pitches;
     Pitches findPitches(int iOctaves);
-    std::vector<float>& side() { return m_bOnRight ? m_vRight : m_vLeft; } // where one has to do
+    std::vector<float>& side() { return m_bOnRight ? m_vRight : m_vLeft; } // for analyses of a single channel
 
     std::vector<float> m_vLeft, m_vRight; // right is empty for one channel
     bool m_bOnRight = false;              // nothing is on the left

@@ -27,7 +27,7 @@ template <class T> void AudioFileTemplate<T>::Complete(bool bWrap)
         T* p = getSamples(c);
         p[m_iSamples - 1] = p[bWrap ? 0 : m_iSamples - 2];
     }
-    if constexpr (std::is_same_v<T, short>) // what zones play
+    if constexpr (std::is_same_v<T, short>) // only zones need hits
         FindHits();
 }
 
@@ -49,7 +49,7 @@ template <class T> std::vector<std::string> AudioFileTemplate<T>::supportedFileE
     return v;
 }
 
-// Interleaved frames, a piece at a time
+// Reads interleaved frames into planes, a piece at a time
 template <class T> static bool ReadPlanes(CAudioFileIO& io, int iStart, int iFrames, std::vector<T*> const& vTo)
 {
     constexpr int kPiece = 16384;

@@ -18,10 +18,10 @@ enum ResampleMode : int {
 };
 
 // A sample in memory: a plane for each channel, and what its file tells of pitch, tempo and loops. Behind the last
-// frame of a channel stands one more for those who interpolate: its first frame if it was filled to be looped ("wrap"),
-// else its last. Then comes the tail, some silence for those who read on.
+// frame of a channel stands one more for interpolation: a copy of the first frame if the sample is to be looped
+// (bWrap), else of the last. Then comes the tail, some silence for code that reads on.
 //
-// Markers are frames of this object. They may lie beyond its end: whoever reads by them limits them.
+// Markers are frames of this object. They may lie beyond its end, so callers limit them before they read there.
 //
 // Filled on a loader's thread and only read after that.
 template <class T> class AudioFileTemplate : public CAudioDataProvider
@@ -31,23 +31,24 @@ public:
     void clear() { *this = AudioFileTemplate(); }
     void clearSamples() { m_Samples.Clear(); }
 
-    // The whole file from the first frame on, or only so many seconds and channels of it (0: all). The first channels
+    // Reads the file from iStartFrame on: all of it, or only so many seconds and channels (0: all). The first channels
     // are kept. A failure changes nothing.
     bool load(std::string const& sPath, float fMaxSeconds, int iMaxChannels, int iStartFrame, float fTailSeconds,
               bool bWrap);
     bool assign(T const* const* ppChannels, int iChannels, int iFrames, float fRate, float fTailSeconds, bool bWrap);
-    // A loop that ends at 0 is none. The source may be this object.
+    // iLoopEnd 0: there is no loop. The source may be this object.
     bool copySegment(AudioFileTemplate const& source, int iStart, int iLength, int iLoopStart, int iLoopEnd,
                      float fTailSeconds, bool bWrap);
 
-    // With its loop and root key. 8, 16, 24 or 32 bits (floats), 0 for those it has; stereo for one channel is mixed.
-    // Answers 0, -34 when the disk is full, or another status; then there is no new file.
+    // Saves the loop and the root key, too. iBits: 8, 16, 24 or 32 (floats), 0: as in memory. Several channels are
+    // mixed into one, if only one is wanted. Answers 0, -34 when the disk is full, or another status; then there is no
+    // new file.
     short saveAsFormat(std::string const& sPath, unsigned uFileType, int iBits, int iMaxChannels) const;
 
     static bool isSupportedFileType(unsigned uType);
     static std::vector<std::string> supportedFileExtensions();
 
-    void resample(float fRate, ResampleMode eMode); // a rate that leaves the length as it is changes nothing
+    void resample(float fRate, ResampleMode eMode); // no effect if the length would stay the same
     void scale(float fGain);
     void reverse(bool bWrap, bool bReverseMarkers);
     bool flattenPitch(float fPitch, bool bWrap, PitchLockImportMode eMode); // false: no notes were found
@@ -84,17 +85,18 @@ public:
     void setLoopStartSample(int i) { m_iLoopStart = i; }
     void setLoopEndSample(int i) { m_iLoopEnd = i; }
     bool isTruncated() const { return m_bTruncated; } // the source was longer
-    // Frames at which something is struck, or begins as suddenly; so many frames later it has
+    // Frames at which something is struck, or begins as suddenly. The sound sets in within getHitLength() frames from
+    // there
     std::vector<int> const& getHits() const { return m_vHits; }
     std::vector<int> const& getDrums() const { return m_vDrums; } // hits, but for consonants and the like
-    std::vector<int> const& getTones() const { return m_vTones; } // those that sound on
+    std::vector<int> const& getTones() const { return m_vTones; } // hits that sound on
     int getHitLength() const { return std::max(int(m_fRate / 345.0f), 1); }
 
 private:
-    // Silence of that size; markers and the rest are as new
+    // Silence of that size, without markers
     AudioFileTemplate(int iChannels, int iFrames, float fRate, float fTailSeconds);
     size_t Stride() const { return size_t(m_iSamples) + size_t(getNumTailSamples()); }
-    void Complete(bool bWrap); // what follows from the frames
+    void Complete(bool bWrap); // fills the frame behind the last one, and finds hits
     void FindHits();
 
     CAlignedBuffer<T> m_Samples;
@@ -107,7 +109,7 @@ private:
     std::vector<int> m_vHits, m_vDrums, m_vTones;
 };
 
-// What zones play
+// The samples that zones play
 class AudioFile : public AudioFileTemplate<short>
 {
 public:

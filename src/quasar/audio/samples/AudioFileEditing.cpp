@@ -56,7 +56,7 @@ bool AudioFileTemplate<T>::copySegment(AudioFileTemplate const& source, int iSta
     return true;
 }
 
-// Each reads up to the guard, which stands behind the last frame
+// Each of these reads up to the copied frame behind the last one
 
 template <class T> static void ResampleLinear(T const* pIn, int iIn, T* pOut, int iOut)
 {

@@ -32,7 +32,7 @@ template <class T> void FFTWrapperTemplate<T>::forward(T const* pIn, std::comple
         m_Re[i] = pIn[2 * i];
         m_Im[i] = pIn[2 * i + 1];
     }
-    FFTReal(m_pSetup, &m_Work, m_uLog2Size, 1); // gives the double
+    FFTReal(m_pSetup, &m_Work, m_uLog2Size, 1); // its bins are twice the sum
     pOut[0] = T(0.5) * m_Re[0];
     pOut[n / 2] = T(0.5) * m_Im[0];
     for (unsigned i = 1; i < n / 2; ++i) {

@@ -18,7 +18,7 @@ public:
 
     void forward(T const* pIn, std::complex<T>* pOut); // all bins
     void forward(std::complex<T> const* pIn, std::complex<T>* pOut);
-    void forward(T const* pA, T const* pB, std::complex<T>* pOutA, std::complex<T>* pOutB); // two for the price of one
+    void forward(T const* pA, T const* pB, std::complex<T>* pOutA, std::complex<T>* pOutB); // two in one transform
     void reverse(std::complex<T> const* pIn, std::complex<T>* pOut);
     // Half a spectrum to real samples: size / 2 bins, the first with bin 0 as its real part and the middle bin as its
     // imaginary one

@@ -53,13 +53,13 @@ private:
     char* m_pBuffer = nullptr;
     char** m_ppCallerData = nullptr;
     int* m_piCallerSize = nullptr;
-    int m_iLength = 0; // of what can be read
+    int m_iLength = 0; // bytes that can be read
     int m_iCapacity = 0;
     int m_iPosition = 0; // while writing, also how much there is
     EMode m_eMode = kReadFile;
 };
 
-// What the function writes into the stream that it is given; nothing when it answers false
+// The bytes that write(FileIO&) has written; none if it answers false
 template <class F> std::string WrittenBytes(F&& write)
 {
     struct TBlock

@@ -9,7 +9,7 @@ namespace QuasarAudioLib2 {
 class CPackedValues
 {
 public:
-    // From 0, or from -fRange if signed, to fRange; what lies beyond is limited
+    // Values from 0, or from -fRange if signed, to fRange; those beyond are limited
     void Write(FileIO& io, float const* pValues, int iCount, int iBits, float fRange, bool bSigned = false);
     bool Read(FileIO& io, float* pValues, int iCount, int iBits, float fRange, bool bSigned = false);
 

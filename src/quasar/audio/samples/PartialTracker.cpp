@@ -11,7 +11,8 @@ static constexpr float kHighest = 16000.0f, kSilent = 1e-5f;
 static constexpr float kNoLimit = 1e9f; // notes below the root have partials that nominally lie far above what is heard
 
 namespace {
-// Harmonics that nominally lie above the first frequency, and up to the second, are sought in frames of that size
+// Harmonics that nominally lie above the first frequency, and up to the second, are looked for in frames of 2 * m_iBins
+// samples
 struct TResolution
 {
     int m_iBins;
@@ -62,7 +63,7 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
                         PartialTracker::TSettings const& settings, Envelope const& pitch, ZoneAdditiveData& data,
                         TPoint& point, std::vector<float>& vScratch)
 {
-    // Of its middle, which counts most
+    // The time of the frame's middle, which counts most
     const float fTime = float(iFrame * (resolution.m_iBins / 2) + resolution.m_iBins) / kAnalysisRate;
     const float fFundamental = settings.m_fFundamental;
     const float fNow = pitch.empty() ? fFundamental : fFundamental * std::exp2(pitch.getValueAt(fTime) / 12.0f);
@@ -73,7 +74,7 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
         const float fNominal = float(h) * fFundamental;
         if (fNominal <= resolution.m_fFrom || fNominal > resolution.m_fTo)
             continue;
-        // Notes far below the root, and kick drums, are in the first one, too
+        // The first harmonic's range begins at the first bin, for notes far below the root, and kick drums
         const int iLow = h == 1 ? 1 : iHigh < 0 ? int(std::round((float(h) - 0.5f) * fNow / spectra.binHz)) : iHigh + 1;
         iHigh = std::max(iLow, int(std::round((float(h) + 0.5f) * fNow / spectra.binHz)));
         // The left channel tells the frequency, unless the right one is twice as loud
@@ -100,7 +101,7 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
         if (iLeader != -1) {
             uint8_t const* const pRecord = spectra.record(iFrame, iLeader);
             const int iBin = spectra.peakBins[size_t(iLeader)][size_t(iFrame)][uLoudest];
-            const float fCode = float(pRecord[size_t(spectra.freqDevOffset) + uLoudest]) + 0.5f; // the rest was cut off
+            const float fCode = float(pRecord[size_t(spectra.freqDevOffset) + uLoudest]) + 0.5f; // it was rounded down
             const float fPlace = float(iBin) + fCode / 255.0f * 4.0f - 2.0f;
             const float fLeft = LevelNear(spectra, spectra.record(iFrame, 0), iBin),
                         fRight = iChannels > 1 ? LevelNear(spectra, spectra.record(iFrame, 1), iBin) : fLeft;
@@ -111,17 +112,17 @@ static void FollowFrame(ZoneSpectralData const& spectra, int iFrame, TResolution
             data.initialPhases[size_t(h) - 1] =
                 std::clamp(0.5f + 0.5f * spectra.phase(pRecord[spectra.phaseOffset + iBin]), 0.0f, 1.0f);
         } else {
-            if (!envelope.empty()) // it goes out where it was
+            if (!envelope.empty()) // the partial fades out where it was
                 point = PointOf(envelope, envelope.getNumPoints() - 1);
             point.m_fAmp = 0.0f;
         }
-        if (iFrame == 0) // until then it is as there
+        if (iFrame == 0) // before the first frame's middle, the partial is as it is there
             Append(envelope, 0.0f, point, vScratch);
         Append(envelope, fTime, point, vScratch);
     }
 }
 
-// Two frames of steady sound tell a frequency. Where a partial sets in, it already has the one that it comes to
+// A frequency takes two frames of steady sound. So where a partial sets in, it gets the frequency that follows
 static void SettleOnsets(Envelope& envelope)
 {
     static constexpr float kRise = 1.2f; // from frame to frame
@@ -131,7 +132,7 @@ static void SettleOnsets(Envelope& envelope)
             envelope.setValue(i, envelope.getValue(i + 1, 1), 1);
 }
 
-// Without the points that lie on the way from one to the next
+// Leaves out the points that lie on the way from one to the next
 static Envelope Simplify(Envelope const& from, std::vector<float>& vScratch)
 {
     static constexpr float kTolerances[] = { 0.0001f, 0.005f, 0.01f }, kSteepest = 1e30f;
@@ -170,14 +171,14 @@ static void Finish(ZoneAdditiveData& data, float fDuration)
         Envelope& envelope = data.partialEnvelopes[size_t(h)];
         if (envelope.empty() || envelope.getMax(0) < kSilent) {
             envelope = Envelope(3);
-            Append(envelope, 0.0f, {}, vScratch); // in the middle, since others may be morphed with it
+            Append(envelope, 0.0f, {}, vScratch); // pan in the middle, since others may be morphed with it
             Append(envelope, fDuration, {}, vScratch);
             continue;
         }
         data.numPartials = h + 1;
         SettleOnsets(envelope);
         const int iEnd = envelope.insert(fDuration);
-        envelope.erase(iEnd + 1, envelope.getNumPoints()); // frames go on behind it
+        envelope.erase(iEnd + 1, envelope.getNumPoints()); // frames go on behind the sound's end
         Envelope simple = Simplify(envelope, vScratch);
         TPoint last = PointOf(simple, simple.getNumPoints() - 1);
         last.m_fAmp = 0.0f;

@@ -5,8 +5,8 @@ struct QuasarJob;
 
 namespace QuasarAudioLib2 {
 
-// Follows the harmonics of a sound whose pitch is known, for the additive source: level, deviation and place of each
-// over the time
+// Follows the harmonics of a sound whose pitch is known, for the additive source: level, deviation and pan of each over
+// the time
 class PartialTracker
 {
 public:

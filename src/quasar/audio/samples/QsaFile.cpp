@@ -257,7 +257,7 @@ public:
             Fail();
         return m_bOk ? value : T{};
     }
-    // A number of things of that size: only as many as can still come
+    // A number of items that take llBytesEach: fails if the file has no room for as many
     int Count(int64_t llBytesEach)
     {
         const auto i = Get<int32_t>();
@@ -521,7 +521,7 @@ bool QsaFile::load(FileIO& io, QsaLoadCallbacks const& callbacks)
     if (!io.readBytes(acMagic, 3) || std::memcmp(acMagic, "QSA", 3) != 0 || !io.readValue(uVersion))
         return false;
     version = uVersion;
-    CReader in(io, uVersion); // what is newer than ours begins like ours
+    CReader in(io, uVersion); // newer versions begin like ours
 
     sourceFilename.clear();
     if (uVersion >= 6) {

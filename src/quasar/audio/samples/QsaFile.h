@@ -13,7 +13,7 @@ struct QsaMarkers
     float m_aPositions[4] = {};
 };
 
-// What is computed when an analysis file is read, since it isn't stored. Either may be null.
+// Functions that compute what analysis files don't store, called when one is read. Either may be null.
 struct QsaLoadCallbacks
 {
     void (*onSpectralFrame)(ZoneSpectralData& data, int iFrame, int iBins) = nullptr;
@@ -27,7 +27,7 @@ struct QsaLoadCallbacks
 class QsaFile
 {
 public:
-    static constexpr unsigned kVersion = 20; // what is written. Files of all versions before can be read.
+    static constexpr unsigned kVersion = 20; // of files that are written. All earlier versions can be read.
 
     QsaFile(std::shared_ptr<ZoneAdditiveData> const& pAdditive, std::shared_ptr<ZoneSpectralData> const& pSpectral)
         : additiveData(pAdditive), spectralData(pSpectral)
@@ -39,7 +39,7 @@ public:
     size_t allocatedMemory() const;
     void tickleMemory() const;
 
-    // At the stream's position. A source file or markers that are given are written in place of the object's.
+    // Writes at the stream's position. A source file or markers that are given are written in place of the object's.
     // iMaxPartials: 0 for all. Compact: fewer bits for the spectra. Mono: the left channel, and no pans.
     bool save(FileIO& io, std::string const& sSourceFile, QsaMarkers const* pMarkers, bool bAdditive, bool bSpectral,
               bool bFormant, int iMaxPartials, bool bCompact, bool bMono) const;
@@ -51,7 +51,7 @@ public:
 
     std::shared_ptr<ZoneAdditiveData> additiveData; // never null
     std::shared_ptr<ZoneSpectralData> spectralData; // never null
-    Envelope pitchOffset, originalPitchOffset;      // over the time; the second as it was analysed
+    Envelope pitchOffset, originalPitchOffset;      // semitones over seconds; the second as it was analysed
     Envelope formantEnvelope;                       // line spectral pairs
     std::vector<float> inverseFilter;               // made from them
     QsaMarkers markers;
@@ -62,7 +62,7 @@ public:
     float analysisPitchCents = 0.0f;
     unsigned version = kVersion; // of the file that was read
     bool soundIsPitched = true;
-    bool sourceDetached = false; // the source file isn't to be told
+    bool sourceDetached = false; // the source file doesn't have this sound, as after editing
     bool tempoAnalysed = false, pitchAnalysed = false;
 };
 }

@@ -156,8 +156,8 @@ bool SpectralSoundAnalyser::analyse(int iBins, int iSamples, float const* pLeft,
     return true;
 }
 
-// Where the frequency lies, in bins from its own: frames are a quarter of the transform apart, so a bin turns by half
-// of pi from one to the next
+// How far a frequency lies from its bin, in bins. Frames are a quarter of the transform apart, so from one to the next
+// the phase turns by half of pi for each bin
 static float Deviation(int iBin, float fPhaseBefore, float fPhase)
 {
     float f = fPhase - fPhaseBefore - 0.5f * float(iBin);
@@ -214,7 +214,7 @@ static float Tonality(float const* pLags, int iBins, float fCycle)
     const int iLast = std::min(int(1.03f * fCycle + 1.0f), iBins);
     for (int i = int(0.97f * fCycle); i <= iLast; ++i) {
         const float fPart = float(i) / float(2 * iBins), fTurn = float(2.0 * M_PI) * fPart;
-        const float fWindow = // by which the frame's window alone makes it fall
+        const float fWindow = // fall of the autocorrelation by the frame's window alone
             (1.0f - fPart) * (2.0f + std::cos(fTurn)) / 3.0f + std::sin(fTurn) / float(2.0 * M_PI);
         fMost = std::max(fMost, pLags[i] / (fAll * fWindow));
     }

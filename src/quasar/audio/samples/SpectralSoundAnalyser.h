@@ -5,8 +5,8 @@ struct QuasarJob;
 
 namespace QuasarAudioLib2 {
 
-// Turns a sound at 44100 Hz into the spectra that spectral sources play: frames of 2 * iBins samples, each a quarter of
-// that after the one before
+// Turns a sound at 44100 Hz into the spectra that spectral sources play: frames of 2 * iBins samples, a quarter of that
+// apart
 class SpectralSoundAnalyser
 {
 public:
@@ -19,11 +19,11 @@ public:
     // The peaks of one frame, and how far each frequency lies from its bin: told by the phases of this frame and the
     // one before, whose peaks have to be there. The first frame is compared with the second.
     static void computeZoneSpectralPeakBinsForFrame(ZoneSpectralData& data, int iFrame, int iBins);
-    // Then leaves only the tones or the noise of the frame. The pitch over the time and the transposition add up to a
-    // note: no noise is left below it.
+    // Does the same, then leaves only the tones or the noise of the frame. The pitch over the time and the
+    // transposition add up to a note: no noise is left below it.
     static void computeZoneSpectralPeakBinsForAddSpecFrame(ZoneSpectralData& data, int iFrame, int iBins, bool bNoise,
                                                            Envelope const& pitch, float fTranspose);
-    // Of all frames anew, with the noise alone if asked to
+    // Finds the peaks of all frames anew, with the noise alone if asked to
     static void computeZoneSpectralPeakBins(ZoneSpectralData& data, bool bNoise, Envelope const& pitch,
                                             float fTranspose);
 };

@@ -10,7 +10,7 @@ struct ZoneKeyMarkers
 
 namespace QuasarAudioLib2 {
 
-// Markers of a recording, in seconds: the first and the last one bound what is played. getX tells them
+// Markers of a recording, in seconds: the first and the last one are the bounds of playback. getX answers them
 class WarpPoints : public EnvelopeTemplate<double>
 {
 public:

@@ -6,7 +6,7 @@
 
 namespace QuasarAudioLib2 {
 
-// Two blocks of equal size one after the other, of which the second moves when the size changes
+// Resizes two blocks of equal size, one after the other. The second one moves
 static void ResizeHalves(std::vector<uint8_t>& v, size_t uOld, size_t uNew)
 {
     if (uNew < uOld)

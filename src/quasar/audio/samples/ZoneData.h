@@ -22,7 +22,7 @@ public:
           frameBytes(5 * (iBins + 1) + iBins / 2), binHz(0.5f * kAnalysisRate / float(iBins))
     {}
 
-    void setNumFrames(int iFrames); // what is there stays, new frames are silent
+    void setNumFrames(int iFrames); // existing frames stay, new ones are silent
 
     uint8_t* record(int iFrame, int iChannel) { return frameData.data() + RecordAt(iFrame, iChannel); }
     uint8_t const* record(int iFrame, int iChannel) const { return frameData.data() + RecordAt(iFrame, iChannel); }
@@ -47,7 +47,8 @@ public:
         return f > 0.0f ? uint8_t(f < 255.0f ? f : 255.0f) : uint8_t(0);
     }
 
-    // Sums of the levels but for the highest bin; the three frames around one that has neighbours
+    // The sum of a frame's levels but for the highest bin; getAmpsTotal also gives those of its two neighbours, which
+    // have to exist
     float getAmpTotal(int iFrame, int iChannel) const;
     void getAmpsTotal(int iFrame, int iChannel, float& fBefore, float& fHere, float& fAfter) const;
 
@@ -65,8 +66,8 @@ private:
     }
 };
 
-// What spectral sources play: the spectra of a zone's sound, its onsets and which bins sound. Whoever fills it does so
-// before a voice sees it, and changes a copy afterwards.
+// What spectral sources play: the spectra of a zone's sound, its onsets and which bins sound. It is filled before a
+// voice sees it; after that, only a copy may be changed.
 //
 // Old sounds keep their frames in an envelope: at each frame's time, for each channel, levels, frequencies in Hz and
 // phases (as fractions of pi) of all bins.
@@ -87,13 +88,13 @@ public:
     void updateMaskAndPeaksLength(int iFrames); // -1: as many as there are
     void setupMaskData(int iFrames);
     void resizeMaskData(int iOldFrames, int iNewFrames);    // only grows; the right channel's part begins half-way
-    bool isMasked(int iFrame, int iChannel, int iBin) const // silent; for bins above 0
+    bool isMasked(int iFrame, int iChannel, int iBin) const // the bin is silent; for bins above 0
     {
         const size_t u = size_t(iChannel) * mask.size() / 2 + size_t(iFrame) * kMaskBytes + size_t(iBin - 1) / 8;
         return !(mask[u] >> ((iBin - 1) & 7) & 1);
     }
 
-    void switchOffLegacyMode(); // old frames become records; peaks are the caller's to find
+    void switchOffLegacyMode(); // old frames become records; the caller then finds the peaks
 
     float getMaxAmpValueFloat() const;         // 1 when everything is silent
     float getTransientiness(int iFrame) const; // 0 to 1, how much it is an onset
@@ -102,7 +103,7 @@ public:
 
     Envelope legacyFrames{ 1 };
     Envelope onsetPhases{ 1 }; // at each onset, each channel's phases of all bins, as fractions of pi
-    std::array<std::vector<std::vector<float>>, 2> frameBinValues; // what an analysis keeps of each frame, if asked to
+    std::array<std::vector<std::vector<float>>, 2> frameBinValues; // each frame's autocorrelation, if it is kept
     std::array<std::vector<std::vector<uint16_t>>, 2> peakBins;    // ascending, for each frame; never none, once found
     std::vector<uint8_t> mask;
     bool legacyMode = false;
@@ -118,7 +119,7 @@ public:
     static constexpr int kMaxPartials = 600;
 
     void clear();
-    // Voices remember where they are in it: whoever changes what they may be playing calls this
+    // Voices remember where they are in the data, so this is called when data that they may be playing has changed
     void changed() { version = newVersion(); }
     size_t allocatedMemory() const;
     void tickleMemory() const;
@@ -128,7 +129,7 @@ public:
     std::array<float, kMaxPartials> initialPhases{}; // in cycles
     Envelope overallEnvelope;
     int numPartials = 0;
-    uint64_t version = newVersion(); // only a copy that nobody has changed has the same; never 0
+    uint64_t version = newVersion(); // only unchanged copies have the same; never 0
 
 private:
     static uint64_t newVersion();
