@@ -17,7 +17,7 @@ void Ahdsr::release(float fSeconds)
     m_dReleaseTime = m_dTime + double(fSeconds);
 }
 
-// Halving the exponent is a root, straight between powers of two
+// Halving a float's exponent gives a root: approximated, linear between powers of two
 static float FastRoot(float fX, int iHalvings)
 {
     constexpr int32_t kOne = 0x3f800000;
@@ -66,7 +66,7 @@ void Ahdsr::advance(float fSampleRate, float fTempo, bool bSynced, const Setting
         fShownTime = fDecayEnd + fSince;
     }
 
-    // The first block covers four fifths of its way; without an attack it is there at once
+    // The first block covers four fifths of the way to its level. Without an attack it begins at that level
     const bool bFirst = m_dTime == 0.0;
     const float fFrom = bFirst && settings.m_fAttack == 0 ? fLevel : m_fLevel;
     const float fStep = (fLevel - fFrom) * (bFirst ? 0.2f : 0.25f);

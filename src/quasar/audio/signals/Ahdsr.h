@@ -15,11 +15,11 @@ public:
         AhdsrShape m_eAttackShape, m_eDecayShape, m_eReleaseShape;
     };
 
-    void trigger(bool bResetLevel); // false: the attack starts where the level is
-    void release(float fSeconds);   // from the start of the next block
+    void trigger(bool bResetLevel); // false: the attack begins at the current level
+    void release(float fSeconds);   // fSeconds: from the start of the next block
     bool isReleased() const { return m_dReleaseTime != -1.0; }
 
-    // The next block. bSynced: only says how the editor counts its time
+    // Renders the next block. bSynced: only changes how getDisplayTime counts
     void advance(float fSampleRate, float fTempo, bool bSynced, const Settings& settings, float* pPoints);
 
     float getDisplayTime() const { return m_fDisplayTime; }

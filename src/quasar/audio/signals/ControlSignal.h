@@ -7,9 +7,9 @@ namespace QuasarAudioLib2 {
 
 // A modulatable value from 0 to 1, and what modulates it. Each parameter is a ControlSignalCSD with ten slots. The
 // depth of a slot is a signal itself, with five slots whose depths can be modulated once more. Depths are stored from 0
-// to 1, 0.5 being none. Presets hold thousands of them, few of which are modulated: slots take no memory before one of
-// them is written. No locks in here: whoever writes holds the preset's mutex, and whoever saves may copy a signal
-// without it, as slots that are there once stay. Slots' numbers aren't checked.
+// to 1, 0.5 being none. Presets hold thousands of signals, few of which are modulated: slots take no memory before one
+// of them is written. Nothing is locked in here: writers hold the preset's mutex, but a signal can be copied without
+// it, for saving, because slots are never freed while it lives. Slots' numbers aren't checked.
 class ControlSignal
 {
 public:
@@ -23,7 +23,7 @@ public:
     virtual void setSlotActive(int n, bool bOn) = 0;
     virtual int getSlotSelector(int n) const = 0; // a ModType
     virtual void setSlotSelector(int n, int iType) = 0;
-    virtual int getSlotId(int n) const = 0;     // which modulator of that type
+    virtual int getSlotId(int n) const = 0;     // number of the modulator within its type
     virtual void setSlotId(int n, int iID) = 0; // set the type first
     virtual int getSlotOption(int n) const = 0; // 0, or the number of a modulation map from 1 on
     virtual void setSlotOption(int n, int iOption) = 0;
@@ -31,19 +31,21 @@ public:
     virtual void setSlotDepth(int n, float fDepth) = 0;
     virtual ControlSignal* getSlotSignal(int n) = 0; // the depth; null: it can't be modulated
 
-    // Around 0, or around 0.5 when bipolar; the depths of what is on around 0.5. False: something had to be limited
+    // Scales the value around 0, or around 0.5 if bipolar, and the depths of active slots around 0.5. False: something
+    // had to be limited
     bool scale(float fFactor, bool bBipolar);
     virtual bool scaleDepths(float fFactor) = 0;
     void invert();
     virtual void invertDepths() = 0; // of slots that are on and have a modulator
 
     int getNumSlotsOn() const;
-    int getNumSlotsOnOrNone() const; // those that are on or empty, of the first m_uNumModulators
+    int getNumSlotsOnOrNone() const; // slots that are on or empty, of the first m_uNumModulators
 
     TShared<float> m_fValue = 0.0f;
     TShared<float> m_fSmoothing = 0.0f; // 0: none; see ControlSignalRenderer
     TShared<int> m_iParamID = 0;
-    TShared<bool> m_bMovedByType = false; // the resonance of a filter, which nobody has turned since
+    // True for a filter's resonance that the choice of the filter's type has set, and that nobody has turned since
+    TShared<bool> m_bMovedByType = false;
     const uint8_t m_uMaxModulators;
     TShared<uint8_t> m_uNumModulators = 0; // the last slot that is on, plus one
 
@@ -105,7 +107,7 @@ public:
 
     SlottedSignal(const SlottedSignal& other);
     ~SlottedSignal() override { delete m_pModData; }
-    SlottedSignal& operator=(const SlottedSignal& other); // keeps slots that it has, cleared, if the other has none
+    SlottedSignal& operator=(const SlottedSignal& other); // keeps its slots, cleared, if the other has none
 
     void clearSlot(int n) override;
     void resizeNumModulators() override;
@@ -133,7 +135,7 @@ protected:
 private:
     ModData& NeedModData();
 
-    std::atomic<ModData*> m_pModData{ nullptr }; // stays when it is there
+    std::atomic<ModData*> m_pModData{ nullptr }; // stays once it is there
 };
 
 class ControlSignalCSD1 final : public SlottedSignal<ControlSignalCSD0, 5>

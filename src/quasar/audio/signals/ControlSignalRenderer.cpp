@@ -28,7 +28,8 @@ void ControlSignalRenderer::Render(const ModSources& sources, const ControlSigna
     addModulatorValues(sources, signal, pPoints, bMultiply);
     for (int k = 0; k < kPoints; ++k)
         pPoints[k] = std::clamp(pPoints[k], 0.0f, 1.0f);
-    // Modulators go on where they were: only another depth or modulator leaves a step
+    // Modulators go on from block to block without a step. Only another depth or modulator leaves one, which fades out
+    // here
     if (const float fStep = m_fLast - pPoints[0]; !bFirst && std::abs(fStep) > 1e-4f)
         for (int k = 0; k < kPoints - 1; ++k)
             pPoints[k] = std::clamp(pPoints[k] + (1.0f - 0.25f * float(k)) * fStep, 0.0f, 1.0f);
@@ -46,9 +47,9 @@ void ControlSignalRenderer::GlideToValue(float fValue, float fSampleRate, float*
         std::fill_n(pPoints, kPoints, fValue);
         return;
     }
-    const float fStep = kPointFrames / (0.015f * fSampleRate); // of the way
+    const float fStep = kPointFrames / (0.015f * fSampleRate); // share of the glide, for each point
     const float fFrom = m_fStart + float(m_iGlidePoint) * fStep * (m_fTarget - m_fStart);
-    if (fValue != m_fTarget) { // it turns round where it is
+    if (fValue != m_fTarget) { // a new target: the glide goes on from here
         m_fStart = fFrom;
         m_fTarget = fValue;
         m_iGlidePoint = 0;
@@ -91,7 +92,7 @@ struct SlotSource
 
     const float* m_pPoints;
     const Envelope* m_pMap;
-    const float m_fOffset; // what bipolar ones lack to 0 to 1
+    const float m_fOffset; // added to bipolar values, so that they go from 0 to 1
 };
 
 // The depth of a slot, from 0 to 1, as its own modulators leave it

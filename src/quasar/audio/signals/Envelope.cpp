@@ -281,7 +281,7 @@ template <class T> T EnvelopeTemplate<T>::getCurveValueAt(T x, int& iHint) const
 
 // New points
 
-// Moves those from iIndex on up by one
+// Moves the points from iIndex on up by one
 template <class T> void EnvelopeTemplate<T>::MakeRoom(int iIndex)
 {
     T* pXs = Xs();
@@ -302,7 +302,7 @@ template <class T> int EnvelopeTemplate<T>::insert(T x, const std::vector<T>* pV
     if (pValues)
         std::copy_n(pValues->data(), m_iValues, getValuePtr(n));
     else if (m_iValues > 0)
-        *getValuePtr(n) = firstValue; // further values stay those of the point that was here
+        *getValuePtr(n) = firstValue; // further values are those of the point that was here before
     return n;
 }
 
@@ -378,7 +378,7 @@ template <class T> void EnvelopeTemplate<T>::movePointsX(T from, T to, T delta, 
     const int iFirst = FirstFrom(from), iLast = LastUpTo(to);
     if (iFirst < 0)
         return;
-    // Those in front go first, or they would be stopped
+    // The points in front go first, otherwise they would stop the others
     if (bAscending)
         for (int n = iFirst; n <= iLast; ++n)
             setX(n, getX(n) + delta);
@@ -402,7 +402,7 @@ template <class T> void EnvelopeTemplate<T>::stretchPointsX(T fromStart, T fromE
         const int n = bAscending ? iFirst + i : iLast - i;
         const T x = toStart + (getX(n) - fromStart) * factor;
         if (x <= 0 && n > 0) {
-            if (getX(n) <= 0) // markers begin with two of them
+            if (getX(n) <= 0) // markers begin with two points at 0
                 continue;
             return; // no other point comes to 0
         }

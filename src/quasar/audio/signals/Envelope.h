@@ -8,12 +8,12 @@ namespace QuasarAudioLib2 {
 // A curve of breakpoints. Each point has a place on the x axis and a fixed number of values. Places never decrease;
 // several points may share one, which makes a vertical step.
 //
-// Values are addressed by point and number. An index of -1 stands for no point; those that are passed in aren't
+// Values are addressed by point and number. An index of -1 stands for no point; indices that are passed in aren't
 // checked. Lookups remember where they found something and search from there, so a walk along the curve costs next to
 // nothing, and two threads may look at one curve.
 //
-// Curves that are read by getCurveValueAt have two values a point: the level, and how the way to the next point bends:
-// the share of it that is covered half-way, 0.5 being a straight line.
+// Curves that are read by getCurveValueAt have two values a point: the level, and how the way to the next point bends.
+// That is the share of the way that is covered half-way, 0.5 being a straight line.
 template <class T> class EnvelopeTemplate
 {
 public:
@@ -22,7 +22,7 @@ public:
     EnvelopeTemplate& operator=(const EnvelopeTemplate& other);
 
     // Storage
-    void clear() { m_iCache = m_iPoints = 0; }    // keeps it
+    void clear() { m_iCache = m_iPoints = 0; }    // keeps the memory
     void resize(int iCapacity, int iValues = -1); // -1: as many values as before. Never shrinks, except to 0
     void setNumValuesPerPoint(int iValues) { resize(m_iCapacity, iValues); }
     void transfer(EnvelopeTemplate& dest); // leaves this one empty
@@ -76,11 +76,12 @@ public:
     T getCurveValueAt(T x, int& iHint) const;
     bool hasCurveAfter(int n) const { return getValue(n, 1) != T(0.5); }
 
-    // New points come after those at the same place, except before the first. All but the last answer their index
+    // A new point comes behind others at the same place, but at the place of the first point it comes before. All but
+    // the last answer their index
     int insert(T x, const std::vector<T>* pValues, T firstValue);
     int insert(T x, const std::vector<T>& vValues) { return insert(x, &vValues, 0); }
     int insert(T x, T firstValue) { return insert(x, nullptr, firstValue); }
-    int insert(T x); // on the line; where a point is already, that one stays alone
+    int insert(T x); // on the line; if there is a point at x already, answers that one
     int insertEvenIfExists(T x);
     void insert(int iIndex, T x, const std::vector<T>& vValues); // the caller keeps the order
     void erase(int n);
@@ -92,8 +93,9 @@ public:
     void clampPointsX(T lo, T hi);
     void movePointsX(T from, T to, T delta, bool bAscending);
     void stretchPointsX(T fromStart, T fromEnd, T toStart, T toEnd);
-    void stretchPointsXAroundRange(T r0, T r1, T r2, T r3, T delta); // moves r1 to r2; what surrounds it gives way
-    void slidePointsX(T a, T b, T delta);                            // moves what follows b; a to b gives way
+    // Moves the points from r1 to r2; those beside them, from r0 to r1 and from r2 to r3, give way
+    void stretchPointsXAroundRange(T r0, T r1, T r2, T r3, T delta);
+    void slidePointsX(T a, T b, T delta); // moves all points behind b; those from a to b give way
 
     // Values
     void scale(T factor);
@@ -102,7 +104,7 @@ public:
     void shift(T offset, int k);
 
 private:
-    class CHint // its own copy for each search
+    class CHint // each search works on its own copy of m_iCache
     {
     public:
         explicit CHint(TShared<int>& iShared) : m_iShared(iShared), m_i(iShared) {}

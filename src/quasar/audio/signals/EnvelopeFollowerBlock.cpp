@@ -18,7 +18,7 @@ void EnvelopeFollowerBlock::Run(Follower& follower, long lFrames, float* pPoints
     if (m_pLast != &follower) {
         m_pLast = &follower;
         follower.m_Follower.Reset();
-        follower.m_fAttack = follower.m_fRelease = -1; // the rate may be another one
+        follower.m_fAttack = follower.m_fRelease = -1; // the sample rate may have changed
     }
     if (follower.m_fAttack != fAttack)
         follower.m_Follower.SetAttack(1000 * (follower.m_fAttack = fAttack));

@@ -20,7 +20,7 @@ void Mseg::advance(float fSampleRate, float fTempo, const Envelope& curve, bool 
     const double dSpan = (bSynced ? fTempo / 120 : 1.0) * kQuasarBlockPoints * 16 / fSampleRate;
     double dStart = m_dPosition, dEnd = dStart + dSpan * m_dDirection;
     double dTurn = 0.0;
-    bool bTurns = false; // there, within these points
+    bool bTurns = false; // at dTurn, within this block
 
     if (iLoopMode == kLoopForwardBack || iLoopMode == kLoopContinuous || (iLoopMode == kLoopSustain && m_bHeld)) {
         const double dLoopStart = PlaceOf(curve, iLoopStart), dLoopEnd = PlaceOf(curve, iLoopEnd);
@@ -37,7 +37,7 @@ void Mseg::advance(float fSampleRate, float fTempo, const Envelope& curve, bool 
         } else if (bReaches && dLength > dSpan && (dLimit - dStart) * m_dDirection >= 0) {
             dTurn = dLimit;
             bTurns = true;
-        } else if (bReaches) { // the limit has moved, or is too near to the other one
+        } else if (bReaches) { // the limit has moved, or the two limits are too close
             m_dDirection = -m_dDirection;
             dEnd = dStart + dSpan * m_dDirection;
         }
@@ -55,10 +55,10 @@ void Mseg::advance(float fSampleRate, float fTempo, const Envelope& curve, bool 
                 --m_iGainSteps;
             }
         }
-        pPoints[k] = std::clamp(fLevel, 0.0f, 1.0f); // the gain may be any, where the curve begins near 0
+        pPoints[k] = std::clamp(fLevel, 0.0f, 1.0f); // the gain may be large, where the curve is near 0 at the release
     }
     m_dPosition = dEnd - dStep;
-    if (isBehindTurn(m_dPosition)) { // as far back as it would have gone on: it stays in time
+    if (isBehindTurn(m_dPosition)) { // goes back as far as it would have gone on, so that the loop stays in time
         m_dPosition = 2 * dTurn - m_dPosition;
         m_dDirection = -m_dDirection;
     }

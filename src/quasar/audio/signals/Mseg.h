@@ -11,10 +11,10 @@ class Mseg
 public:
     void trigger() { *this = {}; }
 
-    // The next block. kLoopNone to kLoopForwardBack
+    // Renders the next block. iLoopMode: kLoopNone to kLoopForwardBack
     void advance(float fSampleRate, float fTempo, const Envelope& curve, bool bSynced, int iLoopMode, int iLoopStart,
                  int iLoopEnd, float* pPoints);
-    // Leaves a sustaining loop: goes on from the loop's end, and glides there from the level it has
+    // Leaves a sustaining loop: goes on from the loop's end, and glides to the curve there from the current level
     void release(float fSampleRate, const Envelope& curve, int iLoopMode, int iReleasePoint);
 
     float getPosition() const { return float(m_dPosition); }
@@ -22,8 +22,8 @@ public:
 private:
     double m_dPosition = 0.0, m_dDirection = 1.0;
     double m_dGain = 1.0, m_dGainStep = 0.0; // of the glide after a release
-    int m_iGainSteps = 0;                    // that are left, one a point
-    int m_iHint = 0;                         // where on the curve
+    int m_iGainSteps = 0;                    // steps left of that glide, one for each point
+    int m_iHint = 0;                         // for searches on the curve
     bool m_bHeld = true;
 };
 }

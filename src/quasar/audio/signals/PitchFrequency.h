@@ -1,12 +1,12 @@
 #pragma once
 
-// Hertz of a pitch without a power: 440 at pitch 69, 0 to 199. Beyond, the nearest
+// Frequency of a pitch from tables, without a power: 440 Hz at pitch 69. Pitches are limited to 0 to 199
 class QuasarFastMidiPitchFreqConverter
 {
 public:
     static float getFreq(float fPitch)
     {
-        const float fInside = fPitch > 0 ? (fPitch < 199 ? fPitch : 199) : 0; // not a number: 0
+        const float fInside = fPitch > 0 ? (fPitch < 199 ? fPitch : 199) : 0; // NaN: 0
         const int iNote = int(fInside);
         const float fCents = (fInside - float(iNote)) * 100;
         const int i = int(fCents);

@@ -6,9 +6,9 @@
 #include "quasar/audio/signals/QuasarLfo.h"
 #include "quasar/audio/signals/StepSequencer.h"
 
-// Modulators as the preset has set them. The engine has a set of them, and so has each voice; i is the modulator's
-// number in the preset. bReport: the editor shows what its settings are modulated to. pPoints null, of LFOs and
-// sequencers: nobody hears them, so they only keep time.
+// Modulators with the settings of the preset. The engine has a set of them, and so has each voice; i is the modulator's
+// number in the preset. bReport: the editor shows the modulated settings. pPoints null, for LFOs and sequencers: the
+// modulator isn't used and only keeps time.
 
 namespace QuasarAudioLib2 {
 
@@ -23,7 +23,7 @@ struct PresetLfo
     ControlSignalRenderer m_Rate, m_Delay, m_Attack, m_Phase;
 };
 
-// What the settings of an envelope amount to where they rest, for all voices at once
+// The settings of an envelope that nothing modulates, computed once for all voices
 struct StillAhdsr
 {
     void Read(QuasarPresetInterface& preset, int i, float fTempo);
@@ -67,7 +67,7 @@ struct PresetSequencer
     ControlSignalRenderer m_Swing, m_Attack, m_Hold, m_Release;
 };
 
-// In each block: readParams, then one of the others as soon as there is what it follows
+// In each block: readParams, then followModulator or followAudio as soon as their input is there
 struct PresetFollower
 {
     explicit PresetFollower(VoiceShared& shared) : m_Follower(shared) {}
@@ -75,7 +75,7 @@ struct PresetFollower
     void readParams(const ModSources& sources, int i, bool bReport);
     void followModulator(const ModSources& sources, int i, float* pPoints);
     void followAudio(const float* pLeft, const float* pRight, float* pPoints);
-    void letGo(float fSampleRate, float* pPoints) const; // what it followed isn't there any more
+    void letGo(float fSampleRate, float* pPoints) const; // falls to 0, because its input is gone
 
     EnvelopeFollowerBlock m_Follower;
     ControlSignalRenderer m_Gain, m_Attack, m_Release;

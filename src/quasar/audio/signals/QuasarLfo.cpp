@@ -39,7 +39,7 @@ void QuasarLfo::StartSegment(float fFrom, VXRandomnessSource& random)
     m_fRandomSlope = random.Bipolar() - fFrom;
 }
 
-// Back into the cycle; its end stays its end
+// Wraps a phase into the cycle; 1 stays 1
 static double Wrapped(double dPhase)
 {
     if (dPhase > 1)
@@ -70,7 +70,7 @@ void QuasarLfo::advance(float fSampleRate, LfoShapeMode eMode, bool bBipolar, fl
         m_fTime += 4 * fPointSeconds;
         return;
     }
-    float aUnheard[kQuasarBlockPoints]; // chance is drawn all the same
+    float aUnheard[kQuasarBlockPoints]; // random values are drawn all the same
     if (!pPoints)
         pPoints = aUnheard;
 
@@ -100,7 +100,8 @@ void QuasarLfo::advance(float fSampleRate, LfoShapeMode eMode, bool bBipolar, fl
         }
     }
 
-    // Two of the random shapes go on behind the last point, as they always did: they run a quarter faster
+    // Two of the random shapes don't go back from the last point, which is the next block's first. So they run a
+    // quarter faster, as they always did
     if (eMode != kLfoRandomGlide && eMode != kLfoRandomGlideRestart) {
         dPhase -= dStep;
         dPhase -= std::min(std::floor(dPhase), 0.0);

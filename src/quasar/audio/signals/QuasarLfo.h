@@ -12,11 +12,11 @@ class QuasarLfo
 public:
     void trigger(float fPhase, float fDelaySeconds, LfoShapeMode eMode, VXRandomnessSource& random);
 
-    // Where a cycle of dCycle beats is in the song, 0 to 1, and going there
+    // The phase of a cycle of dCycle beats at a place in the song, 0 to 1. setPhase moves the LFO there
     static float computePhaseFromPpq(double dPosition, double dCycle);
     void setPhase(float fSongPhase, LfoShapeMode eMode);
 
-    // The next block. fAttack: seconds until it has its full swing. Without a waveform it rests
+    // Renders the next block. fAttack: seconds until it has its full swing. Without a waveform it rests
     void advance(float fSampleRate, LfoShapeMode eMode, bool bBipolar, float fAttack, float fRateHz,
                  const SynthWaveform* pWaveform, float* pPoints, VXRandomnessSource& random);
 
@@ -28,6 +28,6 @@ private:
     float m_fDelay = 0.0f; // seconds
     float m_fSongPhase = 0.0f;
     float m_fRandomStart = 0.0f, m_fRandomSlope = 0.0f; // of the line that a random shape follows, over the whole cycle
-    bool m_bSongWrapped = false;                        // a random glide hasn't answered yet
+    bool m_bSongWrapped = false; // the song has begun a new cycle, and a random glide has to follow
 };
 }

@@ -1,7 +1,7 @@
 #pragma once
 #include "quasar/Types.h"
 
-// Note lengths of synchronised rates, and what is known of each kind of modulator. Pure and constant
+// Note lengths of synchronised rates, and properties of each kind of modulator. All functions are pure
 
 enum RateSyncTableType : int {
     kRateSyncAll,     // kStringsRates

@@ -20,7 +20,7 @@ double StepSequencer::computePhaseFromPpq(double dPosition, double dLength)
     return dCycles - std::floor(dCycles);
 }
 
-// Where the pattern is at the block's start, as its trigger has it
+// Sets the phase at the block's start as the trigger mode wants it
 void StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, double dSongPosition,
                                 ArpTriggerMode eTrigger, const Pattern& pattern, double dBeats)
 {
@@ -34,8 +34,9 @@ void StepSequencer::StartOnTime(float fSampleRate, float fTempo, bool bRunning, 
     } else if (eTrigger <= kTriggerWhole && m_bSnap && bRunning) {
         const double dGrid = aGrid[eTrigger], dRest = std::fmod(dSongPosition, dGrid);
         const double dBehind = dRest < 0 ? dRest + dGrid : dRest; // a count-in lies before 0
-        // Nobody is on the beat: a key just behind a line is meant for it, and the second step is on time again.
-        // Straight notes between triplets, and triplets between sixteenths, lie a twelfth behind it on purpose
+        // Keys are never exactly on the beat: one that comes just behind a line is meant for it, and the second step is
+        // on time again. Straight notes between triplets, and triplets between sixteenths, lie a twelfth behind a line
+        // on purpose
         const double dMost = eTrigger != kTriggerRate ? 0.1 : pattern.m_bSynced ? 0.08 : 0.0;
         const double dMeant = std::min({ dMost, 0.24 * dGrid, fStepBeats / 2.0 });
         const double dNear = std::max(dMeant, kQuasarBlock * dBeatsPerFrame);
@@ -87,7 +88,7 @@ struct StepPlace
     int m_iPrev, m_iNext; // of the step whose turn it is
 };
 
-// What the first lane does in a step
+// The value of the first lane in a step
 struct Pulse
 {
     // fShortest: no pulse of an arpeggiator is shorter, or its note would be missed. fLate: where the first step began
@@ -105,7 +106,8 @@ struct Pulse
             m_fHold = std::max(m_fHold, fLate + m_fHold / 2);
         m_fReleaseStart = m_fAttack + m_fHold;
     }
-    // It has the same value at both parts of the step, and in between. A step may also follow itself
+    // Whether the value is the same from one part of the step to the other. A step may also follow itself, so that fTo
+    // is smaller
     bool IsFlat(float fFrom, float fTo) const
     {
         return fFrom <= fTo && ((fFrom >= m_fAttack && fTo <= m_fReleaseStart) ||
@@ -137,7 +139,7 @@ struct Pulse
     float m_fAttack, m_fHold, m_fRelease, m_fReleaseStart; // shares of the step
 };
 
-// Steps are long: mostly all points lie in one, where nothing moves. False: they don't
+// Steps are long: mostly all points lie in one, at the same value. False: not in this block
 static bool FillFlat(const Pattern& pattern, double dPhase, double dStep, float fLate, float* const* ppPoints,
                      int& iActive)
 {
