@@ -5,19 +5,21 @@
 #include <algorithm>
 #include <cmath>
 
-// Partials: harmonics of the note, or those of a source's recording. Sources that are morphed become one set of them
+// Partials: harmonics of the note, or those of a source's recording. Sources that are morphed become one set of
+// partials
 
 namespace QuasarAudioLib2 {
 
 static constexpr int kPoints = kQuasarBlockPoints;
 
-// In the lower half up to 61, then up to 600
+// The control's lower half goes up to 61 partials, the upper one to 600
 static float PartialCount(float fControl)
 {
     return fControl <= 0.5f ? 1.0f + 120.0f * fControl : 60.0f + 1080.0f * (fControl - 0.5f);
 }
 
-// Of a recording whose own pitch moves, and whose analysis may have been told another one than its root key
+// The pitch at which partials are played. It follows the recording's own pitch, and makes up for an analysis that was
+// told another pitch than the root key
 float QuasarVoice::additivePitch(const Context& c, const SourceGroup& group, const SourceSet& members, int iMaster,
                                  int iLayer) const
 {
@@ -34,7 +36,7 @@ float QuasarVoice::additivePitch(const Context& c, const SourceGroup& group, con
     return m_aLayerHz[iLayer][4] * fRatio * std::exp2(m_aPitchOffsets[iLayer][4] / 12.0f);
 }
 
-// Where the formants of a recording are counted from; 0: its pitch isn't known
+// The pitch that a recording has at fTime, which tells where its partials lie among its formants; 0: not known
 static float AnalysedHz(QuasarPresetInterface& preset, int iSource, int iZone, int iAnalysisPitch, float fTime)
 {
     const Envelope* const pPitch = preset.getZoneOriginalPitchOffset(iSource, iZone);
@@ -70,7 +72,7 @@ static AdditiveSettings SwitchesOf(const VoiceSound::Source& source)
     return settings;
 }
 
-// What the members play in a layer; answers how many partials there are
+// Fills in recordings and times of the members in a layer; answers how many partials there are
 int QuasarVoice::readPartials(const Context& c, const SourceSet& members, int iLayer, AdditiveSettings& settings) const
 {
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
@@ -99,11 +101,11 @@ void QuasarVoice::processAdditive(const Context& c, const SourceGroup& group)
     const SourceSet members = additiveMembers(c, group);
     if (!members.m_iCount)
         return;
-    const int iFirst = members.m_iFirst; // whose zones are played
+    const int iFirst = members.m_iFirst; // the source whose zones are played
     const bool bAlone = members.m_iCount == 1;
     const int iMaster = !bAlone && members.m_aIn[m_iMasterAdditiveSource] ? m_iMasterAdditiveSource : iFirst;
     AdditiveSettings settings = SwitchesOf(sound.m_aSources[iMaster]);
-    settings.m_fPhase = m_aPitchVariation[iMaster][4]; // of harmonics, whose pitch doesn't vary
+    settings.m_fPhase = m_aPitchVariation[iMaster][4]; // with harmonics, this control sets the phase
     settings.m_iFormantSource = m_iFormantSource;
 
     // How much each adds to the sound, and to the partials
@@ -139,7 +141,7 @@ void QuasarVoice::processAdditive(const Context& c, const SourceGroup& group)
         const auto fMost = float(std::min(readPartials(c, members, iLayer, settings), sound.m_iMaxPartials));
         settings.m_Count = { std::min(PartialCount(count.m_fStart), fMost),
                              std::min(PartialCount(count.m_fEnd), fMost) };
-        // It may end in the middle of a sound
+        // The recording may end within this block
         settings.m_Level = { aVolume[0], IsOver(first.m_fEndTime) ? 0.0f : aVolume[4] };
         settings.m_fHz = settings.m_bResynth ? additivePitch(c, group, members, iMaster, iLayer)
                                              : m_aLayerHz[0][4] * std::exp2(m_fHarmonicsTune / 12.0f);

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-// Oscillators and noise of a source, or of all that are morphed: then one set of them plays with settings between those
-// of its members
+// Oscillators and noise of a source, or of all sources that are morphed: then one set of oscillators plays, with
+// settings between those of the members
 
 namespace QuasarAudioLib2 {
 
@@ -24,7 +24,7 @@ static ValuePair NoiseRate(ValuePair tune)
     return { Rate(tune.m_fStart), Rate(tune.m_fEnd) };
 }
 
-// Its zones may all have been taken away by their group: then it fades with the last of them
+// A group may have taken all zones of a source. Its oscillators and noise then fade with the last of them
 ValuePair QuasarVoice::killGain(int iSource) const
 {
     ValuePair gain = { 1.0f, 1.0f };
@@ -42,7 +42,7 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
 {
     const VoiceSound& sound = c.m_Sound;
     SourceSet members;
-    int iVA = -1, iNoise = -1; // whose wave, noise and switches hold for all
+    int iVA = -1, iNoise = -1; // sources whose wave, noise and switches hold for all
     for (int s = 0; s < kQuasarSources; ++s) {
         const VoiceSound::Source& source = sound.m_aSources[s];
         if (!group.m_Members.m_aIn[s] || !source.IsAnalog() || (group.m_bMorphed && !m_aZones[0][s].IsOn()))
@@ -65,7 +65,8 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
     }
     const bool bAlone = members.m_iCount == 1;
     const auto Mean = [&](SourceControl eControl) { return renderMean(c, members, weights, eControl); };
-    // Of all members together, each with the level of its source; a single one has its own. Also what each adds to it
+    // The gain of all members together, each with the level of its source; a single one has only its volume. parts gets
+    // what each adds
     const auto Gain = [&](SourceControl eVolume, SourceElement eElement, bool VoiceSound::Source::*pIsOn,
                           WeightPair& parts) {
         ValuePair sum;
@@ -114,11 +115,11 @@ void QuasarVoice::processAnalog(const Context& c, const SourceGroup& group)
         });
     }
     if (iNoise != -1) {
-        parts = {}; // what oscillators add doesn't count here
+        parts = {}; // without what the oscillators add
         const ValuePair gain = Gain(kNoiseVolume, kNoiseElement, &VoiceSound::Source::m_bNoise, parts);
         VANoise::Settings settings;
         settings.m_Gain = gain * 0.25f;
-        if (sound.m_bLegacyNoiseVolume) // the control is the level
+        if (sound.m_bLegacyNoiseVolume) // the control is the level, without a cube
             settings.m_Gain = ValuePair{ std::cbrt(gain.m_fStart), std::cbrt(gain.m_fEnd) } * 0.25f;
         settings.m_Rate = NoiseRate(Mean(kNoiseTune));
         settings.m_fHighCut = NoteOfControl(Mean(kNoiseHighCut).m_fEnd);

@@ -6,7 +6,7 @@ namespace QuasarAudioLib2 {
 
 inline float LevelGain(float fControl) { return 2.0f * fControl * fControl * fControl; } // of volume controls
 
-// Of one side, whose share of the pan is 0 to 1: nothing, all in the centre, 3 dB more at the edge
+// The gain of one side. fShare: of the pan, 0 to 1. Silent at 0, unchanged in the centre, 3 dB louder at 1
 inline float PanGain(float fShare)
 {
     constexpr float c = 0.70794578f; // -3 dB
@@ -14,7 +14,8 @@ inline float PanGain(float fShare)
     return fShare * (fFirst + fShare * fSecond);
 }
 
-// The gains of both sides at a block's five points, from volume and pan at each of them. Mostly nothing moves
+// The gains of both sides at a block's five points, from volume and pan at each of them. Mostly nothing moves, so equal
+// points are copied
 struct SideGains
 {
     template <class F> SideGains(const float* pPan, const float* pVolume, bool bMono, F&& level)
@@ -33,7 +34,7 @@ struct SideGains
     float m_aLeft[kQuasarBlockPoints], m_aRight[kQuasarBlockPoints];
 };
 
-// The lines between a block's five points, eight frames at a time
+// Calls with gains on the lines between a block's five points, for eight frames at a time
 template <class F> void ForPoints(const float* pPoints, F&& call)
 {
     constexpr TFloat8 kFrames = { 0.0f, 1.0f / 16, 2.0f / 16, 3.0f / 16, 4.0f / 16, 5.0f / 16, 6.0f / 16, 7.0f / 16 };

@@ -2,7 +2,7 @@
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
 
-// Formants of what the additive and the spectral element play. All sources that are morphed share them
+// Formants of the additive and the spectral element. All sources that are morphed share them
 
 namespace QuasarAudioLib2 {
 
@@ -12,7 +12,7 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
     m_iFormantSource = -1;
     std::fill_n(m_aHasFormants, kLayers, false);
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
-    SourceSet members; // only those that have any: where there is nothing to morph to, formants stay
+    SourceSet members; // only sources that have formants: where there is nothing to morph to, formants stay
     for (int s = kQuasarSources - 1; s >= 0; --s) {
         const VoiceSound::Source& source = sound.m_aSources[s];
         const ActiveZone& zone = m_aZones[0][s];
@@ -50,8 +50,9 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
     settings.m_fVowelCenter = Mean(kVowelCenter);
     settings.m_fVowel = Mean(kVowel);
 
-    // Recordings sound as without then, and filters would only come near to that. Harmonics get the formants, and so
-    // does what is moved by more than the key: its vowels would go with it
+    // Where formants move with the key, recordings sound the same without filters, which would only come near to that.
+    // Harmonics do need the filters. So do partials that are moved by more than the key: their vowels would move with
+    // them
     const VoiceSound::Source& first = sound.m_aSources[m_iFormantSource];
     const AdditiveEffectType eMoves = first.m_Additive.m_aEffects[1];
     const bool bInPlace = first.m_bResynth && (eMoves == kAdditiveNone || eMoves == kAdditiveDissBeating);

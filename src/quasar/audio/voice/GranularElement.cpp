@@ -7,7 +7,7 @@
 #include <algorithm>
 
 // Samples of the zones that play: as a sampler has them, or in grains. Of sources that are morphed, the first one that
-// has the element says which, and its zone gives level and place
+// has the element says which of the two, and its zone gives level and pan
 
 namespace QuasarAudioLib2 {
 
@@ -30,7 +30,7 @@ void QuasarVoice::playSample(const Context& c, const SourceGroup& group, int iLa
     settings.m_fLevelEnd = level.m_fEnd;
     settings.m_fPosition = zone.m_fStartTime;
     settings.m_bReverse = preset.isSamplerReversed(iSource);
-    const ControlSignalRenderer* const pOwn = m_aSourceRenderers[iSource]; // also of one that is morphed
+    const ControlSignalRenderer* const pOwn = m_aSourceRenderers[iSource]; // the source's own controls, also in a morph
     ReadSampleRegion(preset, iSource, zone.m_iZone,
                      { pOwn[kSourcePosition].getLastValue(), pOwn[kSourceEnd].getLastValue() }, settings);
     if (settings.m_bReverse != group.m_bReverse) // it goes the other way, so it begins as far from its own end
@@ -104,7 +104,7 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
             grains.m_fEnd = zone.m_fEndTime;
             grains.m_Loop = zone.m_Loop;
             grains.m_bLed = zone.m_Place.m_bLed;
-            grains.m_bOver = first.m_eLoop == kLoopNone && zone.m_Place.m_dPlace > 1.0; // not held at its end
+            grains.m_bOver = first.m_eLoop == kLoopNone && zone.m_Place.m_dPlace > 1.0; // at 1, a hand may hold it
             if (grains.m_pWindow)
                 m_aGranular[iLayer].cloud(s).process(m_fSampleRate, grains, pLeft, pRight, c.m_Block.m_Random);
         }

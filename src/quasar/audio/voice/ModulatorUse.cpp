@@ -40,7 +40,7 @@ void ModulatorUse::add(QuasarPresetInterface& preset, int iType, int i)
         break;
     case kModEnvFollower:
         Add(preset.getEnvFollowerGain(i), preset.getEnvFollowerAttack(i), preset.getEnvFollowerRelease(i));
-        if (preset.getEnvFollowerType(i) != kModEnvFollower) // else it hears sound
+        if (preset.getEnvFollowerType(i) != kModEnvFollower) // otherwise it follows sound
             add(preset, preset.getEnvFollowerType(i), preset.getEnvFollowerSource(i));
         break;
     default: break;

@@ -5,8 +5,8 @@ class QuasarPresetInterface;
 
 namespace QuasarAudioLib2 {
 
-// Which modulators are heard at all: most sounds have some that are routed to nothing. Counts what modulates depths and
-// other modulators, too.
+// Finds which modulators are used at all: most sounds have some that are routed to nothing. Counts modulators of depths
+// and of other modulators, too.
 class ModulatorUse
 {
 public:
@@ -19,7 +19,7 @@ public:
     void add(QuasarPresetInterface& preset, int iType, int i);
     bool isUsed(ModType eType, int i) const { return m_aUsed[eType] >> i & 1; }
     bool isAnyUsed(ModType eType) const { return m_aUsed[eType] != 0; }
-    // One bit each
+    // Those of the first iCount modulators that are used, one bit each
     unsigned ofFirst(int iCount, ModType eType) const { return unsigned(m_aUsed[eType]) & ((1u << iCount) - 1); }
 
 private:

@@ -11,8 +11,8 @@ struct MorphWeights
 
     static MorphWeights onLine(float fPlace, int iLine); // iLine: 0 from A to B, 1 from C to D, 2 from A to D
     static MorphWeights onPad(float fX, float fY);       // A at the top left, B right of it, C and D below
-    void curve();                                        // louder in between
-    // Their sum becomes 1; where there is none, all get the same
+    void curve();                                        // louder between the sources
+    // Their sum becomes 1. If all are 0, all that are included get the same
     void normalise(const bool* pIncluded);
     void keep(const bool* pIncluded); // the others become 0
 
@@ -48,6 +48,6 @@ private:
     float m_fX = -1.0f, m_fY = -1.0f;
     MorphWeights m_Weights;
 };
-// Of a source outside of the line that others are morphed on
+// The level of a source outside of the line that others are morphed on
 inline float LevelOutsideLine(bool bCurved) { return bCurved ? 0.70710677f : 0.5f; }
 }

@@ -115,8 +115,8 @@ void QuasarVoice::renderMany(const Context& c, const SourceSet& members, WeightP
             fMost = std::max(fMost, aPoints[k]);
         }
     }
-    // Rounding must not move what stands still: recordings go by their "Position" while it moves. Nor may it miss what
-    // all members have: the ends of some controls have a meaning of their own
+    // Rounding must not move a control that stands still: recordings go by their "Position" while it moves. Nor may it
+    // miss a value that all members have: the ends of some controls have a meaning of their own
     for (int k = 0; k < kQuasarBlockPoints; ++k)
         pPoints[k] = std::clamp(pPoints[bStill ? 0 : k], fLeast, fMost);
 }

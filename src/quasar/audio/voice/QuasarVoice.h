@@ -19,7 +19,7 @@ namespace QuasarAudioLib2 {
 struct VoiceShared;
 
 // One note. The voice manager makes all voices with the engine, and they are played again and again. Audio thread only,
-// except for the constructor and what says otherwise.
+// except for the constructor and operations that say otherwise.
 class QuasarVoice
 {
 public:
@@ -28,19 +28,20 @@ public:
     QuasarVoice(const QuasarVoice&) = delete;
 
     void reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset); // silent at once
-    void prepareSpectra() const; // any thread: the audio thread then finds memory for them
+    void prepareSpectra() const; // any thread: takes memory for spectra, so that the audio thread finds it there
 
     // Notes. A voice for which no zone answers isn't playing afterwards
     void noteOn(const EngineBlock& block, const VoiceNote& note, const VoiceStart& start);
     // The note's modulators start again, and zones are chosen for the new velocity
     void retrigger(const EngineBlock& block, int iVelocity, int iOffset, const NoteSteps& steps, bool bLegato,
                    bool bKeepLevels);
-    void noteOff(const EngineBlock& block, int iOffset); // nothing when it was released before
+    void noteOff(const EngineBlock& block, int iOffset); // without effect when it was released before
     void kill();                                         // fades within 5 ms
-    void restartTime() { m_dTime = double(kQuasarBlock) / double(m_fSampleRate); } // 0: nothing was heard
-    // Those that a note is for, and its place: before the voice starts, or starts again for another note
+    // Counts anew, but not from 0, which means that nothing was heard yet
+    void restartTime() { m_dTime = double(kQuasarBlock) / double(m_fSampleRate); }
+    // Takes over the sources that a note is for, and its pan: before the voice starts, or starts again for another note
     void takeSources(const EngineBlock& block, const VoiceNote& note);
-    // To another note without a new start; false: no zone for it, nothing has changed
+    // Changes to another note without a new start; false: it has no zone, and nothing has changed
     bool setGlide(const EngineBlock& block, int iNote, float fPitchOffset, int iOriginalKey, float fGlideTime,
                   int iChannel);
 
@@ -55,7 +56,7 @@ public:
     bool isGateOpen() const { return m_eStage >= kPedal; } // no note-off yet
     bool isKeyDown() const { return m_eStage == kKeyDown; }
     void setKeyDown(bool b) { m_eStage = b ? kKeyDown : kPedal; } // of an open gate
-    bool givesWay() const { return m_bGivesWay; }                 // to whatever begins: it is tied to that
+    bool givesWay() const { return m_bGivesWay; }                 // to any new note: its step is tied to the next
     void giveWay() { m_bGivesWay = true; }
     void setDisplayed(bool b) // the editor shows what this voice plays
     {
@@ -72,11 +73,11 @@ public:
     int getVelocity() const { return m_iVelocity; }
     float getTime() const { return float(m_dTime); } // seconds since it started
     bool isGliding() const { return m_Pitch.m_dToTime > m_dTime; }
-    float getPitch() const { return m_Pitch.At(m_dTime); }              // as it sounds now, while it glides
+    float getPitch() const { return m_Pitch.At(m_dTime); }              // the current one, also during a glide
     float getSignalLevel(int iMeter) const { return m_aPeaks[iMeter]; } // squared; 0, 1: main filters, 2 to 5: sources
 
     float* getModValues(ModType eType) { return m_aModValues + ModValueOffset(eType); }
-    void letFollowerGo(int i) // no voice plays what it followed
+    void letFollowerGo(int i) // the sound that the follower heard isn't played any more
     {
         m_Followers[size_t(i)].letGo(m_fSampleRate, getModValues(kModEnvFollower) + i * kQuasarBlockPoints);
     }
@@ -99,7 +100,8 @@ public:
     int getAdditiveDisplayData(int iSource, float* pFirst, float* pSecond) const; // 600 of each
     // iIndex below 0: the level of an audio input, -1 being source A
     void getModulatorDisplayData(ModType eType, int iIndex, float* pValues, bool bBipolar) const;
-    float getAhdsrTime(int i) const; // Ahdsr::getDisplayTime of its own, as all three
+    // Times of the voice's own modulators; for the first, see Ahdsr::getDisplayTime
+    float getAhdsrTime(int i) const;
     float getMsegTime(int i) const;
     float getSequencerPhase(int i) const;
 
@@ -112,7 +114,7 @@ public:
     void setPolyMod(int iMod, int iSource, float fValue);
 
 private:
-    // What the steps of a block have at hand
+    // Data for all steps of a block
     struct Context
     {
         Context(const EngineBlock& block, QuasarVoice& voice);
@@ -138,12 +140,13 @@ private:
         float m_fTo = 0.0f;
     };
 
-    // What a source plays. A note plays two zones of each source at most, each in a layer of its own
+    // A zone that a source plays. A note plays two zones of each source at most, each in a layer of its own
     struct ActiveZone
     {
         bool IsOn() const { return m_iZone != -1; }
         bool IsLive() const { return IsOn() && !m_bKilled; }
-        float PitchAt(const Envelope& curve, float fSeconds) const // of its recording, which others play, too
+        // The pitch of its recording. The hint is the zone's own, since other voices read the curve, too
+        float PitchAt(const Envelope& curve, float fSeconds) const
         {
             float fSlope;
             return curve.getValueAt(fSeconds, m_iPitchHint, fSlope);
@@ -151,22 +154,22 @@ private:
 
         std::shared_ptr<KAZoneInterface> m_pZone;
         int m_iZone = -1;       // in the source's list; -1: none
-        bool m_bKilled = false; // its group has too many; it fades
+        bool m_bKilled = false; // taken by its group, or deleted: it fades out
         float m_fKillGain = 1.0f;
         int m_iRootKey = 60, m_iAnalysisPitch = 60;
         float m_fTune = 0.0f, m_fFineTune = 0.0f; // semitones, of both knobs and of the fine one
-        float m_fBeside = 0.0f;                   // semitones from its key to where the recording lies
+        float m_fBeside = 0.0f;                   // semitones from the root key to the recording's own pitch
         float m_fXFade = 1.0f;                    // at the edges of the zone
         int m_iFadeBlocks = 0;                    // of the group; 0: it doesn't fade
         float m_fFade = 1.0f, m_fFadeStep = 0.0f; // at the start of a block, and until its end
-        bool m_bWaits = true, m_bStarted = false; // for the source's "Wait"; the recording plays
+        bool m_bWaits = true, m_bStarted = false; // the source's "Wait" holds for it; it has begun to play
         // In the recording
         SourcePlace m_Place;
         double m_dLastPlayed = -1.0; // the note's time in its last block; -1: it hasn't begun
         LoopMode m_eLoop = kLoopNone;
         float m_fStartTime = 0.0f, m_fEndTime = 0.0f; // seconds, of this block
-        ValuePair m_Loop;                             // seconds: where it turns; empty: nowhere
-        float m_fCorrection = 0.0f;                   // semitones
+        ValuePair m_Loop;           // seconds: from its end the place jumps back to its start; empty: it doesn't
+        float m_fCorrection = 0.0f; // of the pitch, semitones
         mutable int m_iPitchHint = 0;
     };
     static constexpr int kLayers = 2;
@@ -181,7 +184,7 @@ private:
         }
         bool m_aIn[kQuasarSources] = {};
         int m_iCount = 0;
-        int m_iFirst = -1; // its settings hold where there can be only one
+        int m_iFirst = -1; // its settings are used where there can be only one
     };
     struct GroupFade // of some sources; a bit for each
     {
@@ -198,11 +201,11 @@ private:
     {
         SourceSet m_Members;
         bool m_bMorphed = false;
-        bool m_bBegins = false;  // with this block
-        bool m_bStereo = false;  // their sum; else only its left side is there
+        bool m_bBegins = false;  // its sound begins with this block
+        bool m_bStereo = false;  // both sides of their sum are there; false: only the left
         bool m_bReverse = false; // recordings are played backwards
         ValuePair m_Level = { 1.0f, 1.0f };
-        WeightPair m_Envelope, m_Pitch; // by which settings are combined
+        WeightPair m_Envelope, m_Pitch; // for combining settings
         MorphPlace m_Additive, m_Spectral, m_Formant;
     };
 
@@ -222,7 +225,7 @@ private:
     float killStep() const { return float(kQuasarBlock) / (0.005f * m_fSampleRate); }
     void resetRenderers();
     void leaveCentre();
-    void reportControls(); // with the next block, also those that stand still
+    void reportControls(); // the next block reports all controls, also those that stand still
     void render(const Context& c, ControlSignalRenderer& renderer, const VoiceSound::Control& control, float* pPoints,
                 bool bMultiply) const
     {
@@ -249,7 +252,7 @@ private:
         render(c, eControl, aPoints);
         return { aPoints[0], aPoints[4] };
     }
-    // The weighted mean of what the members have
+    // The weighted mean of a control of all members
     void renderMean(const Context& c, const SourceSet& members, const WeightPair& weights, SourceControl eControl,
                     float* pPoints)
     {
@@ -312,7 +315,7 @@ private:
     void processGroup(const Context& c, SourceGroup& group);
     bool prepareSources(const Context& c, SourceGroup& group); // false: they wait
     void finishSources(const Context& c, const SourceGroup& group);
-    void routeSum(const VoiceSound::Source& source, ValuePair send); // the send is what goes to the second place
+    void routeSum(const VoiceSound::Source& source, ValuePair send); // send: share for the second place
     void routeSum(int iRouting, ValuePair first, ValuePair second);
 
     // AnalogElement.cpp
@@ -322,14 +325,14 @@ private:
     ValuePair switchGain(const Context& c, int iSource, SourceElement eElement) const;
     void mixElement(const SourceSet& members, WeightPair weights, ValuePair gain, bool bStereo);
 
-    // Adds kBusScratch1, which an element has filled: with the volume, place and fades of a source's zone. level: of
-    // the element. bAlone: no other source has it
+    // Adds kBusScratch1, which an element has filled, with the volume, pan and fades of a source's zone. level: of the
+    // element. bAlone: no other source has the element
     void mixZone(const Context& c, const SourceGroup& group, SourceElement eElement, const ActiveZone& zone,
                  bool bAlone, const SourceSet& members, const WeightPair& weights, ValuePair level);
 
     // FormantElement.cpp
     void processFormants(const Context& c, const SourceGroup& group);
-    // What takes formants out of the sources of a layer and puts others in. Null: none has any in this block
+    // The formant filters for the sources of a layer. Null: there are none in this block
     FormantVoice* formants(int iLayer) { return m_aHasFormants[iLayer] ? &m_aFormants[iLayer] : nullptr; }
 
     // AdditiveElement.cpp
@@ -353,8 +356,8 @@ private:
 
     // VoiceRecordings.cpp
     int firstWithZone(const SourceSet& members) const;
-    // The level of an element. A single source has its own volume in all points; of several, each adds its share, which
-    // is its weight from then on
+    // Answers the level of an element. With a single source, pVolume gets its volume. With several, pVolume is 1, and
+    // volume and level of each source go into its weight
     ValuePair weighByVolume(const Context& c, const SourceSet& members, SourceControl eVolume, WeightPair& weights,
                             float* pVolume);
     bool isOver(const Context& c, int iLayer, int iSource, float fSeconds) const; // the recording has ended
@@ -380,7 +383,7 @@ private:
     float* Left(int iBus) { return m_pScratch + 2 * m_aPlaces[iBus] * kQuasarBlock; }
     float* Right(int iBus) { return Left(iBus) + kQuasarBlock; }
     void clear(int iBus);
-    void mix(int iFrom, int iTo, ValuePair gain) // what is taken whole isn't there any more
+    void mix(int iFrom, int iTo, ValuePair gain) // iFrom is gone if it is taken whole
     {
         if (gain == ValuePair{ 0.0f, 0.0f })
             return;
@@ -392,14 +395,14 @@ private:
             mixFrames(iFrom, iTo, gain, bFirst);
     }
     void mixFrames(int iFrom, int iTo, ValuePair gain, bool bFirst);
-    bool isFilled(int iBus) const { return m_uFilled >> iBus & 1; } // by mix; else it may hold anything
+    bool isFilled(int iBus) const { return m_uFilled >> iBus & 1; } // false: it may hold anything
 
     VoiceShared& m_Shared;
     QuasarAudio* m_pAudio = nullptr;
     float m_fSampleRate;
 
     // The note
-    enum Stage { kIdle, kKilled, kReleased, kPedal, kKeyDown }; // killed: it fades; pedal: that alone holds it
+    enum Stage { kIdle, kKilled, kReleased, kPedal, kKeyDown }; // killed: fading; pedal: only that holds it
     Stage m_eStage = kIdle;
     bool m_bDisplayed = false, m_bLegato = false, m_bGivesWay = false;
     bool m_aTriggered[kQuasarSources] = {}; // the sources that it is for
@@ -414,7 +417,7 @@ private:
 
     ActiveZone m_aZones[kLayers][kQuasarSources];
     int m_iLayers = 0;                            // in use
-    KAKeyswitches m_aKeyswitches[kQuasarSources]; // with which they were chosen, and their releases will be
+    KAKeyswitches m_aKeyswitches[kQuasarSources]; // with which zones were chosen, and those for the release will be
 
     // Modulators
     float m_aModValues[kNumModValues] = {};
@@ -430,7 +433,7 @@ private:
     unsigned m_aAtRest[kQuasarSources] = {}; // the sound's number when all controls of a plain source had arrived
     LinearRamp m_aPlayheads[kQuasarSources];
 
-    // What the elements play with, each for all four sources. Those that play zones need one for each layer
+    // The players of the elements, each for all four sources. Elements that play zones need one for each layer
     VAVoice m_Analog;
     bool m_aSpectralPlays[kLayers] = {}; // has begun with this note
     SpectralVoice m_aSpectral[kLayers];
@@ -438,7 +441,7 @@ private:
     GranularVoice m_aGranular[kLayers];
     AdditiveVoice m_aAdditive[kLayers];
     FormantVoice m_aFormants[kLayers];
-    bool m_aHasFormants[kLayers] = {}; // the sources at hand
+    bool m_aHasFormants[kLayers] = {}; // for the current sources
 
     SourceFilters m_aSourceFilters[kQuasarSources];
     MMFilter m_aMainFilters[2];
@@ -446,7 +449,7 @@ private:
 
     // This block
     float* m_pScratch = nullptr;
-    uint8_t m_aPlaces[kNumBuses];                                             // of the buses in there
+    uint8_t m_aPlaces[kNumBuses];                                             // of the buses in m_pScratch
     unsigned m_uFilled = 0;                                                   // a bit for each bus with sound in it
     float m_aTune[kQuasarBlockPoints];                                        // of all sources, semitones
     float m_aKey[kQuasarBlockPoints], m_aBentKey[kQuasarBlockPoints];         // notes, without and with bends
@@ -456,26 +459,26 @@ private:
     ValuePair m_SerialMix;
     // For elements that play recordings
     float m_aLayerNotes[kLayers][kQuasarBlockPoints], m_aLayerHz[kLayers][kQuasarBlockPoints];
-    float m_aLayerFineTune[kLayers] = {}; // which is in there; others that are morphed have their own
-    float m_fHarmonicsTune = 0.0f;        // semitones that take away what brings the first recording into tune
+    float m_aLayerFineTune[kLayers] = {}; // the fine tuning in m_aLayerHz; other sources of a morph have their own
+    float m_fHarmonicsTune = 0.0f;        // semitones: undoes the first recording's tuning, for harmonics
     float m_aPitchOffsets[kLayers][kQuasarBlockPoints];               // semitones, as the recording's own pitch moves
     float m_aPitchVariation[kQuasarSources][kQuasarBlockPoints] = {}; // how much of that there is
     bool m_bCorrectsPitch = false;
-    int m_iFormantSource = -1; // whose switches hold; -1: there are no formants in the current source
+    int m_iFormantSource = -1; // the source whose switches hold; -1: there are no formants in the current source
 
-    // Output. Notes begin within a block, so all that they play comes later by that much
+    // Output. Notes may begin within a block: all their output is then delayed by m_iDelay
     bool m_bMono = false;              // only the left side is there
     bool m_bCentred = false;           // because the right one has been the same since the note began
     int m_iDelay = 0;                  // frames
-    float m_aLate[6][2][kQuasarBlock]; // what is left for the next block, for each way out
+    float m_aLate[6][2][kQuasarBlock]; // delayed sound for the next block, for each way out
     unsigned m_uLate = 0;              // a bit for each of them that isn't silent
     float m_aPeaks[6] = {};            // squares of the louder channel: main filters, then sources
 
-    // A bit for each source. One that comes back has to begin anew, and what is switched off fades out
+    // A bit for each source. A source that comes back has to begin anew, and one that is switched off fades out
     static void SetBit(unsigned& uBits, int i, bool b) { uBits = (uBits & ~(1u << i)) | unsigned(b) << i; }
     unsigned m_uSounds = 0, m_uSounded = 0; // in this block and in the last one
     unsigned m_uMorphed = 0;                // in this block
-    unsigned m_uMorphReturns = 0;           // they fade in with the next one
-    unsigned m_uFiltered = 0;               // when it last played
+    unsigned m_uMorphReturns = 0;           // sources that fade in with the next block
+    unsigned m_uFiltered = 0;               // filters were on when the source last played
 };
 }

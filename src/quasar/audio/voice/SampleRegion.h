@@ -6,8 +6,8 @@ class QuasarPresetInterface;
 
 namespace QuasarAudioLib2 {
 
-// Which part of its sample a zone plays, and its loop; the file and the loop's mode are set before. A zone without
-// markers has the whole sample and no loop. loopPlace: 0 to 1, of loops that have no markers
+// Sets the part of its sample that a zone plays, and its loop; the file and the loop's mode are set before. A zone
+// without markers has the whole sample and no loop. loopPlace: 0 to 1, for loops that have no markers
 void ReadSampleRegion(QuasarPresetInterface& preset, int iSource, int iZone, ValuePair loopPlace,
                       SamplePlayer::Settings& settings);
 }

@@ -5,7 +5,7 @@
 
 namespace QuasarAudioLib2 {
 
-static constexpr double kCarried = 100.0; // tells a wrap without a rest from none
+static constexpr double kCarried = 100.0; // added to m_dCarry: a wrap may leave a rest of 0, which means none there
 
 void applyLoopingToUnitSourceTimes(double dLoopStart, double dLoopEnd, double dStep, LoopMode eMode, bool bReverse,
                                    double& dStart, SourcePlace& place)

@@ -12,8 +12,8 @@ struct SourcePlace
 {
     double m_dPlace = 0.0;     // 0 to 1, and beyond the ends where nothing loops
     double m_dDirection = 1.0; // or -1
-    double m_dCarry = 0.0;     // what the last block went beyond the loop, plus 100; 0: nothing
-    bool m_bLed = false;       // it is where a handle is, and doesn't go by itself
+    double m_dCarry = 0.0;     // how far the last block went beyond the loop, plus 100; 0: it didn't
+    bool m_bLed = false;       // a handle moves the place; it doesn't go by itself
 };
 
 // Goes on by one block, within the loop. A block that passes the loop's end stops there; the next one begins at the
@@ -34,8 +34,8 @@ struct SourceMotion
     bool m_bReverse = false, m_bFirstBlock = false;
 };
 
-// pStart, pEnd: seconds in each source's recording at which the block begins and ends. pLoops: from whose end the place
-// jumps back to the start; without a length it doesn't
+// pStart, pEnd: seconds in each source's recording at which the block begins and ends. pLoops: seconds between which
+// the place goes round, jumping back from the end to the start; without a length it doesn't
 void updateUnitSourceTimes(const SourceMotion& motion, float fSampleRate, SourcePlace& place, float* pStart,
                            float* pEnd, ValuePair* pLoops = nullptr);
 }

@@ -67,13 +67,13 @@ void QuasarVoice::spectralPitches(const Context& c, const SourceGroup& group, co
     const ActiveZone* const pZones = m_aZones[iLayer];
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
     if (!c.m_Sound.m_aSources[iMaster].m_Spectral.m_bKeyTrack) {
-        const float fNote = sourceNote(pZones[iMaster], 0, 4, 0.0f); // a recording as it is, in whatever tuning
+        const float fNote = sourceNote(pZones[iMaster], 0, 4, 0.0f); // a recording as it is, in any tuning
         const float fHz = HzOfNote(fNote);
         for (auto& source : settings.m_aSources)
             source.m_fHz = fHz;
         return;
     }
-    // Morphed pitches: the way from the root keys to what lies between the sources
+    // In a morph, each source is moved from its root key to the common pitch between the sources
     float fWeights = 0.0f;
     for (int s = 0; s < kQuasarSources; ++s)
         fWeights += members.m_aIn[s] && pZones[s].IsOn() ? group.m_Pitch.m_End[s] : 0.0f;
@@ -83,8 +83,8 @@ void QuasarVoice::spectralPitches(const Context& c, const SourceGroup& group, co
         const ActiveZone& zone = pZones[bMorphs ? s : iMaster];
         if (!zone.IsOn())
             continue;
-        // Spectra have the pitch that was found in the recording; somebody may have edited it since. What lies between
-        // the sources follows the edited one already
+        // Spectra have the pitch that was found in the recording, but it may have been edited since. The common pitch
+        // of a morph follows the edited one already
         float fOffset = bMorphs ? m_aPitchOffsets[iLayer][4]
                                 : zone.m_fCorrection + ownTune(iLayer, pZones[s].IsOn() ? pZones[s] : zone);
         const int iSource = bMorphs ? s : iMaster;
@@ -106,8 +106,8 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
             members.Add(s);
     if (!members.m_iCount)
         return;
-    const int iFirst = members.m_iFirst;        // whose mode and effects hold
-    const int iMaster = firstWithZone(members); // whose zone says how long it plays, and how high
+    const int iFirst = members.m_iFirst;        // the source whose effects hold
+    const int iMaster = firstWithZone(members); // the source whose mode holds, and whose zone tells duration and pitch
     const bool bAlone = members.m_iCount == 1;
 
     WeightPair weights = group.m_Envelope, shares = weights;

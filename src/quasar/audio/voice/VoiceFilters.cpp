@@ -46,7 +46,7 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
 {
     if (!iVoices)
         return;
-    // One that is switched fades in or out within this block, except for new notes
+    // A filter that is switched fades in or out within this block, except for new notes
     const auto& [bOn, bSwitched, _] = ppVoices[0]->m_Shared.m_Sound.m_aMainFilters[iFilter];
     if (!bOn && !bSwitched)
         return;
@@ -79,7 +79,7 @@ void QuasarVoice::runMainFilter(const EngineBlock& block, QuasarVoice* const* pp
         if (aFades[uCount]) {
             std::copy_n(voice.Left(iBus), (voice.m_bMono ? 1 : 2) * kQuasarBlock, aaUnfiltered[uCount]);
             if (bOn)
-                voice.m_aMainFilters[iFilter].startWithin(); // without what it heard before
+                voice.m_aMainFilters[iFilter].startWithin(); // without its state from before it was off
         }
 
         auto& controls = aaaControls[uCount];

@@ -54,8 +54,9 @@ void QuasarVoice::advanceModulators(const Context& c)
     CopyPoints(block.NoteProperty(kNotePolyphony), notePoints(kNotePolyphony));
     stepControllers(c);
 
-    // Those that no note restarts run in the engine. What nobody uses rests, unless an editor may route it somewhere:
-    // then all notes of a chord have to agree. Where each bounce is to have the same chance, all LFOs draw theirs
+    // Modulators that no note restarts run in the engine. Unused ones rest, unless an editor may route them somewhere:
+    // then all notes of a chord have to agree. Where each bounce is to have the same random values, all LFOs draw
+    // theirs
     const auto Advance = [&](ModType eType, int iCount, auto&& getTrigger, auto&& advance) {
         const bool bAll = block.m_bShown || (block.m_bSameChance && eType == kModLfo);
         ForBits(bAll ? (1u << iCount) - 1 : sound.m_Use.ofFirst(iCount, eType), [&](int i) {

@@ -48,7 +48,7 @@ void QuasarVoice::noteOn(const EngineBlock& block, const VoiceNote& note, const 
     }
     std::fill_n(m_aPeaks, std::size(m_aPeaks), 0.0f);
     retrigger(block, m_iVelocity, note.m_iOffset, start.m_Steps, start.m_bLegato, false);
-    m_bCentred = !m_bMono && m_fPanOffset == 0.0f; // until it isn't
+    m_bCentred = !m_bMono && m_fPanOffset == 0.0f; // until leaveCentre
     m_bMono |= m_bCentred;
 }
 
@@ -109,12 +109,13 @@ void QuasarVoice::retrigger(const EngineBlock& block, int iVelocity, int iOffset
     FillPoints(notePoints(kNoteSteppedA4), steps.m_fSteppedA4);
     for (int s = 0; s < kQuasarSources; ++s)
         FillPoints(notePoints(kNotePlayheadA + s), 0.0f);
-    for (int i = kNoteArpModA1; i < kNoteKeyFollowPitchFixed; ++i) // held, so a step must not stay in them
+    // These values are held, so a step within the last block must not be repeated
+    for (int i = kNoteArpModA1; i < kNoteKeyFollowPitchFixed; ++i)
         FillPoints(notePoints(i), notePoints(i)[kQuasarBlockPoints - 1]);
     startModulators(block, bKeepLevels);
 }
 
-// From the engine, but not what its followers have heard of other notes
+// Takes the engine's values, but not those of followers that have heard other notes
 void QuasarVoice::takeModulators(const EngineBlock& block, bool bKeepLevels)
 {
     QuasarPresetInterface& preset = block.m_Preset;
@@ -220,7 +221,7 @@ bool QuasarVoice::setGlide(const EngineBlock& block, int iNote, float fPitchOffs
     if (bOther)
         sendNoteOn(block);
     m_iOriginalKey = iOriginalKey;
-    if (std::exchange(m_iChannel, iChannel) != iChannel) // what moved there for other notes isn't heard
+    if (std::exchange(m_iChannel, iChannel) != iChannel) // how controllers moved there for other notes isn't heard
         for (auto& aRows : m_aControllers)
             aRows[iChannel + 1].Snap(aRows[iChannel + 1].m_fTarget);
     m_eStage = kKeyDown;

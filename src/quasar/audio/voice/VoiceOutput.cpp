@@ -7,7 +7,7 @@
 #include <cmath>
 #include <utility>
 
-// The second and third step of a block: main filters, then level, pan and what goes where
+// The second and third step of a block: main filters, then level, pan and routing
 
 namespace QuasarAudioLib2 {
 
@@ -75,8 +75,8 @@ void QuasarVoice::beforeFilter2(const Context& c)
     followBus(c, kQuasarSources + 1, kBusFilter2);
 }
 
-// Each filter sends to a rack of effects; the rest goes past them. What the first one gives to the second is no longer
-// its own
+// Each filter sends to a rack of effects; the rest goes past them. Sound that the first filter gives to the second is
+// only sent by the second
 void QuasarVoice::sendFilters(const Context& c)
 {
     const auto Rest = [](ValuePair v) { return ValuePair{ 1.0f - v.m_fStart, 1.0f - v.m_fEnd }; };
@@ -84,7 +84,7 @@ void QuasarVoice::sendFilters(const Context& c)
         const int iFrom = i ? kBusFilter2 : kBusFilter1;
         const auto Rack = [](int iRack) { return iRack ? kBusFxA + iRack - 1 : int(kBusSum); };
         const int iRack = c.m_Sound.m_aFilterSends[i], iOld = c.m_Sound.m_aOldFilterSends[i];
-        if (iRack != iOld && m_dTime > 0.0) { // another one takes over within a block
+        if (iRack != iOld && m_dTime > 0.0) { // another rack takes over within a block
             mix(iFrom, Rack(iOld), gain * kFadesOut);
             gain = gain * kFadesIn;
         }

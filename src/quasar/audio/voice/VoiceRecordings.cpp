@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
-// What all elements need that play recordings, or what was analysed of them: where each source is in its own, and how
-// its pitch moves there
+// For all elements that play recordings, or analyses of them: where each source is in its recording, and how its pitch
+// moves there
 
 namespace QuasarAudioLib2 {
 
@@ -61,7 +61,7 @@ SourceMotion QuasarVoice::readMotion(const Context& c, const SourceGroup& group)
 {
     const int iMaster = firstWithZone(group.m_Members);
     const MorphWeights& end = group.m_Envelope.m_End;
-    // A pad that moves doesn't count as a position that does
+    // With the same weights at the start and the end, a pad that moves doesn't count as a position that moves
     const ValuePair position = renderMean(c, group.m_Members, { end, end }, kSourcePosition);
 
     SourceMotion motion;
@@ -83,8 +83,8 @@ void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, 
 {
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
     ActiveZone* const pZones = m_aZones[iLayer];
-    int iLoops = -1;  // the source whose loop holds: the one that there is most of
-    int iPlaced = -1; // whose place all take: the first of those that were heard last
+    int iLoops = -1;  // the source whose loop holds: the one with the largest weight
+    int iPlaced = -1; // the source whose place all take: the first of those heard last
     for (int s = 0; s < kQuasarSources; ++s) {
         if (!group.m_Members.m_aIn[s] || !pZones[s].IsOn())
             continue;
@@ -114,7 +114,7 @@ void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, 
             if (!group.m_Members.m_aIn[s])
                 continue;
             ActiveZone& zone = m_aZones[i][s];
-            if (zone.m_dLastPlayed < dLastPlayed) // samplers go on their own; one that comes back joins the others
+            if (zone.m_dLastPlayed < dLastPlayed) // samplers go on by themselves; after a pause they join the others
                 m_aGranular[i].player(s).reset();
             zone.m_Place = place;
             zone.m_dLastPlayed = m_dTime;
@@ -127,7 +127,7 @@ void QuasarVoice::advanceRecordings(const Context& c, const SourceGroup& group, 
 
 float QuasarVoice::playPlace(int iLayer, int iSource) const
 {
-    if (m_Shared.m_Sound.m_aSources[iSource].m_bSampler) // which goes at the speed of its pitch
+    if (m_Shared.m_Sound.m_aSources[iSource].m_bSampler) // it goes at the speed of its pitch
         return m_aGranular[iLayer].player(iSource).getProgress();
     return float(std::clamp(m_aZones[iLayer][iSource].m_Place.m_dPlace, 0.0, 1.0));
 }
@@ -174,7 +174,7 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
             bSpectral |= bHeard && sound.m_aSources[s].m_bSpectral;
         }
     const int iFirst = firstWithZone(members);
-    const int iKeyTrack = sound.m_aSources[members.m_iFirst].m_iKeyTrack; // which all share, whoever plays
+    const int iKeyTrack = sound.m_aSources[members.m_iFirst].m_iKeyTrack; // shared by all, whichever of them plays
     for (int iLayer = 0; iLayer < m_iLayers; ++iLayer)
         for (int k = 0; k < kPoints; ++k) {
             const ActiveZone& zone = m_aZones[iLayer][iFirst];
@@ -191,7 +191,7 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
     const float fAmount = renderMean(c, members, weights, kSourceCorrection).m_fEnd;
     const float fSpeed = renderMean(c, members, weights, kSourceCorrectionSpeed).m_fEnd;
     const float fMost = fSpeed == 1.0f ? 1e10f : 16.0f / m_fSampleRate * (1.0f + 127.0f * fSpeed * fSpeed * fSpeed);
-    // Its switches hold for all, also where it has no zone itself
+    // The source whose switches hold for all, even if it has no zone itself
     const bool bPartials =
         members.m_aIn[m_iMasterAdditiveSource] && sound.m_aSources[m_iMasterAdditiveSource].m_bResynth;
     const int iSwitches = bPartials ? m_iMasterAdditiveSource : members.m_iFirst;
@@ -207,7 +207,7 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
         for (int k = 0; k < kPoints; ++k) {
             const float fWay = 0.25f * float(k);
             float fPitch = sound.m_bMorphKeepsPitch ? 0.0f : -float(master.m_iRootKey);
-            float fTune = 0.0f, fKnownTune = 0.0f; // of all, and of those whose pitch is known, to be corrected with it
+            float fTune = 0.0f, fKnownTune = 0.0f; // of all zones; of zones with a known pitch, which is corrected, too
             for (int s = 0; s < kQuasarSources; ++s) {
                 const ActiveZone& zone = m_aZones[iLayer][s];
                 const float fWeight = (1.0f - fWay) * weights.m_Start[s] + fWay * weights.m_End[s];
@@ -220,7 +220,7 @@ void QuasarVoice::computeRecordingPitch(const Context& c, const SourceGroup& gro
                         zone.PitchAt(*pPitch, zone.m_fStartTime + fWay * (zone.m_fEndTime - zone.m_fStartTime));
                     fOwn += zone.m_fBeside + (fNow - zone.m_fBeside) * (bResynth ? m_aPitchVariation[s][k] : 1.0f);
                     fKnownTune += fWeight * zone.m_fFineTune;
-                } else if (zone.m_iAnalysisPitch == -1) { // only samples: their tuning doesn't concern the others
+                } else if (zone.m_iAnalysisPitch == -1) { // only a sample: its tuning doesn't concern the others
                     fOwn += zone.m_fBeside;
                     fKnownTune -= fWeight * zone.m_fBeside;
                 }

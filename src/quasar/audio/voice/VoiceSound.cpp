@@ -10,7 +10,7 @@
 
 namespace QuasarAudioLib2 {
 
-// Those of source A; B to D follow
+// Parameters of source A; those of B to D follow each
 static constexpr QuasarParamID kSourceParams[kNumSourceControls] = {
     kAAmp,    kAPan,    kATunCrs, kATunFin, kAFilMix, kAWait,   kAPos,    kAStrtch, kAEnd,    kAAdPVar, kAPCorAm,
     kAPCorSp, kAVAVol,  kAVANOsc, kAVAUnis, kAVASym,  kAVASync, kAVAPhas, kANsVol,  kANsTun,  kANsLp,   kANsHp,
@@ -117,7 +117,8 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
     source.m_bVowels = bSpectra && preset.isFormantSynthesisOn(s);
 
     source.m_Filters.Read(preset, s);
-    // Controls of what is off aren't read, unless others' settings are mixed with them
+    // Controls of elements that are off aren't read, unless the source is morphed: then their settings are mixed with
+    // others
     const auto Read = [&](int iFirst, int iEnd, bool bUsed) {
         if (bUsed || source.m_bMorphed)
             for (int i = iFirst; i < iEnd; ++i) {
@@ -205,8 +206,8 @@ bool VoiceSound::IsCentred() const
     return m_aControls[kVoicePan].m_fStill == 0.5f;
 }
 
-// What is off may be switched on while a note sounds, and its modulators should then be where the note has them.
-// Looking at all controls in each block would take too long, and hardly ever finds anything new
+// An element that is off may be switched on while a note sounds, and its modulators should then be where the note has
+// them. Looking at all controls in each block would take too long, and hardly ever finds anything new
 void VoiceSound::LookForModulators(QuasarPresetInterface& preset, int iControls)
 {
     for (; iControls > 0; --iControls) {
@@ -310,7 +311,7 @@ void VoiceSound::Read(QuasarPresetInterface& preset, float fTempo)
             continue;
         m_Use.add(preset, kModEnvFollower, i);
         const int iHeard = preset.getEnvFollowerType(i) == kModEnvFollower ? preset.getEnvFollowerSource(i) : -1;
-        if (iHeard < kHearsModulators) // the engine has the others
+        if (iHeard < kHearsModulators) // the engine runs the others
             m_aFollowers[iHeard < 0 ? int(kHearsModulators) : iHeard] |= 1u << i;
     }
     for (int i = 0; i < m_iAhdsrs; ++i)

@@ -10,9 +10,8 @@
 namespace QuasarAudioLib2 {
 class Envelope;
 
-// Controls that each voice renders for itself, since it has modulators of its own. Another element adds its controls
-// here and their parameters in VoiceSound.cpp; voices then have renderers for them, and run the modulators that they
-// need.
+// Controls that each voice renders for itself, since it has modulators of its own. A new element adds its controls here
+// and their parameters in VoiceSound.cpp; voices then have renderers for them, and run the modulators that they need.
 enum SourceControl : int {
     kSourceVolume,
     kSourcePan,
@@ -65,17 +64,17 @@ enum SourceControl : int {
     kVowelSize,
     kVowelCenter,
     kVowel,
-    kSourceFilterCutoff, // of the first filter, then its resonance and drive; those of the others follow
+    kSourceFilterCutoff, // of the first filter, then its resonance and drive; the other filters follow
     kNumSourceControls = kSourceFilterCutoff + 3 * SourceFilters::kFilters
 };
 
-// What is left of them where a source has an oscillator element only
+// The controls that a source needs if it has an oscillator element only
 inline constexpr SourceControl kPlainControls[] = {
     kSourceVolume, kSourcePan, kSourceTuneCoarse, kSourceTuneFine, kSourceSend, kSourceWait,
     kVAVolume,     kVACount,   kVADetune,         kVASymmetry,     kVASync,     kVAPhase,
 };
 
-// What makes sound in a source
+// The elements that make the sound of a source
 enum SourceElement : int {
     kAdditiveElement,
     kSpectralElement,
@@ -93,7 +92,7 @@ enum VoiceControl : int {
     kVoiceSerialMix,
     kVoiceFilterSend1,
     kVoiceFilterSend2,
-    kMorphAllX, // places on the morph pad: of everything, then of what can have one of its own
+    kMorphAllX, // places on the morph pad: of all, then of elements with places of their own
     kMorphAllY,
     kMorphEnvelopeX,
     kMorphEnvelopeY,
@@ -105,7 +104,7 @@ enum VoiceControl : int {
     kMorphFormantY,
     kMorphPitchX,
     kMorphPitchY,
-    kMainFilterCutoff, // as above
+    kMainFilterCutoff, // as for sources
     kNumVoiceControls = kMainFilterCutoff + 3 * 2
 };
 
@@ -129,7 +128,7 @@ inline constexpr ControllerPlace kControllers[] = {
     { kModPerform, kNumPerformValues - 1, 0.0f, 1.0f }, // the wheel
 };
 
-// The sound as it is in one block, for all voices: every question to the preset costs as much as a settled control
+// The sound as it is in one block, read once for all voices: asking the preset costs as much as a settled control
 struct VoiceSound
 {
     struct Control
@@ -140,16 +139,16 @@ struct VoiceSound
     struct Source
     {
         bool m_bOn = false;     // the rest isn't read when it is off
-        bool m_bGoesOn = false; // one that was switched off fades out in another block
+        bool m_bGoesOn = false; // false: it was switched off, and fades out in this block
         ValuePair m_Fade = { 1.0f, 1.0f };
         bool m_aElementGoesOn[kNumElements] = {}; // the same for its elements
         ValuePair m_aElementFades[kNumElements];
         bool m_bMorphed, m_bStereo;
         bool m_bAdditive, m_bSpectral, m_bGranular, m_bVA, m_bNoise;
         bool m_bResynth;               // the additive element plays a recording
-        bool m_bSampler;               // the granular one does, as it is
+        bool m_bSampler;               // the granular element plays the sample as a sampler does
         int m_iKeyTrack;               // 0: none, 1: with bends, 2: without
-        int m_iRouting, m_iOldRouting; // the latter in the last block
+        int m_iRouting, m_iOldRouting; // m_iOldRouting: in the last block
         float m_fTempo;                // of the recording; 0: any
         Control m_aControls[kNumSourceControls];
         const SynthWaveform* m_pWave;
@@ -172,12 +171,13 @@ struct VoiceSound
         {
             const SynthWaveform* m_pWave;     // null: none is loaded
             const Envelope* m_pCurve;         // null: none
-            bool m_bSine, m_bSamePhases;      // the wave is one; partials of recordings begin together
-            bool m_bHoldPitch;                // for each block, in mono
+            bool m_bSine, m_bSamePhases;      // the wave is a sine; partials of recordings begin at phase 0
+            bool m_bHoldPitch;                // in mono, partials don't glide within a block
             AdditiveEffectType m_aEffects[3]; // none: switched off
         };
         Additive m_Additive;
-        // An oscillator element alone, none of whose controls is modulated: what voices play where these rest
+        // An oscillator element alone, none of whose controls is modulated: settings for voices in which the controls
+        // have settled
         struct Plain
         {
             VAVoice::Settings m_Settings; // but for the pitch
@@ -211,8 +211,8 @@ struct VoiceSound
     Source m_aSources[kQuasarSources];
     unsigned m_uPlain = 1;      // another number whenever a source becomes plain, or one of its controls changes
     bool m_bCentred;            // both sides of all voices are the same, unless a voice has a place of its own
-    bool m_bPanned;             // notes that need one side only leave the middle
-    bool m_bRecordings = false; // some of them play more than oscillators and noise
+    bool m_bPanned;             // a pan is moved, so voices that play one side only need both
+    bool m_bRecordings = false; // some sources play more than oscillators and noise
     Control m_aControls[kNumVoiceControls];
     const float* m_pNoteHz; // 129
     MorphMode m_eMorph;
@@ -222,7 +222,7 @@ struct VoiceSound
     int m_iQuality; // 0: for small devices, to 4
     struct MainFilter
     {
-        bool m_bOn = false, m_bSwitched = false; // the latter: since the last block
+        bool m_bOn = false, m_bSwitched = false; // m_bSwitched: since the last block
         TMMFilterSettings m_Settings;
     };
     MainFilter m_aMainFilters[2];
@@ -232,7 +232,7 @@ struct VoiceSound
     int m_iMaxPartials;
     int m_aFilterSends[2] = {}, m_aOldFilterSends[2]; // 0: "FX Main", then A to D; in the last block
     ModulatorUse m_Use;                               // by all controls
-    // Also by those of what is off: found little by little
+    // Also by controls of elements that are off: found little by little
     static constexpr int kAllControls = kQuasarSources * kNumSourceControls + kNumVoiceControls;
     ModulatorUse m_OfAll, m_Found;
     int m_iLookedAt = 0;                                                  // controls since m_Found began anew

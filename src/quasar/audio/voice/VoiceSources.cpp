@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <utility>
 
-// The first step of a block: modulators, then what the four sources play
+// The first step of a block: modulators, then the sound of the four sources
 
 namespace QuasarAudioLib2 {
 
@@ -39,7 +39,7 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
     computePitch(c);
     followModulators(c);
 
-    const unsigned uWereMorphed = m_uMorphed; // what is switched as a part of others isn't heard alone
+    const unsigned uWereMorphed = m_uMorphed; // a source that is switched while it is morphed isn't heard alone
     const GroupFade fade = followMorph(c);
     bool aAlone[kQuasarSources] = {}, bAlone = false;
     SourceSet morphed;
@@ -76,7 +76,8 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
             processAlone(c, s, fade.Of(s, { Level(s, x.m_fStart, y.m_fStart), Level(s, x.m_fEnd, y.m_fEnd) }));
 }
 
-// When others are morphed than before, those fade out within a block, and these fade in with the next one
+// When other sources are morphed than before, the old and the new ones fade out within a block, and fade in with the
+// next one
 QuasarVoice::GroupFade QuasarVoice::followMorph(const Context& c)
 {
     unsigned uMorphed = 0;
@@ -94,8 +95,8 @@ QuasarVoice::GroupFade QuasarVoice::followMorph(const Context& c)
     return m_dTime > 0.0 && uReturn ? GroupFade{ uReturn, kFadesIn } : GroupFade();
 }
 
-// Whether it is heard that others are morphed now: not if those that come or go have no zone or no share, and don't
-// lead
+// Whether a change of the morphed sources is heard: not if the sources that come or go have no zone or no share, and
+// don't lead
 bool QuasarVoice::isMorphHeard(const Context& c, unsigned uMorphed) const
 {
     if (!uMorphed || !m_uMorphed)
@@ -120,7 +121,7 @@ bool QuasarVoice::isMorphHeard(const Context& c, unsigned uMorphed) const
     return false;
 }
 
-// Controls have been where they are since the note began, so without a glide the right side begins as the left one
+// Controls haven't moved since the note began, so the right side can begin as a copy of the left one, without a glide
 void QuasarVoice::leaveCentre()
 {
     m_bCentred = m_bMono = false;
@@ -285,7 +286,8 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
             const bool bCentred = source.m_bCentred && source.m_aControls[kVACount].m_fStill == 0.0f &&
                                   m_aSourceRenderers[s][kVACount].isSettledAt(0.0f);
             group.m_bStereo |= source.m_bStereo && !m_bMono && !c.m_Sound.m_bMonoRecordings && !bCentred;
-            // Oscillators go to the middle on their own within a block. What is behind them still has two sides
+            // Oscillators go to the centre by themselves within a block. Until then, the stages behind them still need
+            // two sides
             if (m_dTime > 0.0 && !group.m_bStereo && !m_bMono && !group.m_bMorphed && !source.m_bNoise &&
                 !source.HasRecording()) {
                 const float* const pPans = m_Analog.lastPans(s);
@@ -302,10 +304,10 @@ bool QuasarVoice::prepareSources(const Context& c, SourceGroup& group)
     bool bAllPlay = true;
     for (int iLayer = 0; iLayer < (group.m_bMorphed ? 1 : m_iLayers); ++iLayer) {
         ActiveZone* const pZones = m_aZones[iLayer];
-        bool bStarted = false; // one that comes back joins the others
+        bool bStarted = false; // a source that comes back joins the others
         for (int s = 0; s < kQuasarSources; ++s)
             bStarted |= members.m_aIn[s] && pZones[s].m_bStarted;
-        // What plays isn't stopped by a longer wait
+        // A source that plays isn't stopped by a longer wait
         const bool bWaits = bBefore && pZones[firstWithZone(members)].m_bWaits && !bStarted;
         for (int s = 0; s < kQuasarSources; ++s)
             if (members.m_aIn[s])
@@ -379,14 +381,14 @@ void QuasarVoice::mixZone(const Context& c, const SourceGroup& group, SourceElem
         mixElement(members, weights, level, group.m_bStereo);
 }
 
-// Level and place of what the elements have made
+// Applies level and pan to the sum of the elements
 void QuasarVoice::finishSources(const Context& c, const SourceGroup& group)
 {
     const bool bLegacy = c.m_Sound.m_bLegacyMorph;
     const float fBoost = group.m_Members.m_iCount > 1 && c.m_Block.m_bEqualPowerXFade ? kLevelOfMany : 1.0f;
     float aLevels[kPoints];
     const float* const pVolume = m_aSourceLevels[group.m_Members.m_iFirst];
-    const bool bMixed = group.m_bMorphed && !bLegacy; // elements were, by their sources' levels
+    const bool bMixed = group.m_bMorphed && !bLegacy; // the elements have been mixed by their sources' levels
     for (int k = 0; k < kPoints; ++k)
         aLevels[k] = fBoost * (bMixed ? 1.0f : LevelGain(bLegacy ? 1.0f : pVolume[k])) *
                      (group.m_Level.m_fStart + 0.25f * float(k) * (group.m_Level.m_fEnd - group.m_Level.m_fStart));
@@ -399,7 +401,7 @@ void QuasarVoice::finishSources(const Context& c, const SourceGroup& group)
 void QuasarVoice::routeSum(const VoiceSound::Source& source, ValuePair send)
 {
     const ValuePair rest = { 1.0f - send.m_fStart, 1.0f - send.m_fEnd };
-    if (source.m_iRouting != source.m_iOldRouting && m_dTime > 0.0) { // another way takes over within a block
+    if (source.m_iRouting != source.m_iOldRouting && m_dTime > 0.0) { // another routing takes over within a block
         routeSum(source.m_iOldRouting, rest * kFadesOut, send * kFadesOut);
         routeSum(source.m_iRouting, rest * kFadesIn, send * kFadesIn);
     } else {

@@ -19,7 +19,7 @@ void QuasarVoice::clearZone(ActiveZone& zone)
     zone = {};
 }
 
-// Zones are chosen after the coarse tuning, as it is set and as performance controls move it
+// Zones are chosen by the key after coarse tuning, as that is set and as performance controls move it
 static float CoarseTune(const EngineBlock& block, QuasarParamID id)
 {
     const ControlSignal& signal = *block.m_Preset.getCSParamValue(id);
@@ -122,7 +122,8 @@ void QuasarVoice::activateZones(const EngineBlock& block, bool bRelease)
         stopPlaying();
 }
 
-// An import tunes its zone to make up for that, which is all that is left to tell where no analysis was kept
+// How far a recording lies beside its root key. An import tunes its zone to make up for that, so the fine tuning tells
+// it where no analysis was kept
 static float CentsBeside(QuasarPresetInterface& preset, int iSource, int iZone, float fFineTune)
 {
     const Envelope* const pPitch = preset.getZoneOriginalPitchOffset(iSource, iZone);
