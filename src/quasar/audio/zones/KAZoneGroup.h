@@ -5,7 +5,7 @@
 #include <string>
 
 // Zones of a source that start under the same conditions. Conditions are edited on any thread, one after another, and
-// read on the audio thread, which never waits and never deletes one.
+// read on the audio thread, which never waits and never deletes a condition.
 class KAZoneGroup
 {
 public:
@@ -26,17 +26,17 @@ public:
     bool removeStart(std::shared_ptr<KAZoneStartInterface> const& pStart);
     bool removeStart(int iStart);
     void setLogicOp(int iStart, KAZoneStartLogicOp eOp);
-    void clear(); // everything but the source; no condition is left, and so it always starts
+    void clear(); // everything but the source; without a condition the group always starts
 
     int getNumStarts() const;
     std::shared_ptr<KAZoneStartInterface> getStart(int iStart) const; // throws std::out_of_range
     KAZoneStartLogicOp getLogicOp(int iStart) const;                  // throws std::out_of_range
 
-    // Audio thread. eTrigger: the bits of what happens; iValue: the source's key switch parameter, 0 to 9.
-    // pKeyswitches: hold in place of those of now
+    // Audio thread. eTrigger: what happens, as a set of bits; iValue: the source's key switch parameter, 0 to 9.
+    // pKeyswitches: used in place of the current key switches
     bool matches(int iNote, KAZoneTrigger eTrigger, int iValue, KAKeyswitches const* pKeyswitches = nullptr) const;
-    bool hasNoteKeyswitch(int iNote) const; // a condition that this note switches
-    // Whether the group has just this trigger and just these conditions; -1: not such a one
+    bool hasNoteKeyswitch(int iNote) const; // whether a condition has this note as key switch
+    // Whether the group has just this trigger and just these conditions; -1: no condition of that kind
     bool matchesOnly(KAZoneTrigger eTrigger, int iRoundRobinPosition, int iKeyswitchNote) const;
 
     // These change with the preset's mutex held
@@ -57,5 +57,5 @@ private:
     template <class F> auto Edit(F&& change); // on a copy that takes the list's place
 
     TSnapshot<Starts> m_Starts;
-    std::mutex m_Mutex; // of those who edit
+    std::mutex m_Mutex; // for threads that edit
 };

@@ -29,6 +29,6 @@ public:
     virtual float getPan() const = 0;
     virtual int getLoopMode() const = 0;
     virtual std::shared_ptr<KAZoneGroup> const& getGroup() const = 0;         // may be empty
-    virtual std::shared_ptr<KAZoneGroup> const& getFallbackGroup() const = 0; // then this one holds
+    virtual std::shared_ptr<KAZoneGroup> const& getFallbackGroup() const = 0; // used if getGroup is empty
     virtual bool isInKeyAndVelocityRange(int iKey, int iVelocity) const = 0;
 };

@@ -88,7 +88,7 @@ private:
     const std::shared_ptr<KARoundRobinManagerInterface> m_pManager;
 };
 
-// All that can be a key switch of a source
+// The state of everything that can be a key switch of a source
 struct KAKeyswitches
 {
     int m_iSnapshot = 0, m_iNote = -1; // as the manager answers them

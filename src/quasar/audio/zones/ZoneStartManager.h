@@ -3,8 +3,8 @@
 class KAZoneStartRandomRoundRobin;
 class VXRandomnessSource;
 
-// What changes from note to note and decides which zones start. Each source has one manager of each kind; the engine
-// feeds it, and the start conditions of that source read it on the audio thread.
+// Knows what changes from note to note and decides which zones start. Each source has one manager of each kind; the
+// engine feeds it, and the start conditions of that source read it on the audio thread.
 class KAZoneStartManagerInterface
 {
 public:
@@ -15,7 +15,7 @@ public:
     virtual void reset() = 0;
 };
 
-// Conditions enter and leave on any thread; the audio thread never waits for that
+// Conditions are added and removed on any thread; the audio thread never waits for that
 class KARoundRobinManagerInterface : public KAZoneStartManagerInterface
 {
 public:

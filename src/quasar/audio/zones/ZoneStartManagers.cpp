@@ -30,7 +30,7 @@ template <class T> static void RemoveFirst(std::vector<T>& v, T value)
 
 bool KARoundRobinManager::noteOn(int, int, VXRandomnessSource& random)
 {
-    // On to the next position that is another one, from the last to the first
+    // Goes on to the next different position, and from the last one to the first
     m_iCurrent = m_Positions.Read([&](const Positions* p) {
         const int iCount = p ? int(p->size()) : 0;
         const int iOld = m_iCurrent >= 0 && m_iCurrent < iCount ? (*p)[size_t(m_iCurrent)] : -1;

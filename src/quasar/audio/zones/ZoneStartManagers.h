@@ -31,7 +31,7 @@ private:
 
     TSnapshot<Positions> m_Positions;
     TSnapshot<RandomStarts> m_RandomStarts;
-    std::mutex m_Mutex;  // of those who register
+    std::mutex m_Mutex;  // for threads that add or remove conditions
     int m_iCurrent = -1; // index of a position
     int m_iRandom = -1;  // index of a random condition
 };
