@@ -2,7 +2,7 @@
 #include "dsp/FiniteSound.h"
 #include <algorithm>
 
-static constexpr long kFadeBlocks = 12; // in which a voice leaves that another note takes
+static constexpr long kFadeBlocks = 12; // control blocks in which a voice fades out when another note takes it
 
 CUnisonChoirBackplane::CUnisonChoirBackplane(CProcData& procData, long lOutputs)
     : TGridBackplane(procData, lOutputs), m_Analyzer(m_ControlBlock, 1), m_Cutter(m_ControlBlock, 1, &m_Analyzer),
@@ -48,7 +48,7 @@ void CUnisonChoirBackplane::Set(TUnisonChoirSettings const& s)
 
 void CUnisonChoirBackplane::Reset()
 {
-    m_Cutter.Reset(); // and the analyser
+    m_Cutter.Reset(); // resets the analyser, too
     m_HighPass.Reset();
     m_Mixer.Reset();
     for (auto& pVoice : m_apVoices)
@@ -59,7 +59,7 @@ void CUnisonChoirBackplane::Reset()
     ResetGrid();
 }
 
-// Of the input that came with the last control block
+// Renders a control block from the input that was collected during the last one
 void CUnisonChoirBackplane::Render()
 {
     const long lFrames = m_ControlBlock.m_lControlBlockSize;
@@ -75,7 +75,7 @@ void CUnisonChoirBackplane::Render()
     m_Block.m_fVoicing = m_Voicing[0];
     m_Block.m_fOffset = m_fMaxOffset * m_fWheel;
     for (auto& pVoice : m_apVoices)
-        pVoice->Process(); // silent ones go on listening
+        pVoice->Process(); // also silent ones, which keep following the input
     m_Mixer.Process();
 }
 

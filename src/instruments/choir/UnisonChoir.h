@@ -11,15 +11,15 @@ struct TUnisonChoirSettings
     float m_fBendUp = 0.0f, m_fBendDown = 0.0f; // semitones
     float m_fVoicesLevel = 1.0f, m_fDirectLevel = 1.0f;
     float m_fPanSpread = 0.0f; // 0 to 1
-    float m_fMaxOffset = 0.0f; // samples, with the wheel up
-    TChoirBlock m_Voices;      // its settings
+    float m_fMaxOffset = 0.0f; // samples into the past, with the modulation wheel fully up
+    TChoirBlock m_Voices;      // the settings in it; the rest isn't used
 };
 
-// Listens to the singer and renders the choir
+// Tracks the singer's pitch and renders the choir
 class CUnisonChoirBackplane : public TGridBackplane<CUnisonChoirVoice, 6>
 {
 public:
-    static constexpr long kDirectDelay = 2048; // samples at every rate
+    static constexpr long kDirectDelay = 2048; // samples, the same at every sample rate
 
     CUnisonChoirBackplane(CProcData& procData, long lOutputs);
     void Set(TUnisonChoirSettings const& settings);
@@ -39,13 +39,13 @@ private:
     CAKF_PeriodicityAnalyzer m_Analyzer;
     CGrainCutter m_Cutter;
     CBiquad m_HighPass;
-    CMixer m_Mixer; // the direct sound, then the voices
+    CMixer m_Mixer; // inputs: the direct sound, then the voices
     CAlignedBuffer<float> m_In, m_Direct, m_Pitch, m_Voicing, m_Past;
     size_t m_uPast = 0;
     float m_fWheel = 0.0f, m_fMaxOffset = 0.0f;
 };
 
-// A singer becomes a choir, whose voices come in with the keys
+// Makes a choir of the singer at its input: each held key adds a voice
 class CUnisonChoir : public CSynth
 {
 public:
@@ -56,5 +56,5 @@ public:
 private:
     CUnisonChoirBackplane& Backplane() { return static_cast<CUnisonChoirBackplane&>(*m_pBackplane); }
 
-    CAlignedBuffer<float> m_In; // the outputs may be the input
+    CAlignedBuffer<float> m_In; // a copy, since the outputs may be the same buffers as the input
 };

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kFade = 20.0f;                        // milliseconds in which a voice comes and goes
+static constexpr float kFade = 20.0f;                        // milliseconds in which a voice fades in or out
 static constexpr float kWanderTime = 300.0f, kWander = 0.4f; // milliseconds, semitones
 static constexpr float kScoopTime = 200.0f, kScoop = -3.0f;
-static constexpr float kLatest = 0.06f; // seconds
+static constexpr float kLatest = 0.06f; // seconds that a voice may lag behind
 
 CUnisonChoirVoice::CUnisonChoirVoice(CProcData& controlBlock, CGrainCutter& cutter, TChoirBlock const& block,
                                      uint32_t uSeed)
@@ -41,7 +41,7 @@ void CUnisonChoirVoice::Reset()
     m_Player.Reset();
     m_Random = { m_uSeed };
     m_fLevel = m_fWander = m_fWanderTo = m_fScoop = m_fDetune = 0.0f;
-    m_fNote = 69.0f; // silent voices go on listening there
+    m_fNote = 69.0f; // silent voices keep following the input at this note
     m_lWanderLeft = 0;
 }
 

@@ -5,18 +5,19 @@
 #include "framework/Source.h"
 #include "synth/Synth.h"
 
-// What the singer does at the moment, and what all voices of the choir are told
+// What all voices of the choir share: the singer's pitch at the moment, bend and offset, and settings
 struct TChoirBlock
 {
     float m_fPitch = 0.0f;                  // of the singer, in cycles per sample
-    float m_fVoicing = 0.0f;                // 0: none
+    float m_fVoicing = 0.0f;                // of the singer; 0: no pitch
     float m_fBend = 0.0f, m_fOffset = 0.0f; // semitones; samples into the past
     // Settings, 0 to 1
     bool m_bHarmonizes = false; // voices sing the notes that are played, instead of the singer's
     float m_fFormantFollow = 0.0f, m_fFluctuation = 0.0f, m_fRandomTime = 0.0f, m_fScooping = 0.0f;
 };
 
-// One singer of the choir: the input again, made of its own periods, while a key is held
+// One voice of the choir: while a key is held, it plays grains of the input, one period after the other, at its own
+// pitch
 class CUnisonChoirVoice : public CSynthDefines
 {
 public:
@@ -31,7 +32,7 @@ public:
     float* Output() { return m_Out.data(); }
 
 private:
-    float Interval(); // to the singer's pitch, in semitones
+    float Interval(); // distance from the singer's pitch, in semitones
 
     CProcData& m_ControlBlock;
     TChoirBlock const& m_Block;
@@ -41,10 +42,11 @@ private:
     CGrainPlayer m_Player;
     CAlignedBuffer<float> m_Out;
     TRandomSequence m_Random;
-    float m_fBend = 0.0f, m_fShift = 0.0f, m_fTarget = 0.0f, m_fLevel = 0.0f; // what the nodes put out; the last level
-    float m_fStep = 0.0f, m_fRatio = 1.0f, m_fVoicing = 0.0f;                 // what the player is told
-    float m_fNote = 69.0f, m_fDetune = 0.0f, m_fScoop = 0.0f;                 // semitones; the latter 1 at first
-    float m_fWander = 0.0f, m_fWanderTo = 0.0f;                               // -1 to 1
-    long m_lWanderLeft = 0;                                                   // control blocks
-    float m_fLateness;                                                        // 0 to 1, its own
+    // Outputs of glide, offset, envelope; last level
+    float m_fBend = 0.0f, m_fShift = 0.0f, m_fTarget = 0.0f, m_fLevel = 0.0f;
+    float m_fStep = 0.0f, m_fRatio = 1.0f, m_fVoicing = 0.0f; // inputs of m_Player
+    float m_fNote = 69.0f, m_fDetune = 0.0f, m_fScoop = 0.0f; // semitones; the last falls from 1 to 0
+    float m_fWander = 0.0f, m_fWanderTo = 0.0f;               // random pitch and its next goal, -1 to 1
+    long m_lWanderLeft = 0;                                   // control blocks until the next goal
+    float m_fLateness;                                        // 0 to 1, another for each voice
 };

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kReleaseTime = 0.1f, kLegatoTime = 0.003f; // seconds in which the pitch falls or moves
+static constexpr float kReleaseTime = 0.1f, kLegatoTime = 0.003f; // seconds: pitch fall after the release, legato
 static constexpr float kFadeTime = 0.0025f;
 
 CClavinetBackplane::CClavinetBackplane(CProcData& procData, long lOutputs)
@@ -41,7 +41,7 @@ TStringTone CClavinetBackplane::Tone(TVoice const& v) const
 {
     const bool bStereo = m_lNumOutputs > 1;
     clavinet::TVoicing voicing = m_Voicing;
-    if (!bStereo) // all of it comes from the middle
+    if (!bStereo) // mono: everything is in the middle
         voicing.m_fPickupStereo = voicing.m_fKeyStereo = 0.0f;
     return clavinet::MakeString(m_iModel, v.m_fNote, voicing, v.m_bHeld, m_fDamper, v.m_fPan, m_pProcData.m_fFs);
 }
@@ -93,12 +93,12 @@ long CClavinetBackplane::Shutdown(long lVoice, long lBlocks)
 {
     if (!m_Strings.Sounds(int(lVoice)))
         return 0;
-    if (lBlocks == 0) { // nothing is heard now
+    if (lBlocks == 0) { // the voice is to be silent at once
         m_Strings.Silence(int(lVoice));
         m_abVoiceInUse[lVoice] = false;
         return 0;
     }
-    m_Strings.FadeOut(int(lVoice), lBlocks - 1); // the next note finds a string that is still
+    m_Strings.FadeOut(int(lVoice), lBlocks - 1); // one less, so that the next note finds a silent string
     return lBlocks;
 }
 
@@ -124,7 +124,7 @@ void CClavinetBackplane::SetControllers(long lDamper, long lWah)
 
 float CClavinetBackplane::Param(int iParam) const { return m_pSynth->Host()->GetController(iParam)->GetValue(); }
 
-// Both pedals count for the note that comes with them
+// Controllers move the wah pedal and the damper at once, so that they count for a note that comes with them
 void CClavinetBackplane::OnSetControlChange(long lController, float fValue)
 {
     if (m_bGoesToRest)
@@ -145,7 +145,7 @@ float CClavinetBackplane::PressureGoal() const
     return m_lDamperController != kPressure && m_lWahController != kPressure ? m_fPressureGoal : 0.0f;
 }
 
-// By a piece of the strings
+// Moves pitches, pressure and damper on by one piece of the strings, see CStrings::GetPiece
 void CClavinetBackplane::Glide()
 {
     const float fFrames = float(m_Strings.GetPiece());
@@ -177,7 +177,7 @@ void CClavinetBackplane::Glide()
 
 void CClavinetBackplane::Process(float**, float** ppOut)
 {
-    JumpFromSilence(); // what comes right behind the first note belongs to it, too
+    JumpFromSilence(); // controllers that come right after the first note count for its start, too
     const long lFrames = m_pProcData.m_lFrames;
     float* const pRight = m_lNumOutputs > 1 ? ppOut[1] : m_Right.data();
     if (m_lNumOutputs == 1)
@@ -255,8 +255,8 @@ void CClavinet::SetColor(int iSwitches)
 void CClavinet::SetModel(int iModel)
 {
     if (Keys().GetModel() == iModel)
-        return RestartNewNotes(); // it came with a loaded sound
-    RestartVoices();              // what rang would go on with the new one's losses
+        return RestartNewNotes(); // the model came with a loaded sound
+    RestartVoices();              // strings that still ring would go on with the new model's losses
     ResetFX();
     Keys().SetModel(iModel);
 }
@@ -331,7 +331,7 @@ void CClavinet::ProcessFX(TProcessInfo* pInfo)
         m_bRests = true;
         return;
     }
-    if (m_bRests) // the effects would go on where they stood, and still glide to what was set meanwhile
+    if (m_bRests) // else the effects would go on from their old state, and glide to new settings
         ResetFX();
     m_Block.BeginBlock(n, pInfo->m_lPosition);
     for (long c = 0; c < Keys().m_lNumOutputs; ++c)
@@ -351,7 +351,7 @@ void CClavinet::ProcessFX(TProcessInfo* pInfo)
             continue;
         }
         const auto run = [&](auto& fx, auto... info) {
-            if (std::exchange(m_apRan[e], &fx) != &fx) // it would go on with what it heard long ago
+            if (std::exchange(m_apRan[e], &fx) != &fx) // else it would go on with sound from long ago
                 fx.Reset();
             if (e == kModulation && m_bSynced)
                 FollowSong();

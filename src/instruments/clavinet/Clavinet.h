@@ -9,7 +9,7 @@
 #include "instruments/clavinet/ClavinetModels.h"
 #include "synth/SynthBackplane.h"
 
-// The clavinet's strings as the synth plays them
+// Plays the clavinet's strings for the synth: each voice is a string
 class CClavinetBackplane final : public CSynthBackplane
 {
 public:
@@ -35,33 +35,37 @@ public:
         m_iModel = iModel;
         m_bChanged = true;
     }
-    clavinet::TVoicing& Change() // takes effect in sounding strings too
+    clavinet::TVoicing& Change() // the voicing, to be changed; sounding strings take it over, too
     {
         m_bChanged = true;
         return m_Voicing;
     }
     void SetDamper(float f) { m_fDamperGoal = f; }
     void SetControllers(long lDamper, long lWah);
-    float m_fVelocityCurve = 1.0f;   // an exponent; up to 0 every note is as loud: 1 + it
+    float m_fVelocityCurve = 1.0f;   // above 0: exponent of the velocity; up to 0: all notes have the velocity 1 + this
     float m_fPressureToPitch = 0.0f; // -1 to 1
 
 private:
     struct TVoice
     {
-        float m_fKey = 60.0f, m_fKeyGoal = 60.0f, m_fKeyStep = 0.0f; // semitones; a frame
+        float m_fKey = 60.0f, m_fKeyGoal = 60.0f, m_fKeyStep = 0.0f; // semitones; the last: per frame
         float m_fNote = 60.0f, m_fDetune = 0.0f, m_fDetuneGoal = 0.0f, m_fPressure = 0.0f;
-        float m_fBend = 0.0f, m_fBendGoal = 0.0f; // of its own channel
-        float m_fPan = 0.0f;                      // the player's when it began
+        float m_fBend = 0.0f, m_fBendGoal = 0.0f; // pitch bend of the voice's own MIDI channel
+        float m_fPan = 0.0f;                      // the player's pan position when the note began
         bool m_bHeld = false;
     };
     float Frequency(TVoice const& voice) const;
     TStringTone Tone(TVoice const& voice) const;
     float PressureGoal() const;
-    // Parameters as they are now: those of a song that was just loaded reach the strings once the old sound has faded
+    // The current value of a parameter. Strings get the values of a song that was just loaded only once the old sound
+    // has faded out.
     float Param(int iParam) const;
+    // Whether a parameter assigns something to this MIDI controller
     bool IsMoved(int iAssignment, long lController) const { return long(Param(iAssignment)) == lController; }
     void Glide();
-    void JumpFromSilence(); // bender, pressure and damper are where the player has them: there is nothing to glide from
+    // If no string sounds, pitch bend, pressure and damper jump to the player's positions: there is nothing to glide
+    // from
+    void JumpFromSilence();
 
     CStrings m_Strings;
     TVoice m_aVoices[CStrings::kStrings];
@@ -71,11 +75,11 @@ private:
     float m_fBend = 0.0f, m_fBendGoal = 0.0f, m_fPressure = 0.0f, m_fPressureGoal = 0.0f;
     float m_fDamper = 0.0f, m_fDamperGoal = 0.0f;
     long m_lDamperController = 1, m_lWahController = 4;
-    CAlignedBuffer<float> m_Right; // where there is one output
+    CAlignedBuffer<float> m_Right; // takes the right channel if there is only one output
 };
 
-// Struck strings, colour switches, and wah, modulation, compressor and distortion in any order. All on the audio
-// thread.
+// The clavinet: struck strings, a filter with colour switches, then wah, modulation, compressor and distortion in any
+// order. All calls on the audio thread.
 class CClavinet final : public CSynth
 {
 public:
@@ -89,7 +93,7 @@ public:
     void SetVoices(int iVoices); // 0 legato, 1 mono
 
     void SetBypass(bool b) { m_bBypass = b; }
-    void SetOrder(int iOrder) { m_iOrder = iOrder; } // three bits for each effect
+    void SetOrder(int iOrder) { m_iOrder = iOrder; } // three bits for each effect, the first effect lowest
     void SetOn(EEffect e, bool bOn) { m_abOn[e] = bOn; }
     CWah& Wah() { return m_Wah; }
     void SetRatio(float f) { m_Compressor.Coefficients(-1, CCompressorBase::kRatio, f); }
@@ -97,7 +101,7 @@ public:
     void SetModulation(EModulation e, float fIntensity);
     void SetRate(float fHz);
     void SetSyncedRate(float fBars, float fNotes);
-    void SetModel(int iModel); // with a fade, and silent strings
+    void SetModel(int iModel); // fades out what sounds; the new model begins with silent strings
 
     void ResetFX() override;
     void ProcessFX(TProcessInfo* pInfo) override;
@@ -107,7 +111,7 @@ private:
 
     void FollowSong();
 
-    CProcData m_Block; // of the effects, which know control blocks
+    CProcData m_Block; // for the effects that work in control blocks
     CBiquadChain m_Color;
     CWah m_Wah;
     CModulationDelay m_Chorus, m_Flanger;
@@ -118,7 +122,7 @@ private:
     EModulation m_eModulation = kPhaser;
     float m_fRate = 0.6f;
     bool m_abOn[kNumEffects] = {}, m_bBypass = false, m_bSynced = false, m_bRests = false;
-    void const* m_apRan[kNumEffects] = {}; // what was at work in the last block
+    void const* m_apRan[kNumEffects] = {}; // the effect that ran in the last block, by EEffect; null: none
     int m_iOrder = 720;
-    long m_lSilent = 0; // frames
+    long m_lSilent = 0; // frames since the last string fell silent
 };

@@ -12,7 +12,7 @@ struct TModel
 {
     float m_fRubber, m_fSupport, m_fDent, m_fShapeSoft, m_fShapeHard, m_fNoiseVelocity, m_fClick, m_fClickTone;
     float m_fSpreadSlope, m_fLeakLow, m_fLeakHigh;
-    float m_afToneDamper[2], m_afHoldDamper[2]; // how far the damper reaches, on the lowest and the highest string
+    float m_afToneDamper[2], m_afHoldDamper[2]; // taken by the full damper, on the lowest and the highest string
     float m_fToneDamping;
 };
 // clang-format off
@@ -33,7 +33,7 @@ static constexpr TModel kModels[kNumModels] = {
     { 0.29f, 0.29f, 0, 0, 0.54f, 2, 0, 0, 0.39f, 0.01f, 0.01f, { 0.525f, 0.368f }, { 0, 0 }, 1 }, // Plectratone I
 };
 
-// What changes over the keyboard
+// Values that change over the keyboard, interpolated between these keys
 static constexpr int kZones = 10;
 static constexpr float kKeys[kZones] = { 24, 37, 38, 42, 43, 51, 52, 64, 76, 88 };
 enum EFamily { kLevel, kNoise, kTension, kInnerLoss, kMediaLoss, kStiffness, kSpread, kDamping, kPitchFall, kFamilies };
@@ -49,7 +49,7 @@ static constexpr float kClassic[kFamilies][kZones] = {
     { 0.54f, 0.42f, 0.38f, 0.27f, 0.2f, 0.2f, 0.2f, 0.2f, 0.2f, 0.2f }, // pitch-fall scale
 };
 
-// How the others differ from it, as factors; and their fall of the pitch
+// All models as factors to kClassic. Their pitch fall isn't a factor: it has its own values.
 static constexpr float kFactors[kNumModels][kPitchFall] = {
     // level  noise  tension inner  media  stiff  spread damping
     {  1.01f,    1,     1,      1,     1,     1,     1,     1 },     // Classic I
@@ -105,13 +105,13 @@ static float OverStrings(float fLow, float fHigh, float fKey)
 {
     return std::lerp(fLow, fHigh, std::clamp((fKey - 24.0f) / 72.0f, 0.0f, 1.0f));
 }
-// Factors above 1 reach a little further
+// fAmount, scaled by a knob's factor. Above 1 the factor adds a little, also to an amount of 0.
 static float Stronger(float f, float fAmount)
 {
     return f * fAmount + (f > 1.0f ? 0.125f * (f - 1.0f) * (f - 1.0f) : 0.0f);
 }
 
-// Every key has its own, always the same: songs depend on them
+// A random number from -1 to 1 for each key, always the same, because songs depend on it
 static const std::array<float, 256> kChances = [] {
     std::array<float, 256> a{};
     TRandomSequence random{ 0x12345678 };
@@ -164,13 +164,13 @@ TStringTone MakeString(int iModel, float fKey, TVoicing const& voicing, bool bHe
     }
     t.m_iStages = n;
 
-    // Its losses
+    // The string's losses
     const auto left = [](float fLoss, float fPower) { return std::pow(std::clamp(1.0f - fLoss, 0.0f, 1.0f), fPower); };
     const float fDamping = std::min(Family(iModel, kDamping, fKey), 1.0f), d2 = fDamper * fDamper;
     const auto reach = [=](float const(&af)[2]) {
         return 1.0f - d2 * std::lerp(af[0], af[1], std::clamp((fKey - 24.0f) / 64.0f, 0.0f, 1.0f));
     };
-    // As a power its factor never takes all of a low string's sound
+    // The factors of model and knob are exponents: so they never take all of a low string's sound
     t.m_fTone = left(Over(kClassic[kInnerLoss], fKey), kFactors[iModel][kInnerLoss] * voicing.m_fInnerLoss) *
                 reach(m.m_afToneDamper);
     t.m_fHold = left(Family(iModel, kMediaLoss, fKey), voicing.m_fMediaLoss) * reach(m.m_afHoldDamper);

@@ -11,10 +11,11 @@ constexpr float kNoValue = 1e30f;      // leaves its parameter as it is
 constexpr bool IsOldVersion(short sVersion) { return sVersion == 1 || sVersion == 3; }
 bool HasMark(void const* pBlob, uint32_t uMark);
 void AddMark(std::vector<char>& vBlob, uint32_t uMark);
-bool IsForeign(void const* pBlob); // of plug-ins that share the number
-// The same in the current form, with a mark of its own; empty when it isn't one
+bool IsForeign(void const* pBlob); // written by other plug-ins that have the same number
+// Converts a setting of the first versions to the current form, and marks it as converted. Empty: it isn't one.
 std::vector<char> ConvertOldSetting(void const* pBlob, int iSubType);
-// Notes of two models once ended later
+// The release of two models has become shorter since. HasLongRelease: whether a setting is from before that.
+// ShorterRelease: today's value of the parameter that sounds like its old one.
 bool HasLongRelease(void const* pBlob);
 float ShorterRelease(int iModel, float fRelease);
 }

@@ -115,7 +115,7 @@ static constexpr TParamRow kSimpleParams[] = {
     { kModIntensity, EParamKind::Linear, "Phaser", "Phaser", "", 0, 100, 100, 0, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .special = "Off" } },
 };
 
-// What the simple one leaves to the player, and where the others stand
+// Parameters that the simple clavinet leaves to the player, and the fixed positions of all others
 static constexpr long kFree[] = { kDamper, kLevel, kModIntensity, kEnvDepth, kVoices };
 static constexpr CPlugInShell::EFaderRestrictions::TPosition kFixed[] = {
     { kTune, 50 }, { kWarmth, 47 }, { kBendRange, 1 }, { kStretch, 0 }, { kPressure, 109 },
@@ -133,7 +133,7 @@ static constexpr CPlugInShell::EFaderRestrictions::TPosition kFixed[] = {
 // clang-format on
 
 namespace {
-// "Auto Wah" switches the wah on
+// "Auto Wah" switches the wah on, and at 0 off
 class CDEPTurnOffOnZero final : public CDEPDependency
 {
 public:
@@ -172,7 +172,7 @@ public:
     bool SupportsEditorViewControllers() override { return true; }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kDamper, kBrilliance }; }
-    unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // controllers turn parameters
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // because MIDI controllers turn parameters
     long GetSpecialControl(TSpecialControl e) const override
     {
         return e == kControlMidiMonoMode ? kMonoMode : e == kControlMonoModeBendRange ? kMonoBendRange : -1;
@@ -214,7 +214,7 @@ private:
     const bool m_bSimple;
     std::unique_ptr<CClavinet> m_pClavinet;
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
-    float m_fDamperPedal = 1.0f, m_fWahPedal = 4.0f; // the controllers chosen last, without the velocity
+    float m_fDamperPedal = 1.0f, m_fWahPedal = 4.0f; // the controllers chosen last, except the velocity
 };
 } // namespace
 
@@ -246,9 +246,9 @@ long CClavinetShell::OnSetup()
     NewDependency(std::move(pLearn));
 
     ResetAllControllersToDefaultValue();
-    Put(kPickupMode, 3.0f); // each switch moved it
+    Put(kPickupMode, 3.0f); // the default again: those of the two switches have moved it
     if (m_bSimple) {
-        Put(kModOn, 1.0f); // "Phaser" alone decides
+        Put(kModOn, 1.0f); // always on: "Phaser" sets its intensity
         ApplyFaderRestrictions({ long(std::size(kFree)), kFree, long(std::size(kFixed)), kFixed, nullptr });
     }
     return 0;
@@ -281,7 +281,7 @@ bool CClavinetShell::CheckCompatibility(tSetHeader const& header)
     tSetHeader current = header;
     if (clavinet::IsOldVersion(short(header.version))) {
         current.version = 4;
-        if (header.magic2 == 0x53414D50) // 'SAMP', of the very first ones
+        if (header.magic2 == 0x53414D50) // 'SAMP', in the very first settings
             current.magic2 = 0x50505354;
     }
     return CPlugInShell::CheckCompatibility(current) && (!m_bSimple || header.subType == GetPlugInSubID());
@@ -302,7 +302,8 @@ long CClavinetShell::OnGetSettings(void* pBuffer)
     return lSize + 8;
 }
 
-// The simple one takes only settings of its own sound, give or take a tenth of its fixed values. Four don't count.
+// Whether a setting has another sound than the simple clavinet, which then refuses it: more than a tenth of the fixed
+// parameters differ. Four of them don't count.
 bool CClavinetShell::IsOtherSound(std::vector<float> const& vValues)
 {
     static constexpr int kUncounted[] = { kWahRange, kModMode, kModRate, kWahMode };
@@ -333,10 +334,11 @@ bool CClavinetShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         std::memcpy(vValues.data(), static_cast<char const*>(pBlob) + sizeof header, 4 * vValues.size());
     if (m_bSimple && IsOtherSound(vValues))
         return false;
-    vValues.resize(std::max(vValues.size(), size_t(kNumParams)), clavinet::kNoValue); // a shorter one lacks the last
+    vValues.resize(std::max(vValues.size(), size_t(kNumParams)), clavinet::kNoValue); // short ones lack the last values
     if (float& f = vValues[kRelease]; clavinet::HasLongRelease(pBlob) && f != clavinet::kNoValue)
         f = clavinet::ShorterRelease(int(std::lround(vValues[kModel])), f);
-    if (lFlags & kLoadSound) // the player's pedals stay, unless the velocity takes their place
+    // A loaded sound leaves the player's controllers for damper and wah as they are, unless it uses the velocity
+    if (lFlags & kLoadSound)
         for (const auto& [i, fOwn] :
              { std::pair(int(kDamperController), m_fDamperPedal), { int(kWahController), m_fWahPedal } })
             if (std::trunc(vValues[size_t(i)]) != float(CClavinetBackplane::kVelocity))
@@ -372,7 +374,7 @@ void CClavinetShell::SetRate()
 
 void CClavinetShell::EngineChange(long lIndex, float f)
 {
-    // From -1 to 1, 1 in the middle
+    // From a knob's -1 to 1 to a factor, which is 1 in the middle
     const auto around = [](float x) { return (1.0f + x) * (0.3333f * (1.0f + x) * (1.0f + x) + 0.6667f); };
     const auto cube = [](float x) { return (1.0f + x) * (1.0f + x) * (1.0f + x); };
     CClavinet& clavinet = *m_pClavinet;

@@ -107,7 +107,7 @@ void CStrings::Aim(TBank& b, int l, T const& tone)
 {
     b.m_vToneGoal[l] = b.m_afTone[l] = std::max(WeightOfShare(std::clamp(tone.m_fTone, 0.0f, 1.0f), m_fStep), 0.001f);
     b.m_vHoldGoal[l] = std::clamp(tone.m_fHold, 0.0f, 1.0f);
-    b.m_afTension[l] = tone.m_fTension * std::min(48000.0f / m_fFs, 1.0f); // it counts for each frame of the delay
+    b.m_afTension[l] = tone.m_fTension * std::min(48000.0f / m_fFs, 1.0f); // Tune multiplies it by the delay in frames
     b.m_vLeakGoal[l] = std::pow(tone.m_fLeak, m_fStep);
     for (int p = 0; p < 2; ++p) {
         b.m_abMoved[l] = b.m_abMoved[l] || b.m_aafPlace[p][l] != tone.m_afPlace[p];
@@ -123,7 +123,7 @@ void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& 
 {
     TBank& b = At(iString);
     const int l = iString % kLanes;
-    const bool bNew = !b.m_abSounds[l] || b.m_vLevel[l] <= 0.0f; // faded out
+    const bool bNew = !b.m_abSounds[l] || b.m_vLevel[l] <= 0.0f; // the last: faded out
     if (bNew) {
         for (long i = 0; i <= m_lMask; ++i)
             b.m_Line[i * kLanes + l] = 0.0f;
@@ -163,7 +163,7 @@ void CStrings::Start(int iString, T const& tone, float fHz, TTangentTone const& 
         const bool bOn = i < iStages;
         const float a = bOn ? tone.m_afSpread[i] : 0.0f;
         if (bNew || b.m_avIn[i][l] != a)
-            b.m_avState[i][l] = bNew || !bOn ? 0.0f : fNow / (1.0f + a); // as if it had heard this for long
+            b.m_avState[i][l] = bNew || !bOn ? 0.0f : fNow / (1.0f + a); // settled, for a constant input fNow
         b.m_avIn[i][l] = a;
         b.m_avOut[i][l] = bOn ? a : 1.0f;
         b.m_avKeep[i][l] = bOn ? 1.0f - a * a : 0.0f;
@@ -181,7 +181,7 @@ void CStrings::FadeOut(int iString, long lFrames)
     TBank& b = At(iString);
     const int l = iString % kLanes;
     b.m_vLevelStep[l] =
-        std::min(b.m_vLevelStep[l], -b.m_vLevel[l] / float(std::max(lFrames, 1L))); // it may fade already
+        std::min(b.m_vLevelStep[l], -b.m_vLevel[l] / float(std::max(lFrames, 1L))); // a faster fade may have begun
 }
 
 void CStrings::Silence(int iString)
@@ -190,7 +190,7 @@ void CStrings::Silence(int iString)
     At(iString).m_vLevel[iString % kLanes] = 0.0f;
 }
 
-// Where the loop and the pickups have to read at the end of the piece; false when that is where they do
+// Sets where the loop and the pickups read at the end of the piece. False: they read there already.
 bool CStrings::Tune(TBank& b, int l, bool bNew)
 {
     const float fHz = b.m_afHz[l] * (1.0f + b.m_afDelay[l] * b.m_afTension[l] * b.m_vLoudness[l]),
@@ -202,7 +202,7 @@ bool CStrings::Tune(TBank& b, int l, bool bNew)
     b.m_afDelay[l] = fDelay;
     const int iFrames = int(fDelay - 0.5f);
     const float fRest = fDelay - float(iFrames), fWeight = (1.0f - fRest) / (1.0f + fRest);
-    // The filter as if it had always read there
+    // The allpass gets the state that it would have if it had always read at the new place
     const auto line = [&](int iAgo) { return b.m_Line[((m_lNow - iAgo) & m_lMask) * kLanes + l]; };
     float fOut = std::lerp(line(iFrames + 6), line(iFrames + 7), fRest);
     for (int i = 5; i > 0; --i)
@@ -213,7 +213,7 @@ bool CStrings::Tune(TBank& b, int l, bool bNew)
         p->m_vWeight[l] = fWeight;
         p->m_vLastIn[l] = line(iFrames + 1);
         p->m_vLastOut[l] = fOut;
-        if (!bNew) // else there is nothing to glide from
+        if (!bNew) // only a new string reads there at once; the others glide
             break;
     }
     for (int p = 0; p < 2; ++p) {
@@ -305,7 +305,7 @@ template <bool bGlides> void CStrings::Run(TBank& b, float* pLeft, float* pRight
         pRight[i] += Sum8(vR * b.m_vLevel);
         b.m_vLevel += b.m_vLevelStep;
         b.m_vLevel = b.m_vLevel > 0.0f ? b.m_vLevel : vZero;
-        // A round's end
+        // The end of a round through the loop: allpasses with the tangent's force between them, then the losses
         if (bStruck) {
             const TFloat8 vForce = Load8(&m_Force[i * kLanes]);
             for (int s = 0; s < iStages; ++s) {
@@ -338,7 +338,7 @@ template <bool bGlides> void CStrings::Run(TBank& b, float* pLeft, float* pRight
     b.m_vLoudest = vLoudest;
 }
 
-// The tangents' force on all strings of a bank; false when none touches them
+// Renders the tangents' force on all strings of a bank into m_Force. False: no tangent touches a string.
 bool CStrings::Strike(int iBank, long lFrames)
 {
     CTangent* const p = &m_aTangents[size_t(iBank * kLanes)];

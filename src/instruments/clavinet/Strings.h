@@ -8,10 +8,10 @@
 // The tangent under a key: a short push when it hits the string, a small one back when it lets go
 struct TTangentTone
 {
-    float m_fLevel = 1.0f, m_fShapeSoft = 0.0f, m_fShapeHard = 0.0f; // the latter: whether the push rises, by velocity
+    float m_fLevel = 1.0f, m_fShapeSoft = 0.0f, m_fShapeHard = 0.0f; // shape of the push: 0 constant, 1 rises from 0
     float m_fRubber = 0.0f, m_fSupport = 0.0f;                       // hardness, during the contact and after it
-    float m_fDent = 0.0f;                                            // less force in its middle
-    float m_fNoise = 0.0f, m_fNoiseVelocity = 0.0f;                  // amount, exponent
+    float m_fDent = 0.0f;                                            // less force in the middle of the contact
+    float m_fNoise = 0.0f, m_fNoiseVelocity = 0.0f;                  // amount, and the exponent of the velocity for it
     float m_fReleaseLevel = 0.0f, m_fReleaseVelocity = 0.0f, m_fReleaseTone = 0.0f;
 };
 
@@ -21,7 +21,7 @@ public:
     void Strike(TTangentTone const& tone, float fVelocity, float fFs);
     void Release(TTangentTone const& tone, float fVelocity, float fFs);
     bool IsActive() const { return m_lLeft > 0; }
-    void Reset() // its noise goes on
+    void Reset() // the noise generator goes on
     {
         m_lLeft = 0;
         m_fSoft = m_fOut = 0.0f;
@@ -34,7 +34,7 @@ private:
     bool m_bStrikes = false;
     float m_fForce = 0.0f, m_fStep = 0.0f, m_fSoft = 0.0f, m_fOut = 0.0f;
     float m_fWeight = 1.0f, m_fSupportWeight = 1.0f, m_fOutWeight = 1.0f, m_fNoise = 0.0f;
-    uint32_t m_uRandom = PlatformRandom32(); // noises that were the same would add up in a chord
+    uint32_t m_uRandom = PlatformRandom32(); // a random start: the same noise in all keys would add up in a chord
 };
 
 struct TStringTone
@@ -42,15 +42,15 @@ struct TStringTone
     static constexpr int kStages = 20;
 
     float m_afSpread[kStages] = {};       // coefficients of the allpasses that make a stiff string's partials sharp
-    int m_iStages = 0, m_iBehind = 0;     // the latter: how many lie behind the tangent
-    float m_fTone = 1.0f, m_fHold = 1.0f; // what a round leaves: weight of its low-pass at 44.1 kHz, gain
+    int m_iStages = 0, m_iBehind = 0;     // number of allpasses; how many of them lie behind the tangent
+    float m_fTone = 1.0f, m_fHold = 1.0f; // losses per round of the loop: weight of a low-pass at 44.1 kHz, gain
     float m_fTension = 0.0f;              // how much sharper loud notes are
-    float m_afPlace[2] = { 0.5f, 0.5f };  // of the pickups, from the bridge to the string's end
+    float m_afPlace[2] = { 0.5f, 0.5f };  // places of the pickups, 0 to 1 from the bridge to the string's end
     float m_fLeak = 0.0f;                 // of the pickups' integrators, at 44.1 kHz
     float m_aafGains[2][2] = {};          // by pickup and side
 };
 
-// Strings that are struck, eight side by side: each is a delay in a loop with its losses, heard by two pickups
+// Struck strings, computed eight at a time: each is a delay loop with losses, heard by two pickups
 class CStrings
 {
 public:
@@ -59,9 +59,9 @@ public:
     explicit CStrings(CProcData& procData);
 
     void Reset();
-    // A string that sounds goes on with the new tone
+    // A string that still sounds is struck again, and goes on with the new tone
     void Start(int iString, TStringTone const& tone, float fHz, TTangentTone const& tangent, float fVelocity);
-    void SetTone(int iString, TStringTone const& tone); // all but the allpasses
+    void SetTone(int iString, TStringTone const& tone); // changes all but the allpasses
     void SetFrequency(int iString, float fHz) { At(iString).m_afHz[iString % kLanes] = fHz; }
     void Release(int iString, TTangentTone const& tangent, float fVelocity)
     {
@@ -70,33 +70,35 @@ public:
     void FadeOut(int iString, long lFrames);
     void Silence(int iString);
     bool Sounds(int iString) const { return m_aBanks[iString / kLanes].m_abSounds[iString % kLanes]; }
-    void Process(float* pLeft, float* pRight, long lFrames); // adds; up to the end of a piece
+    void Process(float* pLeft, float* pRight, long lFrames); // adds; lFrames: up to GetPieceLeft()
 
-    // Frames in which a string's pitch and tone glide. They count from the last reset, whatever the host's blocks.
+    // Pitch and tone of the strings glide in pieces of this many frames. Pieces count from the last reset, whatever the
+    // host's blocks.
     long GetPiece() const { return m_lPiece; }
     long GetPieceLeft() const { return m_lPiece - m_lPieceDone; }
 
 private:
     static constexpr int kLanes = 8, kBanks = kStrings / kLanes;
 
-    struct TTap // how many frames ago
+    // Where each string's line is read: how many frames ago
+    struct TTap
     {
         std::array<int, kLanes> m_aiFrames = {};
     };
-    struct TLoop // a tap between two frames
+    struct TLoop // a tap between two frames, by a first-order allpass
     {
         TTap m_Tap;
         TFloat8 m_vWeight = {}, m_vLastIn = {}, m_vLastOut = {};
     };
     struct TBank
     {
-        bool m_abSounds[kLanes] = {}, m_abMoved[kLanes] = {}; // the latter: a pickup
-        float m_afHz[kLanes] = {}, m_afDelay[kLanes] = {}, m_afSpread[kLanes] = {}; // frames; the allpasses' delay
+        bool m_abSounds[kLanes] = {}, m_abMoved[kLanes] = {};                       // the latter: a pickup has moved
+        float m_afHz[kLanes] = {}, m_afDelay[kLanes] = {}, m_afSpread[kLanes] = {}; // frames: line, allpasses
         float m_afTone[kLanes] = {}, m_afHold[kLanes] = {}, m_afTension[kLanes] = {}, m_aafPlace[2][kLanes] = {};
         long m_alSilent[kLanes] = {};
         int m_aiStages[kLanes] = {}, m_aiBehind[kLanes] = {};
 
-        TLoop m_Loop, m_LoopTo; // the latter: at the end of the piece, if it glides
+        TLoop m_Loop, m_LoopTo;                // the latter: at the end of the piece, if it glides
         TTap m_aaTaps[2][2], m_aaTapsTo[2][2]; // each pickup hears the string at two places of the loop
         bool m_bGlides = false;
         TFloat8 m_avIn[TStringTone::kStages] = {}, m_avOut[TStringTone::kStages] = {},

@@ -10,8 +10,8 @@
 using T = TTineTone;
 
 static constexpr float kDriveFade = 5.0f;       // ms
-static constexpr float kToneGlide = 30.0f;      // ms: short blocks alone would not smooth a knob's steps
-static constexpr float kMeasuredHarp = 1500.0f; // Hz: where those lose their highs
+static constexpr float kToneGlide = 30.0f;      // ms of the equaliser: short blocks alone don't smooth a knob's steps
+static constexpr float kMeasuredHarp = 1500.0f; // Hz: above it the measured models lose their highs
 
 void CEPianoBackplane::Reset()
 {
@@ -90,7 +90,7 @@ void CEPianoBackplane::Process(float**, float** ppOut)
     m_lNumVoicesInUse = m_Tines.Count();
 }
 
-// Controllers from 12 on turn the parameters in their order
+// Controllers 12 to 29 turn these parameters, in this order. The modulation wheel turns the tremolo's depth.
 void CEPianoBackplane::OnSetControlChange(long lController, float fValue)
 {
     namespace P = EPianoParam;
@@ -102,7 +102,8 @@ void CEPianoBackplane::OnSetControlChange(long lController, float fValue)
     if (!m_bTurnsParameters)
         return;
     const bool bWheel = lController == kCCModWheel;
-    // From the parameter: a song that was just loaded may allow less than the one that still fades out
+    // The mode is read from the parameter itself: a song that was just loaded may allow less than the one that still
+    // fades out
     enum { kWheelOnly, kAll, kNone };
     const int iMode = int(m_pSynth->Host()->GetController(P::kMidiMode)->GetValue());
     if (iMode == kNone || (!bWheel && (iMode == kWheelOnly || lController < 12 || lController > 29)))
@@ -128,14 +129,14 @@ CEPiano::CEPiano(float fFs, CBasicFXHost* pHost)
         p->SetLength(CGlide::Frames(kDriveFade, fFs));
     SetBassBoost(100.0f);
     for (int b = 0; b < 5; ++b)
-        m_Equalizer.SetActive(-1, b, false, true); // until somebody sets it
+        m_Equalizer.SetActive(-1, b, false, true); // until SetEqualizer is called
 }
 
 void CEPiano::SetModel(int iModel)
 {
     if (m_iModel == iModel)
-        return RestartNewNotes(); // it came with a loaded sound
-    RestartVoices();              // what rang would go on through the new equaliser
+        return RestartNewNotes(); // the model came with a loaded sound
+    RestartVoices();              // notes that still ring would go on through the new equaliser
     ResetFX();
     Keys().m_iModel = m_iModel = iModel;
 }
@@ -171,7 +172,7 @@ void CEPiano::SetDrive(EDrive eType, float fGain, float fToneHz)
     m_OverdriveShare.Set(fGain > 0.0f && eType == kOverdrive);
     m_TubeShare.Set(fGain > 0.0f && eType == kTubes);
     if (fGain <= 0.0f)
-        return; // they go as they were
+        return; // the drive fades out with its last settings
     m_Overdrive.Coefficients(fGain, fToneHz, -fGain / (0.0165f * fGain + 1.5f), 0.0f);
     m_Tubes.SetDrive(fGain - 10.0f);
 }
@@ -236,7 +237,7 @@ void CEPiano::ResetRestingFX()
     m_OverdriveShare.Jump();
     m_TubeShare.Jump();
     for (TUse* p : { &m_UsePhaser, &m_UseTremolo, &m_UseChorus })
-        p->m_lOff = p->m_bOn ? 0 : TUse::kRested; // nothing sounds that they would have to come into
+        p->m_lOff = p->m_bOn ? 0 : TUse::kRested; // no fade-in is needed, since nothing sounds
     m_lSilent = 0;
     m_bRests = false;
 }
@@ -248,11 +249,11 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
     m_lSilent = m_bSounds ? 0 : m_lSilent + n;
     if (m_lSilent > long(float(kRest) * m_fFs) + n) {
         m_bRests = true;
-        if (m_bTremoloInTime) // its slow edges have begun long before the next note
+        if (m_bTremoloInTime) // goes on: its slow edges begin long before the next note
             m_Tremolo.Process(pInfo);
         return;
     }
-    if (m_bRests) // the effects would go on where they stood, and still glide to what was set meanwhile
+    if (m_bRests) // else the effects would go on from their old state, and glide to new settings
         ResetRestingFX();
     m_Block.BeginBlock(n, pInfo->m_lPosition);
     float** const pp = pInfo->m_ppOutputs;
@@ -262,10 +263,12 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
         m_Tubes.SetInput(c, pp[c]);
         m_Tubes.SetOutput(c, pp[c]);
     }
-    for (int b = 0; b < m_Equalizer.NumBands(); ++b) // a first note has the attack that was set together with it
+    // Without a glide before the first note, so that its attack already has the settings that came with it
+    for (int b = 0; b < m_Equalizer.NumBands(); ++b)
         m_Equalizer.SetGlideTime(-1, b, bSounded ? kToneGlide : 0.0f);
     m_Equalizer.Process();
-    // Held notes glide into it, but so fast that new ones keep their attack
+    // A drive fades in while notes are held, but so fast that new notes keep their attack. Before a first note it
+    // jumps.
     const auto drive = [&](CGlide& glide, auto& fx, auto&& process) {
         const bool bRested = glide.Value() == 0.0f;
         if (bRested && !bSounded)
@@ -277,7 +280,7 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
             fx.Reset();
         for (long c = 0; c < 2 && !share.Is(1.0f); ++c) {
             std::copy_n(pp[c], n, m_aaDry[c]);
-            share.Scale(pp[c], pp[c], n); // tubes answer late: a step would be heard
+            share.Scale(pp[c], pp[c], n); // the input fades, too: tubes answer late, a step would be heard
         }
         process();
         for (long c = 0; c < 2 && !share.Is(1.0f); ++c)
@@ -285,7 +288,7 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
     };
     drive(m_OverdriveShare, m_Overdrive, [&] { m_Overdrive.Process(pInfo); });
     drive(m_TubeShare, m_Tubes, [&] { m_Tubes.Process(); });
-    // One that has rested begins anew
+    // Runs an effect; one that has rested is reset first
     const auto run = [&](TUse& use, auto& fx, auto&& process) {
         const bool bRested = !use.Runs(0, m_fFs);
         if (!use.Runs(n, m_fFs))
@@ -300,7 +303,7 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
         if (m_PhaserSettings.m_bSynced)
             m_Phaser.FollowSong(1, m_PhaserSync.GetPeriodRate(), m_PhaserSync.GetBlockPhase());
     };
-    // These are mixed with the dry sound: they begin with nothing, and glide in from the next block on
+    // Phaser and chorus are mixed with the dry sound: after a rest their mix is 0 for a block, then it glides in
     const auto mix = [&](TUse& use, auto& fx, auto const& settings, auto&& prepare) {
         const bool bRested = !use.Runs(0, m_fFs);
         if (!use.Runs(n, m_fFs))

@@ -13,7 +13,7 @@
 #include "platform/Shared.h"
 #include "synth/SynthBackplane.h"
 
-// The electric piano's keys as the synth names them, from the lowest A on
+// The keys of the electric piano as voices of the synth. Voice 0 is the lowest A.
 class CEPianoBackplane final : public CSynthBackplane
 {
 public:
@@ -32,7 +32,7 @@ public:
     void SetExpression(float f) override { SetScalingByExpression(f); }
     void Process(float** ppIn, float** ppOut) override;
 
-    // An own model in place of the built-in ones. Any thread hands it over.
+    // A user's own model in place of the built-in ones. Any thread may publish it.
     struct TOwnModel
     {
         std::array<pianos::TValues, CTines::kKeys> m_aKeys;
@@ -40,14 +40,14 @@ public:
         float m_fHarpHz = 0.0f; // of the low-pass behind all keys; 0: off
     };
     THandOver<TOwnModel> m_OwnModels;
-    TShared<int> m_iLastKey{ -1 }; // MIDI
+    TShared<int> m_iLastKey{ -1 }; // MIDI number of the key struck last; -1: none since it was read
 
-    // What the next notes are like
+    // Settings for the next notes
     int m_iModel = 0;
     pianos::TVoicing m_Voicing;
     float m_fSpread = 1.0f, m_fWarmth = 0.0f;
-    float m_fLevel = 1.0f;          // of the model; what rings keeps that of its own
-    bool m_bTurnsParameters = true; // controllers do, as far as "MIDI Mode" lets them
+    float m_fLevel = 1.0f;          // of the model; ringing notes keep theirs
+    bool m_bTurnsParameters = true; // MIDI controllers do, as far as "MIDI Mode" allows
 
 private:
     void SetBend(int iKey);
@@ -67,19 +67,19 @@ public:
     struct TPhaser
     {
         bool m_bOn = false, m_bSynced = false;
-        float m_fRate = 0.0f, m_fBars = 0.0f, m_fNotes = 0.0f; // Hz, or the song's
+        float m_fRate = 0.0f, m_fBars = 0.0f, m_fNotes = 0.0f; // Hz; if synced, bars or a note value
         float m_fColor = 0.0f, m_fStereo = 0.0f;               // %, degrees
     };
 
     CEPiano(float fFs, CBasicFXHost* pHost);
 
     CEPianoBackplane& Keys() { return static_cast<CEPianoBackplane&>(*m_pBackplane); }
-    void SetModel(int iModel);                               // with a fade, and silent keys
+    void SetModel(int iModel);                               // fades out what sounds, then begins with silent keys
     void SetEqualizer(bool bOn, float fBass, float fTreble); // dB
     void SetBassBoost(float fPercent);
-    void SetDrive(EDrive eType, float fGain, float fToneHz); // 0 to 30; 0: off
+    void SetDrive(EDrive eType, float fGain, float fToneHz); // fGain: 0 to 30; 0: off
     void SetPhaser(TPhaser const& phaser);
-    void SetTremolo(float fDepth, float fRate, float fPhase); // %, Hz or a note value, degrees
+    void SetTremolo(float fDepth, float fRate, float fPhase); // %; Hz, or below 0 the number of a note value; degrees
     void SetChorus(float fIntensity, float fRate);            // %, Hz
 
     void ResetFX() override;
@@ -88,14 +88,14 @@ public:
 private:
     static constexpr long kMaxFrames = 256, kRest = 1; // frames; seconds until the effects rest
 
-    void ResetRestingFX(); // all but a tremolo in the song's time, which never rests
+    void ResetRestingFX(); // all but a tremolo that is synced to the song, which never rests
 
-    // Whether an effect has to run: a little longer than it is on
+    // Whether an effect has to run: it goes on for half a second after it was switched off
     struct TUse
     {
         bool m_bOn = false;
         static constexpr long kRested = 1L << 40;
-        long m_lOff = kRested; // frames since then
+        long m_lOff = kRested; // frames since it was on
         bool Runs(long lFrames, float fFs)
         {
             m_lOff = m_bOn && lFrames > 0 ? 0 : m_lOff + lFrames;
@@ -104,7 +104,7 @@ private:
     };
 
     int m_iModel = 0;
-    CProcData m_Block; // of the effects, which know control blocks
+    CProcData m_Block; // for the effects that work in control blocks
     CBiquadChain m_Equalizer;
     COverdrive m_Overdrive;
     CTubePowerAmp m_Tubes;
@@ -120,5 +120,5 @@ private:
     float m_aaDry[2][kMaxFrames];
     long m_lSilent = 0; // frames
     bool m_bRests = false, m_bTremoloInTime = false;
-    bool m_bSounds = false; // a key did in the last block
+    bool m_bSounds = false; // whether a key sounded in the last block
 };

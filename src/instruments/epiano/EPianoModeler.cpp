@@ -77,7 +77,7 @@ static constexpr TParamRow kParams[] = {
 // clang-format on
 
 namespace {
-// For those who make electric pianos: every key's values can be set, heard, kept in a file and in the settings
+// For makers of electric pianos: every key's values can be set, heard, and kept in a file and in the settings
 class CRhodesShell final : public CPlugInShell
 {
 public:
@@ -127,7 +127,7 @@ private:
     std::unique_ptr<CEPiano> m_pPiano;
     CDynInterpolator m_Values{ kValues, 0.0f };
     CFileRef m_File;
-    std::vector<char> m_vSetting; // as it was measured last
+    std::vector<char> m_vSetting; // as it was when its size was last asked for
     bool m_bReady = false;
     TShared<bool> m_bShows{ false }, m_bStores{ false }, m_bChanged{ false };
 };
@@ -146,7 +146,7 @@ long CRhodesShell::OnSetup()
     return 0;
 }
 
-// Every key's values, from the breakpoints around it
+// Hands every key's values to the piano, interpolated between the breakpoints
 void CRhodesShell::Publish()
 {
     if (!m_pPiano || !m_bReady)
@@ -191,7 +191,7 @@ void CRhodesShell::ControlChange(long lIndex)
     m_bChanged = true;
 }
 
-// What was turned since, on whatever thread
+// Takes over what was changed since the last call, on any thread
 void CRhodesShell::Follow()
 {
     if (!m_bChanged.Exchange(false))
@@ -289,7 +289,7 @@ std::vector<char> CRhodesShell::Image() const
     return v;
 }
 
-// What can't be read leaves everything as it is. Values have the parameters' limits, whoever wrote them.
+// Data that can't be read leaves everything as it is. Values are limited to the parameters' ranges.
 CRhodesShell::EImage CRhodesShell::ReadImage(void const* pData, size_t uSize, CDynInterpolator& to)
 {
     CDynInterpolator read(kValues, 0.0f), values(kValues, 0.0f);
@@ -328,7 +328,7 @@ long CRhodesShell::OnGetSettings(void* pBuffer)
     m_vSetting.resize(size_t(kImage));
     std::memcpy(m_vSetting.data(), &header, sizeof header);
     std::memcpy(m_vSetting.data() + 24, &iImage, 4);
-    // One place further than in other settings
+    // Values stand one place (4 bytes) further than in other settings, behind the length of the breakpoints
     std::copy(vPlain.begin() + 28, vPlain.end(), m_vSetting.begin() + 32);
     m_vSetting.insert(m_vSetting.end(), vImage.begin(), vImage.end());
     return long(m_vSetting.size());
@@ -347,10 +347,10 @@ bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)
     CDynInterpolator values = m_Values;
     if (ReadImage(p + kImage, size_t(iImage), values) == kDamaged)
         return false;
-    // Older ones lack the last values
+    // Older settings lack the last of a key's values: version 5 one, earlier versions three
     const int iVersion = int16_t(header.version), iMissing = iVersion >= 6 ? 0 : iVersion == 5 ? 1 : 3;
     m_bStores = false;
-    m_bChanged = false; // what was turned before is gone
+    m_bChanged = false; // forgets changes from before
     m_bShows = true;
     for (int i = 1, iStored = 1; i < kNumParams && iVersion <= 6; ++i) {
         C* const pController = GetController(i);

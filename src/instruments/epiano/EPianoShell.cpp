@@ -12,7 +12,7 @@ using C = CCTRLController;
 
 // clang-format off
 
-// Bars count ten
+// Value of a bar in kNotes; smaller values are notes
 static constexpr float kBar = 10.0f;
 static constexpr tSyncEntryData kNotes[] = {
     { 1.0f / 96, "1/64t" }, { 1.0f / 64, "1/64" },  { 1.0f / 48, "1/32t" }, { 3.0f / 128, "1/64d" }, { 1.0f / 32, "1/32" }, { 1.0f / 24, "1/16t" },
@@ -77,7 +77,7 @@ static constexpr TParamRow kParams[] = {
 // clang-format on
 
 namespace {
-// Base of both electric pianos: the same engine behind the same numbers
+// Base of both electric pianos, which share the engine and the parameters' numbers
 class CEPianoShellBase : public CPlugInShell
 {
 public:
@@ -85,7 +85,7 @@ public:
 
     tIOConfig const* const* GetIOConfigList() const override { return s_aptStereoOut; }
     long GetNumControllers() const override { return kNumParams; }
-    unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // controllers turn parameters
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid; } // because MIDI controllers turn parameters
     long GetNumUsedVoices() override { return m_pPiano ? m_pPiano->GetNumVoicesInUse() : -1; }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pPiano ? m_pPiano->GetMaxNumVoicesInUse(bReset) : -1; }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pPiano.get(); }
@@ -127,7 +127,7 @@ void CEPianoShellBase::SetTremolo()
     if (CtrlValue(kTremoloSync) != 0.0f)
         for (int i = 0; i < int(kNumNotes); ++i)
             if (std::abs(kNotes[i].value - fRate) < 1e-4f)
-                fRate = -float(i + 1); // its number
+                fRate = -float(i + 1); // number of the note value
     m_pPiano->SetTremolo(CtrlValue(kTremolo) != 0.0f ? CtrlValue(kTremoloDepth) : 0.0f, fRate,
                          CtrlValue(kTremoloStereo));
 }
@@ -200,7 +200,7 @@ public:
     bool CheckCompatibility(tSetHeader const& header) override
     {
         tSetHeader current = header;
-        if (header.magic2 == 0x53414D50) // 'SAMP', of the first ones
+        if (header.magic2 == 0x53414D50) // 'SAMP', in the first settings
             current.magic2 = 0x50505354;
         return CPlugInShell::CheckCompatibility(current);
     }
@@ -248,7 +248,7 @@ public:
 CPlugInShell* NewInstanceCMarlinShell() { return new CMarlinShell; }
 
 namespace {
-// The electric piano of small hosts: few parameters, all others stand still
+// The electric piano of small hosts: few parameters, all others are fixed
 class CDfPianoShell final : public CEPianoShellBase
 {
 public:

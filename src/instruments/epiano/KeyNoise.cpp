@@ -26,7 +26,7 @@ static std::vector<float> Load(char const* pName, float fFs)
     return v;
 }
 
-// All pianos at a rate share them. Without the files there is no noise.
+// The recordings, shared by all pianos at a sample rate. Without the files there is no noise.
 static std::shared_ptr<CKeyNoise::TSounds const> Sounds(float fFs)
 {
     static std::mutex s_Mutex;

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-// What the mechanics of a key add to its note: a recorded click and a knock, louder by the strike
+// The noise of a key's mechanics, a recorded click and a knock, which hard strikes make louder
 class CKeyNoise
 {
 public:
@@ -12,7 +12,7 @@ public:
     explicit CKeyNoise(float fFs);
 
     void Reset() { m_aPlayers.fill({}); }
-    // Fades out what the key still plays of it
+    // lDelay: frames. If the key still plays the same sound, that fades out.
     void Start(int iKey, ESound eSound, long lDelay, float fLevel, float fSemitones, float fLeft, float fRight);
     void Process(float* pLeft, float* pRight, long lFrames); // adds
 
@@ -25,12 +25,12 @@ private:
         ESound m_eSound = kClick;
         bool m_bOn = false;
         long m_lDelay = 0;                 // frames until it begins
-        double m_dAt = 0.0, m_dStep = 1.0; // in the recording; a frame
+        double m_dAt = 0.0, m_dStep = 1.0; // position in the recording, and its step per frame
         float m_fLeft = 0.0f, m_fRight = 0.0f;
         float m_fFade = 1.0f, m_fFadeStep = 0.0f;
     };
 
     std::shared_ptr<TSounds const> m_pSounds;
-    std::array<TPlayer, kNumSounds * kKeys + kFading> m_aPlayers; // the last ones end strikes that were repeated
+    std::array<TPlayer, kNumSounds * kKeys + kFading> m_aPlayers; // the last kFading: sounds of keys struck again
     int m_iFading = 0;
 };

@@ -8,25 +8,25 @@ namespace pianos {
 
 using T = TTineTone;
 
-// A key in the middle (67); what changes over the keyboard follows from it
+// The sound of key 67, in the middle of the keyboard. ValuesOf derives the other keys from it.
 struct TModel
 {
     int m_iExponent;
     float m_fSoft, m_fHard, m_fForce, m_fVelocity; // the hammer
-    float m_fDecay, m_fRelease;                    // ms, of the bar; the former as a share of the tines'
+    float m_fDecay, m_fRelease;                    // of the bar: a factor to kDecays, and ms
     float m_fRatio1, m_fRatio2;                    // of the first partial to the bar, and of the second to the first
     float m_fBellDecay, m_fBellRelease, m_fBell;   // ms, level
     float m_fDamper;
     float m_fThumpHz, m_fThumpQ, m_fThump;
     float m_fOffset, m_fCoilHz, m_fCoilQ, m_fCoilGain;
-    float m_fLevelSpread, m_fDecaySpread; // by chance, from key to key
+    float m_fLevelSpread, m_fDecaySpread; // random differences between keys
     bool m_bReed = false;
 };
 
 static constexpr TModel kTine = { 2,     0.55f, 0.55f,   0.15f, 1,    1,     15,  7.007f, 2.779f, 72,    4,
                                   0.03f, 0.12f, 176.26f, 1.8f,  0.9f, 0.49f, 400, 1.7f,   1.9f,   0.47f, 0.58f };
-// The pickup hears a reed that swings far more than in proportion. With a hammer that counts in full, soft notes would
-// be lost beside hard ones.
+// The pickup's output grows more than in proportion to a reed's swing. So the velocity counts less for the hammer, or
+// soft notes would be lost beside hard ones.
 static constexpr TModel kReed = { 2, 0.56f,   0.56f, 0.41f, 0.85f, 0.45f, 20, 10,   2.858f, 1, 1,   0,
                                   0, 120.73f, 0.3f,  0.34f, 1.8f,  370,   1,  2.2f, 0.5f,   0, true };
 
@@ -37,7 +37,7 @@ static constexpr TModel Bright(TModel m)
     m.m_fVelocity = 0.95f;
     return m;
 }
-static constexpr TModel Hammer(TModel m, float fTime, float fForce) // longer or shorter in contact
+static constexpr TModel Hammer(TModel m, float fTime, float fForce) // factors for its time of contact and its force
 {
     const auto fall = [=](float f) { return 1.0f - (1.0f - f) / fTime; };
     m.m_fSoft = fall(m.m_fSoft);
@@ -77,7 +77,7 @@ static constexpr TModel kModels[kNumModels] = {
     With(kTine, 1.4f, 7.0f, 0.05f, 0.35f),                    // The Bellwether
 };
 
-// Partials of the bars as they were measured, from key 15 on; 0 where there is none
+// Measured partials of the bars as multiples of their frequency, from key 15 on. 0: no partial.
 struct TRatios
 {
     float m_af[4];
@@ -137,14 +137,15 @@ static float OverKeys(float const (&afValues)[6], int iKey)
                      std::clamp((float(iKey) - kKeys[i]) / (kKeys[i + 1] - kKeys[i]), 0.0f, 1.0f));
 }
 
-// Short bars need more force to swing as far. Where the equaliser takes the bass away, the long ones swing farther; it
-// lifts the highest notes, so that they need no more than those in the middle.
+// How much the hammer's force grows towards the top, in octaves (factors of 2) per octave of pitch: short bars need
+// more force to swing as far. Where the equaliser takes the bass away, the long ones swing farther. It lifts the
+// highest notes, so that they need no more force than those in the middle.
 static float OctaveShare(int iModel, int iKey)
 {
     if (iModel >= kFirstMeasured && iKey < 67)
         return 1.25f;
     if (kModels[iModel].m_bReed)
-        return 0.85f; // the low ones swing a little farther, and growl
+        return 0.85f; // low reeds swing a little farther, and growl
     if (iModel >= kFirstMeasured)
         return 0.7f;
     return iKey > 67 ? 0.0f : EqualizerOf(iModel).m_bLowest ? 0.5f : 1.0f;
@@ -156,7 +157,7 @@ TValues ValuesOf(int iModel, int iKey)
     iModel = std::clamp(iModel, 0, kNumModels - 1);
     const TModel& m = kModels[iModel];
     const bool bMeasured = iModel >= kFirstMeasured;
-    const float fShorter = std::exp2(-float(std::max(iKey - 67, 0)) / 12.0f), // towards the top
+    const float fShorter = std::exp2(-float(std::max(iKey - 67, 0)) / 12.0f), // half with each octave
         fDecay = m.m_fDecay * OverKeys(kDecays, iKey);
     TValues v = {};
     v[kHammer] = iKey < 46 && !bMeasured && m.m_fDamper > 0.0f ? 3.0f : float(m.m_iExponent);
@@ -184,10 +185,11 @@ TValues ValuesOf(int iModel, int iKey)
     v[kDecayChance] = m.m_fDecaySpread;
     if (bMeasured) {
         const float fClearer = std::exp2(std::clamp(float(iKey - 42) / 3.5f, 0.0f, 4.7f));
-        v[kThump] *= 0.05f; // this hammer pushes longer, and hardly strikes the bell of short bars
+        v[kThump] *= 0.05f; // the firm hammer pushes longer, and hardly strikes the bell of short bars
         v[kBell] *= fClearer;
-        v[kDamper] /= fClearer;                                                  // which the damper strikes as before
-        v[kCoilGain] *= std::exp2(0.6f * float(std::max(67 - iKey, 0)) / 12.0f); // its filter takes the bass away
+        // The damper strikes the bell as before
+        v[kDamper] /= fClearer;
+        v[kCoilGain] *= std::exp2(0.6f * float(std::max(67 - iKey, 0)) / 12.0f); // the coil filter takes the bass away
         v[kContact] = std::lerp(1.2f, 0.4f, std::clamp(float(iKey - 21) / 87.0f, 0.0f, 1.0f));
         v[kSmoothing] = 0.5f * v[kContact];
         v[kSubRatio] = 0.63f;
@@ -275,7 +277,7 @@ static constexpr TEqualizer At(TEqualizer e, float fLevel)
     e.m_fLevel = fLevel;
     return e;
 }
-// With levels that make all of them as loud
+// The levels make all models equally loud
 static constexpr TEqualizer kEqualizers[kNumModels] = {
     At(kPlain, -11.3f), At(kBright, -10.9f), At(kBright, -10.8f), At(kBright, -9.0f),  At(kBright, -9.8f),
     At(kPlain, -11.7f), At(kReeds, -13.5f),  At(kReeds, -12.8f),  At(kReeds, -13.8f),  At(kPlain, -10.8f),

@@ -2,9 +2,10 @@
 #include "instruments/epiano/Tines.h"
 #include <array>
 
-// The electric pianos that there are. Settings store their numbers; the last one is for hosts that ask for it.
+// The electric piano models. Settings store their numbers. The last one is only in the menu if a preference asks for
+// it.
 namespace pianos {
-// Measured ones have a firm hammer and richer partials
+// From kFirstMeasured on, models are measured: they have a firm hammer and richer partials
 constexpr int kNumModels = 20, kFirstMeasured = 15, kHidden = 19;
 
 struct TVoicing
@@ -13,7 +14,7 @@ struct TVoicing
     float m_fSoftDelay = 0.0f, m_fHardDelay = 0.0f;                             // seconds
 };
 
-// What a key is like, in numbers that can be drawn over the keyboard. Times in ms.
+// The values of a key's sound, which EP-modeler interpolates over the keyboard. Times in ms.
 enum EValue : int {
     kHammer,
     kSoftFall,
@@ -55,7 +56,7 @@ enum EValue : int {
 };
 using TValues = std::array<float, kNumValues>;
 TValues ValuesOf(int iModel, int iKey);
-float Chance(int iKey); // 0 to 1, each key's own, always the same: songs depend on them
+float Chance(int iKey); // random, 0 to 1, for each key always the same: songs depend on it
 
 struct TKind
 {
@@ -67,15 +68,15 @@ constexpr TKind KindOf(int iModel)
     return { b, b, b, b };
 }
 
-// The sound of a MIDI key, without its place
+// The sound of a MIDI key, without its place in the stereo field
 TTineTone MakeTone(TValues const& values, TKind kind, int iKey, float fHz, TVoicing const& voicing, float fFs);
-float ThumpShare(TValues const& values, float fVelocity); // how much of it a strike makes
+float ThumpShare(TValues const& values, float fVelocity); // factor of the thump for a velocity
 
 struct TEqualizer
 {
-    int m_iBassBand, m_iTrebleBand;         // which the tone controls move
-    float m_afGain[5], m_afHz[5], m_afQ[3]; // the latter of the bands in the middle
-    bool m_bLowest, m_bShelf2, m_bShelf4;   // whether there is the first band; whether others are shelves
+    int m_iBassBand, m_iTrebleBand;         // bands that the tone controls move, from 1 on
+    float m_afGain[5], m_afHz[5], m_afQ[3]; // the last: of the three bands in the middle
+    bool m_bLowest, m_bShelf2, m_bShelf4;   // whether the lowest band is on; whether bands 2 and 4 are shelves
     float m_fLevel;                         // dB
 };
 TEqualizer const& EqualizerOf(int iModel);

@@ -7,8 +7,8 @@
 using T = TTineTone;
 
 static constexpr float kPi = 3.14159265f;
-static constexpr float kSilence = 1e-6f;   // below it a key rests
-static constexpr float kInaudible = 1e-7f; // of a single partial
+static constexpr float kSilence = 1e-6f;   // below it a key counts as silent
+static constexpr float kInaudible = 1e-7f; // a single partial below it is left out
 static constexpr float kHardStrike = 0.33f;
 
 CTines::CTines(CProcData& procData)
@@ -25,7 +25,7 @@ void CTines::Reset()
     m_lSounding = 0;
 }
 
-// 1 - the angle's cosine, which is exact for low keys too; 0: silent
+// 1 - cos of the resonator's angle per sample, computed so that it is exact for low keys, too. 0: silent.
 float CTines::Turn(float fHz) const
 {
     const double dHalf = std::sin(M_PI * double(fHz) / double(m_fFs));
@@ -35,14 +35,14 @@ float CTines::Turn(float fHz) const
 void CTines::SetFilter(TFilter& filter, int iLane, float fHz, float fQ, float fGain)
 {
     const float fDamping = 1.0f / std::clamp(fQ, 0.5f, 1000.0f);
-    const float fHighest = std::min(20000.0f, 0.5f * m_fFs); // behind it the sine falls
+    const float fHighest = std::min(20000.0f, 0.5f * m_fFs); // above it the sine falls again
     filter.m_vFreq[iLane] = std::min(2.0f * std::sin(kPi * std::clamp(fHz, 0.0f, fHighest) / m_fFs),
                                      2.0f - fDamping + 0.207f * fDamping * fDamping);
     filter.m_vDamping[iLane] = fDamping;
     filter.m_vGain[iLane] = fGain;
 }
 
-// Where the bar swings on although its frequency changes
+// The speed of a swing of constant width, as it changes with the frequency: with it the bar keeps its amplitude
 static float Share(float fTurn) { return std::sqrt(fTurn / (2.0f - fTurn)); }
 
 void CTines::SetBend(int iKey, float fFactor)
@@ -64,7 +64,7 @@ int CTines::TakeLane()
     for (int b = 0; b < kBanks; ++b)
         if (m_aBanks[b].m_iUsed != 0xFF)
             return b * kLanes + std::countr_one(unsigned(m_aBanks[b].m_iUsed));
-    return -1; // there are as many as keys
+    return -1; // all lanes are in use; there are as many as keys
 }
 
 void CTines::Silence(TBank& bank, int iLane)
@@ -106,7 +106,8 @@ void CTines::StartHammer(THammer& hammer, T const& tone, float v) const
     const float fGain = std::pow(28.0f, 1.0f - fSoft) * tone.m_fForce * kLevels[std::clamp(tone.m_iExponent, 0, 6)];
     hammer.m_fTime = hammer.m_fStep = m_fStep;
     hammer.m_fEnd = 5.0f * fPeak;
-    // A pulse that is much faster than the soft one, by which it is measured, would be endlessly strong
+    // The force is scaled by the pulse's value where the soft pulse has its peak. Without a limit, a pulse much faster
+    // than the soft one would become endlessly strong.
     const auto pulse = [=](float fTime) { return std::pow(fFall, fTime) * std::pow(fTime, n); };
     const float fMeasure = std::max(pulse(fPeak), 0.001f * pulse(-n / std::log(fFall)));
     hammer.m_fForce = std::pow(fFall, 1.0f - m_fStep) * fSense * fSense * fGain / fMeasure;
@@ -116,7 +117,7 @@ void CTines::StartHammer(THammer& hammer, T const& tone, float v) const
 void CTines::Start(int iKey, T const& tone, float fVelocity)
 {
     if (Sounds(iKey) && m_aiModel[iKey] != tone.m_iModel)
-        if (TakeLane() >= 0) { // what rings ends in its lane while the key takes another
+        if (TakeLane() >= 0) { // the old sound ends in its own lane while the key takes another
             Shutdown(iKey);
             m_aiLane[iKey] = -1;
         }
@@ -131,11 +132,11 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
     bank.m_iUsed |= 1 << l;
     bank.m_aiKeys[l] = iKey;
     if (!bSounds)
-        Silence(bank, l); // it has run along with its neighbours
+        Silence(bank, l); // unused lanes are computed along with their neighbours
 
     TResonator& bar = bank.m_aResonators[T::kBar];
-    bool bRetires = bank.m_vFade[l] >= 1.0f;               // since a hammer that is still on its way: the bar is silent
-    if (bSounds && fVelocity > kHardStrike && !bRetires) { // it swings out while the new one begins
+    bool bRetires = bank.m_vFade[l] >= 1.0f;               // an earlier hammer is still on its way: the bar has retired
+    if (bSounds && fVelocity > kHardStrike && !bRetires) { // the old swing fades out while the new one begins
         TResonator& old = bank.m_Retired;
         old.m_v1[l] = bar.m_v1[l];
         old.m_v2[l] = bar.m_v2[l];
@@ -146,7 +147,7 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
         bRetires = true;
     }
     bank.m_vFadeStep[l] = tone.m_afHz[T::kBar] / m_fFs;
-    if (bRetires) // from the hammer's arrival on
+    if (bRetires) // the fade begins when the hammer arrives
         bank.m_vFade[l] = 1.0f + float(tone.Delay(fVelocity, m_fFs)) * bank.m_vFadeStep[l];
     for (int r = 0; r < T::kNumResonators; ++r) {
         TResonator& resonator = bank.m_aResonators[r];
@@ -156,7 +157,7 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
         resonator.m_vTurn[l] = fTurn;
         resonator.m_vDecay[l] = tone.m_afDecay[r];
         resonator.m_vGain[l] = fGain;
-        // What still swings goes on as loud, also when the new stroke is that of another model
+        // What still swings keeps its loudness, also if the new strike is that of another model
         const bool bGoesOn = fOldTurn > 0.0f && fTurn > 0.0f && fGain != 0.0f;
         const float fShare = bGoesOn ? fOldGain / fGain : 0.0f;
         resonator.m_v2[l] *= fShare;
@@ -174,7 +175,7 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
     bank.m_vInteraction[l] = m_fStep * tone.m_fInteraction;
     bank.m_vDamped[l] = 0.0f;
     bank.m_vClamp[l] = -tone.m_fDamper;
-    bank.m_vPushWeight[l] = SmoothingWeight(100.0f / tone.m_afHz[T::kBar], m_fFs); // a tenth of a swing
+    bank.m_vPushWeight[l] = SmoothingWeight(100.0f / tone.m_afHz[T::kBar], m_fFs); // a tenth of a period
     SetFilter(bank.m_Thump, l, tone.m_fThumpHz, tone.m_fThumpQ, tone.m_fThump);
     SetFilter(bank.m_Coil, l, tone.m_fCoilHz, tone.m_fCoilQ,
               tone.m_fCoilGain * (tone.m_bDifference ? 1.0f / m_fStep : 1.0f));
@@ -196,7 +197,7 @@ void CTines::Stop(int iKey)
     TBank& bank = m_aBanks[iLane / kLanes];
     const bool bDamps = bank.m_vClamp[l] != 0.0f;
     bank.m_vDamped[l] = bDamps ? 1.0f : 0.0f;
-    for (int r = 0; r < (bDamps ? T::kNumResonators : T::kPartials); ++r) // without it the partials ring on
+    for (int r = 0; r < (bDamps ? T::kNumResonators : T::kPartials); ++r) // without a damper the partials ring on
         bank.m_aResonators[r].m_vDecay[l] = m_aafRelease[iKey][r];
 }
 
@@ -209,11 +210,11 @@ void CTines::Shutdown(int iKey)
     for (TResonator& r : bank.m_aResonators)
         r.m_vDecay[l] = std::exp(-2300.0f / m_fFs);
     bank.m_aHammers[l].m_bActive = false;
-    bank.m_vFade[l] = std::min(bank.m_vFade[l], 1.0f); // what it would have struck again ends now
-    m_aiModel[iKey] = kNoModel;                        // the next stroke takes a lane of its own
+    bank.m_vFade[l] = std::min(bank.m_vFade[l], 1.0f); // the old swing would wait for the hammer: it fades from now on
+    m_aiModel[iKey] = kNoModel;                        // the next strike takes a lane of its own
 }
 
-// The hammers' force on all keys of a bank; false when none strikes
+// Renders the hammers' force on all keys of a bank into m_Frames. False: no hammer strikes.
 bool CTines::Strike(TBank& bank, long lFrames)
 {
     bool bAny = false;
@@ -248,7 +249,8 @@ bool CTines::Strike(TBank& bank, long lFrames)
     return true;
 }
 
-// A swing's next place; vSpeed is that of the last frame with what pushes it. Each value waits for two steps only.
+// A resonator's next position. vSpeed: its speed after the last frame, plus the force on it. The order of operations
+// keeps the chain of dependent steps short.
 template <class R> static inline TFloat8 Ring(R& r, TFloat8 vSpeed, TFloat8 vDecay)
 {
     const TFloat8 vHalfWay = r.m_v2 + vDecay * vSpeed, vFar = r.m_v2 + (vDecay + vDecay) * vSpeed;
@@ -259,8 +261,9 @@ template <class R> static inline TFloat8 Ring(R& r, TFloat8 vSpeed, TFloat8 vDec
 
 static TFloat8 Size(TFloat8 v) { return v > -v ? v : -v; }
 
-// Answers each key's peak. Mostly the keys ring on by themselves: no hammer, nothing that swings out from before it,
-// and no damper. Soon only the bars are left.
+// Renders the keys of a bank into m_Frames and answers each key's peak. Most of the time keys ring on by themselves,
+// and need less: no hammer and no older swing that fades out (bStruck), no damper (bDamped). Soon only the bars are
+// left (eParts).
 template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Ring8(TBank& stored, long lFrames)
 {
     TBank& b = stored;
@@ -284,19 +287,19 @@ template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Rin
             vFade -= b.m_vFadeStep;
             vFade = vFade > 0.0f ? vFade : vZero;
             if constexpr (bRich) {
-                TFloat8 vLess = bar.m_v1 * b.m_vInteraction; // at most as much again, or the hammer would feed the bar
+                TFloat8 vLess = bar.m_v1 * b.m_vInteraction; // the force at most doubles, or it would feed the bar
                 vLess = vLess > 1.0f ? vZero + 1.0f : vLess < -1.0f ? vZero - 1.0f : vLess;
                 vBarForce *= 1.0f - vLess;
             }
             vSwing += vBarForce;
         }
-        if constexpr (bRich) { // the harder the bar swings, the faster it falls
+        if constexpr (bRich) { // the farther the bar swings, the faster it decays
             vOthers += Ring(second, second.m_v1 + vForce, second.m_vDecay);
             vDecay -= b.m_vStiffening * vSwing * vSwing;
             vDecay = vDecay > 0.0f ? vDecay : vZero;
         }
         const TFloat8 vBar = Ring(bar, vSwing, vDecay);
-        if constexpr (bDamped) { // a damper that is hit by it makes the partials ring
+        if constexpr (bDamped) { // the bar hits the damper, which makes the partials ring
             const TFloat8 vHit = vBar > b.m_vClamp ? vBar : b.m_vClamp;
             const TFloat8 vOn = vBar < 0.0f ? b.m_vDamped : vZero;
             vPush += vOn * b.m_vPushWeight * (vHit - vPush);
@@ -347,7 +350,7 @@ template <CTines::EParts eParts, bool bStruck, bool bDamped> TFloat8 CTines::Rin
     return vHighest > -vLowest ? vHighest : -vLowest;
 }
 
-// What can be heard of a bank's keys in the next frames
+// The parts of a bank's keys that can be heard in the next frames. bPushed: a hammer or damper may start any of them.
 CTines::EParts CTines::PartsOf(TBank const& b, bool bPushed)
 {
     const auto rings = [&](int i) {
@@ -386,7 +389,7 @@ TFloat8 CTines::Run(TBank& b, long lFrames)
 // Adds the keys of a bank, which lie side by side, to both channels
 void CTines::AddKeys(TBank const& bank, float* pLeft, float* pRight, long lFrames) const
 {
-    const auto gains = [](TFloat8 v, TFloat8(&av)[4]) { // four times that of a key and of the fourth behind it
+    const auto gains = [](TFloat8 v, TFloat8(&av)[4]) { // av[k]: four times the gain of key k, then that of key k + 4
         av[0] = __builtin_shufflevector(v, v, 0, 0, 0, 0, 4, 4, 4, 4);
         av[1] = __builtin_shufflevector(v, v, 1, 1, 1, 1, 5, 5, 5, 5);
         av[2] = __builtin_shufflevector(v, v, 2, 2, 2, 2, 6, 6, 6, 6);
@@ -400,7 +403,7 @@ void CTines::AddKeys(TBank const& bank, float* pLeft, float* pRight, long lFrame
     const float* const p = m_Frames.data();
     long i = 0;
     for (; i + 4 <= lFrames; i += 4) {
-        TFloat8 av[4]; // frames, then four frames of two keys
+        TFloat8 av[4]; // first four frames of all keys, then four frames of two keys
         for (long k = 0; k < 4; ++k)
             av[k] = Load8(p + (i + k) * kLanes);
         Transpose4(av);

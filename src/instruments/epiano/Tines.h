@@ -4,7 +4,7 @@
 #include "platform/Lanes.h"
 #include <array>
 
-// The sound of one key. Gains count as they do at 44.1 kHz, decays are factors a sample.
+// The sound of one key. Gains are those at 44.1 kHz, whatever the sample rate; decays are factors per sample.
 struct TTineTone
 {
     enum EResonator : int { kBar, kSecond, kPartials, kNumResonators = 6 }; // the last four ring like a bell
@@ -12,26 +12,26 @@ struct TTineTone
     float m_afHz[kNumResonators] = {}, m_afDecay[kNumResonators] = {}, m_afRelease[kNumResonators] = {},
           m_afGain[kNumResonators] = {};
 
-    bool m_bFirmHammer = false;                     // a parabola that lasts a set time
-    int m_iExponent = 2;                            // of the other one's pulse
-    float m_fSoft = 0.5f, m_fHard = 0.5f;           // how fast that falls, by velocity
-    float m_fForce = 0.0f, m_fVelocity = 1.0f;      // the latter: how much that counts
-    float m_fContact = 1.0f, m_fSmoothing = 0.5f;   // ms
+    bool m_bFirmHammer = false;                     // true: its force is a parabola of length m_fContact, else a pulse
+    int m_iExponent = 2;                            // of the pulse
+    float m_fSoft = 0.5f, m_fHard = 0.5f;           // how fast the pulse falls, for soft and hard notes
+    float m_fForce = 0.0f, m_fVelocity = 1.0f;      // the latter: how much the velocity counts, 0 to 1
+    float m_fContact = 1.0f, m_fSmoothing = 0.5f;   // ms, for a firm hammer
     float m_fSoftDelay = 0.0f, m_fHardDelay = 0.0f; // seconds
     long Delay(float fVelocity, float fFs) const    // of the hammer, in frames
     {
         return long(fFs * (m_fHardDelay * fVelocity + m_fSoftDelay * (1.0f - fVelocity)));
     }
-    float m_fStiffening = 0.0f, m_fStiffDecay = 0.0f; // loud notes fall faster: how much, down to which factor
-    float m_fInteraction = 0.0f;                      // what the bar takes off the hammer's force
-    float m_fDamper = 0.0f;                           // 0: the bar rings on
+    float m_fStiffening = 0.0f, m_fStiffDecay = 0.0f; // loud notes decay faster: how much, and towards which factor
+    float m_fInteraction = 0.0f;                      // how much the bar's speed takes off the hammer's force
+    float m_fDamper = 0.0f;                           // 0: the partials ring on after the release
     float m_fThumpHz = 100.0f, m_fThumpQ = 0.7f, m_fThump = 0.0f;
-    bool m_bFieldAdds = false; // partials pass the pickup with the bar
+    bool m_bFieldAdds = false; // true: partials are added before the pickup; false: behind it
     float m_fPickupOffset = 0.5f;
-    bool m_bDifference = false; // the coil's filter
+    bool m_bDifference = false; // true: the coil differentiates; false: it is a high-pass
     float m_fCoilHz = 300.0f, m_fCoilQ = 1.0f, m_fCoilGain = 1.0f;
     float m_fLeft = 1.0f, m_fRight = 1.0f;
-    int m_iModel = -1; // a ringing key that another one strikes ends as it was
+    int m_iModel = -1; // if another model strikes a ringing key, the old sound ends on its own
 };
 
 // The keys of an electric piano: a hammer strikes a bar, a pickup hears it. Eight keys are computed side by side, and
@@ -62,7 +62,7 @@ private:
         long m_lDelay = 0; // frames
         int m_iExponent = 2;
         float m_fTime = 0.0f, m_fEnd = 0.0f, m_fStep = 1.0f, m_fForce = 0.0f;
-        float m_fFall = 1.0f, m_fLevel = 0.0f; // a factor a sample, or the smoothing's weight
+        float m_fFall = 1.0f, m_fLevel = 0.0f; // the former: decay per sample; of a firm hammer a smoothing weight
     };
     struct TResonator
     {
@@ -78,10 +78,10 @@ private:
         TResonator m_Retired; // the bar before it was struck again
         TFloat8 m_vFade = {}, m_vFadeStep = {};
         TFloat8 m_vStiffening = {}, m_vInteraction = {};
-        // The first: 1 once the damper lies on it
+        // m_vDamped: 1 once the damper lies on the bar
         TFloat8 m_vDamped = {}, m_vClamp = {}, m_vPush = {}, m_vPushWeight = {};
         TFilter m_Thump, m_Coil;
-        TFloat8 m_vOffset = {}, m_vRest = {}, m_vAdds = {}; // the last two: the pickup's output at rest; partials too
+        TFloat8 m_vOffset = {}, m_vRest = {}, m_vAdds = {}; // m_vRest: pickup's output at rest; m_vAdds: m_bFieldAdds
         TFloat8 m_vDifference = {}, m_vLast = {};
         TFloat8 m_vLeft = {}, m_vRight = {};
         THammer m_aHammers[kLanes];
@@ -104,9 +104,9 @@ private:
 
     const float m_fFs, m_fStep; // the latter: 44.1 kHz over the sample rate
     std::array<TBank, kBanks> m_aBanks;
-    std::array<int, kKeys> m_aiLane;           // -1: silent
+    std::array<int, kKeys> m_aiLane; // -1: silent
     static constexpr int kNoModel = -2;
-    std::array<int, kKeys> m_aiModel{}; // of the last stroke
+    std::array<int, kKeys> m_aiModel{};        // of the last stroke
     std::array<float, kKeys> m_afHz, m_afBend; // of the bar
     std::array<std::array<float, TTineTone::kNumResonators>, kKeys> m_aafRelease;
     CAlignedBuffer<float> m_Frames; // of a bank, all lanes of a frame together: the hammers' force, then the sound

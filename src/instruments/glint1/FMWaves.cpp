@@ -7,8 +7,8 @@
 
 static constexpr long kTable = CFMWaves::kLevels * CFMWaves::kRow;
 
-// Levels of the partials. The dense ones begin with values of their own; what follows falls in a way of its own too,
-// and all are as strong as the sine.
+// Levels of the partials. From wave 2 on the first four are given; the following ones fall at random around a formant,
+// and are scaled so that the wave is as strong as the sine.
 static std::array<float, CFMWaves::kPartials> Spectrum(long lWave)
 {
     std::array<float, CFMWaves::kPartials> a{};

@@ -2,15 +2,15 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
-// The ten waves of the modulator, from a sine to spectra with 128 partials, and one that is played: anywhere between
-// two neighbours. Each wave stands there several times, with ever fewer partials.
+// The modulator's ten waves, from a sine to spectra with 128 partials, and the one that is played: a mix of two
+// neighbours. Each wave exists in kLevels versions with fewer and fewer partials, against aliasing.
 class CFMWaves
 {
 public:
     static constexpr long kWaves = 10, kPartials = 128, kLevels = 8, kSamples = 1024;
-    static constexpr long kRow = 2 * kSamples; // a value, and the way to the next one
+    static constexpr long kRow = 2 * kSamples; // for each sample its value and the difference to the next one
 
-    // As many partials as fit below half the sample rate; the step is in cycles per frame
+    // The version with as many partials as fit below Nyquist. fStep: cycles per frame.
     static long LevelFor(float fStep)
     {
         long lLevel = 0;

@@ -37,7 +37,8 @@ struct TSamples
     TFloat8 m_Value, m_Way; // at the sample, and from there to the next one
 };
 } // namespace
-// For each voice from its own table, where both lie side by side and are loaded together
+// Reads each voice's own table, where both values lie side by side and are loaded together. lAhead: distance to another
+// wave's table.
 static inline TSamples LookUp(float const* const* ppTables, TInt8 sample, long lAhead)
 {
     int32_t ai[8];
@@ -79,7 +80,7 @@ CMiniFMBackplane::CMiniFMBackplane(CProcData& procData)
 
 void CMiniFMBackplane::Set(S const& s)
 {
-    if (s.m_lFMControl != m_Settings.m_lFMControl) // what the old one held would stay for good
+    if (s.m_lFMControl != m_Settings.m_lFMControl) // else the old controller's value would stay for good
         m_FM.m_fTo = 0.0f;
     if (s.m_lVibratoControl != m_Settings.m_lVibratoControl)
         m_Vibrato.m_fTo = 0.0f;
@@ -95,7 +96,7 @@ void CMiniFMBackplane::Set(S const& s)
     m_ControlToFM.m_fTo = 0.3f * s.m_fFMControl;
     m_LfoToFM.m_fTo = 0.25f * std::max(s.m_fLfoAmount, 0.0f) * s.m_fLfoAmount;
     m_Wave.m_fTo = s.m_fWave;
-    // Half of the detune is the same beat on every key, as at middle C
+    // Half of the detuning is in Hz, so that it beats equally fast on every key. It is computed for middle C.
     m_fDetune = std::exp2(0.5f * s.m_fDetune / 1200.0f);
     m_fHzUp = 0.5f * 262.0f * (std::exp2(s.m_fDetune / 1200.0f) - 1.0f);
     m_fHzDown = 0.5f * 262.0f * (1.0f - std::exp2(-s.m_fDetune / 1200.0f));
@@ -110,7 +111,7 @@ void CMiniFMBackplane::Set(S const& s)
             pEnvelope->SetVeloToLevel(s.m_fVelocity);
         }
         Group(v).m_ModOffsetTo[Lane(v)] = ModulatorOffset(v);
-        if (bNewPitch) // the envelope's share jumps too
+        if (bNewPitch) // because the envelope's effect on the pitch jumps, too
             Group(v).m_ModOffset[Lane(v)] = ModulatorOffset(v);
     }
     MakeGains();
@@ -217,7 +218,7 @@ void CMiniFMBackplane::Start(long lVoice, float fTuning, float fPitch, float fVe
     voice.m_fLevel = 1.0f - m_Settings.m_fVelocity * (1.0f - fVelocity);
     if (lMode == kStartAttack)
         g.m_Pressure[l] = g.m_PressureTo[l] = 0.0f;
-    const bool bGoesOn = lMode == kStartRestart && bSounds; // from where it is: a jump would click
+    const bool bGoesOn = lMode == kStartRestart && bSounds; // on from the present level and phase: a jump would click
     for (CADSRrc* pEnvelope : { &voice.m_Mod, &voice.m_Amp }) {
         pEnvelope->SetStart(fVelocity, !bGoesOn);
         pEnvelope->Start();
@@ -225,9 +226,9 @@ void CMiniFMBackplane::Start(long lVoice, float fTuning, float fPitch, float fVe
     g.m_ModOffset[l] = g.m_ModOffsetTo[l] = ModulatorOffset(lVoice);
     if (bGoesOn)
         return;
-    g.m_Lfo[l] = 0.25f; // at its top
+    g.m_Lfo[l] = 0.25f; // at its maximum
     g.m_CarrierA[l] = g.m_CarrierB[l] = g.m_Modulator[l] = g.m_Sub[l] = g.m_Amp[l] = 0.0f;
-    g.m_Index[l] = -1.0f; // begins where it will be
+    g.m_Index[l] = -1.0f; // Render lets it begin at its next value
 }
 
 void CMiniFMBackplane::Stop(long lVoice, float)
@@ -287,7 +288,7 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
                bPressureToVibrato = s.m_lVibratoControl == kPressureControl;
     const bool bSub = kMoves || s.m_fSub != 0.0f; // while its level still glides, too
     float const *const pWaves = m_aWaves[m_iWaves].Played(), *const pNext = m_aWaves[m_iWaves ^ int(bMorphs)].Played();
-    TFloat8 inUse{}; // what rests stays where its last note left it
+    TFloat8 inUse{}; // silent voices don't glide: they keep the pitch of their last note
     for (long l = 0; l < kLanes; ++l)
         inUse[l] = float(m_abVoiceInUse[lGroup * kLanes + l]);
     const auto row = [=](CAlignedBuffer<float> const& rows, long j) {
@@ -298,7 +299,7 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
         const long n = std::min(lBlock, lFrames - lFrom);
         const TCommon& common = m_vCommon[j];
         const TWeights& weights = n < lBlock ? m_LastWeights : m_Weights;
-        // What moves
+        // Glides, envelopes and LFO
         v.m_Note += weights.m_fGlide * inUse * (v.m_NoteTo - v.m_Note);
         v.m_Offset += weights.m_fFast * (v.m_OffsetTo - v.m_Offset);
         v.m_Pressure += weights.m_fMiddle * (v.m_PressureTo - v.m_Pressure);
@@ -332,7 +333,7 @@ template <bool kMoves> void CMiniFMBackplane::Render(long lGroup, long lFrames, 
         const TFloat8 control = bPressureToFM ? pressure : Splat8(common.m_fControl);
         const TFloat8 amount =
             common.m_fIntensity + common.m_fEnvToFM * env + common.m_fControlToFM * control + common.m_fLfoToFM * lfo;
-        // So high that its phase would stand wherever it came to: it is silent
+        // At Nyquist a modulator would only alternate between two random phases: it is switched off
         const TFloat8 index = stepModulator < 0.5f ? 50.0f * amount * amount : TFloat8{};
         v.m_Index = v.m_Index < 0.0f ? index : v.m_Index;
         const TFloat8 indexStep = (index - v.m_Index) * (1.0f / float(n)),

@@ -6,7 +6,7 @@
 
 struct TMiniFMSettings
 {
-    enum EVoices : long { kLegato, kMono }; // from 2 on: that many
+    enum EVoices : long { kLegato, kMono }; // from 2 on: the number of voices
     struct TEnvelope                        // ms and a level
     {
         float m_fAttack = 10.0f, m_fDecay = 500.0f, m_fSustain = 0.5f, m_fRelease = 500.0f;
@@ -20,14 +20,14 @@ struct TMiniFMSettings
     float m_fVelocity = 0.0f;                     // how much it counts, 0 to 1
     bool m_bFixedPitch = false;                   // of the carriers
     float m_fCarrier = 1.0f, m_fModulator = 1.0f; // multiples of the note's frequency
-    float m_fDetune = 0.0f;                       // cents that the carriers stand apart, on either side
+    float m_fDetune = 0.0f;                       // cents; one carrier is tuned down by it, the other up
     float m_fIntensity = 0.0f;                    // of the modulation, 0 to 1
     float m_fWave = 0.0f;                         // 0 to 9
     float m_fSub = 0.0f;                          // level, 0 to 1
     TEnvelope m_Mod, m_Amp;
-    float m_fEnvToFM = 0.0f, m_fEnvToPitch = 0.0f;  // -1 to 1; the modulator's pitch
+    float m_fEnvToFM = 0.0f, m_fEnvToPitch = 0.0f;  // -1 to 1; the latter: to the modulator's pitch
     float m_fLfoRate = 6.0f;                        // Hz
-    float m_fLfoAmount = 0.0f;                      // below 0 vibrato, above 0 modulation
+    float m_fLfoAmount = 0.0f;                      // -1 to 1; below 0 vibrato, above 0 modulation
     long m_lFMControl = 130, m_lVibratoControl = 1; // MIDI controllers; 130 is pressure
     float m_fFMControl = 0.2f, m_fVibratoControl = 0.2f;
     long m_lBaseChannel = -1;
@@ -42,7 +42,7 @@ public:
 
     explicit CMiniFMBackplane(CProcData& procData);
     void Set(TMiniFMSettings const& settings);
-    void SetSpread(bool bWide, bool bMono); // unison partners to either side
+    void SetSpread(bool bWide, bool bMono); // bWide: the two voices of a unison go to the left and to the right
 
     void Setup() override {}
     void Reset() override;
@@ -79,7 +79,7 @@ private:
     struct TGroup
     {
         TFloat8 m_Note, m_NoteTo, m_Offset, m_OffsetTo, m_Pressure, m_PressureTo;
-        TFloat8 m_ModOffset, m_ModOffsetTo;                 // puts the modulator in tune while its envelope holds
+        TFloat8 m_ModOffset, m_ModOffsetTo;                 // keeps the modulator in tune while its envelope sustains
         TFloat8 m_Lfo;                                      // phase
         TFloat8 m_CarrierA, m_CarrierB, m_Modulator, m_Sub; // phases
         TFloat8 m_Index, m_Amp;                             // at the end of the last control block
@@ -90,15 +90,15 @@ private:
         explicit TVoice(CProcData& procData) : m_Amp(procData), m_Mod(procData) {}
         CADSRrc m_Amp, m_Mod;
         float m_fTuning = 0.0f, m_fBend = 0.0f;
-        float m_fLevel = 1.0f; // that its velocity gave the envelopes
+        float m_fLevel = 1.0f; // of the envelopes, from the note's velocity
         bool m_bPlayed = false;
     };
 
     TGroup& Group(long lVoice) { return m_aGroups[lVoice / kLanes]; }
     static long Lane(long lVoice) { return lVoice % kLanes; }
     bool IsOn(long lVoice) const { return m_avpVoices[lVoice]->m_Amp.GetStage() != CADSRrc::kIdle; }
-    bool IsExpressionTaken() const; // by what it is assigned to
-    void JumpToValues();            // of controllers and settings
+    bool IsExpressionTaken() const; // whether expression (controller 11) moves FM or vibrato
+    void JumpToValues();            // of controllers and settings, without a glide
     void AimOffset(long lVoice, bool bAtOnce);
     float ModulatorOffset(long lVoice) const;
     void MakeGains();
@@ -111,23 +111,23 @@ private:
     std::array<std::unique_ptr<TVoice>, kVoices> m_avpVoices;
     std::array<float, kVoices> m_afPan{};
     CAlignedBuffer<float> m_AmpRows, m_ModRows; // a value per control block and voice, the voices in fours
-    std::vector<TFloat8> m_vLeft, m_vRight;     // the groups' sums
-    struct TCommon                              // what all voices hear, by control block
+    std::vector<TFloat8> m_vLeft, m_vRight;     // sums of all groups, by frame
+    struct TCommon                              // values that all voices share, by control block
     {
         float m_fBend, m_fVibrato, m_fControl, m_fPressure;
         float m_fIntensity, m_fEnvToFM, m_fLfoToFM, m_fControlToFM;
     };
     std::vector<TCommon> m_vCommon;
 
-    CFMWaves m_aWaves[2]; // the one that is played, and that which it becomes in this stretch
+    CFMWaves m_aWaves[2]; // the wave that is played (m_iWaves), and the one that it becomes in this block
     int m_iWaves = 0;
-    long m_lGainsLeft = 0; // frames until they are there
+    long m_lGainsLeft = 0; // frames until the gains have reached their goals
     TSmooth m_Bend, m_Pressure, m_Vibrato, m_FM, m_Intensity, m_EnvToFM, m_LfoToFM, m_ControlToFM, m_Wave;
-    struct TWeights // of a control block: of 10, 20 and 50 ms, and of settings
+    struct TWeights // smoothing per control block: weights of 10, 20 and 50 ms, and of times in the settings
     {
         float m_fFast, m_fMiddle, m_fSlow, m_fGlide = 1.0f, m_fModDecay = 1.0f;
         TWeights OfShare(float f) const;
     };
-    TWeights m_Weights, m_LastWeights;                        // the latter of the last, maybe short one
-    float m_fHzDown = 0.0f, m_fHzUp = 0.0f, m_fDetune = 1.0f; // half in Hz, half as a factor
+    TWeights m_Weights, m_LastWeights;                        // the latter: for the last control block, maybe short
+    float m_fHzDown = 0.0f, m_fHzUp = 0.0f, m_fDetune = 1.0f; // detuning of the carriers: half in Hz, half a factor
 };

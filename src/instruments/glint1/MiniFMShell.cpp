@@ -20,7 +20,7 @@ enum EGlint1Param : int {
 };
 } // namespace
 
-// What a host may do with them
+// What a host may do with the parameters
 static constexpr int kModulated = C::kFlagPlayed, kModulatedSymmetric = C::kFlagPlayed | C::kFlagSymmetric,
                      kPerformance = C::kFlagUnrestricted | C::kFlagTakenOver;
 static void Announce(C& c) { c.m_bLoadSetsPreset = true; }
@@ -89,7 +89,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kIntensity, kEnvToFM }; }
     bool SupportsEditorViewControllers() override { return true; }
-    // Notes keep to a grid that begins with the block
+    // Notes begin on a grid of control blocks, which starts anew with each block of the host
     unsigned GetPeculiarities() const override { return kOwnTimeGrid; }
     long GetSpecialControl(TSpecialControl e) const override
     {
@@ -103,7 +103,7 @@ public:
         AddControllers(kParams);
         AddControllers(kControls);
         AddController(kTranspose, 0.0f, MakeTransposeMenu(this));
-        // Hosts that can't switch the mode always have it
+        // In hosts that can't switch MIDI mono mode it is always on
         const bool bSwitchable = m_bSupportsSwitchableMIDIMonoMode;
         const int iFlags = C::kFlagTakenOver | (bSwitchable ? C::kFlagUnrestricted : C::kFlagFixed);
         const TParamRow aMonoMode[] = {
@@ -134,7 +134,7 @@ public:
     }
     void ControllerChange(CCTRLController*) override
     {
-        const auto envelope = [this](int iFirst) -> TMiniFMSettings::TEnvelope { // attack, and two later the others
+        const auto envelope = [this](int iFirst) -> TMiniFMSettings::TEnvelope { // the others follow from iFirst + 2 on
             return { CtrlValue(iFirst), CtrlValue(iFirst + 2), CtrlValue(iFirst + 3), CtrlValue(iFirst + 4) };
         };
         const auto ratio = [this](int iHarmonic, int iFine) {
@@ -167,7 +167,7 @@ public:
                         .m_lBaseChannel = long(CtrlValue(kMonoMode)),
                         .m_fChannelBendRange = CtrlValue(kChannelBendRange),
                         .m_fBendRange = CtrlValue(kBendRange) });
-        if (IsSoftMuted()) // the attack of notes that began meanwhile has faded out
+        if (IsSoftMuted()) // notes that began during the fade have lost their attack
             m_pSynth->RestartNewNotes();
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
@@ -193,7 +193,8 @@ public:
     long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
 
     using CPlugInShell::OnSetSettings;
-    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override // older ones knew no amount
+    // Older settings lack the amount of the FM controller: it was always 1
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
@@ -203,7 +204,7 @@ public:
     }
 
 private:
-    void Randomize(float fAmount) // of the sound, not of voices, tuning and level
+    void Randomize(float fAmount) // changes the sound, but not voices, tuning and level
     {
         for (int i = kVelocity + 1; i < kRandomTitle; ++i) {
             C* const p = GetController(i);
@@ -218,7 +219,7 @@ private:
     }
 
     std::unique_ptr<CMiniFM> m_pSynth;
-    CDEPMIDICtrlLearn* m_pLearn = nullptr; // among the rules
+    CDEPMIDICtrlLearn* m_pLearn = nullptr; // belongs to the dependencies
 };
 } // namespace
 

@@ -28,7 +28,7 @@ public:
     void SetVoiceParam(long lParam, float fValue); // with the numbers of CDS1VoiceFaders
     void SetPitchOffset(float fSemitones);
     void NewModule(long lSeed);                   // what sounds fades with the old parameters, before the new ones come
-    void SetIsPreview(bool b) { m_bPreview = b; } // of the event at hand: it sounds at the root key
+    void SetIsPreview(bool b) { m_bPreview = b; } // for the current event: a preview sounds at the root key
 
     TShared<long> m_lRootKey{ 60 }; // what all keys play without key tracking; any thread
 
@@ -37,21 +37,21 @@ private:
     void PrepareShutdown(long lVoice);
     void ApplySeed();
 
-    CProcData m_VoiceData; // of what is being rendered
+    CProcData m_VoiceData; // the voices' own control blocks
     CFilterLanes m_Lanes;
     CAlignedBuffer<float> m_aAudio[kVoices], m_aControl[kVoices], m_aOut[2], m_aTail[2];
     std::unique_ptr<CDS1Voice> m_apVoice[kVoices];
     CTailRing m_Tails;
-    std::vector<TSampleList> m_vBuiltIn; // each a list of its own
+    std::vector<TSampleList> m_vBuiltIn; // built-in samples, each a list of its own
 
     float m_fKeyOffset = 0.0f;
     bool m_bKeyTracking = false, m_bPreview = false;
     long m_lMode = kMono;
-    bool m_bMulti = false, m_bGated = false; // like the modes, by parameters of their own
+    bool m_bMulti = false, m_bGated = false; // same effect as kPoly and kGate, by parameters of their own
     long m_lModuleSeed = 0, m_lSeed = 0;
 };
 
-// The compact drum synthesizer. Events are played to the sample.
+// The compact drum synthesizer. Events take effect at their exact frame.
 class CMinnow final : public CSynth
 {
 public:

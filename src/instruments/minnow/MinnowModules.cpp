@@ -12,9 +12,9 @@ using C = CCTRLController;
 using K = EParamKind;
 
 static constexpr int kAside = C::kFlagTakenOver, kHidden = kAside | C::kFlagHidden;
-static constexpr long kQuietly = C::kSnap | C::kFilter; // the editor alone sees it
-static constexpr float kUnused = -1.0f, kPitch = 40.0f; // attributes
-static constexpr long kFewestPositions = 21;            // of what a knob may move
+static constexpr long kQuietly = C::kSnap | C::kFilter; // only the editor sees the change
+static constexpr float kUnused = -1.0f, kPitch = 40.0f; // values of kAttributes
+static constexpr long kFewestPositions = 21;            // of a parameter that a knob may move
 
 static constexpr TParamEntry kCategoryNames[] = {
     { "Kicks" }, { "Snares and Claps" }, { "Percussion" }, { "Hats and Cymbals" }
@@ -80,7 +80,7 @@ void CMinnowShell::AddTargets(long m, std::span<TParamEntry const> targets)
     }
 }
 
-// Who has the drum
+// Which thread may move the drum's parameters
 
 bool CMinnowShell::TryHold()
 {
@@ -94,7 +94,7 @@ void CMinnowShell::Follow(uint32_t uTasks)
     DoTasks();
 }
 
-// Also those of others, who found the drum taken and are gone
+// Also does the tasks of other threads, which found the drum taken and went on
 void CMinnowShell::DoTasks()
 {
     while (m_uTasks != 0 && TryHold()) {
@@ -143,7 +143,7 @@ void CMinnowShell::Set(long lIndex, float fValue, long lMode)
         p->SetValue(fValue, lMode);
 }
 
-// What follows from changes
+// Consequences of changed parameters
 
 void CMinnowShell::ControlChange(long lIndex)
 {
@@ -173,7 +173,7 @@ void CMinnowShell::ControlChange(long lIndex)
         ShowReset();
 }
 
-// On their faders, so that menus move as well
+// Moves the targets' faders instead of setting values, so that menus move as well
 void CMinnowShell::MoveTargets(long m)
 {
     const float fKnob = CtrlValue(Knob(m));
@@ -224,7 +224,7 @@ bool CMinnowShell::IsOtherChosen() const
 void CMinnowShell::Choose()
 {
     const CBulk bulk(*this);
-    if (const long c = long(CtrlValue(kCategory)); c != m_lCategory) { // where people have been there
+    if (const long c = long(CtrlValue(kCategory)); c != m_lCategory) { // the module chosen last in the new category
         ShowCategory(c);
         Set(kModule, float(m_alModules[c]), kQuietly);
     }
@@ -255,9 +255,9 @@ void CMinnowShell::LoadModule(bool bLastValues)
     }
     if (const long l = long(CtrlValue(kModule)); !GetDrumModule(m_lCategory, l).empty())
         m_alModules[m_lCategory] = l;
-    else // it was chosen while another thread went on to this category, which has fewer
+    else // the module was chosen while another thread changed to this category, which has fewer
         Set(kModule, float(m_alModules[m_lCategory]), kQuietly);
-    RememberControlChange(kModule); // the engine lets go of what sounds
+    RememberControlChange(kModule); // the engine fades out what sounds
     m_Faders.SetFadersFromSettingData(ModuleData(), 0, true);
     C* const pTracking = GetController(kKeyTracking);
     CtrlValue(kKeyTracking) == 0.0f ? pTracking->SetFlag(C::kFlagHidden) : pTracking->ClrFlag(C::kFlagHidden);
@@ -273,7 +273,8 @@ void CMinnowShell::LoadKnobs(TKnobValues const& values)
         Set(i, data[i], kQuietly);
     Set(Knob(kVolumeKnob) + 1, kVolumeAttribute, kQuietly);
     for (long m = 0; m < kKnobs; ++m) {
-        C* const p = GetController(int(Knob(m))); // shown at once: the song may turn it together with the module
+        // Knobs are shown or hidden at once, because the song may turn them together with the module
+        C* const p = GetController(int(Knob(m)));
         CtrlValue(Knob(m) + 1) == kUnused ? p->SetFlag(kHidden) : p->ClrFlag(kHidden);
         Set(Knob(m), values[m]);
     }

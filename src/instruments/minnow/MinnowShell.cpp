@@ -9,7 +9,7 @@
 using C = CCTRLController;
 
 static constexpr long kUniversalKey = 60; // plays a drum at its own pitch
-// Settings: a head, spare bytes, then the words of all parameters
+// Settings: the header, spare bytes, then the words of all parameters
 static constexpr long kWordsAt = 2056, kSettingBytes = kWordsAt + 4 * kDrumModuleWords;
 using TWords = std::array<float, kDrumModuleWords>;
 
@@ -170,9 +170,9 @@ long CMinnowShell::OnGetSettings(void* pBuffer)
 {
     if (!pBuffer)
         return kSettingBytes;
-    const CHold hold(*this); // not half one module and half the next
+    const CHold hold(*this); // no other thread may change the module meanwhile
     auto* const pBytes = static_cast<unsigned char*>(pBuffer);
-    CPlugInShell::OnGetSettings(pBytes); // a head and all values, which have their place further on
+    CPlugInShell::OnGetSettings(pBytes); // the header and all values, which then move to kWordsAt
     tSetHeader header = ReadSetHeader(pBytes);
     header.size = uint32_t(kSettingBytes);
     TWords words;
@@ -199,7 +199,7 @@ bool CMinnowShell::GetValueFromSetting(void const* pBlob, long lSize, long lInde
     return true;
 }
 
-// The module, its knobs and what else people can turn; the rest comes with the module
+// Loads the module, its knobs and other parameters that people can turn. The rest comes with the module.
 bool CMinnowShell::OnSetSettings(void const* pBlob, long lSize, long)
 {
     const tSetHeader header = ReadSetHeader(pBlob);
@@ -213,7 +213,7 @@ bool CMinnowShell::OnSetSettings(void const* pBlob, long lSize, long)
             std::memcpy(words.data(), static_cast<char const*>(pBlob) + kWordsAt, sizeof words);
         const auto whole = [&](long l) {
             const float f = words[l];
-            return f >= 0.0f && f < float(kModules) ? long(f) : -1; // NaN as well
+            return f >= 0.0f && f < float(kModules) ? long(f) : -1; // also for NaN
         };
         SetModule(whole(kCategory), whole(kModule));
         m_bNamed = !bOwn;

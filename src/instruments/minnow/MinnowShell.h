@@ -9,7 +9,7 @@
 #include <thread>
 
 namespace Minnow {
-// Beside the knobs; from 1000 on those of its drum
+// Parameters beside the knobs; from 1000 on those of the drum
 enum EParam : int {
     kCategory = 590, kModule, kReset, kFirstVoiceParam = 1000, kKeyTracking, kFilterTracking, kMode, kKeyOffset
 };
@@ -50,7 +50,8 @@ public:
     void SetValueForKey(void const* pKey, void const* pValue) override;
     void const* GetValueForKey(void const* pKey) override;
 
-    // Those of the large drum synthesizer are taken too, though nothing in them fits
+    // Settings of the large drum synthesizer are accepted, too, but only load the first module: none of their values
+    // fits
     using CPlugInShell::CheckCompatibility;
     using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
@@ -67,18 +68,19 @@ public:
 
 private:
     using enum Minnow::EParam;
-    static constexpr long kKnobs = 8, kModules = 10; // the latter: the most of a category
-    // Of each knob: its attribute, which names it, and what it moves
+    static constexpr long kKnobs = 8, kModules = 10; // the latter: at most, in a category
+    // Parameters of each knob: its value, its attribute, which names it, and the targets that it moves
     static constexpr long kFirstKnob = 600, kKnobParams = 35, kTargets = 8, kFirstTarget = 3, kTargetParams = 4;
     static constexpr long Knob(long m) { return kFirstKnob + kKnobParams * m; }
     static constexpr long kVolumeKnob = kKnobs - 1;
-    static constexpr float kVolumeAttribute = 41.0f; // always the last one's, by which settings are known
+    static constexpr float kVolumeAttribute = 41.0f; // always that of the last knob: settings are recognised by it
     enum EOwnProperty : long { kKnobNames = 1000 };
     enum ENews : long { kPreview = 1010, kIcon }; // from editors
     using TKnobValues = std::array<float, kKnobs>;
 
-    // One thread at a time moves the drum's parameters. The audio thread never waits for that: it leaves what follows
-    // from its changes as a task (Follow), which whoever has the drum then does. Who makes a CHold waits.
+    // Only one thread at a time moves the drum's parameters, the holder. Whoever makes a CHold waits until it is free.
+    // The audio thread never waits: it leaves the consequences of its changes as tasks (Follow), and the holder does
+    // them when it has finished.
     class CHold
     {
     public:
@@ -92,14 +94,14 @@ private:
     private:
         const bool m_bOuter;
     };
-    // Many parameters change: the engine hears of them together, the host when it is over
+    // For changes of many parameters: the engine gets them together, the host is told at the end
     class CBulk : CHold, CSettingOperation
     {
     public:
         explicit CBulk(CMinnowShell& shell);
         ~CBulk();
     };
-    static constexpr uint32_t kChoice = 1; // among tasks; the others are knobs, by their bits
+    static constexpr uint32_t kChoice = 1; // task: a module was chosen; the other bits are knobs that were turned
     bool Holds() const { return m_Holder == std::this_thread::get_id(); }
     bool TryHold();
     void Follow(uint32_t uTasks);
@@ -109,35 +111,35 @@ private:
     void AddKnobs();
     void AddTargets(long lKnob, std::span<TParamEntry const> targets);
     void MakeFolders();
-    bool CanTrackKeys() const { return !ControllerHidden(kKeyTracking); } // some modules don't
+    bool CanTrackKeys() const { return !ControllerHidden(kKeyTracking); } // some modules can't
 
     // Modules and their knobs (MinnowModules.cpp)
     std::span<float const> ModuleData() const
     {
-        const long c = m_lCategory; // another thread may be choosing
+        const long c = m_lCategory; // read once, since another thread may be choosing
         return GetDrumModule(c, m_alModules[c]);
     }
-    void Choose();                                // what the menus say
-    bool IsOtherChosen() const;                   // than the one that plays
-    bool SetModule(long lCategory, long lModule); // false, and nothing else, when there is none
+    void Choose();                                // loads the module that the menus say
+    bool IsOtherChosen() const;                   // whether the menus say another module than the one that plays
+    bool SetModule(long lCategory, long lModule); // false: there is no such module, and nothing changes
     void ShowCategory(long lCategory);
-    void LoadModule(bool bLastValues); // of its knobs
+    void LoadModule(bool bLastValues); // true: with the knobs as they were left
     void LoadKnobs(TKnobValues const& values);
     void NameKnobs();
     TKnobValues ModuleKnobs() const;
     void MoveTargets(long lKnob);
-    void ShowReset(); // only where it would change something
-    void TellHost();  // the knobs' names, too
+    void ShowReset(); // enables "Reset" only if it would change something
+    void TellHost();  // also of the knobs' names
 
     std::unique_ptr<CMinnow> m_pSynth;
     CDS1VoiceFaders m_Faders{ this };
     std::atomic<std::thread::id> m_Holder{ std::thread::id() };
     std::atomic<uint32_t> m_uTasks{ 0 };
-    int m_iBulks = 0;                                                // of the holder, one in another
-    TShared<bool> m_bTells{ false };                                 // with Idle: of a module chosen on another thread
-    TShared<long> m_lCategory{ 0 }, m_alModules[kDrumCategories];    // the latter: last chosen there
-    std::optional<TKnobValues> m_aaKnobs[kDrumCategories][kModules]; // as they were left
-    std::optional<TKnobValues>* m_pLeft = nullptr;                   // where those of this module go
+    int m_iBulks = 0;                                                // nested CBulks of the holder
+    TShared<bool> m_bTells{ false };                                 // OnIdle has to tell the host of a new module
+    TShared<long> m_lCategory{ 0 }, m_alModules[kDrumCategories];    // the latter: chosen last in each category
+    std::optional<TKnobValues> m_aaKnobs[kDrumCategories][kModules]; // as the player left them
+    std::optional<TKnobValues>* m_pLeft = nullptr;                   // where the present module's knobs are kept
     TShared<bool> m_bNamed{ false }, m_bTrackingWanted{ false };
     TShared<int> m_iIcon{ 4096 };
     KolxRef<__KolxDictionary> m_pTrackIcon;

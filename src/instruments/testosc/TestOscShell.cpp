@@ -59,7 +59,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// Sub-identifier 0 replaces what comes in; 1 is an instrument that takes its frequency from the last key
+// Sub-identifier 0 is an effect that replaces its input; 1 is an instrument that takes its frequency from the last key
 class CTestOscShell final : public CPlugInShell
 {
 public:
@@ -75,14 +75,15 @@ public:
     }
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { O::kFrequency, O::kWaveform, O::kLevel }; }
-    // Impulses are as high at any rate, and noise as strong in every frame. The last key and a sweep's end last.
+    // Impulses are equally high at any sample rate, and noise is equally strong per frame. The last key's frequency and
+    // a sweep's end outlast a reset.
     unsigned GetPeculiarities() const override { return kMeasuresInFrames | kGoesOnThroughReset; }
 
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void EngineChange(long lIndex, float fValue) override
     {
-        if (lIndex != O::kFrequency || !m_pFX->HasNewNote()) // a newer note's counts
+        if (lIndex != O::kFrequency || !m_pFX->HasNewNote()) // the frequency of a newer note counts
             m_pFX->Coefficients(int(lIndex), fValue);
     }
     void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
@@ -134,7 +135,7 @@ long CTestOscShell::OnSetup()
 void CTestOscShell::ControlChange(long lIndex)
 {
     if (lIndex == O::kSweep)
-        ReleaseTrigger(); // a sweep begins when it is asked for
+        ReleaseTrigger(); // once switched on, the sweep waits for its trigger
     if (lIndex == O::kWaveform || lIndex == O::kSweep)
         ShowWhatCounts();
 }
@@ -161,7 +162,8 @@ long CTestOscShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
     return 0;
 }
 
-// What the engine has done by itself comes first, or a value from before it would be no change
+// First the parameters catch up with what the engine has done by itself: else a value like their outdated one would be
+// no change
 void CTestOscShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
 {
     if (m_pFX && (lIndex == O::kFrequency || lIndex == O::kSweepTrigger))

@@ -85,7 +85,7 @@ void CTestOscillator::Coefficients(int iParam, float fValue)
     case kSweepTrigger:
         m_bAgain = bOn && m_bRunning && m_bEndsSoon;
         m_bRunning = bOn;
-        m_bSweepEnded.Take(); // nobody has heard of the last end yet, and this sweep isn't over
+        m_bSweepEnded.Take(); // forgets an end that nobody has taken yet: the new sweep isn't over
         break;
     case kSweepRepeat: m_bRepeat = bOn; break;
     case kLevel: m_fLevel = fValue; break;
@@ -206,7 +206,7 @@ void CTestOscillator::RenderSweep(float* pOut, long lFrames)
     }
 }
 
-// What no level may change; null for all others
+// The bits of constant waveforms, which the level must not change. Null: another waveform.
 float const* CTestOscillator::ConstantBits() const
 {
     static constexpr uint32_t kBits[] = { 0x7F800000, 0xFF800000, 0xFF801010, 0, 1, 0x3F800000 };
@@ -226,7 +226,8 @@ long CTestOscillator::OnProcess(TProcessInfo* pInfo)
 {
     float* apOut[8];
     long lDone = 0, lTaken = 0;
-    if (pInfo->m_lPosition != m_lExpectedPosition) // the host has jumped: what the last block left over is due
+    // The host has jumped: notes that are left over from the last block are due now
+    if (pInfo->m_lPosition != m_lExpectedPosition)
         for (long i = 0; i < m_lLeftOver; ++i)
             m_aNotes[i].m_lTime = pInfo->m_lPosition;
     while (lDone < pInfo->m_lFrames) {
@@ -260,7 +261,7 @@ void CTestOscillator::Render(float** ppOut, long lFrames)
     if (!m_bSweep)
         m_fSweepFrequency = 0.0f;
     if (m_bSweep || IsNoise() || (m_iWaveform >= kPlusInfinity && m_iWaveform <= kOne))
-        m_dStep = m_dStepTarget; // nobody hears it glide
+        m_dStep = m_dStepTarget; // no glide, since the frequency isn't heard
     if (m_bSweep)
         RenderSweep(ppOut[0], lFrames);
     else if (IsNoise())

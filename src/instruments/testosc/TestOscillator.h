@@ -11,7 +11,7 @@
 #include <memory>
 #include <vector>
 
-// Signals to measure with. What comes in is replaced.
+// Signals to measure with, which replace the input
 class CTestOscillator final : public CBasicFX
 {
 public:
@@ -23,7 +23,7 @@ public:
         kSine, kWhiteNoise, kPinkNoise, kSquare, kImpulses, kSaw,
         kPlusInfinity, kMinusInfinity, kNaN, kZero, kDenormal, kOne, // to see what a plug-in makes of them
         kFirstChirp, kFirstMLS = kFirstChirp + 6,                    // 2^11 to 2^16 frames long
-        kSmallestSquare = kFirstMLS + 6                              // between the smallest normal numbers
+        kSmallestSquare = kFirstMLS + 6                              // a square of the smallest normal numbers
     };
     static constexpr int kFirstOrder = 11;
 
@@ -32,12 +32,13 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
     void Coefficients(int iParam, float fValue);
-    void PlayAt(long lTime, float fHertz); // the frequency from that position on
+    void PlayAt(long lTime, float fHertz); // sets the frequency from the position lTime on
 
     // Any thread
     float GetSweepFrequency() const { return SecondsSinceProcess() < 0.3 ? m_fSweepFrequency.Get() : 0.0f; } // 0: none
     bool TakeSweepEnd() { return m_bSweepEnded.Take(); } // a single sweep has come to its end
-    bool SweepEndsSoon() const { return m_bEndsSoon; }   // with the next block. Asked for now, another one follows it
+    // The sweep ends in the next block. If it is triggered again now, another one follows.
+    bool SweepEndsSoon() const { return m_bEndsSoon; }
     bool HasNewNote() const { return m_fPlayed != 0.0f; }
     float TakeNewNote() { return m_fPlayed.Exchange(0.0f); } // the frequency of the last one; 0: none
 
@@ -72,14 +73,14 @@ private:
     float m_fLevel = -12.0f;
     double m_dWeight;                                          // of the frequency's glide
     double m_dPhase = 0.0, m_dStep = 0.0, m_dStepTarget = 0.0; // cycles, and cycles per frame
-    bool m_bHeard = false;                                     // from then on frequencies glide
+    bool m_bHeard = false;                                     // a block was rendered: now frequencies glide
     double m_dStart = 0.0, m_dEnd = 0.0;                       // the sweep's steps
     long m_lSweepFrames = 1, m_lFadeFrames = 0, m_lSwept = 0;
     TNote m_aNotes[kMaxNotes];
-    long m_lNotes = 0, m_lLeftOver = 0; // the latter: when the last block ended
-    long m_lExpectedPosition = 0;       // where the next one begins if it follows
+    long m_lNotes = 0, m_lLeftOver = 0; // the latter: notes that the last block didn't reach
+    long m_lExpectedPosition = 0;       // where the next block begins, unless the host jumps
     TShared<float> m_fSweepFrequency{ 0.0f };
     TShared<bool> m_bSweepEnded{ false }, m_bEndsSoon{ false };
-    bool m_bAgain = false; // a single sweep follows the one that ends
+    bool m_bAgain = false; // another single sweep follows the one that ends
     TShared<float> m_fPlayed{ 0.0f };
 };

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr long kFadeBlocks = 8; // in which a voice leaves that another note takes
+static constexpr long kFadeBlocks = 8; // control blocks in which a voice fades out when another note takes it
 
 // All voices
 
@@ -25,7 +25,7 @@ CMurmurSynthBackplane::CMurmurSynthBackplane(CProcData& procData)
         pSource->SetOutput(0, pOutput);
     }
     m_Noise.SetOutput(0, m_Block.m_pNoise);
-    m_Noise.SetLevel(std::sqrt(procData.m_fFs / 48000.0f)); // as much in each hertz at every rate
+    m_Noise.SetLevel(std::sqrt(procData.m_fFs / 48000.0f)); // equally strong per Hz at every sample rate
     m_Colour.SetInput(0, m_Block.m_pNoise);
     m_Colour.SetOutput(0, m_Block.m_pNoise);
     m_Filter.SetInput(0, m_Block.m_pSum);
@@ -42,7 +42,7 @@ void CMurmurSynthBackplane::Set(TMurmurSynthSettings const& settings)
     m_Settings = settings;
     const TMurmurSynthSettings& s = m_Settings;
     CMurmurSynthVoice::TSettings voice = s.m_Voice;
-    voice.m_bFree = s.m_fAnalog > 0.0f && !(s.m_bUnison && m_pSynth && !m_pSynth->DriftsApart()); // in tune: together
+    voice.m_bFree = s.m_fAnalog > 0.0f && !(s.m_bUnison && m_pSynth && !m_pSynth->DriftsApart()); // else in phase
     if (s.m_bFM) {
         const float fRatio = 0.01f * s.m_fDetune + s.m_fSemitones;
         voice.m_fPitch1 = s.m_fOctave;
@@ -53,7 +53,7 @@ void CMurmurSynthBackplane::Set(TMurmurSynthSettings const& settings)
     }
     for (auto& pVoice : m_apVoices)
         pVoice->Set(voice);
-    if (std::exchange(m_Block.m_bFM, s.m_bFM) != s.m_bFM) // behind a block that faded out
+    if (std::exchange(m_Block.m_bFM, s.m_bFM) != s.m_bFM) // only while the output is faded out
         for (auto& pVoice : m_apVoices)
             pVoice->Align();
     m_Gain1.Set(s.m_bFM ? 1.0f : 1.0f - s.m_fMix);
@@ -76,7 +76,7 @@ void CMurmurSynthBackplane::Set(TMurmurSynthSettings const& settings)
 void CMurmurSynthBackplane::Reset()
 {
     for (size_t v = 0; v < m_apVoices.size(); ++v) {
-        const float fPhase = 0.311f * float(v * v); // stacks are as loud as unrelated voices, whatever their size
+        const float fPhase = 0.311f * float(v * v); // makes stacked voices as loud as unrelated ones
         m_apVoices[v]->Reset(fPhase - std::floor(fPhase));
     }
     m_Noise.Reset();

@@ -14,19 +14,20 @@ struct TMurmurSynthSettings
     EKeyboard m_eKeyboard = kPolyphonic;
     bool m_bUnison = false;
     float m_fTune = 0.0f;   // semitones
-    float m_fAnalog = 0.1f; // 0 to 1: how far the voices are apart; at 0 their oscillators start anew with each note
+    float m_fAnalog = 0.1f; // 0 to 1: how far the voices are detuned; at 0 their oscillators restart with each note
     float m_fBendRange = 5.0f;
-    CMurmurSynthVoice::TSettings m_Voice; // the pitches are set here
+    CMurmurSynthVoice::TSettings m_Voice; // its pitches are computed from the settings below
     bool m_bFM = false;
     float m_fOctave = 0.0f; // semitones, of oscillator 1
-    // Of oscillator 2, cents and semitones; with FM its ratio, hundredths and whole
+    // m_fDetune: cents, oscillator 1 down and 2 up; m_fSemitones: of oscillator 2. With FM both are the frequency ratio
+    // of oscillator 2, in hundredths and whole numbers.
     float m_fDetune = 0.0f, m_fSemitones = 0.0f;
     float m_fMix = 0.0f; // from oscillator 1 to 2, or the index of FM
     float m_fCutoff = 0.7f, m_fResonance = 1.0f;
     float m_fNoiseColour = 800.0f, m_fNoiseLevel = 0.0f; // Hz
     float m_fLfoRate = 5.0f;                             // see CMurmurLfo
     long m_lLfoWave = 0;
-    float m_fMinVibrato = 0.0f, m_fMaxVibrato = 0.2f; // with the wheel down and up
+    float m_fMinVibrato = 0.0f, m_fMaxVibrato = 0.2f; // with the modulation wheel down and up
 };
 
 // Renders the voices and the filter behind all of them

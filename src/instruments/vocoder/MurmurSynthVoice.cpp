@@ -57,7 +57,7 @@ void CMurmurSynthVoice::Start(float fPitch, float fVelocity, long lMode)
     m_Glide.SetValue(fPitch, lMode == kStartRestart);
     if (lMode == kStartLegato)
         return;
-    const bool bGoesOn = lMode == kStartRestart && GetSignal(); // from where it is: a jump would click
+    const bool bGoesOn = lMode == kStartRestart && GetSignal(); // on from the present level: a jump would click
     m_Envelope.SetStart(fVelocity, !bGoesOn);
     m_Envelope.Start();
     if (bGoesOn)
@@ -71,7 +71,7 @@ void CMurmurSynthVoice::Start(float fPitch, float fVelocity, long lMode)
 void CMurmurSynthVoice::Align()
 {
     const bool bFM = m_Block.m_bFM;
-    if (bFM || std::abs(m_fInterval - std::round(m_fInterval)) < 0.001f) // else they beat
+    if (bFM || std::abs(m_fInterval - std::round(m_fInterval)) < 0.001f) // other intervals beat anyway
         m_Osc2.OnSetPhase(std::exp2(m_fInterval / 12.0f) * (bFM ? m_Carrier.GetPhase() : m_Osc1.GetPhase()));
 }
 

@@ -10,9 +10,9 @@ struct TMurmurSynthBlock
 {
     float m_fPitch = 0.0f;                  // bend and vibrato, semitones
     float m_fIndex = 0.0f;                  // of the frequency modulation
-    float m_fAway1 = 0.0f, m_fAway2 = 0.0f; // of the oscillators from their waves, on the way there; 1: all waves
+    float m_fAway1 = 0.0f, m_fAway2 = 0.0f; // distance from the waves that oscillators glide to; 1: all waves
     bool m_bFM = false;
-    // Frame by frame: gains of the oscillators, the noise, room for the oscillators, the sum
+    // Buffers for a control block: gains of the oscillators, noise, the oscillators' output, sum
     float *m_pGain1, *m_pGain2, *m_pNoise, *m_pOsc1, *m_pOsc2, *m_pSum;
 };
 
@@ -37,8 +37,8 @@ public:
     void Shutdown(long lControlBlocks) { m_Envelope.Shutdown(lControlBlocks); }
     void SetNoteDetune(float fSemitones, bool bAtOnce) { m_Detune.SetValue(fSemitones, bAtOnce); }
     bool GetSignal() const { return m_Envelope.GetStage() != CADSRrc::kIdle; }
-    // While it is silent: oscillator 1 and the carrier rest in turn, oscillator 2 runs on. It goes to its place in
-    // their cycles, or each voice would have a timbre of its own.
+    // Puts oscillator 2 in phase with oscillator 1, or with the carrier of FM, while the voice is silent. Only one of
+    // these two runs at a time, oscillator 2 always does: without this each voice would have a timbre of its own.
     void Align();
     void Process();
 

@@ -133,7 +133,7 @@ public:
         CheckAndHandleRPN(pEvent, -1);
         return m_pSynth ? m_pSynth->MidiEvent(pEvent, false) : -1;
     }
-    void SetPBRangeFromRPN(int iRange, bool) override // from the audio thread: the parameter follows
+    void SetPBRangeFromRPN(int iRange, bool) override // on the audio thread; OnIdle sets the parameter
     {
         if (m_pSynth)
             m_pSynth->SetBendRange(float(iRange));
@@ -142,7 +142,7 @@ public:
     void OnIdle() override
     {
         CMurmurShellBasis::OnIdle();
-        for (int i = m_iNewBendRange; i >= 0;) { // it counts until the parameter has it
+        for (int i = m_iNewBendRange; i >= 0;) { // m_iNewBendRange counts until the parameter has its value
             GetController(kBendRange)->SetValue(float(i));
             const int iSet = std::exchange(i, m_iNewBendRange.Exchange(-1));
             i = i == iSet ? -1 : i;
@@ -150,7 +150,7 @@ public:
     }
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
-        m_iNewBendRange = -1; // the setting's counts
+        m_iNewBendRange = -1; // the range in the setting counts
         return CMurmurShellBasis::OnSetSettings(pBlob, lSize, lFlags);
     }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
@@ -193,7 +193,7 @@ long CMurmurSynthiShell::OnSetup()
     return 0;
 }
 
-// Detuning and semitones give way to the ratio, or come back, each with its own value
+// With FM, the ratio takes the places of detuning and semitones; without it they come back. Each keeps its own value.
 void CMurmurSynthiShell::SwitchSynthesis()
 {
     const bool bFM = CtrlValue(kSynthesis) == 1.0f;
@@ -206,7 +206,7 @@ void CMurmurSynthiShell::SwitchSynthesis()
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
 }
 
-// Stacked voices leave half as many notes
+// Two stacked voices for each note leave half as many notes
 void CMurmurSynthiShell::FitVoices()
 {
     const bool bStacked = CtrlValue(kKeyboard) == 0.0f && CtrlValue(kUnison) == 1.0f,
@@ -228,7 +228,7 @@ void CMurmurSynthiShell::ControlChange(long lIndex)
         if (GetController(kUnison))
             FitVoices();
     } else if (CCTRLController* const p = GetController(kStereo); lIndex == kOut && p) {
-        const bool bHeard = CtrlValue(kOut) == float(CMurmur::kVocoder); // of the vocoder alone
+        const bool bHeard = CtrlValue(kOut) == float(CMurmur::kVocoder); // only the vocoder has it
         if (bHeard ? p->ClrFlag(CCTRLController::kFlagDisabled) : p->SetFlag(CCTRLController::kFlagDisabled))
             AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     }
@@ -275,7 +275,7 @@ void CMurmurSynthiShell::ControllerChange(CCTRLController*)
     m_pVocoder->Set(vocoder);
     if (Rests() && m_pSynth->GetNumVoicesInUse() == 0)
         m_pVocoder->JumpToLevel();
-    // Once more: songs have it so
+    // The level counts a second time, because existing songs rely on it
     SetOutputGain(vocoder.m_eOut == CMurmur::kCarrier ? GainFromDb(vocoder.m_fLevel) : 1.0f);
     const int iEnsemble = int(Engine(kEnsemble));
     m_pEnsemble->Coefficients({ .m_fMix = iEnsemble ? 50.0f : 0.0f,

@@ -10,7 +10,7 @@ static constexpr int kHarmonics = CRovuDuviGenerator::kHarmonics;
 using TSpectrum = std::array<float, kHarmonics>;
 
 namespace {
-// The first harmonics of four waves; what follows is a formant
+// The first harmonics of four waves; the following ones are a formant
 struct TBeginning
 {
     int m_iWave;
@@ -24,13 +24,13 @@ static constexpr TBeginning kBeginnings[] = {
     { 49, { 0.6760f, 0.1781f, 0.2716f, 0.0789f }, 20.0f, 0.1f },
 };
 
-// The others are spectra of the standard table: those that are not alike
+// The other waves are rows of the standard table that differ from each other
 static constexpr int kStandard[] = { 8,  15, 17, 19, 21, 25, 31, 32, 33, 34, 36, 37, 38, 40, 41, 42,
                                      44, 45, 46, 47, 48, 50, 51, 52, 53, 54, 56, 58, 60, 63, 64, 67,
                                      69, 73, 75, 84, 86, 91, 92, 93, 94, 95, 96, 97, 98, 99 };
 static_assert(std::size(kStandard) + std::size(kBeginnings) == size_t(MurmurWaves::kCount));
 
-// From the wave selector to the waves
+// The wave for each position of the wave selector
 static constexpr int kOrder[MurmurWaves::kCount] = { 24, 12, 49, 5,  7,  21, 23, 6,  8,  9,  10, 11, 13, 15, 18, 19, 28,
                                                      29, 32, 40, 41, 43, 47, 0,  1,  2,  3,  4,  16, 17, 20, 22, 25, 26,
                                                      27, 30, 31, 35, 37, 39, 42, 44, 45, 46, 14, 33, 34, 36, 38, 48 };
