@@ -331,7 +331,7 @@ void CClavinet::ProcessFX(TProcessInfo* pInfo)
         m_bRests = true;
         return;
     }
-    if (m_bRests) // else the effects would go on from their old state, and glide to new settings
+    if (m_bRests) // the effects must not go on from their old state, and glide to new settings
         ResetFX();
     m_Block.BeginBlock(n, pInfo->m_lPosition);
     for (long c = 0; c < Keys().m_lNumOutputs; ++c)
@@ -351,7 +351,7 @@ void CClavinet::ProcessFX(TProcessInfo* pInfo)
             continue;
         }
         const auto run = [&](auto& fx, auto... info) {
-            if (std::exchange(m_apRan[e], &fx) != &fx) // else it would go on with sound from long ago
+            if (std::exchange(m_apRan[e], &fx) != &fx) // it must not go on with sound from long ago
                 fx.Reset();
             if (e == kModulation && m_bSynced)
                 FollowSong();

@@ -253,7 +253,7 @@ void CEPiano::ProcessFX(TProcessInfo* pInfo)
             m_Tremolo.Process(pInfo);
         return;
     }
-    if (m_bRests) // else the effects would go on from their old state, and glide to new settings
+    if (m_bRests) // the effects must not go on from their old state, and glide to new settings
         ResetRestingFX();
     m_Block.BeginBlock(n, pInfo->m_lPosition);
     float** const pp = pInfo->m_ppOutputs;

@@ -80,7 +80,7 @@ CMiniFMBackplane::CMiniFMBackplane(CProcData& procData)
 
 void CMiniFMBackplane::Set(S const& s)
 {
-    if (s.m_lFMControl != m_Settings.m_lFMControl) // else the old controller's value would stay for good
+    if (s.m_lFMControl != m_Settings.m_lFMControl) // the old controller's value must not stay for good
         m_FM.m_fTo = 0.0f;
     if (s.m_lVibratoControl != m_Settings.m_lVibratoControl)
         m_Vibrato.m_fTo = 0.0f;

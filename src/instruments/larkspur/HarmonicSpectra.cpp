@@ -33,14 +33,14 @@ CHarmonicSpectra::CHarmonicSpectra(__KolxDictionary const* pStored)
         TSpectrum spectrum;
         spectrum.m_vLevels.resize(size_t(pData->Length() / 4));
         std::memcpy(spectrum.m_vLevels.data(), pData->Bytes(), 4 * spectrum.m_vLevels.size());
-        for (float& f : spectrum.m_vLevels) // what isn't a number would sound in every voice
+        for (float& f : spectrum.m_vLevels) // NaN or infinity would get into every voice
             f = std::isfinite(f) ? f : 0.0f;
         Add(std::move(spectrum));
     };
     const long lCount = pSpectra ? pSpectra->Count() : 0;
     for (long i = 0; i < lCount; ++i)
         add(i);
-    if (lCount > 0 && IntFromKolxNumber(pStored->Get(kVersion)) == 1) // the first version ended with a repetition
+    if (lCount > 0 && IntFromKolxNumber(pStored->Get(kVersion)) == 1) // version 1 repeated the last spectrum at the end
         add(lCount - 1);
 }
 

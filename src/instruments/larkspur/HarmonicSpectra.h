@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-// The spectra of a wavetable that a user has made, with what decides which of them are worth keeping
+// The spectra of a wavetable that a user has made, with the values that decide which of them are kept
 class CHarmonicSpectra final : public CRovuDuviData
 {
 public:
@@ -12,7 +12,7 @@ public:
     {
         std::vector<float> m_vLevels;
         float m_fInharmonicity = -1.0f;
-        float m_fChange = 1.0f; // from the one before
+        float m_fChange = 1.0f; // from the spectrum before
     };
 
     CHarmonicSpectra(); // with a new identity
@@ -24,12 +24,13 @@ public:
 
     void Add(TSpectrum spectrum) { m_vSpectra.push_back(std::move(spectrum)); }
     void Remove(int iSpectrum);
-    // Each stops at the least number or when nothing is left to remove
+    // Each removes spectra until only iLeast are left, or none that should go
     void RemoveInharmonic(int iLeast, float fLimit);
     void RemoveSimilar(int iLeast);
-    void KeepDistinct(int iLeast, float fShare); // those beyond the largest gap between the changes, and some more
+    // Keeps spectra whose change lies above the largest gap between the changes, and those above a share of their mean
+    void KeepDistinct(int iLeast, float fShare);
 
-    // Mean change of the harmonics that either has: 0 the same, nearly 1 for one that comes or goes
+    // Mean change of the harmonics that are in a or b. Each counts 0 if it is the same, nearly 1 if it comes or goes.
     static float Change(std::vector<float> const& a, std::vector<float> const& b);
 
     KolxRef<__KolxDictionary> Store() const;

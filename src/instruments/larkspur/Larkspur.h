@@ -4,7 +4,7 @@
 #include "instruments/larkspur/LarkspurFX.h"
 #include "synth/Synth.h"
 
-// The synthesizer with four kinds of oscillators. One complete sound setting at a time.
+// The synthesizer with four kinds of oscillators. It is given one complete sound at a time.
 class CLarkspur : public CSynth
 {
 public:
@@ -20,7 +20,8 @@ public:
     void ResetFX() override
     {
         m_FX.Reset();
-        Backplane().ResetBrightness(); // new voices alone leave the controller where the player has it
+        // Not when only the voices restart: then the controller stays where the player has it
+        Backplane().ResetBrightness();
     }
 
 private:

@@ -11,7 +11,7 @@ using S = TLarkspurSettings;
 using L = CLarkspurLines;
 using V = CLarkspurVoice;
 
-static constexpr float kKeyToCutoff = 0.008361903f; // a semitone, where 1 is the filters' whole range
+static constexpr float kKeyToCutoff = 0.008361903f; // cutoff per semitone; 1 is the filters' whole range
 static constexpr long kExpression = 11, kBrightnessControl = 74;
 
 CLarkspurBackplane::CLarkspurBackplane(CProcData& procData)
@@ -42,10 +42,10 @@ void CLarkspurBackplane::Set(S const& s)
     const S old = std::exchange(m_Settings, s);
     ++m_uVersion;
     AimCommon();
-    if (s.m_iOscillator != old.m_iOscillator) // their values mean something else now: nothing to glide from
+    if (s.m_iOscillator != old.m_iOscillator) // the values mean something else now: nothing to glide from
         for (ECommon e : { kShape1, kShape2, kSpecial, kFMShape })
             m_Common.m_From[e] = m_Common.m_To[e];
-    if (s.m_lControlX != old.m_lControlX) { // what the old one held would stay for good
+    if (s.m_lControlX != old.m_lControlX) { // the old controller's value must not stay for good
         m_Common.m_To[kControlX] = 0.0f;
         if (s.m_lControlX == kExpression)
             SetScalingByExpression(1.0f);
@@ -77,7 +77,7 @@ void CLarkspurBackplane::SetWavetable(CDigiOscWavetable* pTable)
     m_lOldTables = kMaxVoices;
 }
 
-// Voices that don't sound hear of a new setting when they start
+// Silent voices get new settings only when they start
 void CLarkspurBackplane::Update(V& voice)
 {
     if (voice.m_uVersion == m_uVersion)
@@ -125,7 +125,7 @@ void CLarkspurBackplane::SetWeights(S const& s, float fRate, TFloat8& voice, TCo
                 f50 = SmoothingWeight(50.0f, fRate);
     const float fGlide = SmoothingWeight(s.m_fGlideTime, fRate);
     const bool bGlides = s.m_lVoices == S::kLegato && s.m_iGlide != 0 && !s.m_bAutobend;
-    const float fPan = bGlides ? std::min(fGlide, f20) : f20;       // the place goes with the pitch
+    const float fPan = bGlides ? std::min(fGlide, f20) : f20;       // the pan position glides with the pitch
     voice = TFloat8{ f10, f10, f20, fPan, f20, f20, fGlide, 1.0f }; // by V::EControl
     common.fill(f20);
     common[kBend] = common[kMix] = f50;
@@ -155,14 +155,14 @@ void CLarkspurBackplane::Pan()
     const float fSpread = s.m_fSpread, fCentres = lStack < 2 ? fSpread : std::min(fSpread, 1.0f - fSpread);
     float afSpread[16] = {};
     MakeSpread(lPlaces, afSpread);
-    for (size_t i = 0; i < m_afPlaces.size(); ++i) // of a single voice, from note to note
+    for (size_t i = 0; i < m_afPlaces.size(); ++i) // positions of a single voice, from note to note
         m_afPlaces[i] = bMono ? fCentres * afSpread[i] : 0.0f;
     m_afPan.fill(0.0f);
     for (long v = 0; v < std::min(16L, kMaxVoices / lStack); ++v) {
         if (bMono && v > 0)
             break;
         const float fCentre = bMono ? 0.0f : fCentres * afSpread[v];
-        for (long i = 0; i < lStack; ++i) { // partners of a chord's notes stand on either side in turn
+        for (long i = 0; i < lStack; ++i) { // unison partners in chords stand left and right in turn
             const long lVoice = i == 0 ? v : GetUnisonStackVoice(int(v), int(i));
             float fPlace = lStack < 2 ? 0.0f : fSpread * (2.0f * float(i) / float(lStack - 1) - 1.0f);
             if (!bMono && i > 0)
@@ -291,7 +291,7 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
     m_lNumVoicesInUse = lOn;
     if (lOn > 0 && !m_abVoiceInUse[m_lLastVoice]) // an older note shows the LFOs from here on
         m_lLastVoice = std::find(m_abVoiceInUse, m_abVoiceInUse + kMaxVoices, true) - m_abVoiceInUse;
-    if (const long l = m_lOldTables; l > 0) { // silent voices let go of theirs too, one in each call
+    if (const long l = m_lOldTables; l > 0) { // silent voices let go of old tables, too, one in each call
         V& voice = *m_avpVoices[l - 1];
         if (!voice.IsOn())
             for (CDigiOsc2* p : { &voice.m_Table1, &voice.m_Table2 }) {
@@ -317,7 +317,7 @@ void CLarkspurBackplane::Process(float**, float** ppOut)
     m_Common.End(m_pProcData);
 }
 
-// They go on from where the last note left them
+// The LFOs go on from where the last note left them
 void CLarkspurBackplane::RunShownLfos()
 {
     V& last = *m_avpVoices[m_lLastVoice];
@@ -427,7 +427,7 @@ template <class F> void CLarkspurBackplane::ForKeptLines(F&& f)
         f(m_Lines[e]);
 }
 
-// After its controls ran: whether they will be the same until something is changed, though the LFOs go on
+// Whether the controls of a group, which have just run, stay the same until something is changed, though the LFOs go on
 bool CLarkspurBackplane::Rests(TGroup const& group) const
 {
     if (!m_Common.Rests() || !m_bOwnRest)
@@ -441,7 +441,7 @@ bool CLarkspurBackplane::Rests(TGroup const& group) const
                        [](V const* p) { return p->m_Amp.Rests() && p->m_FilterEnv.Rests(); });
 }
 
-// What comes from keys and controllers
+// Values that come from keys and controllers
 void CLarkspurBackplane::MakeRows(TGroup const& group)
 {
     const S& s = m_Settings;
@@ -522,7 +522,7 @@ void CLarkspurBackplane::AimOscillators(TGroup const& group, long j, TFloat4 sha
     const auto store = [this, j](L::EControl e, TFloat4 v) { Store4(m_Lines[e] + 4 * j, v); };
     const TFloat4 glide = s.m_iGlide & S::kGlideOpposed ? -row.m_Glide : row.m_Glide;
     TFloat4 pitch2 = s.m_iGlide & S::kGlideOsc2 ? pitch + glide : pitch;
-    const auto width = [&](float V::*pStart, TFloat4 v) { // oscillators add to what they began with
+    const auto width = [&](float V::*pStart, TFloat4 v) { // oscillators add v to the width that they began with
         for (int k = 0; k < 4; ++k)
             v[k] -= group.m_apVoices[k]->*pStart;
         return v;

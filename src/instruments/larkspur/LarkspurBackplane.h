@@ -20,7 +20,7 @@ public:
             p->m_bNewSound = true;
     }
     void SetLfoRates(float fLfo, float fVibrato); // Hz
-    // Where a period of the tempo's begins; below -1: began
+    // lFrame: where in the next call a synced period begins; -1: none does; below: it began so many frames before
     void SetLfoSync(long lLfo, long lFrame) { m_alSync[lLfo] = lFrame; }
     void SetWavetable(CDigiOscWavetable* pTable);                  // any thread
     float GetLfoValue(long lLfo) const { return m_afShown[lLfo]; } // 0 LFO, 1 vibrato: of the last note
@@ -53,7 +53,7 @@ public:
     void Process(float** ppIn, float** ppOut) override;
 
 private:
-    // What all voices hear. It glides from control block to control block.
+    // Values that all voices share. They glide from control block to control block.
     enum ECommon {
         kBend,
         kPressure,
@@ -80,7 +80,7 @@ private:
         kNumCommon = 24
     };
     using TCommon = TCommonValues<kNumCommon>::TRow;
-    struct TRow // of four voices, by control block
+    struct TRow // values of four voices in a control block
     {
         TFloat4 m_Pitch, m_Glide, m_LfoVia, m_VibratoVia, m_ToShape, m_ToCutoff, m_ToVariation;
     };
@@ -116,26 +116,26 @@ private:
 
     TLarkspurSettings m_Settings;
     uint32_t m_uVersion = 1;
-    TShared<long> m_lOldTables{ 0 }; // voices from here down may still hold one
+    TShared<long> m_lOldTables{ 0 }; // voices below this number may still hold an old table
     float m_afRates[2] = { 1.0f, 1.0f };
     long m_alSync[2] = { -1, -1 };
-    float m_fBrightness = 0.5f;             // of the controller
+    float m_fBrightness = 0.5f;             // of controller 74
     CLarkspurLines m_Lines, m_WaitingLines; // the latter for a group that waits to be filtered with the next one
-    TGroup m_Waiting{};                     // no voices: none
+    TGroup m_Waiting{};                     // without voices: no group waits
     bool m_bWaitingRests = false;
     std::array<std::unique_ptr<CLarkspurVoice>, kMaxVoices> m_avpVoices;
     std::array<float, kMaxVoices> m_afPan{}; // -1 to 1
-    std::array<float, 16> m_afPlaces{};      // added to it
+    std::array<float, 16> m_afPlaces{};      // added to m_afPan
     size_t m_uPlace = 0;
     long m_lLastVoice = 0;
     TShared<float> m_afShown[2]{ 0.0f, 0.0f };
-    CPolyLfo m_aShownLfos[2];                     // while no note sounds
-    bool m_bRests = false, m_bFirstGroup = false; // the latter: of the call
+    CPolyLfo m_aShownLfos[2];                     // shown while no note sounds
+    bool m_bRests = false, m_bFirstGroup = false; // the latter: in this call
 
     TCommonValues<kNumCommon> m_Common;
     TFloat8 m_VoiceWeights = {};
     std::vector<TRow> m_vRows;
-    // The controls of a group, while all of them rest: as the last call left them
+    // A group's controls as the last call left them, for use while all of them rest
     static constexpr size_t kKeptLines = 16;
     struct TResting
     {
@@ -145,8 +145,8 @@ private:
         TFloat4 m_aValues[kKeptLines];
     };
     TResting m_aResting[kMaxVoices / 4];
-    size_t m_uGroup = 0;                   // of the call
+    size_t m_uGroup = 0;                   // number of the current group in the call
     bool m_bTouched = true;                // a voice may have been changed since the last call
-    bool m_bOwnRest = false;               // the gliding values of the group at hand
+    bool m_bOwnRest = false;               // whether the gliding values of the current group rest
     CAlignedBuffer<float> m_Left, m_Right; // sums, still four lanes
 };

@@ -16,7 +16,7 @@ CLarkspurFX::CLarkspurFX(float fFs, long lMaxFrames)
         float m_fChorus, m_fFlanger;
     };
     static constexpr TRow kRows[] = {
-        { kMix, 100.0f, 100.0f }, // the dry sound is added here
+        { kMix, 100.0f, 100.0f }, // Process adds the dry sound
         { kDelayMs, 0.3f, 0.5f },
         { kWidthMs, 9.13f, 5.0f },
         { kFeedback, 1.0f, 51.0f },
@@ -40,7 +40,7 @@ void CLarkspurFX::Set(TLarkspurFXSettings const& s)
     const TLarkspurFXSettings old = std::exchange(m_Settings, s);
     CModulationDelay& effect = m_aEffects[s.m_iType];
     if (s.m_bOn && (!old.m_bOn || s.m_iType != old.m_iType)) {
-        effect.Reset(); // what it heard last is long ago
+        effect.Reset(); // it still holds sound from long ago
         m_Wet.JumpTo(0.0f);
         m_lFilling = m_lFill;
     }

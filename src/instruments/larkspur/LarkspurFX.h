@@ -8,7 +8,7 @@ struct TLarkspurFXSettings
     enum EType : int { kChorus, kFlanger };
     bool m_bOn = false;
     int m_iType = kChorus;
-    float m_fIntensity = 0.75f; // 0 to 1, where both are equally loud
+    float m_fIntensity = 0.75f; // 0 to 1; at 1 dry and wet sound are equally loud
     float m_fRate = 0.2f;       // Hz
 };
 
@@ -25,7 +25,7 @@ private:
     CModulationDelay m_aEffects[2]; // by EType
     TLarkspurFXSettings m_Settings;
     const long m_lFill;  // frames until a delay line that was empty can be heard without a jump
-    long m_lFilling = 0; // that are left
+    long m_lFilling = 0; // frames of these that are left
     CGlide m_Wet;
     CAlignedBuffer<float> m_aDry[2];
 };

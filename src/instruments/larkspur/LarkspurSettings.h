@@ -4,7 +4,7 @@
 struct TLarkspurSettings
 {
     enum EOscillator : int { kAnalog, kSync, kTable, kFM };
-    enum EVoices : long { kLegato, kMono }; // from 2 on: that many
+    enum EVoices : long { kLegato, kMono }; // from 2 on: the number of voices
     enum ESource : int { kVelocity, kWheel, kPressure, kControlX, kNumSources };
     enum ETarget : int { kToShape, kToLfoRate, kToCutoff, kToVibratoRate, kToVariation, kNumTargets };
     enum EGlide : int { kGlideOsc1 = 1, kGlideOsc2 = 2, kGlideOpposed = 4, kGlideFilter = 8 };
@@ -32,7 +32,7 @@ struct TLarkspurSettings
     float m_fTranspose = 0.0f, m_fTune = 0.0f;                   // semitones
     float m_fLevel = 0.0f;                                       // dB
     float m_fBendRange = 2.0f, m_fChannelBendRange = 48.0f;      // semitones
-    long m_lBaseChannel = -1;                                    // with a channel for each note
+    long m_lBaseChannel = -1;                                    // MIDI mono mode, a channel for each note; -1: off
     float m_fDetune = 0.0f, m_fSpread = 0.0f, m_fVintage = 0.0f; // 0 to 1
     TRoute m_aRoutes[kNumSources];
     long m_lControlX = 4; // MIDI controller
@@ -40,7 +40,7 @@ struct TLarkspurSettings
     int m_iOscillator = kAnalog;
     float m_fStartPhase = -1.0f;              // see COscillator
     int m_iWave1 = 1, m_iWave2 = 2;           // CBlitOsc::EWaveform; 3: noise
-    float m_fShape1 = 0.5f, m_fShape2 = 0.5f; // pulse widths, table positions; FM, harmonic
+    float m_fShape1 = 0.5f, m_fShape2 = 0.5f; // pulse widths or table positions; FM: intensity, harmonic
     float m_fSpecial = 0.0f;                  // semitones of the sync; FM: inharmonicity
     float m_fFMShape = 0.0f;
     float m_fSemitone = 0.0f, m_fCents = 0.0f; // of oscillator 2

@@ -56,7 +56,7 @@ long CLarkspurShell::OnSetup()
         static_cast<CCTRLMenu*>(GetController(kFilterType))->EnableSelection(i, false, false);
     AddTargetMenus();
     AddTableMenus();
-    // Hosts that can't switch the mode always have it
+    // In hosts that can't switch MIDI mono mode it is always on
     const int iMonoFlags =
         C::kFlagTakenOver | (m_bSupportsSwitchableMIDIMonoMode ? C::kFlagUnrestricted : C::kFlagFixed);
     // clang-format off
@@ -90,7 +90,7 @@ long CLarkspurShell::OnSetup()
             p->m_pPath = std::find_if(std::rbegin(kGroups), std::rend(kGroups), [=](TGroup const& g) {
                              return g.m_iFirst <= i;
                          })->m_pPath;
-    for (int i = kAnalogWave1; i <= kTableTarget; ++i) // songs set them before the type comes that has them
+    for (int i = kAnalogWave1; i <= kTableTarget; ++i) // songs may set them before the type that has them
         GetController(i)->SetFlag(C::kFlagAccessible);
     GetController(kAutobend)->SetFlag(C::kFlagAccessible);
     ShowAutobend();
@@ -143,7 +143,7 @@ void CLarkspurShell::AddRules()
             pNames->RegisterStringUser(GetController(i));
         NewDependency(std::move(pNames));
     }
-    for (int iWave : { kAnalogWave1, kAnalogWave2, kSyncWave1, kSyncWave2 }) // the width stands behind it
+    for (int iWave : { kAnalogWave1, kAnalogWave2, kSyncWave1, kSyncWave2 }) // iWave + 1 is the pulse width
         NewDependency(std::make_unique<CDEPDisableUnlessValueX>(this, iWave, iWave + 1, float(CBlitOsc::kPulse)));
     for (auto [iSwitch, iRate] : { std::pair(kFXSync, kFXRate), { kLfoSync, kLfoRate }, { kVibSync, kVibRate } }) {
         auto pSync = std::make_unique<CDEPHandlePolySync>(this, long(iSwitch));
@@ -159,8 +159,8 @@ void CLarkspurShell::ShowOscillator()
     struct TRow
     {
         int m_iIndex;
-        unsigned m_uTypes;         // that have it, as bits
-        bool m_bAutomated = false; // while it is shown
+        unsigned m_uTypes;         // oscillators that have it, as bits
+        bool m_bAutomated = false; // only while it is shown
     };
     constexpr unsigned kAnalog = 1 << S::kAnalog, kSync = 1 << S::kSync, kTable = 1 << S::kTable, kFM = 1 << S::kFM;
     // clang-format off
@@ -224,7 +224,7 @@ void CLarkspurShell::SetValueForKey(void const* pKey, void const* pValue)
     ControllerChanged();
 }
 
-// Waveforms change in a fade, as other menus. Those that a song sets for another type aren't heard yet.
+// Waveforms change while the output is faded out, like other menus. Those of a type that doesn't play need no fade.
 void CLarkspurShell::RememberControlChange(long lIndex)
 {
     CPlugInShell::RememberControlChange(lIndex);
@@ -234,7 +234,8 @@ void CLarkspurShell::RememberControlChange(long lIndex)
         SetMute();
 }
 
-// What a song sends for the effect's knobs together with another type is meant for that one, also if it comes first
+// If a song sends values for the effect's knobs together with another type, they are meant for the new type, even if
+// they come first
 void CLarkspurShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
 {
     const auto set = [=, this](long l, long lTo) { CPlugInShell::CtrlSetFaderPosition(l, lTo, eSource); };
@@ -316,7 +317,7 @@ static long LfoWave(float fMenuValue)
 
 TLarkspurSettings CLarkspurShell::Sound()
 {
-    const auto route = [this](int iTarget) { // its amount stands behind it
+    const auto route = [this](int iTarget) { // iTarget + 1 is its amount
         return S::TRoute{ std::clamp(int(Value(iTarget)), 0, S::kNumTargets - 1), Value(iTarget + 1) };
     };
     const auto envelope = [this](int iFirst) {
@@ -324,7 +325,7 @@ TLarkspurSettings CLarkspurShell::Sound()
                              Value(iFirst + 4) };
     };
     const auto lfo = [this](int iWave, int iSync, int iRate, int iVia, int iAmount) {
-        const float fRate = CtrlValue(iRate); // its switch changes it too
+        const float fRate = CtrlValue(iRate); // the sync switch changes it, too
         auto const* const pRate = static_cast<CCTRLPolySync const*>(GetController(iRate));
         const long lType = pRate->GetValueType(fRate);
         return S::TLfo{ .m_lWave = LfoWave(Value(iWave)),
@@ -339,7 +340,7 @@ TLarkspurSettings CLarkspurShell::Sound()
     static constexpr int kGlides[] = { S::kGlideOsc1, S::kGlideOsc2, S::kGlideOsc1 | S::kGlideOsc2,
                                        S::kGlideOsc1 | S::kGlideOsc2 | S::kGlideOpposed,
                                        S::kGlideOsc1 | S::kGlideOsc2 | S::kGlideFilter };
-    // The voices' number of each ELarkspurFilter
+    // Number in the voices for each ELarkspurFilter
     static constexpr int8_t kFilters[] = { 0,  1,  2,  3,  5,  6,  7,  8,  4,  9,  10, 11, -1, -1, -1,
                                            -1, -1, -1, -1, -1, -1, -1, -1, -1, 12, 13, 14, 15, 16, 17 };
     if (const int i = int(Value(kFilterType)); i < kFirstNoFilter && kFilters[std::clamp(i, 0, 29)] >= 0)
@@ -417,7 +418,7 @@ void CLarkspurShell::ControllerChange(CCTRLController*)
                              .m_iType = Value(kFXType) != 0.0f,
                              .m_fIntensity = Value(kFXIntensity),
                              .m_fRate = Value(kFXRate) });
-    if (IsSoftMuted()) // the attack of notes that began meanwhile has faded out
+    if (IsSoftMuted()) // notes that began during the fade have lost their attack
         m_pSynth->RestartNewNotes();
 }
 
@@ -428,7 +429,7 @@ void CLarkspurShell::OnExecute(TProcessInfo* pInfo)
     m_pSynth->Process(pInfo);
     if (NumPlugInUsers() == 0)
         return;
-    for (long l : { 0L, 1L }) { // too fast for a light: it stays on
+    for (long l : { 0L, 1L }) { // if an LFO is too fast for a light, that stays on
         const bool bSlow = m_pSynth->GetLfoRate(l) < 25.0f;
         m_Meters.Post(unsigned(16 * l), bSlow ? 0.5 * double(m_pSynth->GetLfoValue(l)) + 0.5 : 1.0, lEnd);
     }

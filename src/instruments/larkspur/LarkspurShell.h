@@ -26,7 +26,8 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kCutoff, kResonance }; }
     bool SupportsEditorViewControllers() override { return true; }
-    unsigned GetPeculiarities() const override { return kOwnTimeGrid | kGoesOnThroughReset; } // notes' grid; LFOs
+    // Notes begin on a grid of control blocks, and LFOs go on through a reset
+    unsigned GetPeculiarities() const override { return kOwnTimeGrid | kGoesOnThroughReset; }
     long GetSpecialControl(TSpecialControl e) const override
     {
         return e == kControlMidiMonoMode ? kMonoMode : e == kControlMonoModeBendRange ? kChannelBendRange : -1;
@@ -82,7 +83,7 @@ private:
     void RefreshTableMenu(char const* pSelected); // null: the custom one
     void SelectTable(float fValue);
     void UpdateTableActions();
-    int SelectedTables() const; // the first value of its kind
+    int SelectedTables() const; // the first value of the selected table's kind
     std::string SelectedTableName();
     TTable FindTable(float fValue);
     float FindSameTable(__KolxDictionary const* pTable);
@@ -104,9 +105,9 @@ private:
     void ConvertLegacy(float fOldGlideTime, bool bUnison);
 
     std::unique_ptr<CLarkspur> m_pSynth;
-    CDEPMIDICtrlLearn* m_pLearn = nullptr; // among the rules
+    CDEPMIDICtrlLearn* m_pLearn = nullptr; // belongs to the dependencies
     CSyncValues m_Meters{ this };
-    char m_aShapeName[64] = "", m_aVariationName[64] = ""; // of what the targets stand for
+    char m_aShapeName[64] = "", m_aVariationName[64] = ""; // names that the targets have for this oscillator
     // The effect's intensity and rate
     TShared<float> m_aafEffects[2][2] = { { 0.75f, 0.2f }, { 0.75f, 0.2f } }; // each type's own
     struct
@@ -114,31 +115,31 @@ private:
         TShared<float> m_fBefore{ 0.0f };
         TShared<long> m_lPosition{ 0 };
         CSentMoment m_Sent;
-    } m_aSentKnobs[2]; // by a song
+    } m_aSentKnobs[2]; // as a song has sent them
     TShared<bool> m_bBrightness{ true };
-    TShared<bool> m_bLoaded{ false }; // a sound that the engine has yet to hear
+    TShared<bool> m_bLoaded{ false }; // a sound was loaded, and the engine doesn't have it yet
     TShared<bool> m_abGraphChanged[2]{ false, false };
-    float m_afValues[kNumParams] = {}; // as the engine has heard them: some wait until it is muted
-    int m_iFilter = 0;                 // the last one that was none of the menu's lines
+    float m_afValues[kNumParams] = {}; // the engine's values: some wait until it is muted
+    int m_iFilter = 0;                 // the last one chosen; headings and lines of the menu don't count
 
     CWavetableStore m_Store;
     TTable m_pCustom, m_pPlayed;              // the latter goes into settings; null: the default one
     TTable m_pToSave;                         // waits for its name
     std::string m_sNewName, m_sSoundName;     // the latter: of the file behind the custom one
-    CDEPValueString* m_pTableNames = nullptr; // among the rules
+    CDEPValueString* m_pTableNames = nullptr; // belongs to the dependencies
     char m_aDeleteText[64] = "Delete Selected User Wavetable";
     CDigiOscWavetable* m_pTable = nullptr; // null: the default one
     std::optional<CPreparation> m_DefaultTable;
-    TShared<bool> m_bTableComes{ false }; // the default one, to the voices
+    TShared<bool> m_bTableComes{ false }; // the default one has still to reach the voices
     bool m_bPlays = false;
     std::vector<CDigiOscWavetable*> m_vOldTables; // that voices may still hold
     CFileRef m_SoundFile;
-    bool m_bFromFile = false; // the custom one is, and the file is known
+    bool m_bFromFile = false; // the custom one is made of m_SoundFile
     std::unique_ptr<CSpectraFinder> m_pFinder;
     std::unique_ptr<CHarmonicSpectra> m_pFound; // the main thread's once the work is done
     std::atomic<int> m_iWork{ kIdle };
     unsigned long m_uProgress = 0;
     KolxRef<__KolxString const> m_pWorkTitle;
     std::vector<unsigned char> m_vSetting; // as it was last asked for
-    TaskGroup m_Tasks;                     // waits for them before the rest goes
+    TaskGroup m_Tasks;                     // last, so that it waits for tasks before other members go
 };

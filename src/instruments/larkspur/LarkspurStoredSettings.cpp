@@ -12,7 +12,7 @@ using C = CCTRLController;
 
 static constexpr float kNoParameter = 1.0e30f;
 static constexpr uint32_t kMarker = 0x58585846, kLegacyMarker = 0x56313161, kTable = 0x57545031, kOrder = 0x574D5031;
-// Those of other synthesizers
+// Marks of other synthesizers' settings
 static constexpr uint32_t kOthers[] = { 0x58585858, 0x58585859, 0x5858585A, 0x58585841, 0x58585842,
                                         0x58585843, 0x48535831, 0x58585844, 0x58585845 };
 static constexpr long kChunkHead = 8, kHeader = long(sizeof(tSetHeader));
@@ -65,7 +65,7 @@ long CLarkspurShell::OnGetSettings(void* pBuffer)
     };
     append(kMarker, nullptr, 0);
     if (!m_bSimplifyPlugInsForSXMobix) {
-        if (m_pPlayed) // also where people choose another one just now: undo brings it back
+        if (m_pPlayed) // also while another one is being chosen: so undo brings it back
             if (const auto pList = KolxAdopt(KolxPListCreateData(m_pPlayed.Get(), kPListBinary)))
                 append(kTable, pList->Bytes(), pList->Length());
         if (CtrlValue(kReversed) == 1.0f) {
@@ -131,7 +131,7 @@ bool CLarkspurShell::OnSetSettings(void const* pBlob, long, long lFlags)
     }
     if (bLegacy)
         ConvertLegacy(stored(213), stored(kUnison) != 0.0f);
-    for (int i : { kLfoVia, kVibVia }) // "off" is no longer a source
+    for (int i : { kLfoVia, kVibVia }) // "off" is no longer a source: the amount is 0 instead
         if (stored(i) == 0.0f)
             SetParam(i + 1, 0.0f, C::kModeLoad);
     ShowAutobend();
@@ -141,7 +141,7 @@ bool CLarkspurShell::OnSetSettings(void const* pBlob, long, long lFlags)
     return true;
 }
 
-// Older ones had one LFO, another glide, and no knobs for the spread
+// Older settings had one LFO, another glide, and no knobs for the spread
 void CLarkspurShell::ConvertLegacy(float fOldGlideTime, bool bUnison)
 {
     if (CtrlValue(kGlideOn) == 1.0f && CtrlValue(kGlideType) == 0.0f) {

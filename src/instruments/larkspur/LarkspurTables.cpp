@@ -33,7 +33,7 @@ void CLarkspurShell::AddTableMenus()
         CFileRef supplied, user;
         StandardFolder(2, 3, kFolder, supplied);
         supplied.AddToPath(kFile);
-        if (!supplied.IsFile()) // the host's, or ours
+        if (!supplied.IsFile()) // the host has none: that of the library
             SetFileRefToDataFileInBundle(supplied, kName, "plist", nullptr);
         if (!AmIBeingTested()) {
             StandardFolder(0, 3, kFolder, user);
@@ -59,7 +59,7 @@ void CLarkspurShell::AddTableMenus()
     NewDependency(std::make_unique<CDEPAutoOff>(this, long(kTableAction), kNoAction, false));
 }
 
-// The readable ones by name, in the order in which people look for them
+// The names of readable tables, in the order in which people look for them
 static std::vector<std::string> TableNames(__KolxDictionary const& tables)
 {
     std::vector<KolxRef<__KolxString const>> vNames;
@@ -100,7 +100,7 @@ void CLarkspurShell::RefreshTableMenu(char const* pSelected)
     const bool bHidden = GetController(kWavetables)->CheckFlag(C::kFlagHidden);
     char const* const pPath = GetController(kWavetables)->m_pPath;
     {
-        const CSettingOperation operation(this); // the audio thread leaves parameters alone
+        const CSettingOperation operation(this); // keeps the audio thread from the parameters
         ReplaceControllerAtID(kWavetables, kDefaultTable, MakeTableMenu());
     }
     C* const p = GetController(kWavetables);
@@ -178,7 +178,8 @@ void CLarkspurShell::SelectTable(float fValue)
 
 // What sounds
 
-// For the whole process, as those of the oscillators. It is large, and many never need it.
+// The default table, one for the whole process, as are those of the oscillators. It is large, so it is made only when
+// somebody needs it.
 static std::atomic<CDigiOscWavetable*> s_pDefaultTable{ nullptr };
 
 void CLarkspurShell::MakeDefaultTable()
@@ -209,13 +210,13 @@ void CLarkspurShell::PlayDefaultTable()
 {
     if (CtrlValue(kOscType) == float(TLarkspurSettings::kTable) && !s_pDefaultTable)
         m_DefaultTable->Request();
-    CDigiOscWavetable* const p = s_pDefaultTable; // may come at any moment
+    CDigiOscWavetable* const p = s_pDefaultTable; // read once: it may come at any moment
     m_pSynth->SetWavetable(p);
     m_bTableComes = !p;
 }
 
-// Automation may choose it at any moment, and making it takes longer than a block: so it is made as soon as this
-// instrument plays
+// Automation may choose the default table at any moment, and making it takes longer than a block: so it is made as soon
+// as this instrument plays
 void CLarkspurShell::PrepareDefaultTable()
 {
     if (!std::exchange(m_bPlays, true) && !s_pDefaultTable && CRenderThread::IsLive())
@@ -355,7 +356,7 @@ void CLarkspurShell::StartFinding(CFileRef const& file, bool bTemporary)
         try {
             eResult = m_pFinder->Find(file, m_pFound);
         } catch (std::bad_alloc const&) {
-            // A file that doesn't fit
+            // The file doesn't fit into the memory
         }
         if (bTemporary)
             CFileUtilDelete(file);

@@ -6,7 +6,7 @@
 using S = TLarkspurSettings;
 using L = CLarkspurLines;
 
-static constexpr float kFineAttack = 1.5f; // steps: shorter attacks rise by the frame
+static constexpr float kFineAttack = 1.5f; // control blocks: shorter attacks rise frame by frame
 
 CLarkspurVoice::CLarkspurVoice(CProcData& procData, CLarkspurLines& lines)
     : m_Lfo(procData, false), m_Vibrato(procData, false), m_Amp(procData, kFineAttack), m_FilterEnv(procData),
@@ -145,7 +145,7 @@ void CLarkspurVoice::Apply(S const& s)
     const S& old = m_Settings;
     if (s.m_iFilter != old.m_iFilter)
         SetFilter(s.m_iFilter);
-    if (s.m_iOscillator != old.m_iOscillator) // others keep to the first one of the new type, wherever it stands
+    if (s.m_iOscillator != old.m_iOscillator) // other oscillators take their phase from the first one of the new type
         m_uHeard = 1u << kFirst;
     m_bFMRuns = m_bFMRuns && s.m_iOscillator == old.m_iOscillator && s.m_iFilter == old.m_iFilter;
     m_FourPole.SetVintageMode(s.m_fVintage != 0.0f);
@@ -155,7 +155,8 @@ void CLarkspurVoice::Apply(S const& s)
     const long lSynced = s.m_iWave2 == CBlitOsc::kPulse ? CBlitOsc::kSyncedPulse : CBlitOsc::kSyncedSaw;
     m_Osc2.SetWaveform(bSync ? lSynced : s.m_iWave2);
     m_Osc2.SetSyncOffset(s.m_fTimbre);
-    // Half of the detune is a ratio, half the same beat on every key, as at middle C
+    // Half of the detuning is a ratio, half is in Hz, so that it beats equally fast on every key. It is computed for
+    // middle C.
     const float fHertz = 131.0f * (std::exp2(s.m_fCents / 1200.0f) - 1.0f);
     for (COscillator* p : std::initializer_list<COscillator*>{ &m_Osc2, &m_Table2 }) {
         p->SetSemitone(bSync ? 0.0f : s.m_fSemitone);
@@ -243,7 +244,7 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
         m_Now[e] = m_To[e];
     if (lMode == kStartAttack)
         Set(kPressure, 0.0f, true);
-    const bool bGoesOn = lMode == kStartRestart && bSounds; // from where it is: a jump would click
+    const bool bGoesOn = lMode == kStartRestart && bSounds; // on from the present level: a jump would click
     m_lFine = m_Amp.SetStart(fVelocity, !bGoesOn) && !bGoesOn ? m_Amp.m_pProcData.m_lControlBlockSize : 0;
     m_FilterEnv.SetStart(fVelocity, !bGoesOn);
     m_Amp.Start();
@@ -262,11 +263,11 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
     m_bInPhase |= bAnew;
     const bool bSkips = fHeadStart > 0.0f && std::exchange(m_bInPhase, false);
     if (bAnew)
-        m_Clock.RandomizePhase(0.0f); // that of its marks, the only one it has
+        m_Clock.RandomizePhase(0.0f); // the phase of its marks, the only one that it has
     for (COscillator* p :
          std::initializer_list<COscillator*>{ &m_Osc1, &m_Osc2, &m_Clock, &m_Table1, &m_Table2, &m_FM, &m_Sine }) {
         if (bAnew) {
-            // As a new one is, nearly in phase with those of other voices. FM counts from its peak.
+            // Like a new one, nearly in phase with those of other voices. FM counts its phase from the peak.
             p->OnSetPhase(p == &m_FM ? -0.25f : 0.0f);
             p->Reset();
         }
@@ -289,7 +290,7 @@ float CLarkspurVoice::NotePhase(unsigned uRunning)
 {
     const S& s = m_Settings;
     const bool bNoise = s.m_iOscillator == S::kAnalog && s.m_iWave1 == 3, bTable = s.m_iOscillator == S::kTable;
-    if (s.m_iOscillator == S::kFM) // which counts half cycles from its peak
+    if (s.m_iOscillator == S::kFM) // FM counts half cycles from its peak
         return 0.5f * (m_FM.GetPhase() + 0.25f);
     if (uRunning >> kFirst & 1 && !bNoise)
         return bTable ? m_Table1.GetPhase() : m_Osc1.GetPhase();

@@ -14,7 +14,7 @@
 #include "synth/Synth.h"
 #include "synth/VoiceGroup.h"
 
-// What the nodes of four voices that are rendered side by side read and write
+// The signals that the nodes of four voices, which are rendered side by side, read and write
 struct TLarkspurLines
 {
     enum EControl {
@@ -88,10 +88,11 @@ public:
         m_Now[kGlide] = 0.0f;
     }
     bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
-    // One that takes two groups at once
+    // Whether the filter can run for two groups at once
     bool HasPlainFilter() const { return m_pFilter == &m_FourPole || m_pFilter == &m_StateVar; }
     void WireFilter(CLarkspurLines& lines); // a plain one
-    // Before each call. Oscillators that aren't heard rest; one that wakes under a note comes in where it would be.
+    // Before each call. Oscillators that aren't heard rest. If one is heard again during a note, it gets the phase that
+    // it would have.
     void Follow(unsigned uHeard); // by EOscillator, as bits
     void StartFMOsc();            // in phase with the others
     void SetFilterFM(bool bOn);   // on while it is heard or glides
@@ -99,7 +100,7 @@ public:
 
     TFloat8 m_Now = {}, m_To = {};            // by EControl
     float m_fNote = 60.0f;                    // as played
-    float m_fWidth1 = 0.5f, m_fWidth2 = 0.5f; // that the pulses began with
+    float m_fWidth1 = 0.5f, m_fWidth2 = 0.5f; // pulse widths at the note's start
     float m_fLeft = 0.0f, m_fRight = 0.0f;    // gains at the end of the last control block
     long m_lFine = 0;                         // frames of a very short attack that are still to come
     uint32_t m_uVersion = 0;                  // of the settings that it has
@@ -128,7 +129,7 @@ private:
     static constexpr unsigned kAllOscillators = (1u << kNumOscillators) - 1;
 
     void SetFilter(int iType);
-    float NotePhase(unsigned uRunning); // in cycles of the note, from those that run
+    float NotePhase(unsigned uRunning); // the note's phase, in cycles, from the oscillators that run
 
     CLarkspurLines* m_pFilterLines;
     TLarkspurSettings m_Settings;

@@ -151,7 +151,7 @@ void CSpectraFinder::FindPeriods()
     std::erase_if(m_vSections, [](TSection const& s) { return s.m_fPeriod == 0.0f; });
 }
 
-// Whether it consists of so many parts that are alike: moved by one of them, it fits itself
+// Whether the sound consists of iParts equal parts: moved by one part, it is nearly the same
 static bool Repeats(float const* p, long n, int iParts)
 {
     constexpr double kAlike = 0.01; // of the power
@@ -175,10 +175,10 @@ void CSpectraFinder::FindPeriod(TSection& s) const
     float const* const p = m_vSound.data() + s.m_lStart;
     const auto hertz = [&] { return 440.0f * std::exp2((float(iNote) - 69.0f + 0.01f * fCents) / 12.0f); };
     if (!VXDSPFindNoteAndDetune(p, n, &iNote, &fCents, m_fFs, 440.0f)) {
-        if (long(0.4f * m_fFs) <= n) // long enough to have one
+        if (long(0.4f * m_fFs) <= n) // long enough to have a pitch, if it had one
             return;
         // A short note, or single cycles: the pitch shows when they are repeated
-        const int iFit = int(m_fFs / float(n)); // in a second
+        const int iFit = int(m_fFs / float(n)); // repetitions in a second
         std::vector<float> vRepeated;
         for (int i = 0; i < iFit; ++i)
             vRepeated.insert(vRepeated.end(), p, p + n);
@@ -186,10 +186,11 @@ void CSpectraFinder::FindPeriod(TSection& s) const
             return VXDSPFindNoteAndDetune(vRepeated.data(), long(vRepeated.size()), &iNote, &fCents, fRate, 440.0f);
         };
         if (!find(m_fFs)) {
-            // Two octaves below the lowest note, as the usual 2048 samples are
+            // The usual cycles of 2048 samples are two octaves below the lowest note: they are found at a higher sample
+            // rate
             if (long(0.25f * m_fFs) <= n || !find(4.0f * m_fFs))
                 return;
-            // The note is not exact there, but tells how many cycles these can be
+            // The note is not exact there, but tells how many cycles the sound can have
             int iCycles = int(std::round(float(n) * hertz() / (4.0f * m_fFs)));
             while (iCycles > 1 && !Repeats(p, n, iCycles))
                 --iCycles;
@@ -203,7 +204,7 @@ void CSpectraFinder::FindPeriod(TSection& s) const
 }
 
 namespace {
-class CFeed final : public CWavekitSRC_DataSource // a sound, several times
+class CFeed final : public CWavekitSRC_DataSource // repeats a sound several times
 {
 public:
     CFeed(float const* p, long n, int iTimes) : m_p(p), m_uLength(size_t(n)), m_uLeft(size_t(n) * size_t(iTimes)) {}
@@ -239,7 +240,7 @@ void CSpectraFinder::Resample(TSection& s) const
     }
 }
 
-// Four periods, so that each harmonic has a bin of its own and what lies between them shows
+// Analyses four periods, so that each harmonic has a bin of its own, and sound between them shows
 CSpectraFinder::TExcerpt CSpectraFinder::Analyze(TSection const& s, float fPosition)
 {
     const long lLength = long(s.m_vSound.size()), n = long(kPeriods) << m_iOrder, lHalf = n / 2;
@@ -261,7 +262,7 @@ CSpectraFinder::TExcerpt CSpectraFinder::Analyze(TSection const& s, float fPosit
     }
     const unsigned uOrder = unsigned(m_iOrder + 2);
     const DSPSplitComplex data = { vRe.data(), vIm.data() };
-    m_FFT.FwdFFT_R_IP(&data, uOrder); // doubled: a sine gives its amplitude
+    m_FFT.FwdFFT_R_IP(&data, uOrder); // the transform doubles: a sine gives its amplitude
     const auto level = [&](long lBin) { return lBin < lHalf ? std::hypot(vRe[lBin], vIm[lBin]) : 0.0f; };
 
     float fHarmonic = 0.0f, fBetween = 0.0f;
@@ -278,12 +279,12 @@ CSpectraFinder::TExcerpt CSpectraFinder::Analyze(TSection const& s, float fPosit
     }
     excerpt.m_vLevels.resize(uHeard);
     excerpt.m_bHeard = uHeard > 0;
-    if (fHarmonic > std::abs(vRe[0])) // more than a constant
+    if (fHarmonic > std::abs(vRe[0])) // more than a DC offset
         excerpt.m_fInharmonicity = fBetween / fHarmonic;
     return excerpt;
 }
 
-// Those that differ from the last one, and after such a jump the one where the sound has settled
+// Adds spectra that differ from the last one, and after such a jump the one where the sound has settled
 void CSpectraFinder::AddCandidates(TSection const& s, int iMost, CHarmonicSpectra& spectra)
 {
     const int iPeriods = int(long(s.m_vSound.size()) >> m_iOrder), iCount = std::min(iPeriods / 5, iMost);

@@ -13,13 +13,13 @@ public:
     enum EResult { kFound, kNothing, kCancelled };
     struct TLimits
     {
-        float m_fInharmonicity, m_fChange; // a spectrum has less of the one, and more of the other
+        float m_fInharmonicity, m_fChange; // a spectrum has to be below the former, and above the latter
     };
     static TLimits LimitsFor(int iSelectivity); // 0 to 4
 
     explicit CSpectraFinder(TLimits limits) : m_Limits(limits) {}
     EResult Find(CFileRef const& file, std::unique_ptr<CHarmonicSpectra>& pFound);
-    // The sound's own copy, mono
+    // vSound: mono
     EResult Find(std::vector<float> vSound, float fFs, std::unique_ptr<CHarmonicSpectra>& pFound);
 
     void Cancel() { m_bCancelled = true; }
@@ -33,7 +33,7 @@ private:
         long m_lStart, m_lEnd;
         float m_fPeriod;
         int m_iRepeats;
-        std::vector<float> m_vSound; // with a power of two samples a period
+        std::vector<float> m_vSound; // with 2^m_iOrder samples per period
     };
     struct TExcerpt
     {
@@ -54,13 +54,13 @@ private:
     TExcerpt Analyze(TSection const& section, float fPosition);
     void AddCandidates(TSection const& section, int iMost, CHarmonicSpectra& spectra);
 
-    static constexpr int kMaxOrder = 13; // of the samples a period
+    static constexpr int kMaxOrder = 13; // log2 of the samples per period
 
     const TLimits m_Limits;
     CLibFFT m_FFT{ kMaxOrder + 2 };
     std::vector<float> m_vSound;
     float m_fFs = 0.0f;
-    int m_iOrder = 0; // of the samples a period
+    int m_iOrder = 0; // log2 of the samples per period
     std::vector<TSection> m_vSections;
     std::atomic<bool> m_bCancelled{ false };
     std::atomic<float> m_fProgress{ 0.0f };

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr float kFade = 0.003f; // seconds in which a voice leaves that another note takes
+static constexpr float kFade = 0.003f; // seconds in which a voice fades out when another note takes it
 
 CVela1::CVela1(float fFs, long lInputs, CBasicFXHost* pHost, long lMaxFrames, ESynthType eType)
     : CSynth(fFs, lInputs, 1, pHost, std::min(lMaxFrames, kMaxFrames), 1.0f / fFs), m_LfoSync(fFs),
@@ -46,7 +46,7 @@ void CVela1::SetVoices(long lVoices)
     }
     Backplane().m_bKeyVoices = lVoices == kAllKeys;
     RestartVoices();
-    ResetControllers(); // here volume, pan and pedal begin anew too
+    ResetControllers(); // with the voices, volume, pan and pedal begin anew, too
 }
 
 void CVela1::ProcessAux(long lFrames, long lPosition)

@@ -15,7 +15,7 @@ static constexpr float kNearlyNothing = 1e-10f; // keeps the filters moving
 static constexpr float kLeastTime = 0.8f;       // ms: faster falls click
 static constexpr float kHalfTime = 693.15f;     // for TimeWeight: half of the way in the time, instead of 90 %
 
-// Where in its cycle a pulse rises, from steps of the phase that fit into it
+// The phase at which a pulse rises. The higher the pitch, the nearer it is to the middle of the cycle.
 static TFloat8 PulseWidth(TFloat8 width, TFloat8 step) { return width * Clamp8(1.0f - 2.5f * step, 0.0f, 1.0f); }
 
 // A soft curve, from -1 to 1
@@ -48,7 +48,7 @@ void CVela1Backplane::MakeTables()
         double g = (t - 1.0) / (t + 1.0);
         if (g > 0.0)
             g /= 1.0 + f * dRate * 0.0002;
-        constexpr double kTop = 0.00056982413; // near half the rate there is less resonance
+        constexpr double kTop = 0.00056982413; // near Nyquist there is less resonance
         float* const p = m_Tables.data() + 4 * i;
         p[0] = float(g);
         p[1] = float((g + 1.0) * 0.77 / (1.0 + f * dRate * 3.3333333e-6));
@@ -76,10 +76,10 @@ static float At(S::TRange r, float f) { return r.m_fSoft + f * (r.m_fHard - r.m_
 
 void CVela1Backplane::Set(S const& s)
 {
-    const S::TRange lfoDepth = m_Settings.m_LfoDepth; // as it is heard
+    const S::TRange lfoDepth = m_Settings.m_LfoDepth; // the depth that is heard now
     m_Settings = m_Asked = s;
 
-    // Oscillator. Before a curve that holds it in, it is driven.
+    // Oscillator, driven into a soft curve
     const float fDrive = 0.5f + 0.04f * s.m_fDrive;
     m_fTrim = 1.0f - 0.003f * s.m_fDrive;
     m_fTriangle = m_fSawtooth = m_fPulse = m_fNoise = m_fExternal = m_fPulseWidth = 0.0f;
@@ -98,7 +98,7 @@ void CVela1Backplane::Set(S const& s)
         const float aSteps[] = { a + b, b - a, a - b, -a - b };
         std::copy_n(aSteps, 4, m_aSubSteps);
         if (m_fTriangle + m_fSawtooth + m_fPulse + m_fNoise + a + b == 0.0f)
-            m_fNoise = 1e-4f; // keeps a filter awake that sings by itself
+            m_fNoise = 1e-4f; // excites a filter that oscillates by itself
     } else {
         (s.m_iWave == S::kTriangle ? m_fTriangle : s.m_iWave == S::kSawtooth ? m_fSawtooth : m_fPulse) = fDrive;
         if (s.m_iWave > S::kPulse)
@@ -137,7 +137,7 @@ void CVela1Backplane::Set(S const& s)
     m_fAmpAttack = TimeWeight(bGate ? kLeastTime : s.m_fAttack, kHalfTime);
     m_fDamp = TimeWeight(bGate ? kLeastTime : s.m_fAttack);
 
-    // A new destination under a note: the old one fades out, then the new one comes in
+    // If a destination changes while a note sounds, the old one fades out before the new one comes in
     const float fPeriod = s.m_fLfoRate != 0.0f ? 1000.0f / std::abs(s.m_fLfoRate) : 50.0f;
     m_fLfoWeight =
         s.m_iLfoWave == S::kLfoRandom ? TimeWeight(fPeriod) : 1.0f - std::pow(0.8f, 44100.0f / m_pProcData.m_fFs);
@@ -157,7 +157,7 @@ void CVela1Backplane::AimModulation()
     S const& s = m_Asked;
     m_iLfoTarget = s.m_iLfoTarget;
     m_iModTarget = s.m_iModTarget;
-    // The ear wants fine steps at small vibratos and sweeps.
+    // Squared, for fine steps at small vibratos and sweeps
     const auto square = [](float f) { return f * std::abs(f) * 0.0001f; };
     S::TRange depth = s.m_LfoDepth * 0.01f;
     if (s.m_iLfoTarget == S::kPitch)
@@ -193,7 +193,7 @@ void CVela1Backplane::AimVoices()
         if (!IsOn(v))
             continue;
         AimEnvelopes(v);
-        // Between its new ends: what moved a cutoff may move a pitch now
+        // Between its new ends: the value may have moved a cutoff before, and a pitch now
         const auto [fLow, fHigh] =
             std::minmax({ At(m_ModFrom, m_aVoices[v].m_fVelocity), At(m_ModTo, m_aVoices[v].m_fVelocity) });
         TFloat8& vMod = Group(v).m_Mod;
@@ -225,7 +225,7 @@ void CVela1Backplane::AimEnvelopes(long lVoice)
 {
     TGroup& g = Group(lVoice);
     const long l = Lane(lVoice);
-    constexpr float kAttackTo = 2.0f; // a straight rise; at 1 the decay begins
+    constexpr float kAttackTo = 2.0f; // for a nearly straight rise; at 1 the decay begins
     if (m_aVoices[lVoice].m_bGate) {
         const bool bAttack = g.m_FilterTo[l] == kAttackTo;
         g.m_FilterWeight[l] = bAttack ? m_fAttack : m_fDecay;
@@ -236,7 +236,7 @@ void CVela1Backplane::AimEnvelopes(long lVoice)
     } else {
         g.m_FilterWeight[l] = g.m_AmpWeight[l] = m_fRelease;
         g.m_FilterTo[l] = 0.0f;
-        g.m_AmpTo[l] = -0.0001f; // so that it ends
+        g.m_AmpTo[l] = -0.0001f; // below 0, so that the voice ends
     }
 }
 
@@ -312,7 +312,7 @@ void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
     if (!std::exchange(voice.m_bPlayed, true) || lMode == kStartRestart) { // nothing to glide from
         g.m_Step[l] = g.m_StepTo[l];
         g.m_KeyFollow[l] = g.m_KeyFollowTo[l];
-    } else if (!bSounds) { // from where the last note left it
+    } else if (!bSounds) { // glides from where the last note left the pitch
         g.m_Step[l] = voice.m_fLeftStep;
         g.m_KeyFollow[l] = voice.m_fLeftKeyFollow;
     }
@@ -336,7 +336,7 @@ void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
         g.m_InverseStep[l] = 1.0f / g.m_Step[l];
         g.m_Sub[l] = m_aSubSteps[3];
         g.m_HighPass[l] = PulseMean();
-        const bool bSings = m_Settings.m_fResonance > 63.0f; // without an input, but not from silence
+        const bool bSings = m_Settings.m_fResonance > 63.0f; // oscillates without an input, but not from silence
         for (TFloat8* p : { &g.m_aStage[0], &g.m_aStage[1], &g.m_aStage[2], &g.m_aStage[3], &g.m_Feedback })
             (*p)[l] = !bSings ? 0.0f : bAnalog ? 0.03f : 0.7f;
     }
@@ -346,7 +346,7 @@ void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
     AimEnvelopes(lVoice);
 }
 
-// What the high-pass takes off a narrow pulse
+// The mean of a narrow pulse, which the high-pass takes off
 float CVela1Backplane::PulseMean() const
 {
     const float f = std::clamp(-m_fPulseWidth * m_fPulse * m_fMain, -1.0f, 1.0f);
@@ -364,7 +364,7 @@ long CVela1Backplane::Shutdown(long lVoice, long lBlocks)
     if (!IsOn(lVoice))
         return 0;
     Stop(lVoice, 0.0f);
-    // A block is a frame. Half a step more, so that rounding can't leave a rest when the next note starts.
+    // A block is one frame here. Half a step more, so that rounding can't leave a rest when the next note starts.
     Group(lVoice).m_FadeStep[Lane(lVoice)] = 1.0f / (float(std::max(lBlocks, 1L)) - 0.5f);
     return lBlocks;
 }
@@ -387,7 +387,7 @@ bool CVela1Backplane::SetNoteDetune(long lVoice, float fSemitones, bool)
     return true;
 }
 
-// With a voice for every key, what still rings makes room for a new chord
+// With a voice for every key, released notes that still ring are damped when a new chord begins
 void CVela1Backplane::FirstVoiceOn(float, long)
 {
     for (long v = 0; v < kMaxVoices && m_bKeyVoices; ++v)
@@ -407,7 +407,7 @@ void CVela1Backplane::OnSetControlChange(long lController, float fValue)
         for (long v = 0; v < kMaxVoices; ++v)
             Aim(v);
     }
-    // Parameters of the largest of the plug-ins, for remote controls
+    // Remote control of Vela1, the largest of the plug-ins: parameters in the order of the controllers
     namespace P = Vela1Param;
     static constexpr signed char kFrom12[] = { P::kOctave,     P::kWaveform,   P::kOscMix,    P::kSubOscWave,
                                                P::kDrive,      P::kCutoff,     P::kResonance, P::kFilterMode,
@@ -432,7 +432,7 @@ void CVela1Backplane::FollowSong(CLfoSync const& sync, long lSync, long lFrames)
 {
     m_fSyncStep = sync.m_fPhaseIncrement;
     m_lSyncFrame = sync.m_bSyncInBlock ? lSync : -1;
-    // Where the song begins or jumps, the next such frame may be many bars away
+    // When the song starts or jumps, the next synced frame may be many bars away: the phase is set at once
     const double dStep = 0.5 * double(m_fSyncStep), dPhase = -dStep * sync.GetSyncDistance(),
                  dAway = dPhase - m_dSongPhase;
     const bool bRuns = sync.IsRunning() && m_Settings.m_fLfoRate < 0.0f,
@@ -451,16 +451,16 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
     const S& s = m_Settings;
     const bool bSynced = s.m_fLfoRate < 0.0f, bStands = s.m_fLfoRate == 0.0f;
     const float fStep = bSynced ? m_fSyncStep : 2.0f * s.m_fLfoRate / m_pProcData.m_fFs;
-    // In one period
+    // A synced random wave covers 90 % of the way to its next value in one period
     const float fWeight = s.m_iLfoWave == S::kLfoRandom && bSynced ? -std::expm1(-1.15f * fStep) : m_fLfoWeight;
-    const float fFaster = 100.0f / m_pProcData.m_fFs; // within 10 ms
+    const float fFaster = 100.0f / m_pProcData.m_fFs; // per frame: fSpeed is back at 1 within 10 ms
     float fPhase = m_fLfoPhase, fOut = m_fLfoOut, fSpeed = m_fLfoSpeed;
     for (long i = 0; i < lFrames; ++i) {
         bool bBegins = (fPhase += fStep) > 1.0f;
         if (bBegins)
             fPhase -= 2.0f;
         if (bSynced && i == m_lSyncFrame) {
-            bBegins |= fPhase > 0.0f; // else it was a little early
+            bBegins |= fPhase > 0.0f; // else the cycle has just begun, a little early
             fPhase = -1.0f;
         }
         if (bBegins) {
@@ -488,7 +488,7 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
     m_fLfoOut = fOut;
     m_fLfoSpeed = fSpeed;
 
-    if (m_lNumVoicesInUse == 0) { // nothing to glide from: they are where the player has them
+    if (m_lNumVoicesInUse == 0) { // no glide: wheel and bender jump to the player's positions
         m_fWheel = m_fWheelTo;
         m_fBend = m_fBendTo;
     }
@@ -513,15 +513,15 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
     else
         for (long i = 0; i < lFrames; ++i)
             m_Bend[i] = 1.0f + (m_fBend = follow(m_fBend, m_fBendTo));
-    m_lSyncFrame = m_lSyncFrame >= lFrames ? m_lSyncFrame - lFrames : -1; // from the start of the block on
+    m_lSyncFrame = m_lSyncFrame >= lFrames ? m_lSyncFrame - lFrames : -1; // counted from the next part of the block
 }
 
-// Between the neighbours in the tables
+// Interpolates between neighbours in the tables
 inline void CVela1Backplane::LookUp(TFloat8 position, TFloat8& g, TFloat8& a, TFloat8& r) const
 {
     const TInt8 index = __builtin_convertvector(position, TInt8);
     const TFloat8 fraction = position - __builtin_convertvector(index, TFloat8);
-    TFloat8 aRows[8]; // of a voice: its entry and the next one
+    TFloat8 aRows[8]; // for each voice its entry and the next one
     for (int i = 0; i < 8; ++i)
         aRows[i] = Load8(m_Tables.data() + 4 * index[i]);
     Transpose4(aRows);
@@ -555,7 +555,7 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
     const int iTap = m_iTap;
     const TRamp byFilter = m_ByFilter, envShare = m_EnvWay;
 
-    // Most of the time little moves, and what rests is worked out once
+    // Most of the time little moves: values that rest are computed only once
     const auto nextAmp = [&] { return Min8(v.m_Amp + v.m_AmpWeight * (v.m_AmpTo - v.m_Amp), v.m_Level); };
     const auto nextFilter = [&] { return v.m_Filter + v.m_FilterWeight * (v.m_FilterTo - v.m_Filter); };
     const bool bModulated = m_bLfoHeard || m_fSteadyAmp != 1.0f || AnyLane((v.m_Mod != 0.0f) | (v.m_ModTo != 0.0f));
@@ -568,7 +568,7 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
     const bool bPitch = bGlides || m_bBends || moves(&TDepths::m_fPitch), bMix = moves(&TDepths::m_fMix),
                bAmp = m_fSteadyAmp != 1.0f || moves(&TDepths::m_fAmp);
 
-    // With the LFO and the modulation envelope
+    // f, moved by the LFO and the modulation envelope
     TFloat8 lfo = {}, env = {};
     const auto modulated = [&](float f, float fByLfo, float fByEnv) { return f + lfo * fByLfo + env * fByEnv; };
     TFloat8 step = {}, mix = Splat8(m_fMain), level = {}, gain = {};
@@ -586,7 +586,8 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
     bool bAttack = AnyLane((v.m_FilterTo > 1.0f) | (v.m_Filter > 1.0f));
     const TFloat8 on = v.m_On / m_fBoost;
 
-    // A stage takes a x and some of what it holds. As long as a stays, it is taken at the end, for all stages before.
+    // A stage passes on its input times a, and some of its state. While a is constant, it is left out in the loop, and
+    // applied at the end for all stages together.
     TFloat8 aShares[4] = { Splat8(1.0f), Splat8(1.0f), Splat8(1.0f), Splat8(1.0f) };
     for (int j = 0; kSteady && j < 4; ++j) {
         aShares[j] = j > 0 ? a * aShares[j - 1] : a;
@@ -650,7 +651,7 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
         const TFloat8 sum = mix * (pulse + fSawtooth * v.m_Phase + fTriangle * triangle) + (1.0f - mix) * v.m_Sub;
         TFloat8 now = Bend8(Clamp8(sum, -1.0f, 1.0f), fTrim), before = v.m_Sample;
 
-        // An edge falls between two frames, and both round it off
+        // An edge lies between two frames, and both are rounded off
         const TInt8 edge = wraps | (pulse != v.m_Pulse);
         if (AnyLane(edge)) [[unlikely]] {
             const TInt8 rises = pulse > v.m_Pulse;
@@ -683,8 +684,8 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
         // First, so that the compiler fuses this product and not the other
         const TFloat8 back = (k * fedBack) * feedback;
         const TFloat8 u = Clamp8(k * fFat * x - back, -1.0f, 1.0f);
-        x = (x + 1.5f * u) - (0.5f * u) * (u * u); // Bend8, so that the feedback waits for two steps only
-        // What the stages hold is added up apart, so that none waits for another
+        x = (x + 1.5f * u) - (0.5f * u) * (u * u); // Bend8, written so that the feedback waits for two steps only
+        // The stages' states are added up separately, so that no stage waits for another
         TFloat8 aPassed[4], passed = x, held = {}, power = Splat8(1.0f);
         for (int j = 0; j < 4; ++j) {
             if constexpr (kSteady) {

@@ -11,19 +11,20 @@
 // to the hardest one (or the wheel up).
 struct TVela1Settings
 {
-    enum EWave : int { kTriangle, kSawtooth, kPulse }; // from kPulse on: 50 %, and half a percent less for each
+    // From kPulse on: a pulse of 50 %, then half a percent less with each value
+    enum EWave : int { kTriangle, kSawtooth, kPulse };
     enum ESubWave : int { kOctaveSquare, kPulse25, kSquare, kSteps1, kSteps2, kSubOff, kNoise, kExternal };
     enum EAmpMode : int { kAR, kADSR, kGate };
     enum ELfoWave : int {
         kLfoTriangle, kLfoFalling, kLfoRising, kLfoRectangle, kLfoSteps, kLfoRandom, kLfoExternal
     };
-    // The last two are the envelope's
+    // The last two are only for the modulation envelope
     enum ETarget : int { kPitch, kPulseWidth, kMix, kCutoff, kResonance, kAmp, kFilterFM, kLfoAmount };
     struct TRange
     {
         float m_fSoft, m_fHard;
     };
-    struct TSources // each in %, in place of wave, sub wave and mix
+    struct TSources // levels in %, which replace wave, sub wave and mix
     {
         bool m_bUsed = false;
         float m_fTriangle = 0.0f, m_fSawtooth = 0.0f, m_fPulse = 0.0f, m_fOneDown = 0.0f, m_fTwoDown = 0.0f,
@@ -64,8 +65,8 @@ public:
     CVela1Backplane(CProcData& procData, bool bRemote);
 
     void Set(TVela1Settings const& settings);
-    void FollowSong(CLfoSync const& sync, long lSync, long lFrames); // lSync: as the former has answered for the block
-    void BeginBlock();                                               // of the host
+    void FollowSong(CLfoSync const& sync, long lSync, long lFrames); // lSync: from sync.GetSyncPosition for this block
+    void BeginBlock();                                               // a block of the host begins
     bool m_bMidiRemote = false, m_bKeyVoices = false;
 
     void Setup() override;
@@ -93,20 +94,20 @@ private:
         TFloat8 m_Phase, m_Step, m_StepTo, m_InverseStep, m_Threshold, m_Pulse, m_Sub, m_Sample;
         TInt8 m_SubStep;
         TUInt8 m_Seed;
-        // Envelopes: value, target, weight of a frame
+        // Envelopes: value, target, weight per frame
         TFloat8 m_Filter, m_FilterTo, m_FilterWeight, m_Amp, m_AmpTo, m_AmpWeight, m_Mod, m_ModTo;
         TFloat8 m_Level, m_LevelTo; // of the note
         // Filter
         TFloat8 m_Cutoff, m_CutoffTo, m_KeyFollow, m_KeyFollowTo, m_EnvDepth, m_EnvDepthTo;
         TFloat8 m_aStage[4], m_Feedback, m_HighPass;
-        TFloat8 m_Fade, m_FadeStep; // of a voice that leaves
+        TFloat8 m_Fade, m_FadeStep; // of a voice that is shut down
         TFloat8 m_On;               // 1: sounds
     };
     struct TVoice
     {
         float m_fPitch = 60.0f, m_fTuning = 0.0f, m_fVelocity = 0.0f; // of its note
-        bool m_bGate = false, m_bPlayed = false;                      // since the reset
-        bool m_bNew = false; // it began in this block, or while others wait for new destinations
+        bool m_bGate = false, m_bPlayed = false;                      // the latter: since the reset
+        bool m_bNew = false; // the note began in this block, or while new destinations wait
         float m_fLeftStep = 0.0f, m_fLeftKeyFollow = 0.0f; // where the glide was when it fell silent
     };
     // How much of the LFO and of the modulation envelope reaches each target
@@ -120,7 +121,7 @@ private:
     TGroup& Group(long lVoice) { return m_aGroups[lVoice / kLanes]; }
     static long Lane(long lVoice) { return lVoice % kLanes; }
     void MakeTables();
-    void Aim(long lVoice); // at what setting and note ask for
+    void Aim(long lVoice); // sets the goals that settings and note ask for
     void AimEnvelopes(long lVoice);
     void AimModulation();
     void AimVoices();
@@ -134,19 +135,19 @@ private:
     float TimeWeight(float fMs, float fNatural = 2300.0f) const;
 
     const bool m_bRemote;
-    TVela1Settings m_Settings, m_Asked; // the latter with depths as they were set
+    TVela1Settings m_Settings, m_Asked; // LFO depths: in the former scaled for the target, in the latter as set
     std::array<TGroup, kGroups> m_aGroups{};
     std::array<TVoice, kMaxVoices> m_aVoices{};
     CAlignedBuffer<float> m_Tables; // four for each cutoff: the stages' pole, their gain, the limit of the resonance
     CAlignedBuffer<float> m_Lfo, m_Bend;
-    std::vector<TFloat8> m_vSum; // the groups' sum
+    std::vector<TFloat8> m_vSum; // sum of all groups, by frame
 
-    CGlide m_AmpByFilter; // how far the filter's envelope is the amplifier's too
+    CGlide m_AmpByFilter; // how much the filter's envelope is the amplifier's, too
     TRamp m_ByFilter;
     CGlide m_LfoShare, m_EnvShare; // how much of LFO and modulation envelope is heard while their destinations change
     TRamp m_LfoWay, m_EnvWay;
     bool m_bNewTargets = false;
-    int m_iLfoTarget = 0, m_iModTarget = 0; // heard
+    int m_iLfoTarget = 0, m_iModTarget = 0; // those that are heard; m_Asked may have new ones
 
     // From the setting
     float m_fTriangle = 0.0f, m_fSawtooth = 0.0f, m_fPulse = 0.0f, m_fNoise = 0.0f, m_fExternal = 0.0f;
@@ -163,11 +164,11 @@ private:
 
     // LFO, wheel and bend
     float m_fLfoPhase = -1.0f, m_fLfoOut = 0.0f, m_fLfoHeld = 0.0f, m_fLfoWeight = 0.2f;
-    bool m_bLfoHeard = false, m_bBends = false; // in the block at hand
+    bool m_bLfoHeard = false, m_bBends = false; // in the current block
     uint32_t m_uLfoSeed = 1;
-    float m_fLfoSpeed = 1.0f; // of its output: slow where it has just leapt under a note
+    float m_fLfoSpeed = 1.0f; // how fast the output follows: slow after the LFO has leapt while a note sounds
     float m_fSyncStep = 0.0f;
-    long m_lSyncFrame = -1; // of the block, at which a cycle starts; -1: none
+    long m_lSyncFrame = -1; // frame of the block at which an LFO cycle starts; -1: none
     static constexpr double kNowhere = std::numeric_limits<double>::quiet_NaN();
     double m_dSongPhase = kNowhere; // in cycles, where the synced LFO will be as the next block begins
     float m_fWheel = 0.0f, m_fWheelTo = 0.0f, m_fBend = 0.0f, m_fBendTo = 0.0f, m_fBrightness = 0.0f;

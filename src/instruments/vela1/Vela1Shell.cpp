@@ -67,7 +67,7 @@ public:
         m_pWhat = "analog synth for basses, leads and pads";
     }
 
-    tIOConfig const* const* GetIOConfigList() const override // the side chain is an oscillator, and an LFO
+    tIOConfig const* const* GetIOConfigList() const override // the side chain can be an oscillator, and an LFO
     {
         static constexpr tIOConfig kMono = { 4, 2, { kBusNone, kBusMono }, 1, { kBusMono } },
                                    kStereo = { 8, 2, { kBusNone, kBusMono }, 1, { kBusStereo } };
@@ -167,7 +167,7 @@ private:
         pMenu->m_bSoftMute = true;
         AddController(kVoices, 15.0f, std::move(pMenu));
     }
-    static float OldRate(long lPosition) // note values below 35, then Hz
+    static float OldRate(long lPosition) // the first 35 positions are note values, the others Hz
     {
         static constexpr signed char kNotes[] = { -1,  -2,  -1,  -5,  -4,  -6,  -8,  -10, -9,  -11, -13, -12,
                                                   -14, -16, -15, -17, 0,   -18, -20, 0,   -21, -23, -24, -25,

@@ -31,9 +31,9 @@ void CVelaShell::SetPBRangeFromRPN(int iRange, bool)
             p->SetValue(fValue);
 }
 
-void CVelaShell::ControlChange(long) // the last note rings for so long
+void CVelaShell::ControlChange(long) // sets how long the last note rings
 {
-    constexpr float kToSilence = 4.0f, kChorus = 50.0f; // times the release, and ms behind it
+    constexpr float kToSilence = 4.0f, kChorus = 50.0f; // multiples of the release, and ms of the chorus behind it
     SetRegionGate(long(0.001f * (kToSilence * Sound().m_fRelease + kChorus) * GetSampleRate()));
 }
 
@@ -41,7 +41,7 @@ void CVelaShell::ControllerChange(CCTRLController*)
 {
     m_pSynth->Set(Sound());
     SetEffects();
-    if (IsSoftMuted()) // the attack of notes that began meanwhile has faded out
+    if (IsSoftMuted()) // notes that began during the fade have lost their attack
         m_pSynth->RestartNewNotes();
 }
 
@@ -74,7 +74,7 @@ void CVelaShell::SetOverdrive(float fPercent, float fVolume)
 
 void CVelaShell::OnExecute(TProcessInfo* pInfo)
 {
-    if (m_pSynth->GetNumVoicesInUse() == 0) // nothing to glide in
+    if (m_pSynth->GetNumVoicesInUse() == 0) // no glide while nothing sounds
         m_Volume.Jump();
     m_pSynth->Process(pInfo);
     TProcessInfo fx(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppOutputs, pInfo->m_ppOutputs);

@@ -14,7 +14,7 @@ public:
         char const *m_pName, *m_pMenuName;
         long m_lID;
         CVela1::ESynthType m_eType;
-        int m_iBendUp, m_iBendDown; // parameters
+        int m_iBendUp, m_iBendDown; // numbers of their parameters
     };
     explicit CVelaShell(TModel const& model, char const* pSideChainMenu = nullptr,
                         char const* pSideChainItem = nullptr);
@@ -36,7 +36,7 @@ protected:
     virtual TVela1Settings Sound() const = 0;
     virtual void SetEffects() {}
     void SetChorus(long lKind);                       // off, two choruses, an ensemble
-    void SetOverdrive(float fPercent, float fVolume); // the volume is heard behind it, be it on or off
+    void SetOverdrive(float fPercent, float fVolume); // fVolume acts behind the overdrive, be it on or off
 
     const TModel m_Model;
     std::unique_ptr<CVela1> m_pSynth;

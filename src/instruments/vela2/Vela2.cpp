@@ -293,7 +293,7 @@ void CVela2::SetBendRange()
     m_fBendDown = m_fBendRangeDown < 0.0f ? m_fBendRangeUp : m_fBendRangeDown;
 }
 
-// Detune in cents, or as a beat that is the same on every key as at middle C
+// Detunes in cents, or in Hz, which beats equally fast on every key and is computed for middle C
 void CVela2::SetDetune()
 {
     m_fDetuneKeyScaling = m_fBeatDetune;
@@ -326,7 +326,7 @@ void CVela2::SetVoices()
         return;
     if (GetNumVoicesInUse() == 0)
         return Backplane().ResetPhases();
-    RestartVoices(); // with their phases, and LFO 2
+    RestartVoices(); // also their phases, and LFO 2
     m_dLfo2Phase = kNowhere;
 }
 
@@ -346,7 +346,7 @@ void CVela2::ApplyChanges()
 void CVela2::ResetFX()
 {
     m_FX.Reset();
-    Backplane().ResetBrightness(); // new voices alone leave the controller where the player has it
+    Backplane().ResetBrightness(); // not when only the voices restart: the controller stays as it is
     m_dLfo2Phase = kNowhere;
 }
 
@@ -356,7 +356,7 @@ void CVela2::ProcessAux(long lFrames, long lPosition)
 {
     if (m_bLfo2Synced) {
         const long lSync = m_Lfo2Sync.GetSyncPosition(lPosition, lFrames);
-        // The song may jump without its samples doing so, as in a cycle
+        // The song may jump while the samples' position goes on, as in a cycle
         const double dStep = double(m_Lfo2Sync.m_fPhaseIncrement), dPhase = -dStep * m_Lfo2Sync.GetSyncDistance(),
                      dAway = dPhase - m_dLfo2Phase;
         const bool bRuns = m_Lfo2Sync.IsRunning(), bFollows = std::abs(dAway - std::round(dAway)) <= 2.0 * dStep;
@@ -377,7 +377,7 @@ void CVela2::ProcessAux(long lFrames, long lPosition)
     }
 }
 
-// For as long as anything may still sound
+// Runs the effects as long as anything may still sound
 void CVela2::ProcessFX(TProcessInfo* pInfo)
 {
     if (GetNumVoicesInUse() > 0) {

@@ -16,7 +16,7 @@ public:
 
     // Audio thread
     void Coefficients(long lParam, float fValue);
-    void ApplyChanges(); // after all that have come together
+    void ApplyChanges(); // after all parameters that came together
     void ResetFX() override;
     void ProcessFX(TProcessInfo* pInfo) override;
     void ProcessAux(long lFrames, long lPosition) override;
@@ -40,11 +40,11 @@ private:
     CLfoSync m_Lfo2Sync, m_LoopSync;
     bool m_bLfo2Synced = false, m_bLoopSynced = false;
     static constexpr double kNowhere = std::numeric_limits<double>::quiet_NaN();
-    double m_dLfo2Phase = kNowhere; // in cycles, where the synced one will be as the next block begins
+    double m_dLfo2Phase = kNowhere; // phase in cycles that the synced LFO 2 will have as the next block begins
     long m_lFXLeft = 0;             // frames that the effects run on without voices
     TShared<long> m_lRegionGate{ 0 };
 
-    // Settings that are heard together
+    // Settings that take effect together, in ApplyChanges
     long m_lVoicesSet = 8, m_lKeyboard = 0;
     bool m_bUnison = false, m_bNewVoices = true, m_bNewFX = true, m_bNewDetune = true;
     std::array<long, 3> m_Voicing{};                       // voices, keyboard mode and unison that play

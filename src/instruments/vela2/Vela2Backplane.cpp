@@ -6,7 +6,7 @@
 
 using V = CVela2Voice;
 
-static constexpr float kKeyToMod = 0.016723806f; // a semitone
+static constexpr float kKeyToMod = 0.016723806f; // modulation per semitone
 static constexpr long kExpression = 11, kBrightnessControl = 74;
 
 CVela2Backplane::CVela2Backplane(CProcData& procData, long lOutputs, long lInputs, float const* pfAngles)
@@ -75,7 +75,7 @@ bool CVela2Backplane::IsAssigned(long lController) const
     return std::find(m_alCtrlAssign, std::end(m_alCtrlAssign), lController) != std::end(m_alCtrlAssign);
 }
 
-// The slot begins at 0: what the old controller held would stay for good
+// The slot begins at 0: else the old controller's value would stay for good
 void CVela2Backplane::SetCtrlAssign(int iSlot, long lController)
 {
     if (std::exchange(m_alCtrlAssign[iSlot], lController) != lController) {
@@ -175,7 +175,7 @@ void CVela2Backplane::EditPoints(TVela2Points const& points)
         if (float const* const pLevels = envelope.GetLevel(i)) {
             std::copy_n(pLevels, TVela2Points::kDims, m_Points.m_aLevels[i].begin());
             m_Points.m_afTimes[i] = envelope.GetTime(i);
-        } else { // behind the end, where nobody knows what the edits have left
+        } else { // behind the end, where the edits may have left anything
             m_Points.m_aLevels[i] = points.m_aLevels[i];
             m_Points.m_afTimes[i] = points.m_afTimes[i];
             ForVoices([&](V& v) {
@@ -185,7 +185,7 @@ void CVela2Backplane::EditPoints(TVela2Points const& points)
         }
 }
 
-// Times hold from the next segment on, levels glide: a voice may stand on a point that is being moved
+// Times count from the next segment on. Levels glide, because a voice may stand on a point that is being moved.
 void CVela2Backplane::SetPoints(TVela2Points const& points)
 {
     EditPoints(points);
@@ -218,7 +218,7 @@ void CVela2Backplane::TakePoints(bool bSilent)
             return next;
         };
         levels = glide(levels.data());
-        ForVoices([&](V& v) { // each from where it is: notes begin with what is set
+        ForVoices([&](V& v) { // each from its own level: new notes begin with the levels as set
             float const* const pOwn = levels == to ? nullptr : v.m_Vector.GetLevel(long(i));
             v.m_Vector.SetLevel(long(i), (pOwn ? glide(pOwn) : to).data());
         });
@@ -226,7 +226,7 @@ void CVela2Backplane::TakePoints(bool bSilent)
     m_bNewPoints = m_Points != m_PointsTo;
 }
 
-// Nodes listen to the lines that routes write
+// Connects nodes to the lines that routes write
 void CVela2Backplane::Rewire()
 {
     for (int e = L::kWave1; e <= L::kCurve; ++e)
@@ -259,7 +259,7 @@ void CVela2Backplane::Reset()
     m_bRests = true;
 }
 
-// The sources that are known as a note starts
+// Values of the sources that are known as a note starts
 float CVela2Backplane::ValueAtStart(V const& voice, L::EControl e, float fPitch, float fVelocity, float fRandom1,
                                     float fRandom2)
 {
@@ -397,7 +397,7 @@ void CVela2Backplane::Process(float** ppIn, float** ppOut)
     m_lReached = m_pProcData.m_lNumSubBlocks - 1;
 }
 
-// What is the same for all voices
+// Runs what is the same for all voices
 void CVela2Backplane::RunShared(float** ppIn)
 {
     const auto spread = [this](L::EControl e) { SpreadBuffer(m_Lines[e], 4, 4, m_pProcData.m_lNumSubBlocks); };
@@ -478,12 +478,12 @@ void CVela2Backplane::Fill()
     m_lFilled = m_Common.Rests() ? std::max(m_lFilled, lBlocks) : 0;
 }
 
-// As far as the vector envelope doesn't play it
+// Fills a line with its setting, as far as the vector envelope doesn't play it
 void CVela2Backplane::FillUnplayed(L::EControl eLine, C::EValue e, C::EValue ePlayed)
 {
     if (m_Common.Stays(ePlayed, 1.0f))
         return;
-    const bool bNone = m_Common.Stays(ePlayed, 0.0f); // the line holds anything
+    const bool bNone = m_Common.Stays(ePlayed, 0.0f); // the line may hold anything
     float* const pLine = m_Lines[eLine];
     for (long j = 0; j < m_pProcData.m_lNumSubBlocks; ++j) {
         CVela2Common::TRow const& row = m_Common.Row(j + 1);
@@ -498,7 +498,7 @@ bool CVela2Backplane::RunsVector() const
            (!m_Common.Stays(C::kVecXY, 0.0f) && (m_Router.IsRead(L::kPadX) || m_Router.IsRead(L::kPadY)));
 }
 
-// After its controls ran: whether they will be the same until something is changed
+// Whether the controls of a group, which have just run, stay the same until something is changed
 bool CVela2Backplane::Rests(TGroup const& group)
 {
     if (!m_Common.Rests() || !m_bOwnRest || m_bOwnControllers)
@@ -620,7 +620,7 @@ void CVela2Backplane::RunOscillators(TGroup const& group, bool bSine, bool bRest
         }
 }
 
-// All that comes before the filters
+// Runs all that comes before the filters
 void CVela2Backplane::Begin(TGroup const& group, CVela2Mixer& mixer)
 {
     for (V* p : group.m_apVoices)
@@ -645,7 +645,7 @@ void CVela2Backplane::Begin(TGroup const& group, CVela2Mixer& mixer)
     CVela2Mixer::TParts parts{ {}, m_aOscs[1].m_Heard.m_bRing, IsHeard(L::kSineLevel, C::kSineLevel), bFM };
     for (int i = 0; i < 3; ++i)
         parts.m_abOscs[i] = m_aOscs[i].m_Heard.m_eKind != TVela2Wave::kOff;
-    // Without the first oscillator it sets the phase to which others keep, heard or not
+    // If the first oscillator is off, the sine sets the phase to which others keep, heard or not
     RunOscillators(group, parts.m_bSine || bFM || !parts.m_abOscs[0], bRests);
     if (!bRests && (resting.m_bRests = Rests(group))) {
         resting.m_Group = group;
@@ -664,7 +664,7 @@ template <class F> void CVela2Backplane::RunFilters(long lGroups, bool (CVela2Mi
         if ((pMixers[g].*pUses)())
             m_aGroups[g].Run(filter);
         else
-            for (V* p : m_aGroups[g].m_apVoices) // what it holds would ring once it is heard
+            for (V* p : m_aGroups[g].m_apVoices) // old sound in the filter would ring once it is heard again
                 filter(*p).Reset();
 }
 

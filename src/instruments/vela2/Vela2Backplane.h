@@ -4,7 +4,7 @@
 #include "instruments/vela2/Vela2Mixer.h"
 #include "synth/SynthBackplane.h"
 
-// The points of the vector envelope, and what stands in their place where it doesn't play
+// The points of the vector envelope, and the fixed values that sound while it doesn't play
 struct TVela2Points
 {
     static constexpr size_t kPoints = 16, kDims = 5; // levels of the oscillators, then the pad's X and Y
@@ -15,11 +15,11 @@ struct TVela2Points
     struct TEdit
     {
         int32_t m_iPoint = 0;
-        float m_fFraction = 0.0f; // of the segment behind it, where a point was inserted; below 0: it was deleted
+        float m_fFraction = 0.0f; // place of a new point in the segment behind m_iPoint; below 0: m_iPoint was deleted
         bool operator==(TEdit const&) const = default;
     };
     static constexpr uint32_t kEdits = 8;
-    std::array<TEdit, kEdits> m_aEdits{}; // the last ones, in turn
+    std::array<TEdit, kEdits> m_aEdits{}; // a ring of the last ones
     uint32_t m_uEdits = 0;                // how many there have been
     bool operator==(TVela2Points const&) const = default;
 };
@@ -42,7 +42,7 @@ public:
     }
     void Reset() override;
     void ResetBrightness() { m_fBrightness = 0.5f; }
-    void ResetPhases() // what begins in phase would stay apart else
+    void ResetPhases() // so that oscillators that ran freely don't stay apart
     {
         ForVoices([](CVela2Voice& v) { v.ResetPhases(); });
     }
@@ -70,7 +70,7 @@ public:
         m_bTouched = true;
     }
 
-    // Settings. What clicks when it changes glides, or fades out and in again.
+    // Settings. Those that would click when they change glide, or fade out and in again.
     void Set(C::EValue e, float f) { m_Common.m_To[e] = f; }
     void SetOscOn(int iOsc, bool bOn); // iOsc 0 to 2
     void SetOscWave(int iOsc, float fValue);
@@ -84,10 +84,10 @@ public:
         m_lEnv1Trigger = lMode;
         m_bTouched = true;
     }
-    void EditPoints(TVela2Points const& points); // inserts and deletes as people did, ahead of new parameters
+    void EditPoints(TVela2Points const& points); // inserts and deletes as people did, before new parameters
     void SetPoints(TVela2Points const& points);
-    void SetPan(long lVoices, float fWidth); // the first ones from side to side
-    void SetPanLeftRight(float fWidth);      // half of them on either side
+    void SetPan(long lVoices, float fWidth); // spreads the first lVoices from side to side
+    void SetPanLeftRight(float fWidth);      // half of the voices on either side
     CVela2Router& Routes() { return m_Router; }
     CPolyLfo& Lfo2() { return m_Lfo2; }
     template <class F> void ForVoices(F&& f)
@@ -136,42 +136,43 @@ private:
     void Add(TGroup const& group, CVela2Mixer& mixer);
 
     CVela2Lines m_Lines, m_MoreLines; // the latter for the filters of a second group
-    // Settings that lines begin with, to which routes and own controllers may add
+    // Settings that lines are filled with, before routes and the voices' own controllers add to them
     struct TFill
     {
         L::EControl m_eLine;
         C::EValue m_eValue;
-        bool m_bAgain; // something adds to it
+        bool m_bAgain; // for each group, because something adds to it
     };
     std::vector<TFill> m_vFills;
-    std::vector<L::EControl> m_vCleared; // that begin with 0
-    long m_lFilled = 0;                  // control blocks that hold what isn't filled again
-    // The controls of a group, while all of them rest: as the last call left them
+    std::vector<L::EControl> m_vCleared; // lines that begin with 0
+    long m_lFilled = 0;                  // control blocks of lines without m_bAgain that are still filled
+    // A group's controls as the last call left them, for use while all of them rest
     struct TResting
     {
         bool m_bRests = false;
         TGroup m_Group{};
-        std::array<TFloat4, size_t(L::kNumControls)> m_aValues; // of m_vOfGroup
+        std::array<TFloat4, size_t(L::kNumControls)> m_aValues; // of the lines in m_vOfGroup
     };
     TResting m_aResting[kVoices / 4];
     std::vector<L::EControl> m_vOfGroup; // lines that differ from group to group
-    long m_lGroup = 0;                   // of the call
+    long m_lGroup = 0;                   // number of the current group in the call
     bool m_bTouched = true;              // a voice, or what moves it, may have been changed since the last call
-    bool m_bOwnRest = false;             // the gliding values of the group at hand
+    bool m_bOwnRest = false;             // whether the gliding values of the current group rest
     CVela2Common m_Common;
     CVela2Router m_Router;
     CVela2Mixer m_aMixers[2];
     TGroup m_aGroups[2];        // that are rendered together
-    bool m_bFirstGroup = false; // of the call
+    bool m_bFirstGroup = false; // the next group is the first one of the call
     std::array<std::unique_ptr<CVela2Voice>, size_t(kVoices)> m_avpVoices;
-    // Of the outputs, still four lanes; with one output the second is unused
+    // Sums for the outputs, still four lanes; with one output the second is unused
     std::vector<CAlignedBuffer<float>> m_vSums;
     CPolyLfo m_Lfo2;
     CADSRrc m_Env1; // instead of the voices' own, when the first or every note triggers it
     CEnvFollower m_SideChain;
     TRandomSequence m_Random;
     float m_fOwnWeight; // of the voices' own controllers
-    // Of the call: what is heard of the voices' nodes, and its control blocks. Then those that m_Env1 has rested.
+    // For the current call: the voices' nodes that are heard, as bits of ENode, and the number of control blocks. Then
+    // the control blocks that m_Env1 has rested.
     unsigned m_uHeard = 0;
     float m_fBlocks = 0.0f, m_fEnv1Behind = 0.0f;
 
@@ -189,5 +190,5 @@ private:
     TShared<bool> m_abBrightness[2]{ false, false }; // controller 74 moves the cutoff
     float m_fBrightness = 0.5f;
     long m_alCtrlAssign[6] = { 11, 2, 16, 17, 18, 19 };
-    long m_lEnv1Trigger = 0; // each note, the first one, or every one for all
+    long m_lEnv1Trigger = 0; // 0: each voice has its own; one for all: 1 the first note starts it, 2 every note does
 };

@@ -4,8 +4,8 @@
 #include "platform/HandOver.h"
 #include <initializer_list>
 
-// What follows from a parameter beside its sound: other parameters, menu entries, the points of the vector envelope.
-// All from the parameters' values, on whichever thread turned the knob.
+// Effects of parameters beside the sound: on other parameters, menu entries, the points of the vector envelope. They
+// only need the parameters' values, and run on whichever thread turned the knob.
 class CVela2Controls
 {
 public:
@@ -24,17 +24,19 @@ public:
 
     // Vector envelope. After a change to the points call SetVectorData.
     TVectorSegData m_atVecSegData[kPoints];
-    TVectorSegData m_Fixed; // what stands in their place where it doesn't play
+    TVectorSegData m_Fixed; // sounds in place of the envelope while that doesn't play
     void SetVectorData();
     void SetVectorFaders();                                    // the parameters show the selected point
     bool VecEnvInsertBreakpoint(long lPoint, float fFraction); // into the segment behind the point
     bool VecEnvDeleteBreakpoint(long lPoint);
     long GetSelectedPoint() const { return m_lSelected; }
     long GetVecEnvEndSeg() const;
-    // Point 0 stands for the way back to the loop's start. The share of the loop where that has a rate of its own.
+    // The time of the segment before a point, as text. lPoint 0: the way back to the loop's start. If the loop has a
+    // rate of its own, its times are shown as shares of it.
     bool GetVecEnvTimeString(long lPoint, char* pValue, unsigned long uValue, char* pUnit, unsigned long uUnit) const;
 
-    // The mix lies in a triangle, so that X leaves Y only a part of its range. What is hardly outside may stay.
+    // The mix lies in a triangle, so that X leaves Y only a part of its range. fTolerance: a value that is so little
+    // outside may stay.
     static constexpr float kInTriangle = 0.001f;
     static float InTriangle(float fX, float fY, float fTolerance = 0.0f);
     static void OscLevelsFromXY(float fX, float fY, float* pLevels);
@@ -78,5 +80,5 @@ private:
     TShared<TVela2Points::TEdit> m_aEdits[TVela2Points::kEdits];
     TShared<uint32_t> m_uEdits{ 0 };
     TShared<bool> m_bVecMix{ true }, m_bVecXY{ true }, m_bPolyUnison{ false };
-    TShared<bool> m_bShows{ false }; // parameters are only following
+    TShared<bool> m_bShows{ false }; // parameters are only being shown: they change no points
 };

@@ -77,7 +77,7 @@ void CVela2FX::Reset() { Settle({ &m_Overdrive, &m_Distortion, &m_Phaser, &m_Mod
 
 void CVela2FX::BeginFromSilence() { Settle({ &m_Overdrive, &m_Distortion }); }
 
-// A frame of silence: from here on they glide when they are switched on
+// Resets effects and runs them for a frame of silence, so that they glide when they are switched on later
 void CVela2FX::Settle(std::initializer_list<CBasicFX*> effects)
 {
     float aSilence[8] = {};

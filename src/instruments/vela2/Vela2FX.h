@@ -21,7 +21,8 @@ public:
     void Set(TVela2FXSettings const& settings);
     void Process(TProcessInfo* pInfo); // in place
     void Reset();
-    void BeginFromSilence(); // what was turned meanwhile is there at once; oscillators go on
+    // The distortions jump to settings that were changed meanwhile; the modulation effects go on
+    void BeginFromSilence();
     long GetTail() const { return m_Phaser.RegionGate() + m_ModDelay.RegionGate() + long(0.1f * m_fFs); } // frames
 
 private:

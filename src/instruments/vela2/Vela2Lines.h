@@ -1,14 +1,14 @@
 #pragma once
 #include "synth/VoiceGroup.h"
 
-// What the nodes of four voices that are rendered side by side read and write
+// The signals that the nodes of four voices, which are rendered side by side, read and write
 struct TVela2Lines
 {
     enum EControl {
-        // What the modulation matrix can read
+        // Lines that the modulation matrix can read
         kOnes, kLfo1, kLfo2, kEnv1, kEnv2, kAmp, kKeyboard, kVelocity, kBender, kWheel, kTouch, kCtrlA, kCtrlB, kCtrlC,
         kCtrlD, kCtrlE, kCtrlF, kPadX, kPadY, kWheelTouch, kRandom1, kRandom2, kSideChain,
-        // What it can write; those up to kCurve are 0 without a route
+        // Lines that it can write; those up to kCurve are 0 without a route
         kWave1, kWave2, kWave3, kWaveB1, kWaveB2, kWaveB3, kLevelScale, kAmpMod, kDiversity, kLfoRate, kAsymmetry,
         kCurve, kPitch1, kPitch2, kPitch3, kLevel1, kLevel2, kLevel3, kSineLevel, kCutoff1, kCutoff2, kReso1, kReso2,
         kFM, kBlend, kPan,
@@ -24,11 +24,11 @@ public:
     using TVoiceLines::TVoiceLines;
 };
 
-// What all voices hear
+// Values that all voices share
 struct TVela2Common
 {
     static constexpr size_t kRoutes = 12;
-    static constexpr float kGone = 0.003f; // a share from which the rest may jump
+    static constexpr float kGone = 0.003f; // a fade whose share is below this is over: the rest may jump
     enum EValue : size_t {
         kBend, kBender, kWheel, kTouch, kCtrlA, kCtrlF = kCtrlA + 5, kPadX, kPadY, kLevel1, kLevel2, kLevel3,
         kSineLevel, kFMIndex, kCutoff1, kCutoff2, kReso1, kReso2, kFM, kDrive, kBlend, kParallel, kBypass,

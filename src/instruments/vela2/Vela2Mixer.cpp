@@ -15,7 +15,7 @@ CVela2Mixer::CVela2Mixer(CProcData& procData, CVela2Lines& common, CVela2Lines& 
 
 CVela2Mixer::TPaths CVela2Mixer::PathsFor(TFloat4 blend, float fParallel, float fBypass)
 {
-    const TFloat4 toFirst = Max4(-blend, TFloat4{}), toSecond = Max4(blend, TFloat4{}); // away from the middle
+    const TFloat4 toFirst = Max4(-blend, TFloat4{}), toSecond = Max4(blend, TFloat4{}); // distance from the middle
     const float fSerial = 1.0f - fParallel, fOn = 1.0f - fBypass;
     TPaths paths;
     paths.m_av[kDriveFirst] = fSerial * toFirst + fParallel;
@@ -53,7 +53,7 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
 {
     const long lBlocks = m_bSteady ? 1 : m_ProcData.m_lNumSubBlocks;
     const bool bScaled = router.IsWritten(L::kLevelScale);
-    // The mix stays in a line that is mixed again: without a voice it must die away
+    // Lanes without a voice get the level 0: their mix stays in a line that is mixed again, and must die away
     const TFloat4 used = TInt4{ 0, 1, 2, 3 } < int32_t(group.m_lCount) ? Splat4(1.0f) : TFloat4{};
     float fScaleShare = 0.0f;
     for (long j = 1; j <= lBlocks; ++j) {
@@ -101,7 +101,7 @@ void CVela2Mixer::FindLevels(TGroup const& group, CVela2Common const& common, CV
     FindPaths(reached, common, router);
 
     const TFloat4 blend = BlendAt(m_CommonLines, lBlocks - 1);
-    for (long k = 0; k < group.m_lCount; ++k) { // the others repeat the last voice, but not its levels
+    for (long k = 0; k < group.m_lCount; ++k) { // the other lanes repeat the last voice, but not its levels
         V& voice = *group.m_apVoices[k];
         for (int i = 0; i < 5; ++i)
             voice.m_Levels[i] = m_vLevels[lBlocks].m_av[i][k];
@@ -141,7 +141,7 @@ void CVela2Mixer::MixOscillators()
             m_bSteady);
 }
 
-// A cubic curve that clips softly. Answers where the sound is then.
+// Drives with a cubic curve, which clips softly. Answers the buffer that the sound is in afterwards: pIn or pOut.
 float* CVela2Mixer::Drive(CVela2Common const& common, float* pIn, float* pOut, EPath e)
 {
     if (common.Stays(C::kDrive, kNoDrive) || !Uses(e))
@@ -161,7 +161,7 @@ float* CVela2Mixer::Drive(CVela2Common const& common, float* pIn, float* pOut, E
     return pOut;
 }
 
-// The first filter's sound, as far as it is heard behind the drive between the two
+// Drives the first filter's sound, as far as it is heard behind the drive between the two
 void CVela2Mixer::DriveHeard(CVela2Common const& common, float* pFirst)
 {
     if (common.Stays(C::kDrive, kNoDrive) || !Uses(kDriveSecond))
@@ -195,7 +195,7 @@ void CVela2Mixer::Begin(TGroup const& group, CVela2Common const& common, CVela2R
             std::copy_n(m_CommonLines[e], 4 * m_ProcData.m_lNumSubBlocks, m_Lines[e]);
     m_bSecond = Uses(kSecond);
     m_bFirst = Uses(kFirst) || Uses(kBeforeSecond) || (m_bSecond && Uses(kFirstToSecond));
-    // Lines that are free by now hold what is on its way
+    // Lines that are free by now take the intermediate results
     m_pStraight = m_pBefore = Drive(common, m_Lines[L::kOsc1], m_Lines[L::kOsc2], kDriveFirst);
     for (V* p : group.m_apVoices)
         p->m_Filter1.SetInput(0, m_pStraight);
@@ -221,7 +221,7 @@ void CVela2Mixer::Continue(CVela2Common const& common)
                 },
                 m_bSteady);
             m_pBefore = pLine;
-            if (Uses(kBeforeSecond)) { // of what the second filter gets, only the first one's sound is heard as well
+            if (Uses(kBeforeSecond)) { // of the second filter's input, only the first one's sound is heard, too
                 m_pHeardBefore = pFirst;
                 DriveHeard(common, pFirst);
             }
@@ -236,7 +236,7 @@ void CVela2Mixer::Continue(CVela2Common const& common)
 
 float* CVela2Mixer::Finish()
 {
-    // What is heard of them
+    // The sounds that are heard, and where they are
     float* const pDry = m_Lines[L::kOsc1];
     const std::pair<EPath, float*> aHeard[] = { { kDry, pDry },
                                                 { kFirst, m_Lines[L::kFiltered1] },
@@ -250,7 +250,7 @@ float* CVela2Mixer::Finish()
             ++iHeard;
         }
     if (iHeard > 1) {
-        pOut = pDry; // the first of them, if it is heard
+        pOut = pDry; // the dry sound is already there, and the first to be added
         bool bBegun = false;
         for (auto [e, p] : aHeard) {
             if (!Uses(e))

@@ -18,8 +18,8 @@ public:
         bool m_bSine;
         bool m_bFM; // of filter 2, by the sine
     };
-    // In this order: up to the first filter, from there to the second, and the sound, in one of the lines.
-    // Steady: levels and ways are those of the last call.
+    // To be called in this order: Begin mixes up to the first filter, Continue from there to the second one, and Finish
+    // answers the sound, in one of the lines. bSteady: levels and paths are those of the last call.
     void Begin(TGroup const& group, CVela2Common const& common, CVela2Router const& router, TParts const& parts,
                bool bSteady);
     bool IsSteady() const { return m_bSteady; }
@@ -56,7 +56,7 @@ private:
     CVela2Lines &m_CommonLines, &m_Lines;
     std::vector<TLevels> m_vLevels; // by control block; the first is where the last call ended
     std::vector<TPaths> m_vPaths;
-    bool m_bSamePaths = false; // all as the first
+    bool m_bSamePaths = false; // all are like the first
     TPaths m_Used;             // their sum
     bool m_bSteady = false;    // levels and paths: only the first two count
 
@@ -64,6 +64,6 @@ private:
     TGroup m_Group{};
     TParts m_Parts{};
     bool m_bFirst = false, m_bSecond = false;
-    float *m_pStraight = nullptr, *m_pBefore = nullptr; // to the first filter, and to the second
-    float* m_pHeardBefore = nullptr;                    // in place of the latter, where that is a mix
+    float *m_pStraight = nullptr, *m_pBefore = nullptr; // inputs of the first and the second filter
+    float* m_pHeardBefore = nullptr;                    // heard in place of m_pBefore, where that is a mix
 };

@@ -14,7 +14,7 @@ void CVela2Controls::Randomize(std::initializer_list<long> params) const
             p->Deviate(Value(kRandomIntensity), CCTRLController::kModeHost);
 }
 
-// The sound, without what would silence it and what isn't part of it
+// Moves the parameters of the sound, but none that would silence it or aren't part of it
 void CVela2Controls::RandomizeAll(std::initializer_list<std::pair<long, long>> except) const
 {
     const float fVoices = Value(kVoices);

@@ -31,7 +31,7 @@ public:
     static int ViaLevel(int iVia);
     static int TargetLevel(int iTarget, bool bSurround);
     static bool IsNoteValue(int iTarget, ENoteValue e);
-    static float Highest(TRoute const& route, float fMin, float fMax); // that it can add to a note value
+    static float Highest(TRoute const& route, float fMin, float fMax); // the most that it can add to a note value
 
     CVela2Router();
     TRoute& Change(int iRoute) // what the player wants
@@ -49,9 +49,10 @@ public:
     bool IsWritten(TVela2Lines::EControl e) const { return m_abWritten[e]; }
     // How far routes to a line have faded in, at most 1
     float ShareOf(TVela2Lines::EControl e, CVela2Common::TRow const& row) const;
-    void Begin(CVela2Common const& common, CVela2Lines& lines); // every call, in which Run serves all groups
+    void Begin(CVela2Common const& common, CVela2Lines& lines); // once in every call; Run then serves all groups
     void Run(bool bBeforeLfo, CVela2Common const& common, long lBlocks) const;
-    // Whether what is written for the group at hand stays, though some lines move on: nothing is heard of them
+    // Whether the routes write the same again for the current group, though some lines (moves) change: these have no
+    // effect
     template <class F> bool Rests(CVela2Common const& common, F&& moves) const
     {
         CVela2Common::TRow const& row = common.Row(0);
@@ -66,7 +67,7 @@ public:
         }
         return true;
     }
-    // As set: nobody hears these routes fade. value(line) answers a source for the voice that starts.
+    // Uses the routes as set, since a fade wouldn't be heard. value(line) answers a source for the voice that starts.
     template <class F> TNoteValues AtNoteStart(F&& value) const
     {
         TNoteValues values{};
@@ -98,7 +99,8 @@ private:
         EPass m_ePass;
         bool m_bVia;
         int m_iOutputs;
-        size_t m_uShare, m_uAtNone, m_uAtFull; // in the common values; the latter of the via
+        // Indices of common values; the latter two: without and with all of the via
+        size_t m_uShare, m_uAtNone, m_uAtFull;
         float const *m_pSource, *m_pVia;
         float* m_apOutputs[3];
         float m_afScales[3];

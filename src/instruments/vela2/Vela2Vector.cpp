@@ -10,7 +10,7 @@ using namespace Vela2Param;
 
 static constexpr float kMinTime = 0.1f, kMaxTime = 10000.0f; // ms
 
-// Its sides are 2 / sqrt(3)
+// The triangle's sides are 2 / sqrt(3) long
 float CVela2Controls::InTriangle(float fX, float fY, float fTolerance)
 {
     const float fInside = std::max(0.57735f * (1.0f - fX), std::min(fY, 0.57735f * (1.0f + fX)));
@@ -76,7 +76,8 @@ void CVela2Controls::SetPoint(TShared<float> TVectorSegData::*pField, TShared<fl
     SetVectorData();
 }
 
-// Neighbouring positions may have the same value: a knob that shows it already stays where people turn it
+// Neighbouring positions may have the same value: a knob that shows the time already keeps the position to which people
+// turned it
 void CVela2Controls::ShowTime(float fTime) const
 {
     for (long l : { kTime, kRelTime })
@@ -104,7 +105,7 @@ void CVela2Controls::MovePoint(float fTime)
     if (m_bShows || lPoint == 0 || fThis == fTime)
         return;
     const float fBoth = fThis + fNext;
-    float fNew = std::min(fTime, fBoth); // at most up to the next one
+    float fNew = std::min(fTime, fBoth); // at most up to the next point
     if (fNew < fThis)
         fNew = std::max(fNew, fBoth - kMaxTime);
     fThis = fNew;
@@ -120,7 +121,7 @@ void CVela2Controls::LimitSegments(long lEnd) const
             SetValue(l, float(lEnd));
 }
 
-// Where the envelope plays, the parameters show the selected point, else what sounds instead
+// While the envelope plays, the parameters show the selected point, else the fixed values that sound instead
 void CVela2Controls::SetVectorMode(long lMode)
 {
     const bool bXY = lMode >= kVectorPad, bMix = lMode == kVectorMix || lMode == kVectorMixAndPad;
@@ -205,7 +206,7 @@ bool CVela2Controls::IsInLoop(long lPoint) const
     return Value(kLoopMode) > 0.0f && lPoint > std::min(lSustain, lLoop) && lPoint <= std::max(lSustain, lLoop);
 }
 
-// Of its own, without a rate; 0: there is no loop
+// 1 / duration of the loop by its own times, without its rate. 0: there is no loop.
 float CVela2Controls::GetInvLoopDuration() const
 {
     float fSum = 0.0f;

@@ -77,7 +77,7 @@ CVela2Voice::CVela2Voice(CProcData& procData, CVela2Lines& lines, long lOutputs,
 
     if (lOutputs > 2) {
         m_pSurround = std::make_unique<CMixer>(procData, 1, lOutputs, pfAngles);
-        m_pSurround->SetImposeLevel(1.0f); // adds to the others
+        m_pSurround->SetImposeLevel(1.0f); // adds to the other voices
         m_pSurround->SetCenterLevel(0.70710677f);
         m_pSurround->SetInput(0, lines[L::kMarks]);
         m_pSurround->SetModulation(0, 1, lines[L::kPan]);
@@ -133,7 +133,7 @@ void CVela2Voice::SetStartPhase(float fPhase)
 
 void CVela2Voice::ResetPhases()
 {
-    m_bPhasesWait = IsOn(); // it would click
+    m_bPhasesWait = IsOn(); // while the voice sounds it would click
     if (m_bPhasesWait)
         return;
     for (TOsc& osc : m_aOscs) {
@@ -147,7 +147,7 @@ void CVela2Voice::ResetPhases()
     m_bSineRuns = false;
 }
 
-// In phase with oscillator 1, where it has a phase
+// Starts the sine in phase with oscillator 1, if that has a phase
 void CVela2Voice::StartSine()
 {
     COscillator* const pTone = Tone(0);
@@ -281,7 +281,7 @@ void CVela2Voice::Start(float fPitch, float fVelocity, long lMode, float fRandom
     m_fLeft = m_fRight = 0.0f;
     for (int i = 0; i < 3; ++i) {
         TOsc& osc = m_aOscs[i];
-        COscillator* const p = Tone(i) ? Tone(i) : i == 0 ? &m_Sine : nullptr; // which else keeps to oscillator 1
+        COscillator* const p = Tone(i) ? Tone(i) : i == 0 ? &m_Sine : nullptr; // without oscillator 1 the sine leads
         if (p && fHeadStart > 0.0f && std::exchange(osc.m_bInPhase, false)) {
             p->SkipCycles(fHeadStart, osc.m_Pitch);
             osc.m_Pitch.SkipCycles(fHeadStart); // the marks at which others begin again

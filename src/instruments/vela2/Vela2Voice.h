@@ -88,17 +88,18 @@ public:
         m_bPlayed = true;
         m_Now[kPitch] = fPitch;
     }
-    // Nodes of which nothing is heard rest. Before a route hears them, and before the note is let go, they catch up.
+    // Nodes that aren't heard rest. They catch up before a route reads them, and before the note is let go.
     enum ENode { kEnv1, kEnv2, kVector, kLfo, kNumNodes };
-    void Follow(unsigned uHeard, float fBlocks); // before a call of so many control blocks: who is heard in it, as bits
+    // Before each call. uHeard: the nodes that are heard in it, as bits; fBlocks: its control blocks.
+    void Follow(unsigned uHeard, float fBlocks);
     bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
-    void RunSine(bool bOn);               // before it is rendered, or not: it keeps to oscillator 1
+    void RunSine(bool bOn);               // before each call; the sine starts in phase with oscillator 1
     void WireFilters(CVela2Lines& lines); // with the sine, which moves one of them
 
     TFloat8 m_Now = {}, m_To = {}, m_Weights = {}; // by EControl
     TFloat8 m_OwnNow = {}, m_OwnTo = {};           // own controllers: wheel, Ctrl A to F
     TFloat8 m_Levels = {};                         // by ELevel: at the end of the last control block
-    bool m_bBegins = true;                         // there was none
+    bool m_bBegins = true;                         // there was no control block yet
     float m_fLeft = 0.0f, m_fRight = 0.0f;         // gains at the end of the last control block
     long m_lFine = 0;                              // frames of a very short attack that are still to come
     bool m_bFilterReset = false;                   // the filters ring as a note starts
@@ -126,6 +127,6 @@ private:
     TVela2Wave m_aWaves[3];
     float m_fPlace = 0.5f, m_fMidiPan = 0.0f, m_fGlide = 0.0f, m_fGlideScale = 1.0f, m_fStartPhase = -1.0f;
     bool m_bPlayed = false, m_bSineRuns = false;
-    bool m_bPhasesWait = false;       // to be reset until it is silent
-    float m_afBehind[kNumNodes] = {}; // control blocks, by ENode
+    bool m_bPhasesWait = false;       // to be reset once the voice is silent
+    float m_afBehind[kNumNodes] = {}; // control blocks that a node has rested, by ENode
 };

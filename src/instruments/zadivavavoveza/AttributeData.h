@@ -8,16 +8,16 @@
 struct TVoiceParameter
 {
     std::string m_sKey, m_sName, m_sGroup;
-    bool m_bTime = false; // notes take it as they begin or end: it has to be there at once
+    bool m_bTime = false; // notes read it only when they begin or end: so it must not glide to its value
 };
 
-// What the attributes of a synthesizer are: each moves any of the voice parameters away from their base values
+// The attributes of a synthesizer: each moves any of the voice parameters away from their base values
 class CZadivavavOvezaData
 {
 public:
     static constexpr int kMinAttributes = 20;
 
-    // Reads the file. Without one, or for what it doesn't say, the attributes move nothing.
+    // Reads the file. Without one, or where it lacks a value, the attributes move nothing.
     CZadivavavOvezaData(std::vector<TVoiceParameter> vParameters, CFileRef const& file);
 
     int NumParameters() const { return int(m_vParameters.size()); }
@@ -35,7 +35,7 @@ public:
     void RenderAttributeIntoBaseValues(int iAttribute, float fAmount);
 
     bool SetBaseValuesFromPropertyList(void const* pList);
-    __KolxDictionary* CreateBaseValuePropertyList() const; // new, as WriteOffsets without zeros
+    __KolxDictionary* CreateBaseValuePropertyList() const; // a new one; like WriteOffsets without zeros
     bool WriteOffsets(CFileRef const& file) const;
 
 private:

@@ -3,7 +3,7 @@
 #include "synth/GridBackplane.h"
 
 // A synthesizer whose sound is not set value by value but by attributes, which players engage by hand, by MIDI, by
-// velocity and by the place of a voice in a unison. The audio thread's, apart from the data.
+// velocity and by the place of a voice in a unison. Only for the audio thread, apart from the data.
 class CZadivavavOvezaBackplane final : public TGridBackplane<CZadivavavOvezaVoiceBase, 16>
 {
 public:
@@ -33,7 +33,7 @@ public:
 private:
     struct TTarget
     {
-        int m_iAttribute = -1, m_iController = -1; // whose value counts, if there is one
+        int m_iAttribute = -1, m_iController = -1; // the latter's value replaces m_fValue; -1: none
         float m_fValue = 0.0f;
     };
     void Render() override;
@@ -45,10 +45,10 @@ private:
     CAttributeLanes m_Lanes;
     std::vector<float> m_vCommon, m_vVoice;    // every parameter's value: for all voices, for the one that renders
     std::vector<float> m_avOwn[kVoiceSources]; // what a voice's velocity or spread of 1 adds
-    std::vector<float> m_vTarget;              // where one of these goes
+    std::vector<float> m_vTarget;              // goals of the one of these that is computed at the moment
     TTarget m_aCommon[kCommonTargets], m_aaOwn[kVoiceSources][2];
-    std::vector<float> m_vKept; // by a parameter that glides there, in a control block
-    bool m_bJumps = true;       // nothing sounds that could click
+    std::vector<float> m_vKept; // share of its distance that a gliding parameter keeps in a control block
+    bool m_bJumps = true;       // nothing sounds: parameters jump to their goals, which can't click
 };
 
 class CZadivavavOveza final : public CSynth
@@ -57,5 +57,5 @@ public:
     CZadivavavOveza(float fFs, CBasicFXHost* pHost, CZadivavavOvezaData const& data,
                     CZadivavavOvezaBackplane::TMakeVoice pMakeVoice);
     CZadivavavOvezaBackplane& Backplane() { return static_cast<CZadivavavOvezaBackplane&>(*m_pBackplane); }
-    void SetVoiceUsage(long lUsage, bool bUnison); // 0 legato, 1 mono, else as many voices
+    void SetVoiceUsage(long lUsage, bool bUnison); // lUsage: 0 legato, 1 mono, else the number of voices
 };

@@ -40,7 +40,7 @@ enum EAttributeParam : int {
     kSpreadB,
     kSpreadScalingB,
     kMidiHeading,
-    kMidiController, // and its attribute, four times
+    kMidiController, // followed by its attribute; four such pairs
     kNumSaved = 35,
     kBaseHeading = 1000,
     kFirstBase,
@@ -48,7 +48,7 @@ enum EAttributeParam : int {
     kOffsetHeading = 2002,
     kWriteOffsets,
     kEditedAttribute,
-    kFirstOffset, // as the base values
+    kFirstOffset, // in the order of the base values
     kNumParams = 3006
 };
 } // namespace
@@ -87,7 +87,7 @@ static constexpr char const* kMidiNames[][2] = { { "MIDI A Ctrl", "MIDI A Attrib
                                                  { "MIDI D Ctrl", "MIDI D Attribute Select" } };
 
 namespace {
-// What makes one of the two plug-ins
+// What the two plug-ins differ in
 struct TAttributeSynth
 {
     char const *m_pName, *m_pShortName, *m_pMenuName, *m_pWhat;
@@ -156,8 +156,8 @@ private:
     std::unique_ptr<CZadivavavOvezaData> m_pData; // outlives the synth
     std::unique_ptr<CZadivavavOveza> m_pSynth;
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
-    std::vector<int> m_vVoiceParameters; // by the controller's place behind the first base value or offset
-    std::vector<char> m_vBlob;           // as its size was asked for
+    std::vector<int> m_vVoiceParameters; // by distance from kFirstBase or kFirstOffset; -1: a heading
+    std::vector<char> m_vBlob;           // the setting as it was when its size was asked for
     TShared<bool> m_bWriteOffsets{ false };
 };
 } // namespace
@@ -212,7 +212,7 @@ void CZadivavavOvezaShell::AddAttributeMenu(int iIndex, char const* pName, bool 
     AddController(iIndex, bNone ? -1.0f : float(m_pData->GetAttributeID(0)), std::move(pMenu));
 }
 
-// Each group of them has a heading
+// Adds a controller for each parameter that has a name, and a heading for each group
 void CZadivavavOvezaShell::AddVoiceParameters(int iFirst, float fMin, long lPositions, char const* pPath)
 {
     m_vVoiceParameters.clear();
@@ -281,7 +281,7 @@ void CZadivavavOvezaShell::ControlChange(long lIndex)
         EditOffsets(lIndex);
 }
 
-// Songs don't hold the offsets: only who sees them changes them, and writes them to a file
+// Songs don't hold the offsets: they are changed, and written to a file, only while an editor shows them
 void CZadivavavOvezaShell::EditOffsets(long lIndex)
 {
     if (lIndex == kEditedAttribute) {

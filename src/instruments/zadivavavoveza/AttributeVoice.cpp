@@ -35,7 +35,7 @@ CZadivavavOvezaVoiceBase::CZadivavavOvezaVoiceBase(CProcData& procData, CAttribu
     m_Note.SetOutput(0, &m_fNote);
     m_Detune.SetTime(10.0f);
     m_Bend.SetTime(50.0f);
-    for (CSource* p : { &m_Detune, &m_Bend }) { // each adds to what stands there
+    for (CSource* p : { &m_Detune, &m_Bend }) { // each adds to m_fNote
         p->SetInput(0, &m_fNote);
         p->SetOutput(0, &m_fNote);
     }
@@ -73,7 +73,7 @@ void CZadivavavOvezaVoiceBase::Start(float fPitch, float fVelocity, long lMode)
     Set(m_Note, fPitch, lMode == kStartRestart);
     if (lMode == kStartLegato)
         return;
-    m_bFromSilence = lMode != kStartRestart || !GetSignal(); // else it would jump
+    m_bFromSilence = lMode != kStartRestart || !GetSignal(); // else it goes on: a jump would click
     m_bStart = true;
     m_bStop = false;
 }

@@ -8,8 +8,7 @@
 #include "synth/Synth.h"
 #include "synth/VoiceGroup.h"
 
-// Where up to four voices render side by side: their values for a control block, and their frames, lie next to each
-// other
+// Buffers in which up to four voices render side by side: their control values, and their frames, are interleaved
 class CAttributeLanes
 {
 public:
@@ -28,8 +27,8 @@ private:
     CAlignedBuffer<float> m_Sounds;
 };
 
-// What both kinds of voices have: pitch, envelopes, an LFO, a filter and the way out. Voices render one control block
-// at a time, for which every parameter has one value from 0 to 10, in an array that all of them share.
+// Base of both kinds of voices: pitch, envelopes, an LFO, a filter and the way out. Voices render one control block at
+// a time, for which every parameter has one value from 0 to 10, in an array that all of them share.
 class CZadivavavOvezaVoiceBase : public CSynthDefines
 {
 public:
@@ -43,7 +42,7 @@ public:
     void Shutdown(long lBlocks);
     void SetNoteDetune(float f, bool bAtOnce) { Set(m_Detune, f, bAtOnce); }
     void SetPitchbend(float f) { Set(m_Bend, f, !GetSignal()); }
-    void SetPlace(float fPan, float fSpread) // the latter, -1 to 1, is what attributes hear
+    void SetPlace(float fPan, float fSpread) // fSpread: place in the unison, -1 to 1, which moves attributes
     {
         m_Out.SetPanOffset(fPan);
         m_fSpread = fSpread;
@@ -53,20 +52,20 @@ public:
     float GetSpread() const { return m_fSpread; }
     void Reset();
 
-    void Control(long lLane);                // with the parameters of this voice
+    void Control(long lLane);                // while the shared array holds this voice's parameters
     static void Render(TGroup const& group); // adds its sound to the lanes' left and right
 
 protected:
     static constexpr long kEnvelopes = 3; // 0 is the amplitude
 
-    virtual void Aim() = 0; // what the oscillators and the filter are to do, from m_fPitch on
-    virtual void RenderOscillators(TGroup const& group) = 0; // of all its voices, for the first one
+    virtual void Aim() = 0; // sets the oscillators and m_fCutoff, m_fResonance and m_fLevel, from m_fPitch on
+    virtual void RenderOscillators(TGroup const& group) = 0; // for the whole group; called for its first voice
     virtual void ResetOscillators() = 0;
     virtual void StartOscillators() {}
 
     float Value(int i) const { return m_pParameters[i]; }
     void Put(long lControl, float f) { m_Lanes.Control(lControl)[m_lLane] = f; }
-    // These take the number of the first parameter, as below
+    // iFirst: number of the first parameter, as below
     void UseEnvelope(int iEnvelope, int iFirst)
     {
         m_aiEnvelopes[iEnvelope] = iFirst;
@@ -82,7 +81,7 @@ protected:
     float m_fCutoff = 0.0f, m_fResonance = 0.0f; // 0 to 1
     float m_fLevel = 1.0f;
     int m_iGlide = 0;
-    bool m_bFromSilence = true; // the note starts so
+    bool m_bFromSilence = true; // whether the note starts while the voice is silent
     long m_lLane = 0;
 
 private:
@@ -107,7 +106,7 @@ private:
     CMixer m_Out;
     float m_fVelocity = 0.0f, m_fSpread = 0.0f;
     float m_afSustain[kEnvelopes] = { -1.0f, -1.0f, -1.0f }, m_fGlide = -1.0f, m_fMaster = 1.0f; // as last set
-    float m_fNote = 0.0f; // what the sources make
+    float m_fNote = 0.0f; // the sum of the sources
     bool m_bPitchMoves = true;
     bool m_bStart = false, m_bStop = false;
 };

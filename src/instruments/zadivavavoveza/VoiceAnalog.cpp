@@ -8,7 +8,7 @@ namespace {
 // Numbers of the analog voice's parameters. Behind a modulated value stand two depths: how much the second envelope and
 // the LFO move it.
 enum EAnalogParam : int {
-    kPitch, kSaw = 3, kTriangle, kPulse, kWidth, kOscillator = 9, // the second one's numbers are so much higher
+    kPitch, kSaw = 3, kTriangle, kPulse, kWidth, kOscillator = 9, // distance to the second oscillator's numbers
     kDetune = 18, kNoise, kColour, kCutoff, kResonance = 24, kEnvelope1 = 27, kEnvelope2 = 33, kLfo = 39, kGlide = 42,
     kNumAnalogParams
 };
@@ -131,12 +131,13 @@ private:
         m_aOscs[i].OnSetPhase(float(dPhase - std::floor(dPhase)));
     }
 
-    // Whoever has detuned the second oscillator for a while finds the sound from before again
+    // Puts the oscillators in phase as a note starts: after the second one was detuned for a while, the old sound is
+    // back
     void Align()
     {
         const float fInterval = m_afPitches[1] - m_afPitches[0];
         if (std::abs(fInterval - std::round(fInterval)) > 0.001f)
-            return; // they beat
+            return; // they beat anyway
         m_adPhases[1] = std::exp2(double(fInterval) / 12.0) * m_adPhases[0];
         for (int i = 3; i < kOscs; ++i)
             SetPhase(i, m_adPhases[1]);
@@ -169,7 +170,7 @@ private:
                 gain[k] = std::exchange(voice.m_afHeard[i], voice.m_afLevels[i]);
             }
             if (Sum4(gain + to) == 0.0f)
-                continue; // nobody hears it
+                continue; // silent in all voices
             group.Run([=](CZadivavavOvezaVoiceBase& voice) -> ICGen& {
                 return i < kOscs ? static_cast<ICGen&>(analog(voice).m_aOscs[i]) : analog(voice).m_Noise;
             });
@@ -185,11 +186,11 @@ private:
     CPolyLfo m_Lfo;
     CBlitOsc m_aOscs[kOscs];
     CNoiseGen m_Noise;
-    double m_adPhases[2] = {}, m_adSteps[2] = {}; // of the oscillators, in cycles; steps of a control block
-    float m_afPitches[2] = { NAN, NAN };          // that these are for
+    double m_adPhases[2] = {}, m_adSteps[2] = {}; // of the oscillators, in cycles; cycles per control block
+    float m_afPitches[2] = { NAN, NAN };          // pitches that the steps belong to
     bool m_bAligns = false;                       // a note starts from silence
     float m_fRate = 0.0f;
-    float m_afLevels[kSounds] = {}, m_afHeard[kSounds] = {}; // of the sounds, and where they are
+    float m_afLevels[kSounds] = {}, m_afHeard[kSounds] = {}; // of the sounds: goals, and where they are
 };
 } // namespace
 

@@ -71,7 +71,7 @@ public:
         SetUpLfo(m_Lfo1, &m_fLfo1, ::kLfo1, m_afRate);
         SetUpLfo(m_Lfo2, &m_fLfo2, ::kLfo2, m_afRate + 1);
         m_iGlide = ::kGlide;
-        m_Osc.SetStartPhase(0.0f); // inharmonic waves have gone apart
+        m_Osc.SetStartPhase(0.0f); // because inharmonic waves have drifted apart
         m_Osc.SetOutput(0, lanes.Sound(CAttributeLanes::kVoice));
         m_Osc.SetStepBuffer(lanes.Control(kStep));
         m_Osc.SetModulation(0, lanes.Control(CAttributeLanes::kPitch));
@@ -97,7 +97,7 @@ private:
         m_Lfo2.Start();
     }
 
-    float Moved(int iFirst) const // away from the base
+    float Moved(int iFirst) const // sum of all modulations
     {
         return Value(iFirst + 1) * m_afEnvelope[0] + Value(iFirst + 2) * m_afEnvelope[1] +
                Value(iFirst + 3) * m_afEnvelope[2] + Value(iFirst + 4) * m_fLfo1 + Value(iFirst + 5) * m_fLfo2;

@@ -162,7 +162,7 @@ void CCTRLMacroVela2::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
             continue;
         const long lMax = pTarget->GetMaxPosition();
         long lTo = long(f * float(target.m_iTo) + (1.0f - f) * float(target.m_iFrom) + 0.5f);
-        if (target.m_iCurve >= 0) // which counts to 127 on scales that are longer
+        if (target.m_iCurve >= 0) // curves count to 127, also for longer scales
             lTo = lMax < 128 ? MapCurve(target.m_iCurve, p) : MapCurve(target.m_iCurve, p) * lMax / 127;
         pTarget->SetFaderPosition(lTo, kModeHost, pSender, -1, kSourceLibrary, false);
     }

@@ -8,7 +8,7 @@ struct TMacroPara
     struct TTarget
     {
         short m_iParam = 0, m_iFrom = 0, m_iTo = 0; // positions with the control at 0 and at its end
-        short m_iCurve = -1;                        // instead of a straight way between two positions
+        short m_iCurve = -1;                        // a curve instead of a straight way between the positions; -1: none
     };
     short m_iIndex;
     char const* m_pName;

@@ -17,7 +17,7 @@ public:
     bool MouseRequest(long lIndex, bool bDown) override;
 
 protected:
-    virtual void OnUpdateRequest(long lIndex, long lPosition) {} // one of them was moved otherwise
+    virtual void OnUpdateRequest(long lIndex, long lPosition) {} // a client was moved by something else
 
 private:
     struct TClient
@@ -25,7 +25,7 @@ private:
         int m_iWatched;
         long m_lZero; // where its value is 0
         TShared<long> m_lCentre, m_lLow, m_lHigh;
-        TShared<long> m_lReference{ 0 }; // its place with the macro at 0, or beyond centre and ends
+        TShared<long> m_lReference{ 0 }; // its position with the macro at 0; may lie beyond centre and ends
         TShared<int> m_iSide{ 0 };       // of the centre on which people have left it; 0: right there, and it stays
         TShared<bool> m_bActive{ true };
     };
@@ -34,10 +34,10 @@ private:
 
     std::vector<TClient> m_vClients;
     TShared<float> m_fMacro;
-    TShared<bool> m_bMoves{ false }; // what else moves now only follows
+    TShared<bool> m_bMoves{ false }; // the macro moves its clients: their changes only follow
 };
 
-// For the waveforms: moves them among their like, or the digital wave where one is chosen
+// For waveforms: moves them among their like, or, where the digital one is chosen, the number of its wave
 class CDEPGenericMacroVela2Wave final : public CDEPGenericMacro
 {
 public:
@@ -59,7 +59,7 @@ private:
     enum { kX, kY, kLevels };
 };
 
-// Tells the plug-in under a key whether one of several menus stands at a value, or another one at any of some
+// Tells the plug-in under a key whether one of several menus has a certain value, or the mode menu one of several
 class CDEPSelectionAndModeBasedSwitch final : public CDEPDependency
 {
 public:

@@ -66,7 +66,7 @@ long CVela2Shell::OnSetup()
     return 0;
 }
 
-// Hosts that can't switch the mode always have it
+// In hosts that can't switch MIDI mono mode it is always on
 void CVela2Shell::SetUpMonoMode()
 {
     for (int i : { kMidiMonoMode, kMonoModeBendRange })
@@ -90,7 +90,8 @@ void CVela2Shell::SetStartSound()
         return;
     }
 
-    // People have volume, voices and the seven controls. What these move is free for them, all else stands still.
+    // People can move volume, voices and the seven controls. The parameters that these move stay free, all others are
+    // fixed.
     std::vector<long> vAllowed = { kVolume, kVoices };
     std::vector<bool> vMoves(kNumParams);
     for (TMacroPara const& para : m_tMacroPara)
@@ -105,7 +106,7 @@ void CVela2Shell::SetStartSound()
             vFixed.push_back({ uint32_t(l), valueOf(l) });
     ApplyFaderRestrictions({ long(vAllowed.size()), vAllowed.data(), long(vFixed.size()), nullptr, vFixed.data() });
     for (long l : vAllowed)
-        if (l >= kFirstEasy) // what it moves may have been changed by the values above
+        if (l >= kFirstEasy) // sets what the control moves again: the values above may have changed it
             ResetToDefault(l, C::kModeHostText);
     if (m_bSupportsSwitchableMIDIMonoMode) {
         GetController(kMidiMonoMode)->ClrFlag(C::kFlagHidden | C::kFlagFixed);
@@ -133,8 +134,8 @@ void CVela2Shell::EnableEntry(long lMenu, float fValue, bool bEnable)
         pMenu->EnableValue(fValue, bEnable, true, false);
 }
 
-// Songs change the menus of a route one after another. What doesn't fit the others yet is kept, and does nothing until
-// they come; what this layout doesn't have gives way to the entry below it.
+// Songs change the menus of a route one after another. An entry that doesn't fit the other menus yet is kept, and does
+// nothing until they follow. A target that this layout doesn't have gives way to the entry below it.
 void CVela2Shell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
 {
     const long lPlace = lIndex - kTarget;
@@ -184,7 +185,7 @@ void CVela2Shell::ControlChange(long lIndex)
         break;
     }
     m_pSynth->ControlChange(lIndex, f);
-    ControllerChanged(); // with the points of the envelope, which no parameter tells
+    ControllerChanged(); // also for the envelope's points, which aren't parameters
 
     switch (lIndex) {
     case kEndSeg: Tell(kNumPoints); break;

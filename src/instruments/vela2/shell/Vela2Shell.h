@@ -19,7 +19,8 @@ public:
     long GetNumControllers() const override;
     std::vector<int> GetMostImportantParameterIDs() override;
     long GetSpecialControl(TSpecialControl e) const override;
-    // Notes have a grid. Two threads at once may part a small instrument's control from what it moves, until it loads.
+    // Notes begin on a grid. If two threads move a small instrument's control at once, the parameters that it moves may
+    // not fit it until a sound is loaded.
     unsigned GetPeculiarities() const override
     {
         return m_lPlugInSubID == 0 ? kOwnTimeGrid : kOwnTimeGrid | kGoesOnThroughReset;
@@ -34,7 +35,7 @@ public:
     void ControllerChange(CCTRLController*) override
     {
         m_pSynth->ApplyChanges();
-        if (IsSoftMuted()) // the attack of notes that began meanwhile has faded out
+        if (IsSoftMuted()) // notes that began during the fade have lost their attack
             m_pSynth->RestartNewNotes();
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pSynth->Process(pInfo); }
@@ -116,7 +117,7 @@ private:
     void RestoreEasyControls(TSetting const& setting);
     bool IsInTolerantFixedList(long lIndex) const;
 
-    // What can be pasted into every instance. The envelope goes with the last one.
+    // Clipboards that all instances share. That of the envelope is forgotten with the last instance.
     struct TRoute
     {
         bool m_bActive, m_bInverted;
@@ -131,7 +132,8 @@ private:
     static TShared<bool> m_bStaticVecEnvClipboardOK, m_bStaticModMatrixClipboardOK;
 
     std::unique_ptr<CVela2> m_pSynth;
-    CDEPMIDICtrlLearn* m_pLearn = nullptr; // among the rules, as those that share the time of envelope 1
+    // Belongs to the dependencies, like the macros below, which share the time of envelope 1
+    CDEPMIDICtrlLearn* m_pLearn = nullptr;
     CDEPGenericMacro *m_pMacroDecay = nullptr, *m_pMacroRelease = nullptr;
     bool m_bSurround = false;
     char m_aacCtrlNames[6][64] = { "Ctrl A", "Ctrl B", "Ctrl C", "Ctrl D", "Ctrl E", "Ctrl F" };

@@ -72,7 +72,7 @@ static constexpr TParamEntry kVectorActions[] = {
     { "Copy Envelope", kCopyEnvelope }, { "Paste Envelope", kPasteEnvelope }, { "", 0 }
 };
 
-// Sources of the matrix. "Ctrl" are shown with the controllers that they stand for.
+// Sources of the matrix. Entries "Ctrl" are shown with the controllers that are assigned to them.
 static constexpr TParamEntry kSources[] = {
     { "LFO1", M::kLfo1 }, { "LFO2", M::kLfo2 }, { "Env1", M::kEnv1 }, { "Env2", M::kEnv2 }, { "Env3", M::kEnv3 },
     { "Pad-X", M::kPadX }, { "Pad-Y", M::kPadY }, { "Max", M::kMax }, { "Kybd", M::kKeys }, { "Velo", M::kVelocity },
@@ -307,7 +307,7 @@ void CVela2Shell::AddControllerOsc23WaveformSelection(bool bSecond)
     AddWaveforms(kWave + (bSecond ? 1 : 2) * kPerOsc, kSaw, bSecond ? Waveforms().m_v2 : Waveforms().m_v3);
 }
 
-// The names of controllers are the live ones: menus follow their assignment
+// The names of controllers are buffers that change with their assignment, and the menus with them
 std::unique_ptr<C> CVela2Shell::MakeSourceMenu(char const* pName, char const* pShortName,
                                                std::span<TParamEntry const> entries)
 {
@@ -332,7 +332,7 @@ std::unique_ptr<C> CVela2Shell::CreateModulationTargetMenu(char const* pName, ch
     v.insert(v.end(), std::begin(kLfoTargets), std::end(kLfoTargets));
     if (!bVector)
         v.insert(v.end(), std::begin(kNoteTargets), std::end(kNoteTargets));
-    if (!m_bSurround) // there, but not to be chosen
+    if (!m_bSurround) // in the menu, but not to be chosen
         v.insert(v.end(), { kNone, kDiversity });
     auto pMenu = std::make_unique<CCTRLMenu>(pName, pShortName, "", long(v.size()), this, 0, false);
     for (size_t i = 0; i < v.size(); ++i)
@@ -343,7 +343,7 @@ std::unique_ptr<C> CVela2Shell::CreateModulationTargetMenu(char const* pName, ch
     return pMenu;
 }
 
-// All of them
+// Set-up of all parameters
 
 void CVela2Shell::AddParameters()
 {
@@ -411,7 +411,7 @@ void CVela2Shell::AddMatrix()
     }
 }
 
-// Where editors show them
+// The sections in which editors show the parameters
 void CVela2Shell::SetSections()
 {
     struct TSection
@@ -458,7 +458,8 @@ void CVela2Shell::AddRules()
     NewDependency(std::move(pLearn));
     NewDependency(std::move(pNames));
 
-    // Whoever assigns controller 74 has it for that alone, and only the first filter's low-pass follows it otherwise
+    // If controller 74 is assigned, it moves no filter. Else it moves the second filter, and the first one if that
+    // is a low-pass.
     constexpr float kBrightness = 74.0f;
     NewDependency(std::make_unique<CDEPSelectionAndModeBasedSwitch>(this, vAssignments, kBrightness, kFilter1Mode,
                                                                     std::vector{ 1.0f, 2.0f, 3.0f, 4.0f },

@@ -12,7 +12,7 @@ using C = CCTRLController;
 using namespace Vela2Param;
 
 // clang-format off
-static constexpr short kSlots[] = { // 0: nothing
+static constexpr short kSlots[] = { // the parameter in each place; 0: none
     0, 7, 3, 1, 8, 6, 2, 10, 12, 13, 0, 14, 15, 17, 18, 0, 19, 20, 22, 23, 0, 24, 25, 26, 27, 29, 30, 31, 32, 33, 28,
     34, 35, 36, 37, 38, 39, 40, 42, 41, 43, 44, 45, 47, 46, 48, 49, 50, 52, 51, 53, 54, 55, 57, 56, 58, 59, 60, 62,
     61, 63, 64, 65, 67, 66, 68, 69, 70, 72, 71, 73, 74, 75, 77, 76, 78, 79, 80, 82, 81, 83, 84, 85, 87, 86, 88, 89,
@@ -31,9 +31,10 @@ static constexpr uint32_t kNewFM = 0x4E50414C, kEasyControls = 0x4D435232, kOldE
                           kEnvelope = 0x56454E56;
 static constexpr long kOldPoints = 15, kPointFloats = 5, kEasySlots = 121, kChunkHead = 8;
 static constexpr long kPointBytes = 4 * kPointFloats, kHeader = long(sizeof(tSetHeader));
-static constexpr long kFixedSlots = 124; // of what the vector envelope hides: mix X and Y, pad X and Y
+static constexpr long kFixedSlots = 124; // for values that the vector envelope hides: mix X and Y, pad X and Y
 
-// Whatever was stored, as far as it can be. Deleted points leave their times to the next one.
+// A stored point with its values limited. A time may be longer than the parameter allows: deleted points leave theirs
+// to the next one.
 static CVela2::TVectorSegData StoredPoint(float const* p)
 {
     const auto inside = [](float f, float fMin, float fMax) { return f >= fMin ? std::min(f, fMax) : fMin; };
@@ -70,7 +71,7 @@ struct CVela2Shell::TSetting
         if (Has(kFixedSlots + 3))
             std::copy_n(m_vValues.begin() + kFixedSlots, 4, a.begin());
         const TPoint start;
-        if (!(a[0] + a[1] > 0.0f)) { // no mix has both
+        if (!(a[0] + a[1] > 0.0f)) { // both are 0 in no mix
             a[0] = start.fX;
             a[1] = start.fY;
         }
@@ -98,7 +99,7 @@ bool CVela2Shell::CheckCompatibility(tSetHeader const& header)
 
 bool CVela2Shell::ComesBackOtherwise(long lIndex) const
 {
-    return lIndex >= kMacroCutoff && lIndex <= kMacroRelease; // they rest at 0
+    return lIndex >= kMacroCutoff && lIndex <= kMacroRelease; // the macros go back to 0
 }
 
 void CVela2Shell::ResetAllVela2ControllersToDefaultValue()
@@ -242,7 +243,7 @@ bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     TSetting setting(pBlob, lSize);
     if (!IsOfThisKind(setting.m_Header, GetPlugInID()))
         return false;
-    if (GetPlugInSubID() != 0 && !FitsVariant(setting)) // which compares the values as they were stored
+    if (GetPlugInSubID() != 0 && !FitsVariant(setting)) // compares the values as they were stored
         return false;
     setting.BringUpToDate();
 
@@ -288,7 +289,7 @@ void CVela2Shell::RestoreValues(TSetting const& setting, bool bSound)
             load(l);
     if (!isFixed(kVectorMode)) {
         if (bSound)
-            m_pSynth->m_Fixed = setting.Fixed(); // what the mode shows is loaded behind it
+            m_pSynth->m_Fixed = setting.Fixed(); // what the mode shows is loaded after it
         load(kVectorMode);
     }
 
@@ -311,7 +312,7 @@ void CVela2Shell::ConvertAnalog(TSetting const& setting)
         SetParam(kOscStart, 2.0f * setting.Value(kFilterReset));
 }
 
-// The filter's modulation was counted from its own amount
+// In older settings, modulation of the filter's FM was relative to its amount
 void CVela2Shell::ConvertFilterFM(float fAmount)
 {
     const auto convert = [&](long lTarget, long lAmount) {
@@ -351,7 +352,7 @@ void CVela2Shell::RestoreEnvelope(TSetting const& setting)
         SetParam(kSelectPoint, setting.Value(kSelectPoint), C::kModeLoad);
     else
         m_pSynth->SetVectorFaders();
-    if (m_pSynth->GetSelectedPoint() == 0) // which has no time: the knobs stand anywhere
+    if (m_pSynth->GetSelectedPoint() == 0) // point 0 has no time: the knobs keep their own positions
         for (long l : { kTime, kRelTime })
             if (setting.Has(SlotOf(l)))
                 SetParam(l, setting.Value(l), C::kModeLoad);
@@ -369,14 +370,14 @@ void CVela2Shell::RestoreEasyControls(TSetting const& setting)
     }
     if (!chunks.FindChunk(kOldEasyControls))
         return;
-    // By their numbers in m_tMacroPara
+    // Order of old settings, by the numbers in m_tMacroPara
     static constexpr short kOrder[] = { 213, 210, 214, 215, 216, 219, 223, 175, 176, 177, 178, 179, 180, 181, 183, 188,
                                         184, 186, 187, 190, 189, 191, 192, 194, 193, 195, 196, 197, 198, 199, 200, 201,
                                         202, 203, 204, 205, 208, 209, 207, 226, 224, 227, 229, 228, 230, 225, 220 };
     const long lCount = std::min(long(chunks.ReadInt32()), long(std::size(kOrder)));
     for (long i = 0; i < lCount; ++i)
         SetParam(kOrder[i], chunks.ReadFloat(), C::kModeLoad);
-    // Where these stood shows in what they moved
+    // Old settings lack these controls: their positions follow from a parameter that each has moved
     for (auto [lEasy, lMoved] : { std::pair<int, int>(182, kGlide),
                                   { 185, kResonance2 },
                                   { 206, kCutoff2 },

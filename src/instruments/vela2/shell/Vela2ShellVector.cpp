@@ -1,4 +1,4 @@
-// What people do with the vector envelope and the matrix as a whole: copy, paste, clear, set out loops
+// Actions on the vector envelope and the matrix as a whole: copy, paste, clear, set out loops
 #include "instruments/vela2/Vela2Params.h"
 #include "instruments/vela2/shell/Vela2Shell.h"
 #include <algorithm>
@@ -12,7 +12,7 @@ CVela2Shell::TPoint CVela2Shell::m_atStaticVecEnvClipboard[];
 float CVela2Shell::m_afStaticVecEnvParams[];
 CVela2Shell::TRoute CVela2Shell::m_atStaticModMatrixClipboard[];
 
-// What belongs to the envelope beside its points
+// Parameters that belong to the envelope, beside its points
 static constexpr long m_salVecEnvClipboardFaderIDs[] = { kTimeScale,   kLoopSmooth, kLoopRate, kSelectPoint, kPointSolo,
                                                          kEndSeg,      kSustainSeg, kStopMode, kLoopMode,    kLoopCount,
                                                          kLoopSeg,     kVectorMode, kVectorCurve };
@@ -59,7 +59,7 @@ void CVela2Shell::DoVectorAction(long lAction)
     }
 }
 
-// Those of the loop, with the way back to its start, or else all of them
+// Gives all segments of the loop, with the way back to its start, their average time. Without a loop: all segments.
 void CVela2Shell::SetSegmentsToAverageTime(long lPoint)
 {
     enum { kOff, kForward, kBackward };
@@ -85,7 +85,7 @@ void CVela2Shell::SetSegmentsToAverageTime(long lPoint)
     SetParam(kSelectPoint, float(lPoint));
 }
 
-// Steps that all sound as the selected point does now, to be changed from there
+// Makes steps that all sound as the selected point does now, to be changed from there
 void CVela2Shell::InitLoop(long lPoint, long lSteps)
 {
     constexpr float kWholeNote = -20.0f, kStep = -1.0f;
@@ -193,7 +193,7 @@ void CVela2Shell::ModMatrixClipboardPaste()
     for (long r = 0; r < kRoutes; ++r) {
         TRoute const& route = m_atStaticModMatrixClipboard[r];
         const long l = r * kPerRoute;
-        SetParam(kTarget + l, 0.0f); // which offers every source
+        SetParam(kTarget + l, 0.0f); // without a target every source can be chosen
         SetParam(kRouteBypass + 2 * r, route.m_bActive ? 0.0f : 1.0f);
         SetParam(kViaInvert + 2 * r, route.m_bInverted ? 1.0f : 0.0f);
         SetParam(kSource + l, float(route.m_iSource));
@@ -205,7 +205,7 @@ void CVela2Shell::ModMatrixClipboardPaste()
     }
 }
 
-// What editors ask and tell
+// Properties and notifications of editors
 
 void const* CVela2Shell::GetProperty_VectorEnvTimeStrings()
 {

@@ -43,7 +43,7 @@ static constexpr V kVariants[] = {
     // Wide chords that breathe
     { "Analog Pad", "AnPad", "analog pads: wide, soft chords", -5, 20, { 72 },
       { { 1, V::kEnv2, V::kCutoffs, V::kByVelocity, 0, 0 },
-        { 2, V::kMax, V::kAmp, V::kNone, 0, 1 },                        // what the chorus takes
+        { 2, V::kMax, V::kAmp, V::kNone, 0, 1 },                        // makes up for the chorus
         { 3, V::kLfo1, V::kPitch, V::kByWheel, 0, 0.15f },
         { 4, V::kKeys, V::kCutoffs, V::kNone, 0.3f, 1 },
         { 5, V::kMax, V::kCutoffs, V::kNone, -0.6f, 1 },

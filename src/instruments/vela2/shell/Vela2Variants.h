@@ -2,7 +2,7 @@
 #include "instruments/vela2/Vela2Params.h"
 #include <initializer_list>
 
-// What an instrument starts with, told by what it has otherwise than the defaults. The small ones stay at it.
+// The sound that an instrument starts with, as differences from the defaults. The small instruments keep to it.
 struct TVela2Variant
 {
     using enum TVela2Matrix::ESource;
@@ -14,7 +14,7 @@ struct TVela2Variant
         TVela2Matrix::ESource m_eSource;
         TVela2Matrix::ETarget m_eTarget;
         TVela2Matrix::EVia m_eVia;
-        float m_fAmount, m_fAmountVia; // amounts that a control moves stand as it says
+        float m_fAmount, m_fAmountVia; // where a control moves an amount, that counts
     };
     struct TValue
     {
@@ -23,7 +23,7 @@ struct TVela2Variant
     };
     char const *m_pName, *m_pShortName, *m_pWhat;
     float m_fVolume, m_fVoices;             // dB; to begin with
-    std::initializer_list<long> m_Tolerant; // may have another value in a setting that fits
+    std::initializer_list<long> m_Tolerant; // parameters that may differ in a setting that fits
     std::initializer_list<TRoute> m_Routes;
     std::initializer_list<TValue> m_Values;
 
