@@ -101,7 +101,7 @@ public:
     void SetModulation(EModulation e, float fIntensity);
     void SetRate(float fHz);
     void SetSyncedRate(float fBars, float fNotes);
-    void SetModel(int iModel); // fades out what sounds; the new model begins with silent strings
+    void SetModel(int iModel); // while the output is faded out: the new model begins with silent strings
 
     void ResetFX() override;
     void ProcessFX(TProcessInfo* pInfo) override;

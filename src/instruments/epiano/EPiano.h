@@ -74,7 +74,7 @@ public:
     CEPiano(float fFs, CBasicFXHost* pHost);
 
     CEPianoBackplane& Keys() { return static_cast<CEPianoBackplane&>(*m_pBackplane); }
-    void SetModel(int iModel);                               // fades out what sounds, then begins with silent keys
+    void SetModel(int iModel);                               // while the output is faded out: keys begin silent
     void SetEqualizer(bool bOn, float fBass, float fTreble); // dB
     void SetBassBoost(float fPercent);
     void SetDrive(EDrive eType, float fGain, float fToneHz); // fGain: 0 to 30; 0: off

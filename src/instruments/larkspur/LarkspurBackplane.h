@@ -20,7 +20,7 @@ public:
             p->m_bNewSound = true;
     }
     void SetLfoRates(float fLfo, float fVibrato); // Hz
-    // lFrame: where in the next call a synced period begins; -1: none does; below: it began so many frames before
+    // lFrame: frames until a synced period begins; -1: none does; below: it began so many frames ago
     void SetLfoSync(long lLfo, long lFrame) { m_alSync[lLfo] = lFrame; }
     void SetWavetable(CDigiOscWavetable* pTable);                  // any thread
     float GetLfoValue(long lLfo) const { return m_afShown[lLfo]; } // 0 LFO, 1 vibrato: of the last note

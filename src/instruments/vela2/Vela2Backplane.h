@@ -141,7 +141,7 @@ private:
     {
         L::EControl m_eLine;
         C::EValue m_eValue;
-        bool m_bAgain; // for each group, because something adds to it
+        bool m_bAgain; // fill it for each group, because something adds to it
     };
     std::vector<TFill> m_vFills;
     std::vector<L::EControl> m_vCleared; // lines that begin with 0

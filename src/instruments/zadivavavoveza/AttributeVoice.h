@@ -58,7 +58,7 @@ public:
 protected:
     static constexpr long kEnvelopes = 3; // 0 is the amplitude
 
-    virtual void Aim() = 0; // sets the oscillators and m_fCutoff, m_fResonance and m_fLevel, from m_fPitch on
+    virtual void Aim() = 0; // for a control block: sets oscillators, and members from m_fPitch on
     virtual void RenderOscillators(TGroup const& group) = 0; // for the whole group; called for its first voice
     virtual void ResetOscillators() = 0;
     virtual void StartOscillators() {}

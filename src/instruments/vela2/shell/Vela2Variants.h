@@ -14,7 +14,7 @@ struct TVela2Variant
         TVela2Matrix::ESource m_eSource;
         TVela2Matrix::ETarget m_eTarget;
         TVela2Matrix::EVia m_eVia;
-        float m_fAmount, m_fAmountVia; // where a control moves an amount, that counts
+        float m_fAmount, m_fAmountVia; // if a control moves an amount, the control counts
     };
     struct TValue
     {
