@@ -127,7 +127,7 @@ private:
     std::unique_ptr<CEPiano> m_pPiano;
     CDynInterpolator m_Values{ kValues, 0.0f };
     CFileRef m_File;
-    std::vector<char> m_vSetting; // as it was when its size was last asked for
+    std::vector<char> m_vSetting; // the setting as it was when its size was last asked for
     bool m_bReady = false;
     TShared<bool> m_bShows{ false }, m_bStores{ false }, m_bChanged{ false };
 };

@@ -52,7 +52,7 @@ void CLarkspur::SetVoices(long lVoices, long lUnison)
     m_lPolyphony = std::clamp(lVoices, 1L, kMaxVoices / std::max(lUnison, 1L));
     if (GetNumVoicesInUse() > 0) {
         RestartVoices();
-        m_FX.Reset(); // it still holds what has faded out
+        m_FX.Reset(); // it still holds the sound that has faded out
     }
     BeginSound(); // also in silence: other voices play together
 }

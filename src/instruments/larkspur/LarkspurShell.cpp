@@ -344,7 +344,7 @@ TLarkspurSettings CLarkspurShell::Sound()
     static constexpr int8_t kFilters[] = { 0,  1,  2,  3,  5,  6,  7,  8,  4,  9,  10, 11, -1, -1, -1,
                                            -1, -1, -1, -1, -1, -1, -1, -1, -1, 12, 13, 14, 15, 16, 17 };
     if (const int i = int(Value(kFilterType)); i < kFirstNoFilter && kFilters[std::clamp(i, 0, 29)] >= 0)
-        m_iFilter = kFilters[i]; // a line in the menu leaves it as it was
+        m_iFilter = kFilters[i]; // headings and lines of the menu leave it as it was
 
     const int iType = std::clamp(int(Value(kOscType)), 0, 3);
     struct TShapes // where each type has its values

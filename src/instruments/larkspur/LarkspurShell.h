@@ -115,7 +115,7 @@ private:
         TShared<float> m_fBefore{ 0.0f };
         TShared<long> m_lPosition{ 0 };
         CSentMoment m_Sent;
-    } m_aSentKnobs[2]; // as a song has sent them
+    } m_aSentKnobs[2]; // intensity and rate as a song has sent them
     TShared<bool> m_bBrightness{ true };
     TShared<bool> m_bLoaded{ false }; // a sound was loaded, and the engine doesn't have it yet
     TShared<bool> m_abGraphChanged[2]{ false, false };
@@ -132,7 +132,7 @@ private:
     std::optional<CPreparation> m_DefaultTable;
     TShared<bool> m_bTableComes{ false }; // the default one has still to reach the voices
     bool m_bPlays = false;
-    std::vector<CDigiOscWavetable*> m_vOldTables; // that voices may still hold
+    std::vector<CDigiOscWavetable*> m_vOldTables; // tables that voices may still hold
     CFileRef m_SoundFile;
     bool m_bFromFile = false; // the custom one is made of m_SoundFile
     std::unique_ptr<CSpectraFinder> m_pFinder;
@@ -140,6 +140,6 @@ private:
     std::atomic<int> m_iWork{ kIdle };
     unsigned long m_uProgress = 0;
     KolxRef<__KolxString const> m_pWorkTitle;
-    std::vector<unsigned char> m_vSetting; // as it was last asked for
+    std::vector<unsigned char> m_vSetting; // the setting as it was last asked for
     TaskGroup m_Tasks;                     // last, so that it waits for tasks before other members go
 };

@@ -24,7 +24,7 @@ template <class T> static T ReadAt(void const* p, long lOffset)
     return value;
 }
 
-// What a chunk holds; false: there is none
+// Finds the contents of a chunk; false: there is none
 static bool FindChunk(unsigned char const* pChunks, long lBytes, uint32_t uTag, unsigned char const*& pBody,
                       long& lLength)
 {

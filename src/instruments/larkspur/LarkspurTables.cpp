@@ -176,7 +176,7 @@ void CLarkspurShell::SelectTable(float fValue)
     UpdateTableActions();
 }
 
-// What sounds
+// The table that plays
 
 // The default table, one for the whole process, as are those of the oscillators. It is large, so it is made only when
 // somebody needs it.

@@ -67,7 +67,7 @@ public:
     };
 
     CLarkspurVoice(CProcData& procData, CLarkspurLines& lines);
-    void Apply(TLarkspurSettings const& settings); // as far as it differs
+    void Apply(TLarkspurSettings const& settings); // changes only what differs
     void SetDeviation(TDeviation const& deviation);
     void SetLfoRate(float fHertz) { m_Lfo.SetRate(fHertz * m_fLfoScale); }
     void SetVibratoRate(float fHertz) { m_Vibrato.SetRate(fHertz * m_fVibratoScale); }
@@ -137,7 +137,7 @@ private:
     float m_fLfoScale = 1.0f, m_fVibratoScale = 1.0f;
     bool m_bFilterFM = false;
     bool m_bPlayed = false;
-    bool m_bInPhase = true;              // with other voices: it had no head start yet
+    bool m_bInPhase = true;              // in phase with other voices: it had no head start yet
     unsigned m_uHeard = kAllOscillators; // in the last call
     C4poleTV m_FourPole;
     CStateVarTV m_StateVar;

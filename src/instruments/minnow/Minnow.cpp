@@ -4,7 +4,7 @@
 #include "platform/VectorDSP.h"
 #include <algorithm>
 
-static constexpr float kBendRange = 6.0f; // for each semitone that the synth bends by
+static constexpr float kBendRange = 6.0f; // semitones of the drum for each semitone of the synth
 
 CMinnowBackplane::CMinnowBackplane(CProcData& procData, long lOutputs, CDS1SampleROM const& builtIn)
     : CSynthBackplane(procData, lOutputs, 0),

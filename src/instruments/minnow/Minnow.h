@@ -27,10 +27,10 @@ public:
 
     void SetVoiceParam(long lParam, float fValue); // with the numbers of CDS1VoiceFaders
     void SetPitchOffset(float fSemitones);
-    void NewModule(long lSeed);                   // what sounds fades with the old parameters, before the new ones come
+    void NewModule(long lSeed);                   // notes fade out with the old parameters, before the new ones come
     void SetIsPreview(bool b) { m_bPreview = b; } // for the current event: a preview sounds at the root key
 
-    TShared<long> m_lRootKey{ 60 }; // what all keys play without key tracking; any thread
+    TShared<long> m_lRootKey{ 60 }; // played by all keys without key tracking; any thread
 
 private:
     enum EMode : long { kMono, kPoly, kGate };

@@ -346,7 +346,7 @@ void CVela2::ApplyChanges()
 void CVela2::ResetFX()
 {
     m_FX.Reset();
-    Backplane().ResetBrightness(); // not when only the voices restart: the controller stays as it is
+    Backplane().ResetBrightness(); // not when only voices restart: then the controller stays where the player has it
     m_dLfo2Phase = kNowhere;
 }
 

@@ -124,7 +124,8 @@ void CVela2Backplane::TakeWaves(bool bSilent)
         aWanted[i] = osc.m_bOn ? TVela2Wave::FromValue(i, osc.m_fValue) : TVela2Wave{};
         abNew[i] = !aWanted[i].SoundsAs(osc.m_Heard);
     }
-    const auto isTied = [](TVela2Wave const& first, TVela2Wave const& second) { // each is heard in the other
+    // Whether one is heard through the other
+    const auto isTied = [](TVela2Wave const& first, TVela2Wave const& second) {
         return first.m_eKind == TVela2Wave::kFM || second.m_bRing;
     };
     if ((abNew[0] || abNew[1]) && (isTied(aWanted[0], aWanted[1]) || isTied(m_aOscs[0].m_Heard, m_aOscs[1].m_Heard)))

@@ -161,7 +161,7 @@ private:
     CVela2Common m_Common;
     CVela2Router m_Router;
     CVela2Mixer m_aMixers[2];
-    TGroup m_aGroups[2];        // that are rendered together
+    TGroup m_aGroups[2];        // groups that are rendered together
     bool m_bFirstGroup = false; // the next group is the first one of the call
     std::array<std::unique_ptr<CVela2Voice>, size_t(kVoices)> m_avpVoices;
     // Sums for the outputs, still four lanes; with one output the second is unused
@@ -183,7 +183,7 @@ private:
         TVela2Wave m_Heard;
     } m_aOscs[3];
     long m_lReached = 0;                                           // the control block that was rendered last
-    bool m_bNewWaves = true, m_bNewPoints = true, m_bRests = true; // the latter: nothing sounded in the last stretch
+    bool m_bNewWaves = true, m_bNewPoints = true, m_bRests = true; // the latter: nothing sounded in the last call
     bool m_bOwnControllers = false;
     TVela2Points m_Points, m_PointsTo; // as the voices have them, and as set
     float m_afCutoffs[2] = {};

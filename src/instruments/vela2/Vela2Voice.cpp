@@ -118,7 +118,7 @@ void CVela2Voice::SetWave(int i, TVela2Wave const& wave)
     if (bSyncBegins)
         master.SetSyncPhase(Tone(0) ? Tone(0)->GetPhase() : 0.0f);
     master.SetSyncOutput(bSync ? m_Lines[L::kMarks] : nullptr);
-    if (bSyncBegins || !pOld != !Tone(i)) // what has rested stands anywhere in its cycle
+    if (bSyncBegins || !pOld != !Tone(i)) // an oscillator that has rested stands anywhere in its cycle
         ResetPhases();
 }
 

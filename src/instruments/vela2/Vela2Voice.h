@@ -56,14 +56,14 @@ public:
         CPitch m_Pitch;
         CBlitOsc m_Analog;
         CDigiOsc m_Table;
-        bool m_bInPhase = true; // with that of other voices: it had no head start yet
+        bool m_bInPhase = true; // in phase with other voices: it had no head start yet
     };
 
     CVela2Voice(CProcData& procData, CVela2Lines& lines, long lOutputs, float const* pfAngles);
 
     void SetWave(int iOsc, TVela2Wave const& wave); // goes on at the phase of the old one
     void SetStartPhase(float fPhase);               // of all oscillators, see COscillator
-    void ResetPhases();                             // as soon as it is silent
+    void ResetPhases();                             // as soon as the voice is silent
     void SetGlide(float fTime);                     // ms
     void SetPlace(float fPlace)                     // 0 to 1
     {
@@ -94,7 +94,7 @@ public:
     void Follow(unsigned uHeard, float fBlocks);
     bool IsOn() const { return m_Amp.GetStage() != CADSRrc::kIdle; }
     void RunSine(bool bOn);               // before each call; the sine starts in phase with oscillator 1
-    void WireFilters(CVela2Lines& lines); // with the sine, which moves one of them
+    void WireFilters(CVela2Lines& lines); // and the sine, which modulates one of them
 
     TFloat8 m_Now = {}, m_To = {}, m_Weights = {}; // by EControl
     TFloat8 m_OwnNow = {}, m_OwnTo = {};           // own controllers: wheel, Ctrl A to F

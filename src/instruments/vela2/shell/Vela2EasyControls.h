@@ -13,7 +13,7 @@ struct TMacroPara
     short m_iIndex;
     char const* m_pName;
     float m_fPreset;
-    TTarget m_aTargets[10]; // as many as have a parameter
+    TTarget m_aTargets[10]; // up to the first one without a parameter
 };
 
 class CCTRLMacroVela2 final : public CCTRLLinear

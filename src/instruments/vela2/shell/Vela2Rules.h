@@ -26,7 +26,8 @@ private:
         long m_lZero; // where its value is 0
         TShared<long> m_lCentre, m_lLow, m_lHigh;
         TShared<long> m_lReference{ 0 }; // its position with the macro at 0; may lie beyond centre and ends
-        TShared<int> m_iSide{ 0 };       // of the centre on which people have left it; 0: right there, and it stays
+        // On which side of the centre people have left it; 0: at the centre, where it stays
+        TShared<int> m_iSide{ 0 };
         TShared<bool> m_bActive{ true };
     };
     TClient* FindClient(long lIndex);
