@@ -1,7 +1,7 @@
 #pragma once
 #include "platform/Lanes.h"
 
-// 1 / (1 + tan w), for w from 0 to 1.43: allpasses and one-poles are made of it
+// 1 / (1 + tan w), for w from 0 to 1.43: the coefficients of allpasses and one-pole filters are calculated from it
 inline TFloat4 OneOverOnePlusTan(TFloat4 w)
 {
     const TFloat4 w2 = w * w;
@@ -12,7 +12,7 @@ inline TFloat4 OneOverOnePlusTan(TFloat4 w)
     return vCos / (vCos + vSin);
 }
 
-// First order: turns by 90 degrees at w radians a sample for a = (tan w/2 - 1) / (tan w/2 + 1)
+// First-order allpass. a = (tan(w/2) - 1) / (tan(w/2) + 1) turns the phase by 90 degrees at w radians a sample.
 inline TFloat4 Allpass1(TFloat4 x, TFloat4 a, TFloat4& vState)
 {
     const TFloat4 y = a * x + vState;

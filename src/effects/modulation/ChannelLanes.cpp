@@ -51,7 +51,7 @@ void CChannelLanes::WriteOutputs(long lFrames)
 
 void CChannelLanes::CopyThrough(long lFrames)
 {
-    for (size_t c = m_vpIn.size(); c-- > 0;) // the first output may be everybody's input
+    for (size_t c = m_vpIn.size(); c-- > 0;) // the first output may be the input of all channels
         if (m_vpIn[c] && m_vpOut[c] && m_vpIn[c] != m_vpOut[c])
             Vec::Copy(m_vpIn[c], m_vpOut[c], Vec::TLen(lFrames));
 }

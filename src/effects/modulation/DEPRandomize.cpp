@@ -29,7 +29,7 @@ void CDEPRandomize::UpdateRequest(long lIndex, long lPosition, long lMode, Event
             continue;
         const long lMax = pControl->GetMaxPosition(), lBefore = std::max(pControl->GetPosition(), 0L);
         double dMove = (double(PlatformRandom32()) * 0x1p-32 - 0.5) * double(fAmount) * double(lMax);
-        if (lBefore == 0) // away from the ends
+        if (lBefore == 0) // a parameter at one of its ends can only move away from it
             dMove = std::abs(dMove);
         else if (lBefore == lMax)
             dMove = -std::abs(dMove);

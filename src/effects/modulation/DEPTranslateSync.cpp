@@ -32,7 +32,7 @@ void CDEPTranslateSync::UpdateRequest(long lIndex, long lPosition, long lMode, E
         pSwitch->SetFaderPosition(fRate <= 0.0f, lMode, this, lIndex, eSource, false);
         return;
     }
-    if (C::IsLoading(lMode)) // settings bring the rate itself
+    if (C::IsLoading(lMode)) // loaded settings contain the rate itself
         return;
     CNoteValues::TTempo tempo;
     const bool bOn = lPosition != 0;

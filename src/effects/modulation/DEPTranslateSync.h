@@ -1,8 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
-// A switch beside an LFO rate that holds both rates and note values (CCTRLSyncLfo): it shows which of them stands
-// there, and turns one into the nearest of the other
+// A switch beside an LFO rate that is either in Hertz or a note value (CCTRLSyncLfo). The switch shows which of the two
+// is set; turning it converts the rate into the nearest value of the other kind.
 class CDEPTranslateSync final : public CDEPDependency
 {
 public:

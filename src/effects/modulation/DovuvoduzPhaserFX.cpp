@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kLowest = 20.0f, kOctaves = 9.9657843f; // of the stages' frequency: up to 20 kHz
+static constexpr float kLowest = 20.0f, kOctaves = 9.9657843f; // the stages sweep from 20 Hz to 20 kHz
 
 CDovuvoduzPhaserFX::TSection::TSection(float fFs, long lChannels, long lMaxFrames)
     : m_ProcData(lMaxFrames, fFs, 1L),
@@ -30,7 +30,8 @@ static float CutoffOfPlace(float fPlace)
     return 0.5f + 0.5f * (u < 0.0f ? -g : g);
 }
 
-// In place. Answers the mean of the channels behind the peak, and behind the stages.
+// Runs the peak filter in place. ppPlaces: positions of the sweep, 0 to 1. pPeak and pPhased get half the sum of the
+// channels behind the peak filter and behind the stages.
 void CDovuvoduzPhaserFX::TSection::Run(float* const* ppChannels, long lChannels, const float* const* ppPlaces,
                                        const float* pResonance, float* pPeak, float* pPhased, long lFrames)
 {
@@ -49,7 +50,7 @@ void CDovuvoduzPhaserFX::TSection::Run(float* const* ppChannels, long lChannels,
     std::copy_n(m_avState, kStages, avState);
     for (long i = 0; i < lFrames; ++i) {
         const TFloat4 vPlace = { ppPlaces[0][i], ppPlaces[1][i], 0.0f, 0.0f };
-        const TFloat4 w = Min4(fRadians * ExactExp2(kOctaves * vPlace), Splat4(1.41f)); // below half the sample rate
+        const TFloat4 w = Min4(fRadians * ExactExp2(kOctaves * vPlace), Splat4(1.41f)); // below Nyquist
         const TFloat4 a = 1.0f - 2.0f * OneOverOnePlusTan(w);
         TFloat4 v = { ppChannels[0][i], lChannels > 1 ? ppChannels[1][i] : 0.0f, 0.0f, 0.0f };
         pPeak[i] = 0.5f * (v[0] + v[1]);
@@ -98,8 +99,8 @@ void CDovuvoduzPhaserFX::Reset()
     m_bStarts = true;
 }
 
-// Where each channel stands on the way from 20 Hz to 20 kHz: the oscillator's sweep, which spares both ends, or the
-// offset alone
+// Positions of each channel's sweep between 20 Hz (0) and 20 kHz (1): the oscillator's, which doesn't quite reach
+// either end, or in manual mode the offset alone
 void CDovuvoduzPhaserFX::FindPlaces(long lFrames)
 {
     m_Lfo.Process(lFrames);
@@ -116,7 +117,7 @@ void CDovuvoduzPhaserFX::FindPlaces(long lFrames)
     }
 }
 
-// Twice as many values, with the means between them
+// Doubles the number of values in place and puts means between them. fLast: the last value of the block before.
 static void Double(float* p, long lFrames, float& fLast)
 {
     const float fNewLast = p[lFrames - 1];
@@ -140,7 +141,7 @@ long CDovuvoduzPhaserFX::OnProcess(TProcessInfo* pInfo)
     }
     FindPlaces(lFrames);
     m_ResonanceGlide.To(m_fResonance, lFrames).Write(m_vResonance.data(), lFrames);
-    if (m_bPlaysHigh != m_bHighQuality) { // what comes in starts in silence
+    if (m_bPlaysHigh != m_bHighQuality) { // the section that takes over starts in silence
         m_bPlaysHigh = m_bHighQuality;
         (m_bPlaysHigh ? m_High : m_Normal).Reset();
         m_Oversampler.Reset();

@@ -4,15 +4,16 @@
 #include "effects/modulation/SweepLfo.h"
 #include "framework/BasicFX.h"
 
-// A phaser of eight stages behind a resonant peak that sweeps with them, also at twice the sample rate. It mixes both
-// channels: the first output has them phased, the second one as they leave the peak.
+// A phaser of eight stages behind a resonant peak filter that sweeps with them; in high quality at twice the sample
+// rate. Both channels are mixed: the first output has the phased sound, the second one the sound between peak filter
+// and stages.
 class CDovuvoduzPhaserFX final : public CBasicFX
 {
 public:
-    // -1 to 1, 0 to 1, Hz, 0 to 1, cycles; switches are on above 0
+    // kOffset: -1 to 1, kRate: Hz, kStereoWidth: cycles, the others 0 to 1; switches are on above 0
     enum EParam : long { kOffset, kIntensity, kRate, kRange, kStereoWidth, kManual, kResonance, kHighQuality };
 
-    CDovuvoduzPhaserFX(float fFs, long lChannels, long lMaxFrames); // one or two; with others it does nothing
+    CDovuvoduzPhaserFX(float fFs, long lChannels, long lMaxFrames); // one or two channels; with others it does nothing
 
     void Coefficients(long lParam, float fValue);
     void SetLfoSyncPoint(long lFrame, bool bRecorded) { m_Lfo.SetSyncPoint(lFrame, bRecorded); }
@@ -42,7 +43,7 @@ private:
     CSweepLfo m_Lfo;
     TSection m_Normal, m_High;
     COversampler m_Oversampler;
-    CAlignedBuffer<float> m_avWork[2], m_avPlace[2], m_vResonance, m_avOut[2]; // twice as long as a piece
+    CAlignedBuffer<float> m_avWork[2], m_avPlace[2], m_vResonance, m_avOut[2]; // twice a piece, for the high rate
     float m_aLastPlace[2] = {}, m_fLastResonance = 0.0f;
     float m_fIntensity = 0.0f, m_fResonance = 0.0f;
     bool m_bManual = false, m_bHighQuality = false, m_bPlaysHigh = false, m_bStarts = true;

@@ -36,7 +36,7 @@ CEnsemble::CEnsemble(float fFs, long lInputs, long lOutputs, long, float const* 
         m_pPanner->SetCenterLevel(1.0f);
         m_pPanner->SetLevelMode(CSurroundGain::kFree);
     }
-    // What each speaker hears of the dry sound
+    // The part of the dry sound that each speaker gets
     for (long c = 0; c < lOutputs; ++c) {
         const float fAngle = pfAngles && lOutputs > 2 ? pfAngles[c] : c == 0 ? -30.0f : 30.0f;
         m_vDrySource.push_back(lInputs == 1                                                     ? kLeft
@@ -62,7 +62,8 @@ long CEnsemble::Coefficients(const TSettings& s)
             m_aPhase[k] = m_aStep[k] = 0.0;
     }
 
-    // Noise through a band pass around the random rate. A higher sample rate leaves less of it in the band.
+    // Noise through a band pass around the random rate. At a higher sample rate less of the noise lies in the band,
+    // hence the power of m_fScale.
     const double dRate = clamp(s.m_fRandomRate, 1.0f, 10.0f), dIntensity = clamp(s.m_fRandomIntensity, 0.0f, 100.0f);
     const double K = 1.0 / std::tan(3.14159265358979 * dRate / double(m_fFs)), q = K / 7.51, a0 = K * K + q + 1.0;
     m_Random.m_dIn = dIntensity / dRate * 200.0 * q / a0 * std::pow(double(m_fScale), 1.5) * 0x1p-31;
@@ -175,7 +176,7 @@ long CEnsemble::OnProcess(TProcessInfo* pInfo)
         Vec::Copy(pLeft, pSum, uFrames);
     }
 
-    // A little smoothing for all voices at once
+    // Smooths the line's input a little, once for all voices
     float* const pSmooth = m_vSmooth.data();
     float x1 = m_aLast[0], x2 = m_aLast[1];
     for (long i = 0; i < lFrames; ++i) {

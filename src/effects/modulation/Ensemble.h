@@ -8,8 +8,8 @@
 #include <memory>
 #include <vector>
 
-// Up to eight voices read one delay, each a little out of tune by two triangles and by chance, and spread over the
-// speakers
+// A chorus: up to eight voices read one delay line and are spread over the speakers. Two triangles and noise put each
+// voice a little out of tune.
 class CEnsemble final : public CBasicFX
 {
 public:
@@ -22,10 +22,10 @@ public:
         float m_fRate2 = 1.0f, m_fIntensity2 = 0.0f;
         float m_fRandomRate = 1.0f, m_fRandomIntensity = 0.0f; // Hz, 1 to 10, and %
         float m_fPhase = 0.0f;                                 // between the voices, -100 to 100 %
-        float m_fSpread = 0.0f;                                // of the speakers, 0 to 200 %
+        float m_fSpread = 0.0f;                                // of the voices over the speakers, 0 to 200 %
     };
 
-    // Angles in degrees, one for every output, are needed from three on. Throws std::invalid_argument for layouts that
+    // pfAngles: degrees, one for every output; may be null for up to two. Throws std::invalid_argument for layouts that
     // it can't serve.
     CEnsemble(float fFs, long lInputs, long lOutputs, long lMaxFrames, float const* pfAngles);
 
@@ -47,7 +47,7 @@ private:
     CChannelLanes m_Delays; // of the voices, samples
     CAlignedBuffer<float> m_avDelay[kVoices], m_avVoice[kVoices], m_vSmooth, m_avDry[3];
     std::vector<ESource> m_vDrySource;
-    float m_fScale; // depths are told in samples of the common sample rates
+    float m_fScale; // of the depths, which count in samples at 44.1 or 48 kHz: 1 there, 2 at twice the rate
 
     double m_aPhase[2] = {}, m_aStep[2] = {}; // cycles
     float m_aDepth[2] = {};                   // samples
@@ -59,8 +59,8 @@ private:
     } m_Random;
     TUInt4 m_avSeed[2] = {};
     TDouble4 m_aavNoise[2][2] = {}; // the last two values of each voice's noise
-    TFloat4 m_avReached[2] = {};    // of the delays
-    float m_aLast[2] = {};          // samples in front of the line's smoothing
+    TFloat4 m_avReached[2] = {};    // smoothed delays of the voices, samples
+    float m_aLast[2] = {};          // the last two input samples, for the smoothing in front of the line
     long m_lWrite = 0;
     bool m_bStarts = true;
 };

@@ -48,7 +48,7 @@ CFrequencyShifter::CFrequencyShifter(float fFs, long lInputs, long lKeys, long l
 float CFrequencyShifter::ShiftOfValue(float fValue, float fRange, bool bExponential)
 {
     const float f = std::clamp(fValue, -1.0f, 1.0f);
-    return fRange * (bExponential ? 2e-5f * std::sinh(11.512925f * f) : f); // 10 to the power of 5 f
+    return fRange * (bExponential ? 2e-5f * std::sinh(11.512925f * f) : f); // 11.512925 = ln(10^5)
 }
 
 float CFrequencyShifter::ValueOfShift(float fHertz, float fRange, bool bExponential)
@@ -118,7 +118,7 @@ float CFrequencyShifter::GetEnvActivity() const { return SecondsSinceProcess() <
 long CFrequencyShifter::RegionGate() const
 {
     const float fDelay = m_fDelayMix > 0.0f ? std::max(m_fDelaySet, 0.0f) / float(m_Oversampler.GetFactor()) : 0.0f;
-    constexpr float kFiltersMs = 10.0f; // that low tones take through the allpasses
+    constexpr float kFiltersMs = 10.0f; // delay of low tones in the allpasses
     return m_fFeedback > 0.0f ? RingFrames(1000.0f * fDelay / m_fFs + kFiltersMs, m_fFeedback, m_fFs) : long(fDelay);
 }
 
@@ -207,7 +207,7 @@ static float SoftLimit(float f) // close to the hyperbolic tangent
     return std::copysign(e / (e + 2.0f), f);
 }
 
-// What becomes of the sound x and its changed form w
+// Delays the changed sample w, keeps it for the feedback, and writes the mix with the dry sample x to pHigh
 void CFrequencyShifter::Feed(float* pHigh, long lChannel, long i, float x, float w)
 {
     const long lFrame = i / m_Oversampler.GetFactor();
@@ -278,7 +278,7 @@ long CFrequencyShifter::OnProcess(TProcessInfo* pInfo)
     float** const ppIn = pInfo->m_ppInputs;
     const auto orSilence = [this](float* p) { return p ? p : m_vSilence.data(); };
     float* const apMain[2] = { orSilence(ppIn[0]), orSilence(m_lNumOutputs > 1 ? ppIn[m_lNumInputs - 1] : nullptr) };
-    // One missing key is replaced by the other; without any the sound is its own
+    // A missing side-chain channel is replaced by the other one; without any, the sound modulates itself
     float* const pKeyL = m_lNumKeys > 0 ? ppIn[m_lNumInputs] : nullptr;
     float* const pKeyR = m_lNumKeys > 1 ? ppIn[m_lNumInputs + 1] : nullptr;
     float* const apKeys[2] = { pKeyL ? pKeyL : pKeyR ? pKeyR : apMain[0], pKeyR ? pKeyR : pKeyL ? pKeyL : apMain[1] };
@@ -292,7 +292,7 @@ long CFrequencyShifter::OnProcess(TProcessInfo* pInfo)
         apHigh[c] = c < 2 || m_lMode == kRingSideChain ? m_Oversampler.Up(c, c < 2 ? apMain[c] : apKeys[c - 2], lFrames)
                                                        : m_avCarrier[c - 2].data();
     const bool bShifts = m_lMode > kRingSideChain;
-    if (!bShifts) // what rests forgets
+    if (!bShifts) // the shift begins without old sound when it is used again
         std::fill(std::begin(m_avAllpass), std::end(m_avAllpass), TFloat4{});
     if (!bShifts || m_Feedback.Is(0.0f))
         for (TChannel& channel : m_aChannels)

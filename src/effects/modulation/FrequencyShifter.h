@@ -10,25 +10,27 @@
 #include "platform/Lanes.h"
 
 // Moves all frequencies of a sound by the same number of Hertz, or multiplies it with a sine or another sound. An
-// envelope follower and an oscillator can change shift and mix; the result can be delayed and goes round in a soft
-// limiter. Runs at twice the common sample rates.
+// envelope follower and an LFO can modulate shift and mix. The result can be delayed, and fed back through a soft
+// limiter. Runs at twice the sample rate at 44.1 and 48 kHz.
 class CFrequencyShifter final : public CBasicFX
 {
 public:
-    enum EMode : long { kRingSine, kRingSideChain, kShift, kShiftApart };       // apart: the right side the other way
+    // kShiftApart shifts the right side the other way
+    enum EMode : long { kRingSine, kRingSideChain, kShift, kShiftApart };
     enum EParam : long {
         kFrequency,                                     // -1 to 1
-        kRange, kScale,                                 // Hz at 1; 1: exponential
+        kRange, kScale,                                 // Hz at a frequency of 1; scale 1: exponential
         kEnvToFrequency, kLfoToFrequency,               // -1 to 1, as the frequency
-        kMode, kFeedback, kStereoWidth, kMix,           // 0 to 1
+        kMode, kFeedback, kStereoWidth, kMix,           // an EMode; the others 0 to 1
         kEnvToMix, kLfoToMix,                           // -1 to 1
         kEnvOn, kEnvSensitivity, kEnvAttack, kEnvRelease, // dB, ms
         kLfoOn, kLfoHertz, kLfoBars, kLfoNotes, kLfoSymmetry, kLfoSmoothing, // notes are parts of a whole one
         kDelayMix, kDelayMs, kDelayBars, kDelayNotes,
-        kLowCut, kHighCut                               // Hz, of the feedback while shifting
+        kLowCut, kHighCut                               // Hz, of the feedback in the shift modes
     };
 
-    // Side-chain channels follow the inputs. Throws std::invalid_argument for layouts that it can't serve.
+    // lKeys: number of side-chain channels, which follow the inputs. Throws std::invalid_argument for layouts that it
+    // can't serve.
     CFrequencyShifter(float fFs, long lInputs, long lKeys, long lOutputs, CBasicFXHost* pHost, long lMaxFrames);
 
     void Coefficients(long lParam, float fValue);                             // an EParam; others change nothing
@@ -43,15 +45,15 @@ public:
 
 private:
     static constexpr long kPiece = 256;
-    struct TPeriod // of the song, or free
+    struct TPeriod // in time with the song, or free
     {
         bool m_bSynced = false;
         CTimeSync m_Sync;
     };
     struct TChannel
     {
-        float m_fWet = 0.0f; // what goes round
-        CTwoPole m_Band;     // on its way
+        float m_fWet = 0.0f; // the last changed sample, which is fed back
+        CTwoPole m_Band;     // filters the feedback
     };
     float Hertz(float fValue) const { return ShiftOfValue(fValue, m_fRange, m_bExponential); }
     void RunControls(const TProcessInfo& info);
@@ -69,7 +71,7 @@ private:
     TPeriod m_LfoPeriod, m_DelayPeriod;
     CFracDelay m_aDelay[2];
     CAlignedBuffer<float> m_vKeySum, m_vEnvelope, m_vLfo, m_vMix, m_vSilence, m_vLost;
-    CAlignedBuffer<float> m_vStep;        // of the carrier, cycles
+    CAlignedBuffer<float> m_vStep;        // phase steps of the carrier, cycles
     CAlignedBuffer<float> m_avCarrier[2]; // at the high rate
 
     float m_fFrequency = 0.0f, m_fRange = 5000.0f, m_fFeedback = 0.0f, m_fStereoWidth = 0.25f, m_fMix = 0.0f;

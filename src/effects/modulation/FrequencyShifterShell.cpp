@@ -56,7 +56,7 @@ static constexpr TParamRow kParams[] = {
     { kHighCut,         EParamKind::Log,      "High Cut",                 "DlyHiC",   "Hz", 20,    20000, 100,  10000, "%f",    { .digits = -2, .flags = C::kFlagUnrestricted, .path = kDelayPath } },
 };
 
-// What the engine takes as it comes, by parameter; -1: nothing, or see ControllerChange
+// For each parameter whose value the engine takes unchanged: the engine's parameter. -1: none, or see ControllerChange.
 static constexpr long kEngineParams[kNumParams] = { -1,
                                                     -1,
                                                     FX::kFrequency,
@@ -162,7 +162,7 @@ public:
             m_bShowShift = true;
         if (lIndex == kLfoSymmetry || lIndex == kLfoSmoothing)
             m_bShowLfo = true;
-        if (lIndex == kMode) // the side chain has its own frequency
+        if (lIndex == kMode) // with the side chain there is no sine whose frequency could be set
             for (const int i : { kFrequency, kScale })
                 SetControllerEnabled(i, CtrlValue(kMode) != float(FX::kRingSideChain));
         if (lIndex == kMode || lIndex == kScale)
@@ -197,7 +197,7 @@ public:
         return bDone;
     }
 
-    // What editors show: the shift in Hertz, the oscillator's shape, and the envelope's level
+    // Editors show the shift in Hertz, the oscillator's shape, and the envelope's level
     void SetProperty(void const* pID, void const*) override
     {
         if (VXPropertyIDCpp(pID).GetMainID() == kShownLfo)
@@ -232,7 +232,7 @@ private:
         lfo.SetAsymmetry(CtrlValue(kLfoSymmetry));
         lfo.SetCurve(0.5f * CtrlValue(kLfoSmoothing));
         lfo.GetGraphData(record.m_aPoints, kPoints, 3.0f, 0.0f, 0.0f);
-        for (int i = 100; i < kPoints; ++i) // the first cycle stands out
+        for (int i = 100; i < kPoints; ++i) // the first cycle stands out, the others are drawn smaller
             record.m_aPoints[i] *= 0.45f;
         BroadcastPropertyChange(MakePropertyID(kShownLfo), VXPlugInUserDataCpp_Data(&record, sizeof record), false);
     }

@@ -41,7 +41,7 @@ long CModDelay::Coefficients(const TSettings& s)
 
     if (!s.m_bConstantMod)
         m_fDepth = fDepth * m_fFs / 44100.0f;
-    else if (rates.m_fLfo1L > 0.0f) // one that stands still keeps the depth
+    else if (rates.m_fLfo1L > 0.0f) // at rate 0 the last depth stays
         m_fDepth = fDepth / rates.m_fLfo1L * m_fFs / 44100.0f;
     m_fDepth = std::min(m_fDepth, CSingleModDelay::WidestSweep(m_fFs));
     m_Bank.ForChannels(-1, [=](auto& channel) { channel.SetBaseDelay(lDelay); });

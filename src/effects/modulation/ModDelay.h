@@ -2,14 +2,15 @@
 #include "effects/modulation/ModulationDelayBank.h"
 #include "framework/BasicFX.h"
 
-// The chorus that synthesizers carry: a modulated delay for up to eight channels that begins with hardly any delay
+// The chorus inside synthesizers: a modulated delay for up to eight channels whose base delay can be as short as one
+// sample
 class CModDelay final : public CBasicFXPlus
 {
 public:
     struct TSettings
     {
         float m_fMix = 0.0f;                       // %
-        float m_fDelay = 0.0f;                     // tens of samples at any rate, 0 to 100
+        float m_fDelay = 0.0f;                     // tens of samples at any sample rate, 0 to 100
         float m_fDepth = 0.0f;                     // tens of samples at 44.1 kHz, 0 to 100
         CModulationDelayBank::TRates m_Rates = {}; // up to 20 Hz; linked channels take the left ones
         float m_fLfoMix = 0.0f, m_fFeedback = 0.0f, m_fVolumeMod = 0.0f; // %
@@ -21,8 +22,8 @@ public:
         long m_lPhaseMode = 0, m_lRandomSeed = 0;                   // see CSurroundPhase
     };
 
-    // Azimuths in degrees, one for every output, are needed from three on. Throws std::invalid_argument for layouts
-    // that it can't serve.
+    // pfAngles: azimuths in degrees, one for every output; may be null for up to two. Throws std::invalid_argument for
+    // layouts that it can't serve.
     CModDelay(float fFs, long lInputs, long lOutputs, long lMaxFrames, float const* pfAngles);
 
     long Coefficients(const TSettings& settings); // kOutOfRange: something had to be clamped

@@ -38,8 +38,8 @@ float CModFlanger::Value(EInput e, long lAt) const
     return std::clamp(m_aValue[e] + (m_apModulation[e] ? m_apModulation[e][lAt] : 0.0f), 0.0f, 1.0f);
 }
 
-// Where each channel's tap stands in every frame, and the mix. New values are approached, the delay at most by half a
-// sample a sample: so it bends the pitch instead of breaking the sound.
+// Computes the delay of each channel's tap, and the mix, for every frame. New values glide; delay and depth move by at
+// most half a sample a frame, which bends the pitch instead of tearing the sound apart.
 void CModFlanger::Sweep(long lStride, long lOffset)
 {
     const SineLutTemplate<2048> sine;
@@ -91,7 +91,8 @@ void CModFlanger::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
     for (TChannel& channel : m_vChannels)
         for (long i = 0; i < lFrames; ++i)
             channel.m_vIn[i] = channel.m_pInput[lOffset + i * lStride];
-    for (long lFrom = 0, lTo = 0; lFrom < lFrames; lFrom = lTo) { // for as long as the feedback has the same target
+    // One run for all blocks in which the feedback has the same target
+    for (long lFrom = 0, lTo = 0; lFrom < lFrames; lFrom = lTo) {
         const float fTarget = feedback(lFrom);
         do
             lTo = std::min(lTo + lBlock, lFrames);

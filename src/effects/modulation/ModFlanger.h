@@ -42,7 +42,7 @@ private:
         CAlignedBuffer<float> m_vIn, m_vShift, m_vWet;
         float *m_pInput = m_pNullBuf, *m_pOutput = nullptr;
     };
-    float Value(EInput e, long lAt) const; // with its modulation at that place
+    float Value(EInput e, long lAt) const; // with the value at index lAt of its modulation
     void Sweep(long lStride, long lOffset);
 
     std::vector<TChannel> m_vChannels; // at most two
@@ -51,7 +51,7 @@ private:
     float* m_apModulation[kNumInputs] = {};
     float m_fStereoSpread = 1.0f;
     double m_dPhase = 0.0;                                 // cycles; goes on through resets
-    float m_fDelay = 0.0f, m_fDepth = 0.0f, m_fMix = 0.0f; // reached; samples
+    float m_fDelay = 0.0f, m_fDepth = 0.0f, m_fMix = 0.0f; // smoothed; samples, and 0 to 1
     CGlide m_FeedbackGlide;
     bool m_bStarts = true;
 };

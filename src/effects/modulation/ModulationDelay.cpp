@@ -93,7 +93,7 @@ void CModulationDelay::SetSpeedsAndPhaseMode()
     m_Bank.SetRates({ m_fLfo1RateL, m_fLfo2RateL, m_fLfo1RateR, m_fLfo2RateR }, m_bLinkedLfos, m_lPhaseMode);
 }
 
-// With the cross mix the channels hand over their delayed sound alone, and it is mixed with the dry one behind them
+// With a cross mix the channels output their delayed sound alone, and CrossMix adds the dry sound behind them
 void CModulationDelay::CalcDryWetMixer()
 {
     if (!IsStereo())
@@ -157,7 +157,7 @@ long CModulationDelay::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
-// Stereo: wet and dry, less the other side's delayed sound
+// Stereo: mixes dry and delayed sound, and subtracts some of the other side's delayed sound
 void CModulationDelay::CrossMix(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;

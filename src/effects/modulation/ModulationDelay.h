@@ -3,8 +3,8 @@
 #include "effects/modulation/ModulationDelayBank.h"
 #include "framework/BasicFX.h"
 
-// The modulated delay behind choruses and flangers, mono to surround. In stereo it can take away some of the other
-// side's delayed sound, which widens it.
+// The modulated delay behind choruses and flangers, mono to surround. In stereo it can subtract some of the other
+// side's delayed sound, which widens the image.
 class CModulationDelay final : public CBasicFXPlusNew
 {
 public:
@@ -19,18 +19,18 @@ public:
         float m_fPhaseSpread = 180.0f; // degrees
         float m_fAllpassFreqL = 100.0f, m_fAllpassFreqR = 100.0f;
         long m_lPhaseMode = 0, m_lRandomSeed = 0;
-        float m_fLowCut = 20.0f, m_fHighCut = 20000.0f; // Hz; both off
+        float m_fLowCut = 20.0f, m_fHighCut = 20000.0f; // Hz; off at these values
         float m_fOutputCrossMix = 0.0f;                 // %
     };
 
-    // How long it rings on, with delay and width together in the units of the settings
+    // Frames for which it rings on. fLongest: delay and width together. All in the units of the settings.
     static long RegionGate(float fLongest, float fFeedback, float fFs)
     {
         return RingFrames(fLongest / 4.41f, 0.01f * std::abs(fFeedback), fFs);
     }
 
-    // eFormat 0: the usual layout for so many channels; more than two that run freely then have the right-hand rates.
-    // bFine: see CSingleModDelay
+    // eFormat 0: the usual layout for so many channels; if more than two channels are unlinked, all of them then have
+    // the right-hand rates. bFine: see CSingleModDelay.
     CModulationDelay(float fFs, long lInputs, long lChannels, long lMaxFrames, float fMaxDelayMs,
                      TAudioBusFormat eFormat, bool bFine);
 
@@ -39,22 +39,23 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    // After a change of the members below
+    // To be called after changes of the public members below
     void SetSpeedsAndPhaseMode();
     void SetAllpassFrequencies() { m_Bank.SetAllpassFrequencies(m_fAllpassFreqL, m_fAllpassFreqR); }
     void CalcDryWetMixer();
 
-    // Oscillator 0 or 1 of one channel or, for -1, of all; see CModulationDelayChannel
+    // iLfo: oscillator 0 or 1. lChannel -1: all channels. See CModulationDelayChannel.
     void SetLfoSyncPhase(int iLfo, float fPhase, long lMode, long lChannel);
     void SetLfoSyncPoint(int iLfo, long lOffset, long lChannel);
-    void FollowSong(int iLfo, float fHz, float fPhase); // both sides; the phase of the next block's first frame
+    // Sets the rate of both sides. fPhase: at the next block's first frame.
+    void FollowSong(int iLfo, float fHz, float fPhase);
     void SetLfoPhase(int iCount) { m_Bank.FollowFirstChannel(iCount); }
     long GetLfoGraphData(int iLfo, float* pPoints, long lCount);
     bool GetLfoGraphDirty(int iLfo);
 
     float m_fLfo1RateL = 0.0f, m_fLfo1RateR = 0.0f, m_fLfo2RateL = 0.0f, m_fLfo2RateR = 0.0f; // Hz
     float m_fAllpassFreqL = 1000.0f, m_fAllpassFreqR = 1000.0f;
-    float m_fMix = 0.0f, m_fOutputCrossMix = 0.0f; // %; the second one in stereo only
+    float m_fMix = 0.0f, m_fOutputCrossMix = 0.0f; // %; the cross mix only works in stereo
     long m_lPhaseMode = 0;
     bool m_bLinkedLfos = false;
 
@@ -64,7 +65,7 @@ private:
     bool IsStereo() const { return m_Bank.GetNumChannels() == 2; }
 
     CModulationDelayBank m_Bank;
-    CAlignedBuffer<float> m_avDry[2]; // stereo
+    CAlignedBuffer<float> m_avDry[2]; // only used in stereo
     CGlide m_WetGlide, m_CrossGlide;
     bool m_bStarts = true;
 };

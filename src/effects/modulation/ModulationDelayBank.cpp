@@ -3,7 +3,7 @@
 
 using namespace ModulationDelay;
 
-// The front speakers, where there are any
+// The azimuth of the left front speaker (fSide -1) or the right one (1); 30 degrees if the layout has none
 static float FrontAngle(float const* pfAzimuths, long lChannels, float fSide)
 {
     for (long c = 0; c < lChannels; ++c)
@@ -81,7 +81,7 @@ void CModulationDelayBank::Reset()
 {
     for (auto& pChannel : m_vChannels)
         pChannel->Reset();
-    if (m_bLinked && GetNumChannels() > 2) // in surround the first one has an offset, too; the others follow
+    if (m_bLinked && GetNumChannels() > 2) // in surround the first channel has an offset, too; the others follow it
         for (int i = 0; i < 2; ++i)
             m_vChannels[0]->SetPhaseOfLfo(i, m_vChannels[0]->PhaseOfLfo(i) + m_vPhaseOffset[0]);
 }

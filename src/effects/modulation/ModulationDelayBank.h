@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-// The channels of a modulated delay. Linked ones swing together, their phases spread over the speakers; free ones have
-// rates of their own, between the left and the right one by their place.
+// The channels of a modulated delay. Linked channels have the same rates, and phases that are spread over the speakers.
+// Unlinked ones run freely at rates of their own: the left ones, the right ones, or a mix of both for speakers between.
 class CModulationDelayBank
 {
 public:
@@ -15,7 +15,8 @@ public:
         float m_fLfo1L = 0.0f, m_fLfo2L = 0.0f, m_fLfo1R = 0.0f, m_fLfo2R = 0.0f;
     };
 
-    // pfAzimuths, one for every channel: without them more than two free channels take the right-hand values
+    // pfAzimuths: degrees, one for every channel. Null: if there are more than two, unlinked channels take the
+    // right-hand values.
     CModulationDelayBank(float fFs, long lChannels, long lMaxFrames, float fMaxDelayMs, bool bFine,
                          const CSurroundPhase& phase, float const* pfAzimuths);
 

@@ -3,11 +3,12 @@
 #include "dsp/oscillators/modulation/PolyLfo.h"
 #include "effects/modulation/SingleModDelay.h"
 
-// One channel of CModulationDelay: two oscillators, mixed, move its delay. They count in samples.
+// One channel of CModulationDelay: the mix of two oscillators moves its delay
 class CModulationDelayChannel final : public CGen
 {
 public:
-    // Throws std::invalid_argument without frames. bFine: see CSingleModDelay
+    // procData: with one control value a sample. Throws std::invalid_argument if its blocks have no frames. bFine: see
+    // CSingleModDelay.
     CModulationDelayChannel(CProcData& procData, float fMaxDelayMs, bool bFine);
 
     using CGen::Process;
@@ -18,19 +19,19 @@ public:
     void Reset() override;
     void Process() override;
 
-    void SetParameter(ModulationDelay::TParaID eID, float fValue); // those of a single channel
-    void SetBaseDelay(long lSamples);                              // exactly, from 1 on
+    void SetParameter(ModulationDelay::TParaID eID, float fValue); // parameters of all channels together change nothing
+    void SetBaseDelay(long lSamples);                              // exactly, 1 or more; kDelaySamples begins at 3
     void SetRateModulation(float* pBuffer);                        // Hertz, a value a sample; null: none
 
     // Of oscillator 0 or 1; phases from 0 to 1
     float PhaseOfLfo(int iLfo) const;
     void SetPhaseOfLfo(int iLfo, float fPhase);
-    void SetLfoSyncPoint(int iLfo, long lOffset); // frames into the next block at which to be at the sync phase
-    void SetLfoSyncPhase(int iLfo, float fPhase, long lMode); // a mode of CPolyLfo::SetPhaseMode; 3 keeps it
-    void PlaceLfo(int iLfo, float fCycles);                   // the next block begins so far behind the sync phase
+    void SetLfoSyncPoint(int iLfo, long lOffset); // lOffset: the frame of the next block that has the sync phase
+    void SetLfoSyncPhase(int iLfo, float fPhase, long lMode); // lMode: see CPolyLfo::SetPhaseMode; 3 keeps the mode
+    void PlaceLfo(int iLfo, float fCycles);                   // the next block begins fCycles after the sync phase
     long GetLfoGraphData(int iLfo, float* pPoints, long lCount);
     bool GetLfoGraphDirty(int iLfo) const { return IsLfo(iLfo) && m_aLfo[iLfo].IsGraphDirty(); }
-    // The phase is now that of another channel plus an offset, and the sync phase too
+    // Takes phase and sync phase of another channel and adds an offset to both
     void FollowLfos(const CModulationDelayChannel& leader, float fOffset);
 
 private:
@@ -41,7 +42,7 @@ private:
     CSingleModDelay m_Line;
     CAlignedBuffer<float> m_avLfo[2];
     CGlide m_LfoMixGlide;
-    float m_fLfoMix = 0.0f; // of the second one
+    float m_fLfoMix = 0.0f; // share of the second oscillator
     float m_fRate = 0.0f, m_fWidth = 0.0f;
     float m_aSyncPhase[2] = {};
     bool m_bConstantMod = false, m_bStarts = true;

@@ -1,6 +1,6 @@
 #pragma once
 
-// What CModulationDelay::SetParameter sets
+// The parameters of CModulationDelay::SetParameter
 namespace ModulationDelay {
 enum TParaID : long {
     kMix, // %

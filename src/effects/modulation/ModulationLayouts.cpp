@@ -6,7 +6,8 @@ static constexpr long kNumFormats = std::size(kSurroundFormats);
 
 static constexpr tIOConfig kMonoToStereo = Layout(7, kBusMono, kBusStereo);
 
-static constexpr std::array<tIOConfig, kNumFormats> Surround(long lFirstID, TAudioBusFormat eInput) // none: into itself
+// eInput kBusNone: each layout into itself
+static constexpr std::array<tIOConfig, kNumFormats> Surround(long lFirstID, TAudioBusFormat eInput)
 {
     std::array<tIOConfig, kNumFormats> a{};
     for (long i = 0; i < kNumFormats; ++i)
@@ -17,7 +18,7 @@ static constexpr std::array kFromMono = Surround(14, kBusMono), kFromStereo = Su
                             kSame = Surround(17, kBusNone);
 
 namespace {
-// The simple layouts that are given, then so many of the surround ones
+// A list of layouts that Add makes longer; the entry behind the last one is null
 struct TList
 {
     std::array<tIOConfig const*, 3 + 3 * kNumFormats + 1> m_ap{};

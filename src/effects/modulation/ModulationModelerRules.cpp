@@ -17,7 +17,7 @@ void CDEPLink::UpdateRequest(long lIndex, long lPosition, long lMode, EventSourc
 {
     const bool bLinked = IsWatched(kSwitch, lIndex) ? lPosition == 1 : WatchedPosition(kSwitch) >= 1;
     const int iFrom = IsWatched(kB, lIndex) ? kB : kA, iTo = iFrom == kA ? kB : kA;
-    if (!C::IsLoading(lMode) && bLinked && Watched(iFrom) && Watched(iTo)) // a setting holds both
+    if (!C::IsLoading(lMode) && bLinked && Watched(iFrom) && Watched(iTo)) // loaded settings contain both
         Watched(iTo)->SetValue(Watched(iFrom)->GetValue(), lMode, this, lIndex, eSource);
 }
 

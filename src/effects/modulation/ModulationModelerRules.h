@@ -12,7 +12,8 @@ private:
     enum { kA, kB, kSwitch };
 };
 
-// Shows the frequencies between which a comb sweeps whose delay goes from the first parameter to the sum of both, in ms
+// Shows the lowest and highest frequency of a sweeping comb filter. Its delay goes from the first parameter to the sum
+// of the first two, in ms.
 class CDEPSweepRange final : public CDEPDependency
 {
 public:

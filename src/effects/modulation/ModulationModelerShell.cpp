@@ -64,7 +64,7 @@ static constexpr TParamRow kParams[] = {
     { kAsymmetry2,       EParamKind::Linear,   "Lfo 2 Asymmetry",          "Lfo 2 Asymmetry", "%",  -1,   1,     200,  0 },
 };
 
-// What the engine takes as it comes
+// Parameters whose values the engine takes unchanged
 static constexpr struct
 {
     EModelerParam m_eParam;
@@ -80,7 +80,7 @@ static constexpr struct
 static constexpr int kRates[] = { kRate1L, kRate1R, kRate2L, kRate2R }; // in the engine's order
 
 namespace {
-// The modulated delay with all its settings in the open, to find new effects
+// The modulated delay with all its settings as parameters, to find new effects
 class CModulationModelerShell final : public CPlugInShell
 {
 public:
@@ -141,7 +141,7 @@ public:
     }
     void OnReset() override { m_pFX->Reset(); }
 
-    // A rate as its parameter tells it: in Hertz, or in note values
+    // fValue: the value of the rate's parameter, in Hertz or a note value
     void SetSyncableLfoRate(long lRate, float fValue)
     {
         if (lRate < 0 || lRate > 3)
@@ -161,7 +161,7 @@ private:
 
     std::unique_ptr<CModulationDelay> m_pFX;
     std::unique_ptr<CSongRate> m_apSong[4];
-    float m_aHertz[4] = {}; // as the engine has them
+    float m_aHertz[4] = {}; // the rates that the engine has
 };
 } // namespace
 

@@ -2,8 +2,8 @@
 #include "dsp/glide/Glide.h"
 #include <cmath>
 
-// How far a sweep is away from the song's phase, in cycles. It catches up within moments, so that it doesn't click when
-// it is tied to the song or the song jumps.
+// The distance of a sweep from the song's phase, in cycles. It glides to 0 within moments, so that nothing clicks when
+// the sweep is tied to the song or the song jumps.
 class CPhaseCatchUp
 {
 public:

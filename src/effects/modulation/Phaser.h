@@ -2,7 +2,7 @@
 #include "effects/modulation/PhaserStages.h"
 #include "framework/Gen.h"
 
-// A phaser as a node: another one's signal sweeps it
+// A phaser as a node: another node's signal sweeps it
 class CPhaser final : public CGen
 {
 public:

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <stdexcept>
 
-static constexpr float kLoudest = 100.0f;               // for the envelopes
+static constexpr float kLoudest = 100.0f;               // level up to which the envelopes follow
 static constexpr float kLastPosition = 254.0f / 255.0f; // the sweep ends a little before its stop
 
 static TAudioBusFormat CheckedFormat(long lInputs, long lOutputs, TAudioBusFormat eFormat)
@@ -92,7 +92,7 @@ void CPhaserFX::FollowSong(long lLfo, float fHz, float fPhase)
     TLfo& lfo = m_aLfo[lLfo - 1];
     const double dPhase = 0.25 + double(fPhase);
     if (m_MixGlide.Value() == 0.0f)
-        lfo.m_CatchUp.Reset(); // unheard, it stood still
+        lfo.m_CatchUp.Reset(); // the sweep stood still while nobody heard it, so it may jump
     else
         lfo.m_CatchUp.Follow(lfo.m_dPhase, dPhase);
     lfo.m_dPhase = dPhase;
@@ -115,7 +115,7 @@ void CPhaserFX::Reset()
     m_bStarts = true;
 }
 
-// The loudness of each channel. It is written where the sweep's position will stand.
+// Follows the level of each channel. The envelopes go to m_vPosition, where the sweep's positions replace them later.
 void CPhaserFX::FollowEnvelopes(long lFrames)
 {
     for (size_t g = 0; g < m_vEnvelope.size(); ++g) {
@@ -130,7 +130,8 @@ void CPhaserFX::FollowEnvelopes(long lFrames)
     }
 }
 
-// The phases that all channels share; the first channel's loudness drives them. After lHeard frames they stand still.
+// Computes the LFO phases that all channels share. The first channel's envelope can change the rate of LFO 1. After
+// lHeard frames the phases stand still.
 void CPhaserFX::RunLfos(long lFrames, long lHeard)
 {
     for (int k = 0; k < 2; ++k) {

@@ -5,15 +5,15 @@
 #include "effects/modulation/SurroundPhase.h"
 #include "framework/BasicFX.h"
 
-// A phaser that sweeps itself: two triangles, spread over the speakers, and an envelope follower, which can also change
-// the speed of the first one. Mono to surround.
+// A phaser that sweeps itself: by two triangles, whose phases are spread over the speakers, and by an envelope
+// follower, which can also change the rate of the first triangle. Mono to surround.
 class CPhaserFX final : public CBasicFXPlusNew
 {
 public:
     struct TSettings
     {
-        float m_fRate1 = 0.0f, m_fRate2 = 0.0f;     // Hz, to 50; below 0 the rate stays, for one that follows the tempo
-        float m_fLfoMix = 0.0f, m_fFeedback = 0.0f; // %; 100 of the first is LFO 2 alone
+        float m_fRate1 = 0.0f, m_fRate2 = 0.0f;     // Hz, to 50; below 0 the last rate stays: FollowSong sets it
+        float m_fLfoMix = 0.0f, m_fFeedback = 0.0f; // %; an LFO mix of 100 is LFO 2 alone
         float m_fSweepStart = 40.0f, m_fSweepStop = 10000.0f; // Hz, 20 to 20000
         float m_fStages = 4.0f;                               // 4 to 12
         float m_fEnvelopeToRate = 0.0f;                       // %, -100 to 100, of LFO 1
@@ -26,7 +26,7 @@ public:
         bool m_bExponential = false;
     };
 
-    // eFormat 0: the usual layout for so many outputs. Throws std::invalid_argument for those that it can't serve.
+    // eFormat 0: the usual layout for so many outputs. Throws std::invalid_argument for layouts that it can't serve.
     CPhaserFX(float fFs, long lInputs, long lOutputs, long lMaxFrames, TAudioBusFormat eFormat);
 
     long Coefficients(const TSettings& settings);          // kOutOfRange: something had to be clamped

@@ -19,7 +19,7 @@ float CPhaserStages::FilterWeight(float fHz) const
     return f / (1.0f + f);
 }
 
-// The soft clipper raises quiet sounds by half, so that a loop that is stronger would whistle by itself
+// The soft clipper amplifies quiet sounds by 1.5, so with a loop gain above 2/3 the feedback would whistle by itself
 float CPhaserStages::LoopGain() const
 {
     const float f = m_bWarmth ? std::min(0.7425f * m_fFeedback, 0.66f) : 0.99f * m_fFeedback;
@@ -69,9 +69,11 @@ void CPhaserStages::Run(TGroup& group, const TControls& c, const TFloat4* pIn, c
             const TFloat4 vExp = ExactExp2(Between(At(c.m_LogStart, i), At(c.m_LogStop, i), p));
             w = kMoves ? w + At(c.m_Exponential, i) * (vExp - w) : vExp;
         }
-        const TFloat4 a = OneOverOnePlusTan(w); // of an allpass that turns by 90 degrees at w radians a sample
+        // An allpass with this coefficient turns by 90 degrees at about w radians a sample
+        const TFloat4 a = OneOverOnePlusTan(w);
 
-        // The way of what the stages hold is followed apart from that of the input, which waits for the last output
+        // The part of each output that comes from the stages' states (vHeld) is computed apart from the input's part
+        // (vShare), because only the input has to wait for the last output
         const TFloat4 vFirst = pIn[i] + At(c.m_Feedback, i) * vLast;
         TFloat4 u = vFirst, vHeld = {}, vShare = Splat4(1.0f), vFaded = {};
         for (long k = 0; k < lStages; ++k) {

@@ -21,10 +21,10 @@ public:
     void SetBandLimit(bool b) { m_bBandLimit = b; } // of the feedback
     void SetLowCut(float fHz) { m_fLowCut = FilterWeight(fHz < 0.04535f * m_fFs ? fHz : 0.04535f * m_fFs); }
     void SetHighCut(float fHz) { m_fHighCut = FilterWeight(fHz); }
-    void Reset(); // what was set is there at once
+    void Reset(); // settings from before take effect at once
 
-    // All groups of four channels, each lFrames long: the sound, the sweep's position from 0 to 1, and the result,
-    // which is in phase with the sound at low frequencies. It may replace the sound.
+    // All buffers hold groups of four channels, each lFrames long. pPosition: the sweep's position, from 0 to 1. pWet
+    // may be pIn; it is in phase with the input at low frequencies.
     void Process(const TFloat4* pIn, const TFloat4* pPosition, TFloat4* pWet, long lFrames);
     long GetNumGroups() const { return long(m_vGroups.size()); }
 
@@ -49,10 +49,10 @@ private:
     std::vector<TGroup> m_vGroups;
     float m_fStart = 600.0f, m_fStop = 6000.0f, m_fFeedback = 0.0f, m_fLowCut = 1.0f, m_fHighCut = 1.0f;
     bool m_bExponential = false, m_bWarmth = false, m_bBandLimit = false, m_bStarts = true;
-    long m_lStages = 4, m_lPlaying = 4, m_lNext = 4; // the last two cross-fade
+    long m_lStages = 4, m_lPlaying = 4, m_lNext = 4; // while the last two differ, they cross-fade
     CGlide m_Feedback, m_Start, m_Stop, m_LogStart, m_LogStop, m_Exponential, m_Warmth, m_BandLimit, m_LowCut,
         m_HighCut, m_Fade;
 };
 
-// Adds the phased sound to the channels; below 0 it is inverted
+// Mixes the phased sound with the channels; a mix below 0 inverts it
 void MixPhased(const TRamp& mix, const TFloat4* pWet, CChannelLanes& channels, long lFrames);

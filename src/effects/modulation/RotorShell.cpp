@@ -30,7 +30,7 @@ static constexpr TParamRow kMeasuredParams[] = {
     { kDrumWidth,   EParamKind::Linear, "Drum Stereo Width", "Drum Width", "",  0,   2, 200, 1 },
     { kBalance,     EParamKind::Linear, "Balance",           "Bal",        "%", 100, 0, 100, 50 },
 };
-// Where the responses are missing
+// If the measured impulse responses are missing
 static constexpr TParamRow kModelParams[] = {
     { kCabinet,     EParamKind::Menu, "Cabinet",           "Cabinet",    "",  0, 0, 0, 1, "%f", { .menu = { { "Wood", 1 }, { "Proline", 2 }, { "Single", 3 }, { "Split", 4 }, { "Wood & Horn IR", 5 }, { "Proline & Horn IR", 6 }, { "Split & Horn IR", 7 } } } },
     { kMicPosition, EParamKind::Fix,  "Mic Position",      "MicPos",     "",  0, 0, 0, 0 },
@@ -114,7 +114,7 @@ private:
 };
 } // namespace
 
-// Each kind of cabinet has microphones of its own
+// Measured cabinets have other microphone settings than modelled ones
 void CRotorShell::ControlChange(long lIndex)
 {
     if (lIndex != kCabinet && lIndex != kMicPosition)

@@ -42,7 +42,7 @@ long CScannerVibFX::OnProcess(TProcessInfo* pInfo)
     m_ProcData.BeginBlock(pInfo->m_lFrames, pInfo->m_lPosition);
     if (m_fStereoPhase >= 0.0f)
         m_aScanners[1].SetPhase(m_aScanners[0].GetPhase() + m_fStereoPhase);
-    // The left output may be the only input
+    // Backwards, because the left output may be the buffer of the only input
     for (long c = m_lNumOutputs; c-- > 0;) {
         m_aScanners[c].SetInput(0, pInfo->m_ppInputs[c < m_lNumInputs ? c : 0]);
         m_aScanners[c].SetOutput(0, pInfo->m_ppOutputs[c]);

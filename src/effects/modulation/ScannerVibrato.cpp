@@ -8,13 +8,13 @@ static constexpr float kRate = 6.866f; // Hz, of the motor
 static constexpr float kLineSeconds = 1.2e-3f;
 static constexpr float kRingsOut = 0.03f;      // seconds
 static constexpr float kFastest = 0.05f;       // samples a sample: the pitch bends no more than 5 %, whatever is turned
-static constexpr float kFastestSweep = 100.0f; // lines a second, when the rotor is put somewhere else
+static constexpr float kFastestSweep = 100.0f; // lengths of the line a second, after a jump of the phase
 
 static constexpr struct TMode
 {
     float m_fMix, m_fBend5 = 0.0f, m_fBend9 = 0.0f, m_fVibrato = 0.0f, m_fFilter = 0.0f;
 } kModes[] = {
-    { 0.0f },                               // C0: off, all else stays
+    { 0.0f },                               // C0: off; the other settings stay
     { 1.0f, 0.0f, 0.125f, 0.366f, 0.26f },  // V1
     { 0.55f, 0.0f, 0.125f, 0.366f, 0.26f }, // C1
     { 1.0f, 0.25f, 0.0f, 0.55f, 0.4f },     // V2
@@ -134,7 +134,7 @@ void CScannerVibrato::Reset()
     m_bStarts = true;
 }
 
-// The scanner's angle, and where it stands on the line, from 0 to 1
+// Computes the scanner's angle and its position on the line, both from 0 to 1
 void CScannerVibrato::Sweep(long lFrames)
 {
     const float fPhase = float(m_dPhase), fStep = m_fStep;
@@ -150,7 +150,7 @@ void CScannerVibrato::Sweep(long lFrames)
     m_dPhase -= std::floor(m_dPhase);
 }
 
-// What goes through the effect, and what goes round it
+// Splits the inputs into the sound for the effect and the sound that bypasses it
 void CScannerVibrato::Split(long lFrames)
 {
     const TRamp aAround[2] = { m_aBypassGlide[0].To(m_aBypass[0], lFrames),
@@ -214,7 +214,7 @@ void CScannerVibrato::Process()
         return;
     }
     m_lRinging = bAround ? m_lRinging - lFrames : long(kRingsOut * m_pProcData.m_fFs);
-    // What stood still holds an old sound
+    // Filters and delays that weren't processed for a while still hold an old sound: they are cleared
     const bool bRested = std::exchange(m_bRests, false);
     const float fCircuit = m_CircuitGlide.Value();
     if (bRested)

@@ -28,8 +28,9 @@ public:
     void SetRate(float fHz) { m_fStep = fHz / m_pProcData.m_fFs; }
     float GetPhase() const { return float(m_dPhase); } // 0 to 1; at 0 the delay is at its shortest
     void SetPhase(float fPhase);
-    void SetLfoSyncPoint(long lFrame) { SetPhase(-m_fStep * float(lFrame)); } // into the next block: there it is 0
-    void SetBypass(long lInput, float fShare);                                // 1 leads the input round the effect
+    // lFrame: frame of the next block that has phase 0
+    void SetLfoSyncPoint(long lFrame) { SetPhase(-m_fStep * float(lFrame)); }
+    void SetBypass(long lInput, float fShare); // 1: the input bypasses the effect
     void TickleMemory();
 
 private:
@@ -54,15 +55,15 @@ private:
     float* m_pOutput;
 
     float m_fMix = 0.0f, m_fChorusIntensity = 0.0f, m_fVibratoIntensity = 0.0f, m_fFilterIntensity = 0.0f;
-    float m_fBend5 = 0.0f, m_fBend9 = 0.0f; // shape of the sweep: how much it keeps to the ends of the line
+    float m_fBend5 = 0.0f, m_fBend9 = 0.0f; // shape of the sweep: how long it stays at the ends of the line
     float m_aBypass[2] = {};
     bool m_bCircuit = false;
 
     float m_fStep;          // cycles a frame
     double m_dPhase = 0.25; // cycles
     long m_lWrite = 0;
-    long m_lRinging = 0;                    // frames that it may still sound for while all goes round it
-    float m_fSweep = 0.0f, m_fDelay = 0.0f; // reached: from 0 to 1, samples
+    long m_lRinging = 0;                    // frames for which it may still sound while all input bypasses it
+    float m_fSweep = 0.0f, m_fDelay = 0.0f; // last position, 0 to 1, and delay, samples
     CGlide m_MixGlide, m_FilterGlide, m_aBypassGlide[2], m_CircuitGlide;
-    bool m_bStarts = true, m_bRests = false; // the latter: nothing of it is heard
+    bool m_bStarts = true, m_bRests = false; // m_bRests: nothing of it is heard
 };

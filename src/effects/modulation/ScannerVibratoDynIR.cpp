@@ -71,7 +71,7 @@ Iout  21   0  0
 
 static constexpr int kTaps = 16, kTapNodes[kTaps] = { 2, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 18, 20, 21 };
 
-// The responses that the rotor meets on its way, from 16 on with the chorus resistor
+// The taps' responses that the rotor passes, in their order; from 16 on those with the chorus resistor
 static constexpr int kWays[eNumVibratoModes][9] = {
     { 0, 0, 0, 0, 0, 0, 0, 0, 0 },
     { 0, 1, 2, 3, 4, 5, 6, 7, 8 },
@@ -128,7 +128,7 @@ void CScannerVibratoDynIR::LoadIRThread()
                 pSet = std::make_unique<CResponseSet>(1, 2 * kTaps, lFrames);
             float* const p = pSet->Response(0, iPass * kTaps + iTap);
             std::copy_n(builder.GetIRData(), lFrames, p);
-            for (long i = 0; i < kDelay; ++i) // what rings ahead
+            for (long i = 0; i < kDelay; ++i) // fades in the ringing ahead of the response
                 p[i] *= float(i) / float(kDelay);
         }
     }

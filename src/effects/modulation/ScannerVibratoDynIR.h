@@ -20,7 +20,7 @@ public:
         if (eMode >= 0 && eMode < eNumVibratoModes)
             m_eMode = eMode;
     }
-    void SetChorusInt(float fPosition); // of the chorus resistor, 0 to 1; a new one is computed
+    void SetChorusInt(float fPosition); // position of the chorus resistor, 0 to 1; a worker then computes new responses
 
 protected:
     void IRForChannelAndIdx(const CResponseSet& set, const float* pPlaces, TBlends& blends, long lCount) const override;

@@ -10,7 +10,7 @@ using namespace ModulationDelay;
 
 static constexpr float kGlideMs = 40.0f;
 
-// The second tap reaches so many samples beyond its place
+// The interpolation of the de-warbling delay needs so many samples after the one that it reads
 static constexpr long kReach = 3;
 
 static long LineLength(const CProcData& procData, float fMaxDelayMs)
@@ -18,7 +18,7 @@ static long LineLength(const CProcData& procData, float fMaxDelayMs)
     return long(std::bit_ceil((unsigned long)std::max(0.001f * fMaxDelayMs * procData.m_fFs, 16.0f)));
 }
 
-// The weight of one sample, above 48 kHz by time
+// The smoothing weight of one sample. Above 48 kHz it is smaller, so that the smoothing takes the same time.
 static float Smoothing(float fFs) { return fFs > 48000.0f ? 1.0f - std::pow(0.999f, 48000.0f / fFs) : 0.001f; }
 
 CSingleModDelay::CSingleModDelay(CProcData& procData, float fMaxDelayMs, bool bFine)
@@ -62,8 +62,8 @@ void CSingleModDelay::SetWidth(float fSamples)
                            std::min(float(m_lLength - m_lDelay), m_bFine ? WidestSweep(m_pProcData.m_fFs) : 1e9f)));
 }
 
-// The second delay is at its longest where the first one is at its shortest, by a share that depends on the mix: none
-// of the movement for the dry sound, half of it for both, all of it for the delayed one
+// The second delay moves against the first one, by a share of the movement that depends on the mix: none for the dry
+// sound, half for equal parts, all for the delayed sound
 static float CounterDepth(float fMix)
 {
     const double q = fMix, dPi = 3.14159265358979;
@@ -117,7 +117,7 @@ void CSingleModDelay::Reset()
     m_bStarts = true;
 }
 
-// Where the tap stands behind the base delay: m_vSweep. The modulation is smoothed, and so is a new width.
+// Computes the tap's distance from the base delay: m_vSweep. The modulation is smoothed, and so is a new width.
 void CSingleModDelay::Sweep(long lFrames)
 {
     const float fWeight = m_fSmoothing, fHalf = 0.5f * fWeight;
@@ -127,7 +127,8 @@ void CSingleModDelay::Sweep(long lFrames)
     double d = m_dPosition; // in single precision its rounding would move the tap
     if (m_bStarts)
         d = 0.5 + 0.5 * double(pMod[0]);
-    // Four frames among themselves, then what was there before: the next four wait for a single step
+    // Smooths four frames among themselves, then adds what remains of the state before them: so the next four frames
+    // only wait for a single step
     const float fKeep = float(dKeep), fKeep2 = float(dKeep2);
     const TFloat4 vZero = {}, vBefore = { fKeep, fKeep2, float(dKeep2 * dKeep), float(dKeep4) };
     long i = 0;
@@ -157,7 +158,7 @@ void CSingleModDelay::Sweep(long lFrames)
         pSweep[i] *= pWidth[i];
 }
 
-// Where the tap stands behind the base delay while that moves as well: never faster than half a sample a sample, or the
+// The tap's distance from the new base delay while the delay glides there: by at most half a sample a frame, or the
 // sound would stand still
 const float* CSingleModDelay::ShiftsOfNewDelay(long lFrames)
 {
@@ -209,7 +210,7 @@ void CSingleModDelay::DeWarble(long lFrames)
     amount.Mix(pWet, pLate, pWet, lFrames);
 }
 
-// Some waveforms jump, and so does any with a new rate. The volume comes after them.
+// Some waveforms jump, and any waveform may at a new rate. The volume then glides to the new value.
 void CSingleModDelay::ModulateVolume(TRamp const& volume, long lFrames)
 {
     const float *const pMod = m_pModulation, *const pWet = m_vWet.data();
@@ -248,7 +249,7 @@ void CSingleModDelay::Process()
     const long lFrames = m_pProcData.m_lFrames;
     if (lFrames < 1)
         return;
-    if (m_bStarts) { // what was set before the first sound is there at once
+    if (m_bStarts) { // settings from before the first sound take effect at once
         m_Delay.m_fRest = m_Width.m_fRest = 0.0f;
         m_MixGlide.JumpTo(m_fMix);
         m_FeedbackGlide.JumpTo(m_fFeedback);

@@ -24,7 +24,7 @@ public:
     void SetOutput(long, float* p) override { m_pOutput = p ? p : m_pDummyBuf; }
     void SetModulation(long, float* p) override { m_pModulation = p ? p : m_pNullBuf; } // -1 to 1, a value a sample
     void SetParameter(ModulationDelay::TParaID eID, float fValue);
-    void SetBaseDelay(long lSamples); // exactly, from 1 on
+    void SetBaseDelay(long lSamples); // exactly, 1 or more; kDelaySamples begins at 3
     void Reset() override;
     void Process() override;
 
@@ -32,7 +32,8 @@ private:
     // A value that approaches its target by the same part of the way in every sample
     struct TApproach
     {
-        float m_fTarget = 0.0f, m_fRest = 0.0f; // the rest fades, which also arrives where large numbers are coarse
+        // The distance to the target shrinks to 0. Small steps of the value itself would get lost in rounding.
+        float m_fTarget = 0.0f, m_fRest = 0.0f;
         void Set(float f)
         {
             m_fRest += m_fTarget - f;
@@ -54,7 +55,7 @@ private:
 
     const bool m_bFine;
     CSweptDelay m_Line;
-    CInterpolatedDelayLine m_Counter; // de-warbles
+    CInterpolatedDelayLine m_Counter; // for de-warbling
     long m_lLength, m_lWrite = 0;
     CBiquadChain m_Cuts;
     float *m_pInput = m_pNullBuf, *m_pOutput = m_pDummyBuf, *m_pModulation = m_pNullBuf;

@@ -3,13 +3,13 @@
 #include "framework/ProcessInfo.h"
 #include "params/SyncControllers.h"
 
-// Ties an oscillator to the song: its rate, and where it stands in its cycle wherever the song starts
+// Ties an oscillator to the song: its rate, and its phase at any position of the song
 class CSongRate
 {
 public:
     explicit CSongRate(float fFs) : m_Sync(fFs) {}
 
-    // A value of the rate's parameter, which may be a note value. T is a CCTRLSync or a CCTRLPolySync.
+    // fValue: the value of the rate's parameter, in Hertz or a note value. T is a CCTRLSync or a CCTRLPolySync.
     template <class T> void Set(T const& rate, float fValue)
     {
         const long lType = rate.GetValueType(fValue);

@@ -55,7 +55,8 @@ long CSpreader::OnProcess(TProcessInfo* pInfo)
         Independent_Channel_Processing_MonoIn(pInfo);
     m_DelayFade.End(lFrames);
     m_lWrite += lFrames;
-    m_dPhase += 0.5 * double(m_fRate) / double(m_fFs) * double(lFrames); // a cycle up and down is two of the rate's
+    // A sweep up and down takes two periods of the rate
+    m_dPhase += 0.5 * double(m_fRate) / double(m_fFs) * double(lFrames);
     m_dPhase -= std::floor(m_dPhase);
     m_bStarts = false;
     return lFrames;
@@ -75,7 +76,7 @@ void CSpreader::Core(float* pIn, float* pOut, long lFrames, long lChannel)
         const float p = fPhase + fStep * float(int(i) + 1), v = 2.0f * std::abs(p - float(int(p + 0.5f))) - 0.5f;
         pShift[i] = v * (1.5f - 2.0f * v * v) + 0.5f;
     }
-    // A slower one sweeps farther
+    // At a lower rate the delay sweeps farther
     const float fDepth = std::min(5.53f * m_fIntensity / m_fRate, kMostDepth) * m_fScale;
     const float fWeight = SmoothingWeight(52.1f, m_fFs);
     if (m_bStarts)

@@ -26,7 +26,7 @@ private:
         explicit TChannel(long lLength) : m_Line(lLength) {}
         CInterpolatedDelayLine m_Line;
         float m_aTap[2] = {};  // the last two values of the tap
-        float m_fDepth = 0.0f; // reached; samples
+        float m_fDepth = 0.0f; // smoothed; samples
     };
 
     std::vector<TChannel> m_vChannels;

@@ -68,7 +68,7 @@ float CSurroundPhase::Depth(size_t c, bool bFrontRear) const
     const float fAngle = kRadians * m_vAzimuths[c];
     const float f = bFrontRear ? std::cos(fAngle) : std::sin(fAngle);
     const float fLevel = c < m_vElevations.size() ? std::cos(kRadians * m_vElevations[c]) : 1.0f;
-    return std::abs(f) < 1e-6f ? 0.0f : f * fLevel; // the sine of 180 degrees is no side
+    return std::abs(f) < 1e-6f ? 0.0f : f * fLevel; // rounding makes the sine of 180 degrees differ from 0
 }
 
 void CSurroundPhase::CalculatePhaseOffsets()

@@ -36,5 +36,6 @@ private:
 
 TAudioBusFormat FormatForChannelCount(long lChannels); // the usual layout; 0 when there is none
 
-// How far left a speaker stands, from 1 at the left front speaker to 0 at the right one. Both need a direction.
+// How far left a speaker stands, from 1 at the left front speaker to 0 at the right one. fLeft and fRight: azimuths of
+// these two, which must not be 0.
 float LeftShareOfAngle(float fAzimuth, float fLeft, float fRight);

@@ -7,7 +7,7 @@
 class CSweepLfo
 {
 public:
-    CSweepLfo(float fFs, long lMaxFrames, float fSpeed); // the rate is multiplied by the last one
+    CSweepLfo(float fFs, long lMaxFrames, float fSpeed); // fSpeed: factor for all rates
 
     void SetRate(float fHz) { m_Lfo.SetRate(m_fSpeed * fHz); }
     void SetOffset(float f) { m_fOffset = f; }     // -1 to 1: the middle of the sweep

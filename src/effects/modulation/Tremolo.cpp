@@ -4,7 +4,7 @@
 #include <cmath>
 #include <stdexcept>
 
-static constexpr float kSettled = 1e-5f; // of the reduction
+static constexpr float kSettled = 1e-5f; // a smaller reduction counts as none
 
 static long CheckedOutputs(long lInputs, long lOutputs, float const* pfAzimuths)
 {
@@ -63,7 +63,7 @@ void CTremolo::SetRate()
         SetEdges(m_fRate);
 }
 
-// The edges take a share of the part of the cycle that they lead into
+// Each edge takes a share of the part of the cycle that follows it
 void CTremolo::SetEdges(float fRate)
 {
     const float fMs = fRate > 0.0f ? 1000.0f * m_fSmoothing / fRate : 0.0f;
@@ -77,7 +77,7 @@ void CTremolo::SetEdges(float fRate)
 void CTremolo::Reset()
 {
     m_dPhase = 0.0;
-    m_Sync = CLfoSync(m_fFs); // without a song it begins anew
+    m_Sync = CLfoSync(m_fFs); // without a song the cycle begins anew
     SetRate();
     for (TGroup& group : m_vGroups)
         group.m_vGate = group.m_vReduction = TFloat4{};
@@ -85,11 +85,11 @@ void CTremolo::Reset()
     m_bSettles = false;
 }
 
-// Each edge begins where the one before has got to, so in a long run they repeat
+// Sets the levels of a long run. There the edges repeat, as each begins at the level where the one before has ended.
 void CTremolo::Settle(double dStep)
 {
     const double dDepth = double(m_fDepth);
-    // What is left of an edge's way behind a part of the cycle
+    // The share of an edge's way that is still left after a part of the cycle
     const auto left = [=](float fWeight, double dPart) { return std::pow(1.0 - double(fWeight), dPart / dStep); };
     for (TGroup& group : m_vGroups) {
         for (int c = 0; c < 4; ++c) {
@@ -120,7 +120,7 @@ long CTremolo::OnProcess(TProcessInfo* pInfo)
     if (m_bSynced) {
         m_Sync.GetSyncPosition(m_lPosition, lFrames);
         dStep = double(m_Sync.m_fPhaseIncrement);
-        m_dPhase = double(m_fStart) - dStep * m_Sync.GetSyncDistance(); // wherever the song stands
+        m_dPhase = double(m_fStart) - dStep * m_Sync.GetSyncDistance(); // the phase at the song's position
         SetEdges(float(dStep * double(m_fFs)));
     }
     if (m_bStarts)
@@ -144,12 +144,12 @@ long CTremolo::OnProcess(TProcessInfo* pInfo)
     m_Channels.ReadInputs(lFrames);
     const float fWeight = m_fSoftening, fPhase = float(m_dPhase), fStep = float(dStep);
     const bool bFades = depth.m_fTo == 0.0f;
-    TInt4 viMoves = {}; // frames, until it has settled
+    TInt4 viMoves = {}; // frames until each channel has settled
     for (long g = 0; g < m_Channels.GetNumGroups(); ++g) {
         TGroup& group = m_vGroups[g];
         TFloat4* const p = m_Channels.Group(g, lFrames);
         const TFloat4 vStart = group.m_vOffset + fPhase, vRise = group.m_vRise, vFall = group.m_vFall;
-        const TFloat4 vLoudPart = group.m_vLoudPart > 0.0f ? group.m_vLoudPart : Splat4(-1.0f); // 0: not even its start
+        const TFloat4 vLoudPart = group.m_vLoudPart > 0.0f ? group.m_vLoudPart : Splat4(-1.0f); // 0: never loud
         TFloat4 vGate = group.m_vGate, vReduction = group.m_vReduction;
         for (long i = 0; i < lFrames; ++i) {
             const TFloat4 v = vStart + fStep * float(int(i) + 1);

@@ -5,8 +5,8 @@
 #include "effects/modulation/SurroundPhase.h"
 #include "framework/BasicFX.h"
 
-// Lowers the level for a part of every cycle, on each of up to 16 channels at a time of its own. Two channels half a
-// cycle apart take turns, whatever the part, which moves a sound from side to side.
+// Lowers the level for a part of every cycle, at a phase of its own for each of up to 16 channels. Two channels half a
+// cycle apart take turns, however long that part is, which moves a sound from side to side.
 class CTremolo final : public CBasicFXPlus
 {
 public:
@@ -15,25 +15,26 @@ public:
         float m_fDepth = 0.0f;                          // %
         float m_fRate = 0.0f;                           // Hz, to 20; below 0 the number of a note value, see CLfoSync
         float m_fSymmetry = 50.0f, m_fSmoothing = 0.0f; // %: the loud part of a cycle, and the soft part of its edges
-        float m_fStereoPhase = 0.0f, m_fOffset = 0.0f;  // degrees, -180 to 360; the second one of the song's beat
+        float m_fStereoPhase = 0.0f, m_fOffset = 0.0f;  // degrees, -180 to 360; m_fOffset: against the song's beat
         long m_lPhaseMode = 0, m_lRandomSeed = 0;       // see CSurroundPhase; another mode keeps the last one
     };
-    // Where a channel is in the cycle, against the others, and how much of it is loud
+    // A channel's phase against the others, and the part of the cycle in which it is loud; both in cycles
     struct TPart
     {
         float m_fOffset, m_fLoud;
     };
     static TPart PartOfChannel(const TSettings& settings, CSurroundPhase& phase, long lChannel, long lChannels);
 
-    // Angles in degrees, one for every output, are needed from three on. Throws std::invalid_argument for layouts that
-    // it can't serve.
+    // Angles in degrees, one for every output; they may be null for up to two. Throws std::invalid_argument for layouts
+    // that it can't serve.
     CTremolo(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lMaxFrames, float const* pfAzimuths,
              float const* pfElevations);
 
     long Coefficients(const TSettings& settings); // kOutOfRange: something had to be clamped
     long RegionGate() const { return 1000; }      // frames
     void Reset() override;
-    // Behind a reset, where nothing has sounded: in the song's time it begins as soft as it is there in a long run
+    // To be called after a reset. A tremolo in time with the song then begins at the level that it would have there in
+    // a long run.
     void StartWithSong() { m_bSettles = true; }
     long OnProcess(TProcessInfo* pInfo) override;
 
@@ -42,7 +43,7 @@ private:
     struct TGroup                       // of four channels
     {
         TFloat4 m_vOffset = {}, m_vLoudPart = {}; // of the cycle
-        TFloat4 m_vRise = {}, m_vFall = {};       // weights of the edges, of the reduction
+        TFloat4 m_vRise = {}, m_vFall = {};       // smoothing weights while the reduction rises and falls
         TFloat4 m_vGate = {}, m_vReduction = {};
     };
     void Core(float* pIn, float* pOut, long, long lChannel) override // notes the channel's buffers

@@ -5,7 +5,7 @@
 
 static constexpr long kMostPoints = 10000;
 
-// The speakers from left to right with the rear one behind, then those above; not the LFE
+// The speakers without the LFE: the lower ones first, each layer from left to right with the rear speaker at the end
 static std::vector<long> ShownChannels(TAudioBusFormat eFormat)
 {
     int const* const pIDs = ChannelIDsForFormat(eFormat);

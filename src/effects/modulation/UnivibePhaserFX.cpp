@@ -6,10 +6,10 @@
 
 static constexpr double kResistance = 4700.0, kCapacitances[] = { 15e-9, 220e-9, 470e-9, 4.7e-9 };
 
-// The photocells' resistance in the dark and in full light, times the stages' own, in octaves
+// The photocells' resistance in the dark and in full light, as a multiple of kResistance, in octaves
 static constexpr float kDark = 0.7721433f * 3.3219281f, kBright = -0.2550070f * 3.3219281f;
 
-// The sweeps of presets are four times as fast as their rate
+// The sweep runs at four times the set rate, as presets expect
 CUnivibePhaserFX::CUnivibePhaserFX(float fFs, long lChannels, long)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, kPiece), m_Lfo(fFs, kPiece, 4.0f),
       m_Channels(std::clamp(lChannels, 0L, 2L), kPiece), m_IntensityGlide(CGlide::Frames(30.0f, fFs))

@@ -9,7 +9,7 @@ class CUnivibePhaserFX final : public CBasicFX
 public:
     enum EParam : long { kOffset, kIntensity, kRate, kRange, kStereoWidth }; // -1 to 1, 0 to 1, Hz, 0 to 1, cycles
 
-    CUnivibePhaserFX(float fFs, long lChannels, long lMaxFrames); // one or two; with others it does nothing
+    CUnivibePhaserFX(float fFs, long lChannels, long lMaxFrames); // one or two channels; with others it does nothing
 
     void Coefficients(long lParam, float fValue);
     void SetLfoSyncPoint(long lFrame, bool bRecorded) { m_Lfo.SetSyncPoint(lFrame, bRecorded); }

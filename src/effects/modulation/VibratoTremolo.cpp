@@ -72,7 +72,7 @@ void CVibratoTremolo::SetRate(float fHz)
 {
     for (TChannel& channel : m_vChannels)
         channel.m_Lfo.SetRate(fHz);
-    // The setting is meant for control blocks
+    // The smoothing is meant for control blocks, and is converted to a weight for samples
     const float fWeight = fHz > 0.0f ? SmoothingWeight(m_fLfoSmoothing / fHz, m_pProcData.m_fFs) : 1.0f;
     m_fSmoothing = WeightOfShare(fWeight, 1.0f / float(m_pProcData.m_lControlBlockSize));
 }
@@ -152,7 +152,7 @@ void CVibratoTremolo::Reset()
     m_bIdle = m_bBypassAtZeroDepth && m_fDepth == 0.0f;
 }
 
-// All channels swing together, some of them elsewhere in the cycle
+// All channels swing together, some with a phase offset
 void CVibratoTremolo::RunLfos(long lFrames)
 {
     m_LfoData.BeginBlock(lFrames, m_pProcData.m_lPosition);
@@ -177,7 +177,7 @@ void CVibratoTremolo::RunLfos(long lFrames)
     }
 }
 
-// Into m_vPart
+// Renders one model into m_vPart; kNumModels: the unchanged sound
 void CVibratoTremolo::Render(long lModel, const TChannel& channel, const float* pLfo, const TRamp& depth, long lFrames)
 {
     const float* const pIn = channel.m_pInput;

@@ -10,7 +10,8 @@ class CVibratoTremolo final : public CGen
 {
 public:
     enum TSpeedMod : int32_t { kSlow = -1, kNormal = 0, kFast = 1 };
-    enum EModel : long { kTremolo, kVibrato, kDeepVibrato, kNumModels }; // networks of first and second order
+    // kVibrato: networks of first order, kDeepVibrato: of second order
+    enum EModel : long { kTremolo, kVibrato, kDeepVibrato, kNumModels };
 
     CVibratoTremolo(CProcData& procData, long lChannels);
 
@@ -35,7 +36,7 @@ public:
     void SetLfoSmoothing(float f) { m_fLfoSmoothing = f; } // counts from the next rate on
     void SetLfoPhaseOffset(long lChannel, float fCycles);
     void SetSyncPoint(long lFrame, bool bRecorded); // see CPolyLfo
-    void FollowPhase(float fPhase);                 // the next block starts there, 0 to 1
+    void FollowPhase(float fPhase);                 // the next block starts at this phase, 0 to 1
     void TickleMemory();
 
 private:
@@ -44,7 +45,7 @@ private:
     {
         explicit TChannel(CProcData& procData) : m_Lfo(procData, false) {}
         CPolyLfo m_Lfo;
-        CAlignedBuffer<float> m_vLfo, m_aavPath[2][2]; // what the networks make of it
+        CAlignedBuffer<float> m_vLfo, m_aavPath[2][2]; // m_aavPath: outputs of the networks
         float *m_pInput = m_pNullBuf, *m_pOutput = nullptr;
         float m_fSmoothed = 0.0f, m_fPhaseOffset = 0.0f;
     };
@@ -58,6 +59,6 @@ private:
     CAlignedBuffer<float> m_vSpeed, m_vPart, m_vSum;
     long m_lModel = kTremolo;
     float m_fDepth = 0.0f, m_fSmoothing = 1.0f, m_fLfoSmoothing = 0.0f;
-    CGlide m_DepthGlide, m_aShare[kNumModels + 1]; // of each model and, while it is idle, of the sound as it came
+    CGlide m_DepthGlide, m_aShare[kNumModels + 1]; // shares of each model and, while idle, of the unchanged sound
     bool m_bBypassAtZeroDepth = false, m_bStarts = true, m_bIdle = false;
 };
