@@ -3,7 +3,7 @@
 #include "params/ParamTable.h"
 
 namespace {
-// An effect that is still to come: everything stands but the sound, which passes unchanged
+// Placeholder for a future effect: it has parameters, but the sound passes unchanged
 class MarbleFX final : public CBasicFX
 {
 public:

@@ -6,14 +6,14 @@
 #include <complex>
 #include <numeric>
 
-// Each bin becomes the mean of those so many semitones around it
+// Replaces each bin by the mean over a range of so many semitones around it
 static void Smooth(std::vector<float>& v, float fSemitones)
 {
     const std::vector<float> vFrom = v;
     const float fLow = std::exp2(-fSemitones / 24.0f), fHigh = std::exp2(fSemitones / 24.0f);
     const auto uLast = v.size() - 1;
     for (size_t k = 1; k <= uLast; ++k) {
-        // The outermost bins count by the part that lies within
+        // The outermost bins count by the part that lies within the range
         const float fFrom = fLow * float(k), fTo = std::min(fHigh * float(k), float(uLast));
         const auto uFrom = size_t(std::ceil(fFrom)), uTo = size_t(fTo);
         const float fBelow = float(uFrom) - fFrom, fAbove = fTo - float(uTo);
@@ -24,7 +24,7 @@ static void Smooth(std::vector<float>& v, float fSemitones)
     }
 }
 
-// From 10 kHz on, where every ear is different, the curve runs out to its level below 500 Hz, which it has at 20 kHz
+// Between 10 and 20 kHz, where every ear is different, the curve fades to its mean level below 500 Hz
 static void FlattenHighs(std::vector<float>& v, float fFs)
 {
     const float fBin = 0.5f * fFs / float(v.size() - 1);
@@ -43,7 +43,7 @@ std::vector<float> DesignHeadphoneEqualizer(CEarMeasurements const& measured, fl
     std::vector<float> vMean(size_t(measured.m_lBins + 1));
     double dWeights = 0.0;
     for (long lRow = row(-0.5f * fElevations); lRow <= row(0.5f * fElevations); ++lRow) {
-        // The zone of the sphere that a row stands for
+        // The part of the sphere's surface that a row stands for
         const auto height = [&](float fRows) {
             const float fElevation =
                 measured.ElevationOf(lRow) + fRows * (measured.ElevationOf(1) - measured.ElevationOf(0));
@@ -90,7 +90,7 @@ TCrossTalkCanceller DesignCrossTalkCanceller(CBinauralPanData& data, float fSpea
     std::vector<float> vTime(size_t(std::max(lLength, data.Measured().m_lLength))), vRe(uHalf), vIm(uHalf);
     const DSPSplitComplex split = { vRe.data(), vIm.data() };
 
-    // From each speaker to each ear
+    // The responses from each speaker to each ear
     std::vector<TComplex> aavWays[2][2];
     long lDirect = 0; // frames from a speaker to the ear on its side
     for (int iSpeaker = 0; iSpeaker < 2; ++iSpeaker)
@@ -116,14 +116,15 @@ TCrossTalkCanceller DesignCrossTalkCanceller(CBinauralPanData& data, float fSpea
                 vWay[k] *= vMagnitudes[k] / std::max(std::abs(vWay[k]), 1e-9f);
         }
 
-    // What crosses over is taken away by the other speaker, what of that crosses back by the first one, and so on
+    // Sound that crosses over to the other ear is cancelled by the other speaker; the part of this that crosses back is
+    // cancelled by the first one, and so on
     TCrossTalkCanceller canceller;
-    canceller.m_lDelay = long(0.00136f * fFs); // until the inverse has begun
+    canceller.m_lDelay = long(0.00136f * fFs); // the inverse needs so much time ahead
     std::vector<TComplex> aavFilters[2][2];
     for (size_t k = 0; k <= uHalf; ++k) {
         const TComplex aSame[2] = { aavWays[0][0][k], aavWays[1][1][k] };
         const float fHz = float(k) * fFs / float(lLength);
-        // Both ears hear the lows alike: they would never end
+        // Both ears hear low frequencies alike, so cancelling them completely would never end
         const TComplex care = 1.0f - 0.1f / TComplex(1.0f, fHz / 300.0f);
         const TComplex aCross[2] = { care * aavWays[0][1][k] / aSame[0], care * aavWays[1][0][k] / aSame[1] };
         const float fTop = std::clamp((21000.0f - fHz) / 3000.0f, 0.0f, 1.0f); // nothing was measured higher up
@@ -136,7 +137,7 @@ TCrossTalkCanceller DesignCrossTalkCanceller(CBinauralPanData& data, float fSpea
         }
     }
 
-    // As loud as without it, all octaves counting the same
+    // The level stays as it is without the filters, with all octaves counting the same
     double dLevel = 0.0, dWeights = 0.0;
     const size_t uEnd = std::min(size_t(10000.0f * float(lLength) / fFs), uHalf);
     for (auto k = size_t(100.0f * float(lLength) / fFs) + 1; k < uEnd; ++k)

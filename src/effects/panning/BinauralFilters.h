@@ -1,16 +1,18 @@
 #pragma once
 #include "effects/panning/BinauralPanData.h"
 
-// Filters that adapt a binaural sound to what plays it. Made at set-up.
+// Filters that prepare a binaural sound for headphones or loudspeakers. They are designed at set-up.
 
-// For headphones: takes out what the ears do to sound on average over directions within so many degrees around the
-// front, since the listener's own ears do it again. It begins at once and lasts 1.3 ms.
+// For headphones: the inverse of the ears' mean frequency response, because the listener's own ears add theirs again.
+// fAzimuths and fElevations: degrees around the front over which the mean is taken. The filter has no delay and lasts
+// 1.3 ms.
 std::vector<float> DesignHeadphoneEqualizer(CEarMeasurements const& measured, float fAzimuths, float fElevations);
 
-// For two loudspeakers: what each ear shall hear reaches the other one from the same speaker, and this takes it away
+// For two loudspeakers: cancels the part of each speaker's sound that reaches the ear on the other side. fSpeakerAngle:
+// degrees between the speakers.
 struct TCrossTalkCanceller
 {
-    std::vector<float> m_aavPaths[2][2]; // from a side of the sound to a speaker, 2^uOrder frames
+    std::vector<float> m_aavPaths[2][2]; // by input, then speaker; 2^uOrder frames each
     long m_lDelay;                       // frames
 };
 TCrossTalkCanceller DesignCrossTalkCanceller(CBinauralPanData& data, float fSpeakerAngle, unsigned uOrder);

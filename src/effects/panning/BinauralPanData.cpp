@@ -70,7 +70,7 @@ bool CEarMeasurements::Read(std::vector<unsigned char> const& vFile)
             long(record.m_uColumn) >= m_lColumns || record.m_uLength < 8 ||
             reader.GetBytesLeft() < 8 * long(record.m_uLength))
             continue;
-        if (!pFFT) { // the first one says how long all are
+        if (!pFFT) { // the first record tells the length of all
             vMeasured.resize(record.m_uLength);
             m_lLength = long(std::ceil(dRatio * double(record.m_uLength)));
             if (m_lLength > kMaxLength)
@@ -93,7 +93,8 @@ bool CEarMeasurements::Read(std::vector<unsigned char> const& vFile)
             const size_t uStart = m_vSpectra.size();
             m_vSpectra.resize(uStart + size_t(3 * m_lBins));
             float *const pRe = &m_vSpectra[uStart], *const pIm = pRe + m_lBins, *const pMagnitudes = pIm + m_lBins;
-            const auto fScale = float(0.5 / dRatio); // forward transforms double; more samples share the same sound
+            // Forward transforms double; at a higher rate more samples share the same sound
+            const auto fScale = float(0.5 / dRatio);
             for (long i = 0; i < m_lBins; ++i) {
                 pRe[i] = fScale * vTime[2 * i];
                 pIm[i] = fScale * vTime[2 * i + 1];
@@ -102,7 +103,7 @@ bool CEarMeasurements::Read(std::vector<unsigned char> const& vFile)
             pFFT->FwdFFT_R_IP(&split);
             for (long k = 1; k < m_lBins; ++k)
                 pMagnitudes[k] = std::hypot(pRe[k], pIm[k]);
-            // Real measurements often lack 0 Hz, and then the lowest notes
+            // Measurements often lack 0 Hz, and the lowest notes would be missing, too
             const float fLows = 0.25f * (pMagnitudes[1] + pMagnitudes[2] + pMagnitudes[3] + pMagnitudes[4]);
             pMagnitudes[0] = pRe[0] < 0.7f * fLows ? fLows : pRe[0];
         }
@@ -110,7 +111,7 @@ bool CEarMeasurements::Read(std::vector<unsigned char> const& vFile)
     return FillGaps(viRecords);
 }
 
-// What wasn't measured takes the nearest of its row
+// A direction that wasn't measured uses the nearest one of its row. False: a row has none.
 bool CEarMeasurements::FillGaps(std::vector<int> const& viRecords)
 {
     m_vuRecords.reserve(viRecords.size());
@@ -150,7 +151,7 @@ void CBinauralPanData::CalcInterpolatedIR(SpatialPosition::Polar const& directio
         fElevation = 180.0f - fElevation;
         fAzimuth += 180.0f;
     }
-    // Between four directions; close to one of them it is that one alone
+    // Interpolates between four directions; close to one of them, that one is used alone
     struct TPlace
     {
         long m_lFirst;
@@ -178,8 +179,8 @@ void CBinauralPanData::CalcInterpolatedIR(SpatialPosition::Polar const& directio
         }
     }
 
-    // Sums of responses that are not equally late lose highs: their phase counts, the level is that of the magnitudes.
-    // The phase also holds the part of the delay that is no whole sample.
+    // A sum of responses with different delays loses high frequencies, so only its phase is used, with the mean of the
+    // magnitudes. The fractional part of the delay is added to the phase.
     const long lDelay = std::lround(fDelay);
     const double dTurn = -M_PI * double(fDelay - float(lDelay)) / double(lBins);
     const double dCos = std::cos(dTurn), dSin = std::sin(dTurn);

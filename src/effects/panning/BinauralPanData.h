@@ -7,12 +7,12 @@
 
 enum EEar : int { kLeftEar, kRightEar };
 
-// How the ears hear sound from all around: a response for each ear and measured direction, at one sample rate. The
-// measurements are read once and shared by all who play at that rate.
+// The measured responses of both ears to sound from all around: one for each ear and direction, at one sample rate.
+// They are read once and shared by all effects at that rate.
 class CEarMeasurements
 {
 public:
-    struct TSpectrum // of one ear: m_lBins complex numbers, where the first imaginary part is half the sample rate
+    struct TSpectrum // of one ear: m_lBins complex numbers; the first imaginary part is the value at Nyquist
     {
         float const *m_pRe, *m_pIm, *m_pMagnitudes;
     };
@@ -22,14 +22,14 @@ public:
 
     // Rows are elevations from below, columns azimuths clockwise from the front
     TSpectrum At(long lRow, long lColumn, EEar eEar) const;
-    float RowOf(float fElevation) const; // between two rows, not limited
+    float RowOf(float fElevation) const; // may lie between two rows or outside of them
     float ColumnOf(float fAzimuth) const { return fAzimuth / 360.0f * float(m_lColumns); }
     float ElevationOf(long lRow) const { return m_fLowest + m_fStep * float(lRow); }
 
     float m_fFs = 0.0f;
     long m_lRows = 0, m_lColumns = 0;
-    float m_fDistance = 0.0f; // of the sources that were measured, in metres
-    long m_lLength = 0;       // of every response
+    float m_fDistance = 0.0f; // between the head and the measured sources, in metres
+    long m_lLength = 0;       // frames of every response
     unsigned m_uOrder = 0;    // of the transforms, 2^order samples
     long m_lBins = 0;
 
@@ -42,14 +42,14 @@ private:
     std::vector<float> m_vSpectra;          // by records, then ears: real, imaginary, magnitudes
 };
 
-// Makes the responses of any direction. Nothing allocates after construction; one thread at a time.
+// Interpolates the responses for any direction. Nothing allocates after construction; one thread at a time.
 class CBinauralPanData
 {
 public:
     explicit CBinauralPanData(float fFs);
 
     CEarMeasurements const& Measured() const { return *m_pMeasured; }
-    // m_lLength frames, late by so many more
+    // Writes m_lLength frames to pOut: the response, delayed by fDelay frames
     void CalcInterpolatedIR(SpatialPosition::Polar const& direction, float fDelay, EEar eEar, float* pOut);
 
 private:

@@ -45,7 +45,7 @@ void CBinauralPanFX::Reset()
 long CBinauralPanFX::OnProcess(TProcessInfo* pInfo)
 {
     for (long lDone = 0, n; lDone < pInfo->m_lFrames; lDone += n) {
-        if (m_lLeft == 0 || m_Pan.m_bDoppler != m_Heard.m_bDoppler) // which changes while the output is muted
+        if (m_lLeft == 0 || m_Pan.m_bDoppler != m_Heard.m_bDoppler) // m_bDoppler changes while the output is muted
             NextStep();
         n = std::min(pInfo->m_lFrames - lDone, m_lLeft);
         m_lLeft -= n;
@@ -95,7 +95,7 @@ void CBinauralPanFX::NextStep()
     const bool bOtherPlane = !(m_Pan.m_Plane == m_Heard.m_Plane) || m_Pan.m_fDetail != m_Heard.m_fDetail;
     m_Heard = m_Pan;
 
-    if (m_Pan.m_fJitter != 0.0f) { // there and back between the ends
+    if (m_Pan.m_fJitter != 0.0f) { // wanders by chance, and turns back at both ends
         m_fJitter += m_Random() * float(kStep) / (kJitterTime * m_fFs);
         if (std::abs(m_fJitter) > 1.0f)
             m_fJitter = std::copysign(2.0f, m_fJitter) - m_fJitter;
@@ -108,7 +108,7 @@ void CBinauralPanFX::NextStep()
     --m_Filter.m_lUpdateLock;
 }
 
-// Sets the way to a new place and goes on by one step; false when everything stands still
+// Sets the course to a new position and moves on by one step. False: nothing moves.
 bool CBinauralPanFX::Move(float fAngle, float fRadius, bool bJump)
 {
     const auto set = [&bJump](TLinearRamp& ramp, float fTarget, float fFrames) {
@@ -116,7 +116,8 @@ bool CBinauralPanFX::Move(float fAngle, float fRadius, bool bJump)
     };
     const float fStereoBase = m_lNumInputs == 2 ? m_Pan.m_fStereoBase : 0.0f;
     const float fTurn = std::abs(fAngle - m_fAngle);
-    // Half a turn with swapped sides is heard in the same place, only from the other side
+    // Half a turn with swapped stereo sides only mirrors the sources, left stays left: so they jump instead of turning
+    // round
     bJump |= fTurn > 175.0f && fTurn < 185.0f && fStereoBase * m_StereoBase.m_fTarget < 0.0f &&
              std::abs(fStereoBase + m_StereoBase.m_fTarget) <= 50.0f;
     const auto isMoving = [](TLinearRamp const& ramp) { return ramp.m_fCurrent != ramp.m_fTarget; };
@@ -164,12 +165,12 @@ void CBinauralPanFX::PlaceSource(long lSource, bool bJump)
             view = ViewFromEar(place, eEar == kRightEar, fMeasured);
         const float fLater = bAsMeasured ? 0.0f : fPerMetre * (fMeasured + view.m_fPath - place.m_fDistance);
         m_Data.CalcInterpolatedIR(view.m_Direction, kBaseDelay + fLater, eEar, m_vResponse.data());
-        // Less detail ends earlier, and begins later
+        // With less detail the response ends earlier, and begins later
         const long lFirst = long((1.0f - m_Pan.m_fDetail) * kBaseDelay);
         m_Filter.SetIR(lSource, eEar, KeptLength(m_Pan.m_fDetail), long(kBaseDelay) - lFirst, &m_vResponse[lFirst],
                        view.m_fGain);
     }
-    // The line is late by one sample of its own. No source flees faster than half the speed of sound.
+    // The delay line adds one sample of its own. No source moves faster than half the speed of sound.
     const float fDelay = std::max(fPerMetre * place.m_fDistance - kBaseDelay - 1.0f, 0.0f);
     source.m_Delay.SetLength(std::max(kStep, long(2.0f * std::abs(fDelay - source.m_Delay.Value()))));
     source.m_Delay.Set(fDelay);

@@ -14,8 +14,8 @@ struct TBinauralPan
     float m_fAngle = 0.0f, m_fRadius = 1.0f; // on the plane: degrees and 0 to 1
     float m_fStereoBase = 0.0f;              // degrees between two inputs
     float m_fJitter = 0.0f;                  // degrees by which the angle wanders
-    float m_fDetail = 0.25f;                 // how much of the responses is used, up to what the effect was made for
-    bool m_bDoppler = false;                 // sound takes its time, so that moving sources change their pitch
+    float m_fDetail = 0.25f; // part of the responses' length that is used, up to the constructor's fMostDetail
+    bool m_bDoppler = false; // sound needs time for its way, so that moving sources change their pitch
 };
 
 // Up to 16 sources around a listener with headphones. They move step by step, and the sound fades from one place to the
@@ -23,7 +23,7 @@ struct TBinauralPan
 class CBinauralPanFX final : public CBasicFX
 {
 public:
-    // What lies beside the common place of the inputs, in degrees; null: nothing
+    // pfAzimuths and pfElevations: how far each input is from the common position, in degrees; null: not at all
     CBinauralPanFX(float fFs, long lInputs, float fMostDetail, float const* pfAzimuths, float const* pfElevations);
 
     void SetPan(TBinauralPan const& pan) { m_Pan = pan; } // counts from the next step on
@@ -41,7 +41,7 @@ private:
         float m_fAzimuth = 0.0f, m_fElevation = 0.0f;
         CIntWriteDelay m_Line;
         CGlide m_Delay{ kStep };   // samples
-        double m_dSoftDelay = 0.0; // the same without corners, where the pitch would jump
+        double m_dSoftDelay = 0.0; // m_Delay without its corners, where the pitch would jump
         float m_aSound[kStep];
     };
 
@@ -57,12 +57,12 @@ private:
     std::vector<std::unique_ptr<TSource>> m_vpSources;
     std::vector<float> m_vResponse;
 
-    TBinauralPan m_Pan, m_Heard; // as it is set, and as of the last step
-    CGlide m_Start;              // of the sound that sets out through the delays
+    TBinauralPan m_Pan, m_Heard; // m_Heard: the settings of the last step
+    CGlide m_Start;              // fades in the sound that enters the delays
     TLinearRamp m_Angle, m_Radius, m_StereoBase;
-    float m_fAngle = 0.0f; // that m_Angle is on its way to, which may count more than a turn
+    float m_fAngle = 0.0f; // the target as it was set; m_Angle's own target may differ by whole turns
     TRandomSequence m_Random;
     float m_fJitter = 0.0f; // -1 to 1
     bool m_bFirst = true;
-    long m_lLeft = 0; // frames of the step at hand
+    long m_lLeft = 0; // frames left in the current step
 };

@@ -92,7 +92,7 @@ public:
     void ControllerChange(CCTRLController*) override
     {
         if (!std::exchange(m_bEqualize, CtrlValue(kEqualizer) != 0.0f))
-            m_pEqualizer->Reset(); // it has rested
+            m_pEqualizer->Reset(); // it still holds old sound
         TBinauralPan pan;
         pan.m_Plane = GetPlane();
         pan.m_fAngle = CtrlValue(kAngle);
@@ -114,7 +114,7 @@ public:
         m_pEqualizer->Reset();
     }
 
-    // Mono sounds have no base: the stereo ones that get this setting begin with their own
+    // Mono inputs have no stereo base. Its default is stored for them, so that stereo inputs can load the settings.
     using CPlugInShell::OnGetSettings;
     long OnGetSettings(void* pBuffer) override
     {

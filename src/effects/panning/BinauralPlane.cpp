@@ -16,7 +16,7 @@ Polar TBinauralPlane::At(float fAngle, float fRadius) const
     if (m_bSphere)
         return { fAngle, 90.0f - 110.0f * fRadius, m_fSize };
     Cartesian p = Polar{ fAngle, 0.0f, m_fSize * fRadius }.ToCartesian();
-    if (m_fTilt != 0.0f) { // around a level axis
+    if (m_fTilt != 0.0f) { // around a horizontal axis
         const double dTilt = m_fTilt * M_PI / 180.0, dDirection = m_fTiltDirection * M_PI / 180.0;
         const Cartesian axis = { std::cos(dDirection), -std::sin(dDirection), 0.0 };
         p = std::cos(dTilt) * p + std::sin(dTilt) * Cross(axis, p) + (1.0 - std::cos(dTilt)) * Dot(axis, p) * axis;
@@ -34,7 +34,7 @@ TEarView ViewFromEar(Polar const& source, bool bRight, float fMeasuredDistance)
     Cartesian way = source.ToCartesian() - ear;
     if (way.Length() < 0.001) // the source is in the ear
         way = 0.01 * ear;
-    // The way goes on, or ends earlier, where it meets the sphere of the measured sources
+    // Prolongs or shortens the way until it ends on the sphere of the measured sources
     const double a = Dot(way, way), b = Dot(ear, way), c = kEar * kEar - fMeasuredDistance * fMeasuredDistance;
     const double dScale = (std::sqrt(std::max(b * b - a * c, 0.0)) - b) / a;
     TEarView view;

@@ -12,7 +12,7 @@ enum EBinauralProcessingParam : int { kMode = 1, kSpeakerAngle, kNumParams = 5 }
 enum EBinauralMode : int { kFront, kHorizon, kAllAround, kSpeakers };
 } // namespace
 
-static constexpr float kSmallestAngle = 30.0f, kAngleStep = 5.0f; // of a speaker from the front
+static constexpr float kSmallestAngle = 30.0f, kAngleStep = 5.0f; // degrees between a speaker and the front
 static constexpr TParamRow kParams[] = {
     // index           kind                name                   short            unit min max positions preset format
     { kMode,          EParamKind::Menu,   "Compensation Mode",   "Mode",          "",  0,  0,  0,  kAllAround, "%f", { .flags = CCTRLController::kFlagTakenOver, .menu = {
@@ -43,7 +43,7 @@ public:
 
     long OnSetup() override
     {
-        // All filters stand ready, so that a change only has to choose one
+        // All filters are designed here, so that a change only has to choose one
         const float fFs = GetSampleRate();
         const auto uOrder = unsigned(std::bit_width(size_t(0.02f * fFs)));
         CBinauralPanData data(fFs);
@@ -78,7 +78,7 @@ public:
     void OnReset() override { m_pFX->Reset(); }
 
 private:
-    void Load() // aside; the filters fade to what they get
+    void Load() // called by m_pLoading; the filters fade to their new responses
     {
         const auto iMode = int(CtrlValue(kMode));
         TCrossTalkCanceller const& canceller =

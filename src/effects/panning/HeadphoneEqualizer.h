@@ -2,7 +2,7 @@
 #include "dsp/filters/FIRFilter.h"
 #include "effects/panning/BinauralFilters.h"
 
-// What makes a binaural sound neutral on headphones, whatever its directions: stands behind the panners
+// Makes a binaural sound neutral on headphones, on average over all directions; used behind the binaural panners
 class CHeadphoneEqualizer
 {
 public:

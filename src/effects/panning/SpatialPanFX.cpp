@@ -47,7 +47,7 @@ void CSpatialPanFX::SetPan(TSurroundPan const& pan)
     float aGains[kMaxChannels];
     if (m_bBalancer) {
         GetGains(pan.m_fAzimuth, aGains);
-        const float fScale = std::sqrt(float(m_Panning.NumSpeakers())); // in the middle nothing changes
+        const float fScale = std::sqrt(float(m_Panning.NumSpeakers())); // makes all gains 1 in the middle
         for (unsigned c = 0; c < unsigned(m_lNumOutputs); ++c)
             m_Mixer.SetLevelForInOut(aGains[c] * (ChannelIDsForFormat(m_eOutput)[c] == kSpeakerLFE ? 1.0f : fScale), c,
                                      c, 0.0f);

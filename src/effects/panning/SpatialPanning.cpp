@@ -11,7 +11,7 @@ void CSpatialPanning::SetSpeakers(std::span<SpatialPosition::Cartesian const> sp
 
 void CSpatialPanning::GetDistanceGains(SpatialPosition::Cartesian const& source, float* pfGains) const
 {
-    const SpatialPosition::Cartesian inside = 0.6075 * source; // speakers are never reached
+    const SpatialPosition::Cartesian inside = 0.6075 * source; // a source never reaches a speaker
     double dPower = 0.0;
     for (long i = 0; i < m_lSpeakers; ++i) {
         const double d = (m_aSpeakers[i] - inside).Length() + 0.0001, dGain = 1.0 / (d * d * d * d);

@@ -16,7 +16,7 @@ inline Cartesian Cross(Cartesian const& a, Cartesian const& b)
 {
     return { a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x };
 }
-// Six times the volume of the tetrahedron with the listener
+// Six times the volume of the tetrahedron that three points form with the listener
 inline double Volume(Cartesian const& a, Cartesian const& b, Cartesian const& c) { return Dot(a, Cross(b, c)); }
 
 struct Polar

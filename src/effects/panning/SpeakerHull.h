@@ -4,7 +4,7 @@
 #include <array>
 #include <span>
 
-// One flat side of the body that loudspeakers span
+// One face of the convex hull of the loudspeakers
 struct THullFace
 {
     static constexpr long kMaxPoints = 32;
@@ -16,8 +16,8 @@ struct THullFace
     std::span<int const> Corners() const { return { m_aiCorners.data(), size_t(m_lCorners) }; }
 };
 
-// The face in the plane of three points, if that plane has all others on one side. Every face is found once, by the
-// first three of its corners.
+// Finds the face in the plane of three points; false unless all other points lie on one side of that plane. Every face
+// is found once, by the first three of its corners.
 inline bool FindHullFace(std::span<SpatialPosition::Cartesian const> points, int i, int j, int k, THullFace& face)
 {
     using namespace SpatialPosition;
@@ -53,7 +53,7 @@ inline bool FindHullFace(std::span<SpatialPosition::Cartesian const> points, int
         double m_dAngle;
         int m_iPoint;
     };
-    std::array<TCorner, THullFace::kMaxPoints> aCorners; // each angle is worked out once: twice, it may differ
+    std::array<TCorner, THullFace::kMaxPoints> aCorners; // computed once, because rounding may differ the next time
     const auto pEnd = std::transform(face.Corners().begin(), face.Corners().end(), aCorners.begin(), [&](int n) {
         const Cartesian p = points[n] - face.m_Center;
         return TCorner{ std::atan2(Dot(p, up), Dot(p, right)), n };

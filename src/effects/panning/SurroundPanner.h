@@ -17,8 +17,8 @@ struct TSurroundPan
     bool operator==(TSurroundPan const&) const = default;
 };
 
-// Places a mono or stereo source between loudspeakers. With as many inputs as speakers every channel stays on its own,
-// and the place only moves the balance.
+// Places a mono or stereo source between loudspeakers. With as many inputs as speakers every channel stays on its own
+// speaker, and the position only moves the balance.
 class CSurroundPanner : public CBasicFX
 {
 public:

@@ -129,7 +129,7 @@ tIOConfig const* const* CSurroundPanShell::GetIOConfigList() const
                 const TAudioBusFormat eOutput = kSurroundFormats[i];
                 tIOConfig& config = s_aConfigs[eInput][i];
                 config = Layout(lFirstID + 6 * long(i), eInput ? eInput : eOutput, eOutput);
-                if (!eInput && eOutput == kBusLCRS) // songs know it by this number, which has a second input
+                if (!eInput && eOutput == kBusLCRS) // songs store this number, which stands for a second input, too
                     config = { 24, 2, { kBusLCRS, kBusLCRS }, 1, { kBusLCRS } };
                 v.push_back(&config);
             }
@@ -223,8 +223,8 @@ long CSurroundPanShell::OnGetSettings(void* pBuffer)
     return lSize;
 }
 
-// Settings may come from another layout. Older ones had no switch for the separation: it is on when one of its values
-// says so.
+// Settings may come from another layout. Older ones have no switch for the separation: it is on if one of its values is
+// below 1.
 bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
     std::vector<char> vBlob(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + lSize);
@@ -242,7 +242,7 @@ bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags
     }
     if (!CPlugInShell::OnSetSettings(vBlob.data(), lSize, lFlags))
         return false;
-    if (bNoDiversity) // what is stored as the radius was a balancer's amount: the rule between the two sets it anew
+    if (bNoDiversity) // the stored radius was a balancer's amount, which the rule between radius and diversity replaces
         ResetControllerToDefaultValue(kDiversity);
     if (lStored > kSeparation || !GetController(kSeparation))
         return true;

@@ -2,7 +2,7 @@
 
 using namespace SpatialPosition;
 
-static constexpr double kFlat = 0.01; // how far from a plane points count as in it
+static constexpr double kFlat = 0.01; // points so near to a plane count as in it
 static constexpr double kAudible = 1e-5;
 
 static Cartesian Unit(Cartesian const& p) { return (1.0 / p.Length()) * p; }
@@ -60,7 +60,7 @@ void VBAP::AddVirtual(Cartesian const& point, THullFace const* pFace, double dDi
     m_aVertices[m_lVertices++] = point;
 }
 
-// Two speakers: one virtual one above and one below what lies behind them
+// Two speakers: adds virtual ones on the opposite side, one above and one below the plane of speakers and listener
 void VBAP::FillLine()
 {
     const Cartesian behind = -1.0 * Mean(), normal = Unit(Cross(At(0), At(1)));
@@ -68,7 +68,7 @@ void VBAP::FillLine()
     AddVirtual(OnSphere(behind, normal));
 }
 
-// All speakers in one plane
+// All speakers in one plane: adds a virtual one on either side
 void VBAP::FillPlane(THullFace const& plane)
 {
     if (std::abs(Dot(plane.m_Normal, plane.m_Center)) > kFlat) { // above or below the listener
@@ -114,7 +114,7 @@ void VBAP::FillFaces()
         CloseAround();
 }
 
-// All speakers stand on one side of the listener
+// If all speakers stand on one side of the listener: adds a virtual one on the other side
 void VBAP::CloseAround()
 {
     const Cartesian mean = Mean(), opposite = -1.0 * Unit(mean);
@@ -150,7 +150,7 @@ void VBAP::AddTriangle(int a, int b, int c)
         ++m_lTriangles;
 }
 
-// False when it is seen from its edge or from behind
+// False: the listener sees the triangle from its edge or from behind
 bool VBAP::SetTriangle(TTriangle& triangle, int a, int b, int c) const
 {
     const double dVolume = Volume(At(a), At(b), At(c));
@@ -162,12 +162,13 @@ bool VBAP::SetTriangle(TTriangle& triangle, int a, int b, int c) const
     return true;
 }
 
-// Between two real and two virtual speakers the edge runs from real to real where it can
+// Where two triangles with one real speaker each share an edge between virtual ones, the edge is turned to run between
+// the real ones, if possible
 void VBAP::TurnVirtualEdges()
 {
     struct TEdge
     {
-        int m_iReal, m_iVirtual1, m_iVirtual2; // going round
+        int m_iReal, m_iVirtual1, m_iVirtual2; // in the triangle's order
     };
     const auto find = [this](TTriangle const& t, TEdge& edge) {
         const auto isReal = [this](int i) { return i < m_lSpeakers; };
@@ -243,7 +244,8 @@ bool VBAP::GetGains(Cartesian const& source, float* pfGains) const
     return true;
 }
 
-// Virtual speakers of a face give their share to its corners. The others give it to all, as much as the power allows.
+// Virtual speakers of a face give their share to its corners. The others add the same gain to all speakers, so much
+// that the power becomes 1.
 void VBAP::PassOn(double const* pVirtual, double* pGains) const
 {
     bool bToAll = false;

@@ -2,15 +2,16 @@
 #include "effects/panning/SpeakerHull.h"
 
 // Vector-base amplitude panning: a source plays on the three loudspeakers around it. Where the real ones leave a large
-// gap, virtual ones fill it and pass their share on. Nothing allocates, so speakers may be set on the audio thread.
+// gap, virtual ones fill it and pass their share on to the real ones. Nothing allocates, so speakers may be set on the
+// audio thread.
 class VBAP
 {
 public:
     static constexpr long kMaxSpeakers = 15;
 
     void SetSpeakers(std::span<SpatialPosition::Cartesian const> speakers); // at distance 1
-    // One gain a speaker, their squares add up to 1. False, with nothing written, when these speakers can't play from
-    // there: two of them stand in one place, or there is no direction.
+    // One gain a speaker, their squares add up to 1. False, with nothing written: there are no gains, because two
+    // speakers stand in one place, say, or the source has no direction.
     bool GetGains(SpatialPosition::Cartesian const& source, float* pfGains) const;
 
 private:
@@ -19,13 +20,13 @@ private:
     static constexpr long kMaxVertices = THullFace::kMaxPoints;
     struct TVirtual
     {
-        THullFace m_Face; // of the speakers that take its share; all do when it has no corners
+        THullFace m_Face; // its corners are the speakers that take the share; without corners all do
         double m_dDivisor = 1.0;
     };
     struct TTriangle
     {
         std::array<int, 3> m_aiVertices;
-        Cartesian m_aInverse[3]; // a source times these is its share in each vertex
+        Cartesian m_aInverse[3]; // the dot product of a source with each is its share in that vertex
     };
 
     std::span<Cartesian const> Vertices() const { return { m_aVertices.data(), size_t(m_lVertices) }; }
@@ -49,5 +50,5 @@ private:
     std::array<TVirtual, kMaxVertices> m_aVirtual;
     std::array<TTriangle, 2 * kMaxVertices> m_aTriangles;
     long m_lTriangles = 0;
-    bool m_bUsable = false, m_bOpposed = false; // the latter: two speakers with the listener between them
+    bool m_bUsable = false, m_bOpposed = false; // m_bOpposed: two speakers with the listener between them
 };

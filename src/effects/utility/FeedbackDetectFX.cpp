@@ -1,8 +1,8 @@
 #include "effects/utility/FeedbackDetectFX.h"
 #include <cmath>
 
-// Clipping: samples that stay where the signal's extreme is, one point each, of which nine tenths are gone in half a
-// second
+// Clipping: each sample that stays at the signal's extreme scores one point. The score falls to a tenth in half a
+// second.
 static constexpr float kClippingScore = 30.0f, kHeavyScore = 500.0f, kScoreTime = 0.5f;
 static constexpr float kHighsAbove = 5.0f; // dB above the lows
 // Tones
@@ -57,7 +57,7 @@ void CFeedbackDetectFX::StartAnew()
 {
     for (CAnalyzerBand* pBand : { &m_Highs, &m_Lows }) {
         pBand->Reset();
-        pBand->GetRMS(); // measures from now on, not only once the sound clips
+        pBand->GetRMS(); // starts the measurement, which would otherwise begin when the sound clips
     }
     m_Tracker.Reset();
     m_Meter.Reset();
@@ -163,7 +163,7 @@ bool CFeedbackDetectFX::HighsAreLoud()
     return std::max(fHighs, fLows) > -60.0f && fHighs - fLows > kHighsAbove;
 }
 
-// The strongest partial is not a note's: few others are near its level, and they are not in harmony
+// True: the strongest partial doesn't belong to a note, as few others are near its level and hardly any are in harmony
 bool CFeedbackDetectFX::IsToneAlone()
 {
     constexpr long kMaxPartials = 32;

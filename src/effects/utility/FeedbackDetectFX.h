@@ -5,8 +5,8 @@
 #include "dsp/spectral/LevelMeter.h"
 #include "framework/BasicFX.h"
 
-// Listens for acoustic feedback: a loud tone without harmonics that lasts, or highs that clip. If wished it then mutes
-// the output.
+// Listens for acoustic feedback: a loud tone without harmonics that lasts, or highs that clip. In the mode kProtect it
+// then mutes the output.
 class CFeedbackDetectFX final : public CBasicFX
 {
 public:
@@ -16,7 +16,7 @@ public:
 
     CFeedbackDetectFX(float fFs, long lChannels);
 
-    void SetMode(EMode eMode); // another one starts anew
+    void SetMode(EMode eMode); // a change starts the detection anew
     void Reset() override      // any thread
     {
         m_bResetPending = true;
@@ -26,7 +26,7 @@ public:
     EState GetState() const { return m_eState; }
 
 private:
-    static constexpr long kStep = 512; // frames between two looks at the tones
+    static constexpr long kStep = 512; // frames between two checks of the tones
 
     struct TClipping // of a channel
     {
@@ -53,7 +53,7 @@ private:
     EMode m_eMode = kOff;
     TShared<EState> m_eState{ kOK };
     TShared<bool> m_bResetPending{ true };
-    long m_lLeft = kStep;                // frames until the next look
+    long m_lLeft = kStep;                // frames until the next check
     float m_afLevels[2];                 // dB, the latest first
-    long m_lFalling = 0, m_lLasting = 0; // frames
+    long m_lFalling = 0, m_lLasting = 0; // frames for which the level has fallen, and a tone has counted as feedback
 };

@@ -10,7 +10,8 @@ static float NextRandom(uint32_t& u) // from -1 to 1
     return float(int32_t(u)) * 4.656613e-10f;
 }
 
-// The two samples around an edge: what the edge takes from each, by where between them it lies
+// Factors for the samples after and before an edge, which round it. t: time from the edge to the sample after it, 0 to
+// 1 frame.
 static float AfterEdge(float t) { return t * (1.5f - 0.5f * t * t); }
 static float BeforeEdge(float t) { return AfterEdge(1.0f - t); }
 

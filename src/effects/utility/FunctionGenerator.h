@@ -9,9 +9,9 @@
 class CFunctionGenerator : public CBasicFX
 {
 public:
-    enum ELevel : int { // linear; all glide
+    enum ELevel : int { // linear gains; all glide
         kSaw, kSine, kPulse, kSteps, // the wave's parts; steps are a random value for every period
-        kInput, kRing, kOscillator,  // the input alone, times the wave, and the wave alone
+        kInput, kRing, kOscillator,  // the input alone, the input times the wave, and the wave alone
         kPureSine,                   // 1: a pure sine takes the wave's place
         kOffset, kDirt, kNumLevels
     };
@@ -21,7 +21,7 @@ public:
         float m_fPulseWidth = 0.5f;
         std::array<float, kNumLevels> m_aLevels{};
         float m_fDirtMin = 0.0f, m_fDirtMax = 0.0f; // frames between two impulses
-        float m_fDirtDecay = 1.0f;                  // what an impulse loses from frame to frame
+        float m_fDirtDecay = 1.0f;                  // share of its level that an impulse loses in each frame
     };
     struct TPartials
     {
@@ -47,7 +47,7 @@ private:
         size_t m_uFrames = 1; // a power of two
         std::array<float, 1 << kMaxOrder> m_aSound{};
     };
-    struct TWave // of one step
+    struct TWave // its parts in one frame
     {
         float m_fSaw, m_fSine, m_fPulse, m_fSteps;
     };
@@ -73,7 +73,7 @@ private:
     CGlide m_LoopFade;
     size_t m_uLoopPos = 0;
 
-    // Whoever computes it
+    // Only for SetPartials
     CLibFFT m_FFT{ kMaxOrder };
     TLoop m_NewLoop;
     std::array<float, 1 << (kMaxOrder - 1)> m_aReal, m_aImag;

@@ -1,4 +1,4 @@
-// "Pipe": the sound shakes strings, which are heard in its place
+// "Pipe": the input excites strings, which are heard in its place
 #include "dsp/FiniteSound.h"
 #include "dsp/blocks/dynamics/EnvFollower.h"
 #include "dsp/blocks/mixing/Mixer.h"
@@ -33,7 +33,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// A string that a sound shakes at its left end, and that is heard in two places
+// A string that a sound excites at its left end, with pickups in two places
 struct TDrivenString
 {
     explicit TDrivenString(CProcData& procData);
@@ -60,7 +60,7 @@ TDrivenString::TDrivenString(CProcData& procData)
         pickup.SetRelPosition(0.0f);
 }
 
-// What rings goes on in the new note
+// A string that still rings goes on with the new note
 void TDrivenString::Start(float fNote)
 {
     const long lElements = m_String.SetStart(1.0f, fNote, 1.0f, 0.0f);
@@ -91,19 +91,19 @@ public:
 
 private:
     static constexpr long kMaxFrames = 512;
-    // What glides; the first ones in the order of a string's modulations
+    // Values that glide; the first four in the order of a string's modulations
     enum EControl : int {
         kPitch, kStiffness, kHighLoss, kLoss, kPlaces, kMixControl = kPlaces + 2, kInputLevel, kOutputLevel,
         kNumControls
     };
-    enum ESound : int { kStrings, kInputs = kStrings + 4, kNumSounds = kInputs + 2 }; // the mix takes the first two
+    enum ESound : int { kStrings, kInputs = kStrings + 4, kNumSounds = kInputs + 2 }; // m_Mixer writes to the first two
 
     float* Control(int i) { return &m_Controls[i * m_ProcData.m_lNumControlBlocks]; }
     float* Sound(int i) { return &m_Sounds[i * kMaxFrames]; }
 
     CProcData m_ProcData;
     CAlignedBuffer<float> m_Controls, m_Sounds;
-    std::vector<std::unique_ptr<CSource>> m_vpSources; // as far as kMixControl
+    std::vector<std::unique_ptr<CSource>> m_vpSources; // for the controls up to kMixControl
     std::vector<std::unique_ptr<TDrivenString>> m_vpStrings;
     CMixer m_Mixer;
     CEnvFollower m_InputLevel, m_OutputLevel;
@@ -164,7 +164,7 @@ void CPipeFX::Set(int iParam, float fValue)
     switch (iParam) {
     case kMix: glide(kMixControl); break;
     case kModes:
-        if (std::exchange(m_lModes, long(fValue)) == long(fValue)) // else the strings begin anew
+        if (std::exchange(m_lModes, long(fValue)) == long(fValue)) // only a new number restarts the strings
             break;
         for (auto& pString : m_vpStrings) {
             pString->m_String.SetNumElements(long(fValue));
@@ -187,7 +187,7 @@ void CPipeFX::Set(int iParam, float fValue)
     case kHighDamp: glide(kHighLoss); break;
     case kPickupA: glide(kPlaces); break;
     case kPickupB: glide(kPlaces + 1); break;
-    case kSpread: // outer places first
+    case kSpread: // in stereo the left string's pickup A and the right one's B stay outside
         if (m_lNumInputs == 2) {
             m_Mixer.SetPan(0, -1.0f);
             m_Mixer.SetPan(1, 2.0f * fValue - 1.0f);
@@ -235,7 +235,7 @@ long CPipeFX::OnProcess(TProcessInfo* pInfo)
         m_OutputLevel.Process();
         m_AutoGain.Process();
     }
-    for (long c = 1; c >= 0; --c) { // a mono input may lie in the left output
+    for (long c = 1; c >= 0; --c) { // backwards, because a mono input may be the left output's buffer
         m_aMix[c].SetInput(0, pInfo->m_ppInputs[std::min(c, m_lNumInputs - 1)]);
         m_aMix[c].SetOutput(0, pInfo->m_ppOutputs[c]);
         m_aMix[c].Process();
@@ -254,7 +254,7 @@ public:
     }
     tIOConfig const* const* GetIOConfigList() const override { return s_aptIntoStereo; }
     long GetNumControllers() const override { return kNumParams; }
-    // A string without losses never ends, and its upper modes lie a little elsewhere at other sample rates
+    // A string without losses never ends, and the frequencies of its upper modes differ a little between sample rates
     unsigned GetPeculiarities() const override { return kRemembersLoudness | kMeasuresInFrames; }
 
     long OnSetup() override

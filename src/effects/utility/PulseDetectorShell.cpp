@@ -27,12 +27,12 @@ private:
     float m_fThreshold = 0.2f;
     TShared<bool> m_bResetPending{ false };
     TShared<long> m_lPulses{ 0 }, m_lLost{ 0 };
-    double m_dPosition = 0.0, m_dExpected = 0.0; // frames; periods are no whole numbers of them
+    double m_dPosition = 0.0, m_dExpected = 0.0; // frames; periods have fractions of them
     bool m_bPositive = false, m_bResync = false;
 };
 } // namespace
 
-// A sample beyond the threshold: on the other side than the last pulse, or still on the same
+// Called for each sample beyond the threshold. bChanged: its polarity is not that of the last pulse.
 void CPulseDetectorFX::Count(double dPosition, bool bChanged)
 {
     const bool bEarly = bChanged && dPosition < m_dExpected - m_dTolerance,

@@ -1,4 +1,4 @@
-// "Room Jigsaw": holds the place of a room to come
+// "Room Jigsaw": placeholder for a future room effect
 #include "framework/PlugInShell.h"
 
 namespace {

@@ -36,7 +36,7 @@ void CSinusoidalModeling::Process()
         m_Oscillators.SetLevel(lNext++, m_fLevel * GainFromDb(partial.m_fLevel));
     }
     for (long i = lNext; i < m_lNumOscillators; ++i) {
-        m_Oscillators.SetActive(i, i < m_lPlaying); // falls silent first
+        m_Oscillators.SetActive(i, i < m_lPlaying); // fades out in one more block
         m_Oscillators.SetLevel(i, 0.0f);
     }
     m_lPlaying = lNext;

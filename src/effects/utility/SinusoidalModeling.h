@@ -4,7 +4,7 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
-// Takes a sound apart into partials and plays those again that last
+// Splits a sound into partials and plays those that last with oscillators
 class CSinusoidalModeling : public CGen
 {
 public:
@@ -19,12 +19,12 @@ public:
     void Process() override;
 
 private:
-    static constexpr long kMinAge = 10; // spectra
+    static constexpr long kMinAge = 10; // spectra that a partial has to last
 
     CPartialTracker m_Tracker;
     CAddOsc m_Oscillators;
     const long m_lNumOscillators;
-    const float m_fLevel; // of a partial, for one in the window's spectrum
+    const float m_fLevel; // of an oscillator, for a partial of level 1 in the spectrum
     long m_lPlaying = 0;  // oscillators that were heard in the last block
 };
 

@@ -33,7 +33,7 @@ void CVocalRemoverFX::SetCenterCut(bool bOn)
     m_bCenterCut = bOn;
     const bool bPlays = m_bPlays;
     Reset();
-    if (bPlays) // the sound comes into the empty frames without an edge
+    if (bPlays) // the sound fades in, as it would begin with an edge in the empty frames
         m_In.JumpTo(0.0f);
 }
 
@@ -112,7 +112,8 @@ void CVocalRemoverFX::NextFrame()
     }
 }
 
-// For each bin the sound that leaves both sides without anything in common; it takes the left spectrum's place
+// Finds the centre in each bin: the sound without which both sides have nothing in common. It replaces the left
+// spectrum.
 void CVocalRemoverFX::FindCenter()
 {
     const DSPSplitComplex left = Split(m_aChannels[0]), right = Split(m_aChannels[1]);

@@ -4,8 +4,8 @@
 #include "framework/BasicFX.h"
 #include "platform/AlignedBuffer.h"
 
-// Takes away what both sides of a stereo recording share, or leaves only that. Either by their difference and sum, or
-// spectrum by spectrum in a band of frequencies, which takes a while.
+// Takes away what both sides of a stereo recording share, or leaves only that: either by their difference and sum, or
+// bin by bin in the spectrum of a band of frequencies (centre cut), which causes a delay
 class CVocalRemoverFX : public CBasicFX
 {
 public:
@@ -36,7 +36,7 @@ private:
     void NextFrame();
     void FindCenter();
 
-    CGlide m_Center{ 0 }; // the share of the centre in the output, the rest is what is left at the sides
+    CGlide m_Center{ 0 }; // share of the centre in the output; the rest is the sides without it
     CGlide m_In;
     bool m_bCenterCut = false, m_bPlays = false;
     long m_lFirstBin = 0, m_lEndBin = 0;
@@ -47,5 +47,5 @@ private:
     TBuffer m_Window;
     TChannel m_aChannels[2];
     TBuffer m_Overlap; // the centre: what is complete, and what the next frame adds to
-    long m_lPos = 0;   // in the hop at hand
+    long m_lPos = 0;   // in the current hop
 };

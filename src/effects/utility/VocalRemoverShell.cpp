@@ -28,7 +28,7 @@ public:
         m_pWhat = "takes the vocals out of a song, for karaoke";
     }
 
-    // One side has no centre
+    // Only stereo, because a single channel has no centre
     tIOConfig const* const* GetIOConfigList() const override { return s_aptStereo; }
     long GetNumControllers() const override { return kNumParams; }
     long OnSetBypass() override { return long(0.1f * m_fSampleRate); }
