@@ -1,4 +1,4 @@
-// How the board becomes what its controllers say, and how it plays
+// Builds the chain that the board's controllers describe, and plays it
 #include "effects/pedalboard/PedalBoardShell.h"
 #include "effects/pedalboard/SplitterAndMixer.h"
 #include "params/CTRLMenu.h"
@@ -11,7 +11,7 @@
 
 using C = CCTRLController;
 
-// Building it, on the main thread, or where nobody listens on the one that renders
+// Building the chain: on the main thread, or in a bounce on the thread that renders
 
 std::unique_ptr<CStompBoxBaseShell> CPedalBoardShell::NewPedal(long lOffset, ESBBaseStompBoxType eType) const
 {
@@ -154,7 +154,7 @@ bool CPedalBoardShell::IdleUpdateStompBoxConfig(bool bAnnounce)
     return true;
 }
 
-// On a board with mono input and stereo output: where the sound turns stereo
+// Finds out where the sound turns stereo, on a board with mono input and stereo output
 void CPedalBoardShell::UpdateSlotModes()
 {
     const auto menu = [this](long lSlot) { return static_cast<CCTRLMenu*>(GetController(Slot(kSlotIO, lSlot))); };
@@ -184,7 +184,7 @@ void CPedalBoardShell::UpdateSlotModes()
 }
 
 namespace {
-// Adds up what each pedal takes, on the longer bus where there are two
+// Adds up the latencies or the tails of pedals; between splitter and mixer the longer bus counts
 class CLongestWay
 {
 public:
@@ -196,7 +196,7 @@ public:
         m_adBus[0] = m_adBus[1] = 0.0;
     }
     long OnBus(int i) const { return long(m_adBus[i]); }
-    long Total() const // some pedals are endless
+    long Total() const // limited, because some pedals ring for ever
     {
         const double d = m_dTotal + m_adBus[0];
         return d < 0x1p63 ? long(d) : std::numeric_limits<long>::max();
@@ -207,8 +207,8 @@ private:
 };
 } // namespace
 
-// Both busses arrive at their mixer at the same time, and the host hears how late the board is and how long it sounds
-// on
+// Makes both busses arrive at their mixer at the same time, and tells the host how late the board is and how long it
+// sounds on
 void CPedalBoardShell::UpdateProcessDelayForCompensation()
 {
     CLongestWay delay, tail;
@@ -234,7 +234,7 @@ void CPedalBoardShell::UpdateProcessDelayForCompensation()
     SetRegionGate(tail.Total());
 }
 
-// Read-outs, and what a slot without a pedal hides
+// Updates the read-outs, and hides the parameters of slots without a pedal
 void CPedalBoardShell::ShowSlots()
 {
     for (long s = 0; s < m_lSlots; ++s) {
@@ -250,7 +250,7 @@ void CPedalBoardShell::ShowSlots()
     }
 }
 
-// In simple hosts an expression pedal, which moves macro A, finds its wah
+// In simple hosts an expression pedal moves macro A, which is linked to the first pedal with a position, such as a wah
 void CPedalBoardShell::LinkExpressionPedal()
 {
     float fTarget = -1.0f;
@@ -275,7 +275,7 @@ void CPedalBoardShell::HandOverChain()
             continue;
         const ESBBaseStompBoxType eType = p->GetStompBoxType();
         const bool bBox = eType == eSBBaseTypeSplitter || eType == eSBBaseTypeMixer,
-                   bBusB = !bBox && CtrlValue(Slot(kSlotBus, s)) != 0.0f, // a box reaches both busses from A
+                   bBusB = !bBox && CtrlValue(Slot(kSlotBus, s)) != 0.0f, // a box gets both busses, beginning with A
             bMono = IsMonoToStereo() && m_IOConfigurator.GetIOConfiguration(s) == kMonoMono;
         chain.m_aPlaces[chain.m_lCount++] = { p, bBusB, bMono, bMono && m_IOConfigurator.IsLastMonoSbOnBusForSlot(s) };
         chain.m_bUsesBusB = chain.m_bUsesBusB || bBusB || bBox;
@@ -293,7 +293,7 @@ void CPedalBoardShell::HandOverChain()
     SetMute(); // the old chain fades out, the new one in
 }
 
-// Pedals that no chain plays any more, neither now nor next
+// Deletes pedals that neither the playing chain nor the next one contains
 void CPedalBoardShell::HandleDeletionQueue()
 {
     std::atomic_thread_fence(std::memory_order_seq_cst);
@@ -317,7 +317,7 @@ void CPedalBoardShell::OnTickleMemory()
             module.m_pPedal->TickleMemory();
 }
 
-// Playing it, on the audio thread
+// Playing the chain, on the audio thread
 
 void CPedalBoardShell::SetPassThrough(bool bPass)
 {
@@ -330,7 +330,7 @@ void CPedalBoardShell::TakeChain()
     m_bPasses = m_bPassThrough;
     if (!m_Chain.HasNew())
         return;
-    m_bTaking = true; // until its number is known, no pedal may go
+    m_bTaking = true; // no pedal may be deleted until m_uPlaying is known
     std::atomic_thread_fence(std::memory_order_seq_cst);
     m_Playing = m_Chain.Latest();
     m_uPlaying = m_Playing.m_uNumber;
@@ -377,7 +377,7 @@ void CPedalBoardShell::PassThrough(TProcessInfo* pInfo) const
             Vec::Copy(pIn, pInfo->m_ppOutputs[c], Vec::TLen(pInfo->m_lFrames));
 }
 
-// Every pedal works in place: on the host's outputs, or on those of bus B. The boxes see both.
+// Every pedal works in place: on the host's outputs, or on the buffers of bus B. Splitter and mixer get both.
 void CPedalBoardShell::RunChain(TProcessInfo* pInfo)
 {
     float* apBusses[4] = {};

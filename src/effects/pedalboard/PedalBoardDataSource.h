@@ -8,7 +8,8 @@ class VXProxyPlugIn;
 
 extern char const* const VXDSPPedalBoardDataSourceSlotsChangedNotification;
 
-// A small editor's view of the board. What has no answer is null, -1 or empty, as without a board.
+// The board as small editors see it. Questions that have no answer get null, -1 or an empty list, also when the board
+// is gone.
 class VXDSPPedalBoardDataSource final : public VXDSPViewDataSourceBase
 {
 public:
@@ -28,5 +29,5 @@ public:
 private:
     template <class T, class F> T Ask(T none, F&& ask);
 
-    CPedalBoardShell* m_pBoard; // as long as it provides
+    CPedalBoardShell* m_pBoard; // valid while providingPlugIn() answers so
 };

@@ -52,7 +52,8 @@ bool CPedalBoardShell::TestAddSplitMixPairAllowed() const
     return iSplitters < 2 && iMixers < 2;
 }
 
-// As far back as possible: at the start, or behind the section before
+// Where the splitter for a new mixer goes, as far to the front as possible: at the start, or behind the section before.
+// -1: there is no place.
 int CPedalBoardShell::GetSplitBoxPosForNewMix(int iSlot) const
 {
     if (iSlot <= 0 || !IsProcessSlotInUse(iSlot - 1))
@@ -61,9 +62,9 @@ int CPedalBoardShell::GetSplitBoxPosForNewMix(int iSlot) const
     while (i > 0 && !IsBox(GetStompboxTypeForProcessSlot(i)) &&
            GetStompboxTypeForProcessSlot(i - 1) != eSBBaseTypeMixer)
         --i;
-    return IsBox(GetStompboxTypeForProcessSlot(i)) ? -1 : i; // not into a section, nor around nothing
+    return IsBox(GetStompboxTypeForProcessSlot(i)) ? -1 : i; // sections can't be nested or empty
 }
-// At the end, or before the next section
+// Where the mixer for a new splitter goes: at the end, or before the next section. -1: there is no place.
 int CPedalBoardShell::GetMixBoxPosForNewSplit(int iSlot) const
 {
     if (!IsProcessSlotInUse(iSlot))
@@ -117,7 +118,7 @@ bool CPedalBoardShell::TestReplaceStompBoxAtProcessSlotWithCopy(int iSlot, int i
 }
 bool CPedalBoardShell::TestDeleteStompBoxFromProcessSlot(int iSlot) const { return ModuleAt(iSlot) >= 0; }
 
-// The boxes that others pass must not change their order, and something stays between a pair
+// Splitters and mixers must keep their order, and at least one pedal stays between a pair
 bool CPedalBoardShell::TestMoveStompBoxToProcessSlot(int iFrom, int iTo) const
 {
     if (iFrom < 0 || iTo < 0 || iFrom >= m_lSlots || iTo >= m_lSlots)
@@ -222,7 +223,7 @@ bool CPedalBoardShell::MoveStompBoxToProcessSlot(int iFrom, int iTo)
     SetParam(Slot(kSlotModule, iTo), fModule, kQuiet);
     SetParam(Slot(kSlotIO, iTo), fIO, C::kReport);
     SetParam(Slot(kSlotBus, iTo), fBus > 0.0f && GetMixBoxForSlot(iTo) >= 0, kQuiet);
-    for (int s = 0; s + 1 < m_lSlots; ++s) // a section that nothing is left in
+    for (int s = 0; s + 1 < m_lSlots; ++s) // deletes a section that has become empty
         if (GetStompboxTypeForProcessSlot(s) == eSBBaseTypeSplitter &&
             GetStompboxTypeForProcessSlot(s + 1) == eSBBaseTypeMixer)
             DeleteSplitMixFromProcessSlot(s, s + 1);
@@ -282,7 +283,7 @@ bool CPedalBoardShell::DeleteSplitMixFromProcessSlot(int iSplit, int iMix)
     m_bRouted = true;
     for (int s = std::max(iSplit, 0); s < iMix; ++s)
         SetParam(Slot(kSlotBus, s), 0.0f, kQuiet);
-    // Without the pedals between them they would delete each other
+    // Found by module, because deleting one may also delete the other if there are no pedals between them
     const long alModules[2] = { ModuleAt(iMix), ModuleAt(iSplit) };
     for (long lModule : alModules)
         for (int s = 0; s < m_lSlots && lModule >= 0; ++s)

@@ -137,7 +137,7 @@ void CPedalBoardShell::SetVisibilityOfStompboxAtProcessSlot(long lSlot, bool bVi
     }
 }
 
-// The modes of slots are the board's to tell, when it has worked them out
+// Stereo modes of slots are only broadcast by the board itself, in UpdateSlotModes
 void CPedalBoardShell::BroadcastParameterValueChange(long lID, void const*, bool bDelayed)
 {
     if (m_bUpdatesIO || lID < kSlotIO || lID >= kPedalsHeading || (lID - kSlotIO) % 20 != 0)
@@ -174,7 +174,7 @@ void CPedalBoardShell::RefreshFavouriteControlSelectMenu(int iID)
     for (; i <= pMenu->GetMaxPosition(); ++i) {
         float fValue = 0.0f;
         if (pMenu->MapFaderPosToValue(i, fValue) && fValue == -1000.0f)
-            break; // and all behind it
+            break; // this entry and all behind it are empty already
         pMenu->SetSelectionName(i, "", "", nullptr, -1000.0f, false);
         pMenu->EnableSelection(i, false, false);
     }

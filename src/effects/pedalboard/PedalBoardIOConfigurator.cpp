@@ -57,7 +57,8 @@ void CPedalBoardIOConfigurator::UpdateIoConfig()
             }
 }
 
-// Along the bus of this slot, over a mixer onto its bus, and behind a splitter everywhere
+// Makes everything stereo that follows this slot: along its bus, behind a mixer on the mixer's bus, and behind a
+// splitter everywhere
 void CPedalBoardIOConfigurator::MakeStereoFrom(long lSlot)
 {
     if (!Has(lSlot))

@@ -5,7 +5,8 @@
 // How a slot runs on a board with mono input and stereo output
 enum EPBSlotIOConfig : int32_t { kSlotNotSet = -1, kMonoMono, kMonoStereo, kStereoStereo };
 
-// Finds out where such a board turns stereo: the sound is mono up to the first pedal on its way that makes it stereo
+// Finds out where such a board turns stereo: on each bus the sound is mono up to the first pedal that is set from mono
+// to stereo
 class CPedalBoardIOConfigurator
 {
 public:
@@ -13,7 +14,7 @@ public:
     void SetProcessSlotBus(long lSlot, long lBus) { At(lSlot).m_lBus = lBus; }
     void SetProcessSlotIoConfig(long lSlot, EPBSlotIOConfig eConfig);
     void UpdateIoConfig();
-    EPBSlotIOConfig GetIOConfiguration(long lSlot); // after an update
+    EPBSlotIOConfig GetIOConfiguration(long lSlot); // updates the configuration first
     bool IsLastMonoSbOnBusForSlot(long lSlot) const { return Has(lSlot) && m_vSlots[lSlot].m_bLastMono; }
     bool IsSplitter(long lSlot) const { return Has(lSlot) && m_vSlots[lSlot].m_eKind == kSplitter; }
     bool IsMixer(long lSlot) const { return Has(lSlot) && m_vSlots[lSlot].m_eKind == kMixer; }

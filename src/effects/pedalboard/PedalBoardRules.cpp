@@ -52,7 +52,7 @@ void CDEPRemote::Follow(long lFrom, long lTo, long lMode, EventSource eSource)
     pTo->SetFaderPosition(long(dShare * double(pTo->GetMaxPosition()) + 0.5), lMode, this, lFrom, eSource, false);
 }
 
-// The parameter is touched too
+// Touching the macro also touches its parameter
 bool CDEPRemote::MouseRequest(long lIndex, bool bDown)
 {
     if (lIndex == m_lRemoteID && m_lLinkedID >= 0)

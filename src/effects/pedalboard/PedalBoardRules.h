@@ -8,13 +8,13 @@
 class CDEPRemote final : public CDEPDependency
 {
 public:
-    // fLearn: the menu's value that waits
+    // fLearn: the menu's value with which the macro waits for a touch
     CDEPRemote(CPlugInShell* pShell, long lRemote, long lMenu, float fLearn);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     bool MouseRequest(long lIndex, bool bDown) override;
 
-    bool LearnRequest(long lID); // a parameter was touched; true when this macro has waited for it
-    bool LearnTimeoutCheck();    // 20 s later the old parameter returns
+    bool LearnRequest(long lID); // a parameter was touched; true: this macro has waited for it
+    bool LearnTimeoutCheck();    // after 20 s without a touch the old parameter returns
 
 private:
     enum { kRemote, kMenu };
@@ -23,7 +23,7 @@ private:
 
     long m_lRemoteID, m_lMenuID;
     TShared<long> m_lLinkedID{ -1 }, m_lSavedLinkedID{ -1 };
-    int m_iLinked = -1; // watched
+    int m_iLinked = -1; // the linked parameter's place among the watched ones; -1: none
     float m_fLearn;
     TShared<bool> m_bLearning{ false };
     TShared<double> m_dLearnStart{ 0.0 };
@@ -38,7 +38,8 @@ public:
     {}
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override
     {
-        if (lIndex != m_lSlotState || !CCTRLController::IsLoading(lMode)) // a setting tells the pedal itself
+        // Loaded settings contain the pedal's own switch
+        if (lIndex != m_lSlotState || !CCTRLController::IsLoading(lMode))
             CDEPLinkByValue::UpdateRequest(lIndex, lPosition, lMode, eSource);
     }
 

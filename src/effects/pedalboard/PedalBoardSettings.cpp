@@ -10,7 +10,7 @@
 using C = CCTRLController;
 
 static constexpr uint32_t kPedalChunk = 0x53426F78, kFullHost = 0x545A3039, kSmallHost = 0x53583039; // SBox TZ09 SX09
-static constexpr float kNoValue = 1e30f; // of parameters that the board doesn't have
+static constexpr float kNoValue = 1e30f; // stored for parameters that the board doesn't have
 
 namespace {
 struct TPedalChunk
@@ -23,7 +23,7 @@ static_assert(sizeof(TPedalChunk) == 24);
 
 static long ChunksBegin(tSetHeader const& header) { return long(sizeof header) + 4 * long(header.count); }
 
-// Calls f(chunk, where it stands) while the chunks are whole. What a short one lacks reads as 0.
+// Calls f(chunk, its first byte) for each chunk until one is damaged. Fields that a short chunk lacks are 0.
 template <class F> static void ForEachChunk(void const* pBlob, F&& f)
 {
     const tSetHeader header = ReadSetHeader(pBlob);
@@ -79,7 +79,8 @@ long CPedalBoardShell::OnGetSettings(void* pBuffer)
     return long(uSize);
 }
 
-// Of any host's board, but not more pedals than this one has room for. An import leaves out what it doesn't know.
+// Valid settings have no more pedals than this board has room for; in simple hosts they can't come from a full one.
+// Only an import may contain unknown pedals, which it leaves out.
 bool CPedalBoardShell::IsValidSetting(void const* pBlob, long lSize, bool bImport) const
 {
     if (!pBlob || lSize < long(sizeof(tSetHeader)))
@@ -145,7 +146,7 @@ bool CPedalBoardShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     return true;
 }
 
-// The pedals' own settings tell their byte order themselves
+// The settings of single pedals aren't swapped here, as they tell their byte order themselves
 void CPedalBoardShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
 {
     const tSetHeader header = ReadSetHeader(pTo);
@@ -214,7 +215,7 @@ std::vector<unsigned char> CPedalBoardShell::ReadSettingFile(CFileRef const& fil
     return v;
 }
 
-// The pedals in the order of the other board's chain, without its boxes
+// Takes the pedals in the order of the other board's chain, without splitters and mixers
 bool CPedalBoardShell::ImportSettings(void const* pBlob, long lSize, bool bPreview)
 {
     m_bPreview = bPreview;

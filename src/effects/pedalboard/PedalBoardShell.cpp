@@ -478,7 +478,7 @@ void CPedalBoardShell::DropPedal(long lAction)
     }
 }
 
-// Also what the pedals say
+// Also called for the pedals
 void CPedalBoardShell::AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource)
 {
     int i = 0;

@@ -14,8 +14,8 @@
 class CCTRLMenu;
 
 // A board of up to 14 pedals on two busses. Each pedal lives in a module; a slot, a place in the chain, names its
-// module. Controllers say what the board shall be: edits, automation and settings only set them. Once an idle call, or
-// when a setting is loaded or saved, IdleUpdateStompBoxConfig builds what they say and hands the new chain to the audio
+// module. Controllers describe the board: edits, automation and settings only set them. In the next idle call, or when
+// a setting is loaded or saved, IdleUpdateStompBoxConfig builds the chain that they describe and hands it to the audio
 // thread, which fades out, takes it and fades in.
 //   PedalBoardShell.cpp     set-up, what the controllers do, questions
 //   PedalBoardChain.cpp     building the chain, and playing it
@@ -55,7 +55,7 @@ public:
         kFirstPedalParam = 2011,
         kNumParams = 3401
     };
-    static constexpr int Slot(int iFirst, long lSlot) { return iFirst + 20 * int(lSlot); }        // of the routing ones
+    static constexpr int Slot(int iFirst, long lSlot) { return iFirst + 20 * int(lSlot); }        // for the routing
     static constexpr int Module(int iFirst, long lModule) { return iFirst + 100 * int(lModule); } // from 2000 on
 
     using TSetting = std::shared_ptr<std::vector<char> const>;
@@ -69,7 +69,8 @@ public:
     ESBBaseStompBoxType GetStompboxTypeForController(CCTRLController const* pController) const; // -1 none, -2 unknown
     ESBBaseStompBoxType GetStompboxTypeForModuleSlot(long lModule) const;
     ESBBaseStompBoxType GetStompboxTypeForProcessSlot(long lSlot) const;
-    int GetStompBoxIndex(int iID, int& iIndex) const; // a parameter's module, and its number there; -1: no pedal's
+    // The module of a pedal's parameter; -1: none. iIndex: its number in the pedal.
+    int GetStompBoxIndex(int iID, int& iIndex) const;
     long GetFirstFaderIDOfStompBoxAtProcessSlot(long lSlot) const;
     long GetProcessSlotOfStopBoxWithFaderID(long lID) const;
     bool IsValidStompboxType(long lType) const;
@@ -83,7 +84,7 @@ public:
     bool IsProcessSlotInUse(long lSlot) const;
     int FindMatchingMixForSplit(int iSlot) const;
     int FindMatchingSplitForMix(int iSlot) const;
-    int GetMixBoxForSlot(int iSlot) const; // that closes the section around a pedal, or -1
+    int GetMixBoxForSlot(int iSlot) const; // the mixer that closes the section around a pedal, or -1
     bool TestAddSplitMixPairAllowed() const;
     int GetSplitBoxPosForNewMix(int iSlot) const;
     int GetMixBoxPosForNewSplit(int iSlot) const;
@@ -109,7 +110,7 @@ public:
 
     // Pedals of another board's setting
     bool SettingImportFileDialog();
-    void SetImportMode(bool bOn) { m_bImportMode = bOn; } // without the dialog
+    void SetImportMode(bool bOn) { m_bImportMode = bOn; } // without opening the dialog
     bool ImportSettings(void const* pBlob, long lSize, bool bPreview);
     ESBBaseStompBoxType GetStompboxTypeForImportPoolSlot(long lPosition) const;
     __KolxString* CopyImportSettingName() const;
@@ -119,7 +120,7 @@ public:
     void CloseEditorsOfAllStompBoxeShells() const;
     void CloseEditorsOfStompBoxShell(CStompBoxBaseShell* pPedal) const;
     void SetVisibilityOfStompboxAtProcessSlot(long lSlot, bool bVisible);
-    // Menus of an editor's own, under numbers that are free
+    // Additional menus for an editor. lID: a parameter number that is still free.
     void CreatePedalBoardStompBoxTypeSelectionMenu(long lID, char const* pName, long lFlags);
     void CreateStompBoxPositionMenu(long lID, char const* pName, long lFirst, long lLast, bool bBefore,
                                     char const* pNone, float fNone, long lFlags);
@@ -166,7 +167,7 @@ private:
     {
         ESBBaseStompBoxType m_eType = ESBBaseStompBoxType(-1);
         std::unique_ptr<CStompBoxBaseShell> m_pPedal;
-        TSetting m_pPending; // for the pedal that comes
+        TSetting m_pPending; // for the pedal that is built next
         bool m_bSwitchOn = false;
         long m_lAnnounced = 0; // parameters that the host knows
         ESBBaseStompBoxType m_eAnnounced = ESBBaseStompBoxType(-1);
@@ -190,7 +191,7 @@ private:
         unsigned m_uNumber = 0;
         bool Plays(CStompBoxBaseShell const* pPedal) const;
     };
-    class CEdit // while one lives, the chain is not built
+    class CEdit // while one exists, the chain is not built
     {
     public:
         explicit CEdit(CPedalBoardShell& board) : m_Board(board) { ++board.m_lEdits; }
@@ -250,7 +251,7 @@ private:
     std::array<ESBBaseStompBoxType, kPool> m_aePreview;
     bool m_bPreview = false, m_bImportMode = false;
     CFileRef m_Bank;
-    std::vector<char> m_vSetting; // the last one that was built
+    std::vector<char> m_vSetting; // the one that OnGetSettings has built last
 
     long m_lEdits = 0;
     bool m_bUpdatesIO = false;
@@ -258,7 +259,7 @@ private:
     TShared<bool> m_bPassThrough{ false };
     TShared<long> m_lProcessDelay{ 0 };
 
-    std::vector<std::unique_ptr<CStompBoxBaseShell>> m_vRetired; // until the audio thread has left them
+    std::vector<std::unique_ptr<CStompBoxBaseShell>> m_vRetired; // pedals that the audio thread may still play
     std::vector<TChain> m_vHandedOver;                           // the last one, and the one that plays
     THandOver<TChain> m_Chain;
     std::atomic<unsigned> m_uPlaying{ 0 }; // number of the chain that plays
@@ -266,7 +267,7 @@ private:
 
     // The audio thread's
     TChain m_Playing;
-    bool m_bMayTake = true; // there is nothing to fade out
+    bool m_bMayTake = true; // true while there is nothing to fade out
     std::unique_ptr<CBiquadChainFX> m_pDCBlocker;
     std::vector<CAlignedBuffer<float>> m_vBusB;
     bool m_bPasses = false, m_bRested = false;

@@ -98,7 +98,7 @@ inline std::unique_ptr<CBiquadChainFX> NewVoicing(float fFs, long lChannels, std
         const TVoicingBand& band = bands[b];
         chain.SetType(-1, b, band.m_eType, false);
         chain.SetFrequency(-1, b, band.m_fHz, false);
-        if (band.m_fQ > 0.0f) // else it stays as it comes
+        if (band.m_fQ > 0.0f) // 0: the filter's default stays
             chain.SetQ(-1, b, band.m_fQ, -3.0f, false);
         chain.SetGaindB(-1, b, band.m_fGaindB, true);
         chain.SetGlideTime(-1, b, 20.0f);

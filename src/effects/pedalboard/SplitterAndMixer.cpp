@@ -55,7 +55,7 @@ void CStompBoxSplitter::PedalChange(long lIndex, float fValue)
         m_pFilter->GetChain()->SetFrequency(-1, 0, fValue, true);
 }
 
-// Both busses together are the input again
+// Split by frequency, both busses add up to the input
 void CStompBoxSplitter::SubclassExecute(TProcessInfo* pInfo)
 {
     const long lChannels = NumInputChannels(), lFrames = pInfo->m_lFrames;
@@ -95,7 +95,7 @@ void CStompBoxSplitter::SetVisibility(bool bVisible)
 void CStompBoxSplitter::ControlChange(long lIndex)
 {
     CStompBoxBaseShell::ControlChange(lIndex);
-    if (Local(lIndex) == kSplitMode && !SettingOperation()) // which tells at its end whether the box is hidden
+    if (Local(lIndex) == kSplitMode && !SettingOperation()) // settings tell at their end whether the box is hidden
         StaySimpleWhileHidden();
 }
 

@@ -39,7 +39,7 @@ private:
     CGlide m_Split; // 1: by frequency
 };
 
-// Brings the busses together, each with a balance, and lets the earlier one wait for the later
+// Brings the busses together, each with a balance, and delays the earlier one until the later one arrives
 class CStompBoxMixer final : public CStompBoxBaseShell
 {
 public:
@@ -66,5 +66,5 @@ private:
     std::unique_ptr<CMixer> m_pMixer;
     std::unique_ptr<CSampleDelay> m_pDelay;
     bool m_bPansDisabled = false;
-    TShared<long> m_lDelayDifference{ 0 }; // frames that bus A is later
+    TShared<long> m_lDelayDifference{ 0 }; // frames by which bus A is later than bus B
 };

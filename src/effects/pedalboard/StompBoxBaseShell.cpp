@@ -167,7 +167,7 @@ float CStompBoxBaseShell::FollowSync(int iSynced, float fValue, float fPeriods)
     return 0.0f;
 }
 
-// The host's switch turns the pedal's own
+// The host's bypass also switches the pedal's own switch
 long CStompBoxBaseShell::OnSetBypass()
 {
     if (C* const p = GetBypassController(); p && m_bStandAlone)
@@ -185,7 +185,7 @@ long CStompBoxBaseShell::OnClrBypass()
 
 void CStompBoxBaseShell::SoftMuteReset()
 {
-    m_lNextBlockPosition = -1; // the next block follows nothing
+    m_lNextBlockPosition = -1; // the next block doesn't continue the last one
     CPlugInShell::SoftMuteReset();
 }
 
@@ -223,8 +223,8 @@ void CStompBoxBaseShell::OnExecute(TProcessInfo* pInfo)
             Vec::Copy(ppIn[c], m_vDryBuffers[c].data(), Vec::TLen(lFrames));
 
     if (bRuns && !m_bRan) {
-        OnReset();                     // what it held is of another moment
-        if (bGoesOn && m_bWasActive) { // its mix comes back from 0: the sound enters without an edge
+        OnReset();                     // the pedal still holds an old sound
+        if (bGoesOn && m_bWasActive) { // the wet level comes back from 0: the input fades in, too
             m_In.SetLength(CGlide::Frames(10.0f, GetSampleRate()));
             m_In.JumpTo(0.0f);
         }
@@ -260,7 +260,7 @@ void CStompBoxBaseShell::MakeOutBuffersDualMono(TProcessInfo* pInfo, bool bCopy)
         Vec::Copy(pInfo->m_ppOutputs[0], pInfo->m_ppOutputs[1], Vec::TLen(pInfo->m_lFrames));
 }
 
-// What a pedal on a board tells, under the board's numbers
+// A pedal on a board passes callbacks on to the board, and tells its own editors local parameter numbers
 
 void CStompBoxBaseShell::AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource)
 {
@@ -322,7 +322,7 @@ bool CStompBoxBaseShell::OnSetSettings(void const* pBlob, long lSize, long lFlag
     tSetHeader header = ReadSetHeader(pBlob);
     if (!CheckCompatibility(header))
         return false;
-    // The other number of this pedal is as good
+    // The other type number of this pedal is accepted, too
     std::vector<char> vBlob(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + lSize);
     header.version = uint16_t(m_eStompBoxType);
     header.subType = uint8_t(m_eStompBoxType);

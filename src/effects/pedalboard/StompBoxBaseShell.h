@@ -9,7 +9,7 @@
 
 // Songs and settings store these numbers
 enum ESBBaseStompBoxType : int32_t {
-    eSBBaseTypePhaserSecondary = 0, // what old phasers say of themselves
+    eSBBaseTypePhaserSecondary = 0, // the type that old phasers store
 #define PEDAL(iType, Name, ...) eSBBaseType##Name = iType,
 #include "effects/pedalboard/PedalTable.inc"
 #undef PEDAL
@@ -38,18 +38,18 @@ public:
     CStompBoxBaseShell(ESBBaseStompBoxType eType, bool bStandAlone, float fRampTime_ms = 10.0f);
     ~CStompBoxBaseShell() override;
 
-    // Written by the pedal
+    // Implemented by the pedal
     virtual long SubclassSetup() = 0;                      // 0, or the status that Setup answers
     virtual void PedalChange(long lIndex, float fValue) {} // audio thread: a knob's newest value, by local index
     virtual void SubclassExecute(TProcessInfo* pInfo) = 0; // audio thread
     virtual long SubclassGetProcessDelay() { return 0; }   // while it is on, from the parameters' values
     virtual long SubclassGetRegionGate() { return CPlugInShell::GetRegionGate(); } // also from their values
-    virtual bool GetNeedsProcessingWhenInactive() { return false; }                // listens while it is off
-    virtual void OnSyncDurationChange() {}                                         // audio thread, as the next two
-    virtual void OnSyncPositionReceived(long lOffset) {} // a period starts at this frame of the block
-    virtual void OnSyncPhaseInit(float fPhase) {}        // it starts there, or the song has jumped; 0 to 1
+    virtual bool GetNeedsProcessingWhenInactive() { return false; } // true: it also listens while it is off
+    virtual void OnSyncDurationChange() {}                          // audio thread, as the next two
+    virtual void OnSyncPositionReceived(long lOffset) {}            // a period starts at this frame of the block
+    virtual void OnSyncPhaseInit(float fPhase) {} // phase 0 to 1 at the start, or after the song has jumped
 
-    // What a board asks
+    // Called by boards
     virtual void MakeInBuffersDualMono(TProcessInfo*) {}
     virtual void MakeOutBuffersDualMono(TProcessInfo* pInfo, bool bCopy);
     virtual CCTRLController* GetBypassController() const { return GetController(kState); }
@@ -59,7 +59,7 @@ public:
     virtual void SetVisibility(bool) {}
     virtual bool SupportsMonoToStereo() const { return false; }
     virtual void IOConfigChanged(long) {}
-    void Rest() { m_bRan = false; } // audio thread: a block goes past it, after which it begins anew
+    void Rest() { m_bRan = false; } // audio thread: a block bypasses the pedal, which then begins anew
 
     ESBBaseStompBoxType GetStompBoxType() const { return m_eStompBoxType; }
     static ESBBaseStompBoxType GetSecondaryStompBoxType(ESBBaseStompBoxType eType); // the phaser's other number
@@ -75,15 +75,16 @@ public:
     long GetSpecialControl(TSpecialControl eControl) const override;
     tIOConfig const* const* GetIOConfigList() const override;
     bool SupportsEditorViewControllers() override { return true; }
-    void ControlChange(long lIndex) override; // call it from an own one; lIndex as the host counts
+    void ControlChange(long lIndex) override; // overrides must call it; lIndex: the host's number
     void SoftMuteReset() override;
 
 protected:
     void AddPedalState(); // parameter 1, which all pedals have
     // "Sync", which switches a rate or time, or two, to note values
     void AddSync(int iSync, int iSynced, int iSecond = 0);
-    // For PedalChange of a synced parameter: its value while it runs free; else 0, and the song's clock is set to it,
-    // so that OnSyncDurationChange tells its length, or that of several of its periods
+    // For PedalChange of a parameter that can be synced: answers its value while it runs free. Else it answers 0 and
+    // sets the song's clock to this period, or to fPeriods of it, and OnSyncDurationChange tells when its length
+    // changes.
     float FollowSync(int iSynced, float fValue, float fPeriods = 1.0f);
     bool IsSynced() const { return m_bTimeSyncEnabled; }               // the audio thread's, as the next three
     float GetSyncRate() const { return m_pTimeSync->GetPeriodRate(); } // Hertz
@@ -91,7 +92,7 @@ protected:
     float GetSyncPhase() const { return m_pTimeSync->GetBlockPhase(); } // of the block's first frame, 0 to 1
     long Local(long lIndex) const { return lIndex - m_lDSPIndexOffset; }
     bool IsActive() const;                           // as the parameter says
-    void NeedEqualChannels(char const* pName) const; // else throws, and the set-up fails
+    void NeedEqualChannels(char const* pName) const; // throws if they differ, and the set-up fails
 
     // The audio thread's: gains of the sound and of the input while the pedal is on
     void SetWetScale(float fScale);
@@ -127,7 +128,7 @@ private:
 
     ESBBaseStompBoxType m_eStompBoxType;
     long m_lNumControllers;
-    long m_lDSPIndexOffset; // the host's number of a parameter is its local one and this
+    long m_lDSPIndexOffset; // the host's number of a parameter is its local number plus this
     CPlugInShell* m_pParentShell = nullptr;
     bool m_bStandAlone;
     std::string m_sControllerPath;

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr double kNearest = 4.0;          // frames from the newest sample that a tap stays away
-static constexpr float kUnknownPeriod = 0.0426f; // seconds; where there is no pitch
+static constexpr double kNearest = 4.0;          // frames that a tap keeps away from the newest sample
+static constexpr float kUnknownPeriod = 0.0426f; // seconds; used where there is no pitch
 
 CDezodArirection::TChannel::TChannel(CProcData& procData, long lLineLength)
     : m_HighPass(procData, 0.0f), m_Line(lLineLength)
@@ -51,7 +51,7 @@ long CDezodArirection::Coefficients(long lIndex, float fValue)
     const bool bOn = fValue != 0.0f;
     if (lIndex == kNeural && bOn != m_bNeural) {
         m_bNeural = bOn;
-        Tracker().Reset(); // it didn't listen
+        Tracker().Reset(); // it still holds old sound
     }
     if (lIndex == kDetune)
         m_fDetuneRate = std::exp2(fValue / 1200.0f) - 1.0f;

@@ -9,9 +9,9 @@
 #include <array>
 #include <vector>
 
-// Pulls a single voice to the notes that are allowed. A tracker tells how far off the voice is; two taps on a delay
-// line, which take turns whole periods apart, bring it there. The audio thread's, but for the notes shown and the
-// tuning.
+// Pulls a single voice to the notes that are allowed. A tracker measures how far off the voice is; two taps that move
+// along a delay line and take turns, whole periods apart, shift it there. Belongs to the audio thread, but for the
+// notes shown and the tuning.
 class CDezodArirection : public CBasicFX, public CMIDINoteDetuneTarget
 {
 public:
@@ -22,8 +22,8 @@ public:
         kMaxFrequency = 23, kMinFrequency,
         kDetune = 27,          // cents, on top of the correction
         kResponse = 31,        // ms until a note is corrected
-        kMedianLength = 36,    // the same in hops
-        kBypassAll, kTolerance, // cents around the middle between two notes that stay as they are
+        kMedianLength = 36,    // median filter of the pitch, in hops
+        kBypassAll, kTolerance, // cents around the middle between two notes, where nothing is corrected
         kBypass = 45,          // of C: the note is heard as it is sung
         kLowRange = 57, kNeural = 61
     };
@@ -70,10 +70,10 @@ private:
     CProcData m_ProcData;
     CAKF_Analyzer m_Autocorrelation, m_Neural;
     CAlignedBuffer<float> m_Heard{ kPiece };                   // what the trackers listen to
-    std::array<float, 2> m_afRate{}, m_afPitch{}, m_afState{}; // of the piece
+    std::array<float, 2> m_afRate{}, m_afPitch{}, m_afState{}; // the tracker's answers for the current piece
     std::vector<std::unique_ptr<TChannel>> m_vChannels;
 
-    double m_adAhead[2] = {}; // where the taps stand, in frames from the latency towards the newest sample
+    double m_adAhead[2] = {}; // frames by which the delay of each tap is shorter than the latency
     int m_iActive = 0;
     double m_dFade = 0.0; // 0: the first tap is heard, 1: the second
     long m_lWrite = 0;

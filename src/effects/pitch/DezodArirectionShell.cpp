@@ -53,7 +53,7 @@ static constexpr char const* kBypassNames[][2] = {
 };
 
 namespace {
-// A note that is bypassed is also in use, for as long as that lasts
+// Bypassing a note also puts it to use, until the bypass ends
 class CDEPAutoOn final : public CDEPDependency
 {
 public:
@@ -89,7 +89,7 @@ private:
     TShared<bool> m_bSwitchedOn{ false };
 };
 
-// The pitch range means something to the first tracker only
+// The pitch range only matters to the autocorrelation tracker
 class CDEPRangeUnlessNeural final : public CDEPDependency
 {
 public:
@@ -160,7 +160,7 @@ public:
         } else if (lIndex == kFollowSongKey) {
             FollowAnew();
         }
-        if (m_bSettingUp || SettingOperation()) // a setting's notes agree already
+        if (m_bSettingUp || SettingOperation()) // in settings root, scale and notes agree already
             return;
         if (lIndex >= kUse && lIndex < kUse + 12)
             OnNoteSwitched();
@@ -202,7 +202,7 @@ public:
     }
     void OnCatchUp() override
     {
-        if (CRenderThread::IsOffline()) // where the next block begins
+        if (CRenderThread::IsOffline()) // the key where the next block begins
             m_lSongKey = GetTransportState().lKey;
         if (const long lKey = m_lSongKey; CtrlValue(kFollowSongKey) != 0.0f && lKey >= 0 && lKey != m_lFollowedKey) {
             const long lOld = std::exchange(m_lFollowedKey, lKey);
@@ -268,7 +268,7 @@ private:
     static constexpr long kNotes = 1000;
     enum : unsigned { kDeviation = 0, kCurrentNote = 16 }; // live values, two of each
     static constexpr char const* kLimitedToKey = "EnhancePitchIsLimitedToKey";
-    static constexpr long kQuiet = C::kSnap | C::kFilter; // nobody hears of it
+    static constexpr long kQuiet = C::kSnap | C::kFilter; // without rules or reports
     static constexpr long kWithRules = kQuiet | C::kUpdate | C::kReport;
 
     void MakeControllers()
@@ -320,7 +320,7 @@ private:
         AddController(kScale, 1.0f, std::move(pMenu));
     }
 
-    // Root and scale may have become others than the song's, and its key may have changed unheard
+    // Follows the song's key anew: root and scale, or the key, may have changed meanwhile
     void FollowAnew() { m_lSongKey = m_lFollowedKey = -1; }
 
     void Turn(long lIndex, float fValue, long lMode = C::kModeHost)

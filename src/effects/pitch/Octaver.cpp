@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-// The glide of the volumes, in ms
+// Milliseconds, for the volumes and the filters
 static constexpr float kGlide = 5.0f, kFilterGlide = 20.0f;
 
 COctaver::TChannel::TChannel(CProcData& procData)
@@ -52,11 +52,12 @@ void COctaver::TChannel::Reset()
     m_bAccepted = true;
 }
 
-// The square wave lets a divider turn, but it turns where the sound crosses zero
+// An edge of the square wave allows the dividers to switch, which they do at the sound's next zero crossing
 void COctaver::TChannel::Divide(float fPitch, long lFrames)
 {
-    constexpr float kOther = -0.78f; // the level of a divider's other half
-    constexpr float kEarly = 0.2f;   // of a period: the square is due safely before the next crossing of that kind
+    constexpr float kOther = -0.78f; // gain while a divider is off
+    // The phase after a switch, in periods: so the next edge comes safely before the next crossing of that kind
+    constexpr float kEarly = 0.2f;
     for (long i = 0; i < lFrames; ++i) {
         m_fTracked += 0.9f * (fPitch - m_fTracked);
         m_fPhase += m_fTracked;

@@ -6,8 +6,8 @@
 #include <memory>
 #include <vector>
 
-// One and two octaves below a single voice. A square wave at half the tracked pitch turns the sound around, always
-// where it crosses zero; a tube warms the result. Channel -1 stands for all.
+// Adds one and two octaves below a single voice. A square wave at half the tracked pitch switches the sound's polarity,
+// always at zero crossings; a tube warms the result. Channel -1 stands for all.
 class COctaver : public CGen
 {
 public:
@@ -28,9 +28,9 @@ public:
     void SetOct2Vol(long lChannel, float f);
     void SetTubeDrive(long lChannel, float f);
 
-    void SetLPF0Cutoff(long lChannel, float fHz); // of what is listened to
+    void SetLPF0Cutoff(long lChannel, float fHz); // of the sound that tracker and dividers get
     void SetLPF1Cutoff(long lChannel, float fHz); // of the first octave
-    void SetLPF2Cutoff(long lChannel, float fHz); // of the second
+    void SetLPF2Cutoff(long lChannel, float fHz); // of the second octave
 
 private:
     static constexpr long kPiece = 512;
@@ -46,12 +46,12 @@ private:
         CAlignedBuffer<float> m_First{ kPiece }, m_Second{ kPiece };
         CBiquad m_LowPass, m_FirstLowPass, m_SecondLowPass;
         CAKF_Analyzer m_Tracker;
-        float m_fPitch = 0.0f, m_fState = 0.0f; // what the tracker tells of the piece
+        float m_fPitch = 0.0f, m_fState = 0.0f; // the tracker's answers for the current piece
         CWaveShaper m_Tube;
         CGlide m_DirectVol, m_FirstVol, m_SecondVol, m_TubeVol;
 
-        float m_fTracked = 0.0f, m_fPhase = 0.0f, m_fLast = 0.0f; // Hz, cycles, the last sample
-        bool m_bSquare = false, m_bAccepted = true; // at the tracked pitch, and when it last turned a divider
+        float m_fTracked = 0.0f, m_fPhase = 0.0f, m_fLast = 0.0f; // cycles a sample, cycles, the last sample
+        bool m_bSquare = false, m_bAccepted = true; // the square wave: now, and when it last switched a divider
         bool m_bFirst = false, m_bSecond = false;   // the dividers
     };
     template <class F> void For(long lChannel, F&& set);

@@ -84,8 +84,8 @@ long COctaver2FX::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
-// The sound flips the comparator beyond its peaks so far. Each time it falls low the first octave turns, and each
-// second time the other one.
+// A comparator whose thresholds follow the sound's peaks. Each time it goes low, the first flip-flop switches, and
+// every second time the second one does, too.
 void COctaver2FX::TChannel::Compare(long lFrames, float fRate)
 {
     const float fAttack = -std::expm1(-kAttack / fRate), fRelease = -std::expm1(-kRelease / fRate);
@@ -103,12 +103,12 @@ void COctaver2FX::TChannel::Compare(long lFrames, float fRate)
     }
 }
 
-// pSwitch: what the flip-flop says, in whose place the result comes. fBend: how sharply the diode bends, per volt; most
-// of the time it blocks, and needs no power, nor does a small step.
+// pSwitch: the flip-flop's state, which is replaced by the result. fBend: how sharply the diode's curve bends, per
+// volt. Most of the time the diode blocks, and then no exponential is needed, nor for small steps.
 void COctaver2FX::TStage::Process(float const* pIn, float* pSwitch, float fGain, float fBend, float fFs, long lFrames)
 {
     constexpr float kLog2E = 1.44269504f, kLeak = 1e-5f;
-    const float fPerSiemens = 0.25f / (1e-6f * fFs); // how much the capacitor takes in a frame
+    const float fPerSiemens = 0.25f / (1e-6f * fFs); // share of a voltage that the capacitor takes in a frame
     float fLast = m_fLast, fCharge = m_fCharge;
     for (long i = 0; i < lFrames; ++i) {
         const bool bOn = pSwitch[i] != 0.0f;

@@ -6,8 +6,8 @@
 #include <memory>
 #include <vector>
 
-// One and two octaves below a single voice, as a circuit makes them: a comparator whose thresholds follow the peaks,
-// two flip-flops, and stages whose resistors and polarity the flip-flops switch
+// Adds one and two octaves below a single voice, as a circuit does: a comparator whose thresholds follow the peaks, two
+// flip-flops, and stages whose resistors and polarity the flip-flops switch
 class COctaver2FX : public CBasicFX
 {
 public:
@@ -23,7 +23,7 @@ public:
 private:
     static constexpr long kPiece = 512; // frames of the host
 
-    // A resistor and a capacitor behind a diode: the more it conducts, the faster it charges
+    // A resistor and a capacitor behind a diode: the more the diode conducts, the faster the capacitor charges
     struct TStage
     {
         float m_fCharge = 0.0f, m_fLast = 0.0f;

@@ -7,7 +7,8 @@ class CPeriodDetector
 public:
     explicit CPeriodDetector(float fFs);
     void Reset();
-    // pIn: only numbers. The frames at which a wave begins, into pStarts, which has room for lFrames; answers how many
+    // Writes the frames at which a wave begins to pStarts, which has room for lFrames, and answers how many there are.
+    // pIn: without NaN or infinite values.
     long Process(const float* pIn, long* pStarts, long lFrames);
 
 private:

@@ -5,16 +5,16 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr double kAtRest = 0.0;       // frames of delay without a shift: the dry sound stands beside it
-static constexpr double kHomeFade = 0.01;    // seconds
-static constexpr double kFirstFade = 0.005;  // seconds, away from there: the taps drift apart meanwhile
-static constexpr double kNearest = 3.0;      // the taps read between so many samples on either side
-static constexpr double kNearestDown = 10.0; // frames, when a tap takes over
+static constexpr double kAtRest = 0.0;       // frames of delay without a shift, as the dry sound is heard beside it
+static constexpr double kHomeFade = 0.01;    // seconds, when a shift ends
+static constexpr double kFirstFade = 0.005;  // seconds, when a shift begins: short, as the taps drift apart meanwhile
+static constexpr double kNearest = 3.0;      // samples that the interpolation needs on either side
+static constexpr double kNearestDown = 10.0; // frames of delay, at least, when a tap takes over
 static constexpr float kLongestWave = 0.05f; // seconds
 
 static double Ratio(float fSemitones) { return std::exp2(double(fSemitones) / 12.0); }
 
-// A tap may stand two waves behind the nearest place when shifting up
+// When shifting up, a tap may be two waves behind m_dNearestUp: the line has room for that
 CPitchShift::CPitchShift(float fFs, long lChannels, float fLongestGrain)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, 0),
       m_dLongest(double(fFs * (0.0042f * fLongestGrain + 2.0f * kLongestWave))), m_Detector(fFs),
@@ -39,7 +39,8 @@ long CPitchShift::Set(const TSettings& settings)
     return clamp.Status();
 }
 
-// Measured with tones: the taps stand about 0.85 grains behind the nearest place, or 0.7 behind the newest sample
+// Measured with tones: the taps are about 0.85 grains behind m_dNearestUp when shifting up, and 0.7 grains behind the
+// newest sample when shifting down
 long CPitchShift::Latency(const TSettings& settings, float fFs)
 {
     const double dGrain = 0.001 * double(std::clamp(settings.m_fGrain, 4.5f, 200.0f) * fFs),
@@ -62,7 +63,7 @@ void CPitchShift::Reset()
     m_bFresh = true;
 }
 
-// What was set before the first sound holds from its beginning
+// Settings from before the first sound take effect at once
 void CPitchShift::StartAfresh()
 {
     m_bFresh = false;
@@ -116,7 +117,7 @@ void CPitchShift::ProcessPiece(const TProcessInfo& info, long lPiece, long lFram
         const float* const pIn = info.m_ppInputs[c] + lPiece;
         m_vChannels[c].m_Line.WriteAtPosition(m_lWrite, pIn, lFrames);
         for (long i = 0; i < lFrames; ++i)
-            aSum[i] += BoundedSample(pIn[i], 64.0f); // a damaged sample must not upset the detector
+            aSum[i] += BoundedSample(pIn[i], 64.0f); // a single bad sample must not upset the detector
     }
     aStarts[m_Detector.Process(aSum, aStarts, lFrames)] = lFrames;
 
@@ -127,7 +128,8 @@ void CPitchShift::ProcessPiece(const TProcessInfo& info, long lPiece, long lFram
             ++pStart;
         }
         n = *pStart - lFrom;
-        if (m_dRatio != m_dRatioTo || m_lStepLeft > 0) { // counted on, so that it doesn't depend on the blocks
+        // Steps go on across blocks, so that the sound doesn't depend on their length
+        if (m_dRatio != m_dRatioTo || m_lStepLeft > 0) {
             if (m_lStepLeft == 0) {
                 m_lStepLeft = kStep;
                 m_dRatio += double(SmoothingWeight(100.0f, m_fFs / float(kStep))) * (m_dRatioTo - m_dRatio);
@@ -155,7 +157,8 @@ void CPitchShift::TChannel::TakeOver(double dDelay)
     m_aTaps[m_iActive].m_dDelay = m_aTaps[m_iActive].m_dStart = dDelay;
 }
 
-// The other tap begins whole periods away. Upwards the taps come closer to the newest sample: it needs room for that.
+// The delay with which the other tap begins: whole periods away. When shifting up, the taps approach the newest sample
+// and need room for that.
 double CPitchShift::NextDelay(double dFrom, double dSpeed) const
 {
     const double dPeriod = m_dPeriod;
@@ -195,7 +198,7 @@ void CPitchShift::Render(TChannel& channel, double dSpeed, long lFrom, float* pO
         const TTap& tap = channel.m_aTaps[channel.m_iActive];
         const bool bAlone = channel.m_fFade == float(channel.m_iActive);
         if (bAlone && dSpeed != 0.0) {
-            // Away from rest it goes as far as those that come later, or it would never come back as near
+            // From rest (delay 0) the way counts from kNearestDown, or later taps would all stay a period farther away
             double dRoom = dPeriod - std::abs(tap.m_dDelay - std::max(tap.m_dStart, kNearestDown));
             if (dSpeed > 0.0)
                 dRoom = std::min(dRoom, tap.m_dDelay - kNearest);
@@ -221,7 +224,7 @@ void CPitchShift::Render(TChannel& channel, double dSpeed, long lFrom, float* pO
         alignas(64) float aOther[kPiece];
         ReadTap(channel, active, dSpeed, lFrom + lDone, p, n);
         ReadTap(channel, other, dSpeed, lFrom + lDone, aOther, n);
-        const float fLeft = std::abs(fTo - channel.m_fFade); // of the other one
+        const float fLeft = std::abs(fTo - channel.m_fFade); // share of the other tap
         for (long i = 0; i < n; ++i)
             p[i] += std::max(fLeft - fFadeStep * float(i + 1), 0.0f) * (aOther[i] - p[i]);
         const float fRest = std::max(fLeft - fFadeStep * float(n), 0.0f);

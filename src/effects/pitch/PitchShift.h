@@ -5,8 +5,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
-// Shifts the pitch with two taps that move along a delay line. The one that has moved far enough hands over to the
-// other, whole periods of the sound away, so that the waves fit. The audio thread's.
+// Shifts the pitch with two taps that move along a delay line. When one has moved far enough, the other takes over,
+// whole periods of the sound away, so that the waves fit. Belongs to the audio thread.
 class CPitchShift : public CBasicFX
 {
 public:
@@ -14,17 +14,17 @@ public:
     {
         float m_fMix = 100.0f;      // %
         float m_fSemitones = 0.0f;  // -24.5 to 24.5
-        float m_fGrain = 10.0f;     // ms that a tap moves, about: 4.5 to 200
-        float m_fCrossfade = 50.0f; // % of it
+        float m_fGrain = 10.0f;     // ms that a tap moves, roughly; 4.5 to 200
+        float m_fCrossfade = 50.0f; // % of the grain
         bool m_bEachPeriod = false; // a tap moves a single period, instead of as many as fit into the grain
-        bool m_bInvert = false;     // all channels but the first go the other way
-        float m_fReserve = 12.5f;   // semitones upwards that the delay leaves room for
+        bool m_bInvert = false;     // all channels but the first are shifted the other way
+        float m_fReserve = 12.5f;   // semitones of shift upwards for which the delay leaves room
     };
 
     CPitchShift(float fFs, long lChannels, float fLongestGrain = 200.0f); // ms
 
     long Set(const TSettings& settings); // 0, or kOutOfRange when something had to be clamped
-    // In the mean: the taps come and go
+    // The mean latency, because the taps move all the time
     static long Latency(const TSettings& settings, float fFs);
     void SetDryBuffers(float* const* ppDry) { m_ppDry = ppDry; } // one per channel; null: the inputs
     long RegionGate() const { return long(0.5f * m_fFs); }
@@ -43,7 +43,7 @@ private:
     struct TChannel
     {
         explicit TChannel(long lLength) : m_Line(lLength) {}
-        void TakeOver(double dDelay); // the tap that was not heard
+        void TakeOver(double dDelay); // by the tap that is not heard
         CInterpolatedDelayLine m_Line;
         TTap m_aTaps[2];
         int m_iActive = 0;
@@ -59,9 +59,10 @@ private:
     void Render(TChannel& channel, double dSpeed, long lFrom, float* pOut, long lFrames) const;
 
     TSettings m_Settings;
-    double m_dLongest;                         // frames of delay
-    double m_dGrain = 0.0, m_dNearestUp = 0.0; // frames: how far the taps go, and how near when shifting up
-    double m_dFade = 0.0;                      // share of it
+    double m_dLongest; // frames of delay
+    // Frames: how far the taps move; least delay with which one takes over when shifting up
+    double m_dGrain = 0.0, m_dNearestUp = 0.0;
+    double m_dFade = 0.0; // share of the grain
     CPeriodDetector m_Detector;
     std::vector<TChannel> m_vChannels;
     CAlignedBuffer<float> m_Wet;
@@ -71,7 +72,8 @@ private:
     long m_lStepLeft = 0; // frames until the ratio may change
     long m_lWrite = 0;
     bool m_bFresh = true; // nothing was played since the reset
-    // Frames since the last wave began, of the whole ones behind each other, and that the taps move (0: not known)
+    // Frames: since the last wave began; of the whole waves that fit into the current grain; by which the taps jump (0:
+    // unknown)
     long m_lSinceStart = 0, m_lRun = 0;
     double m_dPeriod = 0.0;
 };

@@ -66,9 +66,9 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override { return { kSemitones, kCents, kMix }; }
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.push_back(kMode); }
     bool SupportsEditorViewControllers() override { return true; }
-    // The taps stand where all sounds led them
+    // The taps' positions depend on all sound before
     unsigned GetPeculiarities() const override { return kRemembersLoudness; }
-    long SetControlsForBusUsage() override // only the shifted sound
+    long SetControlsForBusUsage() override // sets the mix to 100 %
     {
         GetController(kMix)->SetValue(100.0f);
         return 1;
@@ -154,7 +154,7 @@ public:
         m_pDryDelay->Reset();
     }
 
-    // Older settings had an operating mode and a preset in place of the menu
+    // Older settings have an operating mode and a preset in place of the menu
     static constexpr long kOldCount = 13;
     static EPitchShiftMode Convert(long lMode, long lPreset)
     {

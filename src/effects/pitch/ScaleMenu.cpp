@@ -14,7 +14,7 @@ CMySet<int> NotesOfScale(int iValue, int iRoot)
     chord.SetRootKeyNr(iRoot);
     if (p->m_Chord != 0)
         chord.SetBasicChord(p->m_Chord);
-    for (int i : p->m_aIntervals) // what is left out is the root
+    for (int i : p->m_aIntervals) // unused ones are 0, the root
         chord.AddIntvlInCompingRange(i);
     return chord.KeyNrSet();
 }

@@ -2,14 +2,14 @@
 #include "params/ParamTable.h"
 #include "platform/MusicTheory.h"
 
-// What the menu of scales and chords offers, in its order. Settings store the values.
+// The entries of the menu of scales and chords, in its order. Settings store the values.
 struct TScaleMenuEntry
 {
     char const *m_pName, *m_pShortName;
     int m_iValue;
-    TScaleType m_Scale;  // 0: a chord, made of
-    TBasicChord m_Chord; // this one, unless it is 0,
-    int m_aIntervals[4]; // and semitones above the root
+    TScaleType m_Scale;  // 0: a chord
+    TBasicChord m_Chord; // the basic chord; 0: none
+    int m_aIntervals[4]; // of a chord: more notes, in semitones above the root
 };
 
 inline constexpr int kUserNotes = 0, kAllNotes = 1, kMajorNotes = 2, kMinorNotes = 3; // values of the menu
@@ -60,5 +60,5 @@ inline constexpr TScaleMenuEntry kScaleMenu[] = {
     { "Single",                 nullptr,          37, 0, 0, { 0 } },
 };
 
-// C = 0; the user's own notes count as all
+// The notes of a scale or chord, C = 0; for kUserNotes all twelve
 CMySet<int> NotesOfScale(int iValue, int iRoot);

@@ -61,7 +61,7 @@ CVoiceShifter::CVoiceShifter(float fFs, long lInputs, long lKeys, long lOutputs,
     Coefficients(kBasePitch, 0.0f);
 }
 
-// A 2 is 0
+// Cycles a sample; 0 semitones are A 2
 static float PitchOf(float fSemitones, float fFs) { return 220.0f / fFs * std::exp2(fSemitones / 12.0f); }
 
 void CVoiceShifter::SetPitch()
@@ -71,7 +71,7 @@ void CVoiceShifter::SetPitch()
     SetMix(m_fMix);
 }
 
-// What stays as it is needs no grains
+// A voice that isn't changed needs no grains: it is played dry
 void CVoiceShifter::SetMix(float fShare)
 {
     m_fMix = fShare;
@@ -111,8 +111,8 @@ void CVoiceShifter::Reset()
     m_bFresh = true;
 }
 
-// So that the host's blocks make no difference: control blocks keep to a grid, and as the analyser cuts its grains at
-// the end of a hop, before that piece is played, the last frame of a hop is a piece of its own.
+// Pieces make the sound independent of the host's blocks: control blocks keep to a grid, and as the analyser cuts its
+// grains at the end of a hop, before that piece is played, the last frame of a hop is a piece of its own.
 long CVoiceShifter::NextPiece() const
 {
     const auto left = [this](long lLength) { return lLength - long(m_ProcData.m_lTotalFrames % uint64_t(lLength)); };
@@ -157,7 +157,7 @@ void CVoiceShifter::ProcessPiece(TProcessInfo const& info, long lFrom, long lFra
         mix.Mix(m_vChannels[c]->m_Dry.data(), m_vChannels[c]->m_Sound.data(), info.m_ppOutputs[c] + lFrom, lFrames);
 }
 
-// From the pitch that was measured, which is one for the whole piece, to the one that is played
+// Replaces the measured pitch, which is one for the whole piece, by the pitch that is played
 void CVoiceShifter::MakePitches()
 {
     const float fMeasured = m_Pitches[0];
@@ -187,7 +187,7 @@ float CVoiceShifter::Glide(float fPitch, bool bPitch)
 {
     if (m_fGlideWeight == 1.0f)
         return fPitch;
-    if (bPitch) // else it is held for the next note
+    if (bPitch) // without a pitch the last one is held for the next note
         m_fGliding = m_fGliding > 0.0f && fPitch > 0.0f ? m_fGliding + m_fGlideWeight * (fPitch - m_fGliding)
                                                         : std::max(fPitch, 0.0f);
     return m_fGliding;

@@ -9,8 +9,8 @@
 #include "framework/BasicFX.h"
 #include <vector>
 
-// Gives a single voice another pitch and another body: cuts a grain for each of its periods and lays them down again at
-// a pitch of its own. The audio thread's, but for LastNote.
+// Changes the pitch and the formants of a single voice: cuts a grain for each of its periods and plays the grains at a
+// new pitch. Belongs to the audio thread, but for LastNote.
 class CVoiceShifter : public CBasicFX
 {
 public:
@@ -19,9 +19,9 @@ public:
         kMix,                 // %
         kPitchMode,           // EPitchMode
         kBasePitch,           // semitones from A 2: the note that stays where it is when the melody is bent
-        kTracking,            // % of the melody that stays
+        kTracking,            // % of the melody's intervals that remain
         kGlide, kGrainSize,   // ms; a grain size of 0 follows the pitch
-        kKeepUnvoiced,        // what has no pitch keeps its formants
+        kKeepUnvoiced,        // sounds without a pitch keep their formants
         kFinePitch            // cents
     };
     enum EPitchMode : long { kTranspose, kRobotize, kQuantize };
@@ -42,11 +42,11 @@ public:
     TPitchNote LastNote() const { return m_LastNote; } // any thread
 
 protected:
-    // For effects that play what was there before: for each control block how many samples ago, 0 or below. They are
-    // heard so much later than what the output gets now.
+    // For effects that play earlier sound. pShifts: how many samples ago, 0 or below, for each control block. What is
+    // set now is heard ShiftLead() samples later.
     virtual void MakeShifts(float* pShifts, long lBlocks) {}
     long ShiftLead() const { return m_Player.GetGrainLatency(); }
-    void SetShifts(bool bOn) // without, what stays as it is needs no grains
+    void SetShifts(bool bOn) // false: a voice that isn't changed is played without grains
     {
         m_bShifts = bOn;
         SetMix(m_fMix);
@@ -83,7 +83,7 @@ private:
     float m_fRatio = 1.0f, m_fTarget, m_fBase; // pitches in cycles per sample
     float m_fTracking = 0.0f;
     float m_fGlideWeight = 1.0f, m_fGliding = 0.0f;       // 0: the next pitch is taken at once
-    float m_fPlayedPitch = 0.0f, m_fPlayedFormant = 1.0f; // in the control block at hand
+    float m_fPlayedPitch = 0.0f, m_fPlayedFormant = 1.0f; // in the current control block
     CGlide m_Formant{ 0, 1.0f }, m_Mix{ 0, 1.0f };
     float m_fMix = 1.0f, m_fFormant = 1.0f;
     bool m_bFresh = true, m_bShifts = false;

@@ -77,7 +77,7 @@ public:
     long GetNumControllers() const override { return 11; }
     std::vector<int> GetMostImportantParameterIDs() override { return { 3, 4 }; }
     bool SupportsEditorViewControllers() override { return true; }
-    // Notes turn knobs
+    // The instrument's notes turn knobs
     unsigned GetPeculiarities() const override { return m_bInstrument ? unsigned(kOwnTimeGrid) : 0u; }
     long GetProcessDelay() override { return m_pFX ? m_pFX->GetProcessDelay() : 0; }
 
@@ -95,7 +95,7 @@ public:
         return 0;
     }
 
-    // A robot's pitch is a note, and only a robot bends the melody
+    // Only a robot's pitch is a note, and only a robot can bend the melody
     void ControlChange(long lIndex) override
     {
         if (lIndex != FX::kPitchMode)

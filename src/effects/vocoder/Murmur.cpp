@@ -194,7 +194,7 @@ void CMurmur::Render(TPair voice, TPair carrier, float* const* ppOut, long lOffs
     for (size_t i = 0; i < aOut.size(); ++i)
         aOut[i] = m_aOut[i].Next(lFrames);
     const bool bVocodes = !aOut[kVocoder].Is(0.0f);
-    if (bVocodes && !m_bVocodes) { // what it heard before is long over
+    if (bVocodes && !m_bVocodes) { // the filters still hold old sound
         m_Analysis.Reset();
         for (CMurmurSynthesis& synthesis : m_aSynthesis)
             synthesis.Reset();
@@ -202,7 +202,7 @@ void CMurmur::Render(TPair voice, TPair carrier, float* const* ppOut, long lOffs
     m_bVocodes = bVocodes;
     if (bVocodes) {
         if (m_Settings.m_eUnvoiced == kBlend && !m_Settings.m_bFreeze) {
-            const float fBanks = bStereo ? 2.0f : 1.0f; // each brings it
+            const float fBanks = bStereo ? 2.0f : 1.0f; // each filter bank brings one copy
             Vec::Scale(pLeftCopy, fBanks, pLeftSum, Vec::TLen(lFrames));
             Vec::Scale(pRightCopy, fBanks, pRightSum, Vec::TLen(lFrames));
         } else {

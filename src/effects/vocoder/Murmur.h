@@ -8,8 +8,9 @@
 #include "framework/BasicFX.h"
 #include "platform/HandOver.h"
 
-// A vocoder: the carrier speaks with the voice's levels. Voice and carrier come from the track, the side chain, an
-// oscillator that follows the voice, or what stands in the outputs. It sounds the same in blocks of any length.
+// A vocoder: gives a carrier the levels of a voice, band by band. The carrier comes from the track, the side chain, an
+// oscillator that follows the voice, or from what the outputs already hold. The sound is the same in blocks of any
+// length.
 class CMurmur final : public CBasicFX
 {
 public:
@@ -22,7 +23,7 @@ public:
     {
         bool m_bVoiceFromSideChain = false;
         ECarrier m_eCarrier = kTrack;
-        CMurmurSynthesis::TSettings m_Bands;         // its centre is set here
+        CMurmurSynthesis::TSettings m_Bands;         // Set replaces the centre
         bool m_bStereo = false;                      // left and right carriers stay apart
         float m_fShift = 0.0f;                       // of the formants: 1 is two and a half octaves up
         float m_fAttack = 20.0f, m_fRelease = 40.0f; // milliseconds
@@ -41,10 +42,10 @@ public:
 
     void Set(TSettings const& settings);
     void Reset() override;
-    void JumpToLevel(); // where nothing sounds
+    void JumpToLevel(); // only while nothing sounds
     long OnProcess(TProcessInfo* pInfo) override;
 
-    // The voice's levels by band. Any thread; given ones are frozen with the next settings that ask for it.
+    // The voice's levels by band. Any thread. Given levels take effect with the next settings, if these freeze.
     TLevels GetLevels() const;
     void GiveLevels(TLevels const& levels);
 
@@ -66,12 +67,12 @@ private:
     CUnvDetector m_Unvoiced;
     CSource m_Shift;
     std::array<CGlide, kNumOuts> m_aOut;
-    bool m_bVocodes = true;               // else only carrier or voice are heard
+    bool m_bVocodes = true;               // false: only carrier or voice are heard
     long m_lDone = 0;                     // frames of the control block
-    long m_lTime = 0;                     // where it began, since the reset
+    long m_lTime = 0;                     // where the next control block begins, since the reset
     float m_fShift = 0.0f;                // of this control block
     float const* m_pOscillator = nullptr; // this control block's; null: it begins with the next one
-    // Control block by control block; of the voice and the levels the latter part may be still to come
+    // One control block long. m_Voice collects the voice of the whole block; the others hold the current piece.
     CAlignedBuffer<float> m_Voice, m_Levels, m_Buffers;
     std::array<float*, 6> m_apBuffers; // carriers, bright copies, sums
 

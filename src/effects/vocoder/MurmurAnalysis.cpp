@@ -9,11 +9,12 @@ void CMurmurAnalysis::Set(TMurmurBands const& bands, float fAttack, float fRelea
     m_fRelease = SmoothingWeight(fRelease, m_fFs);
     m_lGroups = MurmurGroups(bands.m_lCount);
     const double k = 1.0 / double(bands.m_fQ);
-    // What narrow bands have stored would burst out when they grow wide, and they take little from wide ones
+    // Narrow bands get a lower input gain, or their stored sound would burst out when they become wide. When bands
+    // become narrow, what they have stored is scaled down to the lower gain.
     const float fTaken = std::min(float(std::min(k, 1.0)) / m_fIn, 1.0f);
     m_fIn = float(std::min(k, 1.0));
     for (TGroup& group : m_aGroups)
-        for (size_t s = 0; s < 2; ++s) { // the second stage is held down twice
+        for (size_t s = 0; s < 2; ++s) { // both stages' gains act on the second one
             group.m_aStages[s].m_Band *= s ? fTaken * fTaken : fTaken;
             group.m_aStages[s].m_Low *= s ? fTaken * fTaken : fTaken;
         }

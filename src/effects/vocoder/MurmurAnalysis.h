@@ -11,7 +11,7 @@ public:
 
     void Set(TMurmurBands const& bands, float fAttack, float fRelease); // milliseconds
     void Freeze(bool bOn) { m_bFrozen = bOn; }                          // levels stay, through a reset too
-    void Process(float const* pIn, long lFrames, float* pLevels);       // TMurmurBands::kLanes a frame
+    void Process(float const* pIn, long lFrames, float* pLevels);       // pLevels: TMurmurBands::kLanes values a frame
     void Reset();
 
     float GetLevel(long b) const { return m_aGroups[b / 8].m_Level[b % 8]; }
@@ -31,7 +31,7 @@ private:
     const float m_fFs;
     std::array<TGroup, TMurmurBands::kGroups> m_aGroups{};
     long m_lGroups = 0;
-    float m_fIn = 1.0f;                        // holds narrow bands down in front, see Set
+    float m_fIn = 1.0f;                        // input gain, lower for narrow bands; see Set
     float m_fAttack = 1.0f, m_fRelease = 1.0f; // weights of a frame
     bool m_bFrozen = false;
 };

@@ -1,7 +1,7 @@
 #pragma once
 
-// How the bands of a vocoder lie: in equal ratios from the lowest to the highest, each made of two resonances that
-// stand a little apart, which gives it a flat top
+// The bands of a vocoder: in equal ratios from the lowest to the highest, each made of two resonances that stand a
+// little apart, which gives it a flat top
 struct TMurmurBands
 {
     static constexpr long kMax = 20;
@@ -12,8 +12,9 @@ struct TMurmurBands
 
     long m_lCount;
     float m_fLow, m_fRatio;
-    float m_fQ;       // of each resonance
-    float m_fStagger; // factor from the band's centre to the lower one; the upper one lies as far above it
+    float m_fQ; // of each resonance
+    // The lower resonance is at the band's centre times this, the upper one at the centre divided by it
+    float m_fStagger;
 };
 
 inline long MurmurGroups(long lBands) { return (lBands + 7) / 8; }

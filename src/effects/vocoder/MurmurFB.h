@@ -5,7 +5,7 @@
 #include "framework/BasicFX.h"
 #include "framework/Source.h"
 
-// A filter bank whose levels are set by hand, twice: a fader and an LFO go from one set to the other. It sounds the
+// A filter bank with two sets of levels that are set by hand; a fader and an LFO fade between them. The sound is the
 // same in blocks of any length.
 class CMurmurFB final : public CBasicFX
 {
@@ -25,7 +25,7 @@ public:
     {
         std::array<TSet, 2> m_aSets;
         float m_fFade = 0.0f;                // 0 the first set, 1 the second
-        CMurmurSynthesis::TSettings m_Bands; // its centre is set here
+        CMurmurSynthesis::TSettings m_Bands; // Set replaces the centre
         bool m_bStereo = false;              // left and right stay apart
         float m_fShift = 0.0f;               // of the bands: 1 is two and a half octaves up
         TLfo m_ToShift, m_ToFade;
@@ -49,11 +49,11 @@ private:
     std::array<CMurmurSynthesis, 2> m_aSynthesis; // left and right
     CMurmurLfo m_ToShift, m_ToFade;
     CSource m_Shift, m_Fade;
-    float m_fShift = 0.0f, m_fFade = 0.0f; // what these put out
+    float m_fShift = 0.0f, m_fFade = 0.0f; // the outputs of m_Shift and m_Fade
     CGlide m_Level;
     const float m_fLevelWeight;
     std::array<TLanes, 2> m_aTargets{}, m_aLevels{}; // of the two sets
-    TLanes m_Now{}, m_Step{};                        // what is heard of them, frame by frame
+    TLanes m_Now{}, m_Step{};                        // the mix of both that is heard, and its step a frame
     bool m_bJumps = true;
     long m_lDone = 0; // frames of the control block
     CAlignedBuffer<float> m_Levels, m_Left, m_Right, m_LeftSum, m_RightSum;

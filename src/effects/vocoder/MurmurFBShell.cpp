@@ -91,11 +91,12 @@ public:
     void OnTickleMemory() override { m_pCore->TickleMemory(); }
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
-    // Bands that are shifted far up end where the sample rate ends
+    // Bands that are shifted far up stop at a limit that depends on the sample rate
     unsigned GetPeculiarities() const override { return kMeasuresInFrames; }
 
 private:
-    static long LevelAt(long i) { return i < kNumBands ? kLevelA + i : kLevelB + i - kNumBands; } // its parameter
+    // The parameter of a level; i counts both sets
+    static long LevelAt(long i) { return i < kNumBands ? kLevelA + i : kLevelB + i - kNumBands; }
     void EndGesture()
     {
         m_bGesture = m_bBySong = false;
@@ -108,13 +109,14 @@ private:
 
     std::unique_ptr<CMurmurFB> m_pCore;
 
-    // While only the number of bands is being changed, the levels are spread anew from what they were before. What the
-    // song changes ends nothing: each time that it plays, it comes back to the same levels.
+    // While only the number of bands is being changed, the levels are always interpolated from those before the first
+    // change. Changes by the song's automation don't end this: each time that the song plays, it comes back to the same
+    // levels.
     std::array<TShared<float>, 2 * kNumBands> m_aLevelsBefore;
-    TShared<long> m_lBands{ 10 }; // these belong to
-    TShared<long> m_lShown{ 10 }; // the bands as they are now
+    TShared<long> m_lBands{ 10 }; // how many bands m_aLevelsBefore belong to
+    TShared<long> m_lShown{ 10 }; // how many bands there are now
     TShared<bool> m_bGesture{ false }, m_bBySong{ false }, m_bSpreads{ false };
-    // In which block the song has set a level itself, until that counts among those before. 0: it hasn't
+    // The block in which automation has set a level, until m_aLevelsBefore contains it. 0: none
     std::array<TShared<uint32_t>, 2 * kNumBands> m_auSongSet{};
     TShared<uint32_t> m_uBlock{ 1 };
 };
@@ -147,8 +149,8 @@ long CMurmurFBShell::OnSetup()
     return 0;
 }
 
-// Levels that the song has set in an earlier block move along with its bands. Those of this block belong to the new
-// ones.
+// Levels that automation has set in an earlier block become part of m_aLevelsBefore, and so move with the bands. Those
+// of this block belong to the new number of bands.
 void CMurmurFBShell::KeepSongLevels()
 {
     for (long i = 0; i < 2 * kNumBands; ++i)
@@ -193,20 +195,20 @@ void CMurmurFBShell::ControlChange(long lIndex, EventSource eSource)
     }
     const bool bSongBefore =
         m_bBySong || std::any_of(m_auSongSet.begin(), m_auSongSet.end(), [](auto const& u) { return u != 0; });
-    if (!bBySong && bSongBefore) { // a hand begins with what it sees
+    if (!bBySong && bSongBefore) { // a change by hand starts from the levels that are shown
         const long lShown = m_lShown;
         EndGesture();
         m_lBands = lShown;
     }
     m_bBySong = bBySong;
-    m_bSpreads = false; // the levels change with it
+    m_bSpreads = false; // levels that SpreadLevels sets don't count as changes
     SpreadLevels();
     m_bSpreads = true;
     m_lShown = long(CtrlValue(kBands));
 }
 
-// Where the song has moved the bands, a setting also has the levels before that, in places that this plug-in has no use
-// for: first how many bands they belong to, 0 for none, then each level and 1
+// If automation has changed the number of bands, settings also have the levels before that, in places that this plug-in
+// doesn't use otherwise: first how many bands they belong to (0: there are none), then each level plus 1
 static constexpr auto kFreePlaces = [] {
     std::array<uint8_t, 1 + 2 * kNumBands> a{};
     size_t n = 0;

@@ -21,7 +21,7 @@ void CMurmurLfo::SetWave(long lWave)
 void CMurmurLfo::Reset()
 {
     m_Lfo.Reset();
-    m_Sync = CLfoSync(m_fFs); // without a song it begins anew
+    m_Sync = CLfoSync(m_fFs); // without a song the cycle begins anew
     if (m_fRate < 0.0f)
         m_Sync.SetLfoRate(int(-m_fRate), 0.5f);
     else

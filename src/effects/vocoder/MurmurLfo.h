@@ -3,8 +3,8 @@
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "framework/ProcData.h"
 
-// An LFO that runs free or in time with the song, one value per control block. Where it stands depends on the song, or
-// on the frames since the last reset, but not on how the host cuts them into blocks.
+// An LFO that runs free or in time with the song, one value per control block. Its phase depends on the song, or on the
+// frames since the last reset, but not on how the host cuts them into blocks.
 class CMurmurLfo
 {
 public:
@@ -18,7 +18,7 @@ public:
     void SetRate(float fRate); // Hertz; 0 stands still; below 0 a note value, see CLfoSync
     void SetWave(long lWave);
     void Reset();
-    void BeginBlock(long lPosition, long lFrames, long lNextControlBlock); // the latter in frames from here
+    void BeginBlock(long lPosition, long lFrames, long lNextControlBlock); // lNextControlBlock: frames until it begins
     float Next()
     {
         m_Lfo.Process();

@@ -71,7 +71,7 @@ static constexpr char const* kNoteNames[12][2] = {
 };
 
 namespace {
-// What notes the pitch may be drawn to: four scales, then chords made of a basic one and intervals above the root
+// The notes that the pitch may be pulled to: four scales, then chords made of a basic one and intervals above the root
 enum EScale : int { kOwnNotes, kChromatic, kMajor, kMinor, kMajorChord, kFirstChord };
 struct TChord
 {
@@ -186,9 +186,9 @@ private:
     void GreyOut();
 
     std::unique_ptr<CMurmur> m_pCore;
-    TShared<unsigned> m_uUserNotes{ 0 }; // as last switched by hand
+    TShared<unsigned> m_uUserNotes{ 0 }; // the notes that were last switched by hand
     TShared<int> m_iLastRoot{ 1 };
-    TShared<bool> m_bRootLeft{ false };   // for a scale without one
+    TShared<bool> m_bRootLeft{ false };   // because a scale without one was chosen
     TShared<bool> m_bScaleRules{ false }; // notes, root and scale follow each other
 };
 } // namespace
@@ -279,7 +279,7 @@ void CMurmurShell::ScaleChange(long lIndex, bool bBySong)
     }
     if (lIndex == kRootNote) {
         if (iRoot > 0) {
-            if (iScale <= kChromatic && m_bRootLeft && bBySong) { // the song's next scale comes with it
+            if (iScale <= kChromatic && m_bRootLeft && bBySong) { // automation also brings the next scale
                 m_iLastRoot = iRoot;
                 return Show(kRootNote, 0);
             }
@@ -300,7 +300,7 @@ void CMurmurShell::ScaleChange(long lIndex, bool bBySong)
         SetNotes(NotesOf(iScale, std::max(iRoot - 1, 0)));
 }
 
-void CMurmurShell::GreyOut() // what is heard of the vocoder alone
+void CMurmurShell::GreyOut() // disables parameters that only change the vocoder's own sound
 {
     const bool bHeard = Value(kOut) == CMurmur::kVocoder;
     bool bChanged = false;

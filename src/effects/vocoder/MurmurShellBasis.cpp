@@ -45,7 +45,7 @@ bool CMurmurShellBasis::OnSetSettings(void const* pBlob, long, long)
     std::fill_n(af, kPlaces, std::numeric_limits<float>::quiet_NaN()); // what is missing gets its default
     std::memcpy(af, static_cast<char const*>(pBlob) + sizeof header, 4 * std::min(size_t(header.count), kPlaces));
 
-    if (af[kCutoff] >= 20.0f) // once in hertz
+    if (af[kCutoff] >= 20.0f) // older settings have hertz
         af[kCutoff] = std::log10(af[kCutoff] / 20.0f) / 3.0f;
     for (const EPlace ePlace : { kLfoRate, kLfo2Rate })
         if (!m_bMusicalContextIsProvided && af[ePlace] < 0.0f)
@@ -106,7 +106,7 @@ CMurmurSynthesis::TSettings CMurmurShellBasis::BandSettings() const
     return { .m_lBands = long(f[kBands]),
              .m_fLow = f[kLowFrequency],
              .m_fHigh = f[kHighFrequency],
-             .m_fStretch = f[kStretch] > 0.0f ? f[kStretch] : 1.0f, // the filter bank has none
+             .m_fStretch = f[kStretch] > 0.0f ? f[kStretch] : 1.0f, // the filter bank has no stretch
              .m_fResonance = f[kResonance],
              .m_fSpread = f[kStereo],
              .m_bLowPass = f[kLowBandMode] == 1.0f,

@@ -4,12 +4,12 @@
 #include <cstdint>
 #include <span>
 
-// What the plug-ins of the vocoder family share. In their settings every kind of parameter has a place of its own,
-// whatever number it has in the plug-in, and the voice's levels are saved too, so that a frozen sound comes back.
+// What the plug-ins of the vocoder family share. In their settings every kind of parameter has the same place, whatever
+// its number in the plug-in, and the voice's levels are saved too, so that a frozen sound comes back.
 class CMurmurShellBasis : public CPlugInShell
 {
 public:
-    // The places by parameter, 0 for none
+    // places: in the settings, by parameter; 0: none
     CMurmurShellBasis(char const* pName, char const* pShortName, char const* pMenuName, std::span<uint8_t const> places)
         : CPlugInShell(pName, pShortName, pMenuName, 0), m_Places(places)
     {}
@@ -20,21 +20,21 @@ public:
     void EngineChange(long lIndex, float fValue) override { m_afEngine[m_Places[lIndex]] = fValue; }
 
 protected:
-    // From the audio thread's values
+    // Made from the audio thread's values
     float Engine(int iParameter) const { return m_afEngine[m_Places[iParameter]]; }
     CMurmurSynthesis::TSettings BandSettings() const;
     CMurmur::TSettings VocoderSettings() const;
 
-    virtual CMurmur* Vocoder() { return nullptr; } // where there is one
-    // What editors draw the bands from: the frequencies' fader positions from 0 to 1, the values of bands, shift and
-    // stretch
+    virtual CMurmur* Vocoder() { return nullptr; } // null: the plug-in has none
+    // The data from which editors draw the bands: the frequencies' fader positions from 0 to 1, the values of bands,
+    // shift and stretch
     static constexpr long kBandsProperty = 1000;
     void const* BandsProperty(int iLow, int iHigh, int iBands, int iShift, int iStretch) const;
-    void OfferFreeRatesOnly(std::initializer_list<int> rates); // without a host that has a tempo
+    void OfferFreeRatesOnly(std::initializer_list<int> rates); // if the host has no tempo
 
 private:
     static constexpr size_t kPlaces = 144;
-    static constexpr size_t kFirstLevel = 21; // 20 bands, %
+    static constexpr size_t kFirstLevel = 21; // the voice's levels: 20 bands, %
     const std::span<uint8_t const> m_Places;
     std::array<float, kPlaces> m_afEngine{};
 };

@@ -4,8 +4,9 @@
 #include <cmath>
 #include <tuple>
 
-static constexpr float kGlide = 0.004f;      // seconds
-static constexpr float kFullRate = 44100.0f; // Hz: from here on all bands are heard, if need be lower than they are
+static constexpr float kGlide = 0.004f; // seconds
+// Hz. At lower sample rates, bands that are too high fade out; from here on they are only lowered.
+static constexpr float kFullRate = 44100.0f;
 
 CMurmurSynthesis::CMurmurSynthesis(float fFs, long lControlBlock)
     : m_fFs(fFs), m_lControlBlock(lControlBlock), m_vCarrier(size_t(lControlBlock)), m_vLeft(size_t(lControlBlock)),
@@ -14,7 +15,7 @@ CMurmurSynthesis::CMurmurSynthesis(float fFs, long lControlBlock)
     const float fCutoff = std::min(0.45f * fFs, 10000.0f);
     m_aLowPass[0].SetPrototype(fCutoff, 1.8478, 1.0, fFs); // together of the fourth order
     m_aLowPass[1].SetPrototype(fCutoff, 0.7654, 1.0, fFs);
-    for (TGroup& group : m_aGroups) // bands that nobody hears stay quiet too
+    for (TGroup& group : m_aGroups) // damps unused bands, too
         group.m_Target[kDamping1] = group.m_Target[kDamping2] = group.m_Target[kIn] = Splat8(1.0f);
     Set({});
 }
@@ -57,12 +58,13 @@ void CMurmurSynthesis::Set(TSettings const& settings)
         value(b, kSecond) = s.m_bTwoStages ? 1.0f : 0.0f;
         value(b, kShape) = s.m_bDistorts ? 1.0f : 0.0f;
         if (b >= lBands)
-            continue; // fades where it stands
+            continue; // an unused band fades at its last frequency
         const float f = bands.Frequency(b), fStagger = s.m_bTwoStages ? bands.m_fStagger : 1.0f;
         const bool bLow = s.m_bLowPass && b == 0, bHigh = s.m_bHighPass && b == lBands - 1;
         value(b, kCoeff1) = f * fStagger * fHalfTurn;
         value(b, kCoeff2) = f / bands.m_fStagger * fHalfTurn;
-        value(b, kIn) = bLow || bHigh ? 1.0f : fDamping; // what has been stored would burst out with a lower resonance
+        // Lower for strong resonances, or their stored sound would burst out when they become weaker
+        value(b, kIn) = bLow || bHigh ? 1.0f : fDamping;
         for (const auto& [eDamping, eHigh, eBand, eLow, fGain] :
              { std::tuple(kDamping1, kHigh1, kBand1, kLow1, s.m_fResonance),
                { kDamping2, kHigh2, kBand2, kLow2, 10.0f } }) {
@@ -76,7 +78,7 @@ void CMurmurSynthesis::Set(TSettings const& settings)
     m_lGlideLeft = std::max(long(kGlide * m_fFs / float(m_lControlBlock)), 1L);
 }
 
-// From the middle outwards, back from each edge
+// Places the bands in the stereo image: from the middle outwards, and back from each edge
 void CMurmurSynthesis::PlaceBands(long lBands)
 {
     const auto place = [&](long b, float f) {
@@ -103,7 +105,7 @@ void CMurmurSynthesis::PlaceBands(long lBands)
     }
 }
 
-// 2 sin(w) up to a right angle
+// 2 sin(w), for w up to a right angle
 static TFloat8 TwiceSine(TFloat8 w)
 {
     const TFloat8 w2 = w * w;
@@ -131,11 +133,11 @@ void CMurmurSynthesis::AimGroup(TGroup& group, float fPart, float fRatio)
     const TFloat8 lowest = Splat8(20.0f * fHalfTurn), highest = Splat8(std::min(20000.0f, 0.45f * m_fFs) * fHalfTurn);
     TFloat8 held = Splat8(1.0f);
     for (const auto& [eCoeff, eDamping] : { std::pair(kCoeff1, kDamping1), { kCoeff2, kDamping2 } }) {
-        // What lies between two settings below this is stable too
+        // Below this limit, everything between two settings is stable, too
         const TFloat8 d = group.m_End[eDamping], limit = 0.85f * (2.0f - d + 0.207f * d * d);
         const TFloat8 c = TwiceSine(Clamp8(fRatio * group.m_Reached[eCoeff], lowest, highest));
         group.m_End[eCoeff] = c < limit ? c : limit;
-        if (m_fFs < kFullRate) { // what it can't hold would ring together at its end, so it fades within 5 %
+        if (m_fFs < kFullRate) { // bands above the limit would all ring there, so they fade out within 5 %
             const TFloat8 share = Clamp8(21.0f - 20.0f * c / limit, TFloat8{}, Splat8(1.0f));
             held *= eCoeff == kCoeff1 ? share : 1.0f - group.m_End[kSecond] * (1.0f - share);
         }
@@ -174,7 +176,7 @@ void CMurmurSynthesis::Aim(float fShift)
         }
     }
     for (size_t g = size_t(m_lGroups); g < m_aGroups.size(); ++g)
-        m_aGroups[g].Clear(); // it rests, and would come back with this sound
+        m_aGroups[g].Clear(); // unheard groups aren't processed, and must not come back with old sound
     m_bMoves = !m_bJumps;
     m_lGlideLeft = m_bJumps ? 0 : std::max(m_lGlideLeft - 1, 0L);
     m_bJumps = false;
@@ -189,7 +191,7 @@ template <bool kMoves, bool kShapes> void CMurmurSynthesis::Render(TGroup& group
         if constexpr (kMoves) {
             for (int k = 0; k < kNumValues; ++k)
                 v[k] += group.m_Step[k];
-            TFloat8 taken = v[kIn] * out; // by a band that grows narrow
+            TFloat8 taken = v[kIn] * out; // share that a band keeps when it becomes narrow
             taken = taken < 1.0f ? taken : Splat8(1.0f);
             out = 1.0f / v[kIn];
             band1 *= taken;
@@ -205,7 +207,7 @@ template <bool kMoves, bool kShapes> void CMurmurSynthesis::Render(TGroup& group
         band2 += v[kCoeff2] * high2;
         low2 += v[kCoeff2] * band2;
         x += v[kSecond] * (v[kHigh2] * high2 + v[kBand2] * out * band2 + v[kLow2] * low2 - x);
-        if constexpr (kShapes) { // softly, below zero sooner
+        if constexpr (kShapes) { // soft clipping, which begins sooner below zero
             const TFloat8 y = Clamp8(x, Splat8(-1.0f), Splat8(1.0f)), y2 = y * y;
             x += v[kShape] * (y * (1.0f - (y < 0.0f ? 0.333f * y2 : 0.142857f * y2 * y2 * y2)) - x);
         }

@@ -14,11 +14,11 @@ public:
     {
         long m_lBands = 10;
         float m_fLow = 80.0f, m_fHigh = 8000.0f; // Hz
-        float m_fStretch = 1.0f;                 // of the range, in octaves below 1, in hertz above
+        float m_fStretch = 1.0f;                 // of the range: below 1 in octaves, above 1 a factor for both ends
         float m_fResonance = 1.0f;
-        float m_fSpread = 1.0f, m_fCentre = 0.5f; // 0 left, 1 right; a spread above 1 goes back from the edges
+        float m_fSpread = 1.0f, m_fCentre = 0.5f; // 0 left, 1 right; with a spread above 1 bands turn back at the edges
         bool m_bTwoStages = true;
-        bool m_bLowPass = false, m_bHighPass = false; // the lowest and the highest band
+        bool m_bLowPass = false, m_bHighPass = false; // makes a low pass of the lowest band, a high pass of the highest
         bool m_bDistorts = false;
         bool operator==(TSettings const&) const = default;
     };
@@ -28,24 +28,25 @@ public:
     void Set(TSettings const& settings);
     void Reset();
 
-    void Aim(float fShift); // before every control block: how far the bands are up at its end, 1 for three decades
-    // Adds the sound. Levels as CMurmurAnalysis writes them.
+    // To be called before every control block. fShift: how far up the bands are at its end, 1 for three decades.
+    void Aim(float fShift);
+    // Adds the sound to pLeft and pRight. pLevels: as CMurmurAnalysis writes them.
     void Process(float const* pCarrier, float const* pLevels, long lFrames, float* pLeft, float* pRight);
 
 private:
-    // What a band is made of. While it moves, all of them go in straight lines through the control block.
+    // The values of a band. While they change, all of them go in straight lines through the control block.
     enum EValue {
         kCoeff1, kDamping1, kHigh1, kBand1, kLow1,      // a state-variable filter before the level
         kCoeff2, kDamping2, kHigh2, kBand2, kLow2,      // and one behind it
-        kIn,                                            // of both: holds resonances down in front of them
+        kIn,                                            // input gain of both, lower for strong resonances
         kLeft, kRight, kSecond, kShape,                 // gains, and the shares of the second filter and the distortion
         kNumValues
     };
     using TValues = std::array<TFloat8, kNumValues>;
     struct TGroup
     {
-        TValues m_Target{};        // of the settings; in place of the coefficients half the angle of a frame
-        TValues m_Reached{};       // on the way there
+        TValues m_Target{};        // from the settings; coefficients as half the angle of a frame
+        TValues m_Reached{};       // on the way to m_Target
         TValues m_Now{}, m_Step{}; // frame by frame
         TValues m_End{};           // at the control block's end
         TFloat8 m_aBand[2]{}, m_aLow[2]{};
@@ -59,10 +60,10 @@ private:
     const long m_lControlBlock;
     TSettings m_Settings;
     std::array<TGroup, TMurmurBands::kGroups> m_aGroups;
-    long m_lGroups = 0, m_lGlideLeft = 0; // groups that are heard; control blocks
+    long m_lGroups = 0, m_lGlideLeft = 0; // groups that are heard; control blocks until m_Target
     float m_fShift = 0.0f;
     bool m_bSet = false, m_bJumps = true, m_bMoves = false, m_bShapes = false;
-    std::array<CTwoPole, 2> m_aLowPass; // takes from the carrier what no band lets through
+    std::array<CTwoPole, 2> m_aLowPass; // removes what is too high for any band from the carrier
     std::vector<float> m_vCarrier;
     std::vector<TFloat8> m_vLeft, m_vRight; // sums over the groups
 };

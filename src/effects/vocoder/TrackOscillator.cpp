@@ -48,8 +48,8 @@ CTrackOscillator::CTrackOscillator(CProcData& controlBlock)
 void CTrackOscillator::Set(TSettings const& s)
 {
     if (s.m_eTracker != m_Settings.m_eTracker)
-        m_apTrackers[s.m_eTracker]->Reset(); // it has not listened
-    const auto set = [&](auto& tracker) {    // each kind has ways of its own
+        m_apTrackers[s.m_eTracker]->Reset(); // it still holds old sound
+    const auto set = [&](auto& tracker) {    // each class has its own versions
         tracker.SetMaxFrequency(s.m_fMaxFrequency);
         tracker.SetQuantizeStrength(s.m_fStrength);
         for (long n = 0; n < 12; ++n)
@@ -82,11 +82,12 @@ void CTrackOscillator::Reset()
     m_FM.Reset();
 }
 
-// The timbre depends on where the modulator is in the carrier's cycles. It has played alone, or at another ratio, and
-// softly goes to where it would have been.
+// The timbre depends on the modulator's phase against the carrier. After the modulator has played alone, or at another
+// ratio, this pulls it softly to the phase that it would have had otherwise.
 void CTrackOscillator::DrawModulator()
 {
-    constexpr double kPart = 0.01, kRatioSteps = 40.0; // in each control block; to a whole ratio
+    // kPart: of the distance, in each control block. kRatioSteps: ratios are multiples of 1/40.
+    constexpr double kPart = 0.01, kRatioSteps = 40.0;
     const double dFrames = double(m_ControlBlock.m_lControlBlockSize);
     const double dAway = double(m_Settings.m_fRatio) * m_dCycles - double(m_Osc.GetPhase());
     m_fOscStep = std::max(m_fOscStep + float(kPart * (dAway - std::round(dAway)) / dFrames), 0.0f);
@@ -96,7 +97,7 @@ void CTrackOscillator::DrawModulator()
 // A voice that pauses, or has no clear pitch for a while, stays on its note, and glides from there to the next one
 float CTrackOscillator::SungPitch()
 {
-    if (m_Settings.m_eTracker == kPeaks) { // one for every frame
+    if (m_Settings.m_eTracker == kPeaks) { // it gives a pitch for every frame
         m_fSung = m_fGlided = std::abs(m_Pitch[m_Pitch.size() - 1]);
         m_bSung = m_fSung > 0.0f;
         return m_fSung;

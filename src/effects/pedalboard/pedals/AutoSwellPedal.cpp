@@ -78,7 +78,7 @@ public:
 private:
     enum EState { kArmed, kDucking, kSwelling };
 
-    // 90 % of the way after so many milliseconds
+    // Smoothing weight that covers 90 % of the way in fMs
     float Weight(float fMs) const { return fMs > 0.0f ? 1.0f - std::exp(-2300.0f / (m_fSampleRate * fMs)) : 1.0f; }
 
     // The gain for the next frame

@@ -1,4 +1,4 @@
-// Candy Fuzz: a loud and lopsided clipper, driven hard once more
+// Candy Fuzz: a loud, asymmetric clipper, and a distortion that is driven hard
 #include "dsp/Units.h"
 #include "effects/distortion/Distortion.h"
 #include "effects/distortion/TS9Distortion.h"

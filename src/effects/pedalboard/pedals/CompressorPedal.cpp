@@ -1,4 +1,4 @@
-// Makes notes sing longer
+// A compressor that makes notes last longer
 #include "effects/pedalboard/PedalStages.h"
 
 namespace {

@@ -1,4 +1,4 @@
-// An overdrive of many colours, whose tubes glow with what they play
+// An overdrive with many tone controls; the tubes in its editor glow with the level
 #include "dsp/Units.h"
 #include "effects/distortion/TS9Distortion.h"
 #include "effects/metering/LevelMeterFX.h"

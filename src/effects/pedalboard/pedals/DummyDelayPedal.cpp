@@ -1,4 +1,4 @@
-// DummyDelay: a workbench on which the parts of the tape and reverse delays are set one by one
+// DummyDelay: for development. Every part of the tape and reverse delays has its own parameters.
 #include "dsp/blocks/Reverser.h"
 #include "dsp/oscillators/modulation/PolyLfo.h"
 #include "effects/delay/DelayExtFB.h"
@@ -81,7 +81,7 @@ public:
                                    CtrlValue(kClipShelfFreq), CtrlValue(kClipShelfGain));
             });
         else if (lIndex >= kCompType && lIndex <= kCompDistortion) {
-            // The position of the ratio's control stands behind it
+            // Behind the ratio the compressor also takes the position of the ratio's control
             const long lCoef = lIndex - kCompType + (lIndex > kCompRatio);
             parts.ForSound([&](auto& stage) {
                 stage.SetCompCoef(lCoef, fValue);
@@ -161,7 +161,7 @@ private:
                 m_Delay.SetLFO(c, m_vLfo.data());
             }
             CGen* pStage = m_aClip;
-            m_Delay.SetExtFBModule(1, &pStage); // makes the room that later changes need
+            m_Delay.SetExtFBModule(1, &pStage); // allocates now what later changes need
             m_Delay.SetExtFBModule(0, nullptr);
             m_Delay.Start();
         }

@@ -17,7 +17,7 @@ enum EEchoPedalParam : int { kSync = 2, kTime, kRepeats, kMix, kFirstOwn };
 // clang-format on
 
 namespace {
-// Segments of the sound backwards, with the colour of tape
+// Plays segments of the sound backwards, with the colour of tape
 class CReverseTape final : public CBasicFX
 {
 public:
@@ -70,7 +70,7 @@ public:
     }
     void PedalChange(long lIndex, float fValue) final
     {
-        if (lIndex == kMix) { // equally loud all the way
+        if (lIndex == kMix) { // constant power
             const float fDry = 100.0f - fValue, fScale = 1.0f / std::sqrt(fValue * fValue + fDry * fDry);
             SetDryScale(fScale * fDry);
             SetWetScale(fScale * fValue);
@@ -100,7 +100,8 @@ public:
 protected:
     static constexpr float kLongestMs = 5000.0f; // on tape
 
-    // Of the period, so that each lasts no longer than that and starts on a beat
+    // The number of equal parts that the period is divided into, so that none is longer than fLongestMs. It is a power
+    // of two, so that each part starts on a beat.
     float Parts(float fLongestMs) const
     {
         float f = 1.0f;
@@ -212,7 +213,7 @@ private:
     CGlide m_Input{ 0, 1.0f };
 };
 
-// Those with the reversed sound; its segments start with the song's notes
+// Echoes that can also play the sound backwards, in segments that start with the song's notes if they are synced
 class CReverseEchoPedal : public CEchoPedal
 {
 public:
@@ -345,7 +346,7 @@ public:
     bool GetNeedsProcessingWhenInactive() override { return m_bListens && !IsOn(); }
     void SubclassExecute(TProcessInfo* pInfo) override
     {
-        // What it played before it was switched off is over
+        // Once it can't be heard any more, it forgets the sound so far
         if (const bool bHeard = IsHeard(); bHeard != m_bHeard) {
             m_bHeard = bHeard;
             if (!bHeard)

@@ -8,7 +8,8 @@
 namespace {
 enum EFreezerPedalParam : int { kFreeze = 2 };
 
-// Overlapping frames, whose partials go on where they are while it is frozen. The sound is a frame late.
+// A phase vocoder with overlapping frames. While it is frozen it repeats the last frame, whose partials go on in phase.
+// The sound is a frame late.
 class CFreezerFX final : public CBasicFX
 {
 public:
@@ -75,7 +76,7 @@ private:
         m_Sums.Sum(m_vpFrame.data(), unsigned(m_vHeard.size()), kFrame, 0);
     }
 
-    // What comes now doesn't continue what was held: the end of this becomes the last hop's input
+    // New input doesn't continue the held sound, so the end of the held sound fades into the input of the last hop
     void Rejoin()
     {
         const long lNewest = (m_lOldest + kFrame - kHop) % kFrame;
@@ -86,11 +87,11 @@ private:
 
     CEAPhaseVocoderProcessor m_Vocoder;
     CSumBuffer m_Sums;
-    std::vector<std::vector<float>> m_vHeard, m_vFrame; // rings, and the frame in order
-    std::vector<std::vector<float>> m_vMissed;          // the last hop's input while it is frozen
+    std::vector<std::vector<float>> m_vHeard, m_vFrame; // ring buffers, and the current frame in order
+    std::vector<std::vector<float>> m_vMissed;          // the last hop's input while the sound is frozen
     std::vector<float*> m_vpFrame;
     float* m_apOut[2] = {};
-    long m_lOldest = 0, m_lHeard = 0; // where the ring begins, and what has come since the last frame
+    long m_lOldest = 0, m_lHeard = 0; // where the rings begin; frames since the last transform
     bool m_bWanted = false, m_bFrozen = false;
 };
 } // namespace

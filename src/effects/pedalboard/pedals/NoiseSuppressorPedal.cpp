@@ -1,4 +1,4 @@
-// Closes while nothing but hum is left
+// A noise gate that closes while only hum is left
 #include "effects/dynamics/AutoNoiseGateFX.h"
 #include "effects/pedalboard/StompBoxBaseShell.h"
 #include "params/LinkRules.h"
@@ -42,7 +42,7 @@ public:
     void SubclassExecute(TProcessInfo* pInfo) override { m_pGate->Process(*pInfo); }
     void OnReset() override { m_pGate->Reset(); }
 
-    // The knob shows what is learned
+    // While it learns, the knob shows the learned threshold
     void OnIdle() override
     {
         if (CtrlValue(kLearn) == 1.0f)

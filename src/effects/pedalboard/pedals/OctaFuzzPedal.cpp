@@ -1,4 +1,4 @@
-// DovuZaru: a lopsided clipper doubles the pitch, and a filter with the resonances of a small speaker gives it its
+// DovuZaru: an asymmetric clipper doubles the pitch, and a filter with the resonances of a small speaker gives it its
 // voice
 #include "dsp/Units.h"
 #include "dsp/filters/FIRFilter.h"
@@ -20,7 +20,7 @@ static constexpr TParamRow kParams[] = {
     { kTone,  EParamKind::Linear,    "Tone",  "Tone",  "",   0,  100, 100,      50,    "%.0f" },
 };
 
-// Gains at 0 Hz, and from 20 Hz on a hundred for each factor of ten
+// Gains at 0 Hz, and from 20 Hz on at 100 frequencies a decade
 // clang-format off
 static constexpr std::array<float, 306> kVoice = {
     1.0f, 0.953f, 0.915f, 0.891f, 0.879f, 0.862f, 0.846f, 0.829f, 0.81f, 0.793f, 0.776f, 0.76f, 0.745f, 0.731f, 0.718f,

@@ -1,4 +1,4 @@
-// Sir Octave and Vav Ode Rizudedevir: one and two octaves below a single voice
+// Sir Octave and Vav Ode Rizudedevir: add one and two octaves below a single voice
 #include "effects/pedalboard/PedalStages.h"
 #include "effects/pitch/Octaver.h"
 #include "effects/pitch/Octaver2.h"
@@ -22,7 +22,8 @@ class CStompBoxOctaver final : public CStompBoxBaseShell
 public:
     explicit CStompBoxOctaver(bool bStandAlone) : CStompBoxBaseShell(eSBBaseTypeOctave, bStandAlone) {}
     std::vector<int> GetMostImportantParameterIDs() override { return { kDirect, kOctave1, kOctave2 }; }
-    unsigned GetPeculiarities() const override { return kRemembersLoudness; } // by how often the dividers turned
+    // The dividers' state depends on all sound before
+    unsigned GetPeculiarities() const override { return kRemembersLoudness; }
     long SubclassGetProcessDelay() override { return m_pOctaver ? m_pOctaver->GetLatency() : 0; }
 
     long SubclassSetup() override
@@ -60,7 +61,7 @@ private:
 };
 } // namespace
 
-// The second one works as a circuit does
+// Vav Ode Rizudedevir, which works like an analog circuit
 
 static void ShowPercent(CCTRLController& c)
 {

@@ -5,7 +5,7 @@
 #include "effects/pedalboard/PedalStages.h"
 #include "platform/VectorDSP.h"
 
-// All stages turn the phase most slowly where the sweep is lowest
+// Frames for which a phaser rings. Its stages delay the sound most where the sweep is lowest.
 static long PhaserRings(float fStages, float fLowestHz, float fFeedback, float fFs)
 {
     return RingFrames(1000.0f * fStages / (float(M_PI) * std::max(fLowestHz, 20.0f)), 0.01f * fFeedback, fFs);
@@ -76,12 +76,12 @@ private:
 };
 } // namespace
 
-// Duo Sweep: the left side goes through the first phaser, the right one through the second, and then each is heard on
-// the other side too
+// Duo Sweep: the left side goes through the first phaser, the right one through the second, and each is also mixed into
+// the other side
 
 namespace {
 enum EDuoSweepParam : int {
-    kDuoRate, kOrder, kDuoFeedback, kFloor, kCeiling, kTone, kNumKnobs, // of each phaser, from here on:
+    kDuoRate, kOrder, kDuoFeedback, kFloor, kCeiling, kTone, kNumKnobs, // of each phaser, counted from:
     kFirst = 3, kSecond = 9, kOutputMix = 15
 };
 } // namespace

@@ -18,7 +18,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// A stereo sound has a speaker for either side, of which one microphone is heard
+// Stereo inputs have a speaker for each side, with one microphone
 class CStompBoxRotary final : public CStompBoxBaseShell
 {
 public:
@@ -69,7 +69,7 @@ public:
             case kSpeed: speaker.SetSpeed(fValue); break;
             case kResponse: speaker.SetAccDecScale(fValue); break;
             case kCabinet: speaker.SetCabinetType(long(fValue)); break;
-            case kFastRate: // the rotors are not quite in step
+            case kFastRate: // the rotors turn at slightly different speeds
                 speaker.SetUpperFastRate(1.01f * fValue);
                 speaker.SetLowerFastRate(0.99f * fValue);
                 break;

@@ -18,7 +18,7 @@ static constexpr struct
 static constexpr struct
 {
     char const* m_pName;
-    float m_fPart, m_fFade; // of the response
+    float m_fPart, m_fFade; // of the response: the part that is played, and how much of that fades
 } kTimes[] = { { "Short", 0.33f, 0.8f }, { "Medium", 0.67f, 0.65f }, { "Long", 1.0f, 0.5f } };
 
 static constexpr TParamRow kParams[] = {

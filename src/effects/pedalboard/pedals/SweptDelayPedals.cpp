@@ -15,7 +15,7 @@ struct TDelayValue
     float m_fValue;
 };
 
-// What they have in common: the delay, and a rate that may follow the song
+// The base of these pedals: the delay, and a rate that may follow the song
 class CSweptDelayPedal : public CStagesPedal
 {
 public:
@@ -64,7 +64,7 @@ private:
 };
 } // namespace
 
-// Amber Chorus: lush; it is added to the sound as it comes
+// Amber Chorus: lush; it is added to the dry sound
 
 namespace {
 enum EAmberChorusParam : int { kAmberDepth = kFirstOwn };

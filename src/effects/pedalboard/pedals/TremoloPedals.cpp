@@ -74,7 +74,7 @@ public:
     }
     void OnReset() override { m_pTremolo->Reset(); }
 
-    // A mono slot lacks the other side, so it is louder
+    // In a mono slot the other side is missing, so the sound is made louder
     void MakeOutBuffersDualMono(TProcessInfo* pInfo, bool) override
     {
         const Vec::TLen uFrames = Vec::TLen(pInfo->m_lFrames);
@@ -84,7 +84,7 @@ public:
 
 protected:
     std::unique_ptr<CVibratoTremolo> m_pTremolo;
-    CVibratoTremolo::TSpeedMod m_eSpeedMod = CVibratoTremolo::kNormal; // others leave the song's beat
+    CVibratoTremolo::TSpeedMod m_eSpeedMod = CVibratoTremolo::kNormal; // other speeds don't follow the song's beat
 
 private:
     std::span<TParamRow const> m_Params;

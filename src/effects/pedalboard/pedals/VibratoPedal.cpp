@@ -1,4 +1,4 @@
-// The Quiver: an organ's scanner vibrato, added to the sound as it comes
+// The Quiver: an organ's scanner vibrato, added to the dry sound
 #include "effects/modulation/ScannerVibFX.h"
 #include "effects/pedalboard/PedalStages.h"
 

@@ -19,7 +19,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// Shifts at once rather than smoothly
+// Follows the pedal quickly rather than smoothly
 class CWhammy final : public CPS
 {
 public:
@@ -28,7 +28,7 @@ public:
         SetMaxWindow(std::max(Shortest(), float(Latency())));
         SetTime(10.0f);
     }
-    // Up, the sound runs towards the newest input and needs more of a delay
+    // When shifting up, the taps approach the newest input and need more delay
     void SetPitchDirection(bool bUp) { SetLead(bUp ? 0.0f : std::max(float(Latency()) - Shortest(), 0.0f)); }
 
 private:
@@ -40,7 +40,7 @@ class CStompBoxWhammy final : public CStagesPedal
 public:
     explicit CStompBoxWhammy(bool bStandAlone) : CStagesPedal(eSBBaseTypeWhammy, bStandAlone, kParams) {}
     std::vector<int> GetMostImportantParameterIDs() override { return { kPosition, kMix }; }
-    unsigned GetPeculiarities() const override // and the taps stand where all sounds led them
+    unsigned GetPeculiarities() const override // the taps' positions depend on all sound before
     {
         return kIsDelay | kRemembersLoudness;
     }
