@@ -47,7 +47,7 @@ private:
     CChannelLanes m_Delays; // of the voices, samples
     CAlignedBuffer<float> m_avDelay[kVoices], m_avVoice[kVoices], m_vSmooth, m_avDry[3];
     std::vector<ESource> m_vDrySource;
-    float m_fScale; // of the depths, which count in samples at 44.1 or 48 kHz: 1 there, 2 at twice the rate
+    float m_fScale; // factor for the depths, which count in samples at 44.1 or 48 kHz: 1 there, 2 at twice the rate
 
     double m_aPhase[2] = {}, m_aStep[2] = {}; // cycles
     float m_aDepth[2] = {};                   // samples

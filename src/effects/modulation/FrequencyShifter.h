@@ -24,7 +24,7 @@ public:
         kMode, kFeedback, kStereoWidth, kMix,           // an EMode; the others 0 to 1
         kEnvToMix, kLfoToMix,                           // -1 to 1
         kEnvOn, kEnvSensitivity, kEnvAttack, kEnvRelease, // dB, ms
-        kLfoOn, kLfoHertz, kLfoBars, kLfoNotes, kLfoSymmetry, kLfoSmoothing, // notes are parts of a whole one
+        kLfoOn, kLfoHertz, kLfoBars, kLfoNotes, kLfoSymmetry, kLfoSmoothing, // kLfoNotes: part of a whole note
         kDelayMix, kDelayMs, kDelayBars, kDelayNotes,
         kLowCut, kHighCut                               // Hz, of the feedback in the shift modes
     };

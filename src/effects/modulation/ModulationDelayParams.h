@@ -21,7 +21,7 @@ enum TParaID : long {
     kUnlinkLfos,                           // not 0: every channel runs freely at its own rates
     kLfo1RateL, kLfo1RateR, kLfo2RateL, kLfo2RateR, // Hz; linked channels take the left ones
     kAllpassFreqL, kAllpassFreqR,
-    kLowCut, kHighCut,            // Hz, of what enters the delay; off at 20 and 20000
+    kLowCut, kHighCut,            // Hz, of the delay's input; off at 20 and 20000
     kOutputCrossMix               // % of the other side's delayed sound, inverted; stereo only
 };
 }

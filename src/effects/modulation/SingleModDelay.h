@@ -4,7 +4,7 @@
 #include "dsp/glide/Glide.h"
 #include "effects/modulation/ModulationDelayParams.h"
 
-// A delay that a signal moves, sample by sample, between a base delay and that plus a width, with feedback, filters in
+// A delay that a signal moves, sample by sample, by up to a width beyond its base delay, with feedback, filters in
 // front and a mix with the dry sound. The sound is written where it arrives and read at the moving place.
 //
 // De-warbling sends the mix through a second delay that moves the other way, so that dry and delayed sound bend their

@@ -14,7 +14,7 @@ enum EBinauralPanParam : int {
 };
 } // namespace
 
-static constexpr float kDetail = 0.25f; // of the responses
+static constexpr float kDetail = 0.25f; // see TBinauralPan
 static constexpr int kSwitch = CCTRLController::kFlagTakenOver,
                      kReadOut = kSwitch | CCTRLController::kFlagHidden | CCTRLController::kFlagFixed;
 

@@ -55,7 +55,7 @@ public:
         kFirstPedalParam = 2011,
         kNumParams = 3401
     };
-    static constexpr int Slot(int iFirst, long lSlot) { return iFirst + 20 * int(lSlot); }        // for the routing
+    static constexpr int Slot(int iFirst, long lSlot) { return iFirst + 20 * int(lSlot); }        // of routing values
     static constexpr int Module(int iFirst, long lModule) { return iFirst + 100 * int(lModule); } // from 2000 on
 
     using TSetting = std::shared_ptr<std::vector<char> const>;
@@ -167,7 +167,7 @@ private:
     {
         ESBBaseStompBoxType m_eType = ESBBaseStompBoxType(-1);
         std::unique_ptr<CStompBoxBaseShell> m_pPedal;
-        TSetting m_pPending; // for the pedal that is built next
+        TSetting m_pPending; // the pedal gets it with the next chain
         bool m_bSwitchOn = false;
         long m_lAnnounced = 0; // parameters that the host knows
         ESBBaseStompBoxType m_eAnnounced = ESBBaseStompBoxType(-1);

@@ -71,7 +71,7 @@ struct TVoicingBand
 
 struct TCompressorValue
 {
-    long m_lIndex; // of CCompressor
+    long m_lIndex; // a parameter of CCompressor
     float m_fValue;
 };
 

@@ -138,7 +138,7 @@ void CStompBoxMixer::PedalChange(long lIndex, float fValue)
         forBus(0, [&](long lInput, long) { m_pMixer->SetLevel(lInput, 1.0f - fB * fB); });
         forBus(1, [&](long lInput, long) { m_pMixer->SetLevel(lInput, 1.0f - fA * fA); });
     } else {
-        // The far side moves over, the near one stays
+        // Panned to one side, the channel of the other side moves over there; the near one stays
         const float fPan = 0.01f * fValue,
                     aSides[2] = { std::max(2.0f * fPan, 0.0f) - 1.0f, std::min(2.0f * fPan, 0.0f) + 1.0f };
         forBus(lIndex - kPanA, [&](long lInput, long c) { m_pMixer->SetPan(lInput, aSides[c]); });

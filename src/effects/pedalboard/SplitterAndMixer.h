@@ -7,7 +7,7 @@
 
 // The two boxes that open and close a board's second bus. Their channels are those of bus A, then those of bus B.
 
-// Sends the sound to both busses, or what is above a frequency to B and the rest to A
+// Sends the sound to both busses, or the part above a frequency to B and the rest to A
 class CStompBoxSplitter final : public CStompBoxBaseShell
 {
 public:

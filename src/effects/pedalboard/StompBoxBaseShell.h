@@ -91,7 +91,7 @@ protected:
     float GetSyncTime() const { return m_pTimeSync->m_fPeriodMs; }
     float GetSyncPhase() const { return m_pTimeSync->GetBlockPhase(); } // of the block's first frame, 0 to 1
     long Local(long lIndex) const { return lIndex - m_lDSPIndexOffset; }
-    bool IsActive() const;                           // as the parameter says
+    bool IsActive() const;                           // by the value of its switch
     void NeedEqualChannels(char const* pName) const; // throws if they differ, and the set-up fails
 
     // The audio thread's: gains of the sound and of the input while the pedal is on

@@ -26,7 +26,7 @@ void CDEPPitchCoarseFine::UpdateRequest(long lIndex, long, long lMode, EventSour
     }
     const float f = pTransposition->GetValue();
     float fCoarse = std::clamp(std::floor(f + 0.5f), -12.0f, 12.0f), fFine = (f - fCoarse) * 100.0f;
-    // Half a semitone can be written in two ways: the sign of the cents stays
+    // Half a semitone can be shown as 50 or as -50 cents: the cents keep their sign
     const bool bWasNegative = pFine->GetValue() < 0.0f;
     if (fFine > 49.5f && fCoarse <= 11.0f && bWasNegative) {
         fCoarse += 1.0f;

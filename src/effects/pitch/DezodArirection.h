@@ -69,7 +69,7 @@ private:
 
     CProcData m_ProcData;
     CAKF_Analyzer m_Autocorrelation, m_Neural;
-    CAlignedBuffer<float> m_Heard{ kPiece };                   // what the trackers listen to
+    CAlignedBuffer<float> m_Heard{ kPiece };                   // the sound for the trackers
     std::array<float, 2> m_afRate{}, m_afPitch{}, m_afState{}; // the tracker's answers for the current piece
     std::vector<std::unique_ptr<TChannel>> m_vChannels;
 

@@ -15,7 +15,7 @@ enum EPitchShiftParam : int {
 enum EPitchShiftMode : long { kDrums, kSpeech, kVocals, kManual, kEachPeriod, kTracking };
 } // namespace
 
-// Songs that were made before there was this menu may need "Each Period"
+// Songs that are older than this menu may need "Each Period"
 static constexpr TParamEntry kModes[] = {
     { "Drums", kDrums }, { "Speech", kSpeech }, { "Vocals", kVocals }, { "-", -1 }, { "Manual", kManual }, { "-", -1 },
     { "Pitch Tracking", kTracking }, { "Each Period", kEachPeriod }

@@ -46,6 +46,6 @@ private:
     CLibFFT m_FFT{ m_uOrder };
     TBuffer m_Window;
     TChannel m_aChannels[2];
-    TBuffer m_Overlap; // the centre: what is complete, and what the next frame adds to
+    TBuffer m_Overlap; // the centre: a hop that is complete, and one that the next frame adds to
     long m_lPos = 0;   // in the current hop
 };

@@ -49,7 +49,7 @@ void CTrackOscillator::Set(TSettings const& s)
 {
     if (s.m_eTracker != m_Settings.m_eTracker)
         m_apTrackers[s.m_eTracker]->Reset(); // it still holds old sound
-    const auto set = [&](auto& tracker) {    // each class has its own versions
+    const auto set = [&](auto& tracker) {    // a template, as CPitchTracker has its own SetQuantizeStrength
         tracker.SetMaxFrequency(s.m_fMaxFrequency);
         tracker.SetQuantizeStrength(s.m_fStrength);
         for (long n = 0; n < 12; ++n)

@@ -1,5 +1,5 @@
 // Slate Echo, Real-Reel Delay and Batik Delay: a tape echo in front of a clipper and a compressor. The last two also
-// play what they hear backwards.
+// play the sound backwards.
 #include "dsp/blocks/Reverser.h"
 #include "effects/delay/TapeDelay.h"
 #include "effects/distortion/TS9Distortion.h"
