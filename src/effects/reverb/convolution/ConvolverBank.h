@@ -16,7 +16,7 @@ public:
     CConvolverBank(TResponse const& response, TReverbSpeakers const& speakers, float fFs, long lDivisor);
     static long LatencyAt(long lDivisor);
 
-    // lStep: the host's block length, so that many convolvers don't finish their blocks together; 0: all start alike
+    // lStep: a block's length, so that many convolvers don't finish their partitions together; 0: all start alike
     void Reset(long lStep);
     void Process(float* const* ppIn, float* const* ppOut, long lFrames);
     void TickleMemory();
