@@ -66,11 +66,11 @@ CBriskFX::CBriskFX(float fFs, long lInputs, long lOutputs, long lMaxFrames)
         m_aLanes[i] = std::make_unique<TLane>(m_ProcData, m_Rows, i);
         m_Gate.SetModulation(CBriskFXGate::kLanes + i, m_Rows.Row(m_aLanes[i]->m_lDepthRow));
     }
-    // One of every model, so that the audio thread finds them
+    // Creates a filter of every model, so that the audio thread needn't
     for (TypeAndMode e : { eType_LP2_XP, eType_LP2_MG, eType_LP2_K20, eType_LP2_BQ, eType_BP2_BQ_ZestFX,
                            eType_Bitcrusher, eType_Comb_PM, eType_RingMod, eType_Downsample, eType_LP2_SVF })
         m_Filter.SetTypeAndMode(e);
-    m_Filter.SetMix(0.0f); // the modulation has the whole values
+    m_Filter.SetMix(0.0f); // the modulation row holds the whole mix
     m_Exciter.SetMode(CZestDistortion::kExciter);
     m_Tube.SetMode(CZestDistortion::kDirt);
 
@@ -223,7 +223,7 @@ bool CBriskFX::IsTarget(long lParam) const
            std::any_of(m_aLanes.begin(), m_aLanes.end(), [=](auto const& p) { return p->m_Aim.GetRow() == lRow; });
 }
 
-// What does nothing with its amount at 0 doesn't run
+// Modules that do nothing because their amount is 0, and isn't modulated, don't run
 void CBriskFX::UpdateUsed()
 {
     const auto changesSound = [this](long lParam, float fAmount) { return fAmount >= 0.001f || IsTarget(lParam); };
@@ -241,7 +241,7 @@ void CBriskFX::ApplyInSilence(long lParam, float fValue)
     } else if (lParam == kDelayMode) {
         m_Delay.SetFilterMode(CCrossfeedDelayMod::DelayMode(lValue));
     } else {
-        m_lFilterType = std::max(lValue, 0L); // settings may hold a line of the menu
+        m_lFilterType = std::max(lValue, 0L); // settings may hold the value of a menu's separator, -1
         m_Filter.SetTypeAndMode(m_lFilterType);
         m_Filter.SetDrive(m_lFilterType == eType_Peaking ? 0.5f : 0.0f);
         m_bUsedMayChange = true;
@@ -272,7 +272,7 @@ void CBriskFX::Modulate()
         Vec::Clip(pRow, 0.0f, 1.0f, pRow, uBlocks);
 }
 
-// In time with the song they are whole notes up to one, and then bars
+// When synced, times below 1 are parts of a whole note, others are bars
 void CBriskFX::SetDelayTimes()
 {
     m_Tempo.Process(m_ProcData.m_lPosition, m_ProcData.m_lFrames);

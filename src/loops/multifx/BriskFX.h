@@ -12,15 +12,15 @@
 #include "loops/multifx/StepSequencer.h"
 #include "loops/multifx/ZestDistortion.h"
 
-// Eight effects in any order, moved by three step modulators and a pad. One or two channels, or one to two.
+// Eight effects in any order, modulated by three step modulators and an XY pad. Mono, stereo, or mono to stereo.
 class CBriskFX final : public CBasicFX
 {
 public:
-    // In the order of their numbers, which settings store
+    // Indexed by the modules' numbers, which settings store
     static constexpr char const* kModuleNames[] = { "gate", "pan",   "filter", "exciter",
                                                     "tube", "modfx", "delay",  "reverb" };
 
-    // Throws std::invalid_argument for other channels
+    // Throws std::invalid_argument for other numbers of channels
     CBriskFX(float fFs, long lInputs, long lOutputs, long lMaxFrames);
 
     void Coefficients(long lParam, float fValue); // by the numbers of BriskFXParams.h; others are ignored
@@ -29,10 +29,10 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
     void TickleMemory() override;
 
-    // For editors: as they were at the end of the last block
+    // For editors: values at the end of the last block
     float GetModulation(int iLane) const { return m_aLanes[iLane]->m_fLast; }
     long GetStep() const { return m_aLanes[m_lShownLane]->m_Steps.GetStep(); }
-    float GetValue(long lParam) { return m_Rows.LastValue(m_Rows.RowOf(lParam)); } // of those that can be modulated
+    float GetValue(long lParam) { return m_Rows.LastValue(m_Rows.RowOf(lParam)); } // lParam can be modulated
     float GetPeak(bool bOutput, long lChannel) const { return m_aafPeaks[bOutput][lChannel]; } // since the last reset
     void ResetPeaks() { std::fill_n(m_aafPeaks[0], 4, 0.0f); }
 
@@ -45,7 +45,7 @@ private:
         CModulationAim m_Aim, m_PanAim;
         long m_lDepthRow, m_lTarget = 0;
         bool m_bOn = false;
-        float m_fLast = 0.0f, m_fLastStep = 0.0f; // with and without its depth
+        float m_fLast = 0.0f, m_fLastStep = 0.0f; // with and without its depth applied
     };
     void LaneCoefficient(int iLane, long lParam, float fValue);
     void Aim(int iLane);
@@ -58,7 +58,8 @@ private:
 
     CProcData m_ProcData;
     CAlignedBuffer<float> m_vBuffers;
-    float *m_apSound[2], *m_apWork[2]; // what the modules work on; what they share for their fades
+    // m_apSound: the sound, which the modules process in place. m_apWork: buffers that they share for their fades.
+    float *m_apSound[2], *m_apWork[2];
     CModulationRows m_Rows;
     CModulationPad m_Pad;
     std::array<std::unique_ptr<TLane>, 3> m_aLanes;
@@ -75,7 +76,8 @@ private:
     CModuleChain m_Chain;
     CGlide m_InputGain;
     CMixStage m_MixStage;
-    float *m_pMix, *m_pOutput, *m_apLimited[2]; // rows: the latter belong to modules that take them as they are
+    // Modulation rows. Those in m_apLimited are clipped here, because their module takes them as they are.
+    float *m_pMix, *m_pOutput, *m_apLimited[2];
 
     CTimeSync m_Tempo;
     bool m_bDelaySynced = true;

@@ -27,7 +27,7 @@ void CBriskFXGate::SetGateMode(long lMode, long lLane)
     m_fOldShare = 1.0f;
 }
 
-// The first lane tells whether the gate is open to begin with
+// The mode of the first lane that has steps decides whether the gate is open or closed to begin with
 float CBriskFXGate::GainAt(long lBlock) const
 {
     float fGain = 1.0f;

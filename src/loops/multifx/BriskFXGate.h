@@ -6,7 +6,7 @@
 class CBriskFXGate final : public CGen
 {
 public:
-    enum EMode : long { kClosesWithLow, kOpensWithHigh }; // steps hold an open gate down, or lift a closed one
+    enum EMode : long { kClosesWithLow, kOpensWithHigh }; // low steps close an open gate; high steps open a closed one
     static constexpr long kLanes = 3;
 
     CBriskFXGate(CProcData& procData, long lChannels)
@@ -17,8 +17,8 @@ public:
     using CGen::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel & 1] = In(pBuffer); }
     void SetOutput(long lChannel, float* pBuffer) override { m_apOut[lChannel & 1] = Out(pBuffer); }
-    // One value per control block: 0 to 2 the steps from 0 to 1, 3 to 5 their depths from -1 to 1; below 0 they are
-    // turned round. Without steps a lane leaves the gate alone.
+    // Buffers with one value per control block. lIndex 0 to 2: the lanes' steps, 0 to 1; 3 to 5: the lanes' depths, -1
+    // to 1; negative ones invert the steps. A lane without steps leaves the gate alone.
     void SetModulation(long lIndex, float* pBuffer) override;
     void SetGateMode(long lMode, long lLane);
     void Reset() override { m_bStarts = true; }
@@ -38,6 +38,6 @@ private:
     TLane m_aLanes[kLanes];
     CGlide m_Gain;
     bool m_bStarts = true;
-    // A lane that joins or leaves takes over slowly: from this gain, which still has that share
+    // When a lane joins, leaves or changes its mode, the gain fades over from m_fOldGain, whose share goes from 1 to 0
     float m_fOldGain = 1.0f, m_fOldShare = 0.0f;
 };

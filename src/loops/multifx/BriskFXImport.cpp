@@ -5,7 +5,7 @@
 
 using namespace Brisk;
 
-// Where a preset's first values go
+// The parameters for a preset's first values
 static constexpr short kParams[] = {
     kGateMix, kNone, kNone, kNone, kNone, kNone, kNone, kFilterOn, kFilterMix, kFilterType, kFilterCutoff,
     kFilterResonance, kNone, kNone, kNone, kNone, kNone, kNone, kDistortionOn, kExciter, kDirt, kModFXOn,
@@ -13,14 +13,14 @@ static constexpr short kParams[] = {
     kDelayLeft, kDelayRight, kDelaySync, kDelayCutoff, kReverbOn, kReverbMix, kReverbTime, kNone, kMix, kOutput,
     kXTarget1, kYTarget1, kAttack, kHold, kRelease, kSwing, kRate, kNone, kNone, kNone, kNone
 };
-// Menus of targets, by their old codes
+// Targets by their codes in the predecessor's menus
 static constexpr short kTargets[] = {
     kFilterMix, kFilterCutoff, kFilterResonance, kDepth, kRate, kExciter, kDirt, kModFXMix, kModFXRate,
     kModFXFeedback, kDelayMix, kDelayFeedback, kDelayCutoff, kReverbMix, kMix, kOutput, Of(1, kAttack), Of(1,
     kHold), Of(1, kRelease), Of(1, kRate), Of(1, kSwing), Of(2, kDepth), Of(2, kRate)
 };
 namespace {
-// Places in a preset. From a step modulator's first value on stand those below.
+// Indices of a preset's values. A step modulator's values begin at kOldOn1, 2 or 3; the offsets below are from there.
 enum EOld : int {
     kOldOn2 = 0, kOldOn3 = 1, kOldFilterType = 9, kOldCutoff = 10, kOldResonance = 11, kOldOn1 = 12, kOldDepth1 = 15,
     kOldDelaySync = 32, kOldSteps = 52, kOldPatterns1 = 315, kOldPatterns3 = 323, kOldPatterns2 = 331, kNumOld = 344
@@ -39,13 +39,13 @@ static float WholeNotes(float fRate)
     const float fNumerator = std::floor(fRate);
     return fNumerator / std::round(1000.0f * (fRate - fNumerator));
 }
-// The longest is at 0
+// 0 for the shortest note, at f 1; iMost for the longest, at f 0
 static int Scaled(float f, int iMost) { return std::clamp(int((1.0f - f) * float(iMost)), 0, iMost); }
 
 struct CBriskFXShell::TImport
 {
     std::array<float, kNumOld> m_aOld{};
-    float m_fFilterType = 0.0f, m_fCutoff = 0.0f; // ours
+    float m_fFilterType = 0.0f, m_fCutoff = 0.0f; // converted
 
     bool HasPatterns(int iFirst) const
     {
@@ -57,7 +57,7 @@ struct CBriskFXShell::TImport
     float Convert(int iParam, float f);
 };
 
-// Milliseconds lie between the notes at 120 quarter notes a minute
+// Without sync, times are interpolated between the notes' lengths at 120 quarter notes a minute, in milliseconds
 float CBriskFXShell::TImport::DelayTime(float f) const
 {
     constexpr int kMost = 21, kLast = 20;
@@ -131,7 +131,7 @@ float CBriskFXShell::TImport::Convert(int iParam, float f)
     }
 }
 
-// Shapes had a rate of their own
+// Sets the rate of a step modulator that replaces an LFO shape: shapes had rates of their own
 void CBriskFXShell::ImportRate(int iLane, int iShape, float fRate, bool bSynced)
 {
     C const* const pRate = GetController(Of(iLane, kRate));
@@ -210,7 +210,7 @@ long CBriskFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __K
 
     const CSettingOperation operation(this);
     const CQuiet quiet(this);
-    ResetAllControllersToDefaultValue(); // what the preset doesn't have
+    ResetAllControllersToDefaultValue(); // for parameters that the preset doesn't have
     ResetModuleOrder();
     std::array<float, std::size(kParams)> aNew{};
     const int iHas = int(std::min(lCount, long(aNew.size())));

@@ -12,7 +12,7 @@ public:
 
     void SetSize(float f) { m_Reverb.SetSize(f); } // 0 to 1: 0.2 to 20 s
     void SetMode(SchroederReverbMode eMode) { m_Reverb.SetMode(eMode); }
-    void SetModulation(long lIndex, float* pBuffer) override // 1 the mix, 0 to 1: one value per control block
+    void SetModulation(long lIndex, float* pBuffer) override // lIndex 1: mix, 0 to 1, one value per control block
     {
         if (lIndex == 1)
             m_pMix = In(pBuffer);

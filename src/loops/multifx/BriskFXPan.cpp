@@ -7,7 +7,8 @@ void CBriskFXPan::Process()
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     for (long lFrom = 0, k = 0; lFrom < lFrames; lFrom += lBlock, ++k) {
         const long n = std::min(lBlock, lFrames - lFrom);
-        // To the right, the left side moves over to the other one; to the left, the right side does
+        // Towards the right, the left channel moves over to the right one; towards the left, the right channel moves
+        // over
         const float fLeft = std::clamp(m_pPlace[k], 0.0f, 1.0f), fRight = std::clamp(-m_pPlace[k], 0.0f, 1.0f);
         const auto stays = [](float f) { return 1.0f - f * f; };
         const float aGains[] = { stays(fLeft), stays(1.0f - fLeft), stays(1.0f - fRight), stays(fRight) };

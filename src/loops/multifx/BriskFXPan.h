@@ -10,7 +10,7 @@ public:
     {
         for (CGlide& gain : m_aGains)
             gain.SetLength(procData.m_lControlBlockSize);
-        if (lChannels < 2) // there are no sides
+        if (lChannels < 2) // mono has no sides
             SetUsed(false);
     }
 
@@ -18,10 +18,8 @@ public:
     using CGen::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override { m_apIn[lChannel & 1] = In(pBuffer); }
     void SetOutput(long lChannel, float* pBuffer) override { m_apOut[lChannel & 1] = Out(pBuffer); }
-    void SetModulation(long lIndex, float* pBuffer) override // 0 the place, -1 to 1: one value per control block
-    {
-        m_pPlace = lIndex == 0 ? In(pBuffer) : m_pPlace;
-    }
+    // lIndex 0: position, -1 (left) to 1 (right), per control block
+    void SetModulation(long lIndex, float* pBuffer) override { m_pPlace = lIndex == 0 ? In(pBuffer) : m_pPlace; }
     void Reset() override { m_bStarts = true; }
     using CGen::Process;
     void Process() override; // the whole block

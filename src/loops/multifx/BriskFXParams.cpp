@@ -24,7 +24,7 @@ static constexpr TParamEntry kDelayModes[] = { { "LP" }, { "BP" }, { "HP" }, { "
 static constexpr TParamEntry kReverbModes[] = { { "Default", 0 }, { "Room", 1 },  { "Hall", 2 },
                                                 { "Ambience", 3 }, { "Chamber", 4 }, { "Plate", 5 },
                                                 { "Space", 8 },   { "Spring", 6 }, { "Reverse", 7 } };
-// Parts of a whole note: the numerator, and thousandths of the denominator
+// Step lengths in whole notes: the numerator, and thousandths of the denominator; 3.008 is 3/8
 static constexpr TParamEntry kRates[] = {
     { "1/1", 1.001f },   { "1/2d", 3.004f },  { "1/1t", 2.003f },  { "1/2", 1.002f },    { "1/4d", 3.008f },
     { "1/2t", 1.003f },  { "1/4", 1.004f },   { "1/8d", 3.016f },  { "1/4t", 1.006f },   { "1/8", 1.008f },
@@ -38,7 +38,7 @@ static constexpr TParamMore kPercent = { .finish = ShowRange<0, 100> }, kDelayTi
     .digits = 2, .flags = kTaken, .exponent = 4, .linearShare = 0.02f, .notes = 31, .synced = true
 };
 
-// What modulation aims at has a place among the parameters, which nobody sees
+// Modulation targets that have no knob are hidden parameters
 static constexpr TParamRow kTargetsOnly[] = {
     { kGateMix, Linear, "Gate Mix", "Gate Mix", "%", 0, 1, 1000, 0, "#3.1f", { .flags = kUnseen } },
     { kGateAdd, Linear, "Gate Add", "Gate Add", "%", 0, 1, 1000, 0, "#3.1f", { .flags = kUnseen } },
@@ -110,7 +110,7 @@ void AddModuleParams(CPlugInShell& shell)
     }
 }
 
-// A step modulator. Its target follows once all of them exist.
+// A step modulator. AddPadParams adds the menu of its target, once all targets exist.
 static constexpr TParamRow kLane[] = {
     { kLaneOn,       OnOff,  "On",            "On",       "",       0,     0,      0,    0,      "%f",    { .flags = kTaken } },
     { kDepth,        Linear, "Depth",         "Depth",    "%",      -1,    1,      1000, 0,      "#3.1f", { .flags = C::kFlagSymmetric, .finish = ShowRange<-100, 100> } },
@@ -137,7 +137,7 @@ static constexpr struct
                          { "Step Modulator 2", "Step Mod 2", "StM2" },
                          { "Step Modulator 3", "Step Mod 3", "StM3" } };
 
-// "Value 1" to "Rest 128", for all plug-ins
+// "Value 1" to "Rest 128", shared by all instances
 using TStepNames = std::array<std::array<char[12], kMaxSteps>, std::size(kStep)>;
 static TStepNames const& StepNames()
 {
@@ -191,7 +191,7 @@ static constexpr TParamRow kPadPosition[] = {
     { kY, Linear, "Y", "Y", "%", 0, 1, 1000, 0, "#3.1f", kPercent },
 };
 
-// Everything that modulation can aim at. The pad leaves out the gate, the steps what belongs to step modulators.
+// All targets of modulation. The pad can't modulate the gate; step modulators can't modulate step modulators.
 static constexpr int kTargets[] = {
     kNone,          kGateMix,        kGateAdd,      kPan,           kFilterCutoff, kFilterResonance,
     kFilterMix,     kExciter,        kDirt,         kModFXDelay,    kModFXRate,    kModFXDepth,

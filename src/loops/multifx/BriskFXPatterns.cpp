@@ -13,7 +13,7 @@
 using namespace Brisk;
 
 static constexpr char const* kDeleteText = "Delete Selected User Pattern";
-// Values of the library's entries; those of a library follow one another
+// Values of the pattern menu's entries; those of a library follow one another
 static constexpr float kCustom = 0.0f, kFirstFactory = 10000.0f, kFirstUser = 20000.0f;
 namespace {
 enum EShape : int { kSine = 1, kTriangle, kRampUp, kRampDown, kSquare, kRandomSquare, kRandomTriangle };
@@ -115,7 +115,8 @@ std::unique_ptr<CCTRLMenu> CBriskFXShell::MakeLibraryMenu()
     return pMenu;
 }
 
-// All three show the same libraries. Each keeps its choice, but one may go to a new pattern.
+// Rebuilds the menus of all step modulators, which show the same libraries. Each keeps its choice, but iLane takes the
+// new pattern.
 void CBriskFXShell::RefreshLibraryMenus(int iLane, std::string const& sNewUUID)
 {
     for (int i = 0; i < kLanes; ++i) {
@@ -133,7 +134,7 @@ void CBriskFXShell::RefreshLibraryMenus(int iLane, std::string const& sNewUUID)
     }
 }
 
-// After every change of the menu. Deleting is for the user's own.
+// Call it after every change of the pattern menu. Only the user's own patterns can be deleted.
 void CBriskFXShell::KeepChoice(int iLane)
 {
     m_aLanes[iLane].m_fChoice = CtrlValue(kPattern + iLane);
@@ -326,12 +327,12 @@ void CBriskFXShell::LoadChoice(int iLane, std::string const& sUUID)
     KeepChoice(iLane);
 }
 
-// What people do with them
+// What the user does with patterns
 
 void CBriskFXShell::ChoosePattern(int iLane)
 {
     const float fChoice = CtrlValue(kPattern + iLane);
-    SetParam(kPattern + iLane, m_aLanes[iLane].m_fChoice, C::kSnap | C::kFilter); // undo brings it back with its steps
+    SetParam(kPattern + iLane, m_aLanes[iLane].m_fChoice, C::kSnap | C::kFilter); // so that undo brings it back
     TriggerFullSettingUndoStep();
     SetParam(kPattern + iLane, fChoice, C::kSnap | C::kFilter);
     TPattern pPattern = m_aLanes[iLane].m_pPattern;
@@ -341,7 +342,7 @@ void CBriskFXShell::ChoosePattern(int iLane)
         WriteLFO(iLane, int(fChoice), fChoice < float(kRandomSquare) ? 16 : kMaxSteps);
     else if (pPattern)
         WritePattern(iLane, *pPattern);
-    if (fChoice >= kFirstFactory && pPattern) // with its identity, so that settings find it again
+    if (fChoice >= kFirstFactory && pPattern) // keeps its UUID, by which settings find it again
         m_aLanes[iLane].m_pPattern = ReadPattern(iLane, UUIDOf(pPattern));
     else if (fChoice != kCustom)
         KeepSteps(iLane);
@@ -414,7 +415,7 @@ void CBriskFXShell::EditPattern(int iLane, int iAction)
         break;
     case kShiftLeft: std::rotate(vSteps.begin(), vSteps.begin() + 1, vSteps.end()); break;
     case kShiftRight: std::rotate(vSteps.begin(), vSteps.end() - 1, vSteps.end()); break;
-    case kDoubleLength: // a step is one long at most, so each becomes two
+    case kDoubleLength: // a step's length is 1 at most, so each becomes two
         vSteps.clear();
         for (TStep const& step : vOld) {
             const float fLength = 2.0f * step.m_fLength, fRest = fLength - 1.0f;
@@ -432,13 +433,14 @@ void CBriskFXShell::EditPattern(int iLane, int iAction)
     case kAppendReverse: vSteps.insert(vSteps.end(), vOld.rbegin(), vOld.rend()); break;
     default: break;
     }
-    KeepSteps(iLane); // "Custom" goes back to them
+    KeepSteps(iLane); // the steps before the edit, to which "Custom" goes back
     WriteSteps(iLane, vSteps, int(vSteps.size()));
     SetParam(kPattern + iLane, kCustom, C::kSnap | C::kFilter);
     KeepChoice(iLane);
 }
 
-// The editor's questions and answers. A name may have a place for the number of user patterns.
+// Handles the editor's questions and answers. A pattern's name may have a placeholder, like %d, for the number of user
+// patterns.
 void CBriskFXShell::Notify(long lCode, void const* pData)
 {
     char const* const pText = KolxStringUTF8(KolxCast<__KolxString>(pData));

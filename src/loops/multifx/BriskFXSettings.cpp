@@ -13,7 +13,7 @@ static KolxRef<__KolxData> PackText(std::string const& sText)
     return KolxAdopt(KolxPListCreateData(KolxAdopt(KolxStringCreate(sText)).Get(), kPListBinary));
 }
 
-// The values, the modules' order, the three identities, and the end
+// The values, the modules' order, the UUIDs of the three patterns, and the end
 long CBriskFXShell::OnGetSettings(void* pBuffer)
 {
     KolxRef<__KolxData> apIdentities[kLanes];
@@ -38,7 +38,7 @@ long CBriskFXShell::OnGetSettings(void* pBuffer)
     return lSize;
 }
 
-// Version 4 numbered the parameters otherwise. 0: there is none any more.
+// Version 4 numbered the parameters otherwise. Answers the present index; 0: the parameter is gone.
 static int IndexOfVersion4(long l)
 {
     static constexpr short kFirst[] = {
@@ -112,7 +112,7 @@ bool CBriskFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
             }
             LoadChoice(i, sUUID);
         }
-        if (!vConverted.empty()) // present ones may have been saved while the song moved them
+        if (!vConverted.empty()) // present settings may have been saved while automation moved them
             NormalizeEnvelopes();
     }
     return bDone;

@@ -18,7 +18,7 @@ CBriskFXShell::CBriskFXShell()
                   s_pMultiEffectsPath, nullptr);
     m_pWhat = "filter, gate and more, in rhythmic steps";
 }
-CBriskFXShell::~CBriskFXShell() { ClearDependencies(); } // they write into texts of ours
+CBriskFXShell::~CBriskFXShell() { ClearDependencies(); } // the rules write into texts in m_aLanes
 
 tIOConfig const* const* CBriskFXShell::GetIOConfigList() const { return s_aptMonoToStereo; }
 
@@ -81,7 +81,7 @@ void CBriskFXShell::AddRules()
 void CBriskFXShell::EngineChange(long lIndex, float fValue)
 {
     for (int i = 0; i < kLanes; ++i)
-        for (int iParam : { kRate, kAttack, kHold, kRelease }) // together with others, below
+        for (int iParam : { kRate, kAttack, kHold, kRelease }) // ControllerChange sends these, which depend on others
             if (lIndex == Of(i, iParam))
                 return;
     m_pFX->Coefficients(lIndex, fValue);
@@ -96,7 +96,7 @@ void CBriskFXShell::ControllerChange(CCTRLController*)
     }
 }
 
-// Automation may ask for more than a step has room for
+// Automation may ask for more than a step has room for: hold, then release get what is left
 std::array<std::pair<int, float>, 3> CBriskFXShell::ShapeOf(int iLane) const
 {
     std::array<std::pair<int, float>, 3> shape{
@@ -110,7 +110,7 @@ std::array<std::pair<int, float>, 3> CBriskFXShell::ShapeOf(int iLane) const
     return shape;
 }
 
-// The pad moves a rate along its menu
+// A rate that the pad modulates moves along its menu
 float CBriskFXShell::RateOf(int iLane) const
 {
     C const* const pRate = GetController(Of(iLane, kRate));
@@ -133,12 +133,12 @@ void CBriskFXShell::NameAxes()
     NameAxis(1, kY, kYTarget1, kYTarget2, kNone);
 }
 
-// Echoes may go round for ever, and the lows of some rooms last twice as long as the rest
+// Tells the host the tail's length. Echoes may never end, and the lows of some rooms last twice as long as the rest.
 void CBriskFXShell::ShowTail()
 {
     const float fFs = GetSampleRate();
     long lTail = 0;
-    if (CtrlValue(kReverbOn) != 0.0f) { // in tenths of a second: hosts needn't hear of every step
+    if (CtrlValue(kReverbOn) != 0.0f) { // rounded up to 0.1 s, so that hosts aren't told of every step of the knob
         const float fSeconds = 2.0f * CSchroederReverb::DecayTime(CtrlValue(kReverbTime));
         lTail = long(0.1f * std::ceil(10.0f * fSeconds) * fFs);
     }
@@ -172,7 +172,7 @@ void CBriskFXShell::ControlChange(long lIndex)
         PostShape(i, lIndex);
     }
 
-    // Menus of patterns are the editor's. A loaded setting has the steps themselves.
+    // Menus of patterns only act when the editor uses them: a loaded setting already has the steps themselves
     if (lIndex < kEdit || SettingOperation() || !IsMainThread())
         return;
     const int iValue = int(CtrlValue(lIndex)), iShown = int(CtrlValue(kShownLane));
@@ -223,7 +223,7 @@ void CBriskFXShell::OnTickleMemory() { m_pFX->TickleMemory(); }
 // What editors show while it plays
 
 namespace {
-// Those of the channels and of the step modulators follow
+// The first value of each group; the other channels and step modulators follow
 enum ESyncValues : unsigned {
     kSyncInput = 0x00, kSyncOutput = 0x10, kSyncSteps = 0x20, kSyncCurrentStep = 0x30, kSyncAttack = 0x40,
     kSyncHold = 0x50, kSyncRelease = 0x60
@@ -232,7 +232,7 @@ enum ESyncValues : unsigned {
 static constexpr struct
 {
     ESyncValues m_eFirst;
-    int m_iParam; // of a step modulator's shape
+    int m_iParam; // attack, hold or release of the step modulator; 0: none of them
     char const *m_pName, *m_pDefinedName;
 } kSyncGroups[] = {
     { kSyncInput, 0, "Input", "BriskFXInput" },
@@ -262,7 +262,7 @@ void CBriskFXShell::DefineSyncValues()
             for (unsigned i = 0; i < kLanes; ++i) {
                 m_SyncValues.Define(group.m_eFirst + i, (sName + std::to_string(i + 1)).c_str(), 0.0, 1.0, 0.0,
                                     kSyncLatest);
-                // An envelope stays as it was turned while the host doesn't process
+                // While the host doesn't process, editors go on showing the last envelope
                 pManager->SetReturnLastKnownValueForParameterWithID(m_SyncValues.ID(group.m_eFirst + i),
                                                                     group.m_iParam != 0);
             }
@@ -270,7 +270,7 @@ void CBriskFXShell::DefineSyncValues()
     }
 }
 
-// Editors draw the envelope, also while the host doesn't process
+// Posts the envelope at once, because editors draw it also while the host doesn't process
 void CBriskFXShell::PostShape(int iLane, long lIndex)
 {
     if (lIndex != Of(iLane, kAttack) && lIndex != Of(iLane, kHold) && lIndex != Of(iLane, kRelease))

@@ -8,15 +8,15 @@
 class CCTRLMenu;
 class CDEPValueString;
 
-// Eight effects moved by three step modulators and a pad. The main thread looks after the modulators' patterns, which
-// are dictionaries; what a pattern holds are ordinary parameters.
+// Eight effects, modulated by three step modulators and an XY pad. The main thread looks after the step modulators'
+// patterns, which are dictionaries; the steps in use are ordinary parameters.
 class CBriskFXShell final : public CZestBriskFXBaseShell
 {
 public:
     class CDEPNormalize;
 
     static constexpr long kPropOrder = 1014;
-    // From and to editors. kPatternTurned: a step modulator's number; the others a name.
+    // Exchanged with editors. The data of kPatternTurned is a step modulator's number, of the others a name.
     enum ENotifications : long {
         kPatternTurned = 1000, kAskPatternName, kSavePattern, kAskFileName, kFileName
     };
@@ -60,8 +60,8 @@ public:
     bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                  void const* pBlob, long lSize) override;
 
-    // Hosts call these by name, to bring libraries of presets up to date. The second one makes a setting of our present
-    // version, to be freed with delete[]; null: it is none of the old one.
+    // Hosts call these by name, to update libraries of presets. CreateVersion7SettingFromLegacySetting answers a
+    // setting of the present version, to be freed with delete[]; null: pBlob isn't one of the old version.
     bool IsLegacySettingType(tSetHeader const& header) const;
     unsigned char* CreateVersion7SettingFromLegacySetting(void const* pBlob, long lSize);
 
@@ -74,14 +74,15 @@ private:
     void NameAxes() override;
     void AddRules();
     float RateOf(int iLane) const;
-    std::array<std::pair<int, float>, 3> ShapeOf(int iLane) const; // attack, hold and release, as they are played
+    std::array<std::pair<int, float>, 3> ShapeOf(int iLane) const; // attack, hold and release, cut to fit into a step
     void ShowSteps(int iLane);
     void ShowTail();
     void DefineSyncValues();
     void PostSyncValues(long lPosition);
     void PostShape(int iLane, long lIndex);
 
-    struct CQuiet // the host hears nothing of single parameters, and then once that everything may be different
+    // While it lives, the host isn't told of changes of single parameters; at the end, once that all may have changed
+    struct CQuiet
     {
         explicit CQuiet(CBriskFXShell* p) : m_p(p), m_lTail(p->GetRegionGate()) { p->SetAutomationReports(false); }
         ~CQuiet()
@@ -104,11 +105,11 @@ private:
     void OpenLibraries();
     void AddPatternParams();
     std::unique_ptr<CCTRLMenu> MakeLibraryMenu();
-    void RefreshLibraryMenus(int iLane, std::string const& sNewUUID); // -1: none
+    void RefreshLibraryMenus(int iLane, std::string const& sNewUUID); // iLane: goes to the new pattern; -1: none
     void KeepChoice(int iLane);
     void ChangeLibrary(int iLane, std::string const& sName, TPattern const& pPattern); // null removes it
     static std::string UUIDOf(TPattern const& pPattern);
-    std::string ChosenName(int iLane) const; // empty for the present steps
+    std::string ChosenName(int iLane) const; // empty for "Custom"
     float ChoiceOfUUID(std::string const& sUUID) const;
 
     std::vector<TStep> ReadSteps(int iLane) const;
@@ -118,8 +119,8 @@ private:
     void WritePattern(int iLane, __KolxDictionary const& pattern);
     void WriteLFO(int iLane, int iShape, long lSteps);
     void NormalizeEnvelopes();
-    void KeepSteps(int iLane);                            // as a pattern of their own
-    void LoadChoice(int iLane, std::string const& sUUID); // after the steps; empty: the setting has none
+    void KeepSteps(int iLane);                            // as a pattern with a new UUID
+    void LoadChoice(int iLane, std::string const& sUUID); // after the steps; sUUID empty: the setting has none
 
     void ChoosePattern(int iLane);
     void DoFileAction(int iLane, int iAction);
@@ -137,12 +138,12 @@ private:
     CDictionaryFile m_FactoryPatterns, m_UserPatterns;
     struct TLane
     {
-        TPattern m_pPattern; // what "Custom" goes back to; its identity names the library's pattern in settings
+        TPattern m_pPattern; // choosing "Custom" restores it; settings find the library's pattern by its UUID
         CDEPValueString* m_pDeleteName = nullptr;
         char m_aDeleteText[64] = "";
-        float m_fChoice = 0.0f; // of the menu, until somebody makes another one
+        float m_fChoice = 0.0f; // the menu's value before the latest choice
     };
     TLane m_aLanes[Brisk::kLanes];
     TPattern m_pClipboard, m_pToSave;
-    int m_iToSave = 0; // the step modulator that it comes from
+    int m_iToSave = 0; // the step modulator that m_pToSave comes from
 };

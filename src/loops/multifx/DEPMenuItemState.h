@@ -1,8 +1,8 @@
 #pragma once
 #include "params/DEPDependency.h"
 
-// Offers a module's parameters as targets in menus only while the module is on. Hidden ones have no function then and
-// stay disabled.
+// Offers a module's parameters as targets in menus only while the module is on. Parameters that are hidden, because
+// they have no function at the time, stay disabled.
 class CDEPMenuItemState : public CDEPDependency
 {
 public:
@@ -12,6 +12,6 @@ public:
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
 private:
-    int m_iLast = 0; // number 0 is the switch, the others are menus
+    int m_iLast = 0; // the last watched parameter: number 0 is the switch, the others are menus
     std::vector<long> m_vItems;
 };

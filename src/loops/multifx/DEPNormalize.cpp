@@ -12,7 +12,7 @@ CBriskFXShell::CDEPNormalize::CDEPNormalize(CPlugInShell* pShell, std::vector<lo
 
 void CBriskFXShell::CDEPNormalize::UpdateRequest(long lIndex, long, long lMode, EventSource eSource)
 {
-    // They come one by one. What automation takes from the others would be missing when it goes back.
+    // A setting's values arrive one by one. What automation took from the others would be missing when it goes back.
     if (C::IsLoading(lMode) || eSource == kSourceAutomation)
         return;
     float fExcess = -1.0f;

@@ -1,8 +1,8 @@
 #pragma once
 #include "loops/multifx/BriskFXShell.h"
 
-// Parameters that never exceed 1 together. Whichever grows takes room from the last ones first, and stops where no more
-// can be had.
+// Keeps the sum of some parameters at 1 at most. One that grows takes room from those behind it, beginning with the
+// last, and stops when they have none left.
 class CBriskFXShell::CDEPNormalize : public CDEPDependency
 {
 public:

@@ -47,7 +47,7 @@ long FilterTail(long lType, float fResonance, float fFs)
 {
     constexpr float kLowestMs = 50.0f; // a comb at 20 Hz
     switch (lType) {
-    case eType_Comb_PM: // as it turns its knob into feedback
+    case eType_Comb_PM: // the filter's own way from the knob to the feedback
         return RingFrames(kLowestMs, 1.0f - std::pow(0.0001f, std::abs(2.0f * fResonance - 1.0f)), fFs);
     case eType_Comb_Neg:
     case eType_Comb_Pos: return RingFrames(kLowestMs, fResonance, fFs);

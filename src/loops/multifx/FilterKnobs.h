@@ -18,7 +18,7 @@ inline constexpr TParamEntry kFilterTypes[] = {
     { "Peaking", eType_Peaking }, { "-", -1 }, { "Bit Crusher", eType_Bitcrusher }, { "Dirt", eType_Tube },
     { "Downsampler", eType_Downsample }, { "Grit", eType_Mech }, { "Ring Mod", eType_RingMod }
 };
-void DisableLines(CCTRLController& types); // the lines between them can't be chosen
+void DisableLines(CCTRLController& types); // the separators, "-", can't be chosen
 
 // What a filter's knobs do, by its type
 
@@ -31,13 +31,13 @@ struct TFilterKnob
 struct TFilterKnobs
 {
     TFilterKnob m_aKnobs[3]; // cutoff, resonance, drive
-    bool m_bAmount = false;  // the cutoff is no frequency
-    bool m_bBipolar = false; // the resonance has its middle
+    bool m_bAmount = false;  // the first knob is an amount, not a frequency
+    bool m_bBipolar = false; // the resonance goes from -100 to 100 %
 };
 TFilterKnobs FilterKnobs(long lType);
-long FilterTail(long lType, float fResonance, float fFs); // frames that it rings on, wherever its cutoff goes
+long FilterTail(long lType, float fResonance, float fFs); // frames that it rings on, whatever its cutoff
 
-// The texts of a cutoff or of a resonance: each type has its own range
+// Shows a cutoff or a resonance as text, in the range of the chosen filter type
 class CFilterKnobDisplay : public CCTRLFaderposStringMapper
 {
 public:

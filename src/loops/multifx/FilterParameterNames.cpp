@@ -20,9 +20,9 @@ CNames::CDEPFilterParameterName(CZestBriskFXBaseShell* pShell, long lType, long 
     vpOthers[2]->m_pStringMapper = std::make_unique<CFilterKnobDisplay>(vpOthers[2], pType, false);
 }
 
-// A resonance that nobody has turned rests at 0. Where it has two sides that is one of their ends, at which a filter
-// howls, so for those who try such a type by hand it rests in the middle. Songs that choose it were made for 0, unless
-// a hand has just done so: they may have recorded that.
+// A resonance that nobody has turned rests at 0. For bipolar types 0 is the negative end, at which a filter howls, so
+// if the user chooses such a type by hand, the resonance moves to the middle. Automation that chooses the type was made
+// for 0, unless the user has just chosen the same type by hand: then it may be a recording of that.
 void CNames::RestResonance(long lType, bool bBipolar, EventSource eSource)
 {
     C* const pKnob = Watched(kResonance);
@@ -73,6 +73,6 @@ void CNames::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource 
                 }
         }
     }
-    m_Shell.NameAxes(); // the pad may move one of them
+    m_Shell.NameAxes(); // the pad's axes may be named after these knobs
     m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
 }

@@ -12,7 +12,7 @@ long LegacyPresetType(void const* pData, long lSize, long lMostUnknown)
     if (!pData)
         return 0;
     auto const* const p = static_cast<char const*>(pData);
-    // Of an unknown length there may be less than is looked through: a text ends with its 0
+    // If the length is unknown, the text may be shorter than lMostUnknown: it ends with its 0
     const std::string_view sAll(p, lSize == -1 ? strnlen(p, size_t(lMostUnknown)) : size_t(std::max(lSize, 0L)));
     const size_t uEnd = sAll.starts_with(kBegin) ? sAll.find(kEnd) : sAll.npos;
     if (uEnd == sAll.npos)

@@ -22,7 +22,7 @@ void CMixStage::Process(float const* pMix, float const* pOutput, float const* co
         const float fMixFrom = m_fMix, fGainFrom = m_fGain, fMixStep = (fMix - fMixFrom) / float(n),
                     fGainStep = (fGain - fGainFrom) / float(n);
         const bool bRests = fMix == fMixFrom && fGain == fGainFrom;
-        for (long c = lChannels - 1; c >= 0; --c) { // the first output may be the only input
+        for (long c = lChannels - 1; c >= 0; --c) { // output 0 may be the buffer of the only input
             float const *const pDry = ppDry[c] + lFrom, *const pWet = ppWet[c] + lFrom;
             float* const pOut = ppOut[c] + lFrom;
             if (bRests && fMix == 1.0f)

@@ -91,7 +91,7 @@ void CModulationRows::Add(long lRow, float const* pValues)
 
 bool CWholeControlBlocks::SongGoesOn(const TProcessInfo& info)
 {
-    constexpr long kNear = long(kSongUnitsPerQuarter / 50.0); // a new tempo doesn't take it further
+    constexpr long kNear = long(kSongUnitsPerQuarter / 50.0); // a new tempo shifts the position by less
     const CMusicalContext song(info.m_lPosition, info.m_lFrames, m_Rows.m_ProcData.m_fFs);
     const long lStep = song.lBlockStart - std::exchange(m_lSongEnd, song.lBlockEnd),
                lCycle = song.bCycling ? song.lCycleEnd - song.lCycleStart : 0;

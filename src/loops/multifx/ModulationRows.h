@@ -7,27 +7,28 @@
 #include <span>
 #include <vector>
 
-// A row of values for every parameter that can be modulated, one value per control block. It glides to what was set
-// within 20 ms, and modulators add to it. The audio thread's.
+// A row of values for every parameter that can be modulated, one value per control block. A row glides to a newly set
+// value within 20 ms, and modulators add to it. For the audio thread only.
 class CModulationRows
 {
 public:
-    // Row i belongs to params[i]. Row 0 is nobody's.
+    // Row i belongs to params[i], but row 0 stands for no parameter
     CModulationRows(CProcData& procData, std::span<long const> params);
 
     long RowOf(long lParam) const; // 0: it has none
     float* Row(long lRow) { return m_vRows[lRow]->m_vValues.data(); }
     float LastValue(long lRow) { return Row(lRow)[m_ProcData.m_lNumSubBlocks - 1]; } // of the block at hand
     void Set(long lRow, float fValue);
-    // For readers that round off each new value in a time of their own. Others get it in parts, where the host's blocks
-    // cut a control block.
+    // For readers that smooth each new value themselves: they get it whole. Others get a value in between where the end
+    // of a host's block cuts a control block.
     void KeepSteps(long lRow) { m_vRows[lRow]->m_bGradual = false; }
-    // For readers that look at one value now and then, as steps do where they begin: it is there at once
+    // For readers that look at a value only now and then, as steps do at their start: a new value is there at once
     void SetAtOnce(long lRow) { m_vRows[lRow]->m_bAtOnce = true; }
     bool IsAtOnce(long lRow) const { return m_vRows[lRow]->m_bAtOnce; }
     void Reset();  // every row jumps to what was set
     void Render(); // once a block, before anything is added
-    // For CWholeControlBlocks: how far into the last control block the block at hand goes, and the next one then
+    // For CWholeControlBlocks. fShare: how much of the last control block is played at the end of the block at hand
+    // (EndAt), or of the next one, which continues that control block (GoOn).
     void EndAt(float fShare);
     void GoOn(float fShare);
     void Add(long lRow, float const* pValues);
@@ -48,25 +49,26 @@ private:
         CAlignedBuffer<float> m_vValues;
         void GoTo(float& fValue, float fShare);
         bool m_bMoves = true, m_bStarts = true, m_bGradual = true, m_bAtOnce = false;
-        long m_lValid = 0;                  // so many values still are what was set
+        long m_lValid = 0;                  // number of values at the start that still equal the set one
         float m_fFrom = 0.0f, m_fTo = 0.0f; // at both ends of the last control block
     };
     std::vector<std::unique_ptr<TRow>> m_vRows;
 };
 
-// Modulates in whole control blocks, wherever the host's blocks end: what is left of the last one goes on in the next
-// block. So their lengths change nothing.
+// Modulates in whole control blocks, wherever the host's blocks end: the rest of the last control block is played in
+// the next block. So the lengths of the host's blocks change nothing.
 class CWholeControlBlocks
 {
 public:
     explicit CWholeControlBlocks(CModulationRows& rows) : m_Rows(rows) {}
     void Reset() { m_lAhead = 0; }
-    // modulate(lFrom, lFrames): the context holds the control blocks that begin in these frames of the host's block.
-    // play(lFrom, lFrames, bGoesOn): it holds the frames; they may be the rest of a control block that goes on.
+    // Calls modulate(lFrom, lFrames) while the CProcData covers the control blocks that begin in these frames of the
+    // host's block, and play(lFrom, lFrames, bGoesOn) while it covers just the frames. bGoesOn: they are the rest of a
+    // control block that began in an earlier block.
     template <class FModulate, class FPlay> void Run(const TProcessInfo& info, FModulate&& modulate, FPlay&& play)
     {
         CProcData& data = m_Rows.m_ProcData;
-        if (!SongGoesOn(info)) // a step may begin where it is now, and with it a control block
+        if (!SongGoesOn(info)) // after a jump, a step may begin here, and with it a control block
             m_lAhead = 0;
         const long lBlock = data.m_lControlBlockSize, lGoesOn = std::min<long>(m_lAhead, info.m_lFrames),
                    lNew = info.m_lFrames - lGoesOn, lPosition = info.m_lPosition + lGoesOn;
@@ -88,15 +90,16 @@ public:
     }
 
 private:
-    bool SongGoesOn(const TProcessInfo& info); // or still stands
+    bool SongGoesOn(const TProcessInfo& info); // also true while the song stands still
 
     CModulationRows& m_Rows;
     long m_lAhead = 0; // frames of the last control block that are still to be played
     bool m_bPlays = false;
-    long m_lSongEnd = 0; // of the last block, as CMusicalContext counts
+    long m_lSongEnd = 0; // the song's position after the last block, in CMusicalContext's units
 };
 
-// What a modulator aims at. Aimed elsewhere or switched off, it leaves its target within 10 ms, or that would click.
+// A modulator's target. When the modulator is switched off or gets another target, it fades out of the old one within
+// 10 ms, because a jump would click.
 class CModulationAim
 {
 public:
@@ -121,7 +124,7 @@ private:
 class CModulationPad
 {
 public:
-    // Around the middle of the pad nothing happens to lBipolarRow; all others start from the axis's end
+    // An axis modulates lBipolarRow from minus to plus the depth, all other rows from 0 to the depth
     explicit CModulationPad(CProcData& procData, long lBipolarRow = -1);
 
     // Axis 0 is X, 1 is Y

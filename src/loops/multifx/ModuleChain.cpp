@@ -23,7 +23,7 @@ bool CModuleChain::Moves(CGenXFade const& module) const
     return false;
 }
 
-// All that wait for nothing
+// Lets modules fade in again that neither move nor have a change waiting
 void CModuleChain::Release()
 {
     for (const TModule& m : m_vModules)

@@ -2,18 +2,20 @@
 #include "dsp/blocks/mixing/GenXFade.h"
 #include "loops/multifx/ModuleOrder.h"
 
-// The modules of a multi-effect, one behind the other in place, in an order that people choose. What can't change
-// smoothly, the order and a module's type, waits until the modules concerned have faded to what goes into them. The
-// others go on: echoes at the end don't stop when something before them changes places. The audio thread's.
+// The modules of a multi-effect, in series and in place, in an order that the user chooses. The order and a module's
+// type can't change smoothly, so the change waits until the modules concerned have faded to their input. The others go
+// on: echoes at the end don't stop when modules before them change places. For the audio thread only.
 class CModuleChain
 {
 public:
-    void Add(CGen& module); // in the order of their numbers; those that can fade do
+    void Add(CGen& module); // in the order of the modules' numbers; a CGenXFade fades before it changes
     void SetOrder(CModuleOrder order);
-    // For a setting of a module (also of one outside the chain) that is applied in silence: the newest value counts.
-    // One that is there already changes nothing: people load settings while echoes fade away.
+    // Changes a setting of a module (also of one outside the chain) that can only be applied while the module is faded
+    // out: the newest value counts. A value that is already applied causes no fade, because people load settings while
+    // echoes fade away.
     void Change(long lID, float fValue, CGenXFade& module);
-    // Once a block, before Process: apply(lID, fValue) for every change whose time has come. At once: before Reset.
+    // Call it once a block, before Process. It calls apply(lID, fValue) for every change whose module has faded out;
+    // with bAtOnce, before Reset, for all changes.
     template <class F> void Update(F&& apply, bool bAtOnce = false)
     {
         if (!m_bChangesWait && m_Wanted == m_Order)
@@ -45,22 +47,22 @@ private:
     struct TModule
     {
         CGen* m_pModule;
-        CGenXFade* m_pFading; // null: it can't
+        CGenXFade* m_pFading; // null: the module can't fade
     };
     struct TSetting
     {
         long m_lID;
         float m_fValue;
         CGenXFade* m_pModule;
-        bool m_bWaits; // for silence
+        bool m_bWaits; // until m_pModule has faded out
     };
     bool IsMoverHeard() const;
     bool Moves(CGenXFade const& module) const;
     void Release();
 
     std::vector<TModule> m_vModules;
-    std::vector<TSetting> m_vSettings; // one for every identifier, with room for all
+    std::vector<TSetting> m_vSettings; // one for every m_lID, with memory reserved for all
     bool m_bChangesWait = false;
     CModuleOrder m_Order, m_Wanted;
-    unsigned m_uMoving = 0; // by module, a bit each: from the first that changes places to the last
+    unsigned m_uMoving = 0; // a bit for each module that stands between the first and the last changed place
 };

@@ -8,13 +8,13 @@ class CModuleOrder
 public:
     static constexpr int kMostModules = 15;
 
-    constexpr CModuleOrder() = default; // of nothing
+    constexpr CModuleOrder() = default; // no modules
     explicit constexpr CModuleOrder(int iModules) : m_uPlaces(uint64_t(iModules) << 60)
     {
         for (int i = 0; i < iModules; ++i)
             m_uPlaces |= uint64_t(i) << (4 * i);
     }
-    // The modules' numbers from first to last. False, and nothing changes, unless every one of them stands there once.
+    // numbers: the modules from first to last. False, and nothing changes, unless each module is there exactly once.
     template <class T> constexpr bool Set(std::span<T const> numbers)
     {
         const int iCount = Count();
@@ -36,5 +36,5 @@ public:
     bool operator==(const CModuleOrder&) const = default;
 
 private:
-    uint64_t m_uPlaces = 0; // four bits each, and their number on top
+    uint64_t m_uPlaces = 0; // four bits for each place; the number of modules is in the top four
 };

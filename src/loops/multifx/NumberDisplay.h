@@ -11,7 +11,7 @@ public:
         float (*m_pfnNumber)(float fValue);
         float (*m_pfnValue)(float fNumber);
     };
-    CNumberDisplay(CCTRLController* pController, TScale const& scale) // which lives on
+    CNumberDisplay(CCTRLController* pController, TScale const& scale) // scale must outlive this
         : CCTRLFaderposStringMapperImpl(pController), m_Scale(scale)
     {}
     bool MapStringToFaderPos(char const* pText, long& lPosition) override;
@@ -21,7 +21,7 @@ private:
     TScale const& m_Scale;
 };
 
-// Of an envelope follower: 10 ms to 1 s in the lower half, to 10 s in the upper one
+// Attack or release of an envelope follower: 10 ms to 1 s in the lower half of the knob, up to 10 s in the upper one
 constexpr float EnvelopeMsOf(float fValue)
 {
     return fValue <= 0.5f ? 10.0f + 1980.0f * fValue : 1000.0f + 18000.0f * (fValue - 0.5f);

@@ -1,7 +1,7 @@
 #pragma once
 #include "params/StringMappers.h"
 
-// The decibels of a multi-effect's output (CMixStage)
+// Shows a multi-effect's output level in dB, as CMixStage applies it
 class COutputLevelDisplay : public CCTRLFaderposStringMapperImpl
 {
 public:

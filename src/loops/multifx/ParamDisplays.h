@@ -1,7 +1,7 @@
 #pragma once
 #include "params/StringMappers.h"
 
-// How parameters of both multi-effects show their values: to finish rows of a TParamRow table with
+// Ways to show values of both multi-effects' parameters, for the member finish of a TParamRow table's rows
 
 template <auto first, auto last> void ShowRange(CCTRLController& c)
 {

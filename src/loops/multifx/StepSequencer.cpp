@@ -60,12 +60,12 @@ float CStepSequencer::Modulated(float fValue, long lModulation, long lIndex, flo
     return p ? std::clamp(fValue + p[lIndex], 0.0f, fMost) : fValue;
 }
 
-// A step is heard from the next control block on. So it is looked for up to where the last one begins: what it begins
-// with may be set until then.
+// A step is heard from the next control block on. So steps are searched only up to the start of the last control block:
+// the parameters that they begin with may be set until then.
 void CStepSequencer::Process(long, long lIndex, ICGen**)
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
-    // The clock tells of one step a call
+    // m_Clock reports one step per call, so a piece is no longer than a step
     const long lStep = long(m_Clock.m_fStepSamples) / lBlock * lBlock,
                lPiece = lStep > 0 && lStep < lFrames ? lStep : std::max(lFrames, 1L), lFrom = 1 - lBlock,
                lTo = lFrom + lFrames;
@@ -105,8 +105,8 @@ void CStepSequencer::RunPiece(long lFrom, long lFrames, long lIndex)
     m_lLateFrames -= lFrames;
 }
 
-// On to a frame of the block. Each value stands where its control block begins, or in the next one behind a step's
-// start.
+// Runs the envelope up to frame lTo of the block. Each value belongs to the control block that begins at its frame, or
+// to the next one if a step starts within a control block.
 void CStepSequencer::RunEnvelope(long lTo)
 {
     const long lBlock = m_pProcData.m_lControlBlockSize;

@@ -3,8 +3,9 @@
 #include "dsp/oscillators/modulation/TempoSync.h"
 #include "platform/AlignedBuffer.h"
 
-// Runs through a sequence of values in time with the song. Each step is an envelope: up to its value, a hold and back
-// to 0; a tied one goes on towards the next. One value per control block. The audio thread's.
+// Runs through a sequence of values in time with the song. Each step is an envelope: it rises to the step's value,
+// holds it and falls back to 0; a tied step goes on towards the next one's value instead. One value per control block.
+// For the audio thread only.
 class CStepSequencer : public CGen
 {
 public:
@@ -14,7 +15,7 @@ public:
 
     using CGen::SetOutput;
     void SetOutput(long lIndex, float* pBuffer) override { m_pOutput = lIndex == 0 ? pBuffer : m_pOutput; }
-    void SetModulation(long lIndex, float* pBuffer) override // 1 attack, 2 hold, 3 release, 4 swing: added
+    void SetModulation(long lIndex, float* pBuffer) override // lIndex 1: attack, 2: hold, 3: release, 4: swing; added
     {
         if (lIndex >= 0 && lIndex < kNumModulations)
             m_apModulation[lIndex] = pBuffer;
@@ -26,14 +27,14 @@ public:
     // A step's length as a part of a whole note; 1.016 is 1/16, 3.008 is 3/8. Without one no step begins.
     void SetRate(float fRate);
     void SetRate(int iNumerator, int iDenominator);
-    // Shares of the step, which never exceed it together
+    // Attack, hold and release are shares of a step; a sum above 1 is scaled down to it
     void SetAttack(float f) { m_fAttack = f; }
     void SetAttackCurve(float f) { m_fAttackCurve = f; } // -1 to 1
     void SetHold(float f) { m_fHold = f; }
     void SetRelease(float f) { m_fRelease = f; }
     void SetReleaseCurve(float f) { m_fReleaseCurve = f; }
-    void SetSwing(float f) { m_fSwing = std::clamp(f, 0.0f, kMostSwing); } // so much of a step the odd ones are late
-    void SetBipolar(bool b) { m_bBipolar = b; }                            // values go from -1 to 1
+    void SetSwing(float f) { m_fSwing = std::clamp(f, 0.0f, kMostSwing); } // odd steps are late by this share of a step
+    void SetBipolar(bool b) { m_bBipolar = b; }                            // true: 0 to 1 becomes -1 to 1
     void SetStepAmp(long lStep, float f) { m_aSteps[lStep].m_fValue = f; } // 0 to 1
     void SetStepLength(long lStep, float f) { m_aSteps[lStep].m_fLength = f; }
     void SetStepTie(long lStep, float f) { m_aSteps[lStep].m_bTied = f > 0.5f; }
@@ -61,7 +62,7 @@ private:
     void FollowTempo();
     void Begin(long lStep, TShape shape);
 
-    CProcData m_Data; // of the envelope, which runs from step to step
+    CProcData m_Data; // the envelope's own: it runs from one step's start to the next
     CStepSync m_Clock;
     CSegEnv m_Envelope;
     CAlignedBuffer<float> m_vEnvelope;
@@ -72,8 +73,9 @@ private:
     float m_fRate = 0.0f; // whole notes a step
     std::array<TStep, kMaxSteps> m_aSteps;
     long m_lNumSteps = 16, m_lStep = 0;
-    long m_lLate = -1, m_lLateFrames = 0; // a step that swing holds back, and for how long
-    long m_lRun = 0;                      // frames of the block that the envelope has gone through
+    // The next step to begin, which swing may delay (-1: none), and the frames until then
+    long m_lLate = -1, m_lLateFrames = 0;
+    long m_lRun = 0; // frames of the block that the envelope has gone through
     float m_fLast = 0.0f;
     bool m_bBipolar = false;
 };

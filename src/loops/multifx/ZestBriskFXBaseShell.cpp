@@ -56,7 +56,8 @@ void CZestBriskFXBaseShell::SetProperty(void const* pID, void const* pValue)
     SetSettingDirty(true);
 }
 
-// Hosts send one parameter after the other, so a target may come before the switch of its module
+// Hosts send one parameter after the other, so a target may come before the switch of its module, while its entry is
+// still disabled
 void CZestBriskFXBaseShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
 {
     using C = CCTRLController;
@@ -158,7 +159,7 @@ void CZestBriskFXBaseShell::NameAxis(int iAxis, int iPosition, int iTarget1, int
     utf8_strlcpy(name.m_aShort, pShort ? pShort : aText, sizeof name.m_aShort);
     if (!std::strcmp(pAxis->m_pName, name.m_aText) && !std::strcmp(pAxis->m_pShortName, name.m_aShort))
         return;
-    // Whoever reads the present name may go on
+    // Other threads may still read the present name
     TAxisName& next = m_aaAxisNames[iAxis][m_aiAxisName[iAxis] ^= 1];
     next = name;
     pAxis->m_pName = next.m_aText;

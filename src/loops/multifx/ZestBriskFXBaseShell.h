@@ -7,8 +7,8 @@
 class CChunkReader;
 class CChunkWriter;
 
-// Base of the two multi-effects: the order of their modules as a property and in settings, texts that tell what a knob
-// does at the time, and settings whose parameters had other numbers
+// Base of the two multi-effects: the order of their modules as a property and in settings, names of knobs that follow
+// what the knobs do at the time, and the conversion of old settings, whose parameters had other numbers
 class CZestBriskFXBaseShell : public CPlugInShell
 {
 public:
@@ -23,34 +23,36 @@ public:
     void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
 
 protected:
-    // The modules' names by number, and the property that holds an array of them in their order
+    // moduleNames: by the modules' numbers. lOrderProperty: the property that holds an array of the names in the
+    // modules' order.
     CZestBriskFXBaseShell(char const* pName, char const* pShortName, char const* pMenuName,
                           std::span<char const* const> moduleNames, long lOrderProperty);
 
     CModuleOrder GetModuleOrder() const { return m_Order; } // any thread
-    // For presets from before there was a choice
+    // For presets from before the order could be chosen
     void ResetModuleOrder() { TakeModuleOrder(CModuleOrder(int(m_ModuleNames.size()))); }
 
-    // Settings end with records behind the parameters' values: the order, what a plug-in adds, and an end
+    // Behind the parameters' values, settings hold chunks: the order, what a plug-in adds, and an end
     static constexpr long kEndChunkSize = 8;
     long GetOrderChunkSize() const { return 8 + 4 * m_Order.Get().Count(); }
     void WriteOrderChunk(CChunkWriter& writer) const;
     static void WriteEndChunk(CChunkWriter& writer);
     static CChunkReader ChunksOf(void const* pBlob, long lSize); // of a setting that was loaded
-    // Takes the order over. Settings without an end have older numbers for three types of the filter, those of Zest FX
-    // only when they have an order.
+    // Takes over the modules' order. Settings without an end chunk have older numbers for three types of the filter;
+    // with bNumbersCameWithOrder, as in Zest FX, only if they hold an order.
     void LoadModules(void const* pBlob, long lSize, int iFilterType, bool bNumbersCameWithOrder);
 
-    // A setting whose parameters had other numbers as one of the present version; empty when it is none
+    // Converts a setting whose parameters had other numbers to the present version; empty: it isn't one
     virtual std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) = 0;
-    // The same, to be freed with delete[]; or null
+    // The same, to be freed with delete[]; null instead of empty
     unsigned char* CopyConvertedSetting(void const* pBlob, long lSize);
-    // Does it, with presets for what it doesn't hold; empty when it isn't of that version. newIndex: a parameter's
-    // present index, below 1 for none. targets: menus whose values are indices too; iNone is the one that stands for
-    // no target. Where the menu doesn't have that, its modulator is switched off.
+    // Does the conversion for ConvertOldSetting. Parameters that the old setting doesn't hold get their presets; empty:
+    // it isn't of version uVersion. newIndex: answers an old parameter's present index, below 1 for none. targets:
+    // menus whose values are parameters' indices, too. A target that is gone becomes iNone; where the menu has no such
+    // entry, its modulator is switched off.
     struct TTargetMenu
     {
-        int m_iMenu, m_iSwitch; // the latter 0: the menu has iNone
+        int m_iMenu, m_iSwitch; // m_iSwitch 0: the menu has an entry for iNone
     };
     template <class F>
     std::vector<unsigned char> ConvertSetting(void const* pBlob, long lSize, uint16_t uVersion, F&& newIndex,
@@ -58,9 +60,9 @@ protected:
 
     // Names an axis of the pad, 0 X or 1 Y, after its first target, or after the second one without a first
     void NameAxis(int iAxis, int iPosition, int iTarget1, int iTarget2, int iNone);
-    virtual void NameAxes() = 0; // whenever a target's name may be a new one
+    virtual void NameAxes() = 0; // called whenever a target's name may have changed
 
-    std::vector<long> m_vTargetMenus; // they offer what can be moved in the modules that are on
+    std::vector<long> m_vTargetMenus; // menus of targets, which offer parameters of modules that are on
 
 private:
     void TakeModuleOrder(CModuleOrder const& order); // and tells editors
@@ -76,12 +78,12 @@ private:
     const std::span<char const* const> m_ModuleNames;
     const long m_lOrderProperty;
     TShared<CModuleOrder> m_Order;
-    TAxisName m_aaAxisNames[2][2] = {}; // the present one, and the one that comes next
+    TAxisName m_aaAxisNames[2][2] = {}; // for each axis two, which take turns: others may still read the last name
     int m_aiAxisName[2] = {};
 };
 
-// Knobs of a filter are named after what they do with its present type, in menus of targets too, and hidden when they
-// do nothing
+// Names a filter's knobs after what they do with its present type, in menus of targets too, and hides those that do
+// nothing
 class CZestBriskFXBaseShell::CDEPFilterParameterName : public CDEPDependency
 {
 public:
@@ -96,7 +98,8 @@ private:
 
     CZestBriskFXBaseShell& m_Shell;
     int m_iLast = 0;
-    // Since somebody has turned the resonance: whether it was put in the middle, and for which types, by position
+    // Both are cleared when the resonance is turned. m_bInMiddle: RestResonance has put it in the middle. m_uTried: the
+    // bipolar types that the user has chosen by hand, a bit for each position in the menu.
     TShared<bool> m_bInMiddle{ false };
     TShared<uint64_t> m_uTried{ 0 };
 };

@@ -63,7 +63,7 @@ void CZestDistortion::OnProcess(long, long, ICGen**)
     }
 }
 
-// The lower half of the amount also fades the curve in
+// In the lower half of its range, the amount also fades the distorted sound in
 void CZestDistortion::Shape()
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;

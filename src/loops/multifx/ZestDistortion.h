@@ -16,9 +16,9 @@ public:
     // For the fades see CGenXFade
     CZestDistortion(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs);
 
-    void SetMode(long lMode); // the audio thread's, while the module is faded out
+    void SetMode(long lMode); // on the audio thread, while the module is faded out
     long GetMode() const { return m_lMode; }
-    void SetModulation(long lIndex, float* pBuffer) override // 0 the amount, 0 to 1: one value per control block
+    void SetModulation(long lIndex, float* pBuffer) override // lIndex 0: amount, 0 to 1, one value per control block
     {
         m_pAmount = lIndex == 0 ? pBuffer : m_pAmount;
     }
@@ -35,12 +35,12 @@ private:
     const long m_lChannels;
     float *m_apIn[2] = { m_pNullBuf, m_pNullBuf }, *m_apOut[2] = { m_pDummyBuf, m_pDummyBuf };
     float* m_pAmount = nullptr;
-    CAlignedBuffer<float> m_vAmount, m_vRest; // what it leaves to 1
+    CAlignedBuffer<float> m_vAmount, m_vRest; // m_vRest: 1 - amount
     CAlignedBuffer<float> m_avDry[2];
     CZestExciter m_Exciter;
     CWaveShaper m_Shaper;
     CMMFilter m_Downsampler;
     long m_lMode = kBitCrusher;
     bool m_bAlwaysWet = true, m_bStarts = true;
-    float m_fWet = 1.0f; // reached
+    float m_fWet = 1.0f; // share of the distorted sound that has been reached
 };

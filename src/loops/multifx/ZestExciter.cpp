@@ -36,7 +36,7 @@ void CZestExciter::Process()
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;
     m_HighPass.Process();
 
-    // Steps a frame, at every sample rate: presets were made for their sound
+    // Change per frame, the same at every sample rate, because presets were made for that sound
     constexpr float kRise = 1.0f / 441.0f, kFall = 1.0f / 4410.0f;
     float const *const pLeft = m_avHighs[0].data(), *const pRight = m_avHighs[m_lChannels - 1].data();
     float fEnvelope = m_fEnvelope;

@@ -2,7 +2,7 @@
 #include "dsp/synthfilters/BQFilter.h"
 #include "platform/AlignedBuffer.h"
 
-// Adds driven highs to one or two channels, the more the louder they are
+// An exciter for one or two channels: adds the highs again and clips the sum; the louder they are, the more it adds
 class CZestExciter final : public CGen
 {
 public:
@@ -13,7 +13,7 @@ public:
     using CGen::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override;
     void SetOutput(long lChannel, float* pBuffer) override { m_apOut[lChannel & 1] = Out(pBuffer); }
-    void SetModulation(long lIndex, float* pBuffer) override // 0 mix, added: one value per control block
+    void SetModulation(long lIndex, float* pBuffer) override // lIndex 0: added to the mix, one value per control block
     {
         m_pMixMod = lIndex == 0 ? pBuffer : m_pMixMod;
     }
@@ -28,6 +28,6 @@ private:
     float m_fMix = 0.0f;
     CBQFilter m_HighPass;
     CAlignedBuffer<float> m_avHighs[2], m_vDrive;
-    float m_fEnvelope = 0.0f, m_fReached = 0.0f; // the latter: mix
+    float m_fEnvelope = 0.0f, m_fReached = 0.0f; // m_fReached: of the mix
     bool m_bStarts = true;
 };

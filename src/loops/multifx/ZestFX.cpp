@@ -80,7 +80,7 @@ CZestFX::CZestFX(float fFs, long lInputs, long lKeys, long lOutputs, long lMaxFr
     for (long lParam : { kModFXMix, kModFXRate })
         m_Rows.KeepSteps(ZestRow(lParam));
     m_Filter.SetMix(0.0f);
-    for (TParamEntry const& type : kFilterTypes) // the audio thread finds every model there
+    for (TParamEntry const& type : kFilterTypes) // creates every model, so that the audio thread needn't
         m_Filter.SetTypeAndMode(long(type.value));
     m_Filter.SetTypeAndMode(eType_LP2_SVF);
     m_Filter.UpdateCurrentFilter();
@@ -149,7 +149,7 @@ void CZestFX::Apply(long lParam, float f)
     case kDistortionType2: return m_Distortion2.SetMode(l);
     case kDistortionType3: return m_Distortion3.SetMode(l);
     case kFilterType:
-        m_lFilterType = std::max(l, 0L); // settings may hold a line of the menu
+        m_lFilterType = std::max(l, 0L); // settings may hold the value of a menu's separator, -1
         m_bUsedChanged = true;
         m_Filter.SetTypeAndMode(m_lFilterType);
         break;
@@ -183,7 +183,7 @@ bool CZestFX::IsAimedAt(long lRow) const
            m_aLfos[1].m_Aim.GetRow() == lRow;
 }
 
-// Modules without an effect rest
+// Modules that do nothing because their amount is 0, and isn't modulated, don't run
 void CZestFX::UpdateUsed()
 {
     if (!std::exchange(m_bUsedChanged, false))
@@ -238,7 +238,7 @@ void CZestFX::RunLfo(int iLfo)
     lfo.m_Aim.Add(m_Rows, lfo.m_vValues.data());
 }
 
-// The side chain, or the sound itself. One value at the end of each control block.
+// Follows the side chain, or without one the sound itself. pOut: one value for the end of each control block.
 void CZestFX::Follow(const TProcessInfo& info, long lFrom, long lFrames, float* pOut)
 {
     float* const* const ppKeys = info.m_ppInputs + m_lNumInputs;
@@ -255,7 +255,7 @@ void CZestFX::RunEnvelope(const TProcessInfo& info, long lFrom, long lFrames)
 {
     const long lCount = m_ProcData.m_lNumSubBlocks, lBlock = m_ProcData.m_lControlBlockSize;
     float const* const pDepth = m_Rows.Row(ZestRow(kEnvelopeDepth));
-    if (!m_EnvelopeAim.IsHeard()) { // without a depth it goes on: it takes seconds to get where the sound is
+    if (!m_EnvelopeAim.IsHeard()) { // with depth 0 it runs on, because it may take seconds to reach the sound's level
         m_bFollows = false;
         return;
     }
@@ -267,7 +267,7 @@ void CZestFX::RunEnvelope(const TProcessInfo& info, long lFrom, long lFrames)
     float const *const pAttack = m_Rows.Row(ZestRow(kAttack)), *const pRelease = m_Rows.Row(ZestRow(kRelease));
     float* const pLevel = m_vEnvelope.data();
     pLevel[0] = m_fFollowed;
-    for (long k = 0, lEnd = 0; k < lCount; k = lEnd) { // for as long as the times are the same
+    for (long k = 0, lEnd = 0; k < lCount; k = lEnd) { // in runs of blocks with the same times
         for (lEnd = k + 1; lEnd < lCount && pAttack[lEnd] == pAttack[k] && pRelease[lEnd] == pRelease[k];)
             ++lEnd;
         if (std::exchange(m_fAttack, pAttack[k]) != pAttack[k])
@@ -282,7 +282,7 @@ void CZestFX::RunEnvelope(const TProcessInfo& info, long lFrom, long lFrames)
     m_EnvelopeAim.Add(m_Rows, pLevel);
 }
 
-// Each modulator moves also those that come after it
+// Each modulator can also modulate those that come after it
 void CZestFX::Modulate(const TProcessInfo& info, long lFrom, long lFrames)
 {
     m_Rows.Render();
@@ -328,7 +328,7 @@ void CZestFX::Show(const TProcessInfo& info)
     const long long llAt = info.m_lPosition + info.m_lFrames - GetProcessDelay();
     for (unsigned i = 0; i < 2; ++i) {
         m_pShown->Post(kShownLfo1 + i, double(m_aLfos[i].m_fLast), llAt);
-        const long c = std::min(long(i), m_lNumOutputs - 1); // a single channel is both
+        const long c = std::min(long(i), m_lNumOutputs - 1); // mono is shown on both
         m_pShown->Post(kShownInput + i, double(DbFromGain(m_aafPeaks[0][c])), llAt);
         m_pShown->Post(kShownOutput + i, double(DbFromGain(m_aafPeaks[1][c])), llAt);
     }

@@ -14,22 +14,22 @@
 #include "loops/multifx/ZestFXLimiter.h"
 #include "platform/SyncValues.h"
 
-// Nine modules in any order, whose knobs two LFOs, an envelope follower and a pad move, between an input gain and a
-// limiter. The audio thread's.
+// Nine modules in any order between an input gain and a limiter; two LFOs, an envelope follower and an XY pad modulate
+// their knobs. For the audio thread only.
 class CZestFX final : public CBasicFX
 {
 public:
-    // The live values of the editor: levels in dB, and what the modulators do
+    // Live values that the editor shows: levels in dB, and the modulators' outputs
     enum EShown : unsigned {
         kShownInput = 0, kShownOutput = 16, kShownLfo1 = 32, kShownLfo2, kShownEnvelope = 48
     };
 
-    // One or two inputs and outputs, and perhaps a side chain for the envelope follower. Throws std::invalid_argument
-    // for other numbers.
+    // One or two inputs and outputs. lKeys: channels of a side chain for the envelope follower, 0: none. Throws
+    // std::invalid_argument for other numbers.
     CZestFX(float fFs, long lInputs, long lKeys, long lOutputs, long lMaxFrames, CSyncValues const* pShown);
 
-    void Coefficients(long lParam, float fValue); // EZestParam; the LFOs' rates have a way of their own
-    template <class T> void SetLfoRate(int iLfo, T const& rate, float fValue) // a value of that parameter
+    void Coefficients(long lParam, float fValue); // lParam: EZestParam; for the LFOs' rates see SetLfoRate
+    template <class T> void SetLfoRate(int iLfo, T const& rate, float fValue) // rate: the parameter; fValue: its value
     {
         TLfo& lfo = m_aLfos[iLfo];
         lfo.m_Song.Set(rate, fValue);
@@ -52,9 +52,9 @@ private:
         CSongRate m_Song;
         CModulationAim m_Aim;
         CAlignedBuffer<float> m_vValues;
-        float m_fRate = -1.0f, m_fLast = 0.0f; // the latter: value
+        float m_fRate = -1.0f, m_fLast = 0.0f; // m_fLast: of the values
     };
-    void Apply(long lParam, float fValue); // what waited for silence
+    void Apply(long lParam, float fValue); // a change that waited until its module was faded out
     void UpdateUsed();
     bool IsAimedAt(long lRow) const;
     void Modulate(const TProcessInfo& info, long lFrom, long lFrames);
@@ -70,17 +70,18 @@ private:
     std::array<CAlignedBuffer<float>, 2> m_avSound, m_avReject, m_avWork;
     float *m_apSound[2] = {}, *m_apWork[2] = {};
 
-    // Knobs and what moves them
+    // Knobs and their modulators
     CModulationRows m_Rows;
     CWholeControlBlocks m_Blocks{ m_Rows };
     CModulationPad m_Pad;
     TLfo m_aLfos[2];
-    CProcData m_FollowerData; // it hears only what is there
+    CProcData m_FollowerData; // the follower's own: it hears only frames that are there, not whole control blocks
     CEnvFollower m_Follower;
     CModulationAim m_EnvelopeAim;
     CAlignedBuffer<float> m_vEnvelope;
-    float m_fAttack = -1.0f, m_fRelease = -1.0f;  // as the follower has them
-    float m_fFollowed = 0.0f, m_fEnvelope = 0.0f; // at the end of the last block: its level, and what it does
+    float m_fAttack = -1.0f, m_fRelease = -1.0f; // last set in the follower
+    // At the end of the last block: the level, and the level times the depth
+    float m_fFollowed = 0.0f, m_fEnvelope = 0.0f;
     bool m_bFollows = false;
 
     CZestFXBPFilter m_BandPass;

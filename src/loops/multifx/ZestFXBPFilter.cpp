@@ -26,7 +26,7 @@ CZestFXBPFilter::CZestFXBPFilter(CProcData& procData, long lChannels, float** pp
         stage.m_HighPass.SetModulation(0, m_vLowEdge.data());
         stage.m_LowPass.SetModulation(0, m_vHighEdge.data());
     }
-    for (long lMode = long(std::size(kModes)); lMode-- > 0;) // the audio thread finds every model there
+    for (long lMode = long(std::size(kModes)); lMode-- > 0;) // creates every model, so that the audio thread needn't
         SetMode(lMode);
 }
 
@@ -62,7 +62,7 @@ void CZestFXBPFilter::SetOutput(long lChannel, float* pBuffer)
     CGenXFade::SetOutput(lChannel, pBuffer);
 }
 
-// What is taken away fades with the module
+// What is taken away is the difference between input and output, so it fades with the module
 void CZestFXBPFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
 {
     if (!GetUsed())

@@ -1,23 +1,24 @@
 #pragma once
 #include "dsp/synthfilters/MMFilter.h"
 
-// A band pass of two synthesizer filters for each edge, or one. What it takes away is there too, for a module behind
-// it.
+// A band pass with one or two synthesizer filters for each edge. It also outputs the sound that it takes away, for
+// CBandRejectMix.
 class CZestFXBPFilter final : public CGenXFade
 {
 public:
     // For the fades see CGenXFade
     CZestFXBPFilter(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs);
 
-    void SetMode(long lMode);                                 // 0 to 5, while it is faded out
-    void SetModulation(long lIndex, float* pBuffer) override; // low and high cutoff, low and high resonance, 0 to 1
+    void SetMode(long lMode); // 0 to 5, while the module is faded out
+    // lIndex 0, 1: low, high cutoff; 2, 3: low, high resonance
+    void SetModulation(long lIndex, float* pBuffer) override;
     void SetBandRejectBuffer(long lChannel, float* pBuffer) { m_apReject[lChannel] = pBuffer; }
 
     using CGenXFade::Process;
     using CGenXFade::SetInput;
     using CGenXFade::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override;
-    void SetOutput(long lChannel, float* pBuffer) override;             // may be the input's
+    void SetOutput(long lChannel, float* pBuffer) override;             // pBuffer: may be the input's
     void Process(long lStride, long lOffset, ICGen** ppNodes) override; // the whole block
 
     void OnSetInput(long lChannel, float* pBuffer) override;
@@ -42,7 +43,7 @@ private:
     CAlignedBuffer<float> m_vLowEdge, m_vHighEdge, m_avDry[2];
 };
 
-// Adds that again, wherever it stands in the chain behind the band pass
+// Adds the sound that the band pass took away, anywhere behind it in the chain
 class CBandRejectMix final : public CGen
 {
 public:
@@ -52,7 +53,7 @@ public:
     using CGen::SetInput;
     using CGen::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override { m_apReject[lChannel] = pBuffer; }
-    void SetOutput(long lChannel, float* pBuffer) override // which holds the sound
+    void SetOutput(long lChannel, float* pBuffer) override // pBuffer holds the sound to add to
     {
         m_apOut[lChannel] = pBuffer;
     }

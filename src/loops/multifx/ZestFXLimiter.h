@@ -2,7 +2,7 @@
 #include "dsp/blocks/mixing/GenXFade.h"
 #include "effects/dynamics/Limiter.h"
 
-// The end of Zest FX: clips, or limits with look-ahead
+// The last module of Zest FX: clips, or limits with look-ahead
 class CZestFXLimiter final : public CGenXFade
 {
 public:
@@ -16,7 +16,7 @@ public:
         m_lMode = lMode;
         SetUsed(lMode != kOff);
     }
-    long GetLookAhead() const { return m_Limiter.GetDelay(); } // frames that soft limiting comes late
+    long GetLookAhead() const { return m_Limiter.GetDelay(); } // frames by which soft limiting delays
     long GetDelay() const { return m_lMode == kSoftLimiting ? GetLookAhead() : 0; }
 
     void OnSetInput(long lChannel, float* pBuffer) override { m_Limiter.SetInput(lChannel, pBuffer); }

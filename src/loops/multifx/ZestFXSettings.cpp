@@ -8,7 +8,7 @@ using namespace Zest;
 
 using C = CCTRLController;
 
-static constexpr int kLegacyExciter = 21; // a kind of distortion now
+static constexpr int kLegacyExciter = 21; // it had an amount of its own, and is a type of distortion now
 
 // Our parameters by their numbers in presets of the predecessor: of its first version, and of all others
 static constexpr int16_t kFirstParams[] = {
@@ -24,7 +24,7 @@ static constexpr int16_t kLegacyParams[] = {
     kCompressorMode, kBassMode, kNoTarget, kNoTarget, kNoTarget, kNoTarget, kNoTarget
 };
 
-// By their numbers in settings of version 6, from 1 on; -1: gone
+// Our parameters by their numbers in settings of version 6, from 1 on; -1: gone
 static constexpr int16_t kVersion6[] = {
     kBandPass, kBandPassOn, kLowCutoff, kHighCutoff, kLowResonance, kHighResonance, kRejectMix, kBandPassType,
     kDistortion, kDistortionOn, kDrive1, kDrive2, kDrive3, kLegacyExciter, kFilter, kFilterOn, kFilterMix,
@@ -37,7 +37,7 @@ static constexpr int16_t kVersion6[] = {
     -1, kXOn, kYOn, kModFXMode, kXTarget2, kYTarget2, kXDepth2, kYDepth2
 };
 
-// What its modulators aimed at
+// Targets by their codes in the predecessor's menus
 static constexpr int16_t kLegacyTargets[] = {
     kLowCutoff, kHighCutoff, kLowResonance, kHighResonance, kRejectMix, kDrive1, kDrive2, kDrive3, kLegacyExciter,
     kFilterMix, kAttack, kRelease, kEnvelopeDepth, kCutoff, kResonance, kModFXMix, kModFXRate, kBassAmount,
@@ -215,7 +215,7 @@ float CZestFXShell::TLegacyValues::Convert(float f, long lParam, bool bFirst)
     }
 }
 
-// How many values it has, or -1
+// Answers the number of values; -1: not a preset of the predecessor
 long CZestFXShell::TLegacyValues::Read(void const* pBlob, long lSize, bool& bFirst)
 {
     float fVersion = 0.0f;
@@ -242,9 +242,9 @@ long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __Ko
     for (size_t i = 0; i < size_t(lCount); ++i)
         values.m_afNew[i] = values.Convert(values.m_afOld[i], params[i], bFirst);
 
-    ResetAllControllersToDefaultValue(); // it knows nothing of the others
+    ResetAllControllersToDefaultValue(); // for parameters that the preset doesn't have
     ResetModuleOrder();
-    if (lCount > 43) { // note values need their switch first
+    if (lCount > 43) { // synced rates need their switch first
         SetParam(kLfo1Sync, pNew[37], C::kModeLoad);
         SetParam(kLfo2Sync, pNew[43], C::kModeLoad);
     }
@@ -261,8 +261,9 @@ long CZestFXShell::OnSetNonPSTSettings(void const* pBlob, long lSize, long, __Ko
     return 0;
 }
 
-// Bit crusher, grit and dirt had their places, and the exciter one of its own. It takes the first that is free; those
-// before it move up. Without a free one it is gone, and what moved it rests.
+// Bit crusher, grit and dirt each had a fixed place, which are the three distortions now, and the exciter an extra one.
+// It takes the first distortion whose amount is 0 and isn't modulated; if that is the second, the bit crusher moves
+// there and the exciter takes the first. Without a free one the exciter is gone, and its modulators are switched off.
 void CZestFXShell::PlaceLegacyExciter(float const* pValues)
 {
     const struct { int m_iMenu, m_iDepth; float m_fTarget, m_fDepth; int m_iRest; float m_fRest; } aModulators[] = {

@@ -18,7 +18,7 @@ using namespace Zest;
 using C = CCTRLController;
 
 static float ValueOfRelease(float fMs) { return std::log10(0.2f * std::max(fMs, 5.0f)) / 3.0f; }
-static float ValueOfEnvelope(float f) // seconds, or milliseconds when there are many
+static float ValueOfEnvelope(float f) // f: seconds up to 10, milliseconds above
 {
     const float fMs = f <= 10.0f ? 1000.0f * f : f;
     return fMs <= 1000.0f ? (fMs - 10.0f) / 1980.0f : 0.5f + (fMs - 1000.0f) / 18000.0f;
@@ -60,7 +60,7 @@ static constexpr TParamEntry kLfoShapes[] = {
     { "Random Glide", 12 }
 };
 
-// Distortions as targets, by their mode
+// Names of distortions as targets, by their mode
 static constexpr TParamEntry kDistortionTargets[] = {
     { "Distortion Bit Crusher", 0, "Dist Bit Crusher" }, { "Distortion Diode", 1, "Dist Diode" },
     { "Distortion Vari Drive", 2, "Dist Vari Drive" }, { "Distortion Grit", 3, "Dist Grit" },
@@ -88,7 +88,7 @@ static constexpr TParamEntry kPadTargets[] = {
     { "LFO 2 Depth", kLfo2Depth, "LFO2 Depth" }
 };
 static constexpr std::span<TParamEntry const> kLfoTargets(kPadTargets + 1, 23);
-static constexpr auto kEnvelopeTargets = [] { // not itself
+static constexpr auto kEnvelopeTargets = [] { // it can't modulate itself
     std::array<TParamEntry, 20> a;
     std::copy_if(kLfoTargets.begin(), kLfoTargets.end(), a.begin(),
                  [](TParamEntry const& e) { return int(e.value) < kAttack || int(e.value) > kEnvelopeDepth; });
@@ -176,7 +176,7 @@ static constexpr TParamRow kParams[] = {
     { kLfo2Depth,         EParamKind::Linear,   "Depth",          "Depth",       "%",  -1,    1,     1000, 0, "#3.1f", { .prefix = "LFO 2", .shortPrefix = "LFO2", .finish = ShowRange<-100, 100> } },
 };
 
-// For whoever draws the editor's particles
+// For tuning the particles that the editor draws. Only there if the preference ShowZestFXEmitterParams exists.
 static constexpr TParamRow kEmitterParams[] = {
     { kOpacity,   EParamKind::Linear, "Opacity Scale",   "Opacity Scale",   "", -10, 10,  1000, 4, "#3.2f", { .flags = C::kFlagTakenOver | C::kFlagUnrestricted } },
     { kLifetime,  EParamKind::Linear, "Lifetime Scale",  "Lifetime Scale",  "", 0,   5,   1000, 1, "#3.2f", { .flags = C::kFlagTakenOver | C::kFlagUnrestricted } },
@@ -242,7 +242,7 @@ long CZestFXShell::OnSetup()
     return 0;
 }
 
-// Targets tell which distortion they drive
+// Names a drive in the menus of targets after its type of distortion
 void CZestFXShell::NameDrive(int iDrive, long lType)
 {
     if (lType < 0 || lType >= long(std::size(kDistortionTargets)))
@@ -262,7 +262,7 @@ void CZestFXShell::NameAxes()
     NameAxis(1, kY, kYTarget1, kYTarget2, kNoTarget);
 }
 
-// Without a comb everything rings about as long as a plain filter
+// Tells the host the tail's length. Without a comb everything rings about as long as a plain filter.
 void CZestFXShell::ShowTail()
 {
     const long lType = CtrlValue(kFilterOn) > 0.0f ? long(CtrlValue(kFilterType)) : long(eType_LP2_SVF);
@@ -305,7 +305,8 @@ void CZestFXShell::ControllerChange(C*)
         auto const& rate = *static_cast<CCTRLPolySync const*>(GetController(iRate));
         float fOffset = 0.0f, fValue = rate.GetValue();
         long lPosition = 0;
-        rate.MapValueToFaderPos(fValue, lPosition); // of those that have this value the one that settings lead to
+        // If several positions have this value, it is the one that settings lead to
+        rate.MapValueToFaderPos(fValue, lPosition);
         for (const auto& axis : kAxes)
             for (int iTarget : axis.m_aiTargets)
                 if (CtrlValue(iTarget) == float(iRate) && CtrlValue(axis.m_iOn) > 0.0f)

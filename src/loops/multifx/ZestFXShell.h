@@ -17,7 +17,7 @@ public:
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override { vIDs.insert(vIDs.end(), { kLfo1Sync, kLfo2Sync }); }
     long OnSetBypass() override { return long(0.1f * GetSampleRate()); }
     long OnClrBypass() override { return OnSetBypass(); }
-    long GetProcessDelay() override // at once, while the limiter is still fading there
+    long GetProcessDelay() override // changes at once, while the limiter is still fading
     {
         return m_pFX && long(CtrlValue(kLimiter)) == CZestFXLimiter::kSoftLimiting ? m_pFX->GetLookAhead() : 0;
     }
@@ -35,7 +35,7 @@ public:
     }
     void OnExecute(TProcessInfo* pInfo) override
     {
-        if (!SettingOperation()) // with the parameters
+        if (!SettingOperation()) // a setting's order waits for its parameters
             m_pFX->SetOrder(GetModuleOrder());
         m_pFX->Process(pInfo);
     }
@@ -56,9 +56,10 @@ public:
 
     // Hosts call these by name, to bring libraries of presets up to date
     bool IsLegacySettingType(tSetHeader const& header) const;
-    // To be freed with delete[]; null: it is none
+    // Answers memory to be freed with delete[]; null: pBlob isn't an old setting
     unsigned char* CreateVersion7SettingFromLegacySetting(void const* pBlob, long lSize);
-    // Of a preset of the predecessor: some depend on others of the one that was loaded last
+    // Converts a value of a preset of the predecessor. Some depend on other values, taken from the preset that was
+    // loaded last.
     float ConvertLegacyParameter(float fValue, long lIndex, bool bFirstVersion);
 
 private:
@@ -70,7 +71,7 @@ private:
     void NameDrive(int iDrive, long lType);
     void PlaceLegacyExciter(float const* pValues);
 
-    // A preset of the predecessor: its values, and what they are here. Some depend on others, which come first.
+    // A preset of the predecessor: its values, and the converted ones. Some depend on others, which come first.
     struct TLegacyValues
     {
         float m_afOld[53] = {}, m_afNew[53] = {};

@@ -20,13 +20,13 @@ enum EZestParam : int {
     kNumZestParams
 };
 
-// What modulators can aim at. The first stands for nothing.
+// What modulators can aim at. The first stands for no target.
 inline constexpr long kZestTargets[] = {
     kNoTarget, kLowCutoff, kHighCutoff, kLowResonance, kHighResonance, kRejectMix, kDrive1, kDrive2, kDrive3, kAttack,
     kRelease, kEnvelopeDepth, kCutoff, kResonance, kFilterDrive, kFilterMix, kModFXMix, kModFXRate, kBassAmount,
     kBassTune, kCompressorAmount, kCompressorRelease, kMix, kOutput, kLfo1Rate, kLfo1Depth, kLfo2Rate, kLfo2Depth
 };
-constexpr long ZestRow(long lParam) // its place there
+constexpr long ZestRow(long lParam) // the parameter's index in kZestTargets
 {
     long l = 0;
     while (kZestTargets[l] != lParam)
