@@ -6,9 +6,9 @@ class AudioTank : public CAudioDataProvider
 {
 public:
     AudioTank(int iFrames, int iChannels, double dFs);      // of each window
-    void SetProvider(CAudioDataProvider* pSource);          // which the caller keeps
+    void SetProvider(CAudioDataProvider* pSource);          // the caller keeps it
     int IndexForRange(Range<long long> const& range) const; // the window that holds it; 2: none
-    void Idle();                                            // lets the source prepare what will be wanted next
+    void Idle();                                            // lets the source prepare the part that will be read next
 
     unsigned numFrames() const override { return unsigned(m_llFrames); }
     double samplerate() const override { return m_dFs; }
@@ -30,5 +30,5 @@ private:
     TWindow m_aWindows[2];
     CAudioDataProvider* m_pSource = nullptr;
     int m_iCurrent = 2;
-    long long m_llPrefetch = 0; // 0: nothing to prepare
+    long long m_llPrefetch = 0; // where the source is to read ahead; 0: nowhere
 };

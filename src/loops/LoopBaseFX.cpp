@@ -39,9 +39,10 @@ void CLoopBaseFX::SetLength(long lBeats)
     m_lLength = lBeats;
 }
 
-// The first engine that sees the group done names the block, and all of them begin with the next one, as some may have
-// had theirs already. Where there is a point to begin at, these alone are late. A host whose position stands still
-// doesn't keep them waiting.
+// The first engine that finds the group's action finished stores the position of its block. All engines take their
+// commands with the next block, because some may have played this one already. If this block holds a point to start at,
+// the others take them at once, and only those are late. A host whose position stands still doesn't keep the engines
+// waiting.
 bool CLoopBaseFX::MayTakeCommands(bool bPoint)
 {
     const int64_t llBefore = std::exchange(m_llBlockBefore, m_lBlockStart);
@@ -79,19 +80,21 @@ void CLoopBaseFX::StartWithCountIn()
 
 void CLoopBaseFX::StartClick()
 {
-    m_bClickStart = !m_bMetronome; // that clicks already
-    m_bClickStop = false;          // what ended in this block
+    m_bClickStart = !m_bMetronome; // the metronome clicks already
+    m_bClickStop = false;          // a click that ended in this block
 }
 
-// On which frame of this block a count-in ends, or -1. A group counts the next whole bar from "Play" on or, where that
-// comes later, from the song's start on. So all of it begin on the same bar line, whatever each did before.
+// Answers the frame of this block on which a count-in ends, or -1. A group counts through the next whole bar after
+// "Play", or after the song's start if that comes later. So all members begin on the same bar line, whatever each did
+// before.
 long CLoopBaseFX::FrameAfterCountIn(long lFrames)
 {
     constexpr double kRounded = 0.001; // quarters
     const bool bGroup = m_lGroup != 0;
     const double dBeat = 4.0 / double(m_lHostDenominator), dBar = dBeat * double(m_lHostNumerator);
     if (std::exchange(m_bCountInArmed, false) || (bGroup && m_bHostPlaying && !m_bHostWasPlaying)) {
-        // The group has waited for a new block since, some of it for several: all count from the same moment on
+        // The members may have waited for a different number of blocks since the group's action: all count from the
+        // same moment on
         const int64_t llFrom = std::max<int64_t>(g_playerAndLooperTimeToAllowCommands, m_lSongStart);
         const double dSince = double(m_lBlockStart - llFrom) / m_dSamplesPerBeat,
                      dWaited = dSince > 0.0 && dSince < 0.5 * dBeat ? dSince : 0.0;
@@ -107,7 +110,7 @@ long CLoopBaseFX::FrameAfterCountIn(long lFrames)
     if (dBefore >= 0.0 && m_dLeftToCount > -0.5 * dBeat)
         return -1;
     m_bClickStop = true;
-    const bool bNoBar = m_dLeftToCount < -dBar - dBeat; // a short cycle may have none: then a beat will do
+    const bool bNoBar = m_dLeftToCount < -dBar - dBeat; // a short cycle may hold no bar line: then a beat will do
     const long lFrame = FrameOfNextPoint(bNoBar ? dBeat : dBar, lFrames, m_dBarBeat);
     m_bCountingIn = lFrame < 0;
     return lFrame;

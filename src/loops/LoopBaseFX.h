@@ -4,13 +4,14 @@
 #include "loops/LoopTimeHelpers.h"
 
 // While a group of loopers acts, none of them takes commands, so that all start in the same block
-extern TShared<int32_t> g_playerAndLooperRefCountToAllowCommands; // actions that are on their way
-extern std::atomic<int64_t> g_playerAndLooperTimeToAllowCommands; // the last block without commands, or one of these:
+extern TShared<int32_t> g_playerAndLooperRefCountToAllowCommands; // number of group actions in progress
+// Position of the last block without commands, or one of the two values below
+extern std::atomic<int64_t> g_playerAndLooperTimeToAllowCommands;
 constexpr int64_t kCommandsFromNextBlock = -1, kCommandsAnyTime = -2;
 extern TShared<bool> g_playerAndLooperSomeoneSeekedThePlayhead;
-extern TShared<double> g_lastTimeTransportStarted; // seconds; several loopers ask the host for the same
+extern TShared<double> g_lastTimeTransportStarted; // seconds; loopers that act together ask the host only once
 
-// The gain of a short fade, from 0 to 1. Two that cross add up to 1 all the way.
+// The gain of a short fade-in, x from 0 to 1. In a cross-fade both gains always add up to 1.
 inline float ShortFade(float x) { return x * x * (3.0f - 2.0f * x); }
 
 // What the loop recorder and the loop player have in common: commands from other threads, the transport mode, count-ins
@@ -37,37 +38,40 @@ public:
     bool CommandQueueEmpty() const { return m_Commands.IsEmpty(); }
 
     void SetCountIn(bool b) { m_bCountIn = b; }
-    void SetCountInAnew(bool b) { m_bCountInAnew = b; } // before "Play": others of the group begin from standing
+    void SetCountInAnew(bool b) { m_bCountInAnew = b; } // before "Play": true if others of the group start from a stop
     void SetMetronome(bool b) { m_bMetronome = b; }
     void SetFadeTime(float fSeconds) { m_fFadeTime = fSeconds; }
     void SetGroup(long lGroup) { m_lGroup = lGroup; }
     void SetQuantizeMode(eLooperQuantizeType e) { m_eQuantize = e; }
     void SetSyncMode(eSyncMode e) { m_eSyncMode = e; }
-    void SetLength(long lBeats); // 0: not set; the first length that is set goes again with the loop
-    void SetPatchActive(bool b) { m_bPatchActive = b; } // only then does anything start
+    // In beats, 0: not set. If none was set before, clearing the loop clears the length, too.
+    void SetLength(long lBeats);
+    void SetPatchActive(bool b) { m_bPatchActive = b; } // nothing starts while the patch is inactive
 
     eLooperTransportMode transportMode() const { return m_eMode; }
     bool isStopped() const { return m_eMode < kLooperPlaying; }
     bool isPlaying() const { return m_eMode >= kLooperPlaying; }
-    virtual bool CanBegin() const // it stands, or is about to, and "Play" changes that
+    virtual bool CanBegin() const // whether "Play" would start it: it is stopped, or about to stop
     {
         return m_bPatchActive && (isStopped() || m_Commands.Holds(kStopCommand));
     }
     bool IsPatchActive() const { return m_bPatchActive; }
     bool IsPlayRetained() const { return m_bPlayRetained; } // a play command is on its way
     long GetLoopLength() const { return m_lLength; }
-    bool TakeCountInStart() { return m_bClickStart.Take(); } // the shell then asks the host to click, or to end it
+    bool TakeCountInStart() { return m_bClickStart.Take(); } // the shell then asks the host to start or end the click
     bool TakeCountInEnd() { return m_bClickStop.Take(); }
 
 protected:
     // The audio thread
-    // Once a block, after TimeRefresh. Whether it holds a point that commands wait for: nobody may be late for that.
-    // Who changes there anyway takes them afterwards, as those of the group do that have had their block.
+    // Whether commands may be taken in this block; call it once a block, after TimeRefresh. bPoint: the block holds a
+    // point that commands wait for, such as a beat, and this engine must not miss it. An engine that changes at this
+    // point anyway passes false and may take them later, like those of the group that have already played this block.
     bool MayTakeCommands(bool bPoint);
-    // How many frames ago the song came past such a point, or began (0 quarters), if the group had its commands by
-    // then, but this engine its block already; else 0. It goes on as if it had begun there.
+    // If the group took its commands in time for such a point (dQuarters 0: for the song's start), but this engine had
+    // already played that block: the frames since the point; else 0. The engine then starts as if it had started at the
+    // point.
     long FramesMissed(double dQuarters, double dOrigin) const;
-    // Whether such a point lies in this block, or the song begins
+    // Whether such a point lies in the first lFrames of this block, or the song starts with the block
     bool HasPoint(double dQuarters, long lFrames, double dOrigin) const
     {
         return m_bHostPlaying &&
@@ -75,31 +79,32 @@ protected:
     }
     void StartWithCountIn(); // from here to half a beat before the same place in the next bar
     void StartClick();
-    long FrameAfterCountIn(long lFrames); // follows it: once a block
+    long FrameAfterCountIn(long lFrames); // advances the count-in: call it once a block
     void ResetCountIn() { m_bCountInArmed = m_bCountingIn = false; }
-    void AntiClickPlaybackFadeIn(); // from silence, over 5 ms of what the next function gets
+    void AntiClickPlaybackFadeIn(); // over the first 5 ms that the next function gets
     void RenderAntiClickStartingFadeIn(float* const* ppBuffers, long lFrames, long lOffset);
     void RenderSilence(float* const* ppBuffers, long lFrames) const;
     void ResetFadeOut();
     long Milliseconds(double d) const { return long(0.001 * d * double(m_fFs)); } // in frames
 
     const long m_lChannels;
-    const bool m_bLive; // a host for the stage
+    const bool m_bLive; // a host for live performances
     TShared<eLooperTransportMode> m_eMode{ kLooperStopped };
     TShared<long> m_lLength{ 0 };         // in beats
-    TShared<bool> m_bClearToZero{ true }; // a cleared loop has no length either
+    TShared<bool> m_bClearToZero{ true }; // clearing the loop clears its length, too
     TShared<bool> m_bPatchActive{ false }, m_bPlayRetained{ false };
     TShared<bool> m_bCountIn{ false }, m_bMetronome{ false };
-    TShared<bool> m_bCountInAnew{ false }; // what runs counts in as well before it begins anew
+    TShared<bool> m_bCountInAnew{ false }; // an engine that runs also counts in before it starts again
     TShared<float> m_fFadeTime{ 1.0f };
     TShared<long> m_lGroup{ 0 };
     TShared<eSyncMode> m_eSyncMode{ kSyncOff };
     TShared<eLooperQuantizeType> m_eQuantize{ kSnapOff };
     TShared<long> m_lFadeOutLength{ 0 }, m_lFadeOutLeft{ 0 }; // of a fade that the user asked for
 
-    // Armed until the last beat of a bar, counts through the next one; the click ends half a beat before the bar line
+    // A count-in is armed until the last beat of a bar and counts through the next bar; its click ends half a beat
+    // before the bar line
     bool m_bCountInArmed = false, m_bCountingIn = false;
-    double m_dLeftToCount = 0.0; // quarters, however the song cycles or is moved meanwhile
+    double m_dLeftToCount = 0.0; // quarters; counted down, however the song cycles or is moved meanwhile
     TShared<bool> m_bClickStart{ false }, m_bClickStop{ false };
     CLooperCommandRing m_Commands;
 
@@ -109,5 +114,5 @@ private:
     const long m_lMostFrames; // of a block
     bool m_bHeldBack = false;
     int64_t m_llBlockBefore = kCommandsAnyTime;
-    long m_lLate = 0; // since the block in which the group had its commands
+    long m_lLate = 0; // frames since the block in which the group took its commands
 };

@@ -31,7 +31,7 @@ CLoopBuffers::~CLoopBuffers()
         delete pBatch.load();
 }
 
-// The memory is written to, so that the audio thread meets no page for the first time
+// The memory is written to here, so that the audio thread is never the first to touch a page
 bool CLoopBuffers::AllocateSomeBuffers()
 {
     const size_t uBlocks = size_t(m_lBlocksPerBatch), uSamples = uBlocks * size_t(m_lChannels * kFrames);
@@ -116,7 +116,7 @@ void CLoopBuffers::Release(LoopBuffer* pBlock)
         pBlock->m_pPool->Free(*pBlock);
 }
 
-// The new blocks first: they may be the old ones
+// Takes each new block before it releases the old one, because both may belong to the same sound
 CLoopStream& CLoopStream::operator=(const CLoopStream& other)
 {
     if (this == &other)

@@ -8,7 +8,7 @@
 #include <vector>
 
 // Memory for recorded sound, in blocks that several streams may share. The audio thread takes blocks and gives them
-// back without a wait; other threads add memory, and may take blocks for sounds of their own. It only grows.
+// back without waiting; other threads add memory, and may take blocks for sounds of their own. The memory only grows.
 class CLoopBuffers
 {
 public:
@@ -31,7 +31,7 @@ public:
     CLoopBuffers(const CLoopBuffers&) = delete;
     CLoopBuffers& operator=(const CLoopBuffers&) = delete;
 
-    // Not the audio thread: until so many frames are free. False when there is no more memory.
+    // Not for the audio thread: adds memory until lFrames are free. False: there isn't enough.
     bool AllocateMoreBuffersIfNeccesary(long lFrames);
     LoopBuffer* GetABuffer(LoopBuffer const* pCopyOf = nullptr); // silent, or a copy; null when none is free
     static void Release(LoopBuffer* pBlock);                     // by one of its owners
@@ -51,14 +51,14 @@ private:
     std::mutex m_AllocateMutex;
     std::atomic<TBatch*> m_apBatches[kMaxBatches] = {};
     long m_lBatches = 0;
-    // The newest free block, and how often it has changed: so that a thread that takes it notices what others did
-    // meanwhile
+    // The number of the newest free block, and above it a count of changes, by which a thread that takes the block
+    // notices that others have taken or freed blocks meanwhile
     std::atomic<uint64_t> m_uFree{ 0 };
     std::atomic<long> m_lFree{ 0 };
 };
 
-// Sound of any length. A copy shares the blocks; whoever writes into a shared one gets its own first. One thread at a
-// time changes a stream, others may draw it.
+// Sound of any length. A copy shares the blocks; a shared block is copied before it is written to. One thread at a time
+// changes a stream, others may draw it.
 class CLoopStream
 {
 public:
@@ -71,13 +71,13 @@ public:
     ~CLoopStream() { Clear(); }
 
     void Clear() { Truncate(0); }
-    void Truncate(long lFrames); // gives blocks back that lie behind
+    void Truncate(long lFrames); // gives back the blocks behind lFrames
     void Exchange(CLoopStream& other);
     bool IsEmpty() const { return m_lBlocks == 0; }
     // What was never written, also before the start, is silence
     void Read(long lPosition, float* const* ppTo, long lFrames) const;
     bool Write(long lPosition, float const* const* ppFrom, long lFrames); // false: memory is short, and some is lost
-    // Widens a range by what lies between two frames, in whole buckets
+    // Widens fMin and fMax by the samples between two frames, in whole buckets
     void WidenRange(long lFrom, long lTo, float& fMin, float& fMax) const;
 
 private:

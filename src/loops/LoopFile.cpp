@@ -15,9 +15,9 @@ TLoopFile::~TLoopFile()
     CElasticAudio::DestroyPliantData(p);
 }
 
-static bool IsTempo(double d) { return d >= 1.0 && d <= 1000.0; } // else it is damage
+static bool IsTempo(double d) { return d >= 1.0 && d <= 1000.0; } // anything else is damaged data
 
-// Tempo markers that differ say nothing of the file as a whole
+// False: tempo markers differ, so they say nothing about the file as a whole
 static bool ReadTempo(CFileRef const& file, AudioFileInfo const& info, double& dTempo)
 {
     dTempo = info.m_dTempo;
@@ -66,7 +66,7 @@ static void MakeSlices(TLoopFile& file, std::vector<int64_t> vPoints)
         file.m_vSlices.push_back(file.m_lFrames);
 }
 
-// Transients are found a little beside the beat that one jumps to
+// Allows a tolerance, because transients are found a little beside the beats that playing jumps to
 bool TLoopFile::IsHit(double dPosition) const
 {
     const auto it = std::lower_bound(m_vSlices.begin(), m_vSlices.end(), dPosition - 0.001 * m_dFs,
@@ -75,7 +75,7 @@ bool TLoopFile::IsHit(double dPosition) const
            (m_pMarkers && m_pMarkers->IsHit(dPosition));
 }
 
-// From the last frame to the first the sound goes no further than it does around them
+// The loop is seamless if the step from its last frame to its first is hardly larger than the steps around them
 static void LookAtSeam(CAudioFileIO& io, long lEnd, bool& bSeamless, bool& bQuietStart)
 {
     constexpr float kQuiet = 0.01f;
@@ -115,7 +115,8 @@ static void MakeOverview(CFileRef const& file, CAudioFileIO& io, CAnalysisIndica
     WriteOverviewToAudioFile(file, out);
 }
 
-// Still there after a second, which a hit isn't, and alone: before it there may be the silence of a recording
+// Whether the file is one sustained sound: still there after a second, unlike a hit, and alone, except that a recording
+// may begin with silence
 static bool IsHeld(TLoopFile const& file)
 {
     constexpr float kSilent = 0.05f, kHeld = 0.25f; // of the loudest

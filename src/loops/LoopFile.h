@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-// What became of opening a file
+// Results of opening a file
 enum eLooperErrorCodes : int {
     kLoopFileOpened = 0,
     kLoopFileNotReadable = 1,
@@ -18,7 +18,7 @@ enum eLooperErrorCodes : int {
     kLoopFileTooShort = 9
 };
 
-// Whoever reads files from disk for an engine
+// Opens streams that read files from disk for an engine
 class CLoopStreamSource
 {
 public:
@@ -26,32 +26,32 @@ public:
     virtual CAudioDataProvider* OpenDiskStream(CFileRef const& file) = 0; // new, or null
 };
 
-// A sound file with all that playing it needs. The main thread makes it whole and hands it over; the engine only reads
-// it. Positions are frames of the file.
+// A sound file with everything that playing it needs. The main thread completes it before it hands it over; the engine
+// only reads it. Positions are frames of the file.
 struct TLoopFile
 {
-    // Analyses the file, which may take seconds, and keeps the results in it. To listen to it once, that isn't needed.
-    // Without success there is no file.
+    // bAnalyse: analyses the file, which may take seconds, and stores the results in the file. A preview doesn't need
+    // that. pFile is only set if the file can be played.
     static eLooperErrorCodes Open(CFileRef const& file, bool bAnalyse, CLoopStreamSource& streams,
                                   std::shared_ptr<TLoopFile>& pFile);
     TLoopFile() = default;
     ~TLoopFile();
 
-    void FindPitch(); // for one voice; done once, on the main thread
+    void FindPitch(); // for the monophonic mode; done once, on the main thread
     double Seconds() const { return m_dLoopEnd / m_dFs; }
     bool HasBeats() const { return m_dBeats > 0.0; }
     double FramesPerBeat() const { return 60.0 * m_dFs / m_dTempo; }
-    bool IsHit(double dPosition) const; // one begins there
+    bool IsHit(double dPosition) const; // a hit begins there
 
     CFileRef m_File;
     CAudioFileIO m_IO;
     long m_lFrames = 0;
     double m_dFs = 0.0;
     double m_dBeats = 0.0, m_dTempo = 0.0; // quarter notes, and how many a minute; 0: not known
-    double m_dLoopEnd = 0.0;               // where the last beat ends: there lies the end for everybody who asks
+    double m_dLoopEnd = 0.0;               // end of the last beat; for everybody who asks, the file ends there
     bool m_bSeamless = false;              // its end leads into its start
     bool m_bQuietStart = false;            // it can begin without a fade
-    bool m_bHeld = false;                  // a voice or a pad, without any hits
+    bool m_bHeld = false;                  // a sustained sound like a voice or a pad, without any hits
     std::vector<int64_t> m_vSlices;        // from transient to transient, from 0 to the end
     MDOverview m_Overview;
     std::unique_ptr<CAudioDataProvider> m_pStream;

@@ -90,7 +90,8 @@ void CLoopPlaybackFX::GetWaveformArrayWithSeconds(float fStart, float fEnd, int 
     });
 }
 
-// A new file waits until nothing sounds of the one before the last. Null: there is none.
+// Takes the newest file, while the one before fades out; null: there is none. Nothing of an older one may sound any
+// more.
 TLoopFile* CLoopPlaybackFX::TakeFile(TObjectHandOver<TFile>& files, CPlaybackPlayerController& controller)
 {
     files.TakeNewAndFade();
@@ -138,9 +139,9 @@ void CLoopPlaybackFX::SetStartWithTransport(bool b)
         m_lCountInBeats = 0;
 }
 
-// The speed, and where beats and bars begin: those of the song, unless somebody has chosen a metre other than 4/4 for
-// the file. While the song runs the file follows its position, because a tempo is rounded and would lead away from it
-// in the long run.
+// Finds the speed, and where beats and bars begin: those of the song, unless the user has chosen a metre other than 4/4
+// for the file. While the song runs, the file follows the song's position, because the tempo is rounded and would lead
+// away from it in the long run.
 void CLoopPlaybackFX::FollowSong(long lFrames)
 {
     const bool bNotChosen = m_lFileNumerator == 4 && m_lFileDenominator == 4,
@@ -175,14 +176,14 @@ void CLoopPlaybackFX::FollowSong(long lFrames)
 
 // ---- Commands
 
-// The engine hears of the newest seek alone, so that has to know the last target
+// The engine only gets the newest seek, so each one repeats the last target
 void CLoopPlaybackFX::SuperSeek(TLoopSeek seek)
 {
     if (seek.m_dTarget >= 0.0) {
         m_dAskedTarget = seek.m_dTarget;
         m_bAskedRelative = seek.m_bRelative;
         m_uAskedJump += 1;
-        constexpr unsigned kAhead = 8192; // the disk begins to read
+        constexpr unsigned kAhead = 8192; // frames that the disk begins to read
         m_dPendingSeek = seek.m_dTarget / double(m_fFileSampleRate);
         m_lNextPlace = long(seek.m_dTarget);
         WithFile([&](TLoopFile const* p) {
@@ -253,13 +254,13 @@ void CLoopPlaybackFX::Play(bool bDeferred)
     }
     if (m_bCountIn && (m_eMode == kLooperWaitingToPlay || (m_bWillJump && m_bCountInAnew))) {
         PrepareCountIn(bDeferred);
-    } else if (m_eMode == kLooperPlaying) { // what it counted in with may have gone
+    } else if (m_eMode == kLooperPlaying) { // those that it counted in with may have gone
         m_lCountInBeats = 0;
         m_bClickStop = true;
     }
 }
 
-// A whole bar, from the next one on. A song that starts with this block begins with it.
+// Counts in for a whole bar, from the next bar line on; or from here, if the song starts with this block
 void CLoopPlaybackFX::PrepareCountIn(bool bDeferred)
 {
     const bool bBarBegins = m_lLastBeat == 0 && m_lBeatFrame >= 0;
@@ -294,14 +295,14 @@ void CLoopPlaybackFX::Seek(TLoopSeek const& seek)
         m_bWillJump = isPlaying();
     } else {
         m_Seek.m_Cycle = seek.m_Cycle;
-        if (!m_bWillJump || !seek.m_Cycle.m_bOn) // else it is that of the place to come
+        if (!m_bWillJump || !seek.m_Cycle.m_bOn) // else the cycle belongs to the jump's target
             m_Controller.SetCycle(seek.m_Cycle);
     }
 }
 
 // ---- Playing
 
-// Where to go on, so many frames from the start of this block
+// The frame of the file to go on from, dFrame frames after the start of this block
 double CLoopPlaybackFX::Target(double dFrame) const
 {
     if (!m_Seek.m_bRelative)
@@ -312,7 +313,7 @@ double CLoopPlaybackFX::Target(double dFrame) const
     TPlaybackCycle const& cycle = m_Seek.m_Cycle;
     const bool bPart = cycle.m_bOn && cycle.m_dEnd > cycle.m_dStart;
     const double dLength = bPart ? cycle.m_dEnd - cycle.m_dStart : m_pPlaying->m_dLoopEnd;
-    constexpr double kRounded = 1.0; // so much before the end it begins anew
+    constexpr double kRounded = 1.0; // frames: so close to the end it begins anew
     const double dPosition = dSince - std::floor((dSince + kRounded) / dLength) * dLength;
     return (bPart ? cycle.m_dStart : 0.0) + std::max(dPosition, 0.0);
 }
@@ -331,7 +332,7 @@ double CLoopPlaybackFX::SnapDistance() const
     return bAtOnce ? 0.0 : m_eQuantize == kSnapBeat ? m_dBeat : m_dBar;
 }
 
-// The frame at which what was asked for takes effect, or -1
+// The frame of this block at which a waiting change takes effect, or -1
 long CLoopPlaybackFX::FrameOfChange()
 {
     if (m_lCountInBeats > 0) {
@@ -432,7 +433,7 @@ long CLoopPlaybackFX::OnProcess(TProcessInfo* pInfo)
     }
     m_Controller.Render(pInfo->m_ppOutputs, lDone, lFrames - lDone);
     FollowController(bWouldJump);
-    const bool bGoesOn = m_bWillJump && m_eMode == kLooperPlaying; // elsewhere
+    const bool bGoesOn = m_bWillJump && m_eMode == kLooperPlaying; // it jumps instead of ending
     m_bEndsSoon = !bGoesOn && m_Controller.EndsWithin(m_lHostFrames);
     const TRamp ramp = m_BesidePreview.To(m_Preview.IsPlaying() ? 0.0f : 1.0f, lFrames);
     for (long c = 0; c < m_lChannels; ++c)

@@ -9,14 +9,14 @@
 // Where playing is to go on. Places are frames of the file.
 struct TLoopSeek
 {
-    double m_dTarget = -1.0;  // below 0: where it is
+    double m_dTarget = -1.0;  // below 0: the present position
     bool m_bRelative = false; // as if the file had played since the song's start
     TPlaybackCycle m_Cycle;
-    uint32_t m_uJump = 0; // another one for each target
+    uint32_t m_uJump = 0; // a new number for each target
 };
 
-// Plays a sound file in time with the song, or at its own speed. The main thread opens files, whole, while another one
-// plays; commands from any thread take effect at once or at the next beat, bar or marker.
+// Plays a sound file in time with the song, or at its own speed. The main thread prepares a new file completely while
+// the present one plays; commands from any thread take effect at once or at the next beat, bar or marker.
 class CLoopPlaybackFX final : public CLoopBaseFX
 {
 public:
@@ -24,12 +24,12 @@ public:
 
     CLoopPlaybackFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost);
 
-    // Files: the main thread. One that can't be opened leaves the present one as it is; a new one ends playing.
+    // Files: the main thread. A file that can't be opened leaves the present one as it is; a new file ends playing.
     eLooperErrorCodes OpenFileCommand(CFileRef const& file, bool bFindPitch, CLoopStreamSource& streams);
     void FreeFileIO();
-    bool PreviewFileStart(CFileRef const& file, CLoopStreamSource& streams); // instead of everything else
+    bool PreviewFileStart(CFileRef const& file, CLoopStreamSource& streams); // stops everything else
     void PreviewFileStop();
-    void KeepReady(); // in memory what lies where playing will begin; and deletes files that nothing plays any more
+    void KeepReady(); // the sound where playing will begin, in memory; also deletes files that are no longer played
     TLoopFile* GetFile() const { return m_pFile.get(); }
     // For every other thread: f gets the file or null
     template <class F> auto WithFile(F&& f) const
@@ -50,7 +50,7 @@ public:
     void SetStartWithTransport(bool b);
 
     void Reset() override;
-    long Process(TProcessInfo* pInfo) // a block of the host, which is cut up
+    long Process(TProcessInfo* pInfo) // a whole block of the host, which is cut up
     {
         m_lWholeBlock = pInfo->m_lFrames;
         return CBasicFX::Process(pInfo);
@@ -62,15 +62,15 @@ public:
     bool TakeStoppedAtEnd() { return m_bStoppedAtEnd.Take(); }
     bool TakeWasPlayingAtReset() { return m_bWasPlayingAtReset.Take(); }
 
-    // What there is, for any thread
+    // The state, for any thread
     bool hasAudioDataToPlay() const { return m_lFileFrames > 0; }
-    bool CanBegin() const override // one that fades starts from the beginning, too, and one that gets a new file
+    bool CanBegin() const override // "Play" also restarts an engine that fades or gets a new file
     {
         return m_bPatchActive && hasAudioDataToPlay() &&
                (CLoopBaseFX::CanBegin() || m_eMode > kLooperStopping || m_Commands.Holds(kFadeOutCommand) ||
                 m_EngineFiles.HasNew());
     }
-    // These two know what is on its way to the engine
+    // These two take commands into account that are still on their way to the engine
     bool isPlayingOrGoingToPlaySoon() const // and isn't about to stop, as it does for a new file or at the end
     {
         const eLooperCommand e =
@@ -86,7 +86,7 @@ public:
                                : e != kStopCommand && e != kPatchStoppingCommand;
     }
     bool IsFadingOut() const { return m_lFadeOutLeft > 0; }
-    bool EndsSoon() const { return m_bEndsSoon; } // with the next block: who presses "Play" for that means it anew
+    bool EndsSoon() const { return m_bEndsSoon; } // with the next block, so "Play" means a new start
     bool IsCycleActive() const { return m_bCycleActive; }
     double PendingSeek() const { return m_dPendingSeek; } // seconds of the file; below 0: none
     double PlaybackPositionAsFraction() const
@@ -108,8 +108,8 @@ private:
     void PrepareCountIn(bool bDeferred);
     void Stop();
     void FollowSong(long lFrames);
-    // Both count quarters, whatever the song's metre is. Only a beat value that somebody has chosen makes the file
-    // faster or slower.
+    // The file's beats for so many quarters of the song. Both count quarters, whatever the song's metre is; only a beat
+    // value that the user has chosen makes the file faster or slower.
     double FileQuarters(double dSong) const
     {
         return m_lFileDenominator == 4 ? dSong : TranslateHostToFileBeats(dSong);
@@ -117,7 +117,7 @@ private:
     long FrameOfChange();
     double SnapDistance() const; // of the points that commands wait for, in quarters; 0: they don't wait
     bool WaitsForMarker() const { return m_eQuantize == kSnapMarker && isPlaying(); }
-    bool WillChange() const // anyway, at the next point
+    bool WillChange() const // at the next point, even without a new command
     {
         return m_eMode == kLooperWaitingToPlay || m_eMode == kLooperStopping || m_bWillJump || WaitsForMarker();
     }
@@ -136,7 +136,7 @@ private:
     TSnapshot<TFile> m_Files;
     TObjectHandOver<TFile> m_EngineFiles, m_Previews;
     THandOver<TLoopSeek> m_Seeks;
-    TShared<double> m_dAskedTarget{ -1.0 }; // this and the next two: of the last seek that had one
+    TShared<double> m_dAskedTarget{ -1.0 }; // this and the next two: of the last seek with a target
     TShared<bool> m_bAskedRelative{ false };
     TShared<uint32_t> m_uAskedJump{ 0 };
 
@@ -145,18 +145,18 @@ private:
     TLoopFile* m_pPlaying = nullptr;
     TLoopSeek m_Seek;
     bool m_bWillJump = false;                   // at the next point
-    long m_lCountInBeats = 0, m_lLastBeat = -1; // in its bar
-    long m_lBeatFrame = -1, m_lBarFrame = -1;   // where they begin in this block
+    long m_lCountInBeats = 0, m_lLastBeat = -1; // m_lLastBeat: number in its bar, from 0
+    long m_lBeatFrame = -1, m_lBarFrame = -1;   // frames of this block on which they begin; -1: none
     bool m_bClockStarted = false;
-    double m_dBeat = 1.0, m_dBar = 4.0, m_dOrigin = 0.0; // of its metre, in quarters
-    long m_lWholeBlock = 0;   // frames of the host's block that begins, where groups take their commands; 0: it goes on
-    long m_lHostFrames = 0;   // of its last block
+    double m_dBeat = 1.0, m_dBar = 4.0, m_dOrigin = 0.0; // beats and bars in quarters, and where they count from
+    long m_lWholeBlock = 0;   // frames of the host's block if it begins here, where groups take their commands; else 0
+    long m_lHostFrames = 0;   // of the host's last block
     long m_lMissed = 0;       // frames since the point at which the rest of the group has begun
     double m_dSongBeat = 0.0; // where the song should be now, in quarters
 
     TShared<bool> m_bEndsSoon{ false }, m_bStoppedAtEnd{ false }, m_bWasPlayingAtReset{ false },
         m_bCycleActive{ false };
-    TShared<long> m_lNextPlace{ 0 }; // in the file; below 0: it is ready
+    TShared<long> m_lNextPlace{ 0 }; // frame of the file to keep in memory; below 0: done
     TShared<double> m_dShownPosition{ 0.0 }, m_dPendingSeek{ -1.0 };
-    CGlide m_BesidePreview{ 1, 1.0f }; // the level of all else
+    CGlide m_BesidePreview{ 1, 1.0f }; // the level of everything but the preview
 };

@@ -104,7 +104,7 @@ void CLoopPlaybackFXMarkers::SetAudioCache(CMarkerCacheAudioProvider* pCache)
     InvalidateMarkerArray();
 }
 
-// Whether the 5 ms behind it are clearly louder than those before
+// Whether the 5 ms behind the frame are clearly louder than the 5 ms before
 bool CLoopPlaybackFXMarkers::FindHit(long long llFrame) const
 {
     constexpr double kLouder = 4.0; // in power
@@ -122,7 +122,7 @@ void CLoopPlaybackFXMarkers::InvalidateMarkerArray()
     std::vector<long long> vPositions;
     auto pTimes = std::make_unique<TTimes>();
     for (AudioFileMarker& marker : m_vMarkers) {
-        if (m_pCache && !marker.isHit) // else nobody plays it
+        if (m_pCache && !marker.isHit) // without a cache nothing is played
             marker.isHit = FindHit(marker.framePosition);
         vPositions.push_back(marker.framePosition);
         pTimes->push_back({ marker.beatPosition, marker.secondsPosition,

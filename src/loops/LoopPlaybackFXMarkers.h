@@ -10,7 +10,7 @@ class CAudioFileIO;
 class CMarkerCacheAudioProvider;
 
 // The named places of a sound file, in order. Each has its position in frames, seconds and beats. The thread that opens
-// files changes them; editors may ask on threads of their own, and the audio thread for times.
+// files changes them; editors may read them on threads of their own, the audio thread only their times.
 class CLoopPlaybackFXMarkers
 {
 public:
@@ -19,24 +19,24 @@ public:
         KolxRef<__KolxString const> name; // or null
         double beatPosition = 0.0, secondsPosition = 0.0;
         long long framePosition = 0;
-        std::optional<bool> isHit{}; // the sound begins to be clearly louder there; once somebody has looked
+        std::optional<bool> isHit{}; // the sound gets clearly louder there; unset until that has been analysed
     };
 
-    // The file is open and stays so; its own markers are there at once
+    // pIO is open and stays so; the file's own markers are read at once
     CLoopPlaybackFXMarkers(__KolxString const* pTitle, CFileRef file, CAudioFileIO* pIO, double dLengthBeats,
                            double dLengthSeconds);
 
     void ReadMarkers();
     void AddMarker(__KolxString const* pName, long long llFrame); // the first one brings a "[Start]" with it
-    void DeleteMarker(long long llFrame); // the last one before the frame, but not the first; a single one always
+    void DeleteMarker(long long llFrame);                         // the last one before the frame; a single one always
     void ClearMarkers();
     void RenameMarkerAtPosition(__KolxString const* pName, long long llFrame); // the first one from the frame on
     void SortMarkers();
 
     __KolxArray* CreateMarkerArray() const;              // new: a dictionary for each
     __KolxData* CreateDataFromMarker() const;            // new: the same as a binary property list
-    char const* MarkerFromData(__KolxData const* pData); // replaces them; answers a text for a log
-    // All of such data
+    char const* MarkerFromData(__KolxData const* pData); // replaces the markers; answers a text for a log
+    // Whether all markers of such data lie within the first llFrames
     static bool LieWithin(__KolxData const* pData, long long llFrames);
 
     __KolxString const* MarkerName(int iIndex) const; // -1: the title; behind the last one "[End]"; null: no name
@@ -49,8 +49,8 @@ public:
     int MarkerIndexForBeats(double dBeats) const { return IndexFor(dBeats, true); } // the last one up to there, or -1
     int MarkerIndexForSeconds(double dSeconds) const { return IndexFor(dSeconds, false); }
     double MarkerTimeForIndex(long lIndex, bool bBeats) const; // -1 without markers
-    bool IsHit(double dFrame) const;                           // there is a marker where one begins
-    float timeForNextMarker(float fTime, bool bBeats) const;   // or the end, also for one that lies just before it
+    bool IsHit(double dFrame) const;                           // a hit begins there, and has a marker
+    float timeForNextMarker(float fTime, bool bBeats) const;   // or the end, also for a marker just before the end
     float timeForPrevMarker(float fTime, bool bBeats) const;   // or 0
     double SecondsToBeats(double dSeconds) const
     {
@@ -65,7 +65,7 @@ public:
 
     // What the cache keeps in memory: the markers, and where playing starts
     void SetCurrentCachePos(long long llFrame);
-    void SetAudioCache(CMarkerCacheAudioProvider* pCache); // which the caller keeps
+    void SetAudioCache(CMarkerCacheAudioProvider* pCache); // the caller keeps it
     void InvalidateMarkerArray();                          // tells cache and engine of what has changed
 
 private:

@@ -24,7 +24,7 @@ static bool IsButton(long lIndex)
 void CLoopPlayerShell::ControlChange(long lIndex)
 {
     const float fValue = CtrlValue(lIndex);
-    if (fValue == 0.0f && IsButton(lIndex)) // let go: another action of the group would keep some of it waiting
+    if (fValue == 0.0f && IsButton(lIndex)) // released; another action of the group would keep some members waiting
         return;
     bool bMayStart = lIndex != kPlayerTransportStarts && lIndex != kPlayerPlayOnTransport;
     m_bStartWanted = false;
@@ -222,7 +222,7 @@ void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
         break;
     case kPlayerPositionInput:
     case kPlayerPlace: SeekAndShow(double(fValue) * Length()); break;
-    case kPlayerBeatsOrSeconds: // it only tells
+    case kPlayerBeatsOrSeconds: // it is only a display
         Set(kPlayerBeatsOrSeconds, isUsingBeats() ? 0.0f : 1.0f);
         break;
     case kPlayerStopBeforeSnap:
@@ -266,7 +266,7 @@ void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
     }
 }
 
-// What has no beats keeps its speed, but can be transposed. A setting brings its file later.
+// A file without beats keeps its speed, but can be transposed. While a setting is loaded, its file comes later.
 void CLoopPlayerShell::ChangeSync(bool bOn)
 {
     if (bOn && !isEmpty() && !(m_pEngine->fileTotalBeats() > 0.0) && !SettingOperation())
@@ -289,7 +289,7 @@ void CLoopPlayerShell::StartAt(long lIndex)
                        : lIndex == kPlayerSwitchMarker   ? long(kFromMarker)
                        : lIndex == kPlayerSwitchRelative ? long(kFromSong)
                                                          : long(CtrlValue(kPlayerPlayFrom));
-    // From the end on there is nothing
+    // At the end there is nothing left to play, so it starts at 0
     const bool bAtEnd = m_pEngine->TakeStoppedAtEnd() || m_pEngine->EndsSoon() || !(CurrentPosition() < Length());
     const double dHere = bAtEnd ? 0.0 : CurrentPosition();
     MasterSeek(lFrom == kFromHere     ? dHere
@@ -335,7 +335,7 @@ double CLoopPlayerShell::NextPosition() const
     return dPending < 0.0 ? CurrentPosition() : isUsingBeats() ? m_pEngine->SecondsToBeats(dPending) : dPending;
 }
 
-// Below 0: only the cycle changes. It lasts from marker to marker.
+// dPosition below 0: only the cycle changes. The cycle lasts from marker to marker.
 void CLoopPlayerShell::MasterSeek(double dPosition, bool bRelative)
 {
     const bool bCycle = CtrlValue(kPlayerCycle) != 0.0f;
@@ -352,7 +352,8 @@ void CLoopPlayerShell::MasterSeek(double dPosition, bool bRelative)
     InformAtomicOperationThatWeSeeked();
 }
 
-// Markers stand on whole frames, just beside their beats. A cycle lasts as long as its beats.
+// Moves a marker to its eighth of a beat: markers stand on whole frames, just beside their beats, but a cycle lasts as
+// long as its beats
 static double OnBeat(double dBeats)
 {
     const double dEighth = std::round(8.0 * dBeats) / 8.0;
@@ -382,8 +383,9 @@ void CLoopPlayerShell::SeekAs(TSeekRecord const& record)
 
 void CLoopPlayerShell::SlaveSeek(CLoopPlayerShell const& sender)
 {
+    // Players that count in beats and in seconds can't follow each other
     if (CtrlValue(kPlayerSync) != sender.CtrlValue(kPlayerSync) ||
-        (isUsingBeats() != sender.isUsingBeats() && !isEmpty() && !sender.isEmpty())) // they count differently
+        (isUsingBeats() != sender.isUsingBeats() && !isEmpty() && !sender.isEmpty()))
         return;
     if (!sender.m_Seek.IsEmpty()) {
         SeekAs(sender.m_Seek);

@@ -54,7 +54,7 @@ bool CCTRLPlayerTime::MapFaderPosToString(char* pBuffer, unsigned long uSize, lo
     return true;
 }
 
-// The first position that shows it
+// Answers the first position that shows the text
 bool CCTRLPlayerTime::MapStringToFaderPos(char const* pText, long& lPosition)
 {
     const TScale scale = Scale();

@@ -3,7 +3,7 @@
 
 class CLoopPlayerShell;
 
-// A share of the file's length: as bar and beat, or on a clock while the file doesn't follow the song
+// Shows a share of the file's length: as bar and beat, or as a time while the file doesn't follow the song
 class CCTRLPlayerTime : public CCTRLLinear
 {
 public:
@@ -16,7 +16,7 @@ protected:
     enum EForm { kClock, kBarAndBeat, kBarsAndBeats, kTenths };
     struct TScale
     {
-        double m_dLast; // what the last position stands for, in whole units of the form
+        double m_dLast; // what the last position stands for, in units of the form
         EForm m_eForm;
     };
     virtual TScale Scale() const;
@@ -36,7 +36,7 @@ class CCTRLPlayerPos final : public CCTRLPlayerTime
     TScale Scale() const override;
 };
 
-class CCTRLPlayerMarkerTime final : public CCTRLPlayerTime // of the way from marker to marker
+class CCTRLPlayerMarkerTime final : public CCTRLPlayerTime // a share of the way from marker to marker
 {
     using CCTRLPlayerTime::CCTRLPlayerTime;
     TScale Scale() const override;
@@ -80,7 +80,7 @@ protected:
     CLoopPlayerShell const& m_Shell;
 };
 
-class CCTRLPlayerGotoMarker final : public CCTRLPlayerMarker // from 1 on
+class CCTRLPlayerGotoMarker final : public CCTRLPlayerMarker // markers count from 1
 {
 public:
     CCTRLPlayerGotoMarker(CLoopPlayerShell* pShell, long lLast)

@@ -114,7 +114,8 @@ void CLoopPlayerShell::HandleUINotification(unsigned uCode)
     }
 }
 
-// The parameter's range is the number of markers. It asks for their names each time, but hosts keep them.
+// Makes the parameter anew if its range, the number of markers, has changed. Hosts are told in any case, because they
+// keep the markers' names.
 void CLoopPlayerShell::MakeGotoMarker()
 {
     const long lMarkers = NumMarkers();
@@ -163,7 +164,7 @@ void const* CLoopPlayerShell::GetMarkers() const
     return KolxLend(KolxRetain(pResult.Get()));
 }
 
-// Only while nothing plays. What waits for its start is stopped.
+// Does nothing while the file plays. A start that waits is called off.
 template <class F> void CLoopPlayerShell::EditMarkers(double dPosition, F&& edit)
 {
     TLoopFile* const pFile = m_pEngine->GetFile();
@@ -174,7 +175,7 @@ template <class F> void CLoopPlayerShell::EditMarkers(double dPosition, F&& edit
     Tell(kMarkersChanged);
 }
 
-// Offers what can be done at a place
+// Enables the marker commands that are possible at a position
 void CLoopPlayerShell::TriggerMarkerAction(double dPosition)
 {
     const bool bAny = NumMarkers() > 0,

@@ -19,7 +19,7 @@ CLoopPlayerShell::TMarkers CLoopPlayerShell::GetMarkersOfFile() const
              pFile->m_dFs };
 }
 
-// A copy of the same sound keeps its markers, another one has its own
+// Markers fit a copy of the same sound; another file has its own
 bool CLoopPlayerShell::TMarkers::Fit(TLoopFile const& file) const
 {
     if (m_lFrames > 0)
@@ -43,7 +43,7 @@ bool CLoopPlayerShell::OnSetSettings(void const* pBlob, long, long, __KolxDictio
     if (!CheckCompatibility(ReadSetHeader(pBlob)))
         return false;
     ReadValues(pBlob, C::kFlagNotSaved | C::kFlagFixed);
-    m_pEngine->TakeWasPlayingAtReset(); // what the song would bring back is over
+    m_pEngine->TakeWasPlayingAtReset(); // the song must not bring back what played before
     if (CFileRef file; CLooperSettings::HasFile(pBlob) && m_Settings.FindFile(pBlob, file)) {
         const KolxRef<__KolxData> pMarkers = m_Settings.FindChunk(pBlob, kMarkerChunk);
         TLoopFile* const pOpen = m_pEngine->GetFile();
@@ -99,7 +99,7 @@ eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file, TMarkers cons
     return eCode;
 }
 
-// A file that settings name. While nobody finds it, there is silence rather than another file.
+// Opens a file that settings name. While it is missing, there is silence rather than another file.
 void CLoopPlayerShell::LocateFile(CFileRef file, TMarkers const& markers, bool bTheirs, __KolxDictionary* pDictionary)
 {
     constexpr int kPlayerFile = 4;
@@ -131,7 +131,7 @@ bool CLoopPlayerShell::HandleErrorReturnCode(eLooperErrorCodes eCode)
         if (m_sbWarnedAboutMultipleTempoMarkers.Exchange(true))
             return false;
         pKey = "PlaybackTempoMarkerError";
-        eLevel = AlertLevel::Note; // it plays
+        eLevel = AlertLevel::Note; // the file plays all the same
         break;
     }
     const KolxReleaseScope scope;
@@ -184,7 +184,8 @@ void CLoopPlayerShell::RemoveFile()
 
 void CLoopPlayerShell::RefreshAfterFileLoaded(bool bByUser)
 {
-    if (!isEmpty() && !m_pEngine->fileReallyHasBeats() && !SettingOperation()) // else its transposition would be lost
+    // Not while a setting is loaded: its transposition would be lost
+    if (!isEmpty() && !m_pEngine->fileReallyHasBeats() && !SettingOperation())
         Set(kPlayerSync, 0.0f, C::kModeHost);
     if (bByUser) {
         SetSettingDirty(true);

@@ -18,7 +18,7 @@ static char const* const kFile = "File Information";
 static char const* const kOptions = "Play Options";
 static char const* const kTransport = "Transport";
 static char const* const kStatus = "Status";
-static constexpr int kFlagStatus = C::kFlagReadout; // hosts see that it only tells something
+static constexpr int kFlagStatus = C::kFlagReadout; // hosts see that it is only a display
 static constexpr int kTells = C::kFlagNotSaved | C::kFlagFixed | kFlagStatus;
 
 // clang-format off
@@ -132,7 +132,7 @@ void CLoopPlayerShell::AddOwnControllers()
     add(kPlayerToMarkerSeconds,
         std::make_unique<CCTRLPlayerMarkerTimeSeconds>(this, "Time To Next Marker In Seconds", "Next Marker Time Sec"),
         kTells, kStatus);
-    static_cast<CCTRLMenu&>(*GetController(kPlayerSnap)).EnableSelection(3, false, false); // a line
+    static_cast<CCTRLMenu&>(*GetController(kPlayerSnap)).EnableSelection(3, false, false); // a separator
     GetController(kPlayerMetronome)->SetPresetValue(m_bMetronomePref ? 1.0f : 0.0f);
 }
 
@@ -199,7 +199,7 @@ void CLoopPlayerShell::OnExecute(TProcessInfo* pInfo)
         ShowButtons();
 }
 
-// Views hear of it on the main thread
+// Sends news to views. Other threads leave them to the main thread.
 void CLoopPlayerShell::Tell(EShellNews eNews)
 {
     if (!IsMainThread() || SettingOperation()) {
@@ -287,7 +287,7 @@ void CLoopPlayerShell::RefreshFaderStates()
     Set(kPlayerSeconds, float(m_pEngine->fileTotalSeconds()));
 }
 
-// Only what is stretched can be transposed apart from that
+// Only stretched sound can be transposed without changing its speed
 void CLoopPlayerShell::UpdatePitchFaders()
 {
     const bool bCan = CtrlValue(kPlayerSync) != 0.0f && long(CtrlValue(kPlayerMode)) != kPliantSpeed;
@@ -334,7 +334,8 @@ void CLoopPlayerShell::OnIdle()
 void CLoopPlayerShell::ShowButtons()
 {
     CLoopPlaybackFX const& engine = *m_pEngine;
-    const bool bHeard = engine.CommandQueueEmpty() || !engine.IsPatchActive(); // else the buttons are ahead of it
+    // False: the buttons show commands that the engine hasn't taken yet
+    const bool bHeard = engine.CommandQueueEmpty() || !engine.IsPatchActive();
     if (bHeard) {
         const bool bRuns =
             engine.transportMode() != kLooperStopped && !engine.EndsSoon() && engine.SecondsSinceProcess() <= 0.5;

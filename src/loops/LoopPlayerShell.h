@@ -67,7 +67,7 @@ public:
     bool isUsingBeats() const { return CtrlValue(kPlayerSync) != 0.0f && m_pEngine->fileReallyHasBeats(); }
     double Length() const { return isUsingBeats() ? m_pEngine->fileTotalBeats() : m_pEngine->fileTotalSeconds(); }
     double CurrentPosition() const;
-    double NextPosition() const; // where a jump or a start leads that waits; else the same
+    double NextPosition() const; // the target of a jump or start that waits; else the current position
     double SecondsOf(double dPosition) const
     {
         return isUsingBeats() ? m_pEngine->BeatsToSeconds(dPosition) : dPosition;
@@ -112,7 +112,7 @@ private:
         TShared<bool> m_bRelative{ false }, m_bCycle{ false };
         bool IsEmpty() const { return m_dTarget < 0.0 && m_dCycleStart == 0.0 && m_dCycleEnd == 0.0; }
     };
-    void Show(long lIndex, float fValue) // when it is another one
+    void Show(long lIndex, float fValue) // if the value is a new one
     {
         if (CtrlValue(lIndex) != fValue)
             SetAndReport(lIndex, fValue, kHintChanged);
@@ -144,7 +144,7 @@ private:
     void Tell(EShellNews eNews);
 
     // LoopPlayerSettings.cpp
-    struct TMarkers // with the file that they were made for, as far as that is known
+    struct TMarkers // with length and sample rate of their file, as far as known
     {
         KolxRef<__KolxData> m_pData;
         long m_lFrames = 0;
@@ -152,7 +152,8 @@ private:
         bool Fit(TLoopFile const& file) const;
     };
     eLooperErrorCodes OpenFile(CFileRef const& file);
-    eLooperErrorCodes OpenFile(CFileRef const& file, TMarkers const& markers, bool bTheirs); // else only if they fit
+    // bTheirs: the markers belong to the file; else they are only taken if they fit it
+    eLooperErrorCodes OpenFile(CFileRef const& file, TMarkers const& markers, bool bTheirs);
     void LocateFile(CFileRef file, TMarkers const& markers, bool bTheirs, __KolxDictionary* pDictionary);
     TMarkers GetMarkersOfFile() const;
     bool HandleErrorReturnCode(eLooperErrorCodes eCode);
@@ -174,15 +175,17 @@ private:
 
     static TShared<bool> m_sbWarnedAboutMultipleTempoMarkers; // once is enough
     std::unique_ptr<CLoopPlaybackFX> m_pEngine;
-    CFileRef m_File;           // that settings name: it may be missing, and is named all the same
-    TMarkers m_MissingMarkers; // of a missing one
+    CFileRef m_File;           // the file that settings name, even if it is missing
+    TMarkers m_MissingMarkers; // the markers of a missing file
 
-    TShared<float> m_fFraction{ 0.0f }; // of the file, where it plays or stands
+    TShared<float> m_fFraction{ 0.0f }; // position in the file, playing or not
     TSeekRecord m_Seek;
-    TShared<bool> m_bSought{ false }; // by the change at hand: one that only says "play" moves nobody who plays
-    TShared<long> m_lMode{ 0 };       // this and the next: as they were, since a change stops the file
+    // The change at hand has set a position, which the group follows. "Play" alone doesn't move those that play
+    // already.
+    TShared<bool> m_bSought{ false };
+    TShared<long> m_lMode{ 0 }; // this and the next: the last values, since a change stops the file
     TShared<bool> m_bSync{ false };
-    TShared<unsigned> m_uNews{ 0 }; // that wait for the main thread, a bit for each
+    TShared<unsigned> m_uNews{ 0 }; // news that wait for the main thread, a bit for each
     TShared<bool> m_bRefreshEditor{ false }, m_bRedraw{ false }, m_bFileChanged{ false }, m_bPitchWanted{ false };
     eLooperTransportMode m_eLastMode = kLooperStopped;
     float m_fLastDrawn = 0.0f;

@@ -17,7 +17,7 @@ static bool IsButton(long lIndex)
 void CLoopRecorderShell::ControlChange(long lIndex)
 {
     const float fValue = CtrlValue(lIndex);
-    if (fValue == 0.0f && IsButton(lIndex)) // let go: another action of the group would keep some of it waiting
+    if (fValue == 0.0f && IsButton(lIndex)) // released; another action of the group would keep some members waiting
         return;
     bool bMayStart = true;
     m_bStartWanted = false;
@@ -71,7 +71,7 @@ void CLoopRecorderShell::ControlChange(long lIndex)
 void CLoopRecorderShell::SendToGroup(long lIndex, float fValue)
 {
     StartingAtomicOperation();
-    // A first take that ends plays on, a loop that fades out isn't cut off, and one that is where the song is stays
+    // "Play" doesn't start the loop again if it ends a first take, if the loop fades out, or if it is where the song is
     const bool bFromStart = CtrlValue(kRecPlayFrom) == 0.0f;
     const bool bAnew = lIndex == kRecPlay && m_pEngine->isLengthEstablished() && !m_pEngine->isFadingOut() &&
                        (bFromStart || !m_pEngine->IsWhereSongIs());
@@ -118,7 +118,7 @@ void CLoopRecorderShell::ControlChangeInternal(long lIndex, float fValue)
             engine.StopCommand();
             EnsureCountInIsTurnOff();
         }
-        if (!bOn && engine.isBufferEmpty()) { // the first take decides
+        if (!bOn && engine.isBufferEmpty()) { // the first take sets it
             engine.SetLength(0);
             Set(kRecLength, 0.0f);
         }
@@ -244,7 +244,7 @@ long CLoopRecorderShell::WhenClockStarts() const
     return lMenu ? lMenu : CtrlValue(kRecClearOnStart) != 0.0f ? long(CLoopRecorderFX::kClear) : 0L;
 }
 
-// The length keeps its bars. A setting that is loaded brings its own.
+// A new metre keeps the length in bars. A setting that is loaded brings its own length.
 void CLoopRecorderShell::SetNumerator(long lNumerator)
 {
     const long lOld = m_pEngine->BeatsPerBar(m_lNumerator.Exchange(lNumerator), m_lDenominator), lNew = Numerator(),

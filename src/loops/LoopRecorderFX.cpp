@@ -6,8 +6,8 @@
 #include <cmath>
 
 static constexpr long kBlocksPerBatch = 32;
-static constexpr double kHandMisses = 60.0;     // ms; who is further from a beat has meant that
-static constexpr double kReserveSeconds = 16.0; // a second needs up to two seconds' blocks, see Publish
+static constexpr double kHandMisses = 60.0;     // ms; a start further from a beat is meant to be there
+static constexpr double kReserveSeconds = 16.0; // recording a second may need the blocks of two, see Publish
 
 CLoopRecorderFX::CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, bool bLive, CBasicFXHost* pHost)
     : CLoopBaseFX(fFs, lChannels, lMaxFrames, bLive, pHost), m_Buffers(lChannels, kBlocksPerBatch),
@@ -46,7 +46,8 @@ static bool IsRecord(eLooperCommand e) { return e == kRecordOnCommand || e == kD
 
 static bool IsPlay(eLooperCommand e) { return e == kPlayCommand || e == kDeferredPlayCommand; }
 
-// For some milliseconds, while the end of a recording is being written that the command would cut off
+// Whether a command waits for some milliseconds, because it would cut off the end of a recording that is still being
+// written
 bool CLoopRecorderFX::MustWait(eLooperCommand e) const
 {
     if (m_bTurnsRound)
@@ -61,7 +62,7 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     TimeRefresh(pInfo->m_lPosition, lFrames);
     m_lHand = Milliseconds(kHandMisses) + lFrames;
     TakeImport();
-    // Who is a little early begins with the bar that comes
+    // A take that starts a little early belongs to the bar that comes
     if (m_eMode != kLooperRecording || double(m_lPosition) < 0.5 * FramesPerBeat())
         m_lTakeBar = BeatsPerBar();
     TakeCommands(lFrames);
@@ -98,13 +99,14 @@ long CLoopRecorderFX::OnProcess(TProcessInfo* pInfo)
     return lFrames;
 }
 
-// Those that begin with this block
+// Takes the commands that take effect from this block on
 void CLoopRecorderFX::TakeCommands(long lFrames)
 {
     const auto [dDistance, dOrigin] = PointsOf(SnapTo());
     m_lMissed = 0;
     const bool bPoint = !m_bCountIn && !WillChange() && HasPoint(dDistance, lFrames, dOrigin);
-    if (m_Commands.Next() != kNoCommand && MustWait(m_Commands.Next())) // for a fade, not until a loop has filled up
+    // The command waits for a fade, not until a loop has filled up
+    if (m_Commands.Next() != kNoCommand && MustWait(m_Commands.Next()))
         m_PunchOut.Fade();
     if (!MayTakeCommands(bPoint) || MustWait(m_Commands.Next()))
         return;
@@ -112,7 +114,7 @@ void CLoopRecorderFX::TakeCommands(long lFrames)
         m_lMissed = FramesMissed(dDistance, dOrigin);
     while (m_eMode == kLooperStopped && EndsSomething(m_Commands.Next())) // there is nothing to end
         ReceiveCommand();
-    while (isStopped() && m_Commands.Next() == kClearCommand) // what follows may begin with this block
+    while (isStopped() && m_Commands.Next() == kClearCommand) // so that the next one may begin with this block
         DoNextCommand();
     DoNextCommand();
     if (IsCleared() && IsRecord(m_Commands.Next()))
@@ -120,10 +122,10 @@ void CLoopRecorderFX::TakeCommands(long lFrames)
     while (isStopped() && EndsSomething(m_Commands.Next())) // called off before it has begun
         DoNextCommand();
     while (m_bCountIn && m_lGroup != 0 && IsPlay(m_Commands.Next()) && !MustWait(m_Commands.Next()))
-        DoNextCommand(); // in this block, too, as the others do that it counts in with
+        DoNextCommand(); // in the same block as the others that it counts in with
 }
 
-// What may change the loop is told before it leaves the queue, so that HasNewerLoop doesn't miss it
+// m_bMayChange is set before a command that may change the loop leaves the queue, so that HasNewerLoop doesn't miss it
 void CLoopRecorderFX::DoNextCommand()
 {
     const eLooperCommand eCommand = m_Commands.Next();
@@ -163,7 +165,7 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
     case kRecordOffCommand:
         if (m_eMode == kLooperRecording)
             CloseTake();
-        else if (isRecording() && m_lLength == 0) // not yet
+        else if (isRecording() && m_lLength == 0) // it hasn't begun yet
             Stop();
         else if (isRecording()) // the loop that there is plays instead
             m_eMode = m_eMode == kLooperArmedToRecord ? kLooperArmedToPlay : kLooperWaitingToPlay;
@@ -217,14 +219,14 @@ void CLoopRecorderFX::Arm(eLooperTransportMode eMode)
         m_bCountIn && !m_bSetsConcertTempo && (eMode == kLooperWaitingToPlay || eMode == kLooperWaitingToRecord);
 }
 
-// All that is left of a loop that runs is its length, which is to go, too. A group keeps the one that it has.
+// Whether only the length is left of a loop that runs, and is to go, too. A group keeps its length.
 bool CLoopRecorderFX::IsCleared() const
 {
     return m_bLengthGoes && m_lGroup == 0 && isPlaying() && m_eMode != kLooperRecording && m_lNewest == 0 &&
            !m_bHeard && m_lFadeOutLeft <= Milliseconds(100.0);
 }
 
-// Since the point of the song that a hand has missed, or 0
+// Frames since the last point of the song, if a hand has just missed it; else 0
 long CLoopRecorderFX::FramesJustMissed() const
 {
     const auto [dDistance, dOrigin] = PointsOf(SnapTo());
@@ -232,7 +234,8 @@ long CLoopRecorderFX::FramesJustMissed() const
     return l <= m_lHand ? l : 0;
 }
 
-// The loop sounds on until then. What is being recorded becomes a take first, and what fades out goes on doing so.
+// Starts the loop again at the next point; until then it sounds on. A recording becomes a take first, and a loop that
+// fades out goes on fading.
 void CLoopRecorderFX::BeginAnew(eLooperTransportMode eMode)
 {
     if (m_eMode == kLooperRecording)
@@ -245,10 +248,10 @@ void CLoopRecorderFX::BeginAnew(eLooperTransportMode eMode)
     m_eMode = eMode;
     m_lCountInLeft = 0;
     m_bCountInArmed = m_bCountIn && m_bCountInAnew && !m_bSetsConcertTempo && eMode == kLooperBeginsAnew;
-    m_bClickStop = m_bClickStop || !m_bCountInArmed; // what it counted in with may have gone
+    m_bClickStop = m_bClickStop || !m_bCountInArmed; // those that it counted in with may have gone
 }
 
-// It sounds on, and doesn't begin anew
+// Calls BeginAnew off: the loop sounds on
 void CLoopRecorderFX::GoOn()
 {
     if (m_eMode < kLooperBeginsAnew)
@@ -269,7 +272,7 @@ void CLoopRecorderFX::Stop(eLooperTransportMode eMode)
     m_bSongStopped = false;
     m_eMode = eMode;
     ResetFadeOut();
-    // Silence that was recorded since is no loop either
+    // A loop that holds only silence since it was cleared goes, too
     if (std::exchange(m_bLengthGoes, false) && (m_Loop.m_Sound.IsEmpty() || (m_lNewest == 0 && !m_bHeard))) {
         m_Loop.m_Sound.Clear();
         ForgetTakes();
@@ -278,7 +281,7 @@ void CLoopRecorderFX::Stop(eLooperTransportMode eMode)
     }
 }
 
-// Recording ends, the loop plays on. A take that is too short to be one goes on.
+// Recording ends, the loop plays on. A first take that is too short for a loop goes on.
 void CLoopRecorderFX::CloseTake()
 {
     const bool bFirst = m_lLength == 0;
@@ -340,9 +343,9 @@ void CLoopRecorderFX::FollowSong()
         Stop(m_bLive || m_eMode == kLooperStopping ? kLooperStopped : kLooperArmedToPlay);
 }
 
-// A recorder alone waits for the last beat of a bar, so that the click starts with the next one; a long block may be
-// the last that begins in time. While the song stands, it counts a bar from here on. Answers the frame on which it
-// ends, or -1.
+// Answers the frame on which the count-in ends, or -1. A recorder without a group waits for the last beat of a bar, so
+// that the click starts with the next bar; a long block may be the last that begins in time. While the song stands, the
+// count-in lasts a bar from here on.
 long CLoopRecorderFX::CountIn(long lFrames)
 {
     const double dBeat = 4.0 / double(m_lHostDenominator);
@@ -422,7 +425,7 @@ void CLoopRecorderFX::ChangeAt(long lFrame)
         Start(kLooperPlaying, lFrame);
     } else {
         if (m_Loop.m_Sound.IsEmpty() && m_eSyncMode == kSyncOff)
-            m_lLength = 0; // the take decides
+            m_lLength = 0; // the take sets a new one
         if (m_lLength == 0)
             ForgetTakes();
         m_lRecordFadeLeft = m_lShort;
@@ -430,8 +433,9 @@ void CLoopRecorderFX::ChangeAt(long lFrame)
     }
 }
 
-// The place in the song of an empty loop that begins with this frame of the block. Who is further from the beat than a
-// hand can miss it has meant that. Without a song the loop is laid from the song's start on.
+// Stores the place in the song of an empty loop that begins with this frame of the block. If it is so near to a beat
+// that a hand may have missed that, the beat is meant; else the exact place. Without a song the loop counts from the
+// song's start.
 void CLoopRecorderFX::KeepPlace(long lFrame)
 {
     if (!m_bHostPlaying || m_eSyncMode == kSyncOff)
@@ -450,8 +454,8 @@ void CLoopRecorderFX::KeepPlace(long lFrame)
         m_Loop.m_dStart -= dCycleEnd - dCycleStart;
 }
 
-// Where the loop would stand, so many frames into the block, had it run on since it was recorded. A group is laid from
-// the song's start on, as its players are.
+// The loop's position, lFrame frames into the block, if it had run on since it was recorded. Loops of a group count
+// from the song's start, like players.
 double CLoopRecorderFX::SongPosition(long lFrame) const
 {
     const double dQuarters =
@@ -473,7 +477,8 @@ void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
     const bool bNew = m_Loop.m_Sound.IsEmpty() && m_lNewest < 1; // nothing comes back by "Redo" either
     if (bNew)
         m_Loop.m_dStart = m_Loop.m_lLate = 0;
-    if (m_lLength != 0 && (m_bPlayFromSong || m_Loop.m_lLate != 0)) { // where the song is, or on its first beat
+    // The loop starts at the song's position, or on its own first beat
+    if (m_lLength != 0 && (m_bPlayFromSong || m_Loop.m_lLate != 0)) {
         const double dFrom = m_bPlayFromSong ? SongPosition(lFrame - m_lMissed) : Cycle() - double(m_Loop.m_lLate),
                      dPosition = std::fmod(dFrom + double(m_lMissed), Cycle()), dLeft = Cycle() - dPosition;
         if (const long lLeft = std::lround(dLeft); lLeft > 0) {

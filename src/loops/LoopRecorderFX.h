@@ -6,23 +6,24 @@
 
 class CFileRef;
 
-// Where in a round of so many frames a position lies that may be outside
+// Wraps a position into a loop of lFrames
 inline long Wrap(long lPosition, long lFrames) { return (lPosition % lFrames + lFrames) % lFrames; }
 
-// A loop with what belongs to it
+// A recorded loop: its sound, its length and its place in the song
 struct TRecordedLoop
 {
     CLoopStream m_Sound;
-    TShared<long> m_lFrames{ 0 }, m_lBeats{ 0 }; // no beats: a first take that still goes on
+    TShared<long> m_lFrames{ 0 }, m_lBeats{ 0 }; // m_lBeats 0: a first take that still goes on
     TShared<bool> m_bReversed{ false };          // plays its sound backwards
     double m_dStart = 0.0;                       // the song's quarter on which it was meant to begin
-    long m_lLate = 0;                            // frames behind that on which its sound begins, as a hand misses some
-    TShared<uint32_t> m_uVersion{ 0 };           // another one for every change
-    uint32_t m_uImport = 0;                      // the last file that it knows of
+    long m_lLate = 0;                            // frames from m_dStart to the start of its sound, as hands aren't exact
+    TShared<uint32_t> m_uVersion{ 0 };           // a new number for every change
+    uint32_t m_uImport = 0;                      // number of the last import that it knows of
 };
 
-// Records a loop in time with the song, plays it in either direction, and adds to it. What a pass has added is a take,
-// and takes can be undone. All sound lies in blocks that takes share, so that none of this copies a loop.
+// Records a loop in time with the song, plays it in either direction, and adds to it. Each pass that has added
+// something is a take, and takes can be undone. All sound lies in blocks that takes share, so that none of this copies
+// a loop.
 class CLoopRecorderFX final : public CLoopBaseFX
 {
 public:
@@ -58,14 +59,14 @@ public:
     bool TakeWaveformChanged() { return m_bWaveformChanged.Take(); }
     bool TakeOutOfMemory() { return m_bOutOfMemory.Take(); } // some of the recording is lost
 
-    // What there is, for any thread
+    // The state, for any thread
     bool isBufferEmpty() const { return !m_bHasSound; }
     bool isLengthEstablished() const { return m_lLength != 0; }
-    bool CanBegin() const override // a file that waits stops what there is
+    bool CanBegin() const override // an imported file that waits will stop the present loop
     {
         return m_iImport != kNoImport ? IsPatchActive() : CLoopBaseFX::CanBegin() && (m_lLength != 0 || !m_bLive);
     }
-    bool WaitsForSong() const // or will, once it has heard what is on its way
+    bool WaitsForSong() const // or will, after the commands that are on their way
     {
         const eLooperCommand eOff = m_lLength == 0 ? kRecordOffCommand : kStopCommand; // a loop plays instead
         const eLooperCommand e = m_Commands.Newest({ kDeferredPlayCommand, kDeferredRecordCommand, kPlayCommand,
@@ -78,7 +79,7 @@ public:
         return m_eMode == kLooperArmedToRecord || m_eMode == kLooperWaitingToRecord || m_eMode == kLooperRecording;
     }
     bool isFadingOut() const { return m_lFadeOutLeft > 0; }
-    bool IsWhereSongIs() const { return m_bWhereSongIs; } // to play from there would change nothing
+    bool IsWhereSongIs() const { return m_bWhereSongIs; } // playing from the song's position would change nothing
     bool IsClearedToZero() const { return m_bClearToZero; }
     long looperLength() const { return m_lLength ? m_lLength.Get() : kMaxBeats; } // beats
     double totalSeconds() const { return double(frameModulo()) / double(m_fFs); }
@@ -89,18 +90,18 @@ public:
         return isPlaying() && m_lShownCycle > 0 ? double(m_lShownPosition) / double(m_lShownCycle) : 0.0;
     }
     double PlaybackPositionInBeats() const { return PlaybackPositionAsFraction() * double(looperLength()); }
-    long BeatsPerBar(long lNumerator, long lDenominator) const; // where that metre has been chosen
-    // Pairs of largest and smallest sample, with room for a line where it is silent
+    long BeatsPerBar(long lNumerator, long lDenominator) const; // with that metre as the chosen one
+    // Pairs of largest and smallest sample; silence becomes a thin line
     void GetWaveformArrayWithSeconds(float fStart, float fEnd, int iPoints, float* pPairs) const;
-    void SuspendDrawing() { m_bDrawBlank = true; } // silence, until a clear that is on its way
+    void SuspendDrawing() { m_bDrawBlank = true; } // draws silence until the clear that is on its way
 
     // Files: the main thread
     enum eImportResult : int { kImported = 0, kNoFile = 2, kUnusable = 3, kNoTempo = 4, kTooLong = 6 };
-    // Takes the loop's place; a file that is refused changes nothing. A setting's plays where it was recorded.
+    // The file replaces the loop; a refused file changes nothing. bOfSetting: the loop gets its place in the song back.
     int ImportFile(CFileRef const& file, bool bOfSetting = false);
-    short ExportTapeLoop(CFileRef const& file); // 0, or what went wrong; then there is no new file
-    TRecordedLoop const& GetNewestLoop();       // complete to the last second; valid until the next call
-    bool HasNewerLoop() const                   // than that, or will: ask before it
+    short ExportTapeLoop(CFileRef const& file); // 0 or an error; then there is no new file
+    TRecordedLoop const& GetNewestLoop();       // while recording up to a second old; valid until the next call
+    bool HasNewerLoop() const                   // newer than GetNewestLoop answers, now or soon; call it before that
     {
         return m_Commands.Newest(kThatChangeLoop) != kNoCommand || m_bMayChange.load(std::memory_order_acquire) ||
                m_bChanged.load(std::memory_order_acquire);
@@ -109,8 +110,8 @@ public:
     bool AllocateMoreBuffersIfNeccesary() { return m_Buffers.AllocateMoreBuffersIfNeccesary(m_lReserve); }
 
 private:
-    // The end of a recording: what is played on fades out in the loop, whatever the transport does. Where recording
-    // goes on, that happens in the take alone.
+    // The end of a recording: the input fades out in the loop, whatever the transport does. If recording goes on, it
+    // only fades out in the take.
     struct TPunchOut
     {
         CLoopStream* m_pSound = nullptr;
@@ -119,7 +120,7 @@ private:
         bool m_bSeam = false;  // the loop fades in meanwhile: here its end meets its start
         float m_fLevel = 1.0f; // lower when recording had only just begun
 
-        bool FillsUp() const { return m_lLeft > m_lLength; } // as loud as before, and fades out then
+        bool FillsUp() const { return m_lLeft > m_lLength; } // at full level until the loop is full, then fades out
         void Fade() { m_lLeft = std::min(m_lLeft, m_lLength); }
     };
     static constexpr long kTakes = 4, kMostLeftOut = 8;
@@ -134,7 +135,7 @@ private:
     void DoNextCommand();
     void DoCommand(eLooperCommand eCommand);
     void FollowSong();
-    struct TPoints // of the song, that commands wait for: in quarters; 0: they don't wait
+    struct TPoints // points of the song that commands wait for, in quarters; m_dDistance 0: they don't wait
     {
         double m_dDistance, m_dOrigin;
     };
@@ -145,7 +146,7 @@ private:
     }
     long CountIn(long lFrames);
     long PointInBlock(long lFrames);
-    long FrameOfChange(long lFrames); // follows the count-in: once a block
+    long FrameOfChange(long lFrames); // advances the count-in: call it once a block
     void ChangeAt(long lFrame);
     void Arm(eLooperTransportMode eMode);
     void BeginAnew(eLooperTransportMode eMode);
@@ -166,7 +167,8 @@ private:
     double FramesPerBeat() const;
     eLooperQuantizeType SnapTo() const { return m_eSyncMode == kSyncOff ? kSnapOff : m_eQuantize.Get(); }
     long BeatsPerBar() const { return BeatsPerBar(m_lNumerator, m_lDenominator); }
-    long TakeUnit() const { return SnapTo() == kSnapBeat ? 1L : m_lTakeBar.Get(); } // beats: takes are multiples
+    // In beats; a take's length is a multiple of it
+    long TakeUnit() const { return SnapTo() == kSnapBeat ? 1L : m_lTakeBar.Get(); }
     double Cycle() const;
     void StartPass();
     void EndPass();
@@ -179,8 +181,8 @@ private:
     {
         return m_PunchOut.m_lLeft > 0 && m_lTake >= 0 && m_PunchOut.m_pSound == &m_aTakes[m_lTake % kTakes];
     }
-    // A quarter of a beat around the loop's end is no round of its own: who is a little early or late means the one
-    // beside it
+    // Less than a quarter of a beat, recorded around the loop's end, is no pass of its own: the player was a little
+    // early or late, and meant the pass beside it
     bool IsShort() const { return 4 * m_lLength * m_lTaken < m_lPassFrames; }
     void ReopenTake();
     void PunchOut(CLoopStream& sound, long lFade, bool bSeam);
@@ -227,30 +229,30 @@ private:
     CLoopStream m_aTakes[kTakes]; // a ring
     long m_lTake = -1, m_lOldest = 0, m_lNewest = -1;
     bool m_bHeard = false;  // something has been recorded since the last take
-    long m_lTaken = 0;      // so many frames, heard or not
-    bool m_bGoesOn = false; // by a recording that had begun before it
+    long m_lTaken = 0;      // frames recorded since the last take, heard or not
+    bool m_bGoesOn = false; // recording went on after the last take
 
-    // The pass through the loop. Where the song's beats fall between frames, some passes leave the last frame out. Over
-    // their last 5 ms they move on by it, in what they play and in what they record, so that no pass has a gap or a
-    // jump.
+    // The present pass through the loop. If the song's beats fall between frames, some passes leave out the loop's last
+    // frames. Over their last 5 ms, playing and recording cross-fade to a position that is later by as many frames, so
+    // that no pass has a gap or a jump.
     long m_lPosition = 0, m_lPassFrames = 1, m_lSinceStart = 0;
     double m_dCarry = 0.0;
     double m_dTempo = 120.0;       // of its own, quarter notes a minute
     TShared<long> m_lTakeBar{ 4 }; // beats of the bar in which a take has begun
-    long m_lHole = 0;              // frames of the loop to which its first recording has not come yet
+    long m_lHole = 0;              // frames of the loop that its first recording hasn't reached yet
     bool m_bSongStopped = false;   // and the loop has not followed yet
-    long m_lCountInLeft = 0;       // frames, where no song plays to count by
+    long m_lCountInLeft = 0;       // frames of a count-in while the song stands
     long m_lMissed = 0;            // frames since the point at which it should have begun, as the rest of its group has
-    bool m_bLengthGoes = false;    // the loop was cleared while it ran
-    bool m_bTurnsRound = false;    // as soon as what was recorded has its end
+    bool m_bLengthGoes = false;    // with the next stop: the loop was cleared while it ran
+    bool m_bTurnsRound = false;    // the loop reverses as soon as the recording has faded out
 
     const long m_lShort, m_lSeam; // 5 and 20 ms in frames, of fades against clicks
     long m_lRecordFadeLeft = 0;
     TPunchOut m_PunchOut;
     CAlignedBuffer<float> m_aTail[CLoopBuffers::kMaxChannels]; // what sounded before a change
     long m_lTailLeft = 0;
-    long m_lHand = 0;      // frames by which a hand may be late: what it presses waits for a block, too
-    const long m_lHistory; // frames before this block, in front of the input
+    long m_lHand = 0;      // frames by which a hand may be late, with the block that a command waits for
+    const long m_lHistory; // frames of earlier input that m_aIn keeps in front of this block's
     CAlignedBuffer<float> m_aIn[CLoopBuffers::kMaxChannels];
     CAlignedBuffer<float> m_aMix[CLoopBuffers::kMaxChannels], m_aMoved[CLoopBuffers::kMaxChannels];
     CGlide m_Monitor;

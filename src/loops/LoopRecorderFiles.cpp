@@ -14,8 +14,8 @@
 #include <thread>
 
 static constexpr long kPiece = 16384;
-// Chunks with a text: how much louder than its file the loop is, in thousandths, and on which of the song's quarters it
-// begins, in millionths
+// Chunks that hold a number as text. kLoudness: how much louder than its file the loop is, in thousandths; kStart: the
+// song's quarter on which the loop begins, in millionths.
 static constexpr uint32_t kLoudness = FourCC("LOUD"), kStart = FourCC("STRT");
 
 static void AddNumber(CAudioFileIO& io, uint32_t uChunk, long l)
@@ -101,7 +101,8 @@ short CLoopRecorderFX::ExportTapeLoop(CFileRef const& file)
     return io.Close();
 }
 
-// At another rate. What lies before a loop is its end, and behind it comes its start.
+// Converts a loop to another sample rate. The filter hears the loop's end before its start, and its start behind its
+// end.
 static std::vector<float> ConvertLoop(std::vector<float> const& v, long lFrom, long lTo)
 {
     if (lFrom == lTo)
@@ -183,14 +184,14 @@ int CLoopRecorderFX::ImportFile(CFileRef const& file, bool bOfSetting)
     ++m_Imported.m_uImport;
     m_pNewest = &m_Imported;
 
-    // One that still waits is taken back; while it is being fetched, that takes a moment
+    // An import that still waits is taken back; if the audio thread is just taking it, that takes a moment
     for (int i = kImportWaits; !m_iImport.compare_exchange_strong(i, kNoImport) && i != kNoImport; i = kImportWaits)
         std::this_thread::yield();
     m_Import = m_Imported;
-    m_Commands.TakeBack(kThatChangeLoop); // they were meant for the loop before
+    m_Commands.TakeBack(kThatChangeLoop); // commands that were meant for the loop before
     m_bDrawBlank = false;
     m_iImport.store(kImportWaits, std::memory_order_release);
-    // What is asked before the next block should know of it
+    // Others may ask for these before the next block
     m_lLength = m_Imported.m_lBeats;
     m_lShownCycle = lFrames;
     m_bHasSound = true;
@@ -239,7 +240,7 @@ void CLoopRecorderFX::GetWaveformArrayWithSeconds(float fStart, float fEnd, int 
         }
         loop.m_Sound.WidenRange(lFrom, lTo, fMin, fMax);
     };
-    const bool bImport = m_iImport != kNoImport; // the engine may rest
+    const bool bImport = m_iImport != kNoImport; // then the engine may not be running
     const long lLeft = m_lFadeOutLeft, lLength = m_lFadeOutLength;
     const float fFading = lLeft > 0 && lLength > 0 && !bImport ? float(lLeft) / float(lLength) : 0.0f;
     for (int i = 0; i < iPoints; ++i) {

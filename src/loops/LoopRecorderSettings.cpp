@@ -1,5 +1,6 @@
-// The recorder's settings: the parameters, and the name of the file that holds the loop. That is written when a setting
-// is saved, always under a new name, because older settings may name the old one. Where none does, the old file goes.
+// The recorder's settings: the parameters, and the name of the file that holds the loop. The file is written when a
+// setting is saved, always under a new name, because older settings may name the old file. If no setting does, the old
+// file is deleted.
 #include "loops/LoopRecorderShell.h"
 #include "platform/Clocks.h"
 #include "platform/Host.h"
@@ -80,14 +81,14 @@ long CLoopRecorderShell::OnGetSettings(void* pBuffer)
     return WriteSettings(pBuffer, bool(m_pSavedFile), aChunks);
 }
 
-// The loop and its file are one from here on
+// Loads the loop from a file, which counts as its saved state from then on
 int CLoopRecorderShell::ImportTapeLoop(CFileRef const& file)
 {
     const uint32_t uBefore = m_pEngine->GetNewestLoop().m_uVersion;
     const int iResult = m_pEngine->ImportFile(file, true);
     m_TapeLoop = file;
     m_bNamed = true;
-    m_bFileMissing = iResult != CLoopRecorderFX::kImported; // what is saved goes on naming it
+    m_bFileMissing = iResult != CLoopRecorderFX::kImported; // settings go on naming it
     m_uSavedVersion = m_bFileMissing ? uBefore : m_pEngine->GetImportedVersion();
     return iResult;
 }
@@ -100,7 +101,7 @@ bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long, long lFlags, __K
     ReadValues(pBlob, C::kFlagNotSaved);
     const bool bSaved = !m_bFileMissing && !m_pEngine->HasNewerLoop() &&
                         m_pEngine->GetNewestLoop().m_uVersion == m_uSavedVersion &&
-                        !m_pEngine->GetNewestLoop().m_Sound.IsEmpty(); // the file has what was cleared
+                        !m_pEngine->GetNewestLoop().m_Sound.IsEmpty(); // a cleared loop comes back from its file
     CFileRef file;
     const bool bFile = m_Settings.FindFile(pBlob, file);
     if (bFile && !(bSaved && file == m_TapeLoop) && // else it plays on

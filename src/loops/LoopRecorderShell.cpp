@@ -269,7 +269,7 @@ void CLoopRecorderShell::OnExecute(TProcessInfo* pInfo)
     }
 }
 
-// In whole beats, so that it moves seldom
+// In whole beats, so that the parameters change seldom
 void CLoopRecorderShell::ShowPosition()
 {
     const double dBeats = double(m_pEngine->looperLength()), dBeat = std::floor(m_pEngine->PlaybackPositionInBeats());
@@ -279,7 +279,7 @@ void CLoopRecorderShell::ShowPosition()
         Set(l, float(dBeat / dBeats));
 }
 
-// Views hear of it on the main thread
+// Sends news to views. Other threads leave them to the main thread.
 void CLoopRecorderShell::Tell(EShellNews eNews)
 {
     if (!IsMainThread())
@@ -342,7 +342,7 @@ void CLoopRecorderShell::ShowButtons()
 {
     CLoopRecorderFX const& engine = *m_pEngine;
     const bool bActive = engine.IsPatchActive();
-    if (bActive && !engine.CommandQueueEmpty()) // the buttons are ahead of it
+    if (bActive && !engine.CommandQueueEmpty()) // the buttons are ahead of the engine
         return;
     Show(kRecPlayStop, bActive && engine.transportMode() != kLooperStopped ? 1.0f : 0.0f);
     Show(kRecRecord, engine.isRecording() ? 1.0f : 0.0f);

@@ -70,7 +70,7 @@ public:
 
 private:
     void UpdateUsingAutomation(long lIndex, float fValue) { SetAndReport(lIndex, fValue, kHintChangedSilently); }
-    void Show(long lIndex, float fValue) // when it is another one
+    void Show(long lIndex, float fValue) // if the value is a new one
     {
         if (CtrlValue(lIndex) != fValue)
             UpdateUsingAutomation(lIndex, fValue);
@@ -104,16 +104,16 @@ private:
     std::unique_ptr<CLoopRecorderFX> m_pEngine;
 
     TShared<bool> m_bBufferChanged{ false }, m_bTimeSignatureChanged{ false }, m_bRefresh{ false };
-    TShared<double> m_dUndoPressed{ -1.0 }; // when, or -1
+    TShared<double> m_dUndoPressed{ -1.0 }; // in seconds, or -1
     eLooperTransportMode m_eLastMode = kLooperStopped;
-    TShared<long> m_lNumerator{ 4 }, m_lDenominator{ 4 }; // these and the next: as they were before a change
+    TShared<long> m_lNumerator{ 4 }, m_lDenominator{ 4 }; // these and the next: the values before a change
     TShared<bool> m_bSync{ false };
     double m_dShownTempo = 120.0;
     long m_lShownNumerator = 4;
 
     // The file that holds the loop, or that a setting has named and nobody has found yet
     CFileRef m_TapeLoop;
-    bool m_bFileMissing = false, m_bNamed = true; // a setting may name it
+    bool m_bFileMissing = false, m_bNamed = true; // m_bNamed: a setting may name the file, so it stays
     uint32_t m_uSavedVersion = 0;
     KolxRef<__KolxData> m_pSavedFile; // its name in the setting that is being saved
 };

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kHeard = 0.00316f; // -50 dB: what stays below all through is no take
+static constexpr float kHeard = 0.00316f; // -50 dB: a recording that is never louder is no take
 using TChannels = std::array<float*, CLoopBuffers::kMaxChannels>;
 
 static TChannels From(float* const* pp, long lChannels, long lOffset)
@@ -15,7 +15,7 @@ static TChannels From(float* const* pp, long lChannels, long lOffset)
     return ap;
 }
 
-// A loop of so many frames that plays forwards or backwards
+// Reads from a loop of lLoop frames, forwards or backwards
 static void Read(CLoopStream const& sound, long lLoop, bool bReversed, long lPosition, float* const* ppTo, long lFrames,
                  long lChannels)
 {
@@ -38,13 +38,13 @@ void CLoopRecorderFX::ReadLoop(TRecordedLoop const& loop, long lPosition, float*
     Read(loop.m_Sound, loop.m_lFrames, loop.m_bReversed, lPosition, ppTo, lFrames, lChannels);
 }
 
-// From 0 to 1 over the end of a pass that leaves frames out
+// The cross-fade at the end of a pass that leaves frames out: share of the later position, from 0 to 1
 float CLoopRecorderFX::ShareMoved(long lPosition) const
 {
     return ShortFade(std::clamp(1.0f - float(m_lPassFrames - lPosition) / float(m_lShort), 0.0f, 1.0f));
 }
 
-// Inside one pass
+// Reads within one pass, with this cross-fade
 void CLoopRecorderFX::ReadPass(TRecordedLoop const& loop, long lPosition, float* const* ppTo, long lFrames)
 {
     ReadLoop(loop, lPosition, ppTo, lFrames, m_lChannels);
@@ -58,7 +58,8 @@ void CLoopRecorderFX::ReadPass(TRecordedLoop const& loop, long lPosition, float*
             ppTo[c][i] += ShareMoved(lPosition + i) * (apMoved[c][i - lFrom] - ppTo[c][i]);
 }
 
-// What is heard from a place in the loop on, inside one pass. Answers how much of a fade-out is left behind it.
+// Renders the loop from lPosition on, within one pass, with a cleared loop that still fades out. Answers the frames
+// that are left of this fade-out.
 long CLoopRecorderFX::Sound(long lPosition, float* const* ppTo, long lFrames, long lFadeOutLeft)
 {
     ReadPass(m_Loop, lPosition, ppTo, lFrames);
@@ -83,7 +84,7 @@ void CLoopRecorderFX::Render(float* const* ppIn, float* const* ppOut, long lFram
     if (isPlaying()) {
         for (long lDone = 0, n; lDone < lFrames; lDone += n) {
             n = std::min(lFrames - lDone, m_lPassFrames - m_lPosition);
-            if (m_PunchOut.m_lLeft > 0 && m_PunchOut.m_lPosition > m_lPosition) // reads what is written meanwhile
+            if (m_PunchOut.m_lLeft > 0 && m_PunchOut.m_lPosition > m_lPosition) // the sound behind it is still written
                 n = std::min(n, m_PunchOut.m_lPosition - m_lPosition);
             m_lFadeOutLeft = Sound(m_lPosition, From(ppOut, m_lChannels, lDone).data(), n, m_lFadeOutLeft);
             const TChannels apIn = From(ppIn, m_lChannels, lDone);
@@ -133,7 +134,7 @@ void CLoopRecorderFX::Record(float* const* ppIn, long lFrames)
     Changed();
 }
 
-// What came in since the point at which it should have begun
+// Records the input since the point at which recording should have begun
 void CLoopRecorderFX::RecordMissed(float* const* ppIn)
 {
     const long n = std::min(m_lMissed, m_lPosition);
@@ -205,7 +206,7 @@ void CLoopRecorderFX::RenderTail(float* const* ppOut, long lFrames)
     m_lTailLeft -= n;
 }
 
-// What is being recorded into a copy of the loop fades out where it stands
+// In a copy of the loop, a recording that still goes on fades out at its present end
 void CLoopRecorderFX::EndHere(TRecordedLoop& loop)
 {
     const long lEnd = m_PunchOut.FillsUp() ? m_PunchOut.m_lPosition : m_lPosition, n = std::min(m_lShort, lEnd),
@@ -222,8 +223,8 @@ void CLoopRecorderFX::EndHere(TRecordedLoop& loop)
     Write(loop.m_Sound, loop.m_lFrames, loop.m_bReversed, lFrom, apMix.data(), n, m_lChannels);
 }
 
-// The shown state, and the loop itself for whoever stores it. What is handed out is shared and has to be copied before
-// more is recorded over it, so while recording that happens once a second.
+// Updates the shown state, and hands out the loop for saving. Its blocks are shared then, and copied before more is
+// recorded into them, so while recording that happens only once a second.
 void CLoopRecorderFX::Publish(long lFrames)
 {
     if (m_lFadeOutLeft == 0 && !m_Fading.m_Sound.IsEmpty())

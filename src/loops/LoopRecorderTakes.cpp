@@ -15,8 +15,8 @@ double CLoopRecorderFX::TempoOf(long lBeats, double dFrames) const
     return double(lBeats) * 4.0 / double(m_lDenominator) * 60.0 * double(m_fFs) / dFrames;
 }
 
-// Bars are the song's, as takes begin with these, unless somebody has chosen a metre other than 4/4. Where they have no
-// whole beats, several count as one.
+// Bars are the song's, because takes begin with these, unless the user has chosen a metre other than 4/4. If a bar has
+// no whole number of beats, several bars count as one.
 long CLoopRecorderFX::BeatsPerBar(long lNumerator, long lDenominator) const
 {
     if (lNumerator != 4 || lDenominator != 4)
@@ -25,12 +25,12 @@ long CLoopRecorderFX::BeatsPerBar(long lNumerator, long lDenominator) const
     return std::clamp(lBar / std::gcd(lBar, m_lHostDenominator.Get()), 1L, kMaxBeats);
 }
 
-// Frames from one start of the loop to the next. A loop that fits the song takes its length from there: whole frames
+// Frames from one start of the loop to the next. A loop that fits the song takes its length from the song: whole frames
 // would add up to a shift.
 double CLoopRecorderFX::Cycle() const
 {
     const double dMost = double(CLoopStream::kMaxFrames);
-    if (m_lLength == 0) // a first take may be so long
+    if (m_lLength == 0) // the longest first take
         return std::min(m_eSyncMode == kSyncOff ? double(kMaxSeconds) * double(m_fFs)
                                                 : FramesPerBeat() * double(kMaxBeats / BeatsPerBar() * BeatsPerBar()),
                         dMost);
@@ -63,7 +63,8 @@ void CLoopRecorderFX::EndPass()
         Commit();
 }
 
-// As many bars, doubled, as make a tempo near the song's. A single bar without whole beats counts as one of 4/4.
+// Doubles the number of bars until the loop's tempo is near the song's. A single bar without whole beats counts as one
+// of 4/4.
 long CLoopRecorderFX::GuessLengthFromFrames(long lFrames) const
 {
     long lBeats = BeatsPerBar();
@@ -116,7 +117,7 @@ bool CLoopRecorderFX::EstablishLoopLength(bool bEnds)
     return true;
 }
 
-// What was played past the end belongs over the start. At a seam it fades out there, and the start in.
+// The sound recorded past the end is added to the start. bSeam: it fades out there, and the start fades in.
 void CLoopRecorderFX::FoldOverhang(long lFrames, bool bSeam)
 {
     constexpr long kPiece = 512;
@@ -135,8 +136,8 @@ void CLoopRecorderFX::FoldOverhang(long lFrames, bool bSeam)
     }
 }
 
-// False for a first take that is too short to be a loop. bFillsUp: who ends the first recording of a loop a little
-// early has meant its end, and what is missing is still recorded.
+// False for a first take that is too short to be a loop. bFillsUp: if the first recording of a loop ends a little
+// early, the loop's end was meant, and the rest is still recorded.
 bool CLoopRecorderFX::EndRecording(bool bFillsUp)
 {
     ReopenTake();
@@ -162,8 +163,8 @@ void CLoopRecorderFX::PunchOut(CLoopStream& sound, long lFade, bool bSeam)
     m_PunchOut = { &sound, m_lPosition, lFade, lFade, m_Loop.m_bReversed, bSeam, fLevel };
 }
 
-// When a take has just ended, what comes next still belongs to it. Behind the oldest one it doesn't: that can't be
-// undone.
+// If a take has just ended, the sound that comes next still belongs to it. That doesn't hold for the oldest take,
+// because it can't be undone.
 void CLoopRecorderFX::ReopenTake()
 {
     const bool bLate = m_bGoesOn && m_lTake > m_lOldest && IsShort();
@@ -175,7 +176,7 @@ void CLoopRecorderFX::ReopenTake()
     m_bHeard = true;
 }
 
-// What has been recorded since the last take is one now
+// Makes a take of what has been recorded since the last one
 void CLoopRecorderFX::Commit()
 {
     ReopenTake();
@@ -192,8 +193,8 @@ void CLoopRecorderFX::Commit()
     m_bGoesOn = IsTaking();
     if (!m_bGoesOn)
         return;
-    // Recording goes on: in the take it ends here. What came before the loop's start goes on there, so that nothing may
-    // fade in.
+    // Recording goes on, but in the take it ends here. If it had begun before the loop's start, it runs on over the
+    // start, which mustn't fade in then.
     const bool bSeam = m_lTake == 0 && m_lPosition == 0 && lTaken <= m_Loop.m_lFrames;
     PunchOut(take, bSeam ? m_lSeam : m_lShort, bSeam);
 }
@@ -228,11 +229,11 @@ void CLoopRecorderFX::ShowTake(long lTake)
     Changed();
 }
 
-// The sound goes, the loop runs on and may be recorded anew
+// Fades the sound out. The loop runs on and may be recorded anew.
 void CLoopRecorderFX::FadeAway(double dSeconds)
 {
     const long lFrames = std::max(long(dSeconds * double(m_fFs)), m_lShort);
-    if (m_Loop.m_Sound.IsEmpty()) { // it is going already: now as fast as this
+    if (m_Loop.m_Sound.IsEmpty()) { // already fading: now at least as fast
         if (m_lFadeOutLeft > lFrames) {
             m_lFadeOutLength = long(double(m_lFadeOutLength) * double(lFrames) / double(m_lFadeOutLeft));
             m_lFadeOutLeft = lFrames;
@@ -273,7 +274,7 @@ void CLoopRecorderFX::ForgetTakes()
     m_PunchOut.m_lLeft = m_lTaken = 0;
 }
 
-// Also of a first take, which then begins anew
+// Also clears a first take, which then begins anew
 void CLoopRecorderFX::FullClear()
 {
     ForgetTakes();

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-// The tempo keeps all its digits: rounded to a float, an hour's loop would end some samples off. The host tells it in
-// thousandths, and the song's positions tell the rest.
+// Finds the exact tempo: rounded to a float, it would let an hour's loop end some samples off. The host tells it in
+// thousandths, and the song's positions tell the missing digits.
 void CLoopTimeHelpers::RefreshTempo(double dTempo, long lPosition, bool bGoesOn)
 {
     constexpr double kRounded = 0.0006, kNoticed = 0.01; // beats a minute; frames

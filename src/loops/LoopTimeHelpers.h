@@ -1,16 +1,16 @@
 #pragma once
 #include "platform/Shared.h"
 
-// Where the song stands in a block, where a sound file stands, and the ways from one to the other. Positions of the
-// song are quarter notes from its start, those in samples are the host's. The audio thread keeps the song's values,
-// whoever opens a file sets the file's; other threads may read.
+// The song's position and metre in a block, the length and metre of a sound file, and conversions between them.
+// Positions of the song are quarter notes from its start, those in samples are the host's. The audio thread updates the
+// song's values, the thread that opens a file sets the file's; other threads may read.
 class CLoopTimeHelpers
 {
 public:
     explicit CLoopTimeHelpers(float fFs) : m_fSampleRate(fFs), m_dSamplesPerBeat(0.5 * double(fFs)) {}
     virtual ~CLoopTimeHelpers() = default;
 
-    // Told by TimeRefresh, when all values are those of the new block
+    // Called by TimeRefresh, when all values are those of the new block
     virtual void HostClockStarted(long lPosition) {}
     virtual void HostClockStopped(long lPosition) {}
     virtual void HostTempoDidChange(float fOld, float fNew) {}
@@ -68,16 +68,16 @@ public:
     double FilePosToHostPos(double dFileFrame) const;
 
 protected:
-    // The frame on which the next multiple of so many quarters falls, counted from an origin, if that lies within so
-    // many frames of this block's start; else -1
+    // The frame of the next point, if it lies in the first lFrames of this block; else -1. Points lie at all multiples
+    // of dQuarters from dOrigin, both in quarters.
     long FrameOfNextPoint(double dQuarters, long lFrames, double dOrigin) const;
-    long FramesSinceLastPoint(double dQuarters, double dOrigin) const; // that lies before this block
+    long FramesSinceLastPoint(double dQuarters, double dOrigin) const; // since the last one before this block
 
     float m_fSampleRate;
-    long m_lBlockStart = 0, m_lSongStart = 0;         // in the latter block the song has started last
+    long m_lBlockStart = 0, m_lSongStart = 0;         // m_lSongStart: block in which the song last started
     bool m_bHostWasPlaying = false;                   // in the block before
     double m_dBlockBeat = 0.0, m_dBlockEndBeat = 0.0; // quarters
-    double m_dBarBeat = 0.0;                          // where the bar began that the block starts in
+    double m_dBarBeat = 0.0;                          // start of the bar in which the block begins
     TShared<bool> m_bHostPlaying{ false };
     TShared<double> m_dHostTempo{ 120.0 }, m_dSamplesPerBeat;
     TShared<long> m_lHostNumerator{ 4 }, m_lHostDenominator{ 4 };

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <initializer_list>
 
-// What loop engines are asked for
+// Commands for loop engines
 enum eLooperCommand : int32_t {
     kNoCommand = -999,
     kStopCommand = -1,
@@ -18,7 +18,7 @@ enum eLooperCommand : int32_t {
     kRestartCommand = -13,
     kClearCommand = -14,
     kFadeOutCommand = -15,
-    kDeferredPlayCommand = -16, // with the song
+    kDeferredPlayCommand = -16, // starts with the song
     kDeferredRecordCommand = -17,
     kPatchStartingCommand = -18,
     kEstablishLengthCommand = -20, // the recorder: the first take ends here
@@ -35,10 +35,10 @@ enum eLooperTransportMode : int32_t {
     kLooperPlaying = 5,
     kLooperRecording = 6,
     kLooperStopping = 7,  // at the next beat or bar
-    kLooperFadingOut = 8, // this and the next: the player
+    kLooperFadingOut = 8, // this and the next: only the player
     kLooperFadingIn = 9,
     kLooperBeginsAnew = 10, // this and the next: the recorder plays, and begins anew at the next beat or bar
-    kLooperArmedAnew = 11   // of the song, once that runs
+    kLooperArmedAnew = 11   // the same, once the song runs
 };
 
 enum eLooperQuantizeType : int32_t { kSnapOff = 0, kSnapBeat = 1, kSnapBar = 2, kSnapMarker = 3 };
@@ -91,7 +91,7 @@ public:
         return kNoCommand;
     }
     bool Holds(eLooperCommand eCommand) const { return Newest({ eCommand }) == eCommand; }
-    void TakeBack(std::initializer_list<eLooperCommand> commands) // these, as far as they are on their way
+    void TakeBack(std::initializer_list<eLooperCommand> commands) // those that are still on their way
     {
         const uint64_t uEnd = m_uWritten.load(std::memory_order_acquire);
         for (uint64_t u = m_uRead.load(std::memory_order_acquire); u < uEnd; ++u)

@@ -1,7 +1,7 @@
 #pragma once
 
-// The parameters of loop player and loop recorder, which also tell each other by these numbers what was turned. Saved
-// settings and automation store them.
+// The parameters of loop player and loop recorder, which also use these numbers to tell each other what was turned.
+// Saved settings and automation store them.
 enum ELoopPlayerParam : long {
     kPlayerHost = 1, kPlayerPatchStopping, kPlayerActions, kPlayerMarkerCommands, kPlayerSyncTitle, kPlayerSync,
     kPlayerSnap, kPlayerPlayFrom, kPlayerGroup, kPlayerFileTitle, kPlayerFilename, kPlayerLength, kPlayerNumerator,
@@ -30,7 +30,7 @@ enum ELoopRecorderParam : long {
     kRecNumParams = 54
 };
 
-// What a host tells both by their first parameter
+// Events that a host reports to player and recorder through their first parameter
 enum ELooperHostEvent : long {
     kHostStartsPatch = 1, // until then they are silent
     kHostStopsPatch,

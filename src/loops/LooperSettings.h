@@ -2,8 +2,8 @@
 #include "framework/PlugInShell.h"
 #include "platform/FileRef.h"
 
-// The settings of player and recorder: values begin one place later than in others, because a word before them says
-// whether a file follows. Behind a fixed place stand chunks, as the file's name.
+// The form of the player's and the recorder's settings: values begin one place later than in others, because a word
+// before them says whether a file follows. Chunks, like the file's name, begin at a fixed place.
 class CLooperSettings
 {
 public:
@@ -25,7 +25,7 @@ public:
     bool FindFile(void const* pBlob, CFileRef& file) const;
 
     long Size(std::span<TChunk const> chunks) const;
-    // Into a buffer of that size, which begins as other settings do
+    // pBuffer has that size and already holds header and values as other settings do
     void Finish(void* pBuffer, long lValues, bool bFile, std::span<TChunk const> chunks) const;
 
 private:

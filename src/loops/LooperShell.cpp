@@ -32,7 +32,7 @@ void CLooperShell::Close()
 {
     LeaveGroup();
     m_bClosing = true;
-    m_DataSources.Iterate(0, static_cast<VXBaseViewDataSourceConnection*>(this)); // they ask the engine
+    m_DataSources.Iterate(0, static_cast<VXBaseViewDataSourceConnection*>(this)); // data sources ask the engine
     EnsureCountInIsTurnOff();
     ClearDependencies();
 }

@@ -10,7 +10,7 @@ extern const TParamEntry kNumerators[16]; // how many beats a bar has
 class CLooperShell : public CPlugInShell, public CPlaybackGroupClient
 {
 public:
-    bool ReservedC() override { return true; } // loopers alone do
+    bool ReservedC() override { return true; } // only loopers do
     bool SupportsEditorViewControllers() override { return true; }
     void SetProperty(void const* pID, void const* pValue) override;
     void PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface) override;
@@ -20,13 +20,13 @@ public:
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
 
-    // In beats, or the player's seconds
+    // In beats; the player's may be in seconds
     virtual float GetLength() const = 0;
     virtual float GetDisplayLength() const = 0; // editors show no more at once
     virtual void overviewData(float fStart, float fSpan, int iPoints, float* pPairs) const = 0;
 
 protected:
-    // What the host is asked for, in place of a parameter's number
+    // Requests to the host, sent in place of a parameter's number
     enum EHostRequest : long {
         kMetronomeOff = -9999,
         kMetronomeOn = -9998,
@@ -45,9 +45,9 @@ protected:
     void AskForCountIn();
     void EnsureCountInIsTurnOff();
 
-    static constexpr unsigned long kShift = 0x20000; // of the keyboard: the whole group follows
+    static constexpr unsigned long kShift = 0x20000; // the Shift key: the whole group follows
     static constexpr int kFromRecorder = 1000;       // marks a recorder's numbers among those of players
-    // Told with a recorder's "Play": where its loop begins anew, and with it what runs in its group
+    // Sent with a recorder's "Play": where its loop starts again, and with it the members of its group that run
     enum EAnew : long long { kGoesOn, kAtItsStart, kWhereSongIs };
 
     // Sets a parameter: kSilently, CCTRLController::kModeHost, or kModeHostText for one that has the value already
@@ -57,9 +57,9 @@ protected:
     void FollowMetronomePref(long lIndex, TAutoCallbackHint eHint); // now and then
 
     long WriteSettings(void* pBuffer, bool bFile, std::span<CLooperSettings::TChunk const> chunks); // or their size
-    void ReadValues(void const* pBlob, int iExcept); // not for parameters with one of these flags
+    void ReadValues(void const* pBlob, int iExcept); // except for parameters with one of these flags
     bool FindSampleFile(CFileRef& file, int iKind, __KolxDictionary* pDictionary);
-    // What goes past the end goes on at the start
+    // Points for drawing the waveform. A range past the end goes on at the start.
     __KolxData* GetDisplayData(void const* pRequest) const;
 
     const bool m_bLive;

@@ -28,12 +28,13 @@ private:
     long long m_llKey;
 };
 
-// Stands between an engine and the stream from disk. What lies around the markers is in memory, so that a jump there
-// sounds at once; the stream still hears of every read and catches up.
+// Stands between an engine and the stream from disk. The sound around the markers is in memory, so that a jump there
+// sounds at once; the stream is still told of every read, and catches up.
 class CMarkerCacheAudioProvider : public CAudioDataProvider
 {
 public:
-    // Whoever opens files. Streams belong to the caller; the audio thread begins each block with the newest one.
+    // For the thread that opens files. Streams belong to the caller; the audio thread begins each block with the newest
+    // one.
     void setDiscStream(CAudioDataProvider* pStream) { m_pPending = pStream; }
     void commitDiscStream() { m_pCurrent = m_pPending.load(std::memory_order_acquire); } // the audio thread
     void setLoopInfinitely(bool bLoop) { m_bLoop = bLoop; }
@@ -45,7 +46,8 @@ public:
     double samplerate() const override { return Any() ? Any()->samplerate() : 0.0; }
     unsigned numChannels() const override { return Any() ? Any()->numChannels() : 0; }
     using CAudioDataProvider::read;
-    // bAhead: not to be heard yet, from any thread. It asks the newest stream itself.
+    // bAhead: the sound isn't to be heard yet. Such reads may come from any thread and go to the newest stream
+    // directly.
     bool read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool bReverse, bool bAhead,
               unsigned*) override;
 

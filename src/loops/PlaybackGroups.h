@@ -14,21 +14,21 @@ public:
     CPlaybackGroupClient(const CPlaybackGroupClient&) = delete;
     CPlaybackGroupClient& operator=(const CPlaybackGroupClient&) = delete;
 
-    // What a member does with an action of another one (or of its own), on that one's thread. Players send the number
-    // of one of their parameters, recorders that of theirs plus 1000.
+    // Carries out an action of another member (or its own), on the sender's thread. Players send the number of one of
+    // their parameters, recorders the number of theirs plus 1000.
     virtual void DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long llArgument) = 0;
     virtual CLoopBaseFX* GetLoopEngine() const = 0; // null before the set-up
 
-    // Between the two no engine takes commands. What the group then starts starts in one block.
+    // Between these two calls no engine takes commands, so that everything that the group starts begins in one block
     void StartingAtomicOperation();
     void EndingAtomicOperation();
     void InformAtomicOperationThatWeSeeked();
 
     long RegisterForGroup(int iGroup); // 0; -1: the group is full
-    void LeaveGroup();                 // no action comes any more: the first thing that a destructor does
+    void LeaveGroup();                 // gets no more actions then: the first thing that a destructor does
     long SendGroupAction(int iAction, float fValue, long long llArgument);      // to the whole group, or to itself
     long SendMutExGroupAction(int iAction, float fValue, long long llArgument); // to all other groups
-    bool CanAnyBegin() const; // of its group: something stands that "Play" starts
+    bool CanAnyBegin() const; // whether "Play" would start any member of its group
 
 protected:
     CPlaybackGroupClient();

@@ -23,11 +23,11 @@ CPlaybackPlayer::CPlaybackPlayer(float fFs, long lChannels, bool bAllModes)
         p = m_vBuffers.emplace_back(size_t(kMaxFrames)).data();
 }
 
-// They are transposed by their speed, and keep it at another tempo, which suits hits. A held sound would leave its
-// place in the song.
+// Whether slices don't suit the file, so that it is stretched instead. Slices are transposed by their speed, and keep
+// that speed at another tempo, which suits hits; a held sound would leave its place in the song.
 bool CPlaybackPlayer::LeavesSlices(double dTranspose, double dSpeed) const
 {
-    constexpr double kBeside = 0.05; // seconds, at its end
+    constexpr double kBeside = 0.05; // seconds of difference at the end
     return m_pFile->m_bHeld &&
            (dTranspose != 0.0 ||
             std::abs(m_pFile->m_dLoopEnd * (1.0 / (dSpeed * m_dFs) - 1.0 / m_pFile->m_dFs)) > kBeside);
@@ -47,7 +47,7 @@ void CPlaybackPlayer::Start(TLoopFile const& file, TPlaybackStyle const& style, 
     m_iPosition = m_Map.Start();
     m_pElastic->SetAudioDataProvider(file.m_pCache.get());
     m_pElastic->SetEAPliantDataAndFileToRegionOffset(pPitch, 0);
-    m_dTranspose = style.m_dTranspose + 1.0; // another one than the engine's
+    m_dTranspose = style.m_dTranspose + 1.0; // a difference, so that the engine is told
     SetTranspose(style.m_dTranspose);
     m_dFirstTranspose = m_dTranspose;
     m_pElastic->reset();

@@ -4,7 +4,7 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
-// How a file is fitted to the song's tempo, as the parameter counts
+// Ways to fit a file to the song's tempo, numbered as in the parameter
 enum EPliantMode : int {
     kPliantSlicer,
     kPliantRhythmic,
@@ -14,7 +14,7 @@ enum EPliantMode : int {
     kPliantModes
 };
 
-// What a player has to know of the way it plays
+// How a player plays its file
 struct TPlaybackStyle
 {
     EPliantMode m_eMode = kPliantSpeed;
@@ -29,9 +29,9 @@ class CPlaybackPlayer
 public:
     static constexpr long kMaxFrames = 512;
 
-    CPlaybackPlayer(float fFs, long lChannels, bool bAllModes); // or kPliantSpeed alone
+    CPlaybackPlayer(float fFs, long lChannels, bool bAllModes); // false: kPliantSpeed alone
 
-    // It fades in over so many frames, after a delay if there is one
+    // lFade: frames of the fade-in; lDelay: frames of silence before it
     void Start(TLoopFile const& file, TPlaybackStyle const& style, TPlaybackStart const& start, long lFade,
                long lDelay);
     void Stop(long lFade)
@@ -44,14 +44,15 @@ public:
     bool Plays(TLoopFile const* pFile) const { return IsActive() && m_pFile == pFile; }
     void SetTranspose(double dTranspose);
     double Speed() const { return m_Map.Speed(); }
-    // Slices keep the pitch with which they begin. Hits do so on purpose, but where there are none they may be long.
+    // Whether a new pitch needs a new start: slices keep the pitch with which they begin. For hits that is intended,
+    // but without hits slices may be long.
     bool WaitsForPitch(double dSource) const
     {
         return (m_bSlices && PlaysSlices() == LeavesSlices(m_dTranspose, Speed())) ||
                (PlaysSlices() && m_dTranspose != m_dFirstTranspose && m_Map.SliceLength(dSource) > m_dFs);
     }
     double SliceStart(double dSource) const { return m_Map.SliceStart(dSource); }
-    // How many frames it is behind a place of the file
+    // How many frames of the output it is behind a place of the file
     double Lag(double dSource) const { return double(m_Map.PositionOf(dSource) - m_iPosition); }
     void Add(float* const* ppOut, long lAt, long lFrames); // up to kMaxFrames
 
@@ -69,7 +70,7 @@ private:
     CPlaybackWarpMarkerProvider2 m_Map;
     CElasticAudio::TPtr m_apElastic[kPliantModes];
     CElasticAudio* m_pElastic = nullptr; // the one that plays
-    bool m_bSlices = false;              // were asked for
+    bool m_bSlices = false;              // the chosen mode plays slices
     double m_dTranspose = 0.0, m_dFirstTranspose = 0.0;
     int64_t m_iPosition = 0; // in the map's time
     long m_lDelay = 0, m_lFade = 0, m_lFaded = 0;

@@ -29,14 +29,14 @@ void CPlaybackPlayerController::SetStyle(TPlaybackStyle const& style)
 {
     m_Style = style;
     for (CPlaybackPlayer& player : m_aPlayers)
-        if (player.IsActive()) // the file of the other one may be gone
+        if (player.IsActive()) // the file of a player that rests may be gone
             player.SetTranspose(style.m_dTranspose);
     if (m_bPlaying)
         FollowSpeed();
 }
 
-// The other player goes on at the same place with the new speed or pitch. The slice that plays counts from its start,
-// so that both play the same of it.
+// If speed or pitch have changed, the other player goes on at the same place with the new ones. It counts from the
+// start of the slice that plays, so that both play the same part of the slice.
 void CPlaybackPlayerController::FollowSpeed()
 {
     if (double(m_lSinceSwitch) < kSpeedHold * m_dFs ||
@@ -58,7 +58,7 @@ double CPlaybackPlayerController::End() const
     return std::max(std::min(m_Cycle.m_dEnd, m_pFile->m_dLoopEnd), m_Cycle.m_dStart + dShortest);
 }
 
-// A hit keeps its attack
+// Frames of the fade-in: short for a hit, which keeps its attack; none if the file starts quietly
 long CPlaybackPlayerController::AttackAt(double dPosition) const
 {
     return dPosition < 1.0 && m_pFile->m_bQuietStart ? 0 : m_pFile->IsHit(dPosition) ? m_lShort : m_lFade;
@@ -131,8 +131,9 @@ void CPlaybackPlayerController::SwitchTo(TPlaybackStart const& start, long lFade
     m_lSinceSwitch = 0;
 }
 
-// Called a fade before the place, and starts a fade before the other one: there is what leads to it, or, at the start
-// of a loop, its own end. Where that doesn't fit, there is silence.
+// Called a fade's length before the end or the jump, and starts the other player a fade's length before the target: the
+// sound that leads up to the target fades in, or, at the start of a loop, the loop's end. If there isn't enough sound
+// before the target, there is silence.
 void CPlaybackPlayerController::Jump()
 {
     const double dFrom = std::min(m_dJumpFrom, End()), dTo = m_dJumpFrom <= End() + 1.0 ? m_dJumpTo

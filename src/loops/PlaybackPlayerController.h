@@ -10,8 +10,8 @@ struct TPlaybackCycle
 };
 
 // Plays a file without a gap: two players take turns. Wherever playing goes on at another place, one fades out and the
-// other in. At the end of a cycle that happens just before, so that what begins the cycle has its full attack, and on
-// the frame that it belongs to.
+// other in. At the end of a cycle this happens just before the end, so that the start of the cycle has its full attack,
+// on its exact frame.
 class CPlaybackPlayerController
 {
 public:
@@ -19,20 +19,20 @@ public:
 
     // Places are frames of the file
     void SetFile(TLoopFile const* pFile);       // null: none. What still fades out goes on reading the old one.
-    void SetStyle(TPlaybackStyle const& style); // another mode counts from the next start on
+    void SetStyle(TPlaybackStyle const& style); // a new mode takes effect with the next start
     void SetCycle(TPlaybackCycle const& cycle);
-    void Start(double dPosition, double dSince = 0.0); // as if it had begun so much before
+    void Start(double dPosition, double dSince = 0.0); // as if it had begun dSince before
     void Stop();                                       // fades out
     void Reset();                                      // at once
-    // Once, when playing gets there: goes on elsewhere, with another cycle, or stops (below 0)
+    // Once, when playing reaches dFrom: goes on at dTo with another cycle; dTo below 0: stops
     void JumpAt(double dFrom, double dTo, TPlaybackCycle const& cycle);
     void CancelJump() { m_dJumpFrom = kNever; }
     bool WillJump() const { return m_dJumpFrom != kNever; }
     void FadeTo(float fGain, double dSeconds);               // the whole output, wherever it plays
     void EndFade();                                          // full level again, at once
-    void Correct(double dFrames) { m_dPosition += dFrames; } // the song is somewhere else than its tempo says
+    void Correct(double dFrames) { m_dPosition += dFrames; } // the song isn't where its tempo says
 
-    void Render(float* const* ppOut, long lAt, long lFrames); // into silence
+    void Render(float* const* ppOut, long lAt, long lFrames); // ppOut has to be silent
 
     bool IsPlaying() const { return m_bPlaying; } // false also behind the end
     bool EndsWithin(long lFrames) const           // of the output, at the end of the file
@@ -51,7 +51,7 @@ private:
     static constexpr double kNever = 1e300;
 
     double End() const;
-    long AttackAt(double dPosition) const; // the fade in
+    long AttackAt(double dPosition) const; // frames of the fade-in there
     void Jump();
     void SwitchTo(TPlaybackStart const& start, long lFadeIn, long lDelay = 0);
     void KeepTail(CPlaybackPlayer& player);

@@ -38,8 +38,8 @@ long CPlaybackWarpMarkerProvider2::FillRangesForPosition(tMarkerRange* pRange, d
     const auto& v = m_pFile->m_vSlices;
     const int64_t iEntry = std::llround(m_Start.m_dEntry);
     if (m_Start.m_lLead && ToInt64(dPosition) < kEntry) {
-        // Engines that look far around need more of it than is heard, to find the same hit behind it. Those that play
-        // slices would repeat some of what is far away.
+        // Engines that look far around need a longer lead than is heard, to find the hit behind it. Engines that play
+        // slices get no more than that, because they would repeat some of the sound far before.
         const int64_t iLead = m_bSlices ? m_Start.m_lLead : kEntry,
                       iLength = std::llround(double(iLead) * m_dUnstretched);
         *pRange = { std::llround(m_Start.m_dLeadEnd) - iLength, iLength, kEntry - iLead, iLead, false };

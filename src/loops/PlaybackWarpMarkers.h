@@ -6,10 +6,10 @@ struct TLoopFile;
 // Where a player begins. Places are frames of the file.
 struct TPlaybackStart
 {
-    double m_dEntry = 0.0;    // in a slice, which counts from there on
-    double m_dPosition = 0.0; // the first that is heard, not before the entry
-    long m_lLead = 0;         // or else so many frames of the output before it, with what leads up to
-    double m_dLeadEnd = 0.0;  // this place, unstretched
+    double m_dEntry = 0.0;    // in a slice; the player's time counts from there
+    double m_dPosition = 0.0; // the first frame that is heard, not before the entry
+    long m_lLead = 0;         // if not 0: begins so many frames of the output earlier,
+    double m_dLeadEnd = 0.0;  // with the unstretched sound that leads up to this place
 };
 
 // One player's map from its own time to the file: every slice is stretched by the same factor, so that each one falls
@@ -17,7 +17,8 @@ struct TPlaybackStart
 class CPlaybackWarpMarkerProvider2 final : public WarpMarkerProvider
 {
 public:
-    // The speed: file frames for each frame of the output. bSlices: for an engine that plays slices.
+    // dSpeed, and dUnstretched for the lead: file frames for each frame of the output. bSlices: for an engine that
+    // plays slices.
     void Reset(TLoopFile const& file, TPlaybackStart const& start, double dSpeed, double dUnstretched, bool bSlices);
     double Speed() const { return m_dSpeed; }
     int64_t Start() const { return m_Start.m_lLead ? kEntry - m_Start.m_lLead : PositionOf(m_Start.m_dPosition); }

@@ -23,7 +23,7 @@ public:
     CRAMPlayer(CAudioDataProvider* pSource, Range<long long>& range) { InitWithAudioProvider(pSource, range); }
 
     bool SetupRAM(int iChannels, int iFrames); // silent; false without channels or frames
-    // 0, or -1 for a file that can't be read and without a source. The range moves to where there is sound; a length of
+    // Answer 0; -1 without a source, or if the file can't be read. The range moves to where there is sound; a length of
     // 0 means all.
     int InitWithSoundfile(CFileRef const& file, Range<long long>& range);
     int InitWithAudioProvider(CAudioDataProvider* pSource, Range<long long>& range);
@@ -35,7 +35,7 @@ public:
     double samplerate() const override { return m_dFs; }
     unsigned numChannels() const override { return m_uChannels; }
     using CAudioDataProvider::read;
-    // More channels than there are get the last one too. Without buffers nothing happens.
+    // If uChannels is more than there are, the others get the last one, too. Without buffers nothing happens.
     bool read(float** ppTo, unsigned uChannels, unsigned uStart, unsigned uFrames, bool, bool, unsigned*) override;
 
 private:
