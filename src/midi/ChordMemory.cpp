@@ -65,7 +65,7 @@ void TChordMemory::Read(CChunkReader& reader)
     read(m_Single);
     for (long n = std::min(long(reader.ReadInt32()), reader.GetBytesLeft() / 8); n > 0; --n) {
         const int iKey = reader.ReadInt32();
-        TChord other; // of a key that there isn't
+        TChord other; // for a key that doesn't exist
         read(iKey >= 0 && iKey < 128 ? m_aKeys[iKey] : other);
     }
 }
@@ -113,7 +113,7 @@ bool CChordLearner::Handle(CMidiEvent<ZeroExtension> const& event, ESource eSour
     const bool bOn = IsNoteOn(event);
     bPlay = false;
     if (m_eState == kWaits) {
-        // A single key that is let go chooses the key
+        // A single key, pressed and released, chooses the key whose chord is changed
         const bool bAlone = !bOn && eSource == kPlayed && m_iHeld == 1 && !m_Notes.empty() && m_Notes[0] == iNote;
         if (eSource == kTriggerKeyboard || bAlone) {
             m_iHeld = 0;

@@ -21,7 +21,7 @@ struct TChordMemory
         return notes;
     }
     void Store(int iKey, bool bMulti, TNotes const& notes);
-    void Shift(int iSemitones); // all keys, as far as none leaves the keyboard
+    void Shift(int iSemitones); // moves all chords along the keyboard, as far as none leaves it
     void ClearKeys()
     {
         for (TChord& chord : m_aKeys)
@@ -43,7 +43,7 @@ class CChordLearner
 {
 public:
     enum ESource : int { kPlayed = 1, kTriggerKeyboard, kChordKeyboard };
-    enum EState : int { kOff, kWaits, kCollects, kEdits }; // in the last one the chord of a key that was chosen
+    enum EState : int { kOff, kWaits, kCollects, kEdits }; // kEdits: changes the chord of a chosen key
 
     explicit CChordLearner(TChordMemory& memory) : m_Memory(memory) {}
     void Start(bool bMulti);
@@ -55,11 +55,11 @@ public:
         m_iHeld = 0;
         m_Notes.clear();
     }
-    // Answers whether what sounds has to stop; m_Notes are then the notes to play, if bPlay says so
+    // Answers whether the notes that sound have to stop. bPlay: then m_Notes are to be played.
     bool Handle(CMidiEvent<ZeroExtension> const& event, ESource eSource, bool& bPlay);
 
     EState m_eState = kOff;
-    int m_iKey = -1; // whose chord it is
+    int m_iKey = -1; // the key that plays the chord
     TNotes m_Notes;
 
 private:

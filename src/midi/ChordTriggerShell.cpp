@@ -108,9 +108,9 @@ private:
     void Count(TShared<int>* pCounts, TEvent const& event, TShared<bool>& bChanged);
 
     TShared<int> m_aRange[2][2] = { { kPresetLow, kPresetHigh }, { kPresetLow, kPresetHigh } }; // of either mode
-    std::vector<unsigned char> m_vSettings;       // as the host was told its size
+    std::vector<unsigned char> m_vSettings;       // made when the host asked for the size
     TChordMemory m_Shown;                         // the main thread's, in a bounce under CHold
-    THandOver<TChordMemory> m_Changed, m_Learned; // from there, and back
+    THandOver<TChordMemory> m_Changed, m_Learned; // from the main thread to the audio thread, and back
     TShared<uint32_t> m_uActions{ 0 };            // parameters that the main thread has yet to act on
     TShared<int> m_iLearntMode{ -1 };             // in which learning has just ended; -1: it hasn't
     TShared<bool> m_bClearDone{ false }, m_bRemote{ false };
@@ -132,12 +132,12 @@ private:
     CHeldNotes<TTrigger, 128> m_Triggers;
     CHeldNotes<THeldNote, 128> m_Lost; // keys of silenced chords, struck again since: their own ends may still come
     bool m_bMulti = false, m_bLearns = false, m_bWasReset = false;
-    TNotes m_Tried;          // notes that sound to try what is learnt
-    int m_iLearnChannel = 0; // theirs
+    TNotes m_Tried;          // notes that sound as a preview of the learnt chord
+    int m_iLearnChannel = 0; // of m_Tried
 };
 } // namespace
 
-// What changes the memory belongs to the main thread; the mode and the range count from the next key on
+// Parameters that change the memory are left to the main thread; mode and range take effect with the next key
 void CMidiChordTriggerShell::ControlChange(long lIndex)
 {
     if (lIndex > kRangeHigh && lIndex != kLearn && lIndex != kClear && lIndex != kClearAll)
@@ -151,7 +151,8 @@ void CMidiChordTriggerShell::ControlChange(long lIndex)
         m_uActions |= 1u << lIndex;
 }
 
-// The user chooses another key for what is being learnt; the parameter may still be on its way to the learner's own one
+// If the user chooses another key, the chord that is being learnt moves there. Not while the parameter is still on its
+// way to the learner's own key.
 void CMidiChordTriggerShell::EngineChange(long lIndex, float fValue)
 {
     if (lIndex != kTriggerKey || m_iLearnedKey >= 0 || m_Learner.m_eState < L::kCollects ||
@@ -305,7 +306,7 @@ void CMidiChordTriggerShell::StopAll(CMidiEventQueue& out, long lPosition)
                        });
 }
 
-// Learning goes on and off, the memory comes from the main thread
+// Takes over the memory and the learn mode that the main thread has set
 void CMidiChordTriggerShell::Follow(CMidiEventQueue& out, long lPosition)
 {
     if (m_Changed.HasNew())
@@ -316,7 +317,7 @@ void CMidiChordTriggerShell::Follow(CMidiEventQueue& out, long lPosition)
         m_iLearnedKey = m_iLearntMode = -1;
     }
     const bool bMulti = CtrlValue(kMulti) != 0.0f, bLearns = CtrlValue(kLearn) != 0.0f && IsProcessing();
-    if (bLearns == m_bLearns && (bMulti == m_bMulti || !bLearns)) { // what sounds knows its notes
+    if (bLearns == m_bLearns && (bMulti == m_bMulti || !bLearns)) { // keys that sound know their notes
         m_bMulti = bMulti;
         return;
     }
@@ -480,7 +481,7 @@ long CMidiChordTriggerShell::OnGetSettings(void* pBuffer)
     return lSize;
 }
 
-// The range last, when its mode is there, and both of its ends before either is set
+// Sets the range last, when its mode is there, and reads both of its ends before either is set
 bool CMidiChordTriggerShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
     const tSetHeader header = ReadSetHeader(pBlob);

@@ -4,7 +4,7 @@
 #include "platform/Shared.h"
 
 // Keeps a scale's root and type and twelve key buttons in agreement: a scale lights its buttons, and a button makes a
-// scale of the user's own, unless another one has the same notes
+// scale of the user's own, unless a known scale has the same notes
 class CDEPScaleToKeyButtons : public CDEPDependency
 {
 public:

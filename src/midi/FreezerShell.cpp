@@ -65,7 +65,7 @@ private:
     // Times are in beats, so that what was played to the song still fits it at another tempo
     struct TRecorded
     {
-        double m_dStart, m_dEnd; // from the first event on
+        double m_dStart, m_dEnd; // beats since the first event
         uint8_t m_auBytes[4];    // as the host has them: the last one is the articulation
     };
     struct TNote : THeldNote
@@ -89,7 +89,7 @@ private:
 
     // The audio thread writes, the main thread takes
     std::vector<TRecorded> m_vRecorded;
-    std::atomic<uint32_t> m_uMade{ 0 }, m_uFirst{ 0 }, m_uTaken{ 0 }; // the second: where the newest recording begins
+    std::atomic<uint32_t> m_uMade{ 0 }, m_uFirst{ 0 }, m_uTaken{ 0 }; // m_uFirst: where the newest recording begins
     bool m_bTold = false;                                             // the main thread's
     // The audio thread's
     CHeldNotes<TNote, 256> m_Held;
@@ -113,7 +113,7 @@ void CMidiFreezerShell::Add(TEvent const& event, double dStart, double dEnd)
 
 void CMidiFreezerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames)
 {
-    const CMusicalContext song(lPosition, lFrames, GetSampleRate()); // which has a new tempo before the host tells it
+    const CMusicalContext song(lPosition, lFrames, GetSampleRate()); // has a new tempo before the host tells it
     const double dTempo = song.bPlaying && song.lTempo > 1 ? 0.001 * double(song.lTempo) : ToldTempo(),
                  dFrame = dTempo / (60.0 * double(GetSampleRate())), dBlock = m_dNextBeat;
     const auto beatOf = [&](TEvent const& event) { return dBlock + dFrame * double(event.m_lTime - lPosition); };
@@ -126,7 +126,7 @@ void CMidiFreezerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, l
     }
     m_bRecords = bRecords;
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone; out.In(event, false)) {
-        if (IsNoteOff(event)) { // also in the block in which the recording ends: often it is where the last chord does
+        if (IsNoteOff(event)) { // also in the block in which the recording ends: the last chord often ends there
             TEvent end = event; // it goes on as it is
             if (TNote note; m_Held.TakeEnded(end, note))
                 End(note, beatOf(event));
@@ -148,7 +148,7 @@ void CMidiFreezerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, l
 void const* CMidiFreezerShell::TakeRegion()
 {
     const uint32_t uEnd = m_uMade.load(std::memory_order_acquire), uFirst = First();
-    const bool bGoesOn = uFirst != m_uFirst; // a part of it was taken before, and isn't there as silence
+    const bool bGoesOn = uFirst != m_uFirst; // a part of it was taken before, and is left out, not silent
     std::vector<TRecorded> vEvents;
     for (uint32_t u = uFirst; u != uEnd; ++u)
         vEvents.push_back(m_vRecorded[u % kRoom]);

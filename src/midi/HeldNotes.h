@@ -3,7 +3,7 @@
 #include "platform/MidiControllers.h"
 #include "platform/MidiEvent.h"
 
-// A note that an effect has sent on, and as which one
+// A note that an effect has sent on, perhaps at another pitch
 struct THeldNote
 {
     THeldNote() = default;
@@ -15,11 +15,11 @@ struct THeldNote
     {
         return event.GetData1() == m_iKey && event.m_uPort == m_uPort;
     }
-    int DifferenceFrom(CMidiEvent<ZeroExtension> const& event) const // the channel counts more; below 4
+    int DifferenceFrom(CMidiEvent<ZeroExtension> const& event) const // 0 to 3: the channel counts 2, the articulation 1
     {
         return 2 * (event.Channel() != (m_uStatus & 0x0F)) + (event.articulation != m_uArticulation);
     }
-    // With a velocity it begins, with 0 it ends
+    // The note's start with a velocity, its end with 0
     CMidiEvent<ZeroExtension> Event(long lTime, int iNote, int iVelocity) const
     {
         CMidiEvent<ZeroExtension> event(lTime, uint8_t((iVelocity ? 0x90 : 0x80) | (m_uStatus & 0x0F)), iNote,
@@ -32,15 +32,15 @@ struct THeldNote
 
     uint8_t m_uStatus = 0, m_uArticulation = 0, m_uVelocity = 0, m_uPort = 0;
     bool m_bRealtime = false;
-    bool m_bBeforeReset = false; // or a panic: its end may be lost, and the key have been struck again since
-    int m_iKey = 0, m_iSent = 0; // as it came, and as it went
+    bool m_bBeforeReset = false; // began before a reset or panic: its end may be lost, its key struck again since
+    int m_iKey = 0, m_iSent = 0; // as received, and as sent
 };
 
 // Held notes in the order in which they began. A note that finds no room must not be sent, so that none hangs.
 template <class T = THeldNote, size_t uRoom = 1024> class CHeldNotes : public TBoundedList<T, uRoom>
 {
 public:
-    template <class F> bool Take(F&& isWanted, T& note) // the first that is
+    template <class F> bool Take(F&& isWanted, T& note) // the first one that is wanted
     {
         T* const p = std::find_if(this->begin(), this->end(), isWanted);
         if (p == this->end())
@@ -49,9 +49,9 @@ public:
         this->erase(p);
         return true;
     }
-    // The one that an event ends: of that key's notes the one that differs least from it, and the oldest of these. The
-    // articulation may have changed since it began, and the channel where bAnyChannel allows it; the event ends it as
-    // it began.
+    // Takes the note that an event ends: of the key's notes the one that differs least from the event, and the oldest
+    // of these. The articulation may have changed since the note began, with bAnyChannel the channel, too; the event
+    // gets back those with which the note began.
     bool TakeEnded(CMidiEvent<ZeroExtension>& event, T& note, bool bAnyChannel = false)
     {
         T* pBest = nullptr;
@@ -83,7 +83,7 @@ public:
                 n.m_bBeforeReset = true;
             }
     }
-    void ForgetLost(CMidiEvent<ZeroExtension> const& on) // whose key is struck again without them
+    void ForgetLost(CMidiEvent<ZeroExtension> const& on) // notes without an end, whose key is struck again
     {
         this->erase_if([&](T const& n) { return n.m_bBeforeReset && n.IsSameKey(on) && n.DifferenceFrom(on) < 2; });
     }
@@ -108,7 +108,7 @@ inline bool IsPanic(CMidiEvent<ZeroExtension> const& event)
 {
     return IsAllSoundOff(event) || (event.Kind() == 0xB0 && event.GetData1() == kCCAllNotesOff);
 }
-// Both ends belong to it; with the ends swapped, what lies between them doesn't
+// The range includes both ends. With iFirst above iLast, it is everything but what lies between them.
 inline bool IsInRange(int i, int iFirst, int iLast)
 {
     return iFirst <= iLast ? i >= iFirst && i <= iLast : i >= iFirst || i <= iLast;

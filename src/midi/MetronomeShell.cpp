@@ -52,7 +52,7 @@ public:
         constexpr double kHalf = 0.5001;
         const double dBeat = 4.0 * kSongUnitsPerQuarter / double(context.lDenominator),
                      dFrame = double(context.lBlockEnd - context.lBlockStart) / double(lFrames);
-        // What the song plays from lSong on, between two times in the block
+        // Clicks on the song's beats from position lSong on, between the frames dFrom and dTo of the block
         const auto click = [&](long lSong, double dFrom, double dTo) {
             const double dStart = double(lSong - context.lBarStart);
             for (long lBeat = long(std::ceil((dStart - kHalf * dFrame) / dBeat));; ++lBeat) {
@@ -72,7 +72,7 @@ public:
     }
 
 private:
-    // A reset drops the ends that are on their way; clicks that sound end at once, then, and other notes sound on
+    // A reset drops the clicks' ends that are on their way, so clicks that sound end at once then; other notes sound on
     void EndClicks(CMidiEventQueue& out, long lPosition)
     {
         m_Ends.Move(lPosition - m_lNextPosition);
@@ -99,7 +99,8 @@ private:
     static constexpr double kHair = 0.01; // frames: the host's song positions are rounded
     CMidiEventQueue m_Ends{ 16 };         // of clicks that sound
     bool m_bEndClicks = false;
-    bool m_bAtCycleEnd = false; // the last block went up to it; the host may still name it in place of the start
+    // The last block ended there; the host may still report the cycle's end instead of its start
+    bool m_bAtCycleEnd = false;
 };
 } // namespace
 

@@ -135,7 +135,7 @@ void CMidiPlugInShell::OnExecute(TProcessInfo* pInfo)
     while (m_Out.Look() < lEnd) {
         m_Out.Out(event, true);
         event.m_lTime = std::max(event.m_lTime, lPosition);
-        if (!pInfo->m_pEventSink || !MaySend(event)) // without a host that listens, what is due is gone
+        if (!pInfo->m_pEventSink || !MaySend(event)) // without a host that listens, events that are due are dropped
             continue;
         THeldNote note(event, event.GetData1());
         if (IsNoteOn(event))

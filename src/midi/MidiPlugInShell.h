@@ -7,9 +7,9 @@
 
 class CChunkWriter;
 
-// Base of the MIDI effects: events come in, and what ProcessMidi makes of them goes to the host when its time has come.
-// An effect may also turn knobs of other plug-ins, with fader events: the host tells which ones in a dictionary for
-// each slot.
+// Base of the MIDI effects: events come in, and the events that ProcessMidi makes of them go to the host when their
+// time has come. An effect may also turn knobs of other plug-ins, with fader events: the host tells which ones in a
+// dictionary for each slot.
 class CMidiPlugInShell : public CPlugInShell
 {
 public:
@@ -40,34 +40,35 @@ public:
 
 protected:
     bool IsProcessing() { return !GetBypass(); }
-    void EndWhatSounds() // all notes that have gone out, with the next block; what is on its way doesn't come
+    void EndWhatSounds() // all notes that have gone out, with the next block; events on their way are dropped
     {
         m_Out.Reset();
         m_bEndSounding.Exchange(true);
     }
-    // The audio thread: makes a fader event of it, all but its value; false when the slot has no target
+    // The audio thread: turns an event into a fader event, except for its value; false: the slot has no target
     bool GetFaderEventPrototype(int iSlot, TEvent* pEvent) const;
     bool HasSameFaderTarget(int a, int b) const { return m_auPrototypes[a] == m_auPrototypes[b]; }
-    // For settings with records behind the parameters: the whole size; and a mark where there is no parameter
+    // For settings with chunks behind the parameters: SetSettingSize stores the whole size; FinishSetting also stores
+    // kMissing where there is no parameter
     static void SetSettingSize(void* pBuffer, long lSize);
     static constexpr float kMissing = 1e30f;
     void FinishSetting(void* pBuffer, long lSize);
     void LoadValues(void const* pBlob); // what is missing there gets its default; the header has been checked
-    // A record for each slot
+    // Settings hold a record for each slot that has a target
     static constexpr long kFaderRecord = 32;
     long SizeOfFaderEventDicts(); // in the setting
     void WriteFaderEventDictsToSetting(CChunkWriter& writer);
     void ReadFaderEventDictsFromSetting(void const* pBlob);
 
-    long m_lNextPosition = 0; // the audio thread's: behind the last block, where the host goes on unless it jumps
+    long m_lNextPosition = 0; // the audio thread's: end of the last block, where the host goes on unless it jumps
 
 private:
     CMidiEventQueue m_In{ 256 }, m_Out{ 256 };
-    CHeldNotes<> m_Sounding; // what has gone out and not ended
+    CHeldNotes<> m_Sounding; // notes that have gone out and not ended
     TShared<bool> m_bEndSounding{ false };
     std::map<int, KolxRef<__KolxDictionary const>> m_FaderDicts;  // the main thread's
     std::array<TShared<uint32_t>, kMaxFaderSlots> m_auPrototypes; // status << 16 | target; 0: none
 };
 
-// The number under a key, or the other one
+// The number under a key; iElse if there is none
 int32_t NumberInDict(__KolxDictionary const* pDictionary, char const* pKey, int32_t iElse);

@@ -15,7 +15,7 @@ namespace {
 enum EModifierParam : int { kInput = 1, kOutput, kInputThrough, kAdd, kScale, kNumParams = 8 };
 } // namespace
 
-// Events that can be chosen: for both sides, then for one
+// Events that can be chosen: kEvents on both sides, the others only as input or as output
 static constexpr long kEvents = S::kPlayedGroups | S::kGroupPedals | S::kGroupVelocity | S::kGroupPitchBend |
                                 S::kGroupPitchBendUpDown | S::kGroupNoteNumber | S::kGroupProgramChange,
                       kInputs = kEvents | S::kGroupReleaseVelocity,
@@ -88,7 +88,7 @@ private:
     int m_iSource = S::kOff; // the last input but "Off" and learning
     bool m_bActive = false, m_bThrough = false;
 
-    // What the next notes get, -1: nothing. A tuning lasts until another one comes.
+    // The value that the next notes get, -1: none. A tuning lasts until another one comes.
     int& Stored() { return m_iOutput == S::kTuning ? m_iTuning : m_iStored; }
     int m_iStored = -1, m_iTuning = -1;
     CHeldNotes<TSentNote> m_Held;
@@ -141,7 +141,8 @@ int CMidiModifierShell::Scaled(int iValue, int iCentre)
     return int(std::fma(CtrlValue(kScale) * 0.01f, float(iValue - iCentre), CtrlValue(kAdd))) + iCentre;
 }
 
-// As the chosen output, on the same channel; false when it becomes a part of the next notes or nothing at all
+// Turns an event into the chosen output, on the same channel. False: the value is for the next notes, or there is no
+// output.
 bool CMidiModifierShell::Rewrite(TEvent& event, int iValue)
 {
     const auto isCentred = [](int i) { return i == 8 || i == S::kPan || i == S::kPitchBend; };
@@ -172,7 +173,7 @@ void CMidiModifierShell::ChangeNote(TEvent& event)
         event.m_iDetune = int8_t((float(std::clamp(i, 0, 127)) - 63.5f) / 63.5f * 100.0f);
 }
 
-// With the key that it was played with
+// Sends a note, and remembers the key with which it was played
 void CMidiModifierShell::SendNoteOn(TEvent const& event, CMidiEventQueue& out, int iKey, bool bChanged)
 {
     TSentNote note{ THeldNote(event, event.GetData1()), bChanged };
@@ -265,7 +266,7 @@ void CMidiModifierShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, 
     }
     if (bOtherSource) // its tunings are gone, too
         m_iTuning = -1;
-    if (iOutput != m_iOutput || bOtherSource) { // what was moved goes back to where it does nothing
+    if (iOutput != m_iOutput || bOtherSource) { // the controller that was moved goes back to neutral
         if (m_iOutput == S::kNoteNumber)
             m_Held.TakeAll([](auto&) { return true; }, end);
         if (TEvent neutral; MakeNeutral(m_iOutput, lPosition, neutral))
@@ -277,7 +278,7 @@ void CMidiModifierShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, 
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
         if (bLearns)
             m_pLearn->HandleMidiEvent(event);
-        if (IsPanic(event)) // what has lost its end then ends with the key's next one
+        if (IsPanic(event)) // notes that have lost their end then end with the key's next one
             m_Held.LetGo(event, [](auto&) {});
         if (IsNoteOn(event))
             NoteOn(event, out);

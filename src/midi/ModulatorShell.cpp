@@ -215,7 +215,7 @@ private:
     std::unique_ptr<CSegEnv> m_pEnv;
     CAlignedBuffer<float> m_LfoOut, m_EnvOut;
     long m_lNextSlice = -1;                // the time of the next value; -1: with the next block
-    long m_lLfoAhead = 0, m_lEnvAhead = 0; // frames behind that time that they were run for already
+    long m_lLfoAhead = 0, m_lEnvAhead = 0; // frames that they have already run beyond that time
     float m_fLfo = 0.0f, m_fEnv = 0.0f;    // the LFO with the envelope's share
     int m_iLfoStep = -1;                   // -1: the next one begins at once
     float m_fSinceEnvStep = 0.0f;          // frames
@@ -225,11 +225,11 @@ private:
     bool m_bLfo = false, m_bEnv = false, m_bChannelChosen = false;
     int m_iLfoTarget = S::kOff, m_iEnvTarget = S::kOff;
     int m_aiInput[kInputs]; // the last value of every kind that came in, whatever was aimed at; -1: none
-    int m_aiSent[kInputs];  // what last went out to a target: value << 4 | channel; -1: nothing yet, INT_MAX: who knows
+    int m_aiSent[kInputs];  // what last went out to a target: value << 4 | channel; -1: nothing yet, INT_MAX: unknown
 
     CRecentValues<16> m_LfoRecent, m_EnvRecent;
     TShared<float> m_fRate{ 1.0f }, m_fEnvMs{ 3000.0f };
-    float m_fToldRate = 1.0f, m_fToldEnvMs = 3000.0f; // to editors
+    float m_fToldRate = 1.0f, m_fToldEnvMs = 3000.0f; // last told to editors
     float m_fPassMs = 0.0f;                           // the envelope without its delay; the audio thread's
     TShared<bool> m_bGraphChanged{ true };
 };
@@ -336,12 +336,12 @@ void CMidiModulationShell::OnReset()
     m_lEnvAhead = 0;
     m_fEnv = m_fLfo = 0.0f;
     m_iHeld = 0;
-    for (int& iSent : m_aiSent) // who plays it may have forgotten
+    for (int& iSent : m_aiSent) // the instrument may have forgotten them
         if (iSent >= 0)
             iSent = INT_MAX;
 }
 
-// Also what a parameter has changed
+// Sets the LFO's rate and the envelope's times, in every block: tempo and parameters may have changed
 void CMidiModulationShell::SetTimes(CMusicalContext const& context)
 {
     const float fWhole = 240000.0f / std::max(float(context.lTempo) * 0.001f, 1.0f),
@@ -398,14 +398,15 @@ void CMidiModulationShell::Trigger(long lTime)
         StartEnv();
 }
 
-// Of a triangle or a sine; 0 to below 1. The LFO's own phase begins where the wave rises through the middle.
+// The part of a triangle's or sine's cycle since its top, 0 to below 1. The LFO's own phase begins where the wave rises
+// through the middle.
 float CMidiModulationShell::CyclesSinceTop(float fPhase) const
 {
     const float f = fPhase - 0.25f * (1.0f + CtrlValue(kSymmetry));
     return f - std::floor(f);
 }
 
-// The wave where the newest step has begun. The LFO was just run from fFrom on.
+// The wave's value where the newest step has begun. The LFO was just run from fFrom on.
 float CMidiModulationShell::StepValue(float fStepsPerCycle, float fFrom)
 {
     const float fTo = CyclesSinceTop(m_pLfo->GetPhase()), fSlice = fTo - fFrom + (fTo < fFrom ? 1.0f : 0.0f),
@@ -417,7 +418,7 @@ float CMidiModulationShell::StepValue(float fStepsPerCycle, float fFrom)
 
 void CMidiModulationShell::RunSlice(CMidiEventQueue& out, long lTime)
 {
-    // One that is ahead keeps its values until the slice reaches what is new
+    // A generator that is ahead keeps its values until the slice gets past them
     const long lEnvFrames = kSlice - std::exchange(m_lEnvAhead, 0), lLfoFrames = kSlice - std::exchange(m_lLfoAhead, 0);
     if (!m_bEnv) {
         m_EnvOut.Clear();
@@ -479,7 +480,7 @@ int CMidiModulationShell::Modulated(int iTarget, bool bLfo, bool bEnv) const
     return int(std::clamp(f + (bFine ? 129.0f : 1.0f) * fOffset, 0.0f, fMax));
 }
 
-// Where both generators have the same target, either of them may have been the last one there
+// Whether a value differs from the last one that went to a target, from either generator
 bool CMidiModulationShell::IsNews(int iTarget, int iValue)
 {
     if (iTarget < 0 || iTarget >= kInputs)
@@ -551,7 +552,8 @@ void CMidiModulationShell::Aim(CMidiEventQueue& out, int& iTarget, int iOther, i
     iTarget = iKind;
 }
 
-// True when it is what the LFO or the envelope turns: then it goes out with their share
+// Keeps the value that came in. True if the LFO or the envelope turns the same controller: then the value goes out with
+// their share.
 bool CMidiModulationShell::TakeInput(CMidiEventQueue& out, TEvent const& event)
 {
     const uint8_t uKind = event.Kind();
@@ -610,7 +612,7 @@ void CMidiModulationShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
                 RunSlice(out, m_lNextSlice);
     };
     for (TEvent event; in.Out(event, true) == CMidiEventQueue::kDone;) {
-        // What lies elsewhere, as after a jump, counts all the same, but nothing is computed up to there
+        // Events outside the block, as after a jump, count all the same, but the generators don't run up to them
         const long lTime = std::clamp(event.m_lTime, lPosition, lPosition + lFrames);
         runTo(lTime);
         m_pLearn->HandleMidiEvent(event);
@@ -692,7 +694,7 @@ long CMidiModulationShell::OnGetSettings(void* pBuffer)
     return lValues + lRecords;
 }
 
-// Rates had one note value less
+// Older settings had one note value less for rates
 bool CMidiModulationShell::CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions)
 {
     if (!CheckCompatibility(header))

@@ -79,7 +79,7 @@ public:
     }
     void SetProperty(void const* pID, void const* pValue) override
     {
-        if (!IsOurs(pID)) // ours only show
+        if (!IsOurs(pID)) // our properties can only be read
             CMidiPlugInShell::SetProperty(pID, pValue);
     }
 
@@ -96,7 +96,7 @@ private:
 
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
     TShared<int> m_aKeys[128], m_aValues[kDisplays];
-    TShared<int> m_aWheels[3] = { 64, 0, 0 };             // for the first parameters
+    TShared<int> m_aWheels[3] = { 64, 0, 0 };             // pitch bend, modulation wheel, sustain pedal
     TShared<bool> m_abChanged[kVelocities], m_abMoved[3]; // displays, wheels
     CRecentValues<128> m_Velocities;
 };

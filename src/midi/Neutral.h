@@ -2,8 +2,8 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "platform/MidiEvent.h"
 
-// The event that takes back what an effect has done with a kind of event, numbered as in the selectors; on channel 1.
-// False when there is nothing to take back.
+// Makes the event, on channel 1, that sets a controller or bend back to neutral after an effect has moved it. iKind: as
+// in the selectors. False: there is nothing to set back.
 inline bool MakeNeutral(int iKind, long lTime, CMidiEvent<ZeroExtension>& event)
 {
     using S = CCTRLMIDICtrlSelect;

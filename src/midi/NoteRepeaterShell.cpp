@@ -60,9 +60,9 @@ public:
 private:
     struct TNote : THeldNote // velocity 0: it isn't heard
     {
-        long m_lNumber = 0; // of the played note, by which its echoes find their ends; 0: none follows
+        long m_lNumber = 0; // of the played note, by which its echoes find their ends; 0: no echo follows
         long m_lStart = 0;  // when it was played
-        long m_lLater = 0;  // by how much its end waits longer than the delay is now: as long as its start does
+        long m_lLater = 0;  // added to the present delay of its end, which waits as long as its start did
     };
 
     bool IsInRange(int iNote) { return ::IsInRange(iNote, int(CtrlValue(kRangeMin)), int(CtrlValue(kRangeMax))); }
@@ -70,10 +70,10 @@ private:
     void TakeInput(TEvent event, CMidiEventQueue& out, long lPosition, double dUnits);
     bool MakeEcho(TEvent& event, TNote& echo);
 
-    // Events that are still to be repeated; their time is that of the song, which goes on while it stands, their tag
-    // the note's number, and their length how often they have been
+    // Events that are still to be repeated. m_lTime: in the song's units on m_dClock, which also runs while the song
+    // stands; m_lTag: the note's number; m_lLength: how often it has been repeated.
     CMidiEventQueue m_Repeats{ 256 };
-    CHeldNotes<TNote> m_Played, m_Echoes; // echoes: as which note they went, from which one
+    CHeldNotes<TNote> m_Played, m_Echoes; // m_Echoes: m_iKey is the note before, m_iSent the echo
     long m_lNotes = 0;
     long m_alSilenced[16] = {}; // by channel: the newest note whose echoes "All Sound Off" has ended
     double m_dClock = 0.0;      // at the block's start
@@ -104,7 +104,7 @@ void CMidiNoteRepeaterShell::TakeInput(TEvent event, CMidiEventQueue& out, long 
         event.m_lLength = 0;
         m_Repeats.In(event, false);
     };
-    // A frame early: an echo that begins at the same time, as far as times can be rounded, isn't to be ended instead
+    // A frame early, so that rounding can't let it end an echo that begins at the same time
     const auto endEchoes = [&](TNote& note, TEvent const& end) {
         if (const long lNumber = std::exchange(note.m_lNumber, 0))
             repeat(end, std::max(timeAt(end.m_lTime - 1), note.m_lStart) + note.m_lLater, lNumber);
@@ -147,7 +147,7 @@ void CMidiNoteRepeaterShell::TakeInput(TEvent event, CMidiEventQueue& out, long 
     out.In(event, false);
 }
 
-// Makes the next echo of an event; false when there is none. An end goes on to later echoes also from one that no
+// Makes the next echo of an event; false when there is none. An end goes on to later echoes even if the present one no
 // longer sounds.
 bool CMidiNoteRepeaterShell::MakeEcho(TEvent& event, TNote& echo)
 {
@@ -210,7 +210,7 @@ void CMidiNoteRepeaterShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
     m_dBar = dBar;
 
     // On the beat, echoes meet notes that end and others that begin, and each time was rounded in its own way. Within a
-    // frame, ends come first, then echoes, and then what is played: so it has the key's voice.
+    // frame, ends come first, then echoes, and then played notes, which get the key's voice that way.
     const long lEnd = lPosition + lFrames, lDelay = std::max(long(Delay(context, dBar)), 1L);
     for (;;) {
         TEvent event;

@@ -33,7 +33,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// Numbers around 0, with a spread of 0.44
+// Normally distributed numbers around 0, with a standard deviation of 0.44
 class CDeviation
 {
 public:
@@ -143,7 +143,7 @@ void CMidiRandomizerShell::MakeTuning()
         f = tuning();
 }
 
-// Also turns a note's end into one with a velocity of its own, where that is what is randomised
+// If release velocities are randomised, also turns a note-on with velocity 0 into a note-off with velocity 64
 bool CMidiRandomizerShell::Matches(TEvent& event, int& iValue) const
 {
     iValue = event.GetData2();
@@ -209,7 +209,7 @@ void CMidiRandomizerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     if (std::exchange(m_bEndHeld, false) || iType != m_iType)
         m_Held.TakeAll([](auto&) { return true; },
                        [&](THeldNote const& note) { out.In(note.Event(lPosition, note.m_iSent, 0), false); });
-    if (iType != m_iType) { // what was moved goes back to where it does nothing
+    if (iType != m_iType) { // the controller that was moved goes back to neutral
         if (TEvent neutral; MakeNeutral(m_iType, lPosition, neutral))
             out.In(neutral, false);
         m_iType = iType;

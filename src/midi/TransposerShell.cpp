@@ -79,7 +79,7 @@ private:
     TChoice m_Choice;
     CScaleHeavy m_Scale;
     CHeldNotes<TNote> m_Held;
-    CMidiEventQueue m_OldEnds{ 256 }; // while the others are struck again
+    CMidiEventQueue m_OldEnds{ 256 }; // ends of old notes, while others are struck again
     bool m_bEndHeld = false;          // those that sounded at a reset
 };
 } // namespace
@@ -133,8 +133,8 @@ int CMidiTransposerShell::Move(int iNote) const
     return IsNote(i) ? fit(i) : i;
 }
 
-// What outlasts the block in which the choice has changed: chords often end just there, a little behind its start.
-// Where the next chord has taken a pitch already, the old note ends for it.
+// Strikes notes again that outlast the block in which the choice has changed: chords often end just there, a little
+// behind its start. If a note of the next chord already has the new pitch, the old note ends for it.
 void CMidiTransposerShell::StrikeAgain(CMidiEventQueue& out, long lPosition)
 {
     const auto findNew = [&](int iNote) {

@@ -117,7 +117,7 @@ void CMidiVelocityDynamicShell::ControlChange(long lIndex)
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
 }
 
-// Without make-up gain. The knee is a curve that touches both lines.
+// The compressor's curve, without make-up gain. The knee is a curve that touches both lines.
 float CMidiVelocityDynamicShell::Static(float fVelocity, float fKneeWidth)
 {
     const float fThreshold = CtrlValue(kThreshold), fKnee = CtrlValue(kSoftKnee), fRatio = CtrlValue(kRatio);
