@@ -5,7 +5,7 @@
 #include <filesystem>
 
 static constexpr char const* kTypes[] = { "Note", "Rest", "Chord" };
-static constexpr int kSilentVelocity = 80; // what a rest has when it becomes a note
+static constexpr int kSilentVelocity = 80; // velocity of a rest that becomes a note
 
 KolxRef<__KolxDictionary> MakeGrooveDict(TArpGroove const& groove, int iActiveSteps, std::string const& sUUID)
 {
@@ -88,7 +88,7 @@ bool CGrooveLibrary::Store(std::string const& sName, __KolxDictionary const* pGr
 {
     namespace fs = std::filesystem;
     std::error_code error;
-    if (!Read()) { // it isn't ours to overwrite
+    if (!Read()) { // an unreadable file isn't ours to overwrite
         const fs::path path = m_File.ExpandedPath();
         fs::path old = path;
         for (int i = 1; fs::exists(old, error); ++i)

@@ -13,12 +13,13 @@ std::optional<TArpGroove> ReadGrooveDict(__KolxDictionary const* pGroove); // no
 bool HasGrooveVersion(__KolxDictionary const* pGroove);
 int ActiveStepsOfGroove(__KolxDictionary const* pGroove);
 std::string UUIDOfGroove(__KolxDictionary const* pGroove); // empty: none
-int CountGrooveSteps(TArpGroove const& groove); // as "ActiveSteps" counts them: in whole steps at every point
+int CountGrooveSteps(TArpGroove const& groove);            // as "ActiveSteps" counts: cut to whole steps after each one
 
 // Named grooves in a file
 class CGrooveLibrary : public CDictionaryFile
 {
 public:
-    // Null removes it. An unreadable file is kept under another name. False: the file was not written
+    // pGroove null: removes the pattern. An unreadable file is kept under another name. False: the file was not
+    // written.
     bool Store(std::string const& sName, __KolxDictionary const* pGroove);
 };

@@ -13,7 +13,7 @@ struct CArpMidiNote
     uint8_t m_ucNote = 0, m_ucChannel = 0, m_ucVelocity = 0, m_ucArticulation = 0;
     int8_t m_i8Detune = 0;
     bool m_bReleased = false;  // held by the latch alone
-    bool m_bTemporary = false; // was there before notes were added for a while
+    bool m_bTemporary = false; // was there before notes were added temporarily
     int32_t m_i32Arrival = 0;
 
     bool IsNote() const { return m_ucNote < kRest; }
@@ -31,7 +31,7 @@ struct CArpStep
 constexpr size_t kMaxArpNotes = 128, kMaxArpSteps = 128, kMaxArpOrder = 100;
 using TArpNotes = TBoundedList<CArpMidiNote, kMaxArpNotes>;
 using TArpSteps = TBoundedList<CArpStep, kMaxArpSteps>;
-using TArpOrder = TBoundedList<uint8_t, kMaxArpOrder>; // which of the held notes, from the lowest, plays when
+using TArpOrder = TBoundedList<uint8_t, kMaxArpOrder>; // for each step the note that plays, counted from the lowest
 
 struct TArpPattern
 {

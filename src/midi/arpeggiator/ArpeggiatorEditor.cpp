@@ -99,7 +99,7 @@ KolxRef<__KolxDictionary> CMidiArpeggiatorShell::MakeRegion(bool bCollected)
         const std::unique_ptr<TStudy> p = MakeStudy();
         std::vector<TNote> vNotes;
         lRegion = p->m_Player.GetArpeggioLengthInSamples();
-        constexpr long kPiece = 4096; // the notes of one find room
+        constexpr long kPiece = 4096; // short enough for the queue to hold its notes
         for (long l = 0; l < lRegion; l += kPiece) {
             p->m_Player.Play(l, std::min(kPiece, lRegion - l));
             p->m_Player.GetQueue().TakePlanned([&](CArpMidiNote const& note, long lOn, long lOff) {

@@ -30,7 +30,7 @@ static TArpSteps StepsOf(TArpGroove const& groove)
 {
     TArpSteps steps;
     for (CArpStep const& step : groove)
-        steps.push_back(step); // more than there is room for are more than a pattern has
+        steps.push_back(step); // steps without room are more than a pattern has
     return steps;
 }
 
@@ -103,7 +103,7 @@ void CMidiArpeggiatorShell::AddPatternMenus()
     NewDependency(std::move(pRule));
 }
 
-// Deleting is for the user's own
+// Only the user's own patterns can be deleted
 void CMidiArpeggiatorShell::ShowPatternChoice()
 {
     const bool bUser = CtrlValue(kPatterns) >= float(kUserValue);
@@ -179,11 +179,11 @@ void CMidiArpeggiatorShell::Request(unsigned uTask)
         PlayChosenPattern();
 }
 
-// At once, so that an automated pattern is in time for its bar. Whoever does the task will keep it and play it again.
+// Plays a pattern at once, so that an automated one is in time for its bar. DoTasks sets it again later, and keeps it.
 void CMidiArpeggiatorShell::PlayChosenPattern()
 {
     auto const* const pMenu = static_cast<CPatternMenu const*>(GetController(kPatterns));
-    const long l = pMenu ? pMenu->GetPosition() : 0; // none: a new one is on its way
+    const long l = pMenu ? pMenu->GetPosition() : 0; // null: a new menu is on its way
     TArpPattern const& pattern = l > 0 ? pMenu->m_vPatterns[size_t(l)] : m_OwnPattern.Latest();
     if (pattern.m_iLength == 0)
         return;
@@ -192,7 +192,7 @@ void CMidiArpeggiatorShell::PlayChosenPattern()
     ControllerChanged();
 }
 
-// What is automated behind a pattern counts, although the pattern comes later
+// Grid and length that are automated after a pattern keep their values, although the pattern is set later
 void CMidiArpeggiatorShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
 {
     if (m_uTasks != kNoTask)

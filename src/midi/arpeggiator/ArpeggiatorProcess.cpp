@@ -9,7 +9,7 @@ using TCollector = CMidiArpNoteCollector;
 
 void CMidiArpeggiatorShell::ControllerChange(CCTRLController*)
 {
-    if (const bool bOn = CtrlValue(kDudidava) != 0.0f; bOn != m_bPlayback) { // by hand
+    if (const bool bOn = CtrlValue(kDudidava) != 0.0f; bOn != m_bPlayback) { // switched by hand
         m_bPlayback = bOn;
         m_bPlaybackByTransport = false;
     }
@@ -25,7 +25,7 @@ void CMidiArpeggiatorShell::ControllerChange(CCTRLController*)
         m_GridGroove = m_NextGrid.Latest();
         m_bRhythmChanged = true;
     }
-    if (m_NextOrder.HasNew()) { // an order that was locked before
+    if (m_NextOrder.HasNew()) { // the locked order of a setting
         m_Order = m_NextOrder.Latest().m_Order;
         m_uOrdersTaken = m_NextOrder.Latest().m_uNumber;
         m_Sorter.SetCustomNoteOrder(m_Order, true);
@@ -100,7 +100,7 @@ void CMidiArpeggiatorShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& ou
     if ((!m_bRunning && bWasRunning) || (!m_bProcessing && bWasProcessing)) // a latched pedal may keep it running
         m_Collector.Reset();
 
-    // Up to each event, and from it on with what it has changed
+    // Plays up to each event, and goes on with what the event has changed
     for (long lTime = lPosition, lEnd = lPosition + lFrames;;) {
         TakeButtons();
         UpdateEngine(lTime, out);
@@ -219,7 +219,7 @@ void CMidiArpeggiatorShell::HandleNoteOff(TEvent event, CMidiEventQueue& out)
 {
     TKey key;
     if (!m_Keys.TakeEnded(event, key))
-        key.m_bSent = true; // begun before our time
+        key.m_bSent = true; // the note began before the arpeggiator took notes
     LetGo(key, event);
     if (key.m_bSent)
         out.In(event, false);
@@ -233,7 +233,7 @@ void CMidiArpeggiatorShell::LetGo(TKey const& key, TEvent const& end)
         HandleRemoteKey(key, false);
 }
 
-// What has to end does so before the instrument hears of it
+// Notes that have to end do so before the instrument gets the event
 void CMidiArpeggiatorShell::HandlePanic(TEvent const& event, CMidiEventQueue& out)
 {
     m_Keys.LetGo(event, [&](TKey& key) {

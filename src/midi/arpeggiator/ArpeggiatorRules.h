@@ -4,7 +4,8 @@
 
 // What the arpeggiator's parameters do to one another
 
-// Notes are collected while nothing plays: the arpeggio rests meanwhile and goes on afterwards
+// While "Silent Capture" is on, notes are collected and nothing plays: the arpeggio rests meanwhile and goes on
+// afterwards
 class CDEPSilentCapture : public CDEPDependency
 {
 public:
@@ -12,7 +13,7 @@ public:
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
 private:
-    TShared<float> m_fPlayed; // before
+    TShared<float> m_fPlayed; // the play switch before that
 };
 
 // Two ranges of keys that push each other along. With a limit a range has that many keys at most.

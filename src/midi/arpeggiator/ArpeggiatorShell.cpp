@@ -83,7 +83,7 @@ static constexpr TParamRow kParams[] = {
         { .flags = C::kFlagsInternal | C::kFlagNotSaved, .menu = { { "Pattern" }, { "Options" }, { "Keyboard" }, { "Controller" } } } },
     { kRemoteZoom,        EParamKind::OnOff,  "Remote Zoom",           "Remote Zoom",     "",   0,    0,   0,        0,   "%f", { .flags = C::kFlagsInternal | C::kFlagSwitch | C::kFlagNotSaved } },
 };
-// Negative: a line between the others
+// Negative: a separator
 static constexpr int kScales[] = { 3, -1, 1, 8, 10, 12, 13, 17, -2, 9, 11, 18, -3, 2, 6, 7, 14, 15, 16, 19 };
 static constexpr int kDestinations[] = { kNoteLength,     kNoteLengthRandom, kVelocityRange, kVelocityBase,
                                          kVelocityRandom, kCrescendo,        -1,             kLatch,

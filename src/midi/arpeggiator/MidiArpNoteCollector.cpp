@@ -163,7 +163,7 @@ void CMidiArpNoteCollector::AddStep(CArpMidiNote::EMarker eStep, int iVelocity)
     step.m_ucNote = eStep;
     step.m_ucVelocity = uint8_t(iVelocity);
     step.m_bReleased = true;
-    if (!m_Collected.empty()) // goes with what it stands behind
+    if (!m_Collected.empty()) // gets the channel of the step before it
         step.m_ucChannel = m_Collected.back().m_ucChannel;
     Collect(step);
     m_bRestart = m_bRestart || m_Held.empty();

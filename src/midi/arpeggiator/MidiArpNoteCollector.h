@@ -2,8 +2,9 @@
 #include "midi/arpeggiator/ArpNotes.h"
 #include "platform/MidiEvent.h"
 
-// Makes the notes that are arpeggiated from the keys that are played: the latch decides what a new hand does to those
-// that are there. Keys of their own enter rests, ties and chords between the notes, and so a rhythm.
+// Collects the notes to arpeggiate from the keys that are played. A hand begins with the first key after all were up;
+// the latch decides what a new hand does to the notes that are there. Special keys enter rests, ties and chords between
+// the notes, and so a rhythm.
 class CMidiArpNoteCollector
 {
 public:
@@ -18,13 +19,13 @@ public:
     void Reset();
     void SetLatchMode(TLatchMode e) { m_eWantedMode = e; } // from the next UpdateLists on
     void SetLatchAllowed(bool bAllowed);
-    // True: the key isn't to be heard itself. bTake answers so for the notes that are collected.
+    // True: the key's own note isn't to be heard. bTake is the answer for notes that are collected.
     bool HandleNoteOn(TEvent const& event, bool bTake);
     void HandleNoteOff(TEvent const& event);
-    // Behind what is there, whatever the latch makes of keys
+    // Adds a step behind those that are there, in every mode of the latch; without a latch nothing happens
     void AddStep(CArpMidiNote::EMarker eStep, int iVelocity);
-    void DeleteLast();                           // of those that only the latch holds
-    void RemoveReleasedNotes(int iChannel = -1); // -1: of all
+    void DeleteLast();                           // of the steps that only the latch holds
+    void RemoveReleasedNotes(int iChannel = -1); // -1: of all channels
     TChanges UpdateLists();                      // before the lists are read
 
     TArpNotes const& GetCollected() const { return m_Collected; }
@@ -33,7 +34,7 @@ public:
     bool IsGateOpen() const { return m_bGateOpen; }
     int GetTranspose() const { return m_iTranspose; }
 
-    static void MakeNotes(TArpNotes const& collected, TArpNotes& notes); // chords stay in it
+    static void MakeNotes(TArpNotes const& collected, TArpNotes& notes); // chord steps stay in it
     static void MakeGroove(TArpNotes const& collected, TArpSteps& groove);
     static void MakeOrder(TArpNotes const& notes, TArpOrder& order); // none for one note, or for too many
 

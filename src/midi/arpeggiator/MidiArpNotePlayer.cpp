@@ -5,7 +5,7 @@
 #include <utility>
 
 static uint32_t NextRandom(uint32_t u) { return u * 1664525u + 1013904223u; }
-static int StepsOf(CArpStep const& step) { return std::max(int(std::ceil(step.m_fLength)), 1); } // that it takes
+static int StepsOf(CArpStep const& step) { return std::max(int(std::ceil(step.m_fLength)), 1); } // steps of the rate
 
 CMidiArpNotePlayerBase::CMidiArpNotePlayerBase() : m_uRandom(PlatformRandom32() & 0x7FFFFFFF) {}
 
@@ -90,7 +90,7 @@ void CMidiArpNotePlayerBase::MakeSteps()
     }
 }
 
-// The next one in order. Where each note comes once, chords leave out none.
+// Whether a step plays the next note in order. Where each note comes once, chords don't leave out any.
 bool CMidiArpNotePlayerBase::TakesNote(CArpStep const& step) const
 {
     return step.m_eType == CArpStep::kNote ||
@@ -135,7 +135,7 @@ void CMidiArpNotePlayerBase::FindPlace()
     m_iCyclePosition = m_iStepsSinceStart % m_iCycleSteps;
 }
 
-// The same for as many notes
+// For the same number of notes the order is always the same
 void CMidiArpNotePlayerBase::Shuffle()
 {
     m_Shuffled.clear();

@@ -13,7 +13,7 @@ public:
     enum ERandomVariation : int { kInOrder, kAnyNote, kEachOnce, kMoreLowNotes, kMoreHighNotes };
     struct TSettings
     {
-        long m_lRateNumerator = 1, m_lRateDenominator = 16; // a step, of a whole note
+        long m_lRateNumerator = 1, m_lRateDenominator = 16; // a step's length in whole notes
         bool m_bStartsAtOnce = true;                        // otherwise with the song's next step
         int m_iRandomVariation = kInOrder;
         int m_iCycleLength = 0; // -1: the rhythm's, 0: until every note was played
@@ -22,7 +22,7 @@ public:
         float m_fSwing = 0.0f;                                  // by how much of a step every second one is late
         int m_iVelocityBase = 80, m_iVelocityRange = 100, m_iVelocityRandom = 0;
         bool m_bCrescendo = false; // instead of random velocities
-        int m_iCrescendo = 0;      // in a cycle
+        int m_iCrescendo = 0;      // change of the velocity over a cycle
         int m_iScale = kChromaticScale, m_iRoot = 0;
     };
 
@@ -31,17 +31,17 @@ public:
 
     virtual void SetSettings(TSettings const& settings);
     void SetTranspose(int iTranspose);
-    // A grid is cut or filled up to the pattern's length and has velocities of its own
+    // bGrid: the steps are cut or filled up to the pattern's length and have velocities of their own
     void SetRhythm(TArpSteps const& steps, bool bGrid);
-    // Both stay where they are until they are set again. Chord steps that were entered between the notes have a place
-    // of their own in the order; otherwise they take that of a note.
+    // Both need the notes to stay where they are until they are set again. bChordsBetween: chord steps were entered
+    // between the notes, and don't take a note's turn in the order; otherwise they do.
     void SetNotes(std::span<CArpMidiNote const> notes, bool bChordsBetween);
     void SetChord(std::span<CArpMidiNote const> notes) { m_Chord = notes; }
-    void JoinChord(long lTime); // keys that have come since join the one that sounds, and end with it
+    void JoinChord(long lTime); // keys that have come since join the chord that sounds, and end with it
 
     void Update(bool bPlay, bool bRestart);
     bool Play(long lPosition, long lFrames); // plans the notes that begin there; true: there is something new to show
-    void Move(long lFrames) // the host's position has jumped: what has begun lasts as long as without that
+    void Move(long lFrames)                  // the host's position has jumped: notes last as long as without the jump
     {
         m_Queue.Move(lFrames);
         m_Struck.m_lOn += lFrames;
@@ -58,7 +58,7 @@ public:
 
 protected:
     virtual double FindStepSamples(long lPosition) = 0;
-    virtual long FramesToJump(long lPosition) const { return LONG_MAX; } // of the song
+    virtual long FramesToJump(long lPosition) const { return LONG_MAX; } // until the song jumps
     // The step that begins in these frames, or -1; they are half a step at most
     virtual int FindStep(long lPosition, long lFrames, long& lOffset, bool bStarts) = 0;
 
@@ -70,7 +70,7 @@ private:
         CArpStep m_Step;
         long m_lOn = 0, m_lOff = 0;
         float m_fCrescendo = 0.0f;
-        int32_t m_i32Newest = 0; // key of the chord
+        int32_t m_i32Newest = 0; // arrival of the chord's newest key
     };
 
     void Rewind();
@@ -102,7 +102,7 @@ private:
 
     // Where it is; -1 before the first step
     int m_iNote = -1, m_iStep = -1, m_iStepCounter = -1, m_iCyclePosition = -1, m_iStepsSinceStart = -1;
-    int m_iStepsPlayed = -1; // of the rate, since it started
+    int m_iStepsPlayed = -1; // steps of the rate since the start
     double m_dStepSamples = 0.0;
     float m_fStepRemaining = 0.0f, m_fCrescendo = 0.0f;
     int m_iDisplayVelocity = 0;

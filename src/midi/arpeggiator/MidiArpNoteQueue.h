@@ -6,7 +6,7 @@
 class CMidiArpNoteQueue
 {
 public:
-    // One that joins others doesn't strike again what sounds
+    // bJoins: the note joins a chord that sounds, and doesn't strike again a key that sounds already
     void Add(CArpMidiNote const& note, long lOn, long lOff, bool bJoins)
     {
         m_Notes.push_back({ note, lOn, lOff, false, bJoins });
@@ -39,7 +39,7 @@ public:
             if (pSounding == m_Notes.end()) {
                 p->m_bBegun = true;
                 send(note.m_Note, note.m_lOn, true);
-            } else if (pSounding->m_lOn == note.m_lOn || note.m_bJoins) { // two that became the same one
+            } else if (pSounding->m_lOn == note.m_lOn || note.m_bJoins) { // two notes that became the same one
                 pSounding->m_lOff = std::max(pSounding->m_lOff, note.m_lOff);
                 m_Notes.erase(p);
             } else { // it is struck again: its old end is forgotten

@@ -66,7 +66,7 @@ void CMidiArpNoteSorter::Add(CArpMidiNote note, int iTranspose)
     m_Ordered.push_back(note);
 }
 
-// A pattern chooses among the notes, pass by pass. The last of one pass is the first of the next.
+// Takes the notes in passes, each in the pattern's order. The last note of one pass is the first of the next.
 void CMidiArpNoteSorter::Fill(std::span<CArpMidiNote const> source, std::span<uint8_t const> pattern, bool bReverse,
                               int iTranspose)
 {

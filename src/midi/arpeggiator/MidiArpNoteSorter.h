@@ -35,7 +35,7 @@ private:
 
     TSettings m_Settings;
     TArpNotes m_AsPlayed, m_Sorted;
-    size_t m_uChordSteps = 0; // that were entered between them
+    size_t m_uChordSteps = 0; // chord steps that were entered between the notes
     TBoundedList<CArpMidiNote, 4 * kMaxArpNotes> m_Expanded;
     TOrdered m_Ordered;
     TArpOrder m_Custom, m_NextCustom;

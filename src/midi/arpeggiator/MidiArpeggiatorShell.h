@@ -67,7 +67,7 @@ private:
     struct TState
     {
         TArpNotes m_Collected;
-        TArpOrder m_Order, m_Heard; // a new one is heard with the next hand
+        TArpOrder m_Order, m_Heard; // a new order is heard with the next hand
         unsigned m_uOrdersTaken = 0;
         int m_iTranspose = 0;
     };
@@ -76,7 +76,7 @@ private:
         TArpOrder m_Order;
         unsigned m_uNumber = 0;
     };
-    // An engine of the main thread's own, with the notes of the other one
+    // A second arpeggiator for the main thread, with the notes of the one that plays
     struct TStudy
     {
         TArpNotes m_Notes;
@@ -85,7 +85,7 @@ private:
     };
     enum ETask : unsigned {
         kNoTask = 0, kTaskCapture = 1, kTaskChoose = 2, kTaskSave = 4, kTaskDelete = 8, kTaskRecall = 16,
-        kKeepGrid = 32, kKeepLength = 64 // no tasks: these have been set since
+        kKeepGrid = 32, kKeepLength = 64 // no tasks: grid or length were set since, and stay
     };
 
     void AddMenus();
@@ -145,7 +145,7 @@ private:
     bool HandleController(TEvent const& event); // true: it was meant for the arpeggiator
     int FindRemoteKey(int iKey) const;          // its place in the remote range, or -1
     void HandleRemoteKey(TKey const& key, bool bOn);
-    void TakeValuesNow() // what an event has changed counts from there on, not from the next block on
+    void TakeValuesNow() // values that an event has changed count from the event on, not from the next block on
     {
         if (!SettingOperation())
             ControllerChange(nullptr);
@@ -169,10 +169,10 @@ private:
 
     // Between the threads
     TShared<unsigned> m_uTasks{ 0 };
-    TShared<float> m_fLengthBefore{ 1.0f }; // the first of them
+    TShared<float> m_fLengthBefore{ 1.0f }; // before the first task
     TShared<bool> m_bStateChanged{ false }; // what the editor shows
     THandOver<TArpSteps> m_NextGrid;
-    THandOver<TArpPattern> m_OwnPattern; // as it is kept
+    THandOver<TArpPattern> m_OwnPattern; // brought back by "Custom"
     THandOver<TNextOrder> m_NextOrder;
     THandOver<TState> m_State;
     TShared<bool> m_bResumeSet{ false }, m_bResumes{ false }; // a setting was saved while the transport played
@@ -183,7 +183,7 @@ private:
     CMidiArpNoteSorter m_Sorter;
     std::unique_ptr<CMidiArpNotePlayer> m_pPlayer;
     CHeldNotes<TKey> m_Keys;
-    long m_lHand = 0; // its first key
+    long m_lHand = 0; // time of its first key
     bool m_bPlayback = true, m_bRunning = true, m_bProcessing = true, m_bTransportWasPlaying = false;
     TShared<bool> m_bPlaybackByTransport{ false };
     bool m_bGrid = false, m_bRhythmChanged = true, m_bLockOrder = false, m_bLockChanged = false;
@@ -191,7 +191,7 @@ private:
     TArpOrder m_Order;
     unsigned m_uOrdersTaken = 0;
 
-    // Pressed, and not yet taken by the audio thread
+    // Buttons that were pressed, and not yet taken by the audio thread
     TShared<int> m_iTies{ 0 }, m_iRests{ 0 }, m_iChords{ 0 }, m_iDeletes{ 0 };
     TShared<bool> m_bClearRequest{ false };
     std::array<TShared<int>, kNumRemoteKeys> m_aiRemoteKeyIDs;
