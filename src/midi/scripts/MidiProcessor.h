@@ -10,27 +10,28 @@ class CMidiEventQueue;
 class CMidiProcessorSamplerInterface;
 class CMusicalContext;
 
-// What a processor tells of one of its parameters
+// Describes one of a processor's parameters
 struct TMidiProcessorParameterInfo
 {
     enum EType : int { kText, kCheckbox, kMenu, kLog, kLinear, kTarget, kMomentary };
     enum EFlags : unsigned { kAutomatable = 1, kHidden = 2, kReadOnly = 4, kUnrestricted = 8 };
 
-    std::string m_sName, m_sShortName, m_sUnit; // without a short name the name stands for it
+    std::string m_sName, m_sShortName, m_sUnit; // without a short name, the name is used
     int m_iType = kLinear;
     unsigned m_uFlags = 0;
     float m_fMin = 0.0f, m_fMax = 1.0f, m_fDefault = 0.0f;
     int m_iSteps = 100;
     std::vector<std::string> m_vValues; // entries of a menu, or the one label of a button
-    std::vector<std::string> m_vPaths;  // where they stand in the menu
+    std::vector<std::string> m_vPaths;  // the submenu of each entry
 };
 
-// Turns MIDI events into others. The shell around it calls everything but CacheParameterValue under its script lock, on
-// one thread at a time: events and blocks, and from the main thread Reset, Idle and questions.
+// Turns MIDI events into others. Events, blocks, Reset and Idle come under the shell's script lock, and so on one
+// thread at a time. Any thread may call CacheParameterValue.
 class CMidiProcessor
 {
 public:
-    // Event, delay in milliseconds and in beats, and the beat it counts from or is due at. 0: at once.
+    // An event, its delay in milliseconds or in beats, and a beat: the one from which dAfterBeats counts, or at which
+    // the event is due. All 0: it leaves at once.
     using TMIDIOut = void (*)(void* pUser, CMidiProcessorEvent& event, double dAfterMs, double dAfterBeats,
                               double dAtBeat);
     using TParameterChanged = void (*)(void* pUser, long lParameter, float fValue);
@@ -41,22 +42,25 @@ public:
     CMidiProcessor& operator=(const CMidiProcessor&) = delete;
 
     virtual unsigned long GetNumParameters() { return 0; }
-    virtual bool UsesControllerIndices() const { return false; } // true: parameters have the numbers of controllers
+    virtual bool UsesControllerIndices() const { return false; } // true: a parameter has the number of its controller
     virtual void Reset() {}
-    virtual void Idle() {} // the main thread, now and then
+    virtual void Idle() {} // called by the main thread now and then
     virtual void ParameterChanged(long lParameter, float fValue) {}
-    virtual bool ResetParameterDefaults() { return false; } // parameters that are built again forget their values
+    // True: parameters that are built again don't keep their old values
+    virtual bool ResetParameterDefaults() { return false; }
     virtual bool NeedsMusicalContext() { return false; }
-    virtual void PassTime(long lFrames) {} // up to the next event, or the block's end; what is sent counts from before
+    // Called when lFrames have passed, at the next event or the end of the block. Delays of what is sent here count
+    // from before them.
+    virtual void PassTime(long lFrames) {}
     virtual void HandleMIDI(CMidiProcessorEvent const& event) { Send(event); }
-    virtual void ProcessMIDI(long lPosition, long lFrames) {} // once a block, behind its events
-    virtual bool WantsEveryBlock() const { return true; }     // false: nothing happens without events
+    virtual void ProcessMIDI(long lPosition, long lFrames) {} // once in each block, after its events
+    virtual bool WantsEveryBlock() const { return true; }     // false: nothing happens in blocks without events
     virtual int GetArticulationIDLimit() { return 0; }
     virtual int GetArticulationLabel(int iID, char* pBuffer, unsigned long uSize);
     virtual bool FiltersZeroLengthNotes(CMidiEventQueue&) { return false; }
     virtual std::unique_ptr<TMidiProcessorParameterInfo> CreateParameterInfo(long lParameter);
     virtual int SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface*) { return 0; }
-    virtual void Flooded() {} // there is no room for more of what it sends
+    virtual void Flooded() {} // there is no more room for what it sends
 
     void SetMIDIOutCallback(TMIDIOut pCallback, void* pUser)
     {
@@ -69,22 +73,22 @@ public:
         m_pParameterChangedUser = pUser;
     }
 
-    // Values of the parameters, by parameter. Any thread stores them; what is new is delivered before the next block.
-    void AllocateParameterCaches(); // for all there are now
+    // Values by parameter. Any thread may store one; new values are delivered before the next block.
+    void AllocateParameterCaches(); // for all parameters that there are now
     void CacheParameterValue(long lParameter, float fValue);
     float GetParameterValue(long lParameter) const; // 0 for an unknown one
     virtual void CallParameterChanged();
     bool HasChangedParameters() const { return m_bChanged; }
-    void ForgetChange(long lParameter); // the processor knows its value. Nobody may store one meanwhile.
+    void ForgetChange(long lParameter); // The processor knows this value already. No thread may store one meanwhile.
 
     void SetMusicalContext(CMusicalContext const* pContext) { m_pContext = pContext; } // for one block
 
     float m_fSampleRate = 0.0f;
     float m_fProcessDelay = 0.0f;              // seconds
-    TShared<bool> m_bStarted{ false };         // it has seen a block
-    bool m_bGaveUp = false;                    // it doesn't end its notes any more
+    TShared<bool> m_bStarted{ false };         // it has played a block
+    bool m_bGaveUp = false;                    // it no longer ends its notes
     TShared<bool> m_bSettingRestored{ false }; // since the last block
-    TShared<bool> m_bReconfigured{ false };    // its parameters have changed: build them again
+    TShared<bool> m_bReconfigured{ false };    // its parameters have changed and must be built again
 
 protected:
     void Send(CMidiProcessorEvent event, double dAfterMs = 0.0, double dAfterBeats = 0.0, double dAtBeat = 0.0)
@@ -106,6 +110,6 @@ private:
     void* m_pParameterChangedUser = nullptr;
     CMusicalContext const* m_pContext = nullptr;
     std::vector<TShared<float>> m_vfValues;
-    std::vector<std::atomic<uint64_t>> m_vuChanged; // a bit for each
+    std::vector<std::atomic<uint64_t>> m_vuChanged; // a bit for each parameter
     TShared<bool> m_bChanged{ false };
 };

@@ -2,8 +2,8 @@
 #include "platform/MidiEvent.h"
 #include <string>
 
-// One event as MIDI processors see it. On the way in the status is the kind alone (low bits 0), on the way out a whole
-// status byte.
+// One event as MIDI processors see it. The status of an event that comes in is its kind alone (the low four bits are
+// 0); that of an event that goes out may be a whole status byte.
 struct CMidiProcessorEvent
 {
     static constexpr uint8_t kFader = 0x50; // turns a parameter, of this or another plug-in
@@ -19,13 +19,13 @@ struct CMidiProcessorEvent
     double m_dBeat = 0.0; // beats count from 1; 0: not known
     bool m_bValid = false;
     float m_fTargetValue = 0.0f; // of a fader event, 0 to 1
-    int m_iTarget = 0;           // and the parameter it turns
+    int m_iTarget = 0;           // the script's parameter that says what this event turns
     float m_fDetune = 0.0f;      // cents
-    double m_dOriginBeat = 0.0;  // what is sent at the beat it was made for leaves at once
-    // What scripts have no class for leaves as it came
+    double m_dOriginBeat = 0.0;  // the beat at which it came in: if it is sent for this very beat, it leaves at once
+    // An event of a kind for which scripts have no class: it leaves unchanged
     CMidiEvent<ZeroExtension> const* m_pOriginal = nullptr;
 
-    // Each sets the kind, and takes the rest from another event when there is one
+    // Each sets the kind, and copies the rest from pSource if there is one
     void MakeNoteOn(CMidiProcessorEvent const* pSource = nullptr) { Make(0x90, 60, 100, pSource); }
     void MakeNoteOff(CMidiProcessorEvent const* pSource = nullptr) { Make(0x80, 60, 64, pSource); }
     void MakePolyPressure(CMidiProcessorEvent const* pSource = nullptr) { Make(0xA0, 60, 0, pSource); }
@@ -39,7 +39,7 @@ struct CMidiProcessorEvent
     bool IsFader() const { return Kind() == kFader; }
     int Value() const; // of pressure and controllers 0 to 127, of bends -8192 to 8191
     void SetValue(long lValue);
-    std::string JSTraceStr() const; // in one line
+    std::string JSTraceStr() const; // in one line of text
 
 private:
     void Make(uint8_t uStatus, uint8_t uData1, uint8_t uData2, CMidiProcessorEvent const* pSource);

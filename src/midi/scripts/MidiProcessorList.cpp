@@ -3,7 +3,8 @@
 #include <cstring>
 
 namespace {
-// Fits a player's keyboard to an instrument: moves notes, and makes them softer or louder. At first it changes nothing.
+// Fits a player's keyboard to an instrument: transposes notes, and makes them softer or louder. With its defaults it
+// changes nothing.
 class CKeyboardProcessor final : public CMidiProcessor
 {
 public:
@@ -46,7 +47,7 @@ public:
         const int iNote = e.m_uData1 + int(GetParameterValue(m_iTranspose));
         const uint8_t uNote = iNote >= 0 && iNote <= 127 ? uint8_t(iNote) : kSilent;
         if (e.Kind() == 0x90) {
-            for (; uNote != uSent && uDown > 0; --uDown) // what comes ends the new note
+            for (; uNote != uSent && uDown > 0; --uDown) // the note-off that comes next ends the new note
                 SendEnd(event, uSent);
             uSent = uNote;
             uDown += uDown < 255;
@@ -55,7 +56,8 @@ public:
         } else if (e.Kind() == 0x80) {
             uDown -= uDown > 0;
         }
-        // A note ends at the pitch it began with, and a key's pressure goes there too, also behind its end
+        // A note ends at the pitch at which it began. Pressure of its key goes to that pitch too, even after the note's
+        // end.
         e.m_uData1 = e.Kind() == 0xA0 && uSent == kSilent && uDown == 0 ? uNote : uSent;
         if (e.m_uData1 != kSilent)
             Send(e);
@@ -73,7 +75,8 @@ private:
             Send(off);
     }
     const int m_iTranspose, m_iVelocity;
-    uint8_t m_aauSent[16][128], m_aauDown[16][128]; // by key: the note, and how often it was pressed
+    // By channel and key: the note that was sent, and how often the key was pressed
+    uint8_t m_aauSent[16][128], m_aauDown[16][128];
 };
 } // namespace
 

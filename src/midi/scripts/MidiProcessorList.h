@@ -11,7 +11,7 @@ struct TMidiProcessorEntry
 {
     eMidiProcessorID m_eID;
     char const* m_pName;
-    int m_aMainParameters[2];                                                       // numbers of its controllers
+    int m_aMainParameters[2]; // numbers of the controllers for pitch and velocity
     std::unique_ptr<CMidiProcessor> (*m_pCreate)(TMidiProcessorEntry const& entry); // null: events pass
 };
 

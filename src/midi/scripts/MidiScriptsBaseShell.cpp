@@ -33,27 +33,27 @@ CMidiScriptsBaseShell::CScriptLock::CScriptLock(CMidiScriptsBaseShell& shell) : 
 
 bool CMidiScriptsBaseShell::LockForBlock()
 {
-    constexpr double kPatience = 1.0; // who has the lock may be waiting for the host, and that for this block
+    constexpr double kPatience = 1.0; // whoever has the lock may wait for the host, and the host for this block
     return TryLock() || (IsOffline() && !IsMainThread() && LockWithin(kPatience));
 }
 
 void CMidiScriptsBaseShell::OnReset()
 {
     CMidiPlugInShell::OnReset();
-    EndWhatSounds(); // the script has forgotten it, and ends that waited are gone
+    EndWhatSounds(); // the script forgets these notes, and their ends are lost if they waited
     m_Missed.Reset();
     m_bResetPending = true;
 }
 
-// A beat that falls between two frames comes with one of them, as the host rounds. So what lies less than half a frame
-// behind a 960th of a quarter note lies on it, and what lies less than dAhead frames before one.
+// A beat may fall between two frames; it then comes with one of them, as the host rounds. So a position is moved to a
+// 960th of a quarter note that lies less than half a frame before it, or less than dAhead frames after it.
 static long OnGrid(double dSong, double dAhead, CMusicalContext const& c)
 {
     constexpr double kTick = kSongUnitsPerQuarter / 960.0;
     const double dFrame = UnitsPerFrame(c), dGrid = std::ceil((dSong - (0.5 + kHair) * dFrame) / kTick) * kTick;
     return std::llround(dGrid < dSong + (dAhead - kHair) * dFrame ? dGrid : dSong);
 }
-// The song jumps back to the cycle's start within the block, or right behind it
+// Whether the song jumps back to the cycle's start within the block, or right after it
 static bool HoldsCycleEnd(CMusicalContext const& c)
 {
     const double dHair = kHair * UnitsPerFrame(c);
@@ -61,7 +61,8 @@ static bool HoldsCycleEnd(CMusicalContext const& c)
     return c.bPlaying && c.bCycling && c.lCycleEnd > c.lCycleStart && dFromStart > dHair && dFromEnd <= dHair;
 }
 
-// A new tempo, which plug-ins hear of with the next block, doesn't take the song further
+// Whether a distance is too small for a jump of the song. A new tempo causes such distances, because plug-ins hear of
+// it only with the next block.
 static bool IsNear(double dSong) { return std::abs(dSong) < kSongUnitsPerQuarter / 50.0; }
 
 CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::BlockAt(long lPosition, long lFrames)
@@ -75,11 +76,12 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::BlockAt(long lPosition, lon
 
 CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, long lFrames)
 {
-    constexpr double kMostMissed = 0.1; // seconds: what is older is nobody's business any more
+    constexpr double kMostMissed = 0.1; // seconds; what was missed earlier no longer matters
     TBlock block = BlockAt(lPosition, lFrames);
     CMusicalContext& context = block.m_Context;
     const long lCycle = context.lCycleEnd - context.lCycleStart;
-    // Where the cycle ends between two blocks, but for rounding or a new tempo, the song has gone back by now
+    // If the last block ended at the cycle's end, or nearly so (rounding, a new tempo), the song is back at the cycle's
+    // start now
     if (const double dToEnd = double(context.lCycleEnd - context.lBlockStart);
         m_bWraps && lPosition == m_lNextPosition && dToEnd >= -kHair * UnitsPerFrame(context) && IsNear(dToEnd))
         for (long* p : { &context.lBlockStart, &context.lBlockEnd, &block.m_lSong })
@@ -93,7 +95,7 @@ CMidiScriptsBaseShell::TBlock CMidiScriptsBaseShell::NextBlock(long lPosition, l
     m_bJumped = m_bJumped || !bGoesOn || (bMoved && !bWentBack);
     if (bEarly || (m_bWraps && m_lUnplayed < m_lNextPosition))
         ++m_iWrapped;
-    if (!bGoesOn || bMoved || bWentBack) // what was missed before that is too far away to be made up for
+    if (!bGoesOn || bMoved || bWentBack) // what was missed before is too far away to be played now
         m_lUnplayed = lPosition;
     m_lUnplayed = std::max(m_lUnplayed, lPosition - long(kMostMissed * double(GetSampleRate())));
     if (bMoved)
@@ -185,7 +187,7 @@ void CMidiScriptsBaseShell::PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out,
     }
     FinishSending();
     const bool bFlooded = m_bFlooded.Take();
-    if (bFlooded) { // some ends of notes were lost
+    if (bFlooded) { // ends of notes may have been lost
         if (p)
             p->Flooded();
         out.Reset();
@@ -213,7 +215,7 @@ void CMidiScriptsBaseShell::CallProcessorProcessMidi(long lPosition, long lFrame
 
 void CMidiScriptsBaseShell::SetNow(TBlock const& block, long lTime)
 {
-    FinishSending(); // what comes counts from now
+    FinishSending(); // what was sent so far counts from the time before
     CMusicalContext const& c = block.m_Context;
     m_lEventTime = lTime;
     double dSong = double(block.m_lSong);
@@ -244,7 +246,7 @@ void CMidiScriptsBaseShell::HandleMIDILoop(CMidiEventQueue& in, TBlock const& bl
         SetNow(block, event.m_lTime);
         SendDue(m_lEventTime);
         const double dBeat = m_pContext ? m_dBeat : 0.0;
-        if (event.Kind() == 0xC0 && event.wordA & 1) { // with its bank: three messages
+        if (event.Kind() == 0xC0 && event.wordA & 1) { // it comes with its bank: the processor gets three messages
             for (int i = 0; i < 2; ++i) {
                 TEvent bank(event.m_lTime, uint8_t(0xB0 | event.Channel()), 32 * i,
                             int(event.value >> (8 - 8 * i)) & 127);

@@ -9,16 +9,16 @@ class CCTRLMIDICtrlSelect;
 class CDEPFaderEventLearn;
 class CDEPMIDICtrlLearn;
 
-// Hosts a MIDI processor: hands it the events of each block, takes what it sends to the right place in time, and makes
-// parameters of the shell from those that it declares.
+// Hosts a MIDI processor: hands it the events of each block, sends on its events at the right time, and makes
+// controllers for the parameters that it declares.
 //
-// Whoever uses the processor holds the script lock. The audio thread only tries it: while somebody else is at work,
-// what comes in waits for a later block. The main thread waits for it when it must, and else comes again. A render has
-// time, and its events may not come late: it waits too.
+// Whoever uses the processor holds the script lock. The audio thread doesn't wait for it: while another thread has it,
+// events that come in are kept for a later block. The main thread waits when it must, and otherwise tries again
+// later. A render has time, and its events must not be late, so it waits too.
 class CMidiScriptsBaseShell : public CMidiPlugInShell
 {
 public:
-    static constexpr int kFirstScriptController = 20; // those below are the shell's own
+    static constexpr int kFirstScriptController = 20; // controllers below it are the shell's own
 
     CMidiScriptsBaseShell(char const* pName, char const* pShortName, long lSubID)
         : CMidiPlugInShell(pName, pShortName, nullptr, lSubID)
@@ -30,22 +30,24 @@ public:
 
     // Under the script lock
     virtual void CallProcessorProcessMidi(long lPosition, long lFrames);
-    // Made from the processor's description; false when there is nothing to show
+    // Makes a controller from the processor's description of its parameter; false: there is nothing to show
     virtual bool CreateAndAddController(long lID);
     virtual void DeleteDependenciesForScriptControls();
-    virtual bool UseExtendedControlSelection() const { return false; } // targets may be more than controllers
+    // True: a target may also be a MIDI controller, not only a learned parameter
+    virtual bool UseExtendedControlSelection() const { return false; }
 
-    // A program of the user's own, for hosts without its editor. The console gets what it prints, and why it can't run.
+    // Runs a program of the user's own, for hosts that don't show its editor. The console gets what it prints, and why
+    // it can't run.
     enum class EScript { NotTaken, Runs, Fails };
     virtual EScript TakeScript(std::string const& sScript, void (*pfnConsole)(char const* pText))
     {
         return EScript::NotTaken;
     }
-    // What went wrong first while it ran; no text: nothing
+    // The first error that occurred while it ran; no text: there was none
     struct TScriptError
     {
-        std::string m_sText;   // with the line, if it is known
-        bool m_bFatal = false; // it has failed at each note, or doesn't run any more
+        std::string m_sText;   // with the line, if that is known
+        bool m_bFatal = false; // it has failed at each note, or no longer runs
     };
     virtual TScriptError GetScriptError() { return {}; }
 
@@ -57,7 +59,7 @@ public:
     void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
 
     bool TryLock() { return m_iWaiting == 0 && !m_bLocked.exchange(true, std::memory_order_acq_rel); }
-    bool LockWithin(double dSeconds); // waits, and has the next turn
+    bool LockWithin(double dSeconds); // waits; no other thread can take the lock first
     void Unlock() { m_bLocked.store(false, std::memory_order_release); }
     class CScriptLock // the main thread
     {
@@ -74,23 +76,23 @@ protected:
     struct TBlock
     {
         long m_lPosition, m_lFrames;
-        CMusicalContext m_Context; // both ends lie on their beats, where these are less than half a frame away
+        CMusicalContext m_Context; // its start and end lie exactly on beats that are less than half a frame away
         long m_lSong;              // song position of the first frame
-        // Before it, and since the last block that was played:
+        // What has happened since the last block that was played:
         bool m_bJumped; // the song stopped, started or went elsewhere
-        int m_iWrapped; // so often it went back to the cycle's start
-        long m_lJumped; // frames that the host's position has jumped so far
+        int m_iWrapped; // how often the song went back to the cycle's start
+        long m_lJumped; // by how many frames the host's position has jumped so far, in all
     };
-    // The audio thread, for every block. It begins where the last one that was played has ended: processors miss
-    // nothing.
+    // The audio thread calls this for every block. The result begins where the last block that was played ended, so
+    // that processors miss nothing.
     TBlock NextBlock(long lPosition, long lFrames);
-    void SetPlayed(TBlock const& block);                                            // it is, or will be
+    void SetPlayed(TBlock const& block);                                            // the block was played, or will be
     void PlayBlock(CMidiEventQueue& in, CMidiEventQueue& out, TBlock const& block); // under the lock
-    bool HasWork();                                       // under the lock: a block without events would do something
-    bool LockForBlock();                                  // the audio thread; false: the block has to do without
-    void DropStarts(CMidiEventQueue& queue, long lAfter); // notes that were to begin later
+    bool HasWork();      // under the lock; true: something happens even in a block without events
+    bool LockForBlock(); // for the audio thread; false: the processor isn't free, and this block isn't played now
+    void DropStarts(CMidiEventQueue& queue, long lAfter); // removes notes that would begin after lAfter
 
-    // The main thread, under the lock. While one of these lives, no other thread turns a parameter.
+    // For the main thread, under the lock. While a CRebuild lives, no other thread can turn a parameter.
     class CRebuild
     {
     public:
@@ -105,17 +107,17 @@ protected:
     void SetProcessor(std::unique_ptr<CMidiProcessor> pProcessor); // connects it; needs a CRebuild
     void RemoveScriptControllers();                                // needs a CRebuild
     void CacheValue(long lID, float fValue);                       // for the processor
-    void IdleRules();                                              // also lets go of what was removed long ago
+    void IdleRules(); // also deletes controllers that were removed long ago
 
     static void MoveAll(CMidiEventQueue& from, CMidiEventQueue& to);
-    CMidiEventQueue m_Missed{ 256 };              // what came in for blocks that were not played
-    TShared<bool> m_bResetPending{ false };       // for whoever has the processor next
-    long m_lNotesEnded = CMidiEventQueue::kNever; // by the last block: when all notes ended there
-    TShared<bool> m_bFlooded{ false };            // what was sent has found no room
+    CMidiEventQueue m_Missed{ 256 };              // events of blocks that weren't played
+    TShared<bool> m_bResetPending{ false };       // the next block that is played resets the processor first
+    long m_lNotesEnded = CMidiEventQueue::kNever; // when the last block ended all notes; kNever: it didn't
+    TShared<bool> m_bFlooded{ false };            // there was no room for something that was sent
     std::unique_ptr<CMidiProcessor> m_pProcessor;
     CDEPMIDICtrlLearn* m_pMIDILearn = nullptr;
     CDEPFaderEventLearn* m_pFaderLearn = nullptr;
-    std::map<long, CCTRLMIDICtrlSelect*> m_Targets; // parameters that choose what a script turns
+    std::map<long, CCTRLMIDICtrlSelect*> m_Targets; // parameters that say what a script turns
 
 private:
     static constexpr int kClosed = 1 << 20;
@@ -147,7 +149,7 @@ private:
     TDue AtBeat(double dBeat, bool bAfterBeats) const;
     TDue AtFrame(long lTime) const;
     TDue NeverAt(long lTime) const { return { AtFrame(lTime).m_lFrameOrPlace, false, true }; }
-    long PlaceAt(long lTime) const; // where the song is then
+    long PlaceAt(long lTime) const; // where in the song lTime is
     long TimeOf(TDue const& due, double dRound = 0.5) const;
     void FinishSending();
     bool IsNew(TSentNote const& note) const { return !m_vSent.empty() && note.m_lNumber >= m_vSent[0].m_lNumber; }
@@ -171,11 +173,11 @@ private:
     void EndWaiting(long lTime);
     void EndNotes(long lTime);
 
-    // A controller outlives its place: another thread may still be reading it
+    // A controller that was removed. It is kept for a while, because another thread may still be reading it.
     struct TScriptController
     {
         std::unique_ptr<CCTRLController> m_pController;
-        std::unique_ptr<TMidiProcessorParameterInfo> m_pInfo; // holds its texts
+        std::unique_ptr<TMidiProcessorParameterInfo> m_pInfo; // holds the controller's texts
         double m_dRemoved;
     };
     std::map<long, std::unique_ptr<TMidiProcessorParameterInfo>> m_Infos;
@@ -184,37 +186,37 @@ private:
     int m_iFaderSlots = 0;
 
     std::atomic<bool> m_bLocked{ false };
-    std::atomic<int> m_iWaiting{ 0 }; // for the lock
+    std::atomic<int> m_iWaiting{ 0 }; // threads that wait for the lock
     std::atomic<int> m_iTurning{ 0 }; // threads that turn parameters; negative: none may
 
-    // The audio thread's: where the song goes on
+    // Used by the audio thread to follow the song
     long m_lNextSong = 0;
-    bool m_bPlaying = false, m_bWraps = false; // the last block: the cycle ends in it
-    long m_lUnplayed = 0;                      // what begins there was not played
-    bool m_bJumped = false;                    // since
+    bool m_bPlaying = false, m_bWraps = false; // in the last block; m_bWraps: the cycle ended there
+    long m_lUnplayed = 0;                      // the first frame that wasn't played yet
+    bool m_bJumped = false;                    // since the last block that was played
     int m_iWrapped = 0;
     long m_lJumped = 0;
 
     // Under the lock
-    std::vector<TSent> m_vSent;       // at once, and not yet complete
-    std::vector<TSent*> m_vEnds;      // among them, by pitch and time
-    long m_lSent = 0;                 // events so far
-    CMidiEventQueue m_Waiting{ 256 }; // for the song; their times are places in it
+    std::vector<TSent> m_vSent;       // what the processor has sent since the last FinishSending
+    std::vector<TSent*> m_vEnds;      // the ends of notes among them, by pitch and time
+    long m_lSent = 0;                 // how many events were sent so far
+    CMidiEventQueue m_Waiting{ 256 }; // events that wait for a place in the song; their times are such places
     CSentNotes m_Notes;
-    // Beats are those of the metre, but what a key's end sends waits as long as what its start has sent, also when
-    // another metre has begun: echoes would end before they begin.
+    // A beat is one of the present metre. But what is sent as a key comes up is delayed by beats of the metre in which
+    // the key went down. Otherwise, after a change of metre, echoes could end before they begin.
     uint8_t m_aauDenominator[16][128] = {}; // of the metre as each key went down
-    double m_dBeatLength = 1.0;             // to wait for, in the present ones
+    double m_dBeatLength = 1.0; // length of a beat by which events are delayed, in beats of the present metre
     CMidiEventQueue* m_pOut = nullptr;
-    CMidiEventQueue m_Kept{ 256 }; // for a moment
+    CMidiEventQueue m_Kept{ 256 }; // used only within functions
     TBlock const* m_pBlock = nullptr;
     CMusicalContext const* m_pContext = nullptr; // for processors that count in beats
     long m_lEventTime = -1;
-    double m_dBeat = 0.0, m_dSong = 0.0; // there; the latter counts on behind the cycle's end
-    long m_lGoneBack = 0;                // since it last jumped: all cycles
-    bool m_bBehindJump = false;          // to the cycle's start, within the block
-    bool m_bHandlesEvent = false;        // before which nothing is sent
-    int m_iKeyDown = kNoKey;             // with that event
-    long m_lStrokeUp = 0;                // the stroke of a key that ends with it; 0: none
-    bool m_bNewProcessor = false;        // or none: notes of the last one are nobody's any more
+    double m_dBeat = 0.0, m_dSong = 0.0; // at that time; m_dSong counts on after the cycle's end
+    long m_lGoneBack = 0;                // how far cycles have taken the song back since it last jumped
+    bool m_bBehindJump = false;          // that time lies after the jump to the cycle's start, within the block
+    bool m_bHandlesEvent = false;        // the processor handles an event: what it sends can't leave before that
+    int m_iKeyDown = kNoKey;             // the key that goes down with this event
+    long m_lStrokeUp = 0;                // the stroke of a key that ends with this event; 0: none
+    bool m_bNewProcessor = false;        // the processor was replaced or removed: nobody ends the old one's notes
 };

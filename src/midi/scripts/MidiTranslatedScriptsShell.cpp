@@ -72,7 +72,7 @@ private:
 
     TMidiProcessorEntry const* m_pEntry = nullptr;
     CMidiProcessorSamplerInterface* m_pSamplerInterface = nullptr;
-    bool m_bChosen = false; // by the setting that is being loaded
+    bool m_bChosen = false; // the setting that is being loaded has chosen the processor
 };
 } // namespace
 
@@ -170,7 +170,7 @@ void CMidiTranslatedScriptsShell::SetMidiProcessorSamplerInterface(CMidiProcesso
         m_pProcessor->SetMidiProcessorSamplerInterface(p);
 }
 
-// Settings: behind the values which processor they are for
+// A setting holds the values, then the processor to which they belong
 long CMidiTranslatedScriptsShell::OnGetSettings(void* pBuffer)
 {
     const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());

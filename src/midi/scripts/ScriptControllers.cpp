@@ -18,19 +18,21 @@ using TInfo = TMidiProcessorParameterInfo;
 CMidiScriptsBaseShell::CRebuild::CRebuild(CMidiScriptsBaseShell& shell) : m_Shell(shell)
 {
     shell.m_iTurning.fetch_sub(kClosed, std::memory_order_acq_rel);
-    while (shell.m_iTurning.load(std::memory_order_acquire) != -kClosed) // for as long as one knob takes
+    // This takes no longer than one change of a parameter
+    while (shell.m_iTurning.load(std::memory_order_acquire) != -kClosed)
         std::this_thread::yield();
 }
 
-// Automation of a parameter that is being replaced is lost, as that of one which is gone. In a bounce the host hears of
-// it behind that: it may wait for the main thread, and that for us
+// Automation of a parameter that is being replaced is lost, like that of one that is gone. In a bounce, the host is
+// told of the new value only after all locks are released: it may wait for the main thread, and the main thread for
+// this one.
 void CMidiScriptsBaseShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
 {
     if (IsMainThread())
         return CMidiPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, eSource);
     std::optional<CHold> hold;
     if (IsOffline() && !hold.emplace(this, true))
-        return; // somebody has been loading for long
+        return; // another thread has been loading for long
     if (m_iTurning.fetch_add(1, std::memory_order_acq_rel) >= 0)
         CMidiPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, eSource);
     m_iTurning.fetch_sub(1, std::memory_order_acq_rel);
@@ -48,7 +50,7 @@ void CMidiScriptsBaseShell::MakeLearnRules()
 
 bool CMidiScriptsBaseShell::SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary)
 {
-    CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary); // first: the host may answer to the rule at once
+    CMidiPlugInShell::SetFaderEventDict(iSlot, pDictionary); // first, because the host may answer to the rule at once
     return !m_pFaderLearn || m_pFaderLearn->HandleInfoDict(iSlot, pDictionary);
 }
 
@@ -104,7 +106,7 @@ void CMidiScriptsBaseShell::IdleRules()
     m_pFaderLearn->HandleIdle();
 }
 
-// Scales from a script may be anything; a logarithmic one rises and lies above 0
+// A script may give any range; that of a logarithmic scale must rise and lie above 0
 static std::unique_ptr<C> MakeNumber(TInfo const& info, char const* pShortName, CCTRLDelegate* pDelegate)
 {
     const long lSteps = std::max(info.m_iSteps, 1);

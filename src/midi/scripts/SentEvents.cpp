@@ -1,19 +1,20 @@
-// What a processor sends, until it leaves. It promises:
+// The events that a processor sends, until they leave. This is promised:
 // 1. Each event leaves at the time for which it was sent.
-// 2. No note hangs because its start was moved behind its end: then it ends as it begins.
-// 3. Where the song stops or jumps, notes whose end waits for a beat end, and starts that wait for one don't come.
-// 4. In a cycle, a note's end goes into the same pass as its start.
-// The first one counts most. For the others it has to be known which note an end is for. The numbers below say what a
-// rule is for.
+// 2. A note whose start was moved behind its end doesn't hang: it ends as it begins.
+// 3. Some notes wait for a beat at which they are to begin or end. When the song stops or jumps, they end at once, or
+//    don't begin at all.
+// 4. In a cycle, a note ends in the same pass in which it begins.
+// The first promise counts most. For the others, it must be known to which note an end belongs. Numbers in the comments
+// below name the promise that a rule keeps.
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/scripts/MidiScriptsBaseShell.h"
 #include "midi/scripts/SongTime.h"
 #include <climits>
 
-// Places in the song are coarse: beats that differ by rounding alone are one
+// Places in the song are coarse, so that beats that differ only by rounding have the same one
 static constexpr double kSongUnitsPerPlace = 65536.0;
 static long PlaceOf(double dSong) { return std::lround(dSong / kSongUnitsPerPlace); }
-static constexpr long kSame = 2; // frames that differ by rounding
+static constexpr long kSame = 2; // frames: times that differ by no more differ only by rounding
 
 CMidiScriptsBaseShell::TEvent CMidiScriptsBaseShell::MakeEvent(CMidiProcessorEvent const& from) const
 {
@@ -61,11 +62,11 @@ void CMidiScriptsBaseShell::Send(CMidiProcessorEvent const& from, double dAfterM
     Send(event, AtBeat(dAtBeat, false));
 }
 
-// When something is due
+// When an event is due
 
 TDue CMidiScriptsBaseShell::AfterFrames(double dFrames) const { return AtFrame(m_lEventTime + WholeFrames(dFrames)); }
 
-// In a song that stands, beats are a matter of time
+// While the song stands still, a beat is only a span of time
 TDue CMidiScriptsBaseShell::AtBeat(double dBeat, bool bAfterBeats) const
 {
     CMusicalContext const& c = *m_pContext;
@@ -107,12 +108,14 @@ void CMidiScriptsBaseShell::Send(TEvent const& event, TDue const& due)
 {
     if (m_vSent.size() == kMostSent)
         return Flood();
-    const long lTime = TimeOf({ due.m_lFrameOrPlace, due.m_bInSong }); // in this pass: it may be just late
+    // In this pass of the cycle, because it may be just late
+    const long lTime = TimeOf({ due.m_lFrameOrPlace, due.m_bInSong });
     m_vSent.push_back({ event, due, std::max(lTime, m_lEventTime), ++m_lSent });
 }
 
-// What the processor has sent at once is complete: ends find their notes, and all events go on their way in the order
-// in which they were sent. Some scripts send an end before its start, so all starts are there before an end looks.
+// Called when the processor has sent all that it sends for one event. Ends find their notes, and all events go on their
+// way in the order in which they were sent. Some scripts send an end before its start, so all notes are added before
+// ends look for theirs.
 void CMidiScriptsBaseShell::FinishSending()
 {
     m_vEnds.clear();
@@ -147,8 +150,9 @@ void CMidiScriptsBaseShell::AddNote(TSent& start)
     m_Notes.Put(start.m_iNote, start.m_Event, [&](TSentNote const& other) { return TimeOf(other.m_Start) > lStart; });
 }
 
-// Tells which note each end is for. Three rules are asked in turn, and the first one that finds a note counts. The last
-// two are asked again, less strictly, when all ends have had their turn. An end without a note leaves all the same (1).
+// Finds the note for each end. Three rules are tried in turn, and the first one that finds a note counts. When all ends
+// have had their turn, the last two rules are tried again, less strictly. An end without a note leaves all the same
+// (1).
 void CMidiScriptsBaseShell::FindNotes()
 {
     const auto key = [](TSent const* p) { return KeyOf(p->m_Event); };
@@ -168,10 +172,10 @@ void CMidiScriptsBaseShell::FindNotes()
     }
 }
 
-// 1st rule: what a script sends as a key comes up ends what it has sent as the key went down, the first end the first
-// note, and so on. So each end goes with its own note wherever the song goes (3, 4). A note that begins behind an end
-// waits for a later one; if there is none, it ends as it begins (2). Where there are more notes than ends, notes that
-// the song has left out get none. The ends are of one pitch, and in the order of their time.
+// 1st rule: what a script sends as a key comes up ends what it has sent as the key went down: the first end the first
+// note, and so on. So each end goes with its own note wherever the song goes (3, 4). A note that begins after an end
+// waits for a later end; if there is none, it ends as it begins (2). If there are more notes than ends, notes that the
+// song has left out get none. All ends are of one pitch, and in the order of their time.
 void CMidiScriptsBaseShell::FindNotesOfStroke(std::span<TSent* const> ends)
 {
     const int iFirst = m_Notes.First(ends[0]->m_Event);
@@ -193,9 +197,9 @@ void CMidiScriptsBaseShell::FindNotesOfStroke(std::span<TSent* const> ends)
             }
 }
 
-// 2nd rule: an end is for the last note that begins before it and has no end yet. Notes that were sent at once with the
-// end are asked first, and notes that the song has left out last. bCuts: also for a note that would end later, as some
-// scripts send a greatest length with each note.
+// 2nd rule: an end is for the last note that begins before it and has no end yet. Notes that were sent together with
+// the end come first, and notes that the song has left out come last. bCuts: the end may also cut a note that would end
+// later, because some scripts send a greatest length with each note.
 void CMidiScriptsBaseShell::FindNoteBefore(TSent& end, bool bCuts)
 {
     const auto rank = [&](int i) { return IsNew(m_Notes[i]) ? 2 : int(m_Notes[i].Begins()); };
@@ -208,9 +212,10 @@ void CMidiScriptsBaseShell::FindNoteBefore(TSent& end, bool bCuts)
         SetEnd(end, iFound);
 }
 
-// 3rd rule: an end is for a note that was sent at once with it, and before it, but begins later. The note ends as it
-// begins (2); while its key is down, what the key's end sends may still be for it. bOthers: also for a note of another
-// event that begins just then. A script that plays one note at a time ends all but the last one of a chord so.
+// 3rd rule: an end may be for a note that was sent together with it, and before it, but begins later. Such a note ends
+// as it begins (2). But while its key is down, it may still get an end that is sent as the key comes up. bOthers: the
+// end may also be for a note that was sent for another event and begins just then. In this way a script that plays one
+// note at a time ends all notes of a chord but the last.
 void CMidiScriptsBaseShell::FindNoteBehind(TSent& end, bool bOthers)
 {
     const auto fits = [&](TSentNote const& note) {
@@ -226,9 +231,9 @@ void CMidiScriptsBaseShell::FindNoteBehind(TSent& end, bool bOthers)
         SetEnd(end, i);
 }
 
-// Which stroke of a key ends as the key comes up; 0: none. Where two strokes overlap, the first one ends first. But
-// some hosts strike a key twice and end it once: a stroke that is left over from then comes last, or each later one
-// would be ended by the end of the next.
+// Finds the stroke that ends as a key comes up; 0: none. If two strokes overlap, the first one ends first. But some
+// hosts press a key twice and release it once. A stroke that is left over from then comes last. Otherwise each later
+// stroke would be ended only by the end of the next one.
 long CMidiScriptsBaseShell::StrokeOf(int iKey)
 {
     constexpr std::pair kNone{ true, LONG_MAX };
@@ -241,7 +246,7 @@ long CMidiScriptsBaseShell::StrokeOf(int iKey)
     return first == kNone ? 0 : first.second;
 }
 
-// Notes that were to end with their key at the latest do so, if the key has sent no end for them
+// Ends notes that must end with their key at the latest, if nothing that was sent for the key has ended them
 void CMidiScriptsBaseShell::EndWithKey()
 {
     m_Notes.ForAll([&](int i, TEvent const& event) {
@@ -267,22 +272,22 @@ void CMidiScriptsBaseShell::SetEnd(TSent& end, int iNote)
     note.m_lLength = TimeOf(note.m_End) - TimeOf(note.m_Start);
 }
 
-// A note ends behind its start (2), and in the same pass of the cycle (4)
+// A note ends after its start (2), and in the same pass of the cycle (4)
 TDue CMidiScriptsBaseShell::EndBehind(TDue const& start, TDue const& end) const
 {
     if (!start.m_bInSong && !end.m_bInSong)
         return { std::max(start.m_lFrameOrPlace, end.m_lFrameOrPlace) };
     const long lFrom = start.m_bInSong ? start.m_lFrameOrPlace + start.m_lToNextPass : PlaceAt(m_lEventTime);
     long lEnd = end.m_bInSong ? end.m_lFrameOrPlace : PlaceAt(TimeOf(end));
-    if (start.m_bInSong && lEnd <= lFrom) // it may have been moved there
+    if (start.m_bInSong && lEnd <= lFrom) // the start may have been moved to the next pass
         lEnd += start.m_lToNextPass;
-    if (lFrom - lEnd > end.m_lToNextPass / 4) // else it's a moment late
+    if (lFrom - lEnd > end.m_lToNextPass / 4) // otherwise the end is only a moment late
         lEnd += end.m_lToNextPass;
     return { start.m_bInSong ? std::max(lEnd, lFrom) : lEnd, true };
 }
 
-// Where another note of its key begins, it ends first (1), though that one may have been sent before. What was sent at
-// once for a frame is in order.
+// A note ends before the next one of its pitch begins (1), even if that one was sent earlier. Events that were sent
+// together for a frame are in order already.
 TDue CMidiScriptsBaseShell::BeforeNext(TSent const& end)
 {
     const long lEnd = TimeOf(end.m_Due), lStart = TimeOf(m_Notes[end.m_iNote].m_Start);
@@ -311,7 +316,7 @@ void CMidiScriptsBaseShell::ForgetOldNotes(TEvent const& event)
         m_Notes.LeaveRow(m_Notes.First(event));
 }
 
-// On their way
+// Events on their way
 
 void CMidiScriptsBaseShell::Enqueue(TEvent event, TDue const& due, int iNote)
 {
@@ -323,7 +328,7 @@ void CMidiScriptsBaseShell::Enqueue(TEvent event, TDue const& due, int iNote)
         m_Notes.Use(iNote);
 }
 
-// Not before its start, and not without it
+// An end doesn't leave before its start, or without it
 void CMidiScriptsBaseShell::EnqueueEnd(TEvent const& event, long lTime)
 {
     TSentNote& note = m_Notes[int(event.m_lTag)];
@@ -339,9 +344,10 @@ void CMidiScriptsBaseShell::Flood()
         m_pProcessor->Flooded();
 }
 
-// What waits for the song leaves as it comes to a frame (1). A beat may fall between two frames: ends come with the
-// first one and all else with the nearest, as hosts round. So a note isn't cut off by the end of one before it.
-// What is late comes as the block begins, behind what a jump has ended there.
+// Events that wait for a place in the song leave at the frame where the song gets there (1). If a beat falls between
+// two frames, ends of notes come with the first one, and all else with the nearest, as hosts round: so a note isn't cut
+// off by the end of the one before it. Late events come at the start of the block, after the ends of notes that a jump
+// has ended there.
 void CMidiScriptsBaseShell::SendDue(long lTime)
 {
     for (TEvent event; m_Waiting.Size() > 0 && TimeOf({ m_Waiting.Look(), true }, 0.0) <= lTime;) {
@@ -368,15 +374,16 @@ void CMidiScriptsBaseShell::CountPasses(int iPasses)
     m_lGoneBack += iPasses * PlaceOf(double(c.lCycleEnd - c.lCycleStart));
 }
 
-// The song has gone elsewhere, and places count from there
+// The song has jumped, and places count from its new position
 void CMidiScriptsBaseShell::GoElsewhere()
 {
     EndWaiting(m_pBlock->m_lPosition);
     m_Waiting.Move(-std::exchange(m_lGoneBack, 0));
 }
 
-// Notes that wait for their end end now, and those that wait to begin don't (3). What begins by time still does, and
-// lasts as long. A pedal that waits to come up does so now; if it would go down first, both wait on.
+// Notes whose end waits for a place in the song end now, and notes whose start waits for one never begin (3). Notes
+// that begin at a frame still do, and keep their length. A pedal that waits to come up does so now; but if it would
+// first go down, both events wait on.
 void CMidiScriptsBaseShell::EndWaiting(long lTime)
 {
     const auto liftsPedal = [&](TEvent const& event) {
@@ -401,7 +408,7 @@ void CMidiScriptsBaseShell::EndWaiting(long lTime)
     MoveAll(m_Kept, m_Waiting);
 }
 
-// Notes that would begin later don't, and have no end
+// Removes notes that would begin after lAfter, with their ends
 void CMidiScriptsBaseShell::DropStarts(CMidiEventQueue& queue, long lAfter)
 {
     uint16_t aauDropped[16][128] = {};
@@ -417,7 +424,7 @@ void CMidiScriptsBaseShell::DropStarts(CMidiEventQueue& queue, long lAfter)
     MoveAll(m_Kept, queue);
 }
 
-// Nobody else will
+// Ends all notes, because nobody else will
 void CMidiScriptsBaseShell::EndNotes(long lTime)
 {
     m_lNotesEnded = lTime;

@@ -2,40 +2,41 @@
 #include "platform/MidiEvent.h"
 #include <vector>
 
-// When something leaves: at a frame, which counts on where the host's position jumps, or at a place in the song, which
-// counts on behind the cycle's end
+// When an event leaves: at a frame or at a place in the song. Frames count on when the host's position jumps, and
+// places when the cycle begins again.
 struct TDue
 {
     static constexpr long kUnknown = 1L << 60;
     long m_lFrameOrPlace = kUnknown;
-    bool m_bInSong = false; // a place
-    bool m_bNever = false;  // the song doesn't come there
-    long m_lToNextPass = 0; // of the cycle, if the song has been there in this one
+    bool m_bInSong = false; // m_lFrameOrPlace is a place
+    bool m_bNever = false;  // the song won't come there
+    long m_lToNextPass = 0; // the cycle's length if the song has already passed this place, else 0
 };
 
-// A start that a processor has sent, and its end, once that is known: it leaves behind the start, and not without it
+// A note that a processor has sent: its start, and its end once that is known. The end never leaves before the start,
+// or without it.
 struct TSentNote
 {
-    TDue m_Start, m_End;         // when it last was known: places become frames as the events leave
+    TDue m_Start, m_End;         // as last known: places become frames when the events leave
     long m_lLength = 0;          // frames
-    long m_lNumber = 0;          // of the start, in the order of what was sent
-    long m_lStroke = 0;          // the number of the first event that was sent at once with it
-    int m_iKey = -1;             // that sent it as it went down, until that stroke ends
-    bool m_bKeyWasUp = false;    // since, maybe for another stroke
-    bool m_bEndsWithKey = false; // at the latest
+    long m_lNumber = 0;          // of the start, among all events that were sent
+    long m_lStroke = 0;          // the number of the first event that was sent together with it
+    int m_iKey = -1;             // the key whose press sent it, until that stroke ends
+    bool m_bKeyWasUp = false;    // the key has come up since, maybe for another stroke
+    bool m_bEndsWithKey = false; // it ends at the latest when the key comes up
     uint8_t m_uPort = 0;
     bool HasEnd() const { return m_End.m_lFrameOrPlace < TDue::kUnknown; }
     bool Begins() const { return !m_Start.m_bNever; }
 };
 
-// Notes that a processor has sent, by number. Each stands in the row of its key, in front of those that begin later.
-// When the key is next used, those that have ended leave the row. A number is free again when its note has left the
-// row, and nothing of it waits for the song.
+// Notes that a processor has sent, by number. Each stands in the row of its pitch, before those that begin later. When
+// the pitch is next used, notes that have ended leave the row. A number is free again when its note has left the row
+// and none of its events waits for the song.
 class CSentNotes
 {
 public:
     using TEvent = CMidiEvent<ZeroExtension>;
-    static constexpr int kNone = 0; // began long ago: ends without a note have this one
+    static constexpr int kNone = 0; // the number for ends without a note: a note that began long ago
 
     CSentNotes()
     {
@@ -56,7 +57,7 @@ public:
     int First(TEvent const& event) { return NextOfPort(RowOf(event), event.m_uPort); }
     int Next(int i) { return NextOfPort(i, (*this)[i].m_uPort); }
 
-    int Add() // into no row; kNone: there is no room
+    int Add() // in no row yet; kNone: there is no room
     {
         int i = Links(kSpare).m_iNext;
         if (i == kSpare) {
@@ -86,13 +87,13 @@ public:
         Move(i, i);
         Release(i);
     }
-    void Use(int i) { ++Links(i).m_iUses; } // by its row, and each event that waits
+    void Use(int i) { ++Links(i).m_iUses; } // once for its row, and once for each event that waits
     void Release(int i)
     {
         if (i != kNone && --Links(i).m_iUses == 0)
             Move(i, kSpare);
     }
-    template <class F> void ForAll(F&& use) // in the rows; with an end for each
+    template <class F> void ForAll(F&& use) // all notes in rows, each with a note-off that would end it
     {
         for (int iRow = kFirstRow; iRow < kSpare; ++iRow)
             for (int i = Links(iRow).m_iNext; i != iRow; i = Links(i).m_iNext) {
@@ -103,7 +104,7 @@ public:
     }
 
 private:
-    // A row is a ring that begins and ends with an element of its own. The last one holds what is free.
+    // A row is a ring that begins and ends with an element of its own. The last ring holds the free elements.
     static constexpr int kFirstRow = 1, kSpare = kFirstRow + 16 * 128, kFirstNote = kSpare + 1;
     static constexpr size_t kMost = 1 << 16;
     struct TLinks
@@ -119,7 +120,7 @@ private:
         while (i >= kFirstNote && (*this)[i].m_uPort != uPort);
         return i >= kFirstNote ? i : kNone;
     }
-    void Move(int i, int iBefore) // behind that one; behind itself: into no ring
+    void Move(int i, int iBefore) // to the place after iBefore; if that is i: out of all rings
     {
         TLinks& links = Links(i);
         Links(links.m_iPrevious).m_iNext = links.m_iNext;

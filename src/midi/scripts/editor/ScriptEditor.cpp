@@ -273,7 +273,7 @@ void JavaScriptMIDIConsoleTextView::keyDown(KitEvent const& event)
     }
     m_lPrompt = std::min(m_lPrompt, Length());
     const KitRange selection = SelectedRange();
-    if (selection.location < m_lPrompt) // what was printed stays
+    if (selection.location < m_lPrompt) // printed text can't be changed
         return setSelectedRangeEOF();
     switch (event.key) {
     case KitKey::Return:
@@ -286,7 +286,7 @@ void JavaScriptMIDIConsoleTextView::keyDown(KitEvent const& event)
         return setSelectedRangeEOF();
     case KitKey::Left:
         KitTextView::keyDown(event);
-        if (event.Has(KitEvent::kCommand | KitEvent::kControl)) { // not over the prompt
+        if (event.Has(KitEvent::kCommand | KitEvent::kControl)) { // but not past the prompt
             const long lEnd = event.Has(KitEvent::kShift) ? std::max(SelectedRange().End(), m_lPrompt) : m_lPrompt;
             SetSelectedRange({ m_lPrompt, lEnd - m_lPrompt });
         }

@@ -9,12 +9,12 @@ class JavaScriptMIDIViewController;
 // The notification that asks the host to put an editor's "view" into a window with a "title"
 extern char const* const dspOpenScriptEditorNotification;
 
-// The script: checks its syntax and colours it when its writer pauses
+// The view of the script: checks its syntax and colours it when the writer pauses
 class JavaScriptMIDISourceTextView final : public JavaScriptSourceTextView
 {
 public:
     void didChangeText() override;
-    void keyDown(KitEvent const& event) override; // Option-Return runs it, brackets indent
+    void keyDown(KitEvent const& event) override; // Option-Return runs the script, brackets indent
     void parseAndHighlight();
     void setScriptSyntaxColors();
 
@@ -24,11 +24,11 @@ private:
     unsigned m_uChanges = 0;
 };
 
-// What the script prints, and a line for commands behind a prompt
+// Shows what the script prints, and a prompt for commands
 class JavaScriptMIDIConsoleTextView final : public KitTextView
 {
 public:
-    void appendConsoleText(std::string const& sText); // soon; what is being typed stays behind it
+    void appendConsoleText(std::string const& sText); // soon; the command that is being typed stays below it
     void clearConsoleText();
     void keyDown(KitEvent const& event) override;
 
@@ -45,9 +45,9 @@ private:
     void ReplaceCommand(std::u16string const& sCommand);
     bool HasPrompt() const { return m_lPrompt > 0 && string()[size_t(m_lPrompt) - 1] == kPrompt; }
 
-    long m_lPrompt = 0;                     // where the command begins, behind the prompt
+    long m_lPrompt = 0;                     // where the command begins, after the prompt
     std::vector<std::u16string> m_vHistory; // the newest last
-    size_t m_uShown = 0;                    // which one stands there, from the newest; 0: none
+    size_t m_uShown = 0;                    // which one is at the prompt, counted from the newest; 0: none
 };
 
 class JavaScriptMIDIViewController final : public KitViewController, public KitWindowDelegate
@@ -62,7 +62,7 @@ public:
     void windowWillClose(KitWindow*) override;
     void windowDidBecomeKey(KitWindow* pWindow) override { pWindow->MakeFirstResponder(scriptTextView); }
 
-    CMidiJavaScriptShell* shell = nullptr; // not kept
+    CMidiJavaScriptShell* shell = nullptr; // not owned
     KitWeak<JavaScriptMIDISourceTextView> scriptTextView;
     KitWeak<JavaScriptMIDIConsoleTextView> consoleTextView;
     KitWeak<KitButton> runButton;
@@ -71,14 +71,14 @@ protected:
     void awakeFromNib() override;
 };
 
-// What the plug-in knows of its editor
+// The editor, as the plug-in sees it
 class JavaScriptMidiEditorWrapper final : public KolxObject
 {
 public:
     ~JavaScriptMidiEditorWrapper() override { closeEditor(); }
     void openEditor(); // or brings it to the front
     void closeEditor();
-    // Without an open editor nothing happens
+    // These do nothing unless the editor is open
     void setShell(CMidiJavaScriptShell* pShell);
     void setScriptString(std::string const& sText);
     std::optional<std::string> getScriptString() const;

@@ -45,7 +45,7 @@ void JavaScriptSourceTextView::parseSource(std::u16string_view s, TSegment const
             constexpr std::u16string_view kBefore = u"\t\n (*+,-/={[";
             if (eKind == kCode && i > 0 && kBefore.find(at(i - 1)) != std::u16string_view::npos)
                 eNew = kNumber;
-        } else if (c == u'.' || c == u'f') { // a number may hold them
+        } else if (c == u'.' || c == u'f') { // these may be part of a number
         } else if (c == u'/') {
             if ((eKind == kCode || eKind == kPreprocessor) && (at(i + 1) == u'/' || at(i + 1) == u'*'))
                 eNew = at(++i) == u'/' ? kLineComment : kBlockComment;
@@ -228,7 +228,7 @@ void JavaScriptSourceTextView::ShowLineNumbers()
     pScroll->rulersVisible = pScroll->hasHorizontalScroller = style.resizesHorizontally = m_bLineNumbers;
     style.containerTracksWidth = !m_bLineNumbers;
     style.containerTracksHeight = false;
-    style.containerSize = { m_bLineNumbers ? kEndless : 260.0, kEndless }; // with numbers no line is broken
+    style.containerSize = { m_bLineNumbers ? kEndless : 260.0, kEndless }; // with line numbers, lines aren't wrapped
     if (!m_bLineNumbers)
         return pScroll->SetVerticalRuler(nullptr);
     auto* pRuler = dynamic_cast<JavaScriptSourceRulerView*>(pScroll->VerticalRuler());

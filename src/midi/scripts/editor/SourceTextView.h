@@ -6,7 +6,7 @@
 class JavaScriptSourceTextView : public KitTextView
 {
 public:
-    // What a stretch of text is
+    // Kinds of text
     enum EKind { kCode, kSingleQuoted, kDoubleQuoted, kLineComment, kBlockComment, kPreprocessor, kNumber };
     using TSegment = std::function<void(EKind eKind, KitRange range)>;
     static void parseSource(std::u16string_view sText, TSegment const& callback); // throws KitException without one
@@ -21,7 +21,7 @@ public:
     void setFontSize(double dSize);
     bool hasLineNumbers() const { return m_bLineNumbers; }
     void setHasLineNumbers(bool b);
-    void shiftLeft(KitRange range) { Shift(range, false); } // one tab less in front of its lines
+    void shiftLeft(KitRange range) { Shift(range, false); } // removes a tab at the start of its lines
     void shiftRight(KitRange range) { Shift(range, true); }
     void setKeywordColors(std::unordered_map<std::u16string, KitColor> colors);
 
@@ -48,7 +48,7 @@ class JavaScriptSourceRulerView final : public KitRulerView
 {
 public:
     void setSourceView(JavaScriptSourceTextView* pView) { m_pSourceView = pView; }
-    double requiredThickness() const; // for the number of the last line
+    double requiredThickness() const; // wide enough for the number of the last line
     void drawRect(KitCanvas& canvas, KitRect const& rect) override;
 
 private:

@@ -9,7 +9,8 @@
 #include <cmath>
 #include <cstdio>
 
-// Seconds of processor time. The audio thread doesn't wait for a script, so a block's may be much more than the block.
+// Seconds of processor time. The audio thread doesn't wait for a script, so a script may take much longer for a block
+// than the block lasts.
 static constexpr double kBlockTime = 0.1, kMainTime = 1.0, kLoadTime = 1.0;
 
 static std::string ClassFile()
@@ -134,7 +135,7 @@ void CJavaScriptMidiProcessor::HandleMIDI(CMidiProcessorEvent const& event)
         Send(event);
         return;
     }
-    if (event.m_pOriginal) // the script gets nothing that it could send
+    if (event.m_pOriginal) // the script gets null, which it can't send
         Send(event);
     const ScriptClasses::EClass eClass = ScriptClasses::ClassOf(event);
     const JSContextRef c = m_Engine.Context();
@@ -167,8 +168,8 @@ void CJavaScriptMidiProcessor::HearLoaded()
         m_Loaded.m_vfToHear[i] = GetParameterValue(long(i));
 }
 
-// Which parameters there are may depend on others. If one of these was turned before the script has heard what was
-// loaded, it hears that first: only then can be told which parameters the loaded values are for.
+// Which parameters exist may depend on the values of others. If such a value was turned before the script has heard the
+// loaded ones, the script hears those first. Only then is it known to which parameters the loaded values belong.
 void CJavaScriptMidiProcessor::CallParameterChanged()
 {
     const std::vector<float> vfLoaded = std::exchange(m_Loaded.m_vfToHear, {});
@@ -256,7 +257,7 @@ static std::string NumberText(double d)
     return acText;
 }
 
-// 0: it has none
+// The line where it was thrown; 0: unknown
 static double LineOf(JSContextRef c, JSValueRef exception)
 {
     const JSValueRef line = exception && JSValueIsObject(c, exception)

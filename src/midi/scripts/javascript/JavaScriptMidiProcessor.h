@@ -29,38 +29,40 @@ public:
     void ReadParameters(); // asks the script anew, which takes a while
     void Flooded() override;
 
-    void BeginBlock();                              // the script's time for one block starts
+    void BeginBlock();                              // starts to count the time that the script may take for a block
     bool WantsIdle() const { return m_bWantsIdle; } // any thread
     bool LastEvaluationSuccessful() const { return m_bEvaluated; }
     void SetPlaying(bool bPlaying) { m_bPlaying = bPlaying; }
 
-    // Names by which scripts find parameters. Of two equal ones the lower parameter counts.
+    // Names by which scripts find parameters. If two are equal, the lower parameter counts.
     void ClearParaNames() { m_ParaNames.clear(); }
     void RegisterParaNameForKey(int iParameter, std::string const& sName) { m_ParaNames.emplace(sName, iParameter); }
     int GetKeyForParaName(std::string const& sName) const; // -1: none
 
-    // What a setting holds, by parameter, for as long as the script may make parameters for it
+    // Values of the loaded setting, by parameter. They are kept as long as the script may make parameters for them.
     struct TLoaded
     {
         std::map<long, float> m_Values;
-        std::vector<float> m_vfToHear; // all parameters as they were loaded, until the script has heard of that
-        // Of the parameters that these values bring, if somebody has turned one since
+        std::vector<float> m_vfToHear; // values of all parameters after loading, until the script has heard them
+        // Names of the parameters that the script made for these values; only if one was turned before it had heard
+        // them
         std::vector<std::string> m_vNames;
-        float const* Find(long lParameter, std::string const& sName) const; // null: there is none for it
+        float const* Find(long lParameter, std::string const& sName) const; // null: there is no value for it
     } m_Loaded;
-    void HearLoaded(); // at first, whatever is turned until the next block
+    // The script will hear the loaded values first, even if parameters are turned before the next block
+    void HearLoaded();
 
     // The console hears nothing while nobody looks at it
     void SetConsoleEnabled(bool bEnabled) { m_bConsole = bEnabled; }
     void ConsoleOutput(std::string const& sText);
     void EvaluateCommand(std::string const& sCommand);
-    void CheckJSSyntax(std::string const& sScript); // tells the error line
-    bool ErrorLineNeedsUpdate();                    // it was set since the last question
+    void CheckJSSyntax(std::string const& sScript); // sets the error line
+    bool ErrorLineNeedsUpdate();                    // it was set since the last call
     long ErrorLine() const { return m_lErrorLine; } // 0: none
 
-    // What its functions throw: logged, or only kept for those who ask
+    // Errors that the script's functions throw are logged, or only kept for Error()
     void SetErrorsLogged(bool bLogged) { m_bLogsErrors = bLogged; }
-    std::string const& Error() const { return m_sError; } // the first, or why it was stopped
+    std::string const& Error() const { return m_sError; } // the first one, or why the script was stopped
     bool HasFailed() const { return m_bStopReported || m_bProcessMIDIDisabled || (m_bNotesFail && !m_bNotesPass); }
 
 private:
@@ -83,9 +85,9 @@ private:
 
     VXRealtimeLogger* const m_pLogger;
     CScriptEngine m_Engine;
-    JSObjectRef m_aFunctions[kNumFunctions] = {}; // as they stood after the evaluation
+    JSObjectRef m_aFunctions[kNumFunctions] = {}; // as they were after the evaluation
     unsigned long m_uParameters = 0;
-    std::vector<TMidiProcessorParameterInfo> m_vParameters; // the first ones
+    std::vector<TMidiProcessorParameterInfo> m_vParameters; // up to kMostParameters
     std::map<std::string, int> m_ParaNames;
     std::deque<std::string> m_Traces; // until the next Idle
     long m_lErrorLine = 0;

@@ -69,7 +69,7 @@ void CMidiJavaScriptShell::ControlChange(long lIndex)
         return;
     const float fValue = p->GetValue();
     if (lIndex >= kFirstScriptController) {
-        if (fValue != 0.0f || !p->CheckFlag(C::kFlagMomentary)) // a button that goes back says nothing
+        if (fValue != 0.0f || !p->CheckFlag(C::kFlagMomentary)) // a button that is released changes nothing
             CacheValue(lIndex, fValue);
     } else if (lIndex == kScriptEditing && fValue != 0.0f && IsMainThread()) {
         OpenScriptInEditor(m_sScript);
@@ -89,7 +89,7 @@ void CMidiJavaScriptShell::TakeSent(CMidiEventQueue& out, long lLater)
     m_bAtWork = !m_bAnswered.Take();
     if (std::exchange(m_bForget, false)) {
         m_Sent.Reset();
-        m_bResetPending = true; // the script has been at it since
+        m_bResetPending = true; // since the last reset, the script has still worked on an old block
         return;
     }
     if (m_lNotesEnded != CMidiEventQueue::kNever)
@@ -104,12 +104,12 @@ void CMidiJavaScriptShell::TakeSent(CMidiEventQueue& out, long lLater)
     }
 }
 
-// Where blocks differ, events stay in order and in time only with the same delay for all. It gets shorter again when
-// the host has changed to shorter blocks and nothing is on its way.
+// If blocks differ in length, events stay in order and in time only with the same delay for all. It gets shorter again
+// when the host has changed to shorter blocks and no event is on its way.
 void CMidiJavaScriptShell::ChooseDelay(CMidiEventQueue& out, long lFrames)
 {
     constexpr int kBlocks = 100;
-    if (m_lDelay == 0) // after a render it is what it was
+    if (m_lDelay == 0) // after a render, the delay is the same as before it
         m_lDelay = m_lLiveDelay;
     m_iShorter = lFrames < m_lDelay ? m_iShorter + 1 : 0;
     if (lFrames > m_lDelay || (m_iShorter > kBlocks && out.Size() == 0))
@@ -130,7 +130,8 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
 {
     const TBlock block = NextBlock(lPosition, lFrames);
     const bool bLive = !IsOffline() && !IsMainThread();
-    if (!bLive && m_lDelay > 0) // what is left of live playing comes at once, in front of what isn't late any more
+    // Events that are left from live playing come without the delay, before those that are no longer late
+    if (!bLive && m_lDelay > 0)
         out.Move(-std::exchange(m_lDelay, 0));
     if (m_bAtWork) {
         if (!bLive)
@@ -156,7 +157,7 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
     m_bAtWork = true;
     if (bLive && !std::exchange(m_bPriorityKnown, true))
         pthread_getschedparam(pthread_self(), &m_iPolicy, &m_Priority);
-    m_pWorker->Request(); // the lock goes with the block
+    m_pWorker->Request(); // the script's thread releases the lock after the block
     if (bLive)
         return;
     m_Done.Wait();
@@ -165,7 +166,7 @@ void CMidiJavaScriptShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
 
 void CMidiJavaScriptShell::RunBlock()
 {
-    if (m_iPolicy != SCHED_OTHER) { // right below the audio thread, whose next block wants the answer
+    if (m_iPolicy != SCHED_OTHER) { // right below the audio thread, whose next block needs the result
         --m_Priority.sched_priority;
         pthread_setschedparam(pthread_self(), std::exchange(m_iPolicy, SCHED_OTHER), &m_Priority);
     }
@@ -183,7 +184,7 @@ void CMidiJavaScriptShell::RunBlock()
 
 bool CMidiJavaScriptShell::UpdateFromScript(std::string sScript, bool bFromSetting)
 {
-    // Made aside, while the old one plays
+    // The new script is made while the old one plays
     auto pNew = std::make_unique<CJavaScriptMidiProcessor>(sScript, m_pLogger);
     std::unique_ptr<CMidiProcessor> pOld;
     const bool bSame = std::exchange(m_sScript, sScript) == sScript && !bFromSetting;
@@ -193,7 +194,7 @@ bool CMidiJavaScriptShell::UpdateFromScript(std::string sScript, bool bFromSetti
         DeleteControllers();
         m_bKeepsOld = !bFromSetting;
         m_iRebuilds = 0;
-        if (bSame) // what is still to be made is made now
+        if (bSame) // the same script may still make parameters for loaded values
             pNew->m_Loaded = Script()->m_Loaded;
         pOld = std::move(m_pProcessor);
         SetProcessor(std::move(pNew));
@@ -222,7 +223,7 @@ bool CMidiJavaScriptShell::TOldParameter::HasRangeOf(C const& controller) const
     return m_lMaxPosition == other.m_lMaxPosition && m_fLow == other.m_fLow && m_fHigh == other.m_fHigh;
 }
 
-// Buttons and texts have no value of their own
+// Buttons and texts hold no value that could have changed
 bool CMidiJavaScriptShell::IsAsLoaded(C const& controller) const
 {
     auto const& loaded = Script()->m_Loaded.m_Values;
@@ -235,7 +236,7 @@ bool CMidiJavaScriptShell::IsAsLoaded(C const& controller) const
 
 void CMidiJavaScriptShell::DeleteControllers()
 {
-    if (m_bLastEvaluation && !m_bKeepsOld) // a mistake will be mended
+    if (m_bLastEvaluation && !m_bKeepsOld) // after a failed evaluation they are kept: the mistake will be mended
         m_OldParameters.clear();
     for (auto const& [lID, key] : m_Keys) {
         C const& controller = *GetController(int(lID));
@@ -272,7 +273,7 @@ void CMidiJavaScriptShell::UpdateControllers(bool bFromSetting)
         }
     }
     m_bLastEvaluation = script.LastEvaluationSuccessful();
-    // The script may make the others as soon as it hears of its parameters
+    // The script may make the missing ones as soon as it hears of its parameters
     const bool bMayMakeThem = bFromSetting || m_sScript.find("UpdatePluginParameters") != std::string::npos;
     for (auto it = m_KeysBefore.lower_bound(kFirstScriptController + lCount);
          m_bLastEvaluation && it != m_KeysBefore.end(); ++it)
@@ -337,8 +338,9 @@ void CMidiJavaScriptShell::TellChanges(TChanges const& c, bool bFromSetting)
         Script()->ConsoleOutput(sText + "\n");
 }
 
-// Parameters of the same name and range keep their values, and targets what they had learned. While the script is
-// still answering to a setting, that counts for all that nobody has turned since: it holds them in their last order.
+// Parameters of the same name and range keep their values, and targets what they have learned. While the script is
+// still answering to a setting, parameters that nobody has turned since get their values from the setting, which has
+// them in their last order.
 void CMidiJavaScriptShell::RestoreValues()
 {
     auto const& loaded = Script()->m_Loaded;
@@ -363,7 +365,7 @@ void CMidiJavaScriptShell::RestoreValues()
     ClearSpareTargets();
 }
 
-// A setting may have knobs for targets that the script has yet to make
+// A setting may hold learned parameters for targets that the script has yet to make
 int CMidiJavaScriptShell::GetFaderEventDictCount() const
 {
     int iCount = kMaxFaderSlots;
@@ -380,7 +382,7 @@ void CMidiJavaScriptShell::ClearSpareTargets()
             SetFaderEventDict(i, nullptr);
 }
 
-// Parameters that are gone have lost it, and those that are others now
+// Automation is lost where a parameter is gone, or another one has taken its place
 void CMidiJavaScriptShell::TellLostAutomation()
 {
     TChanges changes;
@@ -398,7 +400,8 @@ void CMidiJavaScriptShell::TellLostAutomation()
     TellChanges(changes, false);
 }
 
-// The script has asked for it, maybe because a parameter has changed: to hear of the same one again would never end
+// The script has asked for this, maybe because a parameter has changed. So it isn't told the same values again: it
+// might ask again, without end.
 void CMidiJavaScriptShell::RebuildForScript()
 {
     CJavaScriptMidiProcessor& script = *Script();

@@ -9,9 +9,10 @@ class JavaScriptMidiEditorWrapper;
 
 // Runs a program that its user writes, on every event.
 //
-// The script has a thread of its own: neither a slow one nor the engine's garbage collector holds up the audio thread.
-// That hands over a block and goes on. While it plays live, the script's events leave one block later, the longest one
-// where blocks differ. A render, which no clock drives, waits for them: there they are exactly in time.
+// The script has a thread of its own, so neither a slow script nor the engine's garbage collector holds up the audio
+// thread, which hands over a block and goes on. In live playing, the script's events therefore leave one block later
+// (the longest one, if blocks differ). A render, which no clock drives, waits for the script: there its events are
+// exactly in time.
 class CMidiJavaScriptShell final : public CMidiScriptsBaseShell
 {
 public:
@@ -37,7 +38,7 @@ public:
     long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
-    // The main thread
+    // For the main thread
     std::string const& GetScript() const { return m_sScript; }
     bool UpdateFromScript(std::string sScript, bool bFromSetting);
     void OpenScriptInEditor(std::string const& sScript);
@@ -89,33 +90,33 @@ private:
     using TKey = std::pair<std::string, int>;      // a name, and how many parameters before it have the same
     std::map<long, TKey> m_Keys;                   // of the parameters that there are
     std::map<long, TKey> m_KeysBefore;             // of the last script that could be evaluated
-    std::map<TKey, TOldParameter> m_OldParameters; // all of these, at least
-    std::map<TKey, TOldParameter> m_Awaited;       // which the script may make again
+    std::map<TKey, TOldParameter> m_OldParameters; // holds at least those of m_KeysBefore
+    std::map<TKey, TOldParameter> m_Awaited;       // old ones that the script may make again
     bool m_bKeepsOld = false;                      // a script was run that may make the old parameters again
     bool m_bLastEvaluation = true;
     double m_dNextRebuild = 0.0; // not before this time
     int m_iRebuilds = 0;         // since the script was run
-    int m_iMissedIdles = 0;      // the script was at work
+    int m_iMissedIdles = 0;      // in a row, because the script was at work
 
     std::string m_sScript = "// add JavaScript code here";
     std::optional<std::string> m_sEditorText, m_sCommand;
     KolxRef<JavaScriptMidiEditorWrapper> m_pEditor;
     VXRealtimeLogger* m_pLogger = nullptr;
     bool m_bEditorOpen = false;
-    std::vector<unsigned char> m_vSetting; // as the host was last told its size
+    std::vector<unsigned char> m_vSetting; // the setting whose size the host was last told
 
-    // Between the audio thread and the script's: a block, its events and what became of them
+    // Between the audio thread and the script's: a block, its events, and what the script made of them
     TBlock m_Block;
     CMidiEventQueue m_In{ 256 }, m_Sent{ 256 };
     Semaphore m_Done{ 0 };
     TShared<bool> m_bAnswered{ false };
     TShared<long> m_lLiveDelay{ 0 }; // m_lDelay as hosts know it: a reset doesn't change it
-    long m_lToldDelay = 0;           // the main thread's
-    // The audio thread's
+    long m_lToldDelay = 0;           // for the main thread
+    // For the audio thread
     bool m_bAtWork = false;
-    bool m_bForget = false; // what comes of the block is from before a reset
+    bool m_bForget = false; // there was a reset: what the script makes of its present block is dropped
     long m_lDelay = 0;      // frames
-    int m_iShorter = 0;     // blocks, one after the other
+    int m_iShorter = 0;     // how many blocks in a row were shorter than the delay
     // The audio thread's priority, on its way to the script's thread
     bool m_bPriorityKnown = false;
     int m_iPolicy = SCHED_OTHER;

@@ -16,7 +16,7 @@ static JSValueRef Value(JSContextRef c, double d) { return JSValueMakeNumber(c, 
 static JSValueRef Value(JSContextRef c, uint8_t u) { return JSValueMakeNumber(c, u); }
 static JSValueRef Value(JSContextRef c, float f) { return JSValueMakeNumber(c, f); }
 
-// Towards 0, what doesn't fit to the nearest number that does; no number is 0
+// Rounds towards 0. What is too large becomes the nearest number that fits; NaN becomes 0.
 static long Whole(double d) { return std::isnan(d) ? 0 : long(std::clamp(d, -9e18, 9e18)); }
 static void Store(JSContextRef c, JSValueRef v, uint8_t& u)
 {
@@ -125,7 +125,7 @@ struct TClasses
 {
     TClasses()
     {
-        // Every class comes behind its parent
+        // Every class comes after its parent
         const struct
         {
             EClass m_eClass, m_eParent;
@@ -181,7 +181,7 @@ static void MakePlain(E& event, E const* pSource)
     if (!pSource)
         event.m_uChannel = event.m_uPort = 1;
 }
-// new NoteOn(), or with another event to take everything but the kind from
+// For "new NoteOn()". If another event is given, all but the kind is copied from it.
 template <EClass eClass, auto pMake>
 static JSObjectRef Construct(JSContextRef c, JSObjectRef, size_t uArguments, JSValueRef const* pArguments, JSValueRef*)
 {

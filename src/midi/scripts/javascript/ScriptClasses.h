@@ -4,8 +4,8 @@
 
 class CMusicalContext;
 
-// The classes that scripts see: events, and the song position of a block. An event object owns its record, and its
-// properties read and write that.
+// The classes that scripts see: events, and the song position of a block. An event object owns a CMidiProcessorEvent,
+// which its properties read and write.
 namespace ScriptClasses {
 enum EClass {
     kEvent, kTargetEvent, kNote, kNoteOff, kNoteOn, kPolyPressure, kControlChange, kProgramChange, kChannelPressure,
@@ -15,5 +15,6 @@ void AddConstructors(JSContextRef context);       // to the global object
 EClass ClassOf(CMidiProcessorEvent const& event); // kNumClasses: none
 JSObjectRef MakeEvent(JSContextRef context, EClass eClass, CMidiProcessorEvent const& event);
 CMidiProcessorEvent* EventOf(JSContextRef context, JSValueRef value); // null for everything else
-JSObjectRef MakeTimingInfo(JSContextRef context, CMusicalContext const& block, bool bPlaying); // with a copy
+// Holds a copy of the block
+JSObjectRef MakeTimingInfo(JSContextRef context, CMusicalContext const& block, bool bPlaying);
 }

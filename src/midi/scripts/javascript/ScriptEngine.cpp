@@ -11,18 +11,20 @@ void JSContextGroupSetExecutionTimeLimit(JSContextGroupRef, double dSeconds, boo
 JSObjectRef JSGetMemoryUsageStatistics(JSContextRef);
 JSStringRef JSContextCreateBacktrace(JSContextRef, unsigned uFrames);
 int jsc_options_set_boolean(char const* pOption, int iValue);
-// Keeps the jobs of promises waiting while it lives (JSC::VM::DrainMicrotaskDelayScope); not every version has it
+// While it lives, the jobs of promises wait (JSC::VM::DrainMicrotaskDelayScope); not every version of the engine has it
 [[gnu::weak]] void _ZN3JSC2VM24DrainMicrotaskDelayScopeC1ERS0_(void* pHold, JSContextGroupRef);
 [[gnu::weak]] void _ZN3JSC2VM24DrainMicrotaskDelayScopeD1Ev(void* pHold);
 }
 
-// The first thing that the engine hears of this process. Some of what it could do can't be stopped: compiled regular
-// expressions that try without end, and WebAssembly, whose shared memory also lets a thread sleep for good.
+// Sets options before the engine is first used in this process. Switched off is what can't be stopped: compiled regular
+// expressions, which may search without end, and WebAssembly, whose shared memory also lets a thread sleep for good.
 static JSClassRef GlobalClass(JSStaticFunction const* pFunctions)
 {
     static const JSClassRef s_Class = [=] {
-        jsc_options_set_boolean("usePollingTraps", 1); // else it interrupts scripts with signals, which are the host's
-        for (char const* pOption : { "useRegExpJIT", "useWasm", "useWebAssembly" }) // the last two are one
+        // Otherwise the engine interrupts scripts with signals, and these are the host's
+        jsc_options_set_boolean("usePollingTraps", 1);
+        // The last two are names of one option
+        for (char const* pOption : { "useRegExpJIT", "useWasm", "useWebAssembly" })
             jsc_options_set_boolean(pOption, 0);
         JSClassDefinition definition = kJSClassDefinitionEmpty;
         definition.staticFunctions = pFunctions;
@@ -31,13 +33,13 @@ static JSClassRef GlobalClass(JSStaticFunction const* pFunctions)
     return s_Class;
 }
 
-// Seconds of processor time between two looks at a running script. Not much less: when the engine is asked for the next
-// look while it still answers to the last one, it may end the process.
+// Seconds of processor time between two checks of a running script. They can't be much less: if the engine is asked for
+// the next check while it still handles the last one, it may end the process.
 static constexpr double kSlice = 0.05;
 static constexpr double kMostMemory = 256e6;  // bytes
 static constexpr double kMemoryPeriod = 0.05; // seconds of work
 
-// A script's texts may have gigabytes; nobody here needs more than the console can show
+// A script's texts may be gigabytes long; nobody here needs more than the console can show
 static std::string Text(JSStringRef string)
 {
     constexpr size_t kMost = 4096;
@@ -83,7 +85,7 @@ void CScriptEngine::Open(void* pOwner)
     m_Group = JSContextGroupCreate();
     m_Context = JSGlobalContextCreateInGroup(m_Group, m_Class);
     JSObjectSetPrivate(Global(), pOwner);
-    JSGlobalContextSetInspectable(m_Context, false); // nobody looks in from outside either
+    JSGlobalContextSetInspectable(m_Context, false); // no debugger can connect either
     JSContextGroupSetExecutionTimeLimit(m_Group, kSlice, Watch, this);
     m_Jobs = JSObjectMake(m_Context, s_Jobs, this);
     JSValueProtect(m_Context, m_Jobs);
@@ -92,7 +94,7 @@ void CScriptEngine::Open(void* pOwner)
 
 void CScriptEngine::Close()
 {
-    JSObjectCallAsFunction(m_Context, m_Jobs, nullptr, 0, nullptr, nullptr); // else the last ones run unwatched
+    JSObjectCallAsFunction(m_Context, m_Jobs, nullptr, 0, nullptr, nullptr); // otherwise the last jobs run unwatched
     JSValueUnprotect(m_Context, m_Jobs);
     JSGlobalContextRelease(m_Context);
     LetJobsGo();
@@ -115,8 +117,8 @@ void CScriptEngine::Allow(double dSeconds)
     m_dStartCPU = ThreadSeconds();
 }
 
-// Jobs of promises run when a thread leaves the engine, each as a call of its own, and with each call the engine's
-// clock starts again: a chain of them could go on for ever. So they are held, and run within one call.
+// Jobs of promises run when a thread leaves the engine, each as a call of its own. With each call the engine's clock
+// starts again, so a chain of jobs could go on for ever. Therefore they are held, and run within one call.
 void CScriptEngine::HoldJobs()
 {
     if (_ZN3JSC2VM24DrainMicrotaskDelayScopeC1ERS0_ && _ZN3JSC2VM24DrainMicrotaskDelayScopeD1Ev)
@@ -158,7 +160,7 @@ JSValueRef CScriptEngine::Call(JSObjectRef function, size_t uArguments, JSValueR
         [&] { return JSObjectCallAsFunction(m_Context, function, nullptr, uArguments, pArguments, pException); });
 }
 
-// Many short calls take their time together. The clock on the wall is quicker to read than the thread's.
+// The times of many short calls add up. The wall clock is asked first, because it is quicker to read than the thread's.
 void CScriptEngine::CheckTime(double dStart)
 {
     const double dNow = RealMonotonicSeconds();

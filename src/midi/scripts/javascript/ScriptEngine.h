@@ -2,7 +2,7 @@
 #include <JavaScriptCore/JavaScript.h>
 #include <string>
 
-// A text of the engine's
+// A string of the engine's
 class CScriptText
 {
 public:
@@ -15,11 +15,12 @@ public:
 private:
     JSStringRef m_p;
 };
-std::string TextOf(JSContextRef context, JSValueRef value); // as the script would print it, or how that begins
-double NumberOf(JSContextRef context, JSValueRef value);    // NaN for what is none
+// As the script would print it; of a long text only the beginning
+std::string TextOf(JSContextRef context, JSValueRef value);
+double NumberOf(JSContextRef context, JSValueRef value); // NaN: it isn't a number
 
-// Runs one script, which reaches nothing but what it is given, and stops it for good when it takes too much. One thread
-// at a time.
+// Runs one script, which can reach only what it is given, and stops it for good when it takes too much time or memory.
+// Only one thread may use it at a time.
 class CScriptEngine
 {
 public:
@@ -32,17 +33,17 @@ public:
     JSContextRef Context() const { return m_Context; }
     JSObjectRef Global() const { return JSContextGetGlobalObject(m_Context); }
 
-    // Processor time for everything that this thread runs until the next call
+    // Processor time that scripts may take on this thread until the next call of Allow
     void Allow(double dSeconds);
-    static inline double s_dPatience = 1.0; // a factor for these times: tests are in a hurry
-    // Both answer null when the script has thrown, or is stopped
+    static inline double s_dPatience = 1.0; // a factor for these times, for tests that are in a hurry
+    // Both return null when the script has thrown, or is stopped
     JSValueRef Evaluate(std::string const& sScript, JSObjectRef self, JSValueRef* pException);
     JSValueRef Call(JSObjectRef function, size_t uArguments, JSValueRef const* pArguments, JSValueRef* pException);
 
-    void Stop(char const* pWhy);                             // also what is running, soon
+    void Stop(char const* pWhy);                             // a running script ends soon
     char const* WhyStopped() const { return m_pWhyStopped; } // null: it isn't
     long StoppedLine() const { return m_lStoppedLine; }      // 0: unknown
-    void Clear(); // nothing of the script is left, and its memory is free. Not while it runs.
+    void Clear();                                            // frees all that belongs to the script; not while it runs
 
 private:
     static bool Watch(JSContextRef context, void* pEngine);

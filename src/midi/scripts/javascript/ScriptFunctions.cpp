@@ -15,7 +15,7 @@ enum ESend { kNow, kAfterMilliseconds, kAfterBeats, kAtBeat };
 } // namespace
 static constexpr struct
 {
-    char const *m_pName, *m_pStop; // behind the message that arguments are missing
+    char const *m_pName, *m_pStop; // m_pStop ends the message that arguments are missing
 } kSends[] = { { "send", "" }, { "sendAfterMilliseconds", "." }, { "sendAfterBeats", "" }, { "sendAtBeat", "" } };
 
 namespace {
@@ -51,7 +51,7 @@ struct TScriptCalls
         p.ConsoleOutput("hint: add 'var NeedsTimingInfo = true' to your script at the global scope.\n");
     }
 
-    // The event to send; not valid when it can't be sent
+    // Reads the event to send; m_bValid is false if it can't be sent
     static E Decode(P& p, JSContextRef c, JSValueRef value)
     {
         E const* const pEvent = ScriptClasses::EventOf(c, value);
@@ -66,7 +66,7 @@ struct TScriptCalls
         return event;
     }
 
-    // A target names a parameter of the script, whose value says what it turns
+    // The target is the name of one of the script's parameters, and that parameter's value says what the event turns
     static E DecodeTarget(P& p, JSContextRef c, JSObjectRef object, E event)
     {
         static const CScriptText target("target"), amount("value");
@@ -98,7 +98,7 @@ struct TScriptCalls
             event.m_uData1 = uint8_t(iCode);
             event.m_uData2 = uint8_t(dValue * 127.0);
         } else {
-            event.m_uStatus = 0; // "Off", or still to be learned: goes nowhere, silently
+            event.m_uStatus = 0; // "Off", or not learned yet: nothing is sent, without a message
         }
         return event;
     }
@@ -124,7 +124,7 @@ struct TScriptCalls
             p.ConsoleOutput("Error: " + sName + "() called with malformed MIDI event\n");
             return a.Undefined();
         }
-        if (eSend == kAtBeat) // which may come again, in the next pass of a cycle
+        if (eSend == kAtBeat) // the event's own beat may come again, in the next pass of a cycle
             event.m_dOriginBeat = std::nan("");
         if (event.m_uStatus >= 0x10)
             p.CMidiProcessor::Send(event, eSend == kAfterMilliseconds ? dWhen : 0.0, eSend == kAfterBeats ? dWhen : 0.0,
@@ -157,7 +157,7 @@ struct TScriptCalls
         return a.Undefined();
     }
 
-    // The parameter that the first argument names or counts, -1 with a message when there is none
+    // Finds the parameter whose name or number is the first argument; -1, with a message, if there is none
     static long FindParameter(P& p, TArguments const& a, std::string const& sName, size_t uArguments)
     {
         if (a.m_uCount != uArguments) {
@@ -175,7 +175,7 @@ struct TScriptCalls
         }
         if (JSValueIsNumber(a.m_Context, a.m_p[0])) {
             const double d = NumberOf(a.m_Context, a.m_p[0]) + 0.5;
-            if (!(d >= 1.0) && p.m_uParameters > 0) // also what is no number
+            if (!(d >= 1.0) && p.m_uParameters > 0) // also for NaN
                 return 0;
             if (d < double(p.m_uParameters))
                 return long(d);
@@ -189,7 +189,7 @@ struct TScriptCalls
                                 "(the parameter index).\n");
     }
 
-    // Of an entry of "PluginParameters", as the script has it now; null: there is no such entry
+    // A property of an entry of "PluginParameters", as the script has it now; null: there is no such entry
     static JSValueRef PropertyOfParameter(JSContextRef c, unsigned long u, char const* pName)
     {
         const auto object = [c](JSValueRef value) {
@@ -203,14 +203,15 @@ struct TScriptCalls
         return entry ? JSObjectGetProperty(c, entry, CScriptText(pName), nullptr) : nullptr;
     }
 
-    // Another one has come to its place
+    // Whether another parameter has taken its place
     static bool IsReplaced(P& p, JSContextRef c, unsigned long u)
     {
         const JSValueRef name = u < p.m_vParameters.size() ? PropertyOfParameter(c, u, "name") : nullptr;
         return name && JSValueIsString(c, name) && TextOf(c, name) != p.m_vParameters[u].m_sName;
     }
 
-    // What the script has made since its parameters were built can be read at once; null: it isn't one of these
+    // Parameters that the script has made since the shell last built them can be read at once; null: it isn't one of
+    // these
     static JSValueRef GetNewParameter(P& p, TArguments const& a)
     {
         const JSContextRef c = a.m_Context;
@@ -297,7 +298,8 @@ const JSStaticFunction kEventFunctions[] = {
     {}
 };
 
-// The engine can be stopped only between its steps. One step over an array of gigabytes would take them, and a minute.
+// The engine can be stopped only between its steps. A single step over a huge array could take gigabytes and a minute,
+// so the size of arrays is limited.
 char const* const kScriptPrelude = R"(
 (function(global) {
     function limit(size, length) {

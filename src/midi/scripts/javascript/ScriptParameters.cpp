@@ -20,7 +20,7 @@ void CJavaScriptMidiProcessor::CountParameters()
 
 void CJavaScriptMidiProcessor::ReadParameters()
 {
-    if (!m_Engine.WhyStopped()) { // else those that there are stay
+    if (!m_Engine.WhyStopped()) { // otherwise the present ones stay
         m_Engine.Allow(kReadTime);
         CountParameters();
         m_vParameters.clear();

@@ -51,7 +51,8 @@ void CMidiJavaScriptShell::BuildSetting()
     m_vSetting.assign(uSize, 0);
     CMidiScriptsBaseShell::OnGetSettings(m_vSetting.data());
     FinishSetting(m_vSetting.data(), long(uSize));
-    // Until the script has made the parameters that these belong to, others may stand in their places
+    // Until the script has made the parameters for loaded values, others may have their places. The setting keeps the
+    // loaded values.
     for (auto const& [lParameter, fValue] : Script()->m_Loaded.m_Values) {
         const long lID = kFirstScriptController + lParameter;
         if (CCTRLController const* const p = GetController(int(lID)); !p || IsAsLoaded(*p))
@@ -109,8 +110,8 @@ void CMidiJavaScriptShell::ReadLoadedValues(void const* pBlob)
         return fValue;
     };
     long lStored = std::min(long(ReadSetHeader(pBlob).count), GetNumSavedControllers());
-    // Older ones have 0 where there was no parameter, as in this place. The last zeros may be such, but for the
-    // parameters that the script begins with.
+    // Older settings have 0 wherever there was no parameter, as at kNever. So zeros at the end may mean that there was
+    // none, except for parameters with which the script begins.
     if (constexpr int kNever = kScriptEditing + 1; lStored > kNever && valueAt(kNever) != kMissing) {
         const long lBegins = m_Keys.empty() ? kFirstScriptController : m_Keys.rbegin()->first + 1;
         while (lStored > lBegins && valueAt(lStored - 1) == 0.0f)
@@ -182,8 +183,8 @@ void CMidiJavaScriptShell::CheckJSSyntax(std::string const& sScript)
     Unlock();
 }
 
-// While the script is at work for the audio thread, everything here waits for the next idle; but a script that always
-// is lets its console and parameters have a turn
+// While the script works for the audio thread, the rest of this waits for the next idle call. But even if it's always
+// at work, its console and parameters get a turn now and then.
 void CMidiJavaScriptShell::OnIdle()
 {
     TellDelay();
@@ -202,7 +203,8 @@ void CMidiJavaScriptShell::OnIdle()
     if (bReconfigured) {
         RebuildForScript();
         ++m_iRebuilds;
-        constexpr double kShare = 0.05; // of the time, for a script that asks again and again
+        // The share of time that is spent on parameters, if a script asks for new ones again and again
+        constexpr double kShare = 0.05;
         const double dNow = RealMonotonicSeconds();
         m_dNextRebuild = dNow + (dNow - dStart) / kShare;
     }
@@ -212,8 +214,9 @@ void CMidiJavaScriptShell::OnIdle()
         script.EvaluateCommand(sCommand);
     }
     script.Idle();
-    // It has when it knows all values and asks for nothing; one that always asks, when that has brought nothing new.
-    // Nobody waits for one that goes on renaming its parameters.
+    // The script has answered when it knows all values and asks for no new parameters. If it always asks, it has
+    // answered when new parameters have brought no new values. A script that goes on renaming its parameters isn't
+    // waited for.
     constexpr int kMostRebuilds = 20;
     if (bAnswers && (m_iRebuilds > kMostRebuilds ||
                      (!script.HasChangedParameters() && (bReconfigured || !script.m_bReconfigured)))) {
