@@ -39,7 +39,7 @@ void CLattice::Resize(int iInputs, size_t uRows)
 {
     inputCount = iInputs;
     rows.clear();
-    rows.reserve(std::min<size_t>(uRows, 1 << 16)); // it is what a file says
+    rows.reserve(std::min<size_t>(uRows, 1 << 16)); // the number comes from a file
     m_vAxes.clear();
 }
 
@@ -240,7 +240,7 @@ void M::setComponentToModify(int iComponent, int iSlot, bool bGenerate)
     } else if (iSlot == 0) {
         if (iComponent == firstComponentToModify)
             return;
-        // One that waits to be generated would be silent
+        // A component that only plays when it is generated would be silent
         auto const* const p = instrument.FindComponent(iComponent);
         generates = p && p->componentTriggeredBy == p->kByGenerated && !instrument.IsGenerated(iComponent);
         firstComponentToModify = iComponent;

@@ -29,7 +29,7 @@ public:
     };
     void Resize(int iInputs, size_t uRows); // empties it
     void AddRow(TRow row);
-    bool Finish(); // puts the rows in order, the first one at a place stays; false: points of the grid are missing
+    bool Finish(); // sorts the rows; of several at one point the first stays; false: points of the grid are missing
     bool IsFinished() const { return !m_vAxes.empty(); }
     double ValueAt(std::span<double const> inputs) const; // of the nearest point; 0 unless it is finished
 
@@ -41,7 +41,7 @@ private:
 };
 
 // A modifier: observes what is played, passes it through its functions, and changes components or a variable with the
-// result. It may have a condition, and it may generate notes. All but the questions belongs under the script lock.
+// result. It may have a condition, and it may generate notes. Operations that change it need the script lock.
 class GenericMapper
 {
 public:
@@ -70,7 +70,7 @@ public:
                                                                       "translated", "new value", "old value" };
     static Subsetting SubsettingForName(std::string const& sName); // the first one for an unknown name
 
-    // What the result changes. Stored; those that editors show with a unit of time have fixed numbers.
+    // What the result changes. Presets store the numbers; modes that editors show with a unit of time have fixed ones.
     enum ModifyMode : int {
         kVelocity,
         kPitch,
@@ -86,7 +86,7 @@ public:
         kFirstVariable = 1000 // and observations of variables count from here too
     };
 
-    // A value and how people see it
+    // A value and how editors show it
     struct Unit
     {
         enum EKind : int { kWhole, kDecimal, kNote, kTruth, kText = 9 };
@@ -119,10 +119,11 @@ public:
         void setObservationType(int iType);
         void setSubsetting(Subsetting eSubsetting, double dValue);
         void setBeatUnit(int iUnit);
-        void switchPercentChanceVariable(); // the next variable instead of the constant, behind the last one the
-                                            // constant
+        // Takes the next variable instead of the constant, after the last one the constant
+        void switchPercentChanceVariable();
 
-        int getObservationTypeForString(std::string const& sText) const; // with or without what menus add to it
+        // With or without the subsetting that menus add
+        int getObservationTypeForString(std::string const& sText) const;
         std::string getStringForObservationType(int iType) const;
         std::string getStringWithSubsetting() const; // of its own type
         std::vector<int> getObservationTypesThisObservationCanBe() const;
@@ -144,7 +145,7 @@ public:
         int beatUnit = 1; // 0 half notes, 1 quarters, 2 eighths ...
 
     private:
-        void FitRange(); // of its modifier's input, if it is that
+        void FitRange(); // of the modifier's input, if this observes it
     };
 
     struct GenericMappingFunction
@@ -153,7 +154,7 @@ public:
         {
             observation.constantValue.kind = Unit::kDecimal; // factors may be small
         }
-        // The others: of a lattice the further inputs, else what is added, subtracted or multiplied with
+        // Others: the further inputs of a lattice; else the value to add, subtract or multiply with
         double computeMappingFunction(double dInput, std::span<double const> others) const;
         static int getFunctionTypeForString(std::string const& sText);
         static std::string getStringForFunctionType(int iType);
@@ -180,7 +181,7 @@ public:
         BooleanTreeNode(BooleanTreeNode&&) = default;
         BooleanTreeNode& operator=(BooleanTreeNode&&) = default;
         void changeNodeType(int iType); // a comparison that becomes something else goes on as its first child
-        std::string getImportVariablesHeader() const; // the variables, with commas
+        std::string getImportVariablesHeader() const; // the variables' names, with commas
         std::string getStringRepresentation() const;
         bool Observes(int iType) const;
         int Depth() const;
@@ -204,7 +205,7 @@ public:
     static constexpr int kMaxFunctions = 8, kMaxInputs = 8, kMaxDepth = 64, kMaxImports = 4096;
 
     explicit GenericMapper(Instrument& instrument);
-    GenericMapper(GenericMapper const& other); // refers to itself, not to the other one
+    GenericMapper(GenericMapper const& other); // its parts refer to the copy, not to other
     GenericMapper& operator=(GenericMapper const&) = delete;
 
     void setComponentToModify(int iComponent, int iSlot, bool bGenerate);
@@ -239,12 +240,12 @@ public:
     std::vector<int> getFunctionTypesThisFunctionCanBe(int iFunction) const;
     std::vector<int> getModifyModesThisMapperCanBe() const;
     std::string getModifyModeStringForMode(int iMode) const;
-    std::string getModifyModeWithSubsetting() const;            // as menus show its own
-    int getModifyModeForString(std::string const& sText) const; // with or without what menus add to it
+    std::string getModifyModeWithSubsetting() const;            // as menus show the present mode
+    int getModifyModeForString(std::string const& sText) const; // with or without the subsetting that menus add
     std::vector<std::string> getSubsettings(int iMode) const;
     int getMapperIndexInParent() const;              // -1: the instrument doesn't have it
     static bool IsTime(int iMode);                   // in milliseconds or beats
-    static bool IsBuiltIn(std::string const& sName); // menus find an observation or a mode by it
+    static bool IsBuiltIn(std::string const& sName); // an observation or a mode has the name: menus find them by it
     bool Modifies(int iComponent) const;
     bool Generates(int iComponent) const { return generates && firstComponentToModify == iComponent; }
     BooleanTreeNode const& Condition() const { return importTree ? *importTree : booleanSentence; }
@@ -259,12 +260,12 @@ public:
         if (importTree)
             importTree->ForEachObservation(f);
     }
-    void RefersToItself(); // after its parts came from elsewhere
+    void RefersToItself(); // after its parts were copied or read
 
     std::vector<GenericMappingFunction> functions; // at least one
     CLattice lattice;
     BooleanTreeNode booleanSentence;
-    std::unique_ptr<BooleanTreeNode> importTree; // counts instead of the sentence
+    std::unique_ptr<BooleanTreeNode> importTree; // the condition, if there is one, instead of booleanSentence
     int importCount = 0;
     Observation inputObservation;
     std::vector<Observation> inputObservations; // further ones, for the lattice

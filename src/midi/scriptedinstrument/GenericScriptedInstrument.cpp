@@ -188,7 +188,7 @@ void Instrument::RenameVariable(size_t uRow, std::string const& sName)
     });
 }
 
-// Whoever refers to later ones by number goes on to do so. What changed this one is switched off.
+// References by number to later variables are kept. Modifiers that changed this variable are switched off.
 void Instrument::RemoveVariable(size_t uRow)
 {
     const std::string sName = variables[uRow].name;

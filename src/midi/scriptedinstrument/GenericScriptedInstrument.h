@@ -18,10 +18,10 @@ struct GSIVariable
     int type = kNumber;
     bool userFacing = false; // a parameter of the plug-in
     int triggeredBy = 0, updateMode = 0;
-    // The audio thread changes them, and the main thread looks
+    // The audio thread changes them, the main thread reads them
     TShared<double> initValue, currentValue, heldValue;
     double previousValue = 0.0;     // before the current note
-    TShared<bool> changed{ false }; // by the engine, since somebody took the mark
+    TShared<bool> changed{ false }; // by the engine, since this flag was last taken
 };
 
 // Notes that share one voice
@@ -40,7 +40,7 @@ struct InstrumentState
 
     static constexpr size_t kMaxRanges = 128;
 
-    // No other range has it; the range with the number may keep its own
+    // Answers a label that no other range has; the range iRange may keep its own
     std::string getUniqueNewLabel(std::string sLabel, int iRange = -1) const;
     bool AddRange();               // false while the highest notes are taken
     int RangeOf(int iPitch) const; // -1: none
@@ -50,7 +50,7 @@ struct InstrumentState
     int pitchRemappingMode = kPlayTranslated;
 };
 
-// When a component plays. An event means it by its articulation.
+// When a component plays. An event addresses a component by its articulation, which is the component's number.
 struct RulesForAComponent
 {
     struct RuleEntry
@@ -97,8 +97,8 @@ struct TInstrumentContent
     std::vector<std::unique_ptr<GenericMapper>> modifiers;
     std::vector<GSIComponentData> components;
     std::vector<GSIVariable> variables;
-    // Modifiers that generate the same component make one note between them. That's for older presets, which may set
-    // its pitch in one and its velocity in the other.
+    // Modifiers that generate the same component make one note together. Older presets need that, because they may set
+    // its pitch in one modifier and its velocity in the other.
     bool copiesShareEvent = false;
 
     bool HasGeneratingCopies() const; // several modifiers generate the same component
@@ -118,7 +118,7 @@ public:
     int FreeComponentNumber() const;
     void AddComponent();
     void addGeneratedComponent(std::string const& sName, int iNumber);
-    void RemoveComponent(int iNumber); // and the modifiers that it was for
+    void RemoveComponent(int iNumber); // and the modifiers that were made for it
     void AddVariable();
     void RemoveVariable(size_t uRow);
     void RenameVariable(size_t uRow, std::string const& sName);
@@ -144,7 +144,8 @@ private:
 class GenericScriptedInstrument final : public Instrument
 {
 public:
-    // The last one is for presets whose copies don't share an event. Others stay readable for older versions.
+    // kCopiesApart is for presets in which such modifiers make notes of their own (copiesShareEvent is false). Others
+    // keep the version before, so that older versions can read them.
     enum SaveVersions : int { kUnreadable, kWithoutSustain, kWithSustain, kCopiesApart };
 
     // "" and 0 when there is none
@@ -152,7 +153,8 @@ public:
     int getComponentNumberForName(std::string const& sName, std::vector<GSIComponentData> const& vComponents) const;
 
     void savePreset(std::ostringstream& text) const;
-    // Into a new content, made for this instrument; changes nothing here. The version, or kUnreadable
+    // Reads into new content, whose modifiers refer to this instrument; the instrument itself doesn't change. Answers
+    // the version, or kUnreadable.
     int readPreset(std::istringstream& text, TInstrumentContent& content);
 };
 

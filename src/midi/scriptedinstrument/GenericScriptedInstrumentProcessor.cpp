@@ -15,7 +15,7 @@ static constexpr double kOneShot = 100.0, kLongest = 60000.0; // milliseconds
 static constexpr double kRest = 0.15;                         // seconds after which a controller stands still
 static constexpr int kPortamentoTime = 5;
 
-// What modifiers come up with may be anything
+// Modifiers may come up with any number, also with NaN
 static double Within(double d, double dLow, double dHigh) { return d > dLow ? std::min(d, dHigh) : dLow; }
 static uint8_t Byte(double d, double dLow, double dHigh) { return uint8_t(std::lround(Within(d, dLow, dHigh))); }
 
@@ -43,7 +43,7 @@ void C::Reset()
     std::memset(m_aauHeld, kUp, sizeof m_aauHeld);
     std::fill(std::begin(m_aiHeld), std::end(m_aiHeld), 0);
     m_iHeld = 0;
-    // Bend and wheels stay where they are, as behind this instrument: nobody sends them again
+    // Bend and wheels stay where they are, as they do in the instrument behind this one: nobody sends them again
     for (TController& controller : m_aControllers)
         controller.m_bMoving = false;
     for (int i : { kCCVolume, kCCPan, kCCExpression, kCCSustain })
@@ -168,7 +168,7 @@ void C::HandleMIDI(CMidiProcessorEvent const& event)
     }
 }
 
-// Releases ring on
+// Ends the notes whose voice a new note takes. Notes that began with a key's end ring on.
 void C::TakeVoice(CMidiProcessorEvent const& on, int iRange)
 {
     InstrumentState const& state = instrument.state;
@@ -291,7 +291,7 @@ void C::ProcessMIDI(long lPosition, long lFrames)
 {
     if (std::exchange(m_bEndAll, false))
         EndNotes([](TNote const&) { return true; });
-    // What is sent counts from the last event of the block
+    // Delays of events that are sent count from the last event of the block
     const long lNow = m_lTime >= lPosition && m_lTime < lPosition + lFrames ? m_lTime : lPosition;
     for (int i = 0; i <= kBend && m_iMoving > 0; ++i) {
         TController& controller = m_aControllers[i];
@@ -459,7 +459,7 @@ void C::Play(TComponent const& component, TMoment const& moment, TGenerators con
 
     for (size_t i = 0; i < instrument.modifiers.size(); ++i) {
         M const& modifier = *instrument.modifiers[i];
-        // Those that generate have been asked for their conditions
+        // The conditions of modifiers that generate have been checked already
         const bool bGenerates = moment.m_bGenerated && modifier.Generates(component.componentNumber);
         if (!modifier.Modifies(component.componentNumber) || !(bGenerates ? generators[i] : Applies(modifier, moment)))
             continue;
@@ -624,7 +624,7 @@ bool C::Holds(M::BooleanTreeNode const& node, TMoment const& moment) const
     case N::kNot: return !holds(node.firstChild);
     default: break;
     }
-    // Typed values are doubles and those of parameters floats: 0.3 is 0.3
+    // Typed values are doubles and those of parameters floats: as floats, 0.3 equals 0.3
     const float fLeft = float(Observe(node.leftObservation, moment));
     if (node.comparator == N::kNoComparison || TObservation::isBooleanObservation(node.leftObservation.observationType))
         return fLeft > 0.0f;

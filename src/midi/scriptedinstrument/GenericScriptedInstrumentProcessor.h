@@ -6,7 +6,7 @@
 #include <climits>
 #include <sstream>
 
-// The sustain pedal, as it comes or upside down
+// Whether the sustain pedal is inverted
 class SustainModule
 {
 public:
@@ -18,9 +18,9 @@ public:
     bool inverted = false;
 };
 
-// Plays a scripted instrument. An event plays the components that it means by its articulation or that are enabled by
-// default, each changed by its modifiers; where no component takes them, notes and controllers go their way. Nothing
-// here allocates while it plays.
+// Plays a scripted instrument. An event plays the component that its articulation addresses, and those that are enabled
+// by default, each changed by its modifiers; notes and controllers that no component takes pass through. Nothing here
+// allocates while it plays.
 class CMidiProcessorGenericScriptedInstrument final : public CMidiProcessor
 {
 public:
@@ -30,13 +30,13 @@ public:
     void ParameterChanged(long lParameter, float fValue) override;
     bool NeedsMusicalContext() override { return true; }
     int GetArticulationIDLimit() override;
-    int GetArticulationLabel(int iID, char* pBuffer, unsigned long uSize) override; // the component that it means
+    int GetArticulationLabel(int iID, char* pBuffer, unsigned long uSize) override; // the name of the component
     void Reset() override;
     void PassTime(long lFrames) override;
     void HandleMIDI(CMidiProcessorEvent const& event) override;
     void ProcessMIDI(long lPosition, long lFrames) override;
 
-    void resetState(); // what sounds ends with the next block, and variables go back to their defaults
+    void resetState(); // notes that sound end with the next block, and variables go back to their defaults
     GSIVariable* UserFacingVariable(long lParameter); // null: none
 
     GenericScriptedInstrument instrument;
@@ -46,15 +46,15 @@ private:
     using TComponent = Instrument::GSIComponentData;
     using TObservation = GenericMapper::Observation;
     static constexpr size_t kMaxNotes = 1024;
-    static constexpr int kBend = 128; // behind the controllers
+    static constexpr int kBend = 128; // the pitch bend's place behind the controllers
 
     // What is being played, as modifiers observe it
     struct TMoment
     {
         CMidiProcessorEvent m_Event;
-        int m_iPitch, m_iTranslated; // of notes; for other events the last one's
+        int m_iPitch, m_iTranslated; // of notes; other events have the last note's
         int m_iRange;                // -1: none
-        int m_iVelocity;             // of ends that of their beginning
+        int m_iVelocity;             // a note's end has that of its start
         bool m_bOn = false, m_bOff = false;
         bool m_bInterrupts = false, m_bInterruptsInRange = false; // other keys are down
         int m_iController = -1;
@@ -66,7 +66,7 @@ private:
         static constexpr long kNever = LONG_MAX;
         int m_iPitch = 60, m_iTranslated = 60, m_iVelocity = 64, m_iRange = -1;
         double m_dBeat = 1.0;
-        long m_lTime = kNever, m_lOnTime = kNever; // any event, and the last beginning
+        long m_lTime = kNever, m_lOnTime = kNever; // of the last start or end of a note, and of the last start
     };
     struct TPress // of a key
     {
@@ -81,7 +81,7 @@ private:
         }
         uint64_t m_uNumber = 0; // presses count from 1
         uint8_t m_uPort = 0, m_uChannel = 0, m_uPitch = 0, m_uVelocity = 0, m_uArticulation = 0;
-        // When the same key took its voice: nobody hears its end any more, and that may be lost
+        // When the same key was struck again and took its voice: its own end is no longer heard, and may be lost
         static constexpr long kNever = LONG_MAX;
         long m_lReplaced = kNever;
         long m_lAgain = kNever; // when it began, if the key was down already
@@ -92,7 +92,7 @@ private:
         int m_iComponent;
         double m_dDelay; // milliseconds, for both ends
         CMidiProcessorEvent m_Off;
-        bool m_bVoice; // it began with a key, not with a key's end or a wheel
+        bool m_bVoice; // it began with a key's start, not with its end or a controller
         long m_lLeft;  // frames
         static constexpr long kUntilKeyIsUp = LONG_MAX;
     };
@@ -115,7 +115,7 @@ private:
     void Remember(TMoment const& moment);
     bool PlayComponents(TMoment& moment); // false: none takes the event
     bool Triggers(TComponent const& component, TMoment const& moment) const;
-    using TGenerators = std::bitset<Instrument::kMaxEntries>; // modifiers that generate what is played, by their places
+    using TGenerators = std::bitset<Instrument::kMaxEntries>; // modifiers that generate the notes, by index
     void PlayGenerated(TComponent const& component, TMoment const& moment);
     void Play(TComponent const& component, TMoment const& moment, TGenerators const& generators = {});
     void SendNote(CMidiProcessorEvent on, TMoment const& moment, int iComponent, double dDelay, double dLength);
@@ -132,8 +132,8 @@ private:
     double BeatInBar(double dBeat, int iBeatUnit) const;
 
     std::vector<TNote> m_vNotes;
-    std::vector<int> m_vWereActive;                       // components that the note before has begun
-    THistory m_aHistory[1 + InstrumentState::kMaxRanges]; // the first one of all notes
+    std::vector<int> m_vWereActive;                       // components that the previous note has started
+    THistory m_aHistory[1 + InstrumentState::kMaxRanges]; // the first one is of all notes, the others of the ranges
     uint8_t m_aauHeld[16][128];                           // keys that are down: 1 + their range, or kUp
     static constexpr uint8_t kUp = 0xFF;
     int m_iHeld = 0, m_aiHeld[1 + InstrumentState::kMaxRanges]; // how many, in all and by range
@@ -142,6 +142,6 @@ private:
     int m_iMoving = 0;
     uint64_t m_uPresses = 0;
     long m_lTime = 0;      // of the last event
-    double m_dLater = 0.0; // milliseconds: what is played now comes that much later
+    double m_dLater = 0.0; // milliseconds by which everything that is played now is late
     bool m_bEndAll = false;
 };

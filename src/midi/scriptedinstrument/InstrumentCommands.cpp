@@ -307,7 +307,7 @@ unsigned CShell::ChangeModifier(GenericInstrumentSetting eSetting, M* pMapper, v
     case RemoveModifier:
         if (const int iGenerated = mapper.generates ? mapper.firstComponentToModify : 0; iGenerated) {
             mapper.generates = false;
-            if (!instrument.IsGenerated(iGenerated)) { // its component goes too, and what was for that
+            if (!instrument.IsGenerated(iGenerated)) { // then its component goes, too, with its modifiers
                 instrument.RemoveComponent(iGenerated);
                 return kSetup;
             }

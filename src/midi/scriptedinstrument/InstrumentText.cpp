@@ -39,7 +39,7 @@ private:
     std::ostringstream& m_Text;
 };
 
-// What it can't understand ends the reading: from there on everything stays as it is
+// Text that it can't understand ends the reading: from there on everything stays as it is
 class CTextReader
 {
 public:
@@ -209,7 +209,7 @@ template <class S> static void Pass(S& s, M& m)
         Pass(s, *m.importTree);
 }
 
-// The owner is whom modifiers refer to: what is read gets there later
+// Owner: the instrument that modifiers refer to, and to which the content that was read moves later
 template <class S> static void Pass(S& s, TInstrumentContent& instrument, Instrument& owner)
 {
     using TComponent = Instrument::GSIComponentData;

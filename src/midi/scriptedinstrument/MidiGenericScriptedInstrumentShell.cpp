@@ -95,8 +95,9 @@ void CShell::UpdateUserFacingControllers()
             WriteValue(lIndex++, v.currentValue);
 }
 
-// Behind each block the parameters stand where notes have brought their variables. Else automation that takes one back
-// to where its parameter was would seem to change nothing. Idle calls tell the host, and forget that it has changed.
+// After each block, parameters take over the values that notes have given to their variables. Otherwise automation
+// that sets a variable back to its parameter's old value would seem to change nothing. Idle calls tell the host, and
+// clear the flag "changed".
 void CShell::CallProcessorProcessMidi(long lPosition, long lFrames)
 {
     CMidiScriptsBaseShell::CallProcessorProcessMidi(lPosition, lFrames);
@@ -111,8 +112,8 @@ void CShell::CallProcessorProcessMidi(long lPosition, long lFrames)
     }
 }
 
-// A variable may have a value that its parameter can't show: what the shell itself writes there doesn't come back. What
-// the host answers to that, with this parameter or another one, counts.
+// A variable may have a value that its parameter can't show, so values that the shell itself writes into a parameter
+// don't go back to the variable. Changes that the host makes in reply, to this parameter or another one, count.
 void CShell::ControlChange(long lIndex)
 {
     const bool bMain = IsMainThread();
@@ -157,7 +158,7 @@ void CShell::OnIdle()
             if (v.changed.Take()) {
                 const long lShown = CtrlGetFaderPosition(lIndex);
                 WriteValue(lIndex, v.currentValue);
-                if (CtrlGetFaderPosition(lIndex) == lShown) // since the last block
+                if (CtrlGetFaderPosition(lIndex) == lShown) // set by the last block: the host wasn't told
                     AutomationCallback(lIndex, kHintChanged, -1, kSourceLibrary);
             }
             ++lIndex;
@@ -254,7 +255,8 @@ static void AppendRecord(std::vector<char>& v, uint32_t uTag, std::string_view s
     v.insert(v.end(), sBody.begin(), sBody.end());
 }
 
-// The size counts until the host has fetched what it asked for, though notes may change variables meanwhile
+// The host asks for the size first, and the setting that it fetches then has that size, though notes may change
+// variables meanwhile
 long CShell::OnGetSettings(void* pBuffer)
 {
     std::vector<char> v(size_t(CMidiScriptsBaseShell::OnGetSettings(nullptr)));
@@ -297,7 +299,7 @@ bool CShell::OnSetSettings(void const* pBlob, long, long)
             bLoaded = LoadPreset(std::string(sBody)) || bLoaded;
         } else if (auRecord[0] == kRetainedTag) {
             vRetained.assign(sBody.begin(), sBody.end());
-        } else if (auRecord[0] == kFaderTag) { // what reads it counts the record's head too
+        } else if (auRecord[0] == kFaderTag) { // the function that reads it counts the record's head, too
             std::vector<char> v(sAll.begin(), sAll.begin() + kHeader);
             AppendRecord(v, kFaderTag, sBody);
             const uint32_t uSize = uint32_t(v.size()), uLength = uint32_t(8 + sBody.size()), uNoValues = 0;

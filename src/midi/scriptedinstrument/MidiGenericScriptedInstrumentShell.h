@@ -10,7 +10,7 @@ class GenericScriptedInstrumentViewController;
 class CMidiGenericScriptedInstrumentShell final : public CMidiScriptsBaseShell
 {
 public:
-    // What an editor can ask for, with two arguments that UpdateFromUI tells of
+    // Commands of editors. InstrumentCommands.cpp says for each what the two arguments of UpdateFromUI point to.
     enum GenericInstrumentSetting : int32_t {
         LoadPresetFile, LoadPresetText, SavePresetFile, SavePresetText, AddComponent, RenameComponent, ComponentType,
         ComponentControlType, ComponentTrackMovement, ComponentTriggeredBy, RemoveComponent, AddPitchRange,
@@ -26,10 +26,10 @@ public:
         PitchRemappingMode, PedalInversion, ModifierExpanded, VariableName, VariableType, VariableInitValue,
         VariableTriggeredBy, VariableUpdateMode, VariableUserFacing, AddVariable, RemoveVariable
     };
-    // Records among the arguments
+    // Structures that arguments point to
     struct TComponentSwitch
     {
-        int32_t m_iWhich, m_iComponent; // 0 mute, 1 enabled by default
+        int32_t m_iWhich, m_iComponent; // m_iWhich 0: mute, 1: enabled by default
     };
     struct TRuleSwitch
     {
@@ -102,7 +102,7 @@ public:
 private:
     enum EParam : int { kGlobalHeading = 1, kScriptHeading = 19 };
     static constexpr long kMostParameters = 1000;
-    // What a change asks for, in bits
+    // What has to follow a change, in bits
     enum ENews : unsigned { kNothing = 0, kSetup = 1, kValues = 2, kControllers = 4 };
 
     CMidiProcessorGenericScriptedInstrument& Engine()
@@ -120,7 +120,7 @@ private:
     std::string PresetText();
     bool LoadPreset(std::string const& sText);
 
-    void CreateUserFacingControllersFromGSIVariables(); // under the lock
+    void CreateUserFacingControllersFromGSIVariables(); // under the script lock
     void UpdateUserFacingControllers();
     void TellNewControllers();
     void WriteValue(long lIndex, double dValue);
@@ -129,8 +129,8 @@ private:
     KolxRef<GenericScriptedInstrumentEditorWrapper> m_pEditorWrapper;
     KolxRef<GenericScriptedInstrumentViewController> m_pMainEditorViewController;
     bool m_bEditorWrapperReady = false;
-    std::vector<char> m_vRetainedSettings; // of a record that others wrote
-    std::vector<char> m_vSetting;          // as the host was last told its size
+    std::vector<char> m_vRetainedSettings; // a record in settings that is only kept
+    std::vector<char> m_vSetting;          // as it was when the host asked for its size
     struct TWriting
     {
         long m_lIndex = 0, m_lPosition = 0; // 0: none

@@ -66,7 +66,7 @@ static constexpr struct
     char const* m_pName;
     unsigned m_uFlags;
     int m_iUnit;
-    double m_dLow, m_dHigh; // what is to be expected
+    double m_dLow, m_dHigh; // the expected range
 } kTypes[Observation::kNumTypes] = {
     { "constant", kOther, Unit::kWhole, 0.0, 127.0 },
     { "random coin flip", kBool, Unit::kTruth, 0.0, 1.0 },
@@ -286,7 +286,7 @@ std::string Observation::getStringRepresentation() const
     return negate ? std::string("not ") + s : s;
 }
 
-// What an observation brings, where it is compared with a constant or passed through a function
+// The expected range of an observation, for the constant that it is compared with, or for a function's input
 static Unit LowestOf(Observation const& o)
 {
     return { RowOf(o.observationType).m_iUnit, RowOf(o.observationType).m_dLow };

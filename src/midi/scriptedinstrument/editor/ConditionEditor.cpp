@@ -108,7 +108,7 @@ KolxRef<KitView> BooleanSentenceOutlineDelegate::outlineView_viewForTableColumn_
         return pCell;
     }
     TNode* const pParent = NodeOf(pOutline->ParentOf(pItem));
-    if (!pParent || pParent->nodeType != TNode::kComparison) // a branch that isn't there
+    if (!pParent || pParent->nodeType != TNode::kComparison) // a branch that doesn't exist
         return nullptr;
     const long lIndex = pOutline->ChildIndexOf(pItem);
     if (lIndex == 1) {
@@ -161,7 +161,7 @@ void ComponentsToModifyTableDelegate::componentToModifyChanged(KitControl* pCont
         const int iComponent =
             instrument->getComponentNumberForName(pButton->TitleOfSelectedItem(), instrument->components);
         Tell(CShell::ComponentToModify, CShell::TSlot{ iRow, iComponent }, genericMapper);
-        if (genericScriptedInstVC) // one may no longer be generated
+        if (genericScriptedInstVC) // the component may no longer be generated
             genericScriptedInstVC->componentTableView->reloadData();
     }
     if (pRowView)

@@ -1,7 +1,7 @@
 #pragma once
 #include "midi/scriptedinstrument/editor/EditorPart.h"
 
-// An item of the outline that stands for a node of the condition; what a comparison consists of are plain items
+// An item of the outline for a node of the condition. The parts of a comparison are plain items.
 class BooleanTreeNode final : public KitObject
 {
 public:

@@ -30,7 +30,7 @@ public:
         genericScriptedInstVC = other.genericScriptedInstVC;
     }
 
-    // Pointers go as they are, of values the address
+    // Pointers are passed as they are, values by their address
     template <class A = std::nullptr_t, class B = std::nullptr_t>
     bool Tell(CShell::GenericInstrumentSetting eSetting, A first = {}, B second = {}) const
     {
@@ -57,7 +57,7 @@ private:
     }
 };
 
-// An action of an object that may be gone by then
+// An action of an object that may be gone when the action is called
 template <class T, class TSender> std::function<void(TSender*)> On(T* pOwner, void (T::*pAction)(TSender*))
 {
     return [pWeak = KitWeak<T>(pOwner), pAction](TSender* pSender) {
@@ -97,7 +97,7 @@ inline KitTextField* AddLabel(KitView& view, KitRect const& frame, std::string c
     return pLabel;
 }
 
-// An item, and in its submenu what belongs to it
+// Adds an item, with a submenu of the texts that belong to it
 template <class T>
 void AddItem(KitPopUpButton* pButton, std::string const& sTitle, std::vector<std::string> const& vBelow, T* pOwner,
              void (T::*pAction)(KitMenuItem*))
@@ -111,7 +111,7 @@ void AddItem(KitPopUpButton* pButton, std::string const& sTitle, std::vector<std
     pItem->SetSubmenu(pMenu);
 }
 
-// A cell whose view has a controller, which goes on with the cell when that is used again
+// A cell whose view has a controller. When the cell is used again, so is its controller.
 template <class T> class CControllerCell final : public KitTableCellView
 {
 public:

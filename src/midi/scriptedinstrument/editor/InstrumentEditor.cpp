@@ -99,7 +99,7 @@ VC::GenericScriptedInstrumentViewController()
     genericScriptedInstVC = this;
 }
 
-// Somebody may still hold the view
+// Others may still hold the view
 VC::~GenericScriptedInstrumentViewController()
 {
     if (!IsViewLoaded())
@@ -299,7 +299,7 @@ void VC::removeModifierRow(KitControl*)
     if (iRow < 0 || !Tell(CShell::RemoveModifier, nullptr, iRow))
         return;
     ModifiersTableView->RemoveRow(iRow);
-    ModifiersTableView->reloadData(); // others may have gone with its component
+    ModifiersTableView->reloadData(); // other modifiers may have gone with its component
     componentTableView->reloadData();
 }
 void VC::duplicateSelectedModifier(KitControl*)

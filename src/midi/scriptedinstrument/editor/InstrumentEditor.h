@@ -19,10 +19,10 @@ public:
 
     void setShell(CShell* pShell);
     void setInstrument(GenericScriptedInstrument* pInstrument);
-    void Forget(); // the shell goes
+    void Forget(); // the shell is being deleted
     void reloadData();
     void resetUIOnLoad(std::string const& sPath); // shows everything again; the path of the preset, or ""
-    void updateRealtimeValues();                  // soon
+    void updateRealtimeValues();                  // on the main thread, soon
     void windowWillClose(KitWindow*) override;
 
     void loadPreset(KitControl*);
@@ -60,14 +60,14 @@ private:
     KolxRef<ModifiersTableDelegate> modifiersTableDelegate;
 };
 
-// The editor in a window of its own, as the plug-in knows it
+// The editor in a window of its own, as the plug-in sees it
 class GenericScriptedInstrumentEditorWrapper final : public KolxObject
 {
 public:
     ~GenericScriptedInstrumentEditorWrapper() override { closeEditor(); }
     void openEditor(); // or brings it to the front
     void closeEditor();
-    // Without an open editor nothing happens
+    // These do nothing unless the editor is open
     void setShell(CMidiGenericScriptedInstrumentShell* pShell);
     void setInstrument(GenericScriptedInstrument* pInstrument);
     void updateViewController();

@@ -126,7 +126,8 @@ std::optional<std::vector<std::vector<std::string>>> ReadCSVFile(std::string con
     if (pCancelled)
         *pCancelled = !bChosen;
     std::string sText;
-    if (!bChosen || !ReadFileContent(panel.Path(), sText) || !KolxAdopt(KolxStringCreate(sText))) // not UTF-8
+    // The last condition: the text isn't UTF-8
+    if (!bChosen || !ReadFileContent(panel.Path(), sText) || !KolxAdopt(KolxStringCreate(sText)))
         return std::nullopt;
     std::vector<std::vector<std::string>> vLines;
     std::istringstream text(sText);

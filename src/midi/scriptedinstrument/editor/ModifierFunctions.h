@@ -3,11 +3,11 @@
 #include "midi/scriptedinstrument/editor/ObservationEditor.h"
 #include <optional>
 
-// The fields of a file with commas, line by line; empty lines are left out. None: the user cancelled, or there is no
-// text, which the flag tells apart.
+// Asks for a CSV file, and returns its fields, line by line, without empty lines. If there are none, the flag tells
+// whether the user cancelled; otherwise the file can't be read as text.
 std::optional<std::vector<std::vector<std::string>>> ReadCSVFile(std::string const& sMessage,
                                                                  bool* pCancelled = nullptr);
-double NumberInField(std::string const& sField); // what it begins with, or 0
+double NumberInField(std::string const& sField); // the number at its start, or 0
 
 class ModifierFunctionsViewController final : public KitViewController, public CInstrumentEditorPart
 {

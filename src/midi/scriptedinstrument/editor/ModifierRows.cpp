@@ -149,7 +149,7 @@ CRow::InstrumentModifierRowView()
     componentToModifyTableView->delegate = componentsToModifyTableViewDelegate.Get();
 }
 
-// Somebody may still hold one of the tables
+// Others may still hold one of the tables
 CRow::~InstrumentModifierRowView()
 {
     if (booleanSentenceOutlineView)
@@ -247,7 +247,7 @@ void CRow::submenuItemClicked(KitMenuItem* pItem)
 {
     const std::string sMode = pItem->ParentItem()->title;
     const int iSubsetting = M::SubsettingForName(pItem->title);
-    // The unit first: behind the mode it would replace a constant that the mode has kept
+    // The unit comes first: if it were set after the mode, it would replace a constant that the mode has kept
     TellRow(CShell::ModifierSubsetting, CShell::TSubsetting{ iSubsetting, 1.0 });
     TellRow(CShell::ModifyMode, sMode);
     reloadData();
@@ -324,7 +324,7 @@ void CRow::importVariablesClicked(KitControl*)
     }
     for (size_t i = 1; i < vLines->size(); ++i) {
         std::vector<std::string> const& vFields = (*vLines)[i];
-        std::map<std::string, double> values; // of two columns with one name the first counts
+        std::map<std::string, double> values; // of two columns with the same name, the first counts
         for (size_t k = 0; k < std::min(vNames.size(), vFields.size()); ++k)
             values.emplace(vNames[k], NumberInField(vFields[k]));
         bool bDone = false;

@@ -92,7 +92,7 @@ void CUnitVC::displayOptionChanged(KitControl*)
 }
 void CUnitVC::numberTextChanged(KitControl*)
 {
-    if (displayNumberTextField->StringValue() == unitValue->getStringRepresentation()) // it may be rounded
+    if (displayNumberTextField->StringValue() == unitValue->getStringRepresentation()) // the shown text may be rounded
         return;
     Tell(CShell::UnitValue, displayNumberTextField->FloatValue(), unitValue);
     reloadData();

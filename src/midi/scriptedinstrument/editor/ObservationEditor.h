@@ -50,7 +50,7 @@ private:
     GenericMapper::Observation* observation = nullptr;
 };
 
-// What goes into a modifier's functions
+// The inputs of a modifier's functions
 class InputObservationTableDelegate final : public KitObject, public KitTableDelegate, public CInstrumentEditorPart
 {
 public:

@@ -22,7 +22,7 @@ public:
     using KitView::KitView;
     int valueToHorizontalLocation_isLow(int iValue, bool bLow) const;
     int horizontalLocationToValue(int x) const;
-    void removeSelectedRange(); // from the view: it is no longer there
+    void removeSelectedRange(); // from the view: the instrument no longer has it
     void removeAllRanges();
     void drawRect(KitCanvas& canvas, KitRect const&) override;
     void mouseDown(KitEvent const& event) override;
@@ -31,18 +31,18 @@ public:
 
     int selectedIndex = -1; // -1: none
     int maximum = 127, minimum = 1;
-    // Not kept
+    // Not owned
     MultisliderViewDataSource* dataSource = nullptr;
     MultisliderViewDelegate* delegate = nullptr;
 
 private:
     float Step() const { return maximum > minimum ? float(Frame().width) / float(maximum - minimum) : 0.0f; }
-    void MakeLabels(int iRanges); // one that lies over the selection, and two for each range
+    void MakeLabels(int iRanges); // one over the selection, and two for each range
     KitTextField* Label(int i) { return static_cast<KitTextField*>(Subviews()[i].Get()); }
 
     int idxOfDraggedRange = -1;
     bool draggedRangeIsLow = true;
-    std::vector<std::pair<int, int>> uiLowHighs; // where they were drawn
+    std::vector<std::pair<int, int>> uiLowHighs; // where the ranges were drawn
 };
 
 class PitchRangesMultisliderDelegate final : public KitObject,

@@ -90,7 +90,7 @@ void CDelegate::variableNameChanged(KitControl* p)
 void CDelegate::typeButtonChanged(KitControl* p)
 {
     TellText(CShell::VariableType, p);
-    if (KitTableView* const pTable = Enclosing<KitTableView>(p)) // its values look different
+    if (KitTableView* const pTable = Enclosing<KitTableView>(p)) // its values are shown differently
         pTable->reloadData();
 }
 void CDelegate::userFacingControlChanged(KitControl* p)

@@ -16,7 +16,7 @@ public:
     double tableView_heightOfRow(KitTableView*, long) override { return 22.0; }
     void textDidEndEditing(KitTextField* pField) override { numberInitValueChanged(pField); }
 
-    void ShowCurrentValues(KitTableView* pTable); // in cells that are there
+    void ShowCurrentValues(KitTableView* pTable); // only in cells that exist
 
 private:
     void variableNameChanged(KitControl* p);
