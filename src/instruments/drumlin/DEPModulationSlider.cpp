@@ -52,13 +52,14 @@ void CDEPModulationSlider::TakeHiddenDistances(float f)
     const long alTo[kNumFaders] = { 0, long(f) / kPlaces - kNoDistance, long(f) % kPlaces - kNoDistance };
     const long lMain = WatchedPosition(kMain), lMost = Watched(kMain)->GetMaxPosition();
     for (int i = kMod; i < m_iFaders; ++i)
-        if (std::clamp(lMain + alTo[i], 0L, lMost) == WatchedPosition(i)) // else it isn't from there
+        // Unless the number belongs to other positions
+        if (std::clamp(lMain + alTo[i], 0L, lMost) == WatchedPosition(i))
             m_alOffset[i] = alTo[i];
 }
 
 void CDEPModulationSlider::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
-    if (C::IsLoading(lMode)) // all come as they were
+    if (C::IsLoading(lMode)) // all positions come as they were saved
         return;
     for (int i = kMod; i < m_iFaders; ++i) {
         if (IsWatched(i, lIndex)) {

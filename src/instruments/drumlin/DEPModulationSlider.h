@@ -2,19 +2,21 @@
 #include "params/DEPDependency.h"
 #include "platform/Shared.h"
 
-// Modulation amounts that are shown as the value that the main parameter reaches: they keep their distance when it
-// moves, and without modulation stand where it stands. The via amount may be the same parameter as the other one.
+// Links a parameter with its modulation amounts. Amounts are shown as the value that the parameter reaches: they keep
+// their distance when it moves, and stand at the same position when there is no modulation. lVia may be the same
+// parameter as lMod.
 class CDEPModulationSlider : public CDEPDependency
 {
 public:
     CDEPModulationSlider(CPlugInShell* pShell, long lMain, long lMod, long lVia);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
-    void TakePositions(); // all have come from a setting
+    void TakePositions(); // measures the distances again, after all positions have come from a setting
     // The distances, in fader positions
     void ModViaAmnt(float& fMod, float& fVia) const;
     void InitModViaAmnt(long lMod, long lVia);
-    // Both as one number for settings; 0 where the positions tell them, as no amount is held at an end of its scale
+    // Both distances as one number for settings; 0: the positions tell them, because no amount is held at an end of its
+    // scale
     float HiddenDistances() const;
     void TakeHiddenDistances(float f); // after TakePositions
 

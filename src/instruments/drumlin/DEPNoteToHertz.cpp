@@ -16,7 +16,7 @@ CDEPNoteToHertz::CDEPNoteToHertz(CPlugInShell* pShell, long lHertz, long lNote, 
         Watch(p, p ? long(C::kUpdateRules) : 0L, C::kFlagLeads | C::kFlagLed);
 }
 
-// Half way between two notes it is the one nearer to the reference
+// Half way between two notes, takes the one nearer to the reference
 void CDEPNoteToHertz::HertzToSemiCent(float fHertz, float& fNote, float& fCents, CHost* pHost)
 {
     const float s = 12.0f * std::log2(fHertz / 440.0f) - 0.01f * Tuning(pHost);
@@ -34,7 +34,7 @@ void CDEPNoteToHertz::SemiCentToHertz(float fNote, float fCents, float& fHertz, 
     fHertz = 440.0f * std::exp2((fNote - 69.0f) / 12.0f + (fCents + Tuning(pHost)) / 1200.0f);
 }
 
-static float Nearest(C const& ctrl, float f) // that it can have
+static float Nearest(C const& ctrl, float f) // the nearest value that the parameter can have
 {
     float fFirst = f, fLast = f;
     ctrl.MapFaderPosToValue(0, fFirst);
@@ -58,11 +58,11 @@ void CDEPNoteToHertz::UpdateRequest(long lIndex, long, long lMode, EventSource e
         if (fBeyond == 0.0f)
             return;
         SemiCentToHertz(pNote->GetValue(), pDetune ? pDetune->GetValue() : 0.0f, fHertz, pHost);
-        pHertz->SetValue(fHertz, lMode, this, lIndex, eSource); // as it is heard
+        pHertz->SetValue(fHertz, lMode, this, lIndex, eSource); // the frequency that is heard
     } else if (IsWatched(kNote, lIndex) || IsWatched(kDetune, lIndex)) {
         if (pDetune)
             fCents = pDetune->GetValue();
-        else // stays as far from its note as it is
+        else // the frequency stays as far from its note as it is
             HertzToSemiCent(pHertz->GetValue(), fNote, fCents, pHost);
         SemiCentToHertz(pNote->GetValue(), fCents, fHertz, pHost);
         pHertz->SetValue(fHertz, lMode, this, lIndex, eSource);

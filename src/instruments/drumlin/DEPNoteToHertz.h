@@ -3,8 +3,8 @@
 
 class CHost;
 
-// An oscillator's pitch as a frequency beside its note and, unless that is 0, its detune in cents: each follows the
-// others. The host's tuning counts.
+// Links an oscillator's frequency with its note and its detune in cents: a change on either side sets the other. The
+// host's tuning counts. lDetune 0: there is no detune.
 class CDEPNoteToHertz : public CDEPDependency
 {
 public:

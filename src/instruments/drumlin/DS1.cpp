@@ -5,7 +5,7 @@
 #include <cmath>
 
 namespace {
-// Its voices are the key slots
+// The backplane of CDS1KeyArbiter: its voices are the key slots
 class CDS1PolyPlane final : public CSynthBackplane
 {
 public:
@@ -37,7 +37,7 @@ public:
     void Process(float**, float**) override {}
 
     static constexpr long kVoices = CDS1Backplane::kFirstSpareSlot - CDS1Backplane::kFirstKeySlot;
-    CSynth::TEvent m_Event; // that is being handled
+    CSynth::TEvent m_Event; // the event that is being handled
 
 private:
     CDS1Backplane& m_Drums;
@@ -45,7 +45,7 @@ private:
 };
 } // namespace
 
-// Without a host, since its resets would set the instrument's volume
+// Has no host, because its resets would set the instrument's volume
 CDS1KeyArbiter::CDS1KeyArbiter(CSynth& parent, CDS1Backplane& backplane)
     : CSynth(48000.0f, 0, 2, nullptr, CDS1::kMaxFrames, 0.0f)
 {
@@ -102,7 +102,7 @@ void CDS1::ProcessAux(long lFrames, long lPosition)
 {
     m_lBlockStart = lPosition;
     Backplane().BeginBlock(lFrames);
-    m_pKeyArbiter->MidiAction(); // what is left is a reset
+    m_pKeyArbiter->MidiAction(); // handles a reset that is pending
     PlayClicks(false, lPosition);
     PlayClicks(true, lPosition);
     if (Seq().IsOn())
@@ -129,7 +129,7 @@ void CDS1::PlayClicks(bool bPreListen, long lTime)
     };
     play(clicks.m_uPlayed & (uNew | ~uDown), false);
     play(uNew, true);
-    play(uNew & ~uDown, false); // let go again already
+    play(uNew & ~uDown, false); // released since the last block, too
     clicks.m_uPlayed = uDown;
 }
 
@@ -157,7 +157,7 @@ void CDS1::RunSequencer(long lFrames, long lPosition)
     }
 }
 
-// What starts or ends more than one note, or mutes
+// Whether an event starts or ends more than one note, or mutes
 bool CDS1::IsForAllNotes(TEvent const& event)
 {
     switch (event.Kind()) {
@@ -167,8 +167,8 @@ bool CDS1::IsForAllNotes(TEvent const& event)
     }
 }
 
-// The note carries its accent and its step, since others may come before it when it swings. It comes before what is
-// played at its time, but behind what the host says there of all notes.
+// Queues a note of the sequencer and its end. The note carries its accent and its step, since others may come before it
+// when it swings. It comes before notes that are played at the same time, but behind events that concern all notes.
 void CDS1::Queue(tDS1SeqEvent const& from)
 {
     TEvent event(from.m_lStart, 0x90, from.m_iKey, from.m_iVelocity);
@@ -230,7 +230,7 @@ void CDS1::PlayNote(TEvent& event, bool bOn)
     const bool bMutes = bOn && event.m_lTag == CDS1Backplane::kPlayed && drums.KeysMute();
     if (event.index >= kFirstPitchedKey && event.m_lTag != CDS1Backplane::kPreListen && !bMutes) {
         const bool bOneDrum = drums.PlaysOneDrum();
-        if (!bOn || !bOneDrum) // also of keys that went down before one drum took them all
+        if (!bOn || !bOneDrum) // also for keys that went down before one drum took them all
             m_pKeyArbiter->Handle(event);
         if (!bOneDrum && (bOn || !bSequencer)) // a step's note ends under the pedal, too
             return;

@@ -1,8 +1,8 @@
 #pragma once
 #include "instruments/drumlin/DS1Backplane.h"
 
-// Gives keys from 60 up the eight slots of the last drum, which they play at their pitch. It only sorts notes: the
-// drums' backplane renders them.
+// Assigns notes of keys from 60 up to the eight slots of the last drum, which play at the keys' pitch. It only assigns
+// them: the drums' backplane renders the sound.
 class CDS1KeyArbiter final : public CSynth
 {
 public:
@@ -16,7 +16,7 @@ class CDS1 final : public CSynth
 public:
     static constexpr long kMaxFrames = 512, kFirstKey = 36, kFirstPitchedKey = 60;
 
-    // The inputs are the side chain; as many outputs as the groups have channels, at least one stereo group
+    // lInputs: channels of the side chain. lOutputs: as many as the groups have channels. At least one group is stereo.
     CDS1(float fFs, long lInputs, long lOutputs, CBasicFXHost* pHost, long lStereoGroups, long lMonoGroups);
     ~CDS1() override;
     CDS1Backplane& Backplane() { return static_cast<CDS1Backplane&>(*m_pBackplane); }
@@ -29,8 +29,9 @@ public:
     long GetNumActiveVoices() override { return GetNumVoicesInUse(); }
 
     // Any thread
-    void SetMiniSynthKybdMode(bool bPolyphonic);                            // of the pitched keys
-    void PrepareDS1VoiceMousePlay(bool bDown, long lDrum, bool bPreListen); // a click on a drum
+    void SetMiniSynthKybdMode(bool bPolyphonic); // for the pitched keys
+    // A click on a drum; bPreListen: of the second kit
+    void PrepareDS1VoiceMousePlay(bool bDown, long lDrum, bool bPreListen);
 
 private:
     void PlayNote(TEvent& event, bool bOn);
@@ -39,14 +40,16 @@ private:
     void Queue(tDS1SeqEvent const& event);
     bool IsForAllNotes(TEvent const& event);
 
-    // One bit for each drum: below those that are pressed, above those that were since the last block
+    // One bit for each drum. Lower half: drums that are pressed now; upper half: drums pressed since the last block.
     struct TClicks
     {
         std::atomic<uint64_t> m_uPressed{ 0 };
-        uint32_t m_uPlayed = 0; // and not ended
+        uint32_t m_uPlayed = 0; // drums whose clicks have started a note that hasn't ended
     };
-    TClicks m_aClicks[2]; // the second ones pre-listen
+    TClicks m_aClicks[2]; // [1]: for drums of the second kit
     std::unique_ptr<CDS1KeyArbiter> m_pKeyArbiter;
-    uint64_t m_uSeqNotes = 0, m_uSeqStoppedAt = 0; // numbers of the sequencer's notes: up to here none begins any more
+    // Notes of the sequencer are numbered: the newest one, and the newest one at the last stop. Up to the latter no
+    // note begins any more.
+    uint64_t m_uSeqNotes = 0, m_uSeqStoppedAt = 0;
     long m_lBlockStart = 0;
 };

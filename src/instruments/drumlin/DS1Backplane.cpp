@@ -71,7 +71,7 @@ CDS1Backplane::~CDS1Backplane() = default;
 void CDS1Backplane::Reset()
 {
     ResetVoiceUsed();
-    if (m_bParamsChanged.Take()) // voices take all of them with their next note
+    if (m_bParamsChanged.Take()) // voices take all parameters with their next note
         for (long d = 0; d < kDrums; ++d) {
             bool bAny = false;
             for (auto& uWords : m_aauChanged[d])
@@ -94,7 +94,7 @@ void CDS1Backplane::Reset()
         slot.m_lDrum = i < kFirstKeySlot ? i : i < kFirstSpareSlot ? kKeyDrum : -1;
         slot.m_lAge = 0;
         slot.m_bHeld = slot.m_bPedal = false;
-        if (m_Previews[size_t(i)]) // it goes on
+        if (m_Previews[size_t(i)]) // the preview goes on
             Equip(slot, i);
     }
     if (m_pKeyPlane)
@@ -123,7 +123,7 @@ void CDS1Backplane::BeginBlock(long lFrames)
     m_apSide[0] = m_apSide[1] = nullptr;
     if (const bool bBypass = m_bBypassWanted; bBypass != m_bBypass) {
         m_bBypass = bBypass;
-        Reset(); // nothing waits for its end
+        Reset(); // no note waits for the end of the bypass
     }
     if (const long p = m_Seq.GetPlayingPattern(); std::exchange(m_lHeardPattern, p) != p)
         for (long i = 0; i < kSlots; ++i)
@@ -134,7 +134,7 @@ void CDS1Backplane::BeginBlock(long lFrames)
     TakePreview();
 }
 
-// Spare slots take all of them with their next note
+// Applies changed parameters to the drums' own slots. Spare slots take all parameters with their next note.
 void CDS1Backplane::TakeParams()
 {
     if (!m_bParamsChanged.Take())
@@ -163,7 +163,7 @@ void CDS1Backplane::TakeParams()
     }
 }
 
-// Nobody may play the old ones any more
+// Takes over new sample lists. Voices that still play an old list have to stop before.
 void CDS1Backplane::TakeSamples()
 {
     if (!m_bSamplesChanged.Take())
@@ -268,7 +268,7 @@ long CDS1Backplane::ChooseSpareSlot(long lDrum)
     return lSlot;
 }
 
-// With all that is set for the drum
+// Gives the slot's voice all that is set for the drum
 void CDS1Backplane::Equip(TSlot& slot, long d)
 {
     CDS1Voice& voice = *slot.m_pVoice;
@@ -307,7 +307,7 @@ long CDS1Backplane::StepOf(CSynth::TEvent const& event) const
                                                                                        : m_lSelectedStep.Get();
 }
 
-// To the faders. What sounds is not cut off for it.
+// Moves parameters back to the faders. bSounds: except for those whose change would cut off the sounding note.
 void CDS1Backplane::MoveBack(TSlot& slot, bool bSounds)
 {
     for (long k = 0; k < CDS1Voice::kNumParams && slot.m_Moved.any(); ++k)
@@ -317,7 +317,7 @@ void CDS1Backplane::MoveBack(TSlot& slot, bool bSounds)
         }
 }
 
-// What the fader says, moved by the step of the note that sounds
+// The fader's value, moved by the step of the note that sounds
 float CDS1Backplane::HeardWord(TSlot& slot, long lDrum, long k)
 {
     if (!slot.m_Moved[size_t(k)])
@@ -334,8 +334,8 @@ float CDS1Backplane::HeardWord(TSlot& slot, long lDrum, long k)
     return Word(lDrum, k);
 }
 
-// Where the sequencer's step and the controllers before the note want them. The next note begins at the faders again,
-// but for what controllers have moved.
+// Moves parameters as the sequencer's step and the controllers before the note want them. The next note begins at the
+// faders again, except for parameters that controllers have moved.
 void CDS1Backplane::MoveParams(TSlot& slot, long lStep)
 {
     const long d = slot.m_lDrum;
@@ -386,7 +386,7 @@ void CDS1Backplane::Start(CSynth::TEvent& event, long lSlot, float fTuning, floa
             return;
         }
     }
-    Choke(d); // muted or not: its group sounds as in the whole
+    Choke(d); // also if the drum is muted: its group sounds as in the whole
     if (!IsAudible(d))
         return;
     lSlot = bKeys ? lSlot : ChooseSlot(d);
@@ -521,7 +521,7 @@ long CDS1Backplane::GroupOf(long lDrum) const
     return m_lNumOutputs == 2 || l < 0 || l >= m_lGroups ? 0 : l;
 }
 
-// Of more voices than are allowed the oldest ones go
+// Of more voices than are allowed, shuts down the oldest ones
 void CDS1Backplane::Shed(long lActive)
 {
     for (; lActive > m_lMaxVoices; --lActive) {
@@ -535,7 +535,7 @@ void CDS1Backplane::Shed(long lActive)
     }
 }
 
-// Their control blocks count from the last reset
+// Control blocks of the controllers count from the last reset
 void CDS1Backplane::RunControllers(long lFrames)
 {
     const long lBlock = m_VoiceData.m_lControlBlockSize,

@@ -25,7 +25,7 @@ void CDS1Backplane::SetAllDS1VoiceParams(long lDrum, bool bSecondKit)
 {
     m_Seq.SetAllParams(lDrum, m_aaafWords[bSecondKit][lDrum], bSecondKit);
     if (bSecondKit)
-        return; // its drums take theirs when they are listened to
+        return; // drums of the second kit take their parameters when they are listened to
     for (long k = 0; k < V::kNumParams; ++k)
         m_aauChanged[lDrum][k / 64].fetch_or(uint64_t(1) << (k & 63), std::memory_order_release);
     m_bParamsChanged.Exchange(true);
@@ -67,7 +67,7 @@ bool CDS1Backplane::GetDS1VoiceGraphData(long lDrum, long lGraph, long lPart, fl
                                          bool bGraphVoice)
 {
     CDS1Voice& voice = *m_apGraphVoice[bGraphVoice];
-    // Of a graph voice only the equaliser is the drum's
+    // A graph voice takes only the equaliser from the drum
     const long lFirst = bGraphVoice ? 253 : 0, lEnd = bGraphVoice ? 265 : V::kNumParams;
     for (long k = lFirst; k < lEnd; ++k)
         voice.SetParam(V::kFirstParam + k, Word(lDrum, k));
@@ -162,12 +162,12 @@ void CDS1Backplane::SetPolyPressure(long, float f)
         m_aSlots[i].m_pVoice->SetAccentdB(m_fAccent);
 }
 
-// Parameters for the next note: 1000 + 400 * drum + parameter, and 100 + percent
+// Moves a parameter for the next note. lNumber: 1000 + 400 * drum + parameter; lValue: 100 + percent
 void CDS1Backplane::SetNRPN14(long lNumber, long lValue)
 {
     if (lNumber == CDS1Seq::kResetCode) {
         for (uint32_t& uRevision : m_auRevision)
-            ++uRevision; // everybody begins at the faders again
+            ++uRevision; // all voices begin at the faders again
         return;
     }
     const long d = (lNumber - V::kFirstParam) / 400;

@@ -16,13 +16,13 @@ using K = EParamKind;
 
 static constexpr TParamEntry kOffOn[] = { { "Off" }, { "On " } };
 
-static constexpr TParamEntry kNoTexts[tDS1VoiceOffsets::kMax] = {}; // they follow
+static constexpr TParamEntry kNoTexts[tDS1VoiceOffsets::kMax] = {}; // for texts that are set later
 static constexpr std::span<TParamEntry const> kPatternTexts(kNoTexts, CDS1Seq::kPatterns), kOffsetTexts(kNoTexts),
     kOutputTexts(kNoTexts, B::kDrums);
 static constexpr char kNotes[12][3] = { "C ", "C#", "D ", "D#", "E ", "F ", "F#", "G ", "G#", "A ", "A#", "B " };
 
 namespace {
-// Entries that the sequencer knows or that are counted, made with the first instance
+// Entries whose texts the sequencer has or that contain a number, made with the first instance
 struct TEntries
 {
     TEntries()

@@ -5,8 +5,8 @@
 
 class CPlugInShell;
 
-// Numbers of the parameters beside the drums' own (CDS1VoiceFaders) and those that the engine knows
-// (CDS1Backplane::EGlobal). Settings and automation store them.
+// Numbers of the shell's own parameters. Those of the drums are in CDS1VoiceFaders, those that the engine knows in
+// CDS1Backplane::EGlobal. Settings and automation store these numbers.
 namespace DS1 {
 enum EDS1Param : int {
     kAction = 203, kSetting2 = 210, kVoice2Select, kEnvZoom, kEnvZoomFactor, kVoiceName = 315, kSeqStates = 392,
@@ -22,27 +22,28 @@ enum EDS1Param : int {
     kPatternMenu, kNumDS1Params
 };
 } // namespace DS1
-// What comes before the places of the selected drum, and how steps move it
+// The first parameters of two blocks, in the order of Place::EPlace: the selected drum, and how the selected step moves
+// it
 inline constexpr int kMirror = 11000, kStepOffsets = 11800;
 
-// Texts of menus that change, or that the layout decides. They live as long as the menus.
+// Texts of menus that change or depend on the output layout. They live as long as the menus.
 struct TDS1Texts
 {
     static constexpr long kName = 32;
     char m_aacLabels[CDS1Backplane::kDrums][kName] = {};   // "01: Kick"; empty: not named yet
-    char m_aacPatterns[CDS1Seq::kPatterns][16] = {};       // with a mark for what is not empty
+    char m_aacPatterns[CDS1Seq::kPatterns][16] = {};       // with a mark unless the pattern is empty
     char m_aacOffsets[tDS1VoiceOffsets::kMax][kName] = {}; // the parameters that steps move
     char m_acSample[kName] = "";                           // of the selected drum
-    std::string m_asOutputs[CDS1Backplane::kDrums][2];     // the other one is short
-    static constexpr long kPatternMark = 11;               // where it stands
+    std::string m_asOutputs[CDS1Backplane::kDrums][2];     // of the output groups: the long name, the short one
+    static constexpr long kPatternMark = 11;               // position of the mark in m_aacPatterns
 };
 
-static constexpr long kDS1SampleItems = 5; // of "Load Sample", before the built-in sounds
+static constexpr long kDS1SampleItems = 5; // entries of "Load Sample" before the built-in sounds
 
-// Which parameters of a drum steps may move. Null for the others.
-char const* GetStepOffsetName(long lParam); // as in 1014
+// The parameters of a drum that steps may move
+char const* GetStepOffsetName(long lParam); // lParam as in 1014; null: steps can't move it
 long GetStepOffsetParam(long lRow);         // 0 behind the last one
 
-// All but the drums' own. The main thread, while the plug-in is set up.
+// Adds all parameters but the drums' own. The main thread, while the plug-in is set up.
 void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& rom, long lStereoGroups,
                   long lMonoGroups);

@@ -1,7 +1,8 @@
 #pragma once
 
-// The parameters of a drum. Settings store these numbers. A modulated one is followed by its source, the value at full
-// modulation, the via source and the value there.
+// The parameters of a drum. Settings store these numbers. A modulated parameter is followed by four more: its source,
+// the value at full modulation, the via source, which changes the amount, and the value at full modulation and full
+// via.
 namespace Place {
 enum EPlace : int {
     kKeyTracking = 1,
@@ -105,13 +106,13 @@ enum EPlace : int {
     kSpreadLow,
     kSpreadHigh
 };
-inline constexpr int kFrom = 1, kTo = 2, kVia = 3, kViaTo = 4; // behind a modulated one
+inline constexpr int kFrom = 1, kTo = 2, kVia = 3, kViaTo = 4; // from a modulated parameter to those that follow it
 
-// Of an envelope: its times, the curves of attack and decay, and what the velocity changes by how much
+// Places within an envelope: times, curves of attack and decay, whether it sustains, what velocity changes and how much
 enum EEnv : int {
     kAttack = 1, kDecay, kSustain, kAttackX1 = 5, kAttackY1, kAttackX2, kAttackY2, kX1, kY1, kX2, kY2, kSustains,
     kTouches, kTouch
 };
 inline constexpr int kEnvStep = 21;
-constexpr int Env(int iEnv, int iPlace) { return 133 + kEnvStep * (iEnv - 1) + iPlace; } // they count from 1
+constexpr int Env(int iEnv, int iPlace) { return 133 + kEnvStep * (iEnv - 1) + iPlace; } // iEnv counts from 1
 } // namespace Place

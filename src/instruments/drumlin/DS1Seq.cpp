@@ -16,7 +16,7 @@ enum ETriggerMode : long { kOneShot, kSustain, kToggle, kToggleOnStep1 };
 } // namespace
 static constexpr long kStepsPerNote[CDS1Seq::kResolutions] = { 8, 12, 16, 24, 32 };
 static constexpr long kEndless = 144403552893600; // steps: a whole number of patterns of any length
-static constexpr double kMostLate = 0.1;          // beats: a pattern's key behind its step
+static constexpr double kMostLate = 0.1;          // beats by which a pattern's key may come after its step
 static constexpr float kPressurePerDb = 127.0f / 12.0f;
 
 bool tDS1VoiceOffsets::HasSolo() const
@@ -72,7 +72,7 @@ void CDS1Seq::SetResolution(long p, long lIndex)
 }
 long CDS1Seq::StepsPerNote(long p) const { return kStepsPerNote[m_aPatterns[p].m_lResolution]; }
 
-// A step that swings begins later, and then its note makes way for the next one. Finer steps than sixteenths don't.
+// A step that swings begins later, and then its note makes way for the next one. Only eighths and sixteenths swing.
 CDS1Seq::TTiming CDS1Seq::Timing(long p, long lRow, long lStep, long lTime, double dStep) const
 {
     long lGate = long(dStep * 0.25 * double(GetStep(p, lRow, lStep).m_uGate));
@@ -207,7 +207,7 @@ long CDS1Seq::UpdateState(bool bPlayButton)
     case kRunning: Stop(); break;
     case kArmed:
         GoOn();
-        if (!GetTransportState().bPlaying) { // the clock may have rested since
+        if (!GetTransportState().bPlaying) { // the clock may not have run since the song stopped
             m_bKeys = false;
             m_lState = kRunning;
         }
@@ -245,7 +245,8 @@ long CDS1Seq::Init(long p, long lTime)
     if (!m_bKeys)
         return 0;
     m_lNext = p;
-    if (m_lTriggerMode != kToggleOnStep1 || !m_bToggled) // else people see the one that plays until this one comes
+    // A pattern that has to wait for its turn is only selected when it begins
+    if (m_lTriggerMode != kToggleOnStep1 || !m_bToggled)
         m_lSelected = p;
     switch (m_lTriggerMode) {
     case kOneShot:
@@ -278,7 +279,7 @@ long CDS1Seq::Init(long p, long lTime)
             Go();
             return News(bNew ? long(kNewPattern) : 0L);
         }
-        if (p == m_lPlaying) { // goes on to its end
+        if (p == m_lPlaying) { // the pattern plays to its end
             m_bToggled = false;
             return 0;
         }
@@ -290,13 +291,13 @@ long CDS1Seq::Init(long p, long lTime)
     return News(kNewPattern);
 }
 
-// As the playing pattern wants it, whoever has changed that
+// Sets up the clock for the playing pattern if its steps or its length have changed
 void CDS1Seq::SetUpClock()
 {
     const long p = m_lPlaying, lSteps = StepsPerNote(p), lLength = m_aPatterns[p].m_lLength;
     if (lSteps == m_lClockSteps && lLength == m_lClockLength && p == m_lClockPattern)
         return;
-    if (m_eBegin == kBegun && (m_lStart != 0 || !m_Clock.IsRunning())) // its count would jump
+    if (m_eBegin == kBegun && (m_lStart != 0 || !m_Clock.IsRunning())) // the clock's count would jump
         m_eBegin = kGoOn;
     m_lClockPattern = p;
     m_lClockLength = lLength;
@@ -316,7 +317,8 @@ long CDS1Seq::Process(long lPosition, long lFrames)
         return News(kHalted);
     }
     if (bSong && !bSongPlayed) {
-        if (!step.m_bByKey) // that came with it, or right behind the end of the one before
+        // Unless a key has begun a pattern, which came with the song or right behind the end of the one before
+        if (!step.m_bByKey)
             m_eBegin = kInStep;
         if (!m_bKeys && !bStays) {
             Go();
@@ -354,7 +356,7 @@ CDS1Seq::TClockStep CDS1Seq::RunClock(long lPosition, long lFrames)
     long lIndex, lOffset;
     m_Clock.Process(lPosition, lFrames, lIndex, lOffset, bByKey, bAtOnce);
     const long lTime = lPosition + lOffset, lSince = lTime - m_lStepTime;
-    // One that comes far behind the step, in a long block, means the next step
+    // A key that comes far behind the step, in a long block, means the next step
     if (bByKey && m_Clock.IsRunning() && double(lKeyTime - lTime) > dLate)
         lIndex = kUnknown;
     return { lIndex, lTime, bByKey, bByKey && !bAtOnce && lSince >= 0 && double(lSince) <= dLate };

@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-// One value for both threads, so that a step is never half an old and half a new one
+// Read and written as a whole, so that no thread sees a step that is half old and half new
 struct tDS1SeqStep
 {
     uint8_t m_uTrigger = 0, m_uVelocity = 95;
@@ -36,7 +36,8 @@ static_assert(sizeof(tDS1VoiceOffsets) == 2256);
 // A note that a step plays
 struct tDS1SeqEvent
 {
-    enum EFlags : long { kLast = 0x20, kNote = 0x40, kNewStep = 0x100 }; // kLast: none, and no more in this step
+    // kLast: no note, and no more follow in this step
+    enum EFlags : long { kLast = 0x20, kNote = 0x40, kNewStep = 0x100 };
     long m_lFlags = 0;
     int m_iKey = 0, m_iVelocity = 0;
     float m_fAccent = 0.0f;        // dB
@@ -44,14 +45,16 @@ struct tDS1SeqEvent
     long m_lStep = 0;
 };
 
-// The step sequencer: 24 patterns of 25 rows, one for each drum. Any thread reads patterns, one at a time edits them.
-// What plays belongs to the audio thread: everything under "Playing".
+// The step sequencer: 24 patterns of 25 rows, one for each drum. Any thread may read patterns, one at a time may edit
+// them. Everything under "Playing" belongs to the audio thread.
 class CDS1Seq
 {
 public:
-    static constexpr long kPatterns = 24, kRows = 25, kSteps = 32, kAll = 24; // kAll: all patterns, where one is named
+    // kAll: in place of a pattern, all of them
+    static constexpr long kPatterns = 24, kRows = 25, kSteps = 32, kAll = 24;
     static constexpr long kBaseNote = 36, kResolutions = 5, kTriggerModes = 4;
-    static constexpr long kFirstFlagParam = 1283; // a drum's parameters for its rows in the patterns: EFlagBits
+    // From here on, a drum has one parameter for its row in each pattern: EFlagBits
+    static constexpr long kFirstFlagParam = 1283;
     enum EFlagBits : long { kSwing = 1, kNoAccent = 2 };
     using TRow = std::array<tDS1SeqStep, kSteps>;
 
@@ -69,7 +72,7 @@ public:
         return m_aSets[bSecond].m_aaaSteps[p][lRow][lStep];
     }
     void SetStep(long p, long lRow, long lStep, tDS1SeqStep step) { m_aSets[0].m_aaaSteps[p][lRow][lStep] = step; }
-    bool GetAccent(long p, long lStep) const { return m_aSets[0].m_aaAccents[p][lStep]; } // of all rows
+    bool GetAccent(long p, long lStep) const { return m_aSets[0].m_aaAccents[p][lStep]; } // for all rows
     void SetAccent(long p, long lStep, bool bOn) { m_aSets[0].m_aaAccents[p][lStep] = bOn; }
     // A step as a number: the velocity, trigger (0x80), gate - 1 (from 0x100 on) and accent (0x8000)
     float GetParamFromStep(long p, long lRow, long lStep) const;
@@ -90,7 +93,7 @@ public:
     tDS1VoiceOffsets const& GetOffsets(long p, long lRow) const { return m_vOffsets[p * kRows + lRow]; }
 
     // Editing: the selected pattern, its current row, and the steps within its length
-    void SelectPattern(long p) { m_lSelected = p; } // the audio thread plays it with CDS1Backplane's global 394
+    void SelectPattern(long p) { m_lSelected = p; } // for editing; CDS1Backplane::kPattern chooses the one that plays
     long GetSelectedPattern() const { return m_lSelected; }
     void SetCurrentRow(long lRow) { m_lRow = lRow; }
     long GetCurrentRow() const { return m_lRow; }
@@ -103,10 +106,11 @@ public:
     // lRow: the row whose triggers change; negative: the current one. Answers the row's velocities or gates when these
     // have changed.
     float const* SelectMenuAction(EMenu eMenu, long lItem, long lRow);
-    bool SelectOffsetMenuAction(tDS1SeqOffset& offset, long lItem); // true: it is empty and may go
+    // True: a reset found it empty, and it may be removed
+    bool SelectOffsetMenuAction(tDS1SeqOffset& offset, long lItem);
 
     enum ERandom : long { kTriggers, kVelocities, kGates };
-    void Rotate(long lAmount, bool bRight); // 1 a step, 2 a beat, 3 half a beat
+    void Rotate(long lAmount, bool bRight); // lAmount: 1 a step, 2 a beat, 3 half a beat
     void FillStepData(float fDensity, bool bUpbeat);
     float const* RandomizeStepData(float fAmount, ERandom eWhat, bool bAlter);
     void RandomizeOffsets(tDS1SeqOffset& offset, float fAmount, bool bAlter);
@@ -114,23 +118,25 @@ public:
     void ResetVelGate();
     void ClearSequence(long lRow); // negative: the current one
     void ClearPattern();
-    // The clipboard of rows is that of all instances, with a place for each pattern. -1: the selected one, and for
-    // pasting the one that was copied last. Nothing is pasted from an empty place.
+    // All instances share the clipboard of rows, which has a place for each pattern. p -1: the selected pattern; for
+    // pasting, the place that was copied to last. An empty place isn't pasted.
     void CopySequenceToClipboard(long p, long lRow, bool bSecond);
     void PasteSequenceFromClipboard(long p, long lRow);
     void SwapSequenceWithClipboard(long p, long lRow); // p negative: copies all patterns
     void CopyPatternToClipboard();
     void PastePatternFromClipboard();
-    // Answers the new gate of the note before, when that had to be cut, and in lStep which one it is
+    // Sets or clears a trigger in the current row. Answers the new gate of the note before if that had to be cut, else
+    // 0; lStep becomes the step of the note before.
     long SetStepTrig(long& lStep, bool bTrigger);
 
     long GetNumStepsSet(bool bWithinLength) const;
     long GetMaxGate(long lStep) const;
     long GetSeqFlag(long p, long lRow, bool bSecond = false) const; // 2: moves parameters, 1: plays, 0: is empty
-    uint64_t GetAllPatternSeqFlags(long lRow, bool bSecond) const;  // which patterns play the row
+    // One bit for each pattern in which the row has triggers
+    uint64_t GetAllPatternSeqFlags(long lRow, bool bSecond) const;
     bool GetSeqOffsetsSet() const;
 
-    // A pattern as numbers: its length in samples, the tempo times 10000, then three for each event, and 0
+    // The selected pattern as numbers: its length in samples, the tempo times 10000, then three for each event, and 0
     enum EExport : int32_t { kPolyPressureCode = 1, kNRPNCode = 2, kResetCode = 0x3FFF };
     std::vector<int32_t> GetAllEvents(uint32_t uMutedRows, bool bWithOffsets) const;
 
@@ -141,28 +147,31 @@ public:
     bool IsOn() const { return m_bOn; }
     void Reset();
     void Stop();
-    void Start(bool bPlainly); // without keys while the song stands
+    void Start(bool bPlainly); // bPlainly: doesn't wait for a key while the song stands
     long SetPatternTrigger(bool bOn);
     long UpdateState(bool bPlayButton);
     void SetPatternTriggerMode(long lMode) { m_lTriggerMode = lMode; }
     void StayStopped() { m_bStaysStopped = m_bOn; } // also if the song starts with the next block
-    long Init(long p, long lTime);                  // by a key; a negative time starts it directly
+    long Init(long p, long lTime);                  // started by a key at lTime; negative: without a key
     long NotifyTriggerNoteOff(long p);
-    void ForgetKeys() { std::fill_n(m_alDown, kPatterns, 0L); }          // their ends may not come any more
-    void PlayPattern(long p) { m_lSelected = m_lPlaying = m_lNext = p; } // without starting again
+    void ForgetKeys() { std::fill_n(m_alDown, kPatterns, 0L); } // their note-offs may not come any more
+    // Goes on in another pattern, without a new start
+    void PlayPattern(long p) { m_lSelected = m_lPlaying = m_lNext = p; }
     long GetState() const { return m_lState; }
     long GetPlayingPattern() const { return m_lPlaying; }
     long GetCurrentStep() const { return m_lStep; }
     bool IsPlaying() const { return m_bOn && !m_bHalted && (m_lState & 1); }
-    long Process(long lPosition, long lFrames); // ENews and the state; GetEvent then tells the notes
+    long Process(long lPosition, long lFrames); // answers ENews and the state; GetEvent then tells the notes
     tDS1SeqEvent GetEvent();
-    // That Process takes at a time: half a step, since a key may have begun the one before late
+    // The most frames that Process takes at a time: half a step, since a key may have begun the step before late
     long GetMaxFrames() const { return std::max(long(0.5f * m_Clock.m_fStepSamples), 1L); }
 
 private:
-    enum EBegin { kBegun, kFromTheTop, kInStep, kGoOn }; // what happens at the next step
+    // The next step: kBegun: goes on with the clock's count; kFromTheTop: begins the pattern; kInStep: is the one at
+    // which the song is; kGoOn: follows the current step, although the clock's count has jumped
+    enum EBegin { kBegun, kFromTheTop, kInStep, kGoOn };
     static constexpr long kUnknown = -1;
-    static constexpr long kOffBefore = 16; // samples that a note ends before the next step
+    static constexpr long kOffBefore = 16; // samples by which a note ends before its gate
 
     struct TSet
     {
@@ -179,12 +188,12 @@ private:
     {
         long m_lStart, m_lGate;
     };
-    struct TClockStep // that begins in a block
+    struct TClockStep // a step that begins in a block
     {
         long m_lIndex; // on the clock; negative: none
         long m_lTime;
-        bool m_bByKey; // of a pattern
-        bool m_bAgain; // it has just begun for another pattern, whose drums aren't struck again
+        bool m_bByKey; // a pattern's key has started it
+        bool m_bAgain; // a key begins this step again: drums that it has struck aren't struck twice
     };
     struct TPatternClipboard
     {
@@ -200,7 +209,7 @@ private:
     TRow GetCurrent() const { return GetRow(m_lSelected, m_lRow); }
     void SetCurrent(TRow const& row) { SetRow(m_lSelected, m_lRow, row); }
     long Length() const { return m_aPatterns[m_lSelected].m_lLength; }
-    long StepsPerNote(long p) const; // a whole one
+    long StepsPerNote(long p) const; // in a whole note
     static long NextTrigger(TRow const& row, long lStep, long lLength);
     static void CutGates(TRow& row, long lLength);
     void AddTriggers(long lFirst, long lInterval);
@@ -214,9 +223,9 @@ private:
     void BeginStep(TClockStep const& step);
     long GoRound(TClockStep const& step, long lNews);
     void Halt(bool bRewind);
-    void Rearm(); // no longer plays
-    void Go();    // plays
-    void GoOn();  // is no longer halted
+    void Rearm(); // from playing to stopped or armed
+    void Go();    // from stopped or armed to playing
+    void GoOn();  // ends a halt
     long News(long lMore) const { return m_lState | kNewState | lMore; }
 
     TSet m_aSets[2];
@@ -229,17 +238,17 @@ private:
 
     // Playing
     CStepSync m_Clock;
-    long m_lClockSteps = 0, m_lClockLength = 0, m_lClockPattern = 0; // what it is set up for
+    long m_lClockSteps = 0, m_lClockLength = 0, m_lClockPattern = 0; // what the clock is set up for
     long m_lState = kStopped;
     bool m_bOn = false, m_bSwitchedOn = false, m_bHalted = true, m_bKeys = false, m_bToggled = false;
     bool m_bSongPlayed = false, m_bWaitsForTop = false, m_bAtOnce = false, m_bStaysStopped = false;
-    long m_lKeyTime = kUnknown;    // of one that has started a pattern, until its first step
-    long m_alDown[kPatterns] = {}; // how many notes hold its key
+    long m_lKeyTime = kUnknown;    // of the key that has started a pattern, until its first step
+    long m_alDown[kPatterns] = {}; // how many notes hold the key of each pattern
     EBegin m_eBegin = kFromTheTop;
     long m_lStart = 0;          // where the pattern's first step was on the clock; 0: in step with the song
     long m_lPending = kUnknown; // rows that still have to play in this step
-    long m_lStruck = 0;         // those that have played in it
+    long m_lStruck = 0;         // rows that have played in this step
     long m_lTriggerMode = 0;
     long m_lPlaying = 0, m_lStep = -1, m_lStepTime = 0;
-    long m_lNext = 0; // waits for the playing pattern's end
+    long m_lNext = 0; // the pattern that follows at the playing one's end
 };

@@ -53,7 +53,7 @@ struct CDS1Seq::TRowClipboard
 static std::mutex s_ClipboardMutex;
 
 static CDS1Seq::TRowClipboard s_aPlaces[CDS1Seq::kPatterns];
-static TShared<long> s_lCopied{ -1 }; // whose row was copied last; -1: those of all patterns
+static TShared<long> s_lCopied{ -1 }; // the pattern whose row was copied last; -1: rows of all patterns
 
 CDS1Seq::TRowClipboard CDS1Seq::TakeRow(long p, long lRow, bool bSecond) const
 {
@@ -162,7 +162,7 @@ long CDS1Seq::NextTrigger(TRow const& row, long lStep, long lLength)
     return std::min(lStep, lLength);
 }
 
-// No note reaches into the next one
+// Shortens gates, so that no note reaches into the next one
 void CDS1Seq::CutGates(TRow& row, long lLength)
 {
     for (long s = 0; s < lLength; ++s)
@@ -276,7 +276,7 @@ void CDS1Seq::MoveTriggers(TRow& row, long lLength)
             if (row[lTo].m_uTrigger)
                 continue;
             row[lTo] = std::exchange(row[s], tDS1SeqStep());
-            s = std::max(s, lTo); // it moves once a pass
+            s = std::max(s, lTo); // a trigger moves once a pass
             ++lMoved;
         }
     }
@@ -304,7 +304,7 @@ float const* CDS1Seq::RandomizeStepData(float fAmount, ERandom eWhat, bool bAlte
             continue;
         if (eWhat == kVelocities && !bAlter) {
             step.m_uVelocity = uint8_t(long(0.5f * fAmount * (1.0f + m_Random()) * 126.0f) + 1);
-        } else if (eWhat == kVelocities) { // where there is no room it goes half the way to the other side
+        } else if (eWhat == kVelocities) { // without room for the change, goes half the way to the other side
             const long lChange = long(fAmount * m_Random() * 126.0f), lNew = step.m_uVelocity + lChange;
             const long lOther = step.m_uVelocity - long(std::floor(0.5f * float(lChange)));
             step.m_uVelocity = uint8_t(std::clamp(lNew >= 1 && lNew <= 127 ? lNew : lOther, 1L, 127L));

@@ -71,7 +71,7 @@ std::vector<int> CDS1Backplane::GetDS1SeqOffsetIndexList()
     return v;
 }
 
-// A count of records as a float; each with its head and the entries that it uses
+// Settings have the number of records as a float, then each record with its header and the entries that it uses
 
 template <class F> static void ForRecords(CDS1Seq const& seq, F&& f)
 {
@@ -112,7 +112,7 @@ void CDS1Backplane::CreateDataFromDS1SeqOffsets(float* pData) const
     *pData = fCount;
 }
 
-// The data may be damaged: what doesn't fit ends it
+// The data may be damaged: reading ends at the first record that doesn't fit
 void CDS1Backplane::SetAllDS1SeqOffsetParams(void const* pData, long lBytes)
 {
     auto const* pFrom = static_cast<unsigned char const*>(pData);

@@ -142,7 +142,7 @@ void DS1Setting::Swap(unsigned char* pTo, unsigned char const* pFrom, long lSize
         SwapEmbeddedFSSpec(pTo + kFiles + kRecordBytes * d, pFrom + kFiles + kRecordBytes * d);
     PSwapCopyInt32(pTo + kHead, pFrom + kHead, (lSize - kHead) / 4);
 
-    // What isn't words comes from its old place
+    // Parts that aren't words are taken from pFrom again
     const CReader setting(pTo, lSize);
     const auto place = [&](std::span<unsigned char const> section) {
         return kHead + (section.data() - setting.BytesFrom(0).data());

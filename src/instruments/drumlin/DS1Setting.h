@@ -5,18 +5,18 @@
 #include <string>
 #include <vector>
 
-// How settings of the drum synthesizer lie in memory: a head, a file and a name for each drum, then words, which are
-// floats: the parameters from 200 on, a record for each drum, the steps. Behind them sections of several sizes. Two
+// How settings of the drum synthesizer lie in memory: a header, a file and a name for each drum, then words, which are
+// floats: the parameters from 200 on, a record for each drum, the steps. Sections of various sizes follow. Two
 // directories in the words tell where everything is.
 namespace DS1Setting {
-static constexpr uint32_t kDrumlin = 238, kCompact = 281; // the latter's settings hold one drum
+static constexpr uint32_t kDrumlin = 238, kCompact = 281; // plug-in IDs; settings of the compact one hold one drum
 static constexpr long kDrums = 25, kNameBytes = 32, kRecordBytes = 326, kFixedWords = 29075, kFirstStep = 9875;
 static constexpr long kDrumWords = 355, kFirstDrumWord = 1000;
 enum ETag : long {
     kMaster = 10, kMixer = 20, kSequencer = 50, kGroupLevels = 55, kStepOffsets = 60, kSamples = 70, kInfo = 80,
     kSteps = 510
 };
-// The parameters of the first four
+// The parameters that sections of the first four tags hold
 struct TSection
 {
     long m_lTag, m_lFirst, m_lEnd;
@@ -25,7 +25,7 @@ static constexpr TSection kParams[] = {
     { kMaster, 200, 214 }, { kMixer, 214, 390 }, { kSequencer, 390, 496 }, { kGroupLevels, 496, 521 }
 };
 
-// Of a drum's samples: who it is, how many follow, then this for each
+// Samples of a drum are stored as the drum's number, the number of layers, then one of these for each layer
 #pragma pack(push, 1)
 struct TLayer
 {
@@ -40,19 +40,19 @@ struct TLayer
 static_assert(sizeof(TLayer) == 104);
 static constexpr long kMostLayers = 16;
 
-bool IsMaker(tSetHeader const& header);                                // one of the two plug-ins
-void Swap(unsigned char* pTo, unsigned char const* pFrom, long lSize); // behind the head; other byte order
+bool IsMaker(tSetHeader const& header); // whether one of the two plug-ins made the setting
+void Swap(unsigned char* pTo, unsigned char const* pFrom, long lSize); // changes the byte order behind the header
 
-// One that came from outside. What lies beyond its end, or says so, isn't there.
+// Reads a setting that came from outside. Whatever lies beyond its end, or is said to lie there, isn't there.
 class CReader
 {
 public:
     CReader(void const* pBlob, long lSize);
-    bool IsWhole() const; // nothing that its directories name is cut off, but for the sections behind the words
+    bool IsWhole() const; // nothing that the directories name is cut off, except for the sections behind the words
     tSetHeader const& Header() const { return m_Header; }
     std::span<float const> Words() const { return m_vWords; }
     float Word(long l) const { return l >= 0 && l < long(m_vWords.size()) ? m_vWords[l] : 0.0f; }
-    long Whole(long l) const; // of a word; -1 when it is no number of a word in here
+    long Whole(long l) const; // a word's value as the number of a word in here; -1: it is none
     std::span<unsigned char const> Record(long lDrum) const;
     std::string Name(long lDrum) const;
     bool HasSteps() const;

@@ -95,7 +95,7 @@ void CDS1Shell::MakeFirstKit()
     }
 }
 
-// Where they belong, and the same short names with the number of their drum
+// Gives drum parameters the group where they belong, and short names that begin with the number of the drum
 void CDS1Shell::NameDrumParams()
 {
     static constexpr struct
@@ -135,7 +135,8 @@ void CDS1Shell::NameDrumParams()
 }
 
 namespace {
-// No envelope is dragged to sustain for longer than it decays. What comes from the drum is shown as it is.
+// No envelope can be dragged to sustain for longer than it decays. Values that come from the drum are shown as they
+// are.
 class CDEPSustainLimit final : public CDEPDependency
 {
 public:
@@ -207,7 +208,7 @@ CDS1Shell::CSilence::~CSilence()
 void CDS1Shell::EngineChange(long lIndex, float fValue)
 {
     if (lIndex < B::kFirstGlobal || lIndex >= B::kEndGlobal)
-        return; // drums have theirs
+        return; // changes of drums have reached the engine already
     Drums().SetDS1GlobalParam(lIndex, fValue);
     if (lIndex == kPatternTrigger)
         Seq().SetPatternTrigger(fValue != 0.0f);
@@ -340,7 +341,7 @@ void CDS1Shell::TakePatternKey(TPatternKey key)
 
 void CDS1Shell::ForgetPatternKeys()
 {
-    PressPatternKeys(true); // nothing plays on whose key went up before
+    PressPatternKeys(true); // no pattern plays on whose key was released before
     Seq().ForgetKeys();
 }
 

@@ -16,8 +16,9 @@ struct TSamplerZone;
 // Whether a stored setting has the sequencer switched on
 bool DS1SequencerActive(void const* pData, long lSize);
 
-// The drum synthesizer as a plug-in. An editor shows one drum, one pattern and one step at a time: their parameters
-// follow (DS1Params.h), and menus are its commands. What other threads change reaches the editor with Idle.
+// The drum synthesizer as a plug-in. An editor shows one drum, one pattern and one step at a time, through parameters
+// that follow them (DS1Params.h); its commands are entries of menus. Changes that other threads make reach the editor
+// with Idle.
 class CDS1Shell final : public CPlugInShell
 {
 public:
@@ -29,7 +30,7 @@ public:
     tIOConfig const* const* GetIOConfigList() const override;
     long GetNumControllers() const override { return kNumDS1Params; }
     std::vector<int> GetMostImportantParameterIDs() override { return { CDS1Backplane::kSequencer }; }
-    bool ComesBackOtherwise(long lIndex) const override // only the menu chooses sounds
+    bool ComesBackOtherwise(long lIndex) const override // only the menu chooses built-in sounds
     {
         return lIndex >= CDS1VoiceFaders::kFirst && (lIndex - CDS1VoiceFaders::kFirst) % 400 == kBuiltInSound;
     }
@@ -44,7 +45,7 @@ public:
     void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
     using CPlugInShell::ControlChange;
     void ControlChange(long lIndex, EventSource eSource) override;
-    void RememberControlChange(long lIndex) override // drums have theirs at once
+    void RememberControlChange(long lIndex) override // changes of drums reach the engine at once
     {
         if (lIndex < CDS1Backplane::kEndGlobal)
             CPlugInShell::RememberControlChange(lIndex);
@@ -93,9 +94,9 @@ public:
 
 private:
     static constexpr long kDrums = CDS1Backplane::kDrums, kAllPatterns = CDS1Seq::kAll, kNoPattern = -1;
-    static constexpr long kRestingAction = 39;            // where "Action" stands
-    static constexpr long kBuiltInSound = Place::kSample; // a drum's parameter, which only shows it
-    static constexpr long kSamplePreset = 10;             // for drums that play a file
+    static constexpr long kRestingAction = 39;            // the entry on which "Action" rests
+    static constexpr long kBuiltInSound = Place::kSample; // a drum's parameter; it only shows the sound
+    static constexpr long kSamplePreset = 10;             // the start drum for drums that play a file
     enum EOwnProperty : long {
         kPropFirstGraph = 1000,
         kPropLastGraph = 1017,
@@ -128,14 +129,14 @@ private:
     // How parameters are set
     static constexpr long kFully = CCTRLController::kModeHostText; // as if the user had done it
     static constexpr long kIfMoved = CCTRLController::kModeHost;
-    static constexpr long kQuietly = CCTRLController::kSnap | CCTRLController::kFilter; // the editor alone sees it
-    static constexpr long kWithRules = kQuietly | CCTRLController::kUpdate;             // and what follows it
+    static constexpr long kQuietly = CCTRLController::kSnap | CCTRLController::kFilter; // only the editor sees it
+    static constexpr long kWithRules = kQuietly | CCTRLController::kUpdate;             // and rules follow it
     static constexpr long kForHost = CCTRLController::kReport; // the host is told, and nothing else happens
     void Set(long lIndex, float fValue, long lMode = kFully);
     bool IsOn(long lIndex) const { return CtrlValue(lIndex) != 0.0f; }
     static long DrumParam(long lDrum, long lPlace) { return CDS1VoiceFaders::kFirst + 400 * lDrum + lPlace; }
 
-    // While one lives, the host isn't told of single changes. Main thread.
+    // As long as one exists, the host isn't told of single changes. Main thread.
     class CSilence
     {
     public:
@@ -146,7 +147,7 @@ private:
     protected:
         CDS1Shell& m_Shell;
     };
-    // The same for parameters that change together: nothing follows from a single one, and who makes it hands the
+    // The same for parameters that change together: nothing follows from a single change, and the caller hands the
     // engine what it needs
     class CBulk : CSilence
     {
@@ -170,21 +171,22 @@ private:
     void AddRules();
     void NameDrumParams();
     void ShowNews();   // of the audio thread
-    void ForgetNews(); // what keys chose before a song was loaded isn't part of it
+    void ForgetNews(); // what keys chose before a song was loaded isn't part of the song
     void PressPlay();
 
-    // Keys of patterns wait for the block that they come with: parameters that change there change first
+    // Keys that start patterns wait for the block that they come with, so that parameter changes in that block come
+    // first
     struct TPatternKey
     {
-        long m_lPattern; // kAllPatterns: their ends may not come any more
-        long m_lTime;    // negative: let go
+        long m_lPattern; // kAllPatterns: forget all keys, whose note-offs may not come any more
+        long m_lTime;    // negative: the key was released
     };
     void TakePatternKey(TPatternKey key);
     void PressPatternKeys(bool bOnlyEnds = false);
     void ForgetPatternKeys();
 
-    // What follows from changes (DS1ShellControls.cpp). Most of it belongs to the main thread, offline also to the one
-    // that renders. On other threads it waits for OnCatchUp.
+    // What follows from changes (DS1ShellControls.cpp). Most of it runs on the main thread, offline also on the one
+    // that renders. Changes on other threads wait for OnCatchUp.
     static bool CanFollow() { return IsMainThread() || CRenderThread::IsOffline(); }
     void FollowLater(long lIndex);
     void Follow(long lIndex);
@@ -214,21 +216,21 @@ private:
     void SetDS1SeqStepFader(long lStep);
     void SelectDS1SeqStep(bool bCreate);
     void SetSelectedStep(long lStep);
-    void MarkPattern(long lPattern); // in its menu, unless it is empty
-    void RowsChanged();              // of the selected pattern
+    void MarkPattern(long lPattern); // in the menu "Pattern", unless it is empty
+    void RowsChanged();              // in the selected pattern
     void RecreateDS1SeqOffsetParamSelectMenu(bool bSelectLast);
     void SetDS1SeqStepOffsetFaders(long lStep, bool bResetOthers);
-    void ShowStepOffsets(); // and all that belongs to them
+    void ShowStepOffsets(); // their menu, and in edit mode their faders
     void PasteDS1Seq(long lDrum, long lPattern);
     void SwapDS1Seq(long lDrum, long lPattern);
-    void TakeRowFlags(long lDrum); // the sequencer has got new ones
+    void TakeRowFlags(long lDrum); // from the sequencer, which has got new ones, into the drum's words
 
     // Drums (DS1ShellVoices.cpp)
     void SetDS1Voice(long lDrum); // "Voice Select" has gone there
     void SelectDrum(long lDrum);
     void ShowMirror();
     void ShowHertz();
-    void TakeWords(long lDrum, long lWords, bool bSecondKit = false); // of the engine, into parameters
+    void TakeWords(long lDrum, long lWords, bool bSecondKit = false); // from the engine into parameters
     void SetPresetVoice(long lDrum, long lPreset, bool bSecondKit);
     void SetVoiceName(long lDrum, std::string sName, bool bSecondKit = false);
     std::string GetVoiceName(long lDrum, bool bSecondKit = false) const;
@@ -236,7 +238,7 @@ private:
     void PasteDS1Voice(long lDrum, long lPattern, bool bWithMixer);
     void SwapDS1Voice(long lDrum, long lPattern, bool bWithMixer);
     void SwapDS1Voices(long a, long b, long lPattern);
-    static bool CanPasteMixer(); // whether the clipboard has it
+    static bool CanPasteMixer(); // whether the clipboard has mixer settings
     static void SetClipboardVoiceName(std::string sName);
     void RebuildCopySeqMenu();
     void SetPasteItem(bool bShown);
@@ -244,7 +246,7 @@ private:
     // Samples (DS1ShellSamples.cpp)
     void SetSamples(long lDrum, bool bSecondKit, CDrumFiles::TDrum files); // also those that are missing
     void UnRegister(long lDrum, bool bSecondKit);
-    bool LoadSample(long lDrum, CFileRef const& file); // false, and all as it was, when it can't be read
+    bool LoadSample(long lDrum, CFileRef const& file); // false: the file can't be read, and nothing has changed
     void SetBuiltInSound(long lDrum, long lSound);     // 0: none
     long BuiltInSound(long lDrum) const { return long(Drums().VoiceWord(lDrum, kBuiltInSound)); }
     void RegisterNewSampleROM(long lSample, long lDrum, bool bSecondKit);
@@ -277,7 +279,7 @@ private:
 
     // Editors (DS1ShellEditor.cpp)
     void GraphUpdateFromIndex(long lParam, long lValue, bool bSteps = false);
-    void GetDS1GraphData(); // all are told again
+    void GetDS1GraphData(); // tells editors that all graphs have changed
     void TellGraph(long lGraph, long lPart);
     void TellProperty(long lProperty, void const* pValue = nullptr);
     void TellDrumProperty(long lProperty, long lDrum, void const* pValue = nullptr);
@@ -291,30 +293,32 @@ private:
     TDS1Texts m_Texts;
     std::unique_ptr<CDS1SampleROM> m_pBuiltIn;
     std::unique_ptr<CDrumFiles> m_pFiles;
-    std::vector<unsigned char> m_vSetting; // as the host was told its size
+    std::vector<unsigned char> m_vSetting; // as it was when the host was told its size
     std::unique_ptr<CDS1> m_pEngine;
-    std::vector<float> m_vUnheard; // for groups that the host doesn't take
+    std::vector<float> m_vUnheard; // takes the sound of groups that the host doesn't take
     CDS1VoiceFaders m_Faders{ this };
-    CDEPMIDICtrlLearn* m_pLearn = nullptr; // among the rules
+    CDEPMIDICtrlLearn* m_pLearn = nullptr; // owned with the other rules
 
     std::atomic<std::thread::id> m_BulkThread{ std::thread::id() };
     int m_iSilences = 0;
     std::atomic<uint64_t> m_auWaiting[kNumDS1Params / 64 + 1] = {}; // see FollowLater
     TShared<bool> m_bWaiting{ false };
-    TShared<bool> m_bSampleWindow{ false }; // a dialog that the song asks for. With OnIdle: no block may wait for it
-    TShared<uint32_t> m_uUnmuted{ 0 };      // by a solo; the host hears of it with Idle
+    // Another thread has asked for a window of "Load Sample". OnIdle opens it: no block may wait for that.
+    TShared<bool> m_bSampleWindow{ false };
+    TShared<uint32_t> m_uUnmuted{ 0 }; // drums that a solo has unmuted; OnIdle tells the host
     TPatternKey m_aPatternKeys[64];
     long m_lPatternKeys = 0;
-    TShared<bool> m_bLetsKeysGo{ false }; // a setting was loaded: those from before it count no more
-    TShared<bool> m_bPlayPressed{ false }, m_bKeysLeft{ false }; // the latter: the button took patterns from the keys
-    TShared<long> m_lPlayWanted{ -1 };                           // as "Seq Stop/Play" says; -1: it has been heard
-    TShared<long> m_lDrum{ 0 };                                  // that the editor shows
-    long m_lStep = 0;                                            // the same; -1: none
-    float m_afLevels[kDrums] = {};                               // as last seen
-    long m_lTempVoice = -1, m_lLinked = 0;                       // "Global Modifier2 ": 4 is one solo or mute alone
+    TShared<bool> m_bLetsKeysGo{ false }; // a setting was loaded: keys pressed before it count no more
+    // m_bKeysLeft: the play button has taken patterns from the keys
+    TShared<bool> m_bPlayPressed{ false }, m_bKeysLeft{ false };
+    TShared<long> m_lPlayWanted{ -1 };     // the value of "Seq Stop/Play"; -1: the engine has heard it
+    TShared<long> m_lDrum{ 0 };            // that the editor shows
+    long m_lStep = 0;                      // the step that the editor shows; -1: none
+    float m_afLevels[kDrums] = {};         // as last seen
+    long m_lTempVoice = -1, m_lLinked = 0; // m_lLinked: "Global Modifier2 "; 4: the next solo or mute is the only one
     bool m_bDialogOpen = false, m_bIntoSecondKit = false;
     std::string m_asSecondNames[kDrums];
-    CDS1VoiceFaders::TDistances m_aSecondDistances[kDrums] = {}; // hidden ones
+    CDS1VoiceFaders::TDistances m_aSecondDistances[kDrums] = {}; // see HiddenDistances
     CFileRef m_LastSample, m_Auditioned, m_LastSetting, m_SecondKit;
     long m_lAuditionedDrum = 0; // that the dialog was opened for; keys may show another one meanwhile
     long m_lKitBanks = 0;

@@ -8,13 +8,13 @@
 using B = CDS1Backplane;
 using C = CCTRLController;
 
-static constexpr unsigned long kLinkFaders = 16; // a key of the keyboard
+static constexpr unsigned long kLinkFaders = 16; // a modifier key of the keyboard
 static constexpr long kOneAlone = 4;
 static constexpr long kFirstPasteAction = 3, kSwapAction = 27, kFirstPresetAction = 28;
 enum ESampleItem : long { kShowsName, kLoad, kUnload, kShowFile, kClearMissing, kFirstBuiltIn };
 
-// Keys and the sequencer change some parameters by themselves, which are shown later. What the song says holds, also
-// where such a parameter stands there already.
+// Keys and the sequencer change some parameters by themselves, which are shown later. So a value from the song is
+// applied even if the parameter seems to have it already.
 void CDS1Shell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
 {
     const long d = lIndex - B::kMute;
@@ -24,7 +24,7 @@ void CDS1Shell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eS
     CPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, bAnyway ? C::kModeHostText : C::kModeHost, eSource);
 }
 
-// At once: what a hit may need that comes with the change
+// Does at once what a hit may need that comes with the change; the rest follows in Follow
 void CDS1Shell::ControlChange(long lIndex, EventSource eSource)
 {
     if (IsBulk() || !m_pEngine)
@@ -44,7 +44,7 @@ void CDS1Shell::ControlChange(long lIndex, EventSource eSource)
         return ControllerChanged();
     }
     if (const long d = drum(B::kMute); d >= 0)
-        Drums().m_News.m_uMutes &= ~(1u << d); // whatever keys did before
+        Drums().m_News.m_uMutes &= ~(1u << d); // this replaces what keys did before
     if (const long d = drum(B::kSolo); d >= 0 && f != 0.0f)
         Unmute(d);
     if (lIndex == kLoadSample && (f == float(kLoad) || f == float(kShowFile)) && !IsMainThread()) {
@@ -101,7 +101,7 @@ void CDS1Shell::DrumChange(long lIndex, float f)
     m_Faders.HandleLegacyDependency(lIndex);
     if (k == Place::kTriggerMode && d == B::kKeyDrum)
         m_pEngine->SetMiniSynthKybdMode(l != 0);
-    if (IsModSource(k) && l >= 1 && l <= 6) { // the editor shows what it is modulated with
+    if (IsModSource(k) && l >= 1 && l <= 6) { // the editor shows the LFO or envelope that modulates it
         if (l >= 3)
             Set(kEnvSelect, float(l - 3));
         else
@@ -180,7 +180,8 @@ void CDS1Shell::LevelChange(long lDrum, float f)
         }
 }
 
-// Where modulation takes the pan of the shown drum keeps its distance by hand. The song moves the pan alone.
+// If the user moves the pan of the shown drum, the targets of its modulation keep their distance to it. Automation
+// moves the pan alone.
 void CDS1Shell::PanChange(long lDrum, float f, EventSource eSource)
 {
     const bool bWithModulation = lDrum == m_lDrum && IsMainThread() && eSource != kSourceAutomation;
@@ -195,7 +196,7 @@ void CDS1Shell::PanChange(long lDrum, float f, EventSource eSource)
     }
 }
 
-// So that its solo is heard
+// Ends the mute of a drum, so that its solo is heard
 void CDS1Shell::Unmute(long lDrum)
 {
     if (!IsOn(B::kMute + lDrum) && !(Drums().GetMixerState(lDrum) & B::kMuted)) // keys mute, too
@@ -271,7 +272,7 @@ void CDS1Shell::DoSampleAction(long lItem)
             CDrumFiles::TDrum& drum = m_pFiles->Drum(d);
             const bool bLost = drum.HasMissing() && drum.m_vSamples.empty();
             drum.ForgetMissing();
-            if (bLost && CtrlValue(DrumParam(d, Place::kType2)) == 1.0f) // it played nothing else
+            if (bLost && CtrlValue(DrumParam(d, Place::kType2)) == 1.0f) // the drum played nothing else
                 ResetSamplerFaders(d);
         }
         SetSettingDirty(true);

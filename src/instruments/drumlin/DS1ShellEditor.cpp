@@ -14,9 +14,9 @@ using V = CDS1Voice;
 namespace {
 enum EDragPhase : long { kTest, kDrop, kEnter };
 enum ENews : long { kPad = 1001, kSecondKitPad, kOffersPaste, kHidesPaste, kDropEnded, kDropLeft, kNamed };
-static constexpr unsigned long kLeavesEditMode = 24; // a key of the keyboard
+static constexpr unsigned long kLeavesEditMode = 24; // modifier keys, as long as they are held
 
-// Graphs of a drum. Of those with an odd neighbour that shows the selected step.
+// Graphs of a drum. m_bSteps: the next property shows the same graph for the selected step.
 struct TGraph
 {
     long m_lProperty, m_lGraph, m_lPart;
@@ -339,7 +339,7 @@ void CDS1Shell::Notify(long lCode, void const* pData)
         return CPlugInShell::Notify(lCode, pData);
     switch (lCode) {
     case kNewsUserConnected:
-    case kNewsUserLeaves: // it is still counted
+    case kNewsUserLeaves: // the user that leaves is still counted
         m_bConnected = lCode == kNewsUserConnected || NumPlugInUsers() > 1;
         SetNeedPermanentProcess(m_bConnected || IsOn(B::kSequencer));
         break;
@@ -369,7 +369,7 @@ void CDS1Shell::Notify(long lCode, void const* pData)
     }
 }
 
-// What hosts hand files through
+// The way in which hosts hand over files
 
 void VXDSPDS1DataSource::loadSample_forNote(__KolxURL const* pURL, long lNote)
 {

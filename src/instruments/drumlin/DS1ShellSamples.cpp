@@ -12,9 +12,10 @@ using B = CDS1Backplane;
 using C = CCTRLController;
 
 static constexpr long kAmpDecay = Place::Env(4, Place::kDecay);
-static constexpr long kSampleKinds = 223395, kKitKinds = 6144; // that the host's dialogs offer
+static constexpr long kSampleKinds = 223395, kKitKinds = 6144; // kinds of files that the host's dialogs offer
 static constexpr long kWithPreview = 3;
-static constexpr size_t kMostMissing = 2; // files of a kit: then the others are hardly there
+// After so many missing files of a kit no more are looked for: the others are hardly there
+static constexpr size_t kMostMissing = 2;
 
 void CDS1Shell::SetSamples(long lDrum, bool bSecondKit, CDrumFiles::TDrum files)
 {
@@ -46,7 +47,7 @@ bool CDS1Shell::LoadSample(long lDrum, CFileRef const& file)
     return true;
 }
 
-// It belongs to no file
+// Plays a built-in sample, which belongs to no file
 void CDS1Shell::RegisterNewSampleROM(long lSample, long lDrum, bool bSecondKit)
 {
     if (lSample < 0 || lSample >= long(m_pBuiltIn->GetEntries().size()))
@@ -121,7 +122,7 @@ bool CDS1Shell::DS1SampleMenu()
     menu.EnableSelection(kShowFile, bFile, false);
     menu.EnableSelection(kClearMissing, bMissing, false);
     menu.SetSelectionName(kShowsName, m_Texts.m_acSample, nullptr, nullptr, 0.0f, true);
-    if (bFile) // a decay that lets it play to its end
+    if (bFile) // a decay that lets the sample play to its end
         GetController(kMirror + kAmpDecay)->SetPresetValue(0.1f * SampleSeconds(m_lDrum));
     return bBuiltIn || bFile;
 }
@@ -266,7 +267,7 @@ bool CDS1Shell::DistributeCorvexKit(CFileRef& kit, bool bSecondKit, long lBank)
     return true;
 }
 
-// It takes those of its own keys for which a sample is found
+// Drums take the samples of their own keys, as far as any are found
 void CDS1Shell::FillPlayingKit(std::vector<TSamplerZone> const& vZones)
 {
     const uint32_t uCovered = CoveredBy(vZones);
@@ -276,7 +277,7 @@ void CDS1Shell::FillPlayingKit(std::vector<TSamplerZone> const& vZones)
             continue;
         CDrumFiles::TDrum drum = DrumOfKey(vZones, CDS1::kFirstKey + d, uMissing);
         if (!drum.m_vSamples.empty()) {
-            Set(B::kLevel + d, 0.0f); // first, as a pan takes its modulation along
+            Set(B::kLevel + d, 0.0f); // first, because a change of pan takes its modulation along
             Set(B::kPanning + d, 0.0f);
             PutDrum(d, false, std::move(drum));
         } else if (m_pFiles->Drum(d).m_vSamples.empty() && BuiltInSound(d) < 1) {
@@ -289,7 +290,7 @@ void CDS1Shell::FillPlayingKit(std::vector<TSamplerZone> const& vZones)
     SetSettingDirty(true);
 }
 
-// It takes all keys in order, 25 at a time, in banks
+// The second kit takes all keys of a file in order, in banks of 25
 void CDS1Shell::FillSecondKit(std::vector<TSamplerZone> const& vZones, CFileRef const& kit, long lBank)
 {
     std::vector<long> vKeys;

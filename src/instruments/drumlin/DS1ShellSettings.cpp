@@ -43,7 +43,7 @@ bool CDS1Shell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, 
 
 long CDS1Shell::OnGetSettings(void* pBuffer, __KolxDictionary* pRequest)
 {
-    if (pBuffer) // steps off the grid, which songs bring and take away, make it longer
+    if (pBuffer) // step offsets change its size, also after it was measured
         return WriteSetting(pBuffer, m_vSetting, [=, this] { OnGetSettings(nullptr, pRequest); });
     DS1Setting::CWriter setting;
     for (long d = 0; d < kDrums; ++d) {
@@ -80,7 +80,7 @@ long CDS1Shell::OnGetSettings(void* pBuffer, __KolxDictionary* pRequest)
 
 // Reading
 
-// One drum of a setting for one of ours, or a sound file in its stead
+// Takes one drum of a setting for one of ours, or a sound file in its stead
 struct CDS1Shell::TTransfer
 {
     TTransfer(CReader const& setting, __KolxDictionary const* pRequest)
@@ -153,7 +153,7 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
     return true;
 }
 
-// What an older setting doesn't have stands at its preset
+// Parameters that an older setting doesn't have go to their presets
 void CDS1Shell::ReadParams(CReader const& setting, DS1Setting::TSection const& section)
 {
     setting.ForSections(section.m_lTag, [&](long lFirst, long lEnd) {
@@ -225,7 +225,7 @@ void CDS1Shell::ReadSteps(CReader const& setting, bool bSecondKit)
                 bSecondKit);
 }
 
-// The audio thread hears of them before its next block. Editing needs some now.
+// The audio thread hears of all parameters before its next block. Editing needs some now.
 void CDS1Shell::EngineTakesParams()
 {
     for (long i = B::kSeqLength; i < B::kGroupLevel; ++i)
@@ -282,7 +282,7 @@ void CDS1Shell::DoTransfer(CReader const& setting, TTransfer const& transfer, __
     PasteDS1Voice(lTo, kNoPattern, false);
 }
 
-// Its drum becomes the first one, at the pitch that its knob has given it
+// Reads a setting of the compact instrument: its drum becomes the first one, at the pitch that its knob has given it
 bool CDS1Shell::ReadCompact(void const* pBlob, long lSize)
 {
     constexpr long kHead = 2056, kCategory = 590, kModule = 591, kPitch = 600;

@@ -10,7 +10,7 @@ using B = CDS1Backplane;
 using C = CCTRLController;
 
 static constexpr long kSteps = CDS1Seq::kSteps;
-static constexpr long kOffsetBlock = kStepOffsets - 1000; // from here on by the number of the drum's parameter
+static constexpr long kOffsetBlock = kStepOffsets - 1000; // plus the number of a drum's parameter, from 1000 on
 
 static bool IsParam(long l) { return l >= CDS1Voice::kFirstParam && l < CDS1Voice::kFirstParam + B::kVoiceWords; }
 
@@ -95,10 +95,10 @@ void CDS1Shell::ShowPattern(long p)
     RowsChanged();
 }
 
-// By people, not by keys: only they copy, and what they choose to play is part of the song
+// A choice of the user, not of keys: only users copy patterns, and what they choose to play is part of the song
 void CDS1Shell::SelectPattern(long p)
 {
-    Drums().m_News.m_lNewPattern = -1; // whatever keys did before
+    Drums().m_News.m_lNewPattern = -1; // this replaces what keys chose before
     ShowPattern(p);
     if (IsOn(kGlobalModifier)) {
         Seq().SelectPattern(p); // a key may have gone elsewhere meanwhile
@@ -206,7 +206,7 @@ void CDS1Shell::SetAllDS1SeqFaders(bool bAllDrums)
     m_bRowsChanged = true;
 }
 
-// One that plays, as long as there is any
+// Selects a step that plays, as long as there is any; bCreate: else makes one
 void CDS1Shell::SelectDS1SeqStep(bool bCreate)
 {
     const long p = Seq().GetSelectedPattern(), lLength = Seq().GetLength(p);
@@ -358,7 +358,7 @@ void CDS1Shell::SetDS1SeqStepOffsetFaders(long lStep, bool bResetOthers)
     for (long s = lStep < 0 ? 0 : lStep; s < (lStep < 0 ? kSteps : lStep + 1); ++s)
         Set(kRowOffset + s, float(selected.m_aiValues[s]), kQuietly);
 
-    // Each where this step moves it
+    // Shows a parameter where this step moves it
     const auto show = [&](long lParam, long lPercent) {
         C const* const pDrum = GetController(int(400 * lDrum + lParam));
         C* const pShown = GetController(int(kOffsetBlock + lParam));

@@ -19,7 +19,7 @@ struct TClipboard
     std::string m_sName;
     CDrumFiles::TDrum m_Files;                 // also those that are missing
     CDS1VoiceFaders::TDistances m_Distances{}; // of modulation amounts, that its words don't tell
-    uint64_t m_uPatterns = 0;                  // that play it
+    uint64_t m_uPatterns = 0;                  // patterns that play the drum, one bit each
     int m_iRevision = 0;
 };
 } // namespace
@@ -44,7 +44,7 @@ void CDS1Shell::SetDS1Voice(long lDrum)
     ShowStepOffsets();
 }
 
-// Also when it is the one already
+// Selects a drum and shows it, also when it is the selected one already
 void CDS1Shell::SelectDrum(long lDrum)
 {
     {
@@ -54,7 +54,8 @@ void CDS1Shell::SelectDrum(long lDrum)
     SetDS1Voice(lDrum);
 }
 
-// Before the rules do the same one by one and tell the host of each
+// Shows the parameters of the selected drum. This comes before the rules do the same one by one and tell the host of
+// each.
 void CDS1Shell::ShowMirror()
 {
     const CBulk bulk(*this);
@@ -170,7 +171,8 @@ void CDS1Shell::PasteDS1Voice(long lDrum, long lPattern, bool bWithMixer)
     TClipboard const& from = Clipboard();
     if (lDrum < 0 || lDrum >= kDrums || from.m_eFrom == TClipboard::kEmpty)
         return;
-    for (long i = 0; i < long(std::size(kMixer)) && bWithMixer; ++i) // first, as a pan takes its modulation along
+    // The mixer comes first, because a change of pan takes its modulation along
+    for (long i = 0; i < long(std::size(kMixer)) && bWithMixer; ++i)
         Set(kMixer[i] + lDrum, B::Clipboard()[B::kVoiceWords + i]);
     UnRegister(lDrum, false);
     Drums().PasteDS1VoiceFromClipboard(lDrum, lPattern);

@@ -172,7 +172,7 @@ void CDS1Voice::SetParam(long lParam, float fValue)
     case Place::kRing: {
         const long s = k == Place::kOsc1 ? kOsc1 : k == Place::kOsc2 ? kOsc2 : k == Place::kNoise ? kNoise : kRing;
         if (s <= kOsc2 && !IsRendered(s))
-            m_abStarted[s] = false; // it waits for the next note
+            m_abStarted[s] = false; // the oscillator waits for the next note
         m_aOn[s] = On(fValue);
         break;
     }
@@ -410,7 +410,7 @@ void CDS1Voice::SetLfoParam(TLfo& lfo, long lPlace, float fValue)
         lfo.m_Lfo.SetRate(lfo.m_fRate);
 }
 
-// From a ramp over triangle, sine and a bent one to square and random
+// w: from a ramp over triangle, sine and a bent sine to square and random
 void CDS1Voice::SetLfoWaveform(CPolyLfo& lfo, float w)
 {
     const auto set = [&](CPolyLfo::EWave eWave, float fAsymmetry, float fCurve) {
@@ -518,7 +518,7 @@ void CDS1Voice::RegisterSI(TSampleList const* pSamples)
     m_Sampler.SetLayerMax(lLayers, true);
     m_Sampler.SetOutput(0, Audio(m_bStereoSamples ? kSampleLine : kOsc2Line));
     m_Sampler.SetOutput(1, m_bStereoSamples ? Audio(kSampleLine + 1) : nullptr);
-    UpdatePitches(); // the layers' info was more than that
+    UpdatePitches(); // with the layers, the pitch was cleared, too
 }
 
 void CDS1Voice::SamplePlayOnly(bool bPreview, bool bRepeat, bool bFullVoice)
@@ -553,7 +553,8 @@ void CDS1Voice::Start(float fKey, float fVelocity, float fAccentdB)
         env.SetStart(fVelocity);
         env.Start();
     }
-    // Levels are taken at the end of each control block: the amplitude's first one, 0, is where the note comes from
+    // Levels are taken at the end of each control block. The amplitude's first value, 0, is where the note comes from:
+    // it is skipped here.
     m_ProcData.BeginBlock(m_ProcData.m_lControlBlockSize, m_ProcData.m_lPosition);
     m_aEnv[3].BezierProcess(false);
     for (auto& aStage : m_aaFilter)
@@ -591,7 +592,7 @@ void CDS1Voice::Start(float fKey, float fVelocity, float fAccentdB)
 
 void CDS1Voice::Stop()
 {
-    for (long i = 0; i < 3; ++i) // up to here it was held
+    for (long i = 0; i < 3; ++i) // until now the envelopes were held
         m_aEnv[i].Skip(Rested(i, m_lPlayed));
     for (CBezierEnv& env : m_aEnv)
         env.Stop();
@@ -650,7 +651,7 @@ void CDS1Voice::ResetWithoutLFOs()
     m_bJump = true;
 }
 
-// Pictures
+// Graphs
 
 bool CDS1Voice::GetGraphData(long lGraph, long lPart, float* pBuffer, long lPoints)
 {

@@ -19,8 +19,8 @@
 #include <bit>
 #include <span>
 
-// The sound of one drum: two oscillators, noise and a ring modulator; those sent there go through an effect and a
-// filter; then equaliser, level and pan. Parameters have the numbers of CDS1VoiceFaders, from 1000 on. Audio thread;
+// The sound of one drum: two oscillators, noise and a ring modulator. Each can be sent through an effect and a filter;
+// equaliser, level and pan follow for all. Parameters have the numbers of CDS1VoiceFaders, from 1000 on. Audio thread;
 // editors draw with a voice of their own.
 class CDS1Voice
 {
@@ -34,13 +34,14 @@ public:
     struct TControllers
     {
         float const* m_apValues[4] = {};
-        long m_lNext = 0;                            // frames before the second value holds
-        long m_lLast = 0;                            // number of the last one, which stays
-        float m_afTargets[4] = {}, m_fWeight = 1.0f; // where they go, and how much of the way in a control block
+        long m_lNext = 0; // frames until the second value holds
+        long m_lLast = 0; // number of the last value, which stays
+        // Where the controllers go, and how much of the way they cover in a control block
+        float m_afTargets[4] = {}, m_fWeight = 1.0f;
     };
 
-    // The sine table (CBiquadChain::FillResponseLUT) is for graphs alone. With a pitch offset, parameter 1007 and bends
-    // move both oscillators.
+    // pSineTable (CBiquadChain::FillResponseLUT) is for graphs alone. bPitchOffset: parameter 1007 and bends move both
+    // oscillators.
     CDS1Voice(CProcData& procData, float* pAudio, float* pControl, double* pSineTable, long lVoice, bool bPitchOffset);
 
     void SetParam(long lParam, float fValue);
@@ -49,7 +50,7 @@ public:
         for (long k = 0; k < kNumParams; ++k)
             SetParam(kFirstParam + k, pfValues[k]);
     }
-    // Whether a change of this one (from 0 on) cuts off what sounds
+    // Whether a change of this parameter (counted from 0) cuts off a sounding note
     static bool EndsNote(long lPlace) { return lPlace == 13 || lPlace == 38 || lPlace == 76; }
     void SetPitchOffset(float fSemitones)
     {
@@ -67,12 +68,12 @@ public:
     void SetAccentdB(float fDB) { m_fAccent = fDB; }   // of the note at hand
     void AssignPan(float fPan);                        // -1 to 1
 
-    // The list has to stay until the next call or UnRegisterSI. Both end the samples that sound: shut the voice down
+    // The list has to stay until the next call or UnRegisterSI. Both cut off samples that sound: shut the voice down
     // before.
     void RegisterSI(TSampleList const* pSamples);
     void UnRegisterSI() { RegisterSI(nullptr); }
     TSampleList const* GetSamples() const { return m_pSamples; }
-    // To listen to samples: over and over, with the whole sound or alone
+    // To listen to samples. bRepeat: over and over; bFullVoice: with the whole sound, else the samples alone.
     void SamplePlayOnly(bool bPreview, bool bRepeat, bool bFullVoice);
 
     void SetInput(float const* pLeft, float const* pRight) // the side chain, or null
@@ -90,11 +91,12 @@ public:
     // Key: a note whose distance from 60 transposes the sound; 0 plays it as it is. Velocity 0 to 1.
     void Start(float fKey, float fVelocity, float fAccentdB);
     void Stop(); // the key is let go
-    // Plays voices for so many frames, those with different work memory side by side, and calls f(which) for each: it
-    // takes the sound with TakeSound, before the next one uses the same outputs.
+    // Plays voices for lFrames, those with different work memory side by side, and calls f(index) for each. f has to
+    // fetch the sound with TakeSound, before the next voice uses the same outputs.
     //
     // A voice renders whole control blocks, which count from its start: a hit sounds the same wherever blocks begin.
-    // What is too much waits for the next block. Only the side chain can't be had in advance.
+    // Surplus frames wait for the next block. Only voices that play the side chain render no surplus, as it can't be
+    // had in advance.
     static constexpr long kMaxGroup = 4;
     template <class F>
     static void Play(std::span<CDS1Voice* const> voices, long lFrames, long lPosition, CFilterLanes& lanes, F&& f)
@@ -117,8 +119,8 @@ public:
         }
     }
     void TakeSound(bool bStereo, long lFrames); // into the outputs; mono: the left one
-    // What sounds fades out in a ring, which plays it from now on; the voice is ready for the next note. lValid: how
-    // many frames of the side chain there are. The work memory has room for the ring's frames on both sides.
+    // Fades the sound out into a ring, which plays it from now on; the voice is ready for the next note. ppWork: two
+    // buffers with room for the ring's frames. lValid: how many frames of the side chain there are.
     void FadeInto(CTailRing& ring, float* const* ppWork, bool bStereo, long lValid, float fGain);
     bool GetSignal(); // whether it sounds
     void Reset();
@@ -132,8 +134,8 @@ public:
     bool IsGated() const { return m_bGated; } // ends with its key
     long GetGroup() const { return m_lGroup; }
 
-    // For editors, within +-0.5. Of the samples, lPart 0 is the upper and 1 the lower line; of the equaliser it is a
-    // band or, above 1, the whole. False when there is no such graph.
+    // Graphs for editors, within +-0.5. lPart: of the samples, 0 is the upper and 1 the lower line; of the equaliser it
+    // is a band or, above 1, the whole. False: there is no such graph.
     enum EGraph : long {
         kGraphOsc1, kGraphFM, kGraphOsc2, kGraphSample = 4, kGraphLfo1 = 6, kGraphLfo2, kGraphEQ, kNumGraphs
     };
@@ -168,7 +170,7 @@ private:
         kMixLine = 8,
         kDryLine = 10
     };
-    struct TRole // of a parameter: which route, and the place in its family of five
+    struct TRole // a parameter's route, and its place in the family of five
     {
         int8_t m_iRoute = -1, m_iPlace = 0;
     };
@@ -187,8 +189,8 @@ private:
         // The amounts at via 0 and 1, and those that they come from while they change
         float m_afAmount[2] = {}, m_afBefore[2] = {};
         CGlide m_Change{ 0, 1.0f };
-        CGlide m_Place; // where the value stands that is modulated, with what keys and bends add
-        TRamp m_Way;    // that it takes in this block
+        CGlide m_Place; // the unmodulated value, with what key and bend add
+        TRamp m_Way;    // of m_Place in this block
     };
     struct TLfo
     {
@@ -198,7 +200,7 @@ private:
         bool m_bOn = true, m_bSynced = false;
         float m_fRate = 10.0f;
     };
-    // What no route modulates of the shapers: glides there as a modulation of its own
+    // A parameter of a shaper that no route modulates: it glides to new values as a modulation of its own
     struct TShape
     {
         TShape(CPDOsc& osc, long lModulation) : m_Osc(osc), m_lModulation(lModulation) {}
@@ -222,7 +224,7 @@ private:
         float m_fGain = 0.0f, m_fMod = 0.0f; // reached in the last block
     };
 
-    // Full modulation by the velocity at most: a level stays where it is
+    // Whether a level stays where it is during a note: it is modulated fully, or by velocity, but by nothing that moves
     static bool IsSteady(TRoute const& route) { return route.m_lSource == kNumModSources - 1 && route.m_lVia <= 1; }
     float SteadyAmount(TRoute const& route) const
     {
@@ -232,10 +234,10 @@ private:
     float* Line(long lLine) const { return m_pControl + lLine * m_ProcData.m_lNumControlBlocks; }
     float* RouteLine(long e) const { return Line(kFirstRouteLine + e); }
     float* Audio(long lLine) const { return m_pAudio + lLine * m_ProcData.m_lMaxFrames; }
-    // Also while it fades out. What the hit before has left fades no more.
+    // Also while it fades out. At a new hit, sources of the last one don't fade any more.
     bool IsSent(EPath ePath, long s) const { return !m_bJump && m_aaSend[ePath][s].m_Share.Value() > 0.0f; }
     bool IsRendered(long s) const { return m_aOn[s] || IsSent(kFilterPath, s) || IsSent(kDirectPath, s); }
-    static bool Glides(long e) { return e > kAmp && e < kPan; } // the others do so where they are heard
+    static bool Glides(long e) { return e > kAmp && e < kPan; } // levels and pan glide where they are applied
     float Base(ERoute e) const;
     float PitchShift() const { return m_bHasPitchOffset ? m_fPitchOffset + m_fBend * m_fBendRange : 0.0f; }
     bool IsHeard(ERoute e) const;
@@ -253,15 +255,15 @@ private:
     void RenderRoute(TRoute& route, float* pLine);
     void RenderShapes();
     unsigned FindRoutes();
-    bool IsStill() const;             // no setting is on its way
-    bool IsWanted(long lSource) const // a ring modulator has two inputs
+    bool IsStill() const;             // no setting is gliding
+    bool IsWanted(long lSource) const // the ring modulator needs both oscillators
     {
         return m_aOn[lSource] && (lSource != kRing || (m_aOn[kOsc1] && m_aOn[kOsc2]));
     }
     float CutoffLimited(float f) const;
 
     bool IsBarePreview() const { return m_bPreview && !m_bFullVoice; }
-    long FramesFor(long lFrames) const; // to be rendered, so that there are as many
+    long FramesFor(long lFrames) const; // how many to render, so that lFrames are there
     bool SharesMemory(CDS1Voice* const* ppVoices, long lCount) const
     {
         return std::any_of(ppVoices, ppVoices + lCount, [this](CDS1Voice* p) { return p->m_pAudio == m_pAudio; });
@@ -270,7 +272,7 @@ private:
                        CFilterLanes* pLanes);
     void RenderOutput(bool bStereo, bool bFade);
     void TakeController(long lIndex);
-    float Rested(long lModulator, long lUntil); // control blocks; it then runs until there
+    float Rested(long lModulator, long lUntil); // control blocks since it last ran; it then runs until lUntil
     void RenderLfo(long lIndex);
     float ShiftOf(long eRoute) const; // by key and bend
     void RenderControls();
@@ -289,7 +291,7 @@ private:
     TControllers const* m_pControllers = nullptr;
     const bool m_bHasPitchOffset;
     CAlignedBuffer<float> m_aLeft[2];  // rendered for the next block
-    long m_lLeft = 0, m_lRendered = 0; // the latter: in this block
+    long m_lLeft = 0, m_lRendered = 0; // m_lRendered: in this block
     long m_lNextPosition = 0;          // of the first frame that isn't rendered yet
 
     // Sources
@@ -323,14 +325,14 @@ private:
     TRoute m_aRoute[kNumRoutes];
     // Envelopes 1 to 3 and the LFOs, in this order, rest while nothing listens to them
     static constexpr long kNumResting = 5;
-    long m_alRunUntil[kNumResting] = {}; // frames of the note
-    long m_lPlayed = 0;                  // the same, before the block at hand
-    float m_afAhead[4] = {};             // of the controllers: a hit begins where they are still going
+    long m_alRunUntil[kNumResting] = {}; // up to which frame of the note each has run
+    long m_lPlayed = 0;                  // frames of the note before the block at hand
+    float m_afAhead[4] = {}; // how far controllers are still from their targets: a hit begins at the targets
 
     // Filter, effects, output
     CStateVarTV m_aaFilter[2][2]; // stage, channel
     TFilterPath m_Path, m_NextPath;
-    CGlide m_Dip; // of all sound, for a change of path
+    CGlide m_Dip; // fades all sound out and in for a change of path
     TRamp m_DipRamp;
     CBitcrusher m_aCrusher[2];
     float m_fCrushDrive = 0.0f, m_fCrushClip = 0.0f, m_fDownsampling = 1.0f;
@@ -347,9 +349,11 @@ private:
     float m_aafGain[2][2] = {};                 // from each side to each output, reached in the last block
     bool m_bFiltered = false;                   // something takes the filter path in this block
     bool m_bFresh = true;                       // something was set since the last block
-    bool m_bRests = false, m_bStill = false;    // after the last block; and all through it
-    unsigned m_uSources = 0, m_uRunning = 0;    // modulation that is needed, and the routes that take it
-    bool m_bJump = true;                        // the next block begins at its levels instead of gliding there
+    // m_bRests: nothing glides after the last block; m_bStill: nothing did all through it
+    bool m_bRests = false, m_bStill = false;
+    // One bit for each modulation source that is needed, and for each route that runs
+    unsigned m_uSources = 0, m_uRunning = 0;
+    bool m_bJump = true; // the next block begins at its levels instead of gliding there
 
     float m_fLevel = 0.0f, m_fPreGain = 0.0f, m_fAccent = 0.0f; // dB
     float m_fPan = 0.0f, m_fKey = 60.0f, m_fVelocity = 0.0f, m_fKeyTracking = 0.0f;

@@ -213,7 +213,7 @@ bool CDS1VoiceFaders::SetVoiceDataFromSettingData(std::span<float, kBlock> out, 
         const long n = std::min(pSection->m_lEnd - pSection->m_lFirst, e - s), lFrom = kWords * lVoice + s;
         if (lFrom + n <= lSize)
             std::transform(w.begin() + lFrom, w.begin() + lFrom + n, out.begin() + pSection->m_lFirst,
-                           [](float f) { return std::abs(f) < 1e9f ? f : 0.0f; }); // else it is damage
+                           [](float f) { return std::abs(f) < 1e9f ? f : 0.0f; }); // else the value is damaged
     }
     return true;
 }

@@ -17,8 +17,7 @@ public:
 
     explicit CDS1VoiceFaders(CPlugInShell* pShell) : m_pShell(pShell) {}
 
-    // With key tracking a block has "Key Tracking" and "FilterKeyTrackAmt", which bAsideTracking keeps in the
-    // background
+    // bKeyTracking: the block has "Key Tracking" and "FilterKeyTrackAmt"; bAsideTracking keeps these in the background
     void Setup(long lBlock, bool bHostAccess, bool bModeMenu, bool bKeyTracking, bool bAsideTracking);
     void SetupDep(long lBlock);      // the rules, once all parameters are there
     void TakePositions(long lVoice); // for the rules: all parameters have come from a setting
@@ -38,15 +37,16 @@ public:
     // The distances of voice 0's modulation amounts lie in the record behind its parameters
     void SetSettingDataFromModViaAmntData(std::span<float> words) const;
     void SetFadersFromModViaAmntData(std::span<float const> words);
-    // Those of any drum that its parameters don't tell. Settings of the large instrument have them before the records.
+    // The distances of any drum that its parameters don't tell. Settings of the large instrument have them before the
+    // records.
     using TDistances = std::array<float, kLinks>;
     TDistances HiddenDistances(long lVoice) const;
     void TakeHiddenDistances(long lVoice, TDistances const& distances); // after TakePositions
     static constexpr long WordOfDistances(long lVoice) { return 600 + kLinks * lVoice; }
 
-    // Of parameters from 0 on; 0 where there is none
+    // lParam counts from 0; 0 if there is no such parameter
     static float Preset(long lParam);
-    static float ValueAt(long lParam, float fPart); // of its fader
+    static float ValueAt(long lParam, float fPart); // fPart: of its fader's range
     static constexpr long WordOfLink(long j) { return j < 10 ? 1283 + 2 * j : 1307 + 2 * (j - 10); }
 
 private:
@@ -64,5 +64,5 @@ private:
     void Add(long lBlock, TParamRow const& row, long lFirst, int iFlags);
 
     CPlugInShell* m_pShell;
-    CDEPModulationSlider* m_aapLinks[kVoices][kLinks] = {}; // the shell's
+    CDEPModulationSlider* m_aapLinks[kVoices][kLinks] = {}; // owned by the shell
 };

@@ -1,4 +1,4 @@
-// The parameters of a drum, and what stands between them in editors
+// The parameters of a drum, and the headings between them in editors
 #include "instruments/drumlin/DS1VoiceFaders.h"
 #include "instruments/drumlin/DS1Places.h"
 

@@ -11,8 +11,8 @@
 
 static constexpr float kCentre = 0.75f;         // what each side gets of a source in the middle
 static constexpr long kHighPass = 2;            // a filter mode
-static constexpr unsigned kFirstVia = 1u << 16; // of the controllers, among the sources
-// Strings of more elements are softer, from one element on
+static constexpr unsigned kFirstVia = 1u << 16; // the first controller's bit among the sources
+// Strings of more elements are softer: gains that make up for it, from one element on
 static constexpr float kModelLevel[30] = { 0.2f, 0.26f, 0.5f, 0.7f, 0.63f, 0.75f, 0.85f, 0.85f, 1.1f, 1.2f,
                                            1.3f, 1.3f,  1.3f, 1.4f, 1.4f,  1.4f,  1.6f,  1.6f,  1.7f, 1.8f,
                                            1.8f, 1.8f,  1.9f, 2.0f, 2.1f,  2.2f,  2.2f,  2.3f,  2.4f, 2.5f };
@@ -69,14 +69,14 @@ void CDS1Voice::TakeController(long lIndex)
         const float fValue = from.m_apValues[lIndex][std::min(i, from.m_lLast)];
         if (m_lPlayed == 0 && j == 0)
             fAhead = from.m_afTargets[lIndex] - fValue;
-        else if (i <= from.m_lLast) // else it stays
+        else if (i <= from.m_lLast) // else the value stays
             fAhead *= 1.0f - WeightOfShare(from.m_fWeight, steps.Share(j));
         pLine[j] = fValue + fAhead;
     }
     m_afAhead[lIndex] = std::abs(fAhead) > 1e-6f ? fAhead : 0.0f;
 }
 
-// Amounts that have changed go their way in small steps
+// Renders a route. Amounts that have changed glide to their new values in steps of a control block.
 void CDS1Voice::RenderRoute(TRoute& route, float* pLine)
 {
     if (route.m_Change.Value() == 1.0f)
@@ -117,7 +117,7 @@ float CDS1Voice::ShiftOf(long e) const
     return std::clamp(m_fKey - 60.0f, -24.0f, 24.0f) * (0.5f * m_fBend + m_fKeyTracking) / 128.0f;
 }
 
-// Only what something listens to. Answers the sources that are needed.
+// Finds the routes that something listens to. Answers the modulation sources that are needed.
 unsigned CDS1Voice::FindRoutes()
 {
     unsigned uSources = 1u << 6;
@@ -177,7 +177,8 @@ void CDS1Voice::RenderLfo(long i)
         lfo.m_Lfo.SetRate(lfo.m_Sync.GetPeriodRate());
     if (fRested > 0.0f)
         lfo.m_Lfo.CatchUp(double(fRested));
-    // It would have met the song at the start of a period. A hit on the beat begins with the next control block.
+    // If a period began in the song while the LFO rested, it takes the song's phase. At the start of a note this looks
+    // back one control block more, since a hit on the beat only begins with the next one.
     if (const float fSince = fRested + float(m_lPlayed == 0);
         lfo.m_bSynced && lfo.m_Sync.IsRunning() && lfo.m_Sync.GetBlockPhase() < fSince * lfo.m_Lfo.GetRate())
         lfo.m_Lfo.SetPhase(lfo.m_Sync.GetBlockPhase());
@@ -202,7 +203,7 @@ void CDS1Voice::RenderControls()
         m_uSources = FindRoutes();
     }
 
-    // Where the way is at the end of each control block
+    // Adds a glide's values at the end of each control block
     const auto addWay = [=, this](TRamp const& way, float fAdd, float* pLine) {
         for (long j = 0; j < lSteps; ++j)
             pLine[j] += way.At(std::min((j + 1) * m_ProcData.m_lControlBlockSize, lFrames) - 1) + fAdd;
@@ -249,7 +250,7 @@ void CDS1Voice::RenderControls()
             m_aLevel[s].JumpTo(fLevel);
         m_aLevelRamp[s] = m_aLevel[s].To(fLevel, lFrames);
     }
-    // What was set just now may still set off, and what has just arrived was on its way in this block
+    // A value that was set just now may only start to glide, and one that has just arrived was gliding in this block
     const bool bRested = std::exchange(m_bRests, IsStill());
     m_bStill = !bFresh && bRested && m_bRests;
 }
@@ -528,7 +529,8 @@ void CDS1Voice::MixDirectPath()
     if (m_bFiltered && !bWide)
         Vec::Scale(apMix[0], kCentre, apMix[0], Vec::TLen(lFrames));
     Mix(kDirectPath, bWide);
-    if (const bool bEQ = m_abEQ[0] || m_abEQ[1]; bEQ || m_bEQRan) { // the last time while it fades
+    // Once more after it is switched off, while it fades
+    if (const bool bEQ = m_abEQ[0] || m_abEQ[1]; bEQ || m_bEQRan) {
         m_EQ.SetNumChannels(1 + bWide);
         m_EQ.Process();
         m_bEQRan = bEQ;

@@ -6,7 +6,7 @@ using namespace DrumDesigns;
 using namespace Place;
 
 static constexpr float Ms(float f) { return f / 10000.0f; }
-// Parts of faders, for knobs
+// Turn values into parts of a fader, for knobs
 static float MsAt(float fMs) { return std::sqrt(Ms(fMs)); }
 static constexpr float NoteAt(float f) { return (f - 12.0f) / 107.0f; }
 static constexpr float DbAt(float f) { return (f + 60.0f) / 66.0f; }

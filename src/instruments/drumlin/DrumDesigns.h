@@ -3,13 +3,14 @@
 #include "instruments/drumlin/DrumSounds.h"
 #include <vector>
 
-// How the sounds are written down: what differs from a drum's presets, and what the knobs move
+// How the sounds are written down: values that differ from a drum's presets, and parameters that the knobs move
 namespace DrumDesigns {
 
-static constexpr float kDecayTime = 2.0f; // what velocity changes
+static constexpr float kDecayTime = 2.0f; // for kTouches: velocity changes the decay's time
 enum EFrom : int { kLfo1 = 1, kEnv1 = 3, kEnv2, kEnv3, kMax = 7 };
-static constexpr float kByVelocity = 1.0f;                      // a via source
-enum EOscType : int { kShaper, kFMType, kSampler = 1, kModel }; // the second is for one oscillator each
+static constexpr float kByVelocity = 1.0f; // a via source
+// kFMType: for oscillator 1; kSampler and kModel: for oscillator 2
+enum EOscType : int { kShaper, kFMType, kSampler = 1, kModel };
 
 struct TValue
 {
@@ -19,7 +20,7 @@ struct TValue
 struct TTarget
 {
     int m_iPlace = 0;
-    float m_fAt0 = 0.0f, m_fAt1 = 0.0f; // parts of its fader
+    float m_fAt0 = 0.0f, m_fAt1 = 0.0f; // at the knob's ends, as parts of the parameter's fader
 };
 enum EAttribute : int {
     kUnused = -1, kPunch, kTension, kAttackKnob, kSnap, kToneKnob = 8, kBody, kShape, kSize, kDecayKnob, kSpeed, kSweep,

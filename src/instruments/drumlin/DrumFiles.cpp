@@ -81,7 +81,7 @@ TSampleList CDrumFiles::Load(CFileRef const& file)
     sample.m_iChannels = pInfo->channels;
     sample.m_lFrames = pInfo->frames;
     sample.m_pOwner = pLoaded;
-    if (pInfo->channels > 2) { // the first two sides
+    if (pInfo->channels > 2) { // only the first two channels
         const auto pTwo = std::make_shared<std::vector<float>>(size_t(2 * pInfo->frames));
         for (long i = 0; i < pInfo->frames; ++i)
             std::copy_n(pInfo->data + i * pInfo->channels, 2, pTwo->data() + 2 * i);
@@ -102,7 +102,7 @@ static CFilePathStorage Storage(CFileRef const& file, void const* pStoredPath)
     return storage;
 }
 
-// Not every host searches
+// Whether a file was found. Not every host searches: then the file has to be where it is said to be.
 static bool Locate(CHost* pHost, CFilePathStorage& storage, int iMode, __KolxDictionary* pRequest)
 {
     bool bHandled = false;
@@ -165,7 +165,7 @@ void CDrumFiles::Relink(CFileRef const& now, CFileRef const& before)
 // Reading settings
 
 namespace {
-// Where a setting keeps whole paths, by drum and layer
+// The whole paths that a setting keeps, by drum and layer
 class CStoredPaths
 {
 public:

@@ -5,8 +5,8 @@
 class CFileServer;
 class CHost;
 
-// The sample files that the drums of both kits play, and how settings name them. What a setting names and nobody finds
-// is kept as it stood there, and written again. Main thread.
+// The sample files that the drums of both kits play, and how settings name them. The record of a missing file is kept
+// as it stood in the setting, and written again. Main thread.
 class CDrumFiles
 {
 public:
@@ -20,7 +20,7 @@ public:
     {
         TSampleList m_vSamples; // found
         std::vector<TMissing> m_vMissing;
-        std::vector<unsigned char> m_vRecord; // a missing file of several samples, and its path
+        std::vector<unsigned char> m_vRecord; // a missing file that holds several samples; m_pPaths is its path
         KolxRef<KolxObject const> m_pPaths;
         bool HasMissing() const { return !m_vMissing.empty() || !m_vRecord.empty(); }
         void ForgetMissing();
@@ -33,8 +33,8 @@ public:
     static bool IsKit(CFileRef const& file);   // an instrument of the host's sampler
     static bool CanPlay(CFileRef const& file); // a sound, or several in one file
     TSampleList Load(CFileRef const& file);    // empty: it can't be read
-    // Asks the host, which may look elsewhere or ask the user, but not over and over. False when there is none, or when
-    // the host takes care of it.
+    // Asks the host, which may look elsewhere or ask the user; after two misses in a row the user isn't asked any more.
+    // False: not found, or the host takes care of it.
     bool Find(CFileRef& file, __KolxDictionary* pRequest, void const* pStoredPath = nullptr);
     // Finds and loads one layer of a drum, or keeps it as missing
     void AddLayer(TDrum& drum, long lPlace, DS1Setting::TLayer const& layer, CFileRef file, __KolxDictionary* pRequest,
@@ -43,10 +43,11 @@ public:
     void AskAgain() { m_iMissed = 0; }
     void Relink(CFileRef const& now, CFileRef const& before);
 
-    // Settings. Drums with a bit in uBuiltIn play what no file brings.
+    // Settings. uBuiltIn: one bit for each drum that plays a built-in sample, which has no file.
     void Read(DS1Setting::CReader const& setting, bool bSecondKit, __KolxDictionary* pRequest, bool bWithLastDrum);
     void Write(DS1Setting::CWriter& setting, uint32_t uBuiltIn, __KolxDictionary const* pTranslation) const;
-    static std::vector<CFileRef> List(DS1Setting::CReader const& setting, CHost* pHost); // that it names and are there
+    // Files that exist among those that a setting names
+    static std::vector<CFileRef> List(DS1Setting::CReader const& setting, CHost* pHost);
 
 private:
     std::vector<unsigned char> Layers(uint32_t uBuiltIn) const;
@@ -55,5 +56,5 @@ private:
     CHost* m_pHost;
     std::shared_ptr<CFileServer> m_pServer;
     TDrum m_aaDrums[2][DS1Setting::kDrums];
-    int m_iMissed = 0; // since something was found
+    int m_iMissed = 0; // searches without success since the last one that found a file
 };

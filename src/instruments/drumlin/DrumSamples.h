@@ -3,8 +3,7 @@
 #include <memory>
 #include <vector>
 
-// One layer of the samples that a drum sound plays. Whoever keeps the record keeps the sound: the owner goes with the
-// last copy.
+// One layer of the samples that a drum sound plays. Copies of this record keep the audio alive through m_pOwner.
 struct TSampleShareData
 {
     CFileRef m_File;
@@ -19,7 +18,7 @@ struct TSampleShareData
 };
 using TSampleList = std::vector<TSampleShareData>;
 
-// The sounds that come with the drum instruments. What is missing from the library's files is left out.
+// The sounds that come with the drum instruments. Those whose files are missing are left out.
 class CDS1SampleROM
 {
 public:

@@ -10,7 +10,7 @@ using namespace DrumDesigns;
 
 using namespace Place;
 
-// What most drums share: levels follow the velocity, everything falls as struck things do
+// What most drums share: levels follow the velocity, all envelopes fall as struck things do
 static constexpr TValue kStruck[] = {
     { kLevel, -40.0f }, { kLevel + 1, kByVelocity }, { kLevelVia, 0.0f }, { Env(1, kX1), 0.05f }, { Env(1, kY1), 0.3f }, { Env(1, kX2), 0.3f },
     { Env(1, kY2), 0.0f }, { Env(2, kX1), 0.05f }, { Env(2, kY1), 0.3f }, { Env(2, kX2), 0.3f }, { Env(2, kY2), 0.0f },
@@ -69,8 +69,8 @@ static TWords MakeDrum(std::vector<TValue> const& vValues)
     return words;
 }
 
-// Harder hits are louder, and brighter: noise gains more than tones. What an envelope raises is raised less by soft
-// ones.
+// Harder hits are louder, and brighter: noise gains more than tones. Levels that an envelope raises are raised less by
+// soft hits.
 static void FollowVelocity(TWords& w)
 {
     static constexpr struct
@@ -98,7 +98,7 @@ static void OpenWithVelocity(TWords& w)
     const auto open = [&](int iPlace, float fSoftest) {
         float* const p = &w[iPlace];
         if (p[kTo] != p[0] || p[kViaTo] != p[0])
-            return; // it has a way of its own
+            return; // the drum modulates this parameter in its own way
         p[kFrom] = float(kMax);
         p[kTo] = std::max(p[0] + fSoftest, 0.0f);
         p[kVia] = kByVelocity;

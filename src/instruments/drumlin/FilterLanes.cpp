@@ -17,7 +17,7 @@ void CFilterLanes::RunAlone(TFilterJob const& job)
     job.m_pFilter->Process();
 }
 
-// Lanes without a sound are those of the first one
+// Lanes without a sound repeat the first one
 static void Interleave(float const* const* ppFrom, float* pTo, long lFrames)
 {
     long i = 0;

@@ -2,7 +2,7 @@
 #include "dsp/synthfilters/StateVarTV.h"
 #include "platform/AlignedBuffer.h"
 
-// A filter over a sound in place. Its modulation, of cutoff and resonance, may be null.
+// A filter that processes a sound in place. m_apMod: modulation of cutoff and resonance; null: none.
 struct TFilterJob
 {
     CStateVarTV* m_pFilter;
@@ -20,5 +20,5 @@ public:
 
 private:
     CProcData const& m_ProcData;
-    CAlignedBuffer<float> m_Sound, m_aMod[2]; // four values a frame, or a control block
+    CAlignedBuffer<float> m_Sound, m_aMod[2]; // four values for each frame, or for each control block
 };

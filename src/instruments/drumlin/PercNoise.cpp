@@ -7,7 +7,7 @@ char const* const CPercNoise::FilterModeStr[kNumFilterModes] = { "byp", "LP", "H
 static constexpr long kFilterModes[CPercNoise::kNumFilterModes] = { CStateVarTV::kThrough, CStateVarTV::kLowPass,
                                                                     CStateVarTV::kHighPass, CStateVarTV::kBandPass };
 static constexpr long kHighPassMode = 2;
-static constexpr float kHighPassLimit = 0.9f, kLimitBelowFs = 50000.0f; // nearer to half the rate it would ring
+static constexpr float kHighPassLimit = 0.9f, kLimitBelowFs = 50000.0f; // nearer to Nyquist the filter would ring
 static constexpr float kLongestHold = 0.005f;                           // seconds, as the mean
 
 namespace {
@@ -91,14 +91,15 @@ float CPercNoise::HoldScale(long lControlBlock) const
     return m_pProcData.m_fFs * kLongestHold * x * x;
 }
 
-// Above 48 kHz the same noise spreads over more than can be heard. What is held for longer has less of that.
+// Above 48 kHz, part of the noise lies where it can't be heard: the gain makes up for that. Values that are held for
+// longer have less of it there.
 float CPercNoise::RateGain(float fHoldScale) const
 {
     constexpr float kReference = 48000.0f;
     const float fFs = m_pProcData.m_fFs;
     if (fFs <= kReference)
         return 1.0f;
-    const auto seconds = [=](float fRate) { // that a value lasts, as the mean
+    const auto seconds = [=](float fRate) { // the mean duration of a value
         const float fFrames = fHoldScale * fRate / fFs;
         return (fFrames < 0.5f ? 1.0f : fFrames + 0.5f) / fRate;
     };
@@ -140,7 +141,7 @@ void CPercNoise::Generate()
     m_lHold = lHold;
 }
 
-// A walk whose steps are the noise's values
+// Draws a random walk, whose steps are the noise's values
 void CPercNoise::GetGraphData(float* pBuffer, long lPoints) const
 {
     TRandomSequence random{ m_uSeed };

@@ -2,7 +2,8 @@
 #include <algorithm>
 #include <array>
 
-// The last moments of voices that had to stop at once: rendered when they do, played out by the blocks that follow
+// The last moments of voices that had to stop at once: rendered when the voice stops, played out by the blocks that
+// follow
 class CTailRing
 {
 public:

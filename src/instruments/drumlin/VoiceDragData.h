@@ -1,11 +1,11 @@
 #pragma once
 #include "platform/PlugInUsers.h"
 
-// A drum on its way from one place of an editor to another
+// A drum that is dragged from one place of an editor to another
 class CDrumlinUserData_VoiceDragData : public VXPlugInUserDataCpp
 {
 public:
-    // The setting: 0 the kit that plays, 1 the second one
+    // lSetting: 0 the kit that plays, 1 the second one
     CDrumlinUserData_VoiceDragData(long lPlugIn, long lSourceVoice, long lSetting, bool bCopy, bool bCopySequences)
         : VXPlugInUserDataCpp("voiceDragData")
     {
