@@ -13,7 +13,7 @@ void CContactClick::Start(const TContactClicks& clicks, float fVelocity, float f
     m_fFrom = fFrom;
     m_fChange = fTo - fFrom;
     const float fWeight = bCloses ? v * v : v, fLevel = bCloses ? clicks.m_fClosing : clicks.m_fOpening;
-    m_fStart = float(iContact) / -18.0f; // later contacts begin further below
+    m_fStart = float(iContact) / -18.0f; // contacts with higher numbers begin further below, and move later
     m_fSlope = (2.0f * fWeight + 2.0f) / float(std::max(m_iLength - 1, 1));
     m_fNoise = fWeight * fLevel;
     m_uRandom = 1664525u * m_uRandom + 1013904223u;

@@ -1,20 +1,20 @@
 #pragma once
 #include <cstdint>
 
-// What a contact does when it closes or opens: it bounces. All contacts of an organ share the settings.
+// How contacts bounce when they close or open. All contacts of an organ share the settings.
 struct TContactClicks
 {
-    int32_t m_iLength = 0;   // frames, of the softest key's
-    float m_fClosing = 1.0f; // how loud they are
+    int32_t m_iLength = 0;   // frames, for the softest key
+    float m_fClosing = 1.0f; // how loud the clicks are
     float m_fOpening = 1.0f;
     float m_fSensitivity = 1.0f; // to the velocity, 0 to 1
 };
 
-// The way of a level from one value to another through such a click: a ramp, with a short hum and noise on it
+// Moves a level from one value to another with such a click: a ramp, with a short hum and noise on it
 class CContactClick
 {
 public:
-    // iContact: 0 to 18, a key's later contacts have lower numbers
+    // iContact: 0 to 18; the higher, the later the contact moves
     void Start(const TContactClicks& clicks, float fVelocity, float fFrom, float fTo, int iContact, float fFs);
     void Reset(uint32_t uSeed)
     {
@@ -22,18 +22,19 @@ public:
         m_uRandom = uSeed;
     }
     bool IsOver() const { return m_iLeft == 0; }
-    // The next levels, lStride floats apart. Answers how many: fewer when it ends.
+    // Writes the next levels, lStride floats apart. Answers how many: fewer than lFrames when the click ends.
     long Render(float* pLevels, long lStride, long lFrames);
 
 private:
-    int32_t m_iLength = 0, m_iLeft = 0, m_iNoiseLength = 1; // the latter: how long each value of the noise lasts
+    int32_t m_iLength = 0, m_iLeft = 0, m_iNoiseLength = 1; // m_iNoiseLength: how long each value of the noise lasts
     float m_fStart = 0.0f, m_fSlope = 0.0f;                 // of the ramp, which is held between 0 and 1
     float m_fHum = 0.0f, m_fHumStep = 0.0f, m_fNoise = 0.0f;
     float m_fFrom = 0.0f, m_fChange = 0.0f;
     uint32_t m_uRandom = 1;
 };
 
-// The click of a whole manual, which simple organs have in place of those of their contacts: noise that dies away
+// The click of a whole manual: noise that dies away. Simple organs have it in place of their contacts' clicks, and the
+// pedal has it in any organ.
 class CManualClick
 {
 public:

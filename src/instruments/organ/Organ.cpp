@@ -142,7 +142,7 @@ COrgan::COrgan(float fFs, long lOutputs, CBasicFXHost* pHost, bool bSimple)
     Reset();
 }
 
-// Asked for on any thread
+// Any thread may ask for a reset
 void COrgan::Reset() { CSynth::Reset(); }
 
 void COrgan::ResetFX()
@@ -206,7 +206,8 @@ void COrgan::Coefficients(long lParam, float fValue)
             m_lLearn = lParam;
         else if (m_lLearn == lParam && m_lKeyboardMode != kMulti)
             m_lLearn = 0;
-        if (m_lKeyboardMode == kMulti) // the switch goes back at once; the first note in split mode is the one
+        // The switch goes back at once; the first note in split mode sets the split point
+        if (m_lKeyboardMode == kMulti)
             SetHostParam(lParam, 0.0f);
         return;
     case kPedalSplit: m_lPedalSplit = l; break;
@@ -241,7 +242,7 @@ void COrgan::Coefficients(long lParam, float fValue)
         return;
     default: Backplane().Coefficients(lParam, fValue); return;
     }
-    ReleaseKeys(); // they would not find back to where they were pressed
+    ReleaseKeys(); // else the ends of held keys would go to other manuals or keys
 }
 
 void COrgan::ReleaseKeys()
@@ -272,7 +273,7 @@ void COrgan::ProcessAux(long, long lPosition)
 void COrgan::RestartNewKeys()
 {
     if (!std::exchange(m_bKeysReleased, false)) {
-        bool abPedals[kManuals]; // which would hold them
+        bool abPedals[kManuals]; // sustain pedals, which would hold the keys
         for (long m = 0; m < kManuals; ++m)
             abPedals[m] = m_apManuals[m]->ExchangeSustain(false);
         for (const TEvent& event : m_vNewKeys)

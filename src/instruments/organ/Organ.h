@@ -17,7 +17,7 @@ public:
     void SetRange(long lLowestKey, long lKeys);
     void SetMono(bool bMono);
     void ReleaseAll();
-    bool ExchangeSustain(bool b) { return std::exchange(m_bSustain, b); } // without letting go
+    bool ExchangeSustain(bool b) { return std::exchange(m_bSustain, b); } // without releasing keys
     bool IsMono() const { return m_bMono; }
     void ShutdownAllVoices() override;
     void OutOfRangeNoteOn(unsigned char uKey, unsigned char) override;
@@ -30,7 +30,8 @@ private:
     bool m_bMono = false;
 };
 
-// A tonewheel organ with two manuals and a pedal. It leads each MIDI event to the right one, by channel or by place.
+// A tonewheel organ with two manuals and a pedal. It leads each MIDI event to the right manual, by channel or by the
+// key's place.
 class COrgan final : public CSynth
 {
 public:
@@ -50,7 +51,7 @@ public:
     void ProcessAux(long lFrames, long lPosition) override;
 
     void Coefficients(long lParam, float fValue); // an EOrganParam that the sound depends on
-    // Behind a block that faded out: keys that went down in it start again, with what is set now
+    // After a block that faded out: keys that went down in it start again, with the parameters as they are now
     void RestartNewKeys();
     COrganBackplane& Backplane() { return static_cast<COrganBackplane&>(*m_pBackplane); }
     bool IsPlaying(organ::EManual eManual) { return m_apManuals[eManual]->GetNumActiveVoices() > 0; }
@@ -86,13 +87,13 @@ private:
     std::unique_ptr<COrganManual> m_apManuals[organ::kManuals];
     TShared<long> m_alChannels[organ::kManuals] = { TShared<long>(0), TShared<long>(1), TShared<long>(2) };
     long m_alTranspose[organ::kManuals] = {};
-    // m_lLearn: a parameter that learns a key
+    // m_lLearn: the switch of a split point that learns a key; 0: none
     long m_lKeyboardMode = kSingle, m_lPedalSplit = 36, m_lUpperSplit = 60, m_lLearn = 0;
     bool m_bPresetKeys = true;
     TShared<uint32_t> m_auPresetKeys[2] = { TShared<uint32_t>(0), TShared<uint32_t>(0) };
     TShared<bool> m_abCancel[2] = { TShared<bool>(false), TShared<bool>(false) };
     bool m_bMidiVolume = true;
-    CSynth* m_pHeardVolume = this;  // last
-    std::vector<TEvent> m_vNewKeys; // that went down in the host's block at hand and still are
-    bool m_bKeysReleased = false;   // since it began
+    CSynth* m_pHeardVolume = this;  // the synth whose volume controller came last
+    std::vector<TEvent> m_vNewKeys; // keys that went down in the host's block at hand and are still down
+    bool m_bKeysReleased = false;   // since the host's block began
 };

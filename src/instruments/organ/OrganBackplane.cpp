@@ -23,7 +23,7 @@ COrganBackplane::COrganBackplane(CProcData& procData, COrgan& organ, long lOutpu
                                           CManualClick(m_fFs) },
       m_Tone(3, 1, procData, true, true), m_PercussionTone(1, 4, procData, false, false), m_Vibrato(procData, !bSimple)
 {
-    m_b14BitControllers = false; // drawbars have all of them
+    m_b14BitControllers = false; // drawbars use all controllers
     const size_t uFrames = size_t(procData.m_lMaxFrames);
     for (size_t b = 0; b < W::kBuses; ++b) {
         m_aBuses[b].Allocate(uFrames);
@@ -147,7 +147,7 @@ void COrganBackplane::TriggerPercussion(float fVelocity)
     if (m_bSimple)
         m_aClicks[kPercussionNoise].Press(fVelocity);
     if (m_fPercDecay == 0.0f)
-        return; // it never dies away
+        return; // the percussion never dies away
     m_fPercEnvelope = m_fPercLevel * (1.0f - m_fPercVelocity * (1.0f - fVelocity * fVelocity * fVelocity));
     m_fPercCeiling = m_fPercEnvelope * std::pow(1.0f - m_fPercDecay, 0.02f * m_fFs); // held for 20 ms
 }
@@ -169,9 +169,9 @@ void COrganBackplane::SetBendRange(float fUp, float fDown)
 void COrganBackplane::SetKeyDetune(EManual eManual, int iKey, float fSemitones)
 {
     const float fRatio = std::exp2(fSemitones / 12.0f);
-    const int iWheel = iKey + (eManual == kPedal ? 12 : m_iRowOffset); // that the 8' has
+    const int iWheel = iKey + (eManual == kPedal ? 12 : m_iRowOffset); // the wheel of the 8'
     if (iWheel < 0 || iWheel >= kWheels || std::abs(m_aTuning[iWheel] - fRatio) < 1e-6f)
-        return; // as the host's tuning has it, which may stretch the octaves
+        return; // tuned already by the host, which may stretch the octaves
     for (int i = iWheel % 12; i < kWheels; i += 12)
         m_aTuning[i] = fRatio;
     m_bRetune = true;
@@ -274,11 +274,11 @@ void COrganBackplane::SetPercussion(bool bOn, EStrike eStrike)
         m_Tone.SetGain(kUpper, 0, kToneLevel * (bOn ? m_fUpperLevel : 1.0f), true);
     }
     if (bNew && bOn) {
-        if (m_PercussionShare.Value() == 0.0f) { // it stood still, and would ring on
+        if (m_PercussionShare.Value() == 0.0f) { // its filters stood still, and would ring on
             m_PercussionTone.Reset();
             m_aClicks[kPercussionNoise].Reset();
             m_fPercGain = 0.0f;
-            // Held keys have decays of their own
+            // Polyphonic: held keys have decays of their own, which fade in
             m_PercussionShare.JumpTo(m_lPercussionMode != kPolyphonic || !m_Organ.IsPlaying(kUpper));
         }
         m_fPercEnvelope = m_fPercCeiling = m_fPercDecay == 0.0f ? m_fPercLevel : 0.0f;
@@ -386,7 +386,7 @@ void COrganBackplane::Coefficients(long lParam, float f)
         if (lParam == kPercTime)
             m_fPercDecay = f < 1000.0f ? SmoothingWeight(f, m_fFs) : 0.0f;
         else if ((std::exchange(m_lPercussionMode, l) == kPolyphonic) != (l == kPolyphonic)) {
-            m_fPercEnvelope = m_fPercCeiling = m_fPercGain = 0.0f; // the other kind of strikes would stand still
+            m_fPercEnvelope = m_fPercCeiling = m_fPercGain = 0.0f; // strikes of the other kind would stand still
             m_Wheels.EndPercussion();
         }
         m_Wheels.SetPolyphonicPercussion(m_lPercussionMode == kPolyphonic, m_fPercDecay);
@@ -517,7 +517,7 @@ void COrganBackplane::Process(float**, float** ppOut)
 
     if (std::any_of(m_aClicks, m_aClicks + kClicks, [](const CManualClick& c) { return c.IsHeard(); })) {
         uint32_t u = m_uNoise;
-        const float fScale = std::min(m_fMotor, 1.0f) * 0x1p-31f; // it comes from the wheels too
+        const float fScale = std::min(m_fMotor, 1.0f) * 0x1p-31f; // the noise comes from the wheels, too
         for (long i = 0; i < lFrames; ++i) {
             u = u * 1664525u + 32767u;
             m_aNoise[i] = fScale * float(int32_t(u));

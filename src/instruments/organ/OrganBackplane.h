@@ -8,8 +8,8 @@
 
 class COrgan;
 
-// The sound of all three manuals: they share one generator, its percussion, vibrato and effects. The manuals close its
-// contacts; what moves parameters by MIDI is in OrganMidiMaps.
+// The sound of all three manuals: they share one generator, its percussion, vibrato and effects. The manuals close the
+// generator's contacts; OrganMidiMaps.cpp has the controllers that move parameters.
 class COrganBackplane final : public CSynthBackplane
 {
 public:
@@ -21,31 +21,32 @@ public:
     void Stop(long, float) override {}
     void Process(float** ppIn, float** ppOut) override;
     void SetPitchbend(float fSemitones) override;
-    void SetBendRange(float fUp, float fDown); // semitones; what is held of the bender follows
+    void SetBendRange(float fUp, float fDown); // semitones; a bender that is held follows
     void OnSetControlChange(long lController, float fValue) override;
     void SetPressure(float f) override { OnSetControlChange(kPressure, f); }
     void SetExpression(float f) override;
     void SetNRPN(long lNumber, long lValue) override;
-    void SetControlOfManual(organ::EManual eManual, long lController, float fValue); // on a channel of its own
+    void SetControlOfManual(organ::EManual eManual, long lController, float fValue); // on the manual's own channel
 
-    // From the manuals. Keys count from their first row or pedal key.
+    // Called by the manuals. iKey counts from a manual's first key.
     void SetKey(organ::EManual eManual, int iKey, float fVelocity, bool bDown);
     void KeyPressed(organ::EManual eManual, float fVelocity, bool bFirst);
     void KeyReleased(organ::EManual eManual, float fVelocity);
     void BeginHostBlock() { m_fMissedStrike = 0.0f; }
-    void EndTails(organ::EManual eManual); // with smart sustain
+    void EndTails(organ::EManual eManual); // with smart sustain: fading notes end soon
     void CutTails(organ::EManual eManual) { m_Wheels.CutTails(eManual); }
-    void SetKeyDetune(organ::EManual eManual, int iKey, float fSemitones); // of the wheels of its pitch class
+    void SetKeyDetune(organ::EManual eManual, int iKey, float fSemitones); // detunes the wheels of its pitch class
     void SetWheelTuning(const float* pCents);                              // by MIDI note
-    void SetRowOffset(int iRow) { m_iRowOffset = iRow; }                   // of the manuals' first key
+    void SetRowOffset(int iRow) { m_iRowOffset = iRow; }                   // the row of the manuals' first key
 
     void Coefficients(long lParam, float fValue); // an EOrganParam that the sound depends on
     // Levels of the drawbars, 16' first; the pedal has the first two
     void SetDrawbars(organ::EManual eManual, const float* pLevels);
-    enum EStrike { kIfNew, kStrike, kSilently }; // under held keys: when it comes on, in any case, or not at all
+    // Whether held keys strike the percussion: when it comes on, in any case, or not at all
+    enum EStrike { kIfNew, kStrike, kSilently };
     void SetPercussion(bool bOn, EStrike eStrike);
     void PresetChanged(organ::EManual eManual, bool bSounds); // held keys click as if pressed again
-    long GetPlayedSpeed() const { return m_lPlayedSpeed; }    // any thread: what MIDI made of the rotors' speed
+    long GetPlayedSpeed() const { return m_lPlayedSpeed; } // any thread: the rotors' speed, which MIDI may have changed
     bool UsesController(long lController) const
     {
         return lController == m_lWahController || lController == m_lMorphController ||
@@ -93,7 +94,7 @@ private:
     COrganLeakage m_Leakage;
     CAlignedBuffer<float> m_aBuses[CTonewheels::kBuses], m_aHigh[CTonewheels::kBuses], m_aLeakageRows, m_aNoise;
     CTonewheels::TSound m_Piece;
-    std::array<CStateVarFilter, CTonewheels::kBuses> m_aHighPass; // what leaves the generator's upper half
+    std::array<CStateVarFilter, CTonewheels::kBuses> m_aHighPass; // for the generator's upper half
     CStateVarFilter m_ClickColour;
     CManualClick m_aClicks[kClicks];
     CBiquadChain m_Tone; // of upper and lower manual and pedal
@@ -121,8 +122,9 @@ private:
     long m_lPercussionMode = kFirstKey;
     float m_fPercLevel = 1.0f, m_fPercVelocity = 0.0f, m_fPercDecay = 0.0f, m_fUpperLevel = 1.0f;
     float m_fPercEnvelope = 0.0f, m_fPercCeiling = 0.0f, m_fPercGain = 0.0f;
-    CGlide m_PercussionShare;     // what still sounds of it fades out when it goes off
-    float m_fMissedStrike = 0.0f; // velocity of a key of this block that found it off: a preset may come with the key
+    CGlide m_PercussionShare; // fades out percussion that still sounds when it is switched off
+    // Velocity of a key in this block that found the percussion off: a preset that switches it on may come with the key
+    float m_fMissedStrike = 0.0f;
 
     long m_lHold = 0; // frames that the effects may still sound
     bool m_bRests = true;
@@ -130,7 +132,8 @@ private:
     // MIDI
     long m_lMidiMode = 0, m_lWahController = -1, m_lMorphController = -1;
     TSpeedControl m_SpeedControl{ -1, kFollows };
-    long m_lSpeed = 0, m_lSpeedBefore = 0, m_lPressed = -1; // the latter in frames, since the speed control is held
+    // m_lPressed: frames since the speed control was pressed; -1: it isn't
+    long m_lSpeed = 0, m_lSpeedBefore = 0, m_lPressed = -1;
     TShared<long> m_lPlayedSpeed{ 0 };
     bool m_bSpeedByController = true, m_bRotorBrake = false, m_bRotorToggle = false, m_abPercussionTabs[2] = {};
     float m_fVibratoDepth = 0.0f;

@@ -68,14 +68,14 @@ void COrganEffects::SetDistortionType(long lType)
     m_Tubes.SetPhaseSplitter(stage.m_eMode);
     m_Tubes.SetPowerStage(stage.m_eMode);
     m_Tubes.SetInterstageDrive(stage.m_fDrive);
-    m_Tubes.CalcResetValues(int(lType)); // known ones are only recalled
+    m_Tubes.CalcResetValues(int(lType)); // values that were found before are only recalled
     m_Tubes.Reset();
 }
 
 void COrganEffects::SetChain(long lChain)
 {
     if (std::exchange(m_lChain, lChain) != lChain)
-        JumpToLevels(); // some stood still, and would ring on
+        JumpToLevels(); // effects that stood still would ring on
 }
 
 void COrganEffects::SetDrive(float f)
@@ -118,7 +118,7 @@ void COrganEffects::SetReverb(long lMode, float fIntensity)
     ShareReverb();
 }
 
-// Behind a speaker that is off there is no air, but a big room
+// Chooses air or a room. Behind a speaker that is off there is no air, but a big room.
 void COrganEffects::ShareReverb()
 {
     const bool bAir = m_lReverb == kAir && (m_bRotary || !m_bReverbBehind);
@@ -132,7 +132,7 @@ void COrganEffects::SetReverbBehind(bool b)
     const bool bMoved = b != m_bReverbBehind;
     m_bReverbBehind = b;
     ShareReverb();
-    if (bMoved) { // they still hold what they heard last
+    if (bMoved) { // the reverbs still hold the last sound that they heard
         (b ? m_ReverbBehind : m_ReverbBefore).Reset();
         m_Air.Reset();
     }

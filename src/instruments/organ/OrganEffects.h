@@ -7,21 +7,21 @@
 #include "instruments/organ/OrganExpression.h"
 #include "instruments/organ/rotary/Leslie.h"
 
-// What an organ's sound passes behind its manuals: the swell pedal, an equaliser, a wah and a distortion in any order,
-// a reverb before or behind the rotary speaker, and that itself. Audio thread.
+// The effects behind an organ's manuals: the swell pedal, an equaliser, a wah and a distortion in any order, and the
+// rotary speaker, with a reverb before or behind it. Audio thread.
 class COrganEffects
 {
 public:
-    enum EDistortion : long { kVariTypes = 3, kSoftTubes = 3, kHardTubes = 5 }; // below: those of CVariDistortion
+    enum EDistortion : long { kVariTypes = 3, kSoftTubes = 3, kHardTubes = 5 }; // below 3: types of CVariDistortion
     enum EReverb : long { kBox, kSmall, kMedium, kLarge, kBig, kSpring, kNoReverb, kAir };
 
-    // Simple ones have no measured cabinets
+    // bSimple: without measured cabinets
     COrganEffects(CProcData& procData, long lOutputs, bool bSimple);
 
     void Reset();
     void JumpToLevels();                          // after a rest
-    void Rest() { m_Rotary.ProcessModulation(); } // no sound: the rotors turn on
-    // The pedal's keys, when they go round the chain, else null. Adds nothing: it writes the outputs.
+    void Rest() { m_Rotary.ProcessModulation(); } // no sound: the rotors keep turning
+    // pPedal: the pedal's sound if it bypasses the chain of effects, else null. The outputs are overwritten.
     void Process(float* pSound, const float* pPedal, float** ppOut);
     void TickleMemory() { m_Rotary.TickleMemory(); }
 
@@ -52,7 +52,7 @@ private:
     CVariDistortion m_Distortion;
     CTubePowerAmp m_Tubes;
     CVovorVerb m_ReverbBefore, m_ReverbBehind;
-    CAirReverb m_Air; // at either place
+    CAirReverb m_Air; // before or behind the speaker
     long m_lChain = 0, m_lDistortion = 0;
     long m_lReverb = kNoReverb;
     float m_fReverb = 0.0f; // %

@@ -20,5 +20,5 @@ private:
     CAlignedBuffer<float> m_Coloured;
     CGlide m_Dry, m_Wet;
     float m_fDry = 1.0f, m_fWet = 0.022f, m_fLevel = 1.0f;
-    float m_fFadeOut; // below it the colours fade as well; 0: never
+    float m_fFadeOut; // below this position bass and treble fade, too; 0: never
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-// What leaks between the wires of an old generator: six groups of wheels hum all the time. Each hum is a loop.
+// The leakage between the wires of an old generator: six groups of wheels hum all the time. Each hum is a loop.
 class COrganLeakage
 {
 public:
@@ -9,7 +9,7 @@ public:
     explicit COrganLeakage(float fFs); // the first one makes the loops
 
     void Reset();
-    // A row of eight floats for each frame, the first six used; fSpeed: of the motor, 1 as it should be
+    // A row of eight floats for each frame, the first six used. fSpeed: of the motor; 1: nominal
     void Process(float* pRows, long lFrames, float fSpeed);
     static void TickleMemory();
 

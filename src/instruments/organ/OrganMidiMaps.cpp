@@ -157,7 +157,7 @@ void COrganBackplane::SetControlOfManual(organ::EManual eManual, long lControlle
     OnSetControlChange(lController, x);
 }
 
-// Those that depend on others or have steps of their own
+// Controllers that depend on others or have steps of their own
 void COrganBackplane::SetBySpecialController(long lController, float x)
 {
     static constexpr int kCrumarPlaces[5] = { 1, 25, 51, 76, 102 }, kClassicPlaces[5] = { 0, 25, 50, 76, 101 };
@@ -261,7 +261,7 @@ bool COrganBackplane::SetByModelNumber(long lNumber, long lValue)
     return true;
 }
 
-// What several models send, by different numbers
+// Parameters that several models send, by different numbers
 void COrganBackplane::SetByCommonNumber(long lNumber, long lValue)
 {
     const bool bOn = lValue >= 1;
@@ -315,7 +315,7 @@ void COrganBackplane::SetSpeedControl(long l)
         { kSostenuto, kToggles }, { kSostenuto, kHolds }, { kSoft, kToggles },     { kSoft, kHolds }
     };
     m_SpeedControl = l >= 0 && l < std::ssize(kControls) ? kControls[l] : kControls[0];
-    m_lSpeed = m_lPlayedSpeed; // what the old one made of it stays
+    m_lSpeed = m_lPlayedSpeed; // the speed that the old controller has chosen stays
     m_lPressed = -1;
     CheckControllers();
 }

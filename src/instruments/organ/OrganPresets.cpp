@@ -65,11 +65,11 @@ void COrganPresets::MoveDrawbar(long lManual, long lDrawbar, long lPosition)
         KeepMorph();
 }
 
-// The preset "Morph" and the one that the fader stands on are the same. What is pulled beside it takes the fader there;
-// halfway between two presets it changes neither.
+// Keeps the preset "Morph" equal to the one at the morph's fader. If drawbars are moved while the fader stands beside a
+// preset, the fader goes there; halfway between two presets it changes neither.
 void COrganPresets::KeepMorph()
 {
-    constexpr float kStep = 0.005f, kBeside = 0.4f; // of the way to the next preset; the former is the fader's
+    constexpr float kStep = 0.005f, kBeside = 0.4f; // parts of the way to the next preset; kStep: one of the fader's
     const float fRange = m_Shell.CtrlValue(kMorphRange), fPlace = float(kB) - m_Shell.CtrlValue(kMorph) * fRange;
     const long lPlace = std::lround(fPlace), lChosen = Chosen(kUpper);
     const float fAway = std::abs(fPlace - float(lPlace));
@@ -98,7 +98,7 @@ void COrganPresets::Save()
     if (const long lTo = long(m_Shell.CtrlValue(kSaveMorphTo))) {
         Copy(Chosen(kUpper), lTo);
         if (m_Shell.CtrlValue(kDrawbarAffects) != 0.0f)
-            ShowDrawbars(); // it may be one that they change
+            ShowDrawbars(); // the drawbars may change this preset
         m_Shell.SetAutomationReports(false); // the button returns by itself
         Put(kSaveMorphTo, 0.0f, kQuietly);
         m_Shell.SetAutomationReports(true);
@@ -109,7 +109,7 @@ void COrganPresets::Save()
 void COrganPresets::Morph()
 {
     const float fMorph = m_Shell.CtrlValue(kMorph), fRange = m_Shell.CtrlValue(kMorphRange);
-    // The drawbars of the B keys don't show what glides
+    // Drawbars of the B keys don't show a gliding registration
     const bool bSteps = m_Shell.CtrlValue(kMorphMode) != 0.0f || m_Shell.CtrlValue(kDrawbarAffects) != 0.0f;
     if (fRange == 0.0f)
         return;

@@ -7,18 +7,19 @@ class COrgan;
 class CPlugInShell;
 
 // The registrations behind the preset keys, and what the parameters that choose, change and mix them do to each other.
-// The chosen preset is the value of its parameter; what sounds is always what is stored for it. Any thread.
+// The chosen preset is the value of its parameter; the registration that sounds is always the one that is stored for
+// it. Any thread.
 class COrganPresets
 {
 public:
     static constexpr long kBFlat = 10, kB = 11, kMorphed = 12; // C# is 1, none is 0
 
-    // Simple organs keep the morph's presets as the drawbars are moved
+    // bSimple: as drawbars are moved, the preset "Morph" and the one at the morph's fader stay the same
     COrganPresets(CPlugInShell& shell, COrgan& organ, bool bSimple);
 
     void ControlChange(long lParam);
     long Chosen(long lManual) const;
-    bool Morphs() const { return m_bMorphs; } // it moves the drawbars now
+    bool Morphs() const { return m_bMorphs; } // whether the morph moves the drawbars now
     bool IsSimple() const { return m_bSimple; }
     long Position(long lManual, long lPreset, long lDrawbar) const { return m_aPositions[lManual][lPreset][lDrawbar]; }
     void ForgetStep() { m_lStep = 0; } // the next move of the morph chooses a preset in any case
@@ -29,7 +30,7 @@ private:
     void KeepMorph();
     void Copy(long lFrom, long lTo); // upper manual
     void Show(long lManual, long lShownManual, long lPreset, long lMode);
-    void ShowDrawbars(); // of the presets that they change
+    void ShowDrawbars(); // shows the presets that the drawbars change
     void Cancel(long lManual);
     void Save();
     void Morph();

@@ -27,7 +27,7 @@ private:
     enum { kToggle, kA, kB, kTarget };
 };
 
-// Lower manual and pedal listen to the channels behind the upper manual's
+// Lower manual and pedal listen to the MIDI channels that follow the upper manual's
 class CDEPMIDIChannel final : public CDEPDependency
 {
 public:

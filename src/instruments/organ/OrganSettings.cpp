@@ -29,7 +29,7 @@ constexpr uint8_t kOldPlaces[] = {
     142, 143, 0, 0, 144, 145, 0, 146, 147, 148, 149, 150, 151, 152, 153, 156, 155, 157, 154
 };
 
-// What a setting says of each parameter. What it doesn't know takes its default.
+// The value that a setting has for each parameter. Parameters that the setting doesn't know take their defaults.
 class CValues
 {
 public:
@@ -79,7 +79,7 @@ private:
         Set(kPercFast, m_afValues[kPercTime]);
         Set(kPercSlow, 500.0f);
     }
-    // Some switches were entries of menus once, and two pairs of values one value
+    // Some switches were entries of menus once, and two pairs of values were one value each
     void FillNew()
     {
         const auto split = [this](long lSwitch, long lMode, float fOff, float fInstead) {
@@ -154,7 +154,7 @@ bool COrganShellBase::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         m_pPresets->ForgetStep();
     };
     loadPresets();
-    // Some change others, and come before them
+    // Parameters that change others come before them
     static constexpr long kFirst[] = { kDrawbarAffects, kMorph, kSpeedControl }, kLast[] = { kPercTime, kPercLevel },
                           kViews[] = { kViewSelect, kSubViewSelect };
     const auto in = [](auto const& list, long i) {
@@ -162,7 +162,7 @@ bool COrganShellBase::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     };
     for (const long i : kFirst)
         load(i);
-    loadPresets(); // the morph has moved the drawbars of its own
+    loadPresets(); // the morph has moved its drawbars
     for (long i = 1; i < kNumParams; ++i)
         if (!in(kFirst, i) && !in(kLast, i) && !in(kViews, i))
             load(i);

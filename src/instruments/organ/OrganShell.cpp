@@ -61,7 +61,7 @@ public:
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override;
     void SetPBRangeFromRPN(int iRange, bool) override
     {
-        if (iRange > 13) // that one brakes
+        if (iRange > 13) // 13 stands for the motor's brake
             iRange = 12;
         SetParam(kPitchbendDown, float(iRange));
         SetParam(kPitchbendUp, float(iRange));
@@ -97,7 +97,7 @@ private:
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
     long m_lShownSpeed = 0;
     CEditorNotes m_EditorNotes;
-    TShared<uint32_t> m_auMoved[2] = {}; // presets whose drawbars did: one bit each
+    TShared<uint32_t> m_auMoved[2] = {}; // one bit for each preset whose drawbars have moved
 };
 } // namespace
 
@@ -128,7 +128,8 @@ long COrganShell::OnSetup()
     AddController(kPedalSplit, 36.0f, MakeSplitMenu("Split Point Pd/LM", "SP Pd LM", this));
     AddController(kUpperSplit, 60.0f, MakeSplitMenu("Split Point LM/UM", "SP UM LM", this));
     if (bMeasured)
-        static_cast<CCTRLMenu*>(GetController(kCabinet))->EnableSelection(1, false, false); // a line between them
+        // A line between the kinds of cabinets
+        static_cast<CCTRLMenu*>(GetController(kCabinet))->EnableSelection(1, false, false);
     if (m_bSimplifyPlugInsForSXMobix) {
         AddControllers(kOrganRows.m_PercussionLevel);
         for (const int i : { int(kPercussionLevel), int(kMorph), int(kPercTime), int(kClickOn), int(kDistDrive),
@@ -232,7 +233,8 @@ void COrganShell::OnCatchUp()
 {
     if (m_bLoaded) // the engine hasn't heard of the new song yet
         return;
-    // Pedals and wheels may have changed it. It is only shown: a pedal that comes up finds the speed from before.
+    // Pedals and wheels may have changed the rotors' speed. It is only shown: a pedal that comes up finds the speed
+    // from before.
     const long lSpeed = m_pOrgan->Backplane().GetPlayedSpeed();
     if (std::exchange(m_lShownSpeed, lSpeed) != lSpeed && CtrlValue(kRotorSpeed) != float(lSpeed))
         SetParam(kRotorSpeed, float(lSpeed), CCTRLController::kModeHost & ~CCTRLController::kChange);
@@ -280,7 +282,7 @@ void const* COrganShell::OnGetProperty(void const* pID)
     return KolxLendRef(std::move(pPositions));
 }
 
-// Keys and what happens to them: the message's kind, and a manual in the lower four bits
+// Takes keys and what happens to them: the message's kind, and a manual in the lower four bits
 void COrganShell::SetProperty(void const* pID, void const* pValue)
 {
     if (VXPropertyIDCpp(pID).GetMainID() != kNotes)

@@ -15,7 +15,7 @@ public:
 
     long GetNumControllers() const override { return kNumParams; }
     long GetProcessDelay() override { return m_pHalfRate ? m_pHalfRate->GetProcessDelay() : 0; }
-    // Wheels turn on, as they do in the cabinet; keys are looked at once a control block
+    // Wheels keep turning through a reset, as do the rotors in the cabinet; keys are looked at once a control block
     unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid; }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pOrgan.get(); }
     void OnTickleMemory() override;
@@ -42,7 +42,7 @@ protected:
     std::unique_ptr<COrgan> m_pOrgan;
     std::unique_ptr<COrganPresets> m_pPresets;
     std::unique_ptr<CHalfRateWrapperFX> m_pHalfRate;
-    TShared<bool> m_bLoaded{ false }; // a setting, since the last block
+    TShared<bool> m_bLoaded{ false }; // a setting was loaded since the last block
 
 private:
     enum EStale : unsigned {
@@ -58,8 +58,8 @@ private:
     void PushDrawbars();
     void PushEffects();
 
-    unsigned m_uStale = kAllStale;     // of the engine's effects
-    long m_alPlayed[2] = { -1, -1 };   // presets
-    TShared<bool> m_bTickled{ false }; // somebody else keeps the memory awake
+    unsigned m_uStale = kAllStale;     // effects of the engine whose parameters have changed
+    long m_alPlayed[2] = { -1, -1 };   // the presets that the engine plays
+    TShared<bool> m_bTickled{ false }; // the host keeps the memory awake
     double m_dLastTickle = 0.0;
 };

@@ -90,7 +90,7 @@ void COrganShellBase::ControllerChange(CCTRLController*)
 void COrganShellBase::PushDrawbars()
 {
     static constexpr float kLevels[] = { 0.00562f, 0.0251f, 0.05f, 0.1f, 0.178f, 0.316f, 0.5f, 0.707f, 1.0f };
-    const float fIn = (CtrlValue(kDrawbarLeak) + 0.0001f) * kLevels[0]; // what a drawbar leaks that is pushed in
+    const float fIn = (CtrlValue(kDrawbarLeak) + 0.0001f) * kLevels[0]; // the level of a drawbar that is pushed in
     const auto level = [=](long lPosition) { return lPosition > 0 ? kLevels[std::min(lPosition, 8L)] : fIn; };
     COrganBackplane& engine = m_pOrgan->Backplane();
 
@@ -104,7 +104,7 @@ void COrganShellBase::PushDrawbars()
     const float aPedal[] = { level(long(CtrlValue(kPedal16))), level(long(CtrlValue(kPedal8))) };
     engine.SetDrawbars(organ::kPedal, aPedal);
 
-    // A new preset strikes it, but not a morph that begins or glides back
+    // A new preset strikes the percussion, but not a morph that begins or glides back
     const long lUpper = m_pPresets->Chosen(organ::kUpper);
     const bool bOnlyB = CtrlValue(kPercussionMode) != 0.0f, bNewPreset = m_alPlayed[organ::kUpper] != lUpper;
     engine.SetPercussion(CtrlValue(kPercussionOn) != 0.0f && (bOnlyB ? lUpper == COrganPresets::kB : lUpper > 0),

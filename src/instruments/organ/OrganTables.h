@@ -29,7 +29,7 @@ int PedalWheel(int iKey, int iContact); // -1: none
 
 float WheelHertz(int iWheel);             // in equal temperament
 float WheelStretch(int iWheel);           // a ratio, as a stretched piano tuning would have it
-extern const int kFirstBusbar[kDrawbars]; // of each drawbar, 16' first; the next ones follow its level
+extern const int kFirstBusbar[kDrawbars]; // of each drawbar, 16' first; busbars up to the next one follow its level
 
 constexpr int kPresets = 13; // none, the keys C# to B, and one for the morph
 struct TPresets

@@ -47,7 +47,7 @@ void CTonewheels::Reset()
         m_aLanes[RangeOf(i)].m_aPhase[PlaceOf(i)] = std::fmod(0.618f * float(i), 2.0f) - 1.0f; // not all in line
         for (int b = 0; b < kBuses; ++b) {
             m_aaMoves[i][b].m_eKind = TMove::kNone;
-            m_aaMoves[i][b].m_Click.Reset(2654435769u * uint32_t(kBuses * i + b + 1)); // far from each other
+            m_aaMoves[i][b].m_Click.Reset(2654435769u * uint32_t(kBuses * i + b + 1)); // seeds far from each other
         }
     }
     std::fill_n(m_aDecays, kWheels, TDecay());
@@ -139,7 +139,8 @@ void CTonewheels::SetRelease(EManual eManual, float fMs)
 {
     const float fNew = 1.0f - SmoothingWeight(fMs, m_fFs),
                 fOld = std::exchange(m_aManuals[eManual].m_fRelease, fNew);
-    ForTails(eManual, [=](float& fStep) { fStep = fStep == fOld ? fNew : fStep; }); // those that were cut end as soon
+    // Levels that were cut end as soon as before
+    ForTails(eManual, [=](float& fStep) { fStep = fStep == fOld ? fNew : fStep; });
 }
 
 void CTonewheels::CutTails(EManual eManual)
@@ -152,7 +153,7 @@ void CTonewheels::SetPercussionBusbar(int iBusbar)
 {
     if (m_iPercussionBusbar == iBusbar)
         return;
-    float aStrikes[kRows]; // of the held keys: they go on with the new wheels
+    float aStrikes[kRows]; // levels of the held keys' strikes, which go on with the new wheels
     for (int iRow = 0; iRow < kRows; ++iRow) {
         const int i = PercussionWheel(iRow);
         aStrikes[iRow] = i >= 0 && PercussionContact(m_aWheels[i]) > 0.0f ? m_aDecays[i].m_fLevel : -1.0f;
@@ -355,7 +356,7 @@ void CTonewheels::RunMoves(long lFrames)
     }
 }
 
-// What goes beyond the most wheels fades out, and in again, within a piece
+// Wheels beyond the allowed number fade out, and in again, within a piece
 void CTonewheels::LimitWheels(long lFrames)
 {
     int iCount = 0;
@@ -543,7 +544,7 @@ void CTonewheels::Process(TSound& sound, const float* pLeakage, long lFrames)
     }
 }
 
-// Wheels that nobody hears turn on all the same
+// Wheels that nobody hears keep turning all the same
 void CTonewheels::Rest(int iGroup, long lFrames)
 {
     for (TLanes& lanes : m_aLanes)

@@ -11,15 +11,16 @@ class CTonewheels
 {
 public:
     enum EBus : int { kUpperBus, kLowerBus, kPedalBus, kPercussionBus, kBuses };
-    enum ERange : int { kLow, kHigh, kRanges }; // wheels below and above 48, whose sound leaves the generator apart
+    // Wheels below 48 and from 48 on, which leave the generator on separate outputs
+    enum ERange : int { kLow, kHigh, kRanges };
     static constexpr long kPiece = 64;
     using TSound = float[kBuses][kRanges][kPiece];
 
-    // Simple ones are pure sines without anything that an old organ adds
+    // bSimple: pure sines, without anything that an old organ adds
     CTonewheels(float fFs, bool bSimple);
 
     void Reset();
-    bool IsSilent() const;                                    // no wheel is heard, and none is on its way
+    bool IsSilent() const;                                    // no wheel is heard, and no level moves
     bool IsHeard(EBus eBus) const { return m_abHeard[eBus]; } // in the last piece
     // Frames until the wheels' speeds change: Process takes no more at once
     long NextPiece(long lFrames) const { return std::min(lFrames, m_lToWobble > 0 ? m_lToWobble : kPiece); }
@@ -30,7 +31,7 @@ public:
     void SetKey(organ::EManual eManual, int iKey, float fVelocity, bool bDown);
     void SetBusbar(organ::EManual eManual, int iBusbar, float fLevel);
     void ApplyBusbars();                            // after changes: held keys take the new levels
-    void TriggerPercussion(int iRow, float fLevel); // polyphonic: of the wheel that the key reaches
+    void TriggerPercussion(int iRow, float fLevel); // polyphonic: strikes the wheel that the key reaches
     void EndPercussion() { std::fill_n(m_aDecays, organ::kWheels, TDecay()); }
 
     void SetHertz(int iWheel, float fHz);
@@ -43,10 +44,10 @@ public:
     void SetMostWheels(int i) { m_iMostWheels = i; }    // heard at a time, from the deepest compartment on
     void SetAttack(float fSlowestMs, float fFastestMs); // at the lowest and the highest velocity
     void SetRelease(organ::EManual eManual, float fMs);
-    void CutTails(organ::EManual eManual); // what still fades of earlier keys ends soon
+    void CutTails(organ::EManual eManual); // notes of earlier keys that still fade end soon
     void SetReleaseClick(organ::EManual eManual, bool b) { m_aManuals[eManual].m_bReleaseClick = b; }
     void SetPercussionBusbar(int iBusbar);                      // 5 or 6; its tone has a contact of its own
-    void SetPolyphonicPercussion(bool b, float fDecay);         // part of the level that it loses in a frame
+    void SetPolyphonicPercussion(bool b, float fDecay);         // fDecay: part of the level that is lost in a frame
     void SetFirstWheelsDown(bool b) { m_bFirstWheelsDown = b; } // the deepest octave of the 16' gets wheels of its own
 
     TContactClicks m_Clicks;
@@ -57,8 +58,8 @@ private:
     struct alignas(32) TLanes
     {
         float m_aPhase[kPlaces] = {}, m_aStep[kPlaces] = {};   // half cycles; -1 to 1
-        float m_aShape[3][kPlaces] = {};                       // of the wave's polynomial, with the level
-        float m_aWobble[kPlaces] = {}, m_aDepth[kPlaces] = {}; // of the frequency
+        float m_aShape[3][kPlaces] = {};                       // coefficients of the wave's polynomial, with the level
+        float m_aWobble[kPlaces] = {}, m_aDepth[kPlaces] = {}; // random change of the frequency, and how deep it is
         float m_aCrosstalk[kPlaces] = {}, m_aLeakage[kPlaces] = {};
         int32_t m_aLeakageGroup[kPlaces] = {};
         float m_aCoeff[kPlaces] = {}, m_aDamping[kPlaces] = {}, m_aBand[kPlaces] = {}, m_aLow[kPlaces] = {};
@@ -98,10 +99,10 @@ private:
     void SetContact(organ::EManual eManual, int iWheel, int iBusbar, float fValue, float fVelocity, int iNumber);
     void CalcLevels(organ::EManual eManual, int iWheel, EReason eReason, float fVelocity, int iNumber);
     void MoveLevel(EBus eBus, int iWheel, float fTarget, EReason eReason, float fVelocity, int iNumber);
-    int PercussionWheel(int iRow) const; // whose tone it takes from that key; -1: none
+    int PercussionWheel(int iRow) const; // the wheel whose tone percussion takes for a key; -1: none
     float PercussionContact(const TWheel& wheel) const;
     void SetWave(int iWheel);
-    template <class F> void ForTails(organ::EManual eManual, F&& f); // the levels that fall
+    template <class F> void ForTails(organ::EManual eManual, F&& f); // calls f for the levels that fall
 
     void Wobble();
     void RunMoves(long lFrames);
@@ -125,7 +126,7 @@ private:
     bool m_abHeard[kBuses] = {};
 
     float m_fLeakage = 0.0f, m_fCrosstalk = 0.0f;
-    float m_fRobbing = 5.0f;                              // how little many contacts on one wheel take from each other
+    float m_fRobbing = 5.0f; // the higher, the less contacts on one wheel take from each other
     float m_fSlowAttack = 0.004f, m_fFastAttack = 0.002f; // s
     int m_iPercussionBusbar = 6;
     bool m_bPolyPercussion = false;

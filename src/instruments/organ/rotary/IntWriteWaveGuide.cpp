@@ -5,14 +5,14 @@
 #include <algorithm>
 #include <cmath>
 
-// Far above any sound: holds what comes back from the ends, should filters be set to make it louder
+// Far above any sound: limits the reflections, should filters be set to make them louder
 static constexpr float kLoudest = 16.0f;
 
 struct CIntWriteWaveGuide::TPiece
 {
     long m_lFrames;
     alignas(32) float m_aIn[kPiece];
-    float m_aPositions[kPiece + 1]; // the last piece's last one ahead
+    float m_aPositions[kPiece + 1]; // begins with the last position of the piece before
     int32_t m_aCells[kPiece];       // where the window begins, in cells from the end of the first wave
     float m_aFractions[kPiece];
     float m_aSlopes[2][kPiece]; // of the triangles that are written to each wave
@@ -114,7 +114,8 @@ template <class F> void CIntWriteWaveGuide::ChangeFilter(long lEnd, F&& change)
         }
 }
 
-// What they are after these frames. Between far designs a straight line of coefficients would lead through resonances.
+// Designs the filters for the end of these frames. Between far designs a straight line of coefficients would lead
+// through resonances.
 void CIntWriteWaveGuide::DesignFilters(long lFrames)
 {
     for (size_t i = 0; i < 2; ++i) {
@@ -161,7 +162,7 @@ void CIntWriteWaveGuide::SetAiBi(long lEnd, float ai, float bi)
     });
 }
 
-// Where the source is, and what it says
+// Finds the source's positions and its sound
 void CIntWriteWaveGuide::Prepare(TPiece& piece, long lFirst)
 {
     const int32_t n = int32_t(piece.m_lFrames);

@@ -4,8 +4,8 @@
 #include "framework/Gen.h"
 #include "platform/AlignedBuffer.h"
 
-// A tube with a source that moves in it, and two microphones that stand. The source writes between the cells of the two
-// waves that run away from it; each end of the tube reflects them through a filter. Adds to what the outputs hold.
+// A tube with a source that moves and two microphones that don't. The source writes between the cells of the two waves
+// that run away from it; each end of the tube reflects them through a filter. The sound is added to the outputs.
 class CIntWriteWaveGuide : public CGen
 {
 public:
@@ -18,12 +18,12 @@ public:
     using CGen::SetOutput;
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;     // 0 and 1; null: nobody listens there
-    void SetModulation(long lIndex, float* pBuffer) override; // 0 moves the source, both its direction
+    void SetModulation(long lIndex, float* pBuffer) override; // 0 moves the source, both turn it
     void Reset() override;
     void Process() override;
     void TickleMemory() const;
 
-    void SetLength(long lCells); // at most kMaxLength; what stands in the tube stays at its share of the length
+    void SetLength(long lCells); // at most kMaxLength; source and microphones stay at their share of the length
     long GetLength() const { return m_lLength; }
     void SetInPosition(float fShare); // of the length, 0 to 1
     void SetOutPosition(long lIndex, float fShare);
@@ -32,7 +32,7 @@ public:
     void SetAmpModAngle(float fDegrees);
     void SetLevel(long lIndex, float fGain);
 
-    // The filters at the ends: 0, 1 or any other number for both
+    // The filters at the ends. lEnd: 0, 1, or any other number for both
     void SetType(long lEnd, long lType);
     void SetFrequency(long lEnd, float fHz); // at most 0.45 of the sample rate
     void SetQ(long lEnd, float fQ);
@@ -79,7 +79,7 @@ private:
     std::array<float, 12> m_aCoeffs{}, m_aCoeffSteps{}, m_aCoeffTargets{};
     TPickUp m_aPickUps[2], m_aOldPickUps[2];
 
-    // Each wave as a row of cells in the order in which they reach its end, the next one at m_lTime
+    // Each wave as a row of cells in the order in which they reach the tube's end, the next one at m_lTime
     CAlignedBuffer<float> m_aWaves[2];
     long m_lTime = 0;
     float m_afPast[2][2] = {}; // of the filters, per end

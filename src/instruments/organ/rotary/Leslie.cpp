@@ -232,8 +232,8 @@ void CLeslie::SetPresetBalance(float fHorn, float fHornGain)
 void CLeslie::CalcBalance()
 {
     if (m_ePlayed != m_eProcess)
-        return;                                    // when the old sound has faded out
-    const bool bMeasured = m_ePlayed >= kMeasured; // there the renderers' levels balance it
+        return;                                    // SwitchProcess calls this again when the old sound has faded out
+    const bool bMeasured = m_ePlayed >= kMeasured; // there the levels of the responses set the balance
     const float fHorn = bMeasured ? 1.0f : m_fHornPreset * m_fHornWeight;
     m_HornGain.Set(fHorn);
     m_HornFilter.SetGain(0, 0, fHorn, true);
@@ -332,7 +332,7 @@ void CLeslie::SetLowerDepth(float fMetres)
 
 // Sound
 
-// What is set until the next block counts at once there
+// Settings that are made until the next block count at once there
 void CLeslie::Reset() { m_bStarts = m_bRotorsStart = true; }
 
 void CLeslie::Start()

@@ -44,11 +44,11 @@ public:
     using CGen::SetInput;
     using CGen::SetOutput;
     void SetInput(long lIndex, float* pBuffer) override;
-    void SetOutput(long lIndex, float* pBuffer) override; // not the input's
+    void SetOutput(long lIndex, float* pBuffer) override; // not the input's buffer
     void Reset() override;
-    void Restart() { m_bStarts = true; } // after silence: the rotors have turned on
+    void Restart() { m_bStarts = true; } // after silence, in which the rotors kept turning
     void Process() override;
-    void ProcessModulation(); // the rotors turn on without any sound
+    void ProcessModulation(); // the rotors keep turning without any sound
     void TickleMemory();      // any thread
 
     // Rotors; rates in Hz, times in seconds
@@ -86,16 +86,18 @@ public:
     void SetBalance(float fPercent);               // 0 the drum alone, 100 the horn alone
     void SetPresetBalance(float fHorn, float fHornGain);
     void SetLeslieOnOff(bool bOn);
-    void SetBrakeIsDry(bool bDry) { m_bBrakeIsDry = bDry; } // what stands still is bypassed after a second
+    void SetBrakeIsDry(bool bDry) { m_bBrakeIsDry = bDry; } // a braked speaker is bypassed after a second
     void SetDryGain(float fGain) { m_DryGain.Set(fGain); }
 
     // Microphones
     void SetMicDistance(float fDistance); // 0 to 1
     void SetMicAngle(float fDegrees);     // between the two, 0 to 180
-    void SetUpperWDMix(float fMix); // between what runs through the cabinet and what comes straight from the speaker
+    // fMix: 1 the sound that runs through the cabinet, 0 the one that comes straight from the speaker
+    void SetUpperWDMix(float fMix);
     void SetLowerWDMix(float fMix);
 
-    // Measured cabinets: 0 front, 1 rear, 2 rear without deflector; 0 dynamic, 1 condenser, 2 middle and side
+    // Measured cabinets. Modes: 0 front, 1 rear, 2 rear without deflector; microphones: 0 dynamic, 1 condenser, 2
+    // middle and side
     void SetDynIRHornMode(int iMode);
     void SetDynIRHornMicType(int iMic);
     void SetDynIRDrumMode(int iMode);
@@ -116,7 +118,7 @@ public:
     void SetHornAmpForm(long lMic, float fForm) { Mic(lMic).SetAmpModForm(fForm); }
     void SetHornAngle(long lMic, float fDegrees) { Mic(lMic).SetAmpModAngle(fDegrees); }
 
-    // The tubes: W runs through the cabinet, D is the speaker itself
+    // The tubes of the horn (U) and the drum (L): W runs through the cabinet, D is the speaker itself
     void SetUpperDepth(float fMetres);
     void SetLowerDepth(float fMetres);
     void SetUpperAmpMod(float fDepth)
@@ -236,7 +238,7 @@ private:
     CSinCos m_Horn, m_Drum;
     CIntWriteWaveGuide m_UW, m_UD, m_LW, m_LD;
     std::array<CIntWriteDelay, 2> m_aMics;
-    CBiquadChain m_HornFilter, m_DrumFilter; // high-pass and colour; low-pass on both outputs
+    CBiquadChain m_HornFilter, m_DrumFilter; // the horn's high-pass and colour; the drum's low-pass, on both outputs
     CStateVarFilter m_HornResonance;
     // For measured cabinets
     CBiquadChain m_InputEQ;

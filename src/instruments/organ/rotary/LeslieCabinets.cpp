@@ -33,8 +33,8 @@ enum EResponse : int {
 };
 } // namespace
 
-// Drum or horn; from the front, the rear or the rear without deflector; dynamic, condenser or middle and side
-// microphones
+// Measured responses. Drum or horn; from the front, the rear or the rear without deflector; dynamic, condenser or
+// middle and side microphones
 static constexpr struct
 {
     char const* m_pName; // of the file: the code as a number
@@ -100,7 +100,7 @@ void CLeslie::SetCabinetType(long lType)
         { kHFPS, kDFUM, 800.0f,   1.167f, kMeasured },
         { kNone, kDRRM, 15000.0f, 1.167f, kMeasuredDrum },
         { kNone, kDRUM, 15000.0f, 1.167f, kMeasuredDrum },
-        { kNone, kNone, 400.0f,   0.5f,   kMeasured }, // as the microphones are set
+        { kNone, kNone, 400.0f,   0.5f,   kMeasured }, // kRealCabinet: as the microphones are set
     };
 
     if (lType == m_lCabinet || (IsDynIRCabinet(lType) && !m_bResponses))
@@ -120,7 +120,7 @@ void CLeslie::SetCabinetType(long lType)
 void CLeslie::SetMode(int iMode)
 {
     if (iMode < 1)
-        m_lCabinet = -1; // also what has been changed since
+        m_lCabinet = -1; // applies the cabinet again, if anything has been changed since
     SetCabinetType(iMode < 1 ? kWood : kRealCabinet);
 }
 
