@@ -21,8 +21,9 @@ public:
     void SetPickupPosition(long lPickup, float f) { m_aPickupPositions[lPickup].Set(f); }
     void SetSpread(float f, bool bMono); // unison partners to either side
 
-    // An editor's thread. How the string of a voice from 1 to 4 swings, that of the first voice that sounds (-2), or
-    // all that sound, stretched to the capacity and added up (-1). Answers the number of values, without the ends.
+    // An editor's thread. The shape in which a string swings. lSelector: a voice from 1 to 4, the first one that sounds
+    // (-2), or all that sound, stretched to the capacity and added up (-1). Answers the number of values, without the
+    // string's ends.
     long GetStringGraphData(long lSelector, float* pOut, long lCapacity);
 
 private:
@@ -65,7 +66,7 @@ enum EBassParam : long {
     kBassObject3Title = 44,
     kBassObject3,
     kNumBassParams = 54,
-    // Behind the first one of an object; for object 1 the last three stand one further
+    // Counted from an object's first parameter; for object 1 the last three stand one further
     kObjectOn = 0,
     kObjectType,
     kObjectPosition,

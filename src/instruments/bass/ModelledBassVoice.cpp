@@ -5,7 +5,7 @@
 using E = CFDExcite2D;
 
 namespace {
-// What a type is, how broad, and its second variation
+// The kind of an object, its width, and its second variation
 struct TObjectType
 {
     long m_lType;
@@ -31,7 +31,7 @@ CModelledBassVoice::CModelledBassVoice(CProcData& procData, float fOpenNote, flo
     m_String.SetModulation(0, &m_fPitch);
     m_Tuning.SetOutput(0, &m_fPitch);
     m_Tuning.SetTime(10.0f);
-    for (CSource* pSource : { &m_Pitch, &m_Bend }) { // each adds to what stands there
+    for (CSource* pSource : { &m_Pitch, &m_Bend }) { // each adds to m_fPitch
         pSource->SetInput(0, &m_fPitch);
         pSource->SetOutput(0, &m_fPitch);
     }
@@ -160,7 +160,7 @@ void CModelledBassVoice::OrderObjects()
     m_String.SetExciters(n, apObjects);
 }
 
-// In semitones that the string is bent from its fret. It bears no more than kMostUp.
+// Finds the pitch to which the string is bent from its fret. Beyond kMostUp and kMostDown it is fretted anew.
 void CModelledBassVoice::FindPitch(float fBend)
 {
     constexpr float kMostUp = 3.0f, kMostDown = -5.0f;

@@ -5,14 +5,15 @@
 #include "dsp/strings/FDString2D.h"
 #include "framework/Source.h"
 
-// One string of the bass, with the objects that act on it and two pickups. Notes are fretted, what is near them is bent
-// to.
+// One string of the bass, with the objects that act on it and two pickups. Notes are fretted; pitches near a fret are
+// reached by bending.
 class CModelledBassVoice
 {
 public:
     static constexpr long kObjects = 3, kPickups = 2;
 
-    CModelledBassVoice(CProcData& procData, float fOpenNote, float* pLeft, float* pRight); // it adds its sound to these
+    // The sound is added to pLeft and pRight
+    CModelledBassVoice(CProcData& procData, float fOpenNote, float* pLeft, float* pRight);
 
     void Reset();
     void Start(float fPitch, float fVelocity, long lMode);
@@ -25,7 +26,7 @@ public:
     void SetPan(float fPan) { m_Mixer.SetPanOffset(fPan); }
     void SetObjectType(long lObject, long lType); // 1 to 18; others: none
     void SetObjectPosition(long lObject, float fPosition);
-    void Process(float fBend); // a control block; the bend is everybody's
+    void Process(float fBend); // a control block; fBend: of all strings
 
     CFDString2D m_String;
     CFDExcite2D m_aObjects[kObjects];

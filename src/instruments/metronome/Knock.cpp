@@ -30,7 +30,7 @@ void CKnockVoice::CalcCoeffs()
     const float fHertz = 20.0f * std::pow(1000.0f, m_fCutoff);
     m_fDamping = std::clamp(1.4f - 1.39f * m_fQ * m_fQ, 0.01f, 1.4f);
     m_fCoeff = std::min(2.0f * std::sin(3.14159265f * std::min(fHertz / m_fFs, 0.5f)),
-                        0.8f * (0.207f * m_fDamping * m_fDamping + 2.0f - m_fDamping)); // near 1 it would swing up
+                        0.8f * (0.207f * m_fDamping * m_fDamping + 2.0f - m_fDamping)); // unstable near 1
 }
 
 void CKnockVoice::Process(float* pOut, long lFrames)

@@ -24,7 +24,7 @@ private:
     float m_fCutoff = 1.0f, m_fQ = 1.0f, m_fLevel = 1.0f;
     float m_fCoeff = 0.0f, m_fDamping = 1.0f;
     float m_fBand = 0.0f, m_fLow = 0.0f;
-    float m_fRest = 0.0f; // where the last click was when it had to end: this fades
+    float m_fRest = 0.0f; // the level at which the last click had to end: it fades from there
 };
 
 class CKnockBackplane final : public CSynthBackplane
@@ -52,8 +52,9 @@ public:
     void SetTuning(float fSemitones) { m_fTuning = fSemitones; }
     void SetNoteOffDamp(float f) { m_fDamp = f; }
     void SetLevelViaVel(float f) { m_fLevelViaVel = f; }
-    void SetTonality(float f);                                              // sounding clicks follow
-    void SetActivity(CSyncValues const* pValues) { m_pActivity = pValues; } // 1 for every stretch in which one begins
+    void SetTonality(float f); // sounding clicks follow
+    // 1 for every stretch in which a click begins
+    void SetActivity(CSyncValues const* pValues) { m_pActivity = pValues; }
 
 private:
     static float Resonance(float fTonality) { return 1.0f - std::pow(1.0f - fTonality, 3.0f); }

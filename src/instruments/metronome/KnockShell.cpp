@@ -11,11 +11,11 @@ using C = CCTRLController;
 namespace {
 enum EKnockParam : int {
     kLevel = 1, kLevelViaVel, kSemitone, kDetune, kTonality, kDamp, kMode, kMinLevel, kNumParams,
-    kNumReported = 15                                   // as hosts know it
+    kNumReported = 15                                   // the number of parameters that hosts know
 };
 } // namespace
 
-static constexpr int kModulated = C::kFlagPlayed; // what a host may do with them
+static constexpr int kModulated = C::kFlagPlayed; // knobs that people turn while playing
 
 static constexpr TParamRow kParams[] = {
     // index        kind                   name             short      unit      min     max  positions preset format
@@ -30,7 +30,7 @@ static constexpr TParamRow kParams[] = {
     { kMinLevel,    EParamKind::TwoLinear, "Level Min Vel", "LvlMinV", "dB",    -84.0f, 12.0f, 84,      0.0f, "%f", { .flags = kModulated, .breakValue = -12.0f, .breakPosition = 36 } },
 };
 
-// A setting has its own order of values, and says that it holds more than it does
+// A setting has its own order of values, and its header counts more values than it holds
 static constexpr long kSettingSize = 64, kNumSlots = 10;
 static constexpr int kSlots[kNumSlots] = { 0,     kLevel,    kLevelViaVel, 0,     kTonality,
                                            kMode, kSemitone, kDetune,      kDamp, kMinLevel };
@@ -115,7 +115,7 @@ private:
 
     CSyncValues m_Activity;
     std::unique_ptr<CKnock> m_pSynth;
-    float m_fTonality = -1.0f; // the engine's
+    float m_fTonality = -1.0f; // as the engine has it
 };
 } // namespace
 
@@ -137,7 +137,8 @@ long CKnockShell::OnGetSettings(void* pBuffer)
     return kSettingSize;
 }
 
-// A value for each parameter, as all plug-ins have it. Empty for what is no setting of this plug-in.
+// Converts a setting to the form that all plug-ins share, with a value for each parameter. Empty: it is no setting of
+// this plug-in.
 std::vector<char> CKnockShell::CommonForm(void const* pBlob, long lSize) const
 {
     tSetHeader header;
@@ -157,7 +158,7 @@ std::vector<char> CKnockShell::CommonForm(void const* pBlob, long lSize) const
         aValues[row.m_iIndex] = row.m_fPreset;
     for (long i = 1; i < lStored; ++i)
         aValues[kSlots[i]] = aSlots[i];
-    // The share of the velocity counts only without the level that took its place
+    // kLevelViaVel counts only in settings without kMinLevel, which took its place
     header.count = lStored > 9 ? kNumParams : kMinLevel;
     if (lStored > 9)
         aValues[kLevelViaVel] = 1.0f - GainFromDb(aValues[kMinLevel] - aValues[kLevel]);

@@ -35,7 +35,7 @@ void CNoteFinderSynth::Set(TNoteFinderSynthSettings const& settings)
         s.m_bNoteOffs != before.m_bNoteOffs || s.m_bPressure != before.m_bPressure) {
         m_Finder.Reset();
         m_lDone = 0;
-        for (TVoice& voice : m_aVoices) // nobody would end them
+        for (TVoice& voice : m_aVoices) // no event would end them
             voice.m_bEnds = true;
     }
     for (TVoice& voice : m_aVoices)
@@ -131,7 +131,7 @@ void CNoteFinderSynth::Render(TVoice& voice, float* pOut, long lFrames) const
         c = c * voice.m_fTurnCos - s * voice.m_fTurnSin;
         s = fNext;
     }
-    const float fTrim = 1.5f - 0.5f * (s * s + c * c); // rounding would let it grow
+    const float fTrim = 1.5f - 0.5f * (s * s + c * c); // rounding would let the amplitude grow
     voice.m_fSin = s * fTrim;
     voice.m_fCos = c * fTrim;
     voice.m_fLevel = a;
@@ -173,7 +173,7 @@ long CNoteFinderSynth::OnProcess(TProcessInfo* pInfo)
             TakeEvents(lEvents); // heard from the next frame on
         if (m_Settings.m_bNoteOffs)
             continue;
-        for (TVoice& voice : m_aVoices) // nobody tells their end
+        for (TVoice& voice : m_aVoices) // no event tells their end
             if (voice.m_bOn && !voice.m_bEnds && !m_Finder.Hears(voice.m_iNote)) {
                 voice.m_bEnds = true;
                 Aim(voice, 0.0f);

@@ -36,15 +36,15 @@ public:
         std::array<TNote, kVoices> m_aNotes{};
     };
 
-    CNoteFinderSynth(float fFs, CBasicFXHost* pHost, long lDownSampling); // as meant for 48 kHz
+    CNoteFinderSynth(float fFs, CBasicFXHost* pHost, long lDownSampling); // lDownSampling: as meant for 48 kHz
     void Set(TNoteFinderSynthSettings const& settings);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
     // One thread beside the audio thread
     TFound const& GetFound() { return m_Found.Latest(); }
-    CMySet<unsigned char> GetNotes() const; // that sound
-    CChordHeavy GetChord() const;           // that they form
+    CMySet<unsigned char> GetNotes() const; // notes that sound
+    CChordHeavy GetChord() const;           // the chord that they form
     float GetMeasuredTuning() const { return m_fMeasuredTuning; }
     VXDSPEvents* GetAllEventsPointer() { return m_Finder.GetAllEventsPointer(); }
     long GetNumVoicesInUse() const { return m_lVoicesInUse; }
@@ -56,7 +56,7 @@ private:
     {
         bool m_bOn = false, m_bEnds = false;
         int m_iNote = 0;
-        float m_fLevel = 0.0f, m_fTarget = 0.0f, m_fStep = 0.0f; // a frame
+        float m_fLevel = 0.0f, m_fTarget = 0.0f, m_fStep = 0.0f; // m_fStep: per frame
         float m_fSin = 0.0f, m_fCos = 1.0f, m_fTurnSin = 0.0f, m_fTurnCos = 1.0f;
     };
     float Frequency(int iNote, float fDetune) const
@@ -73,11 +73,11 @@ private:
     CNoteFinderBlind m_Finder;
     TNoteFinderSynthSettings m_Settings;
     std::array<TVoice, kVoices> m_aVoices;
-    long m_lDone = 0; // since the reset
+    long m_lDone = 0; // frames since the reset
     float m_afIn[kHop], m_afOut[kHop];
 
     THandOver<TFound> m_Found;
-    TShared<uint64_t> m_auNotes[2]; // one bit each
+    TShared<uint64_t> m_auNotes[2]; // one bit for each note
     TShared<long> m_lVoicesInUse{ 0 };
     TShared<float> m_fMeasuredTuning{ kTuning };
 };

@@ -3,7 +3,7 @@
 #include "instruments/notefinder/NoteFinderSynth.h"
 #include "platform/ObjectHandOver.h"
 
-// Finds the notes on its side chain and plays them. When it is to analyse at another rate, a new engine is made aside.
+// Finds the notes on its side chain and plays them. For another downsampling, a new engine is made on the main thread.
 class CNoteFinderSynthShell final : public CPlugInShell
 {
 public:

@@ -30,7 +30,7 @@ CBrambleFilter::CBrambleFilter(CProcData& procData)
     CreatePrefWrapper();
 }
 
-// The user's files, on whichever thread hears of them
+// The user's files, read on whichever thread hears that they have changed
 
 void CBrambleFilter::LoadBassModels()
 {
@@ -169,7 +169,7 @@ void CBrambleFilter::Reset()
     m_Pickup.Reset();
 }
 
-// A band beyond half the sample rate is off
+// A band beyond Nyquist is off
 void CBrambleFilter::SetBand(CBiquadChain& chain, int iBand, EQParam const& band)
 {
     const bool bFits = band.m_fFrequency > 0.0f && band.m_fFrequency < 0.5f * m_ProcData.m_fFs;
@@ -196,7 +196,7 @@ void CBrambleFilter::SetupBrambleFilter(float fPosition, bool)
     const int iPlace = std::clamp(int(m_uCode) - 16, 0, kStrings * kFrets - 1), iString = iPlace / kFrets;
     const float fNote = kOpenStrings[iString] * std::exp2(float(iPlace % kFrets) / 12.0f),
                 fLength = m.m_fStringLength * kOpenStrings[iString] / fNote;
-    // Where the string is plucked, partials with a node there are missing
+    // Partials with a node where the string is plucked are missing
     const float fRange = m.m_fMaxPlayingPos - m.m_fMinPlayingPos,
                 fNew = std::max(m.m_fMinPlayingPos + fPosition * fRange, 0.01f),
                 fOldComb = m.m_fRefPlayingPos > 0.0f ? fNote * fLength / m.m_fRefPlayingPos : fNote,

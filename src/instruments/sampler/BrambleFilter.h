@@ -14,7 +14,7 @@ public:
     struct BassModel
     {
         bool m_bPlayingPos = true;
-        // Lengths have one unit, whichever
+        // Lengths are all in the same unit, whichever it is
         float m_fStringLength = 84.2f, m_fRefPlayingPos = 14.0f, m_fMinPlayingPos = 2.0f, m_fMaxPlayingPos = 26.0f;
         float m_fCorrectQ = 6.0f, m_fCorrectGain = 6.0f, m_fApplyQ = 6.0f, m_fApplyGain = 6.0f;
         float m_fLSFreq = 330.0f, m_fLSQ = 0.21f, m_fLSGainPos = 6.0f, m_fLSGainNeg = 6.0f;
@@ -22,7 +22,7 @@ public:
         float m_fGainD0 = 0.0f; // milliseconds in which the position's colour fades; 0: one block
         bool m_bPickupSim = true;
         float m_fRefPUPos = 0.0f, m_fSimPUPos = 0.0f;
-        // Kept for the pickup's own corrections; nothing hears them yet
+        // Kept for the pickup's own corrections; nothing uses them yet
         float m_aPickup[10] = {};
     };
     struct EQParam
@@ -37,9 +37,9 @@ public:
     // The second byte says where the note was played: 16 + 29 * string + fret
     void SetNoteInfo(unsigned char, unsigned char uCode, unsigned char, unsigned char) override { m_uCode = uCode; }
     void SetUp(float fPosition, bool bFlag) override { SetupBrambleFilter(fPosition, bFlag); }
-    void SetupBrambleFilter(float fPosition, bool); // 0 to 1 along the string; once after each Reset
+    void SetupBrambleFilter(float fPosition, bool); // 0 to 1 along the string; only the first call after a Reset counts
     void Reset() override;
-    void Process(double dDryShare, long lFrames) override; // of the signal before the pickup
+    void Process(double dDryShare, long lFrames) override; // dDryShare: of the signal before the pickup
     bool SelectModel(char const* pName) override { return SelectBassModel(pName); }
     bool SelectBassModel(char const* pName);
     void SetBassModel(BassModel const& model) { m_Selected = model; }
@@ -67,7 +67,7 @@ private:
     BassModel m_Active, m_Selected;
     TObjectHandOver<TModels> m_Models;
     TObjectHandOver<TPickups> m_Pickups;
-    std::mutex m_Reload; // several programs may have news at once
+    std::mutex m_Reload; // news from several programs may come at once
     unsigned char m_uCode = 60;
     float m_aGain[kPositionBands] = {}; // dB, as they are now
     float m_fDecay = 1.0f;

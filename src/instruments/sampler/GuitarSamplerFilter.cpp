@@ -44,7 +44,8 @@ void GuitarSamplerFilter::SetNoteInfo(unsigned char uLayer, unsigned char uKey, 
         const double dHertz = band.m_dPartial * dNote,
                      dGain = 48.0 * band.m_dSpread * m_adParameters[0] * (Random0_1() - 0.5) +
                              2.0 * m_adParameters[2] * band.m_dTilt;
-        const bool bFits = dHertz < 0.5 * double(m_ProcData.m_fFs); // all others would add up at the upper end
+        // Bands beyond Nyquist would all add up at the upper end
+        const bool bFits = dHertz < 0.5 * double(m_ProcData.m_fFs);
         m_Bands.SetGaindB(-1, i, bFits ? float(dGain) : 0.0f, false);
         m_Bands.SetFrequency(-1, i, float(dHertz), false);
         m_Bands.SetQ(-1, i, float(band.m_dQ), 1.0f, true);

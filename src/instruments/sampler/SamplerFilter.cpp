@@ -46,7 +46,8 @@ public:
 
 private:
     CProcData m_ProcData;
-    std::vector<float> m_vCutoff; // a value for each control block; every filter has its own, for any thread
+    // A value for each control block; every filter has its own, so that any thread may run it
+    std::vector<float> m_vCutoff;
     CMMFilter m_Mono, m_Stereo;
     std::unique_ptr<GuitarSamplerFilter> m_pGuitar;
     struct TNote

@@ -16,12 +16,12 @@ public:
     // What the bytes say depends on the mode: (layer, key) for guitars, (0, string and fret) for basses
     virtual void SetNoteInfo(unsigned char a, unsigned char b, unsigned char c, unsigned char d) const = 0;
     virtual void SelectBrambleModel(char* pName) = 0;
-    // In place; pRight may be null. The cutoff moves by dSlope per frame. The last argument is the thread's number.
+    // In place; pRight may be null. The cutoff moves by dSlope per frame. uLevel: the thread's number.
     virtual void Process(float* pLeft, long lFrames, float* pRight, double dCutoff, double dSlope, double dResonance,
                          double dDrive, unsigned uLevel) = 0;
 
-    // The caller deletes it. bDone: false when something could not be made. Throws std::invalid_argument for no
-    // threads.
+    // The caller deletes the filter. bDone: false if lMaxFrames is out of range. uLevels: the number of threads; 0
+    // throws std::invalid_argument.
     static ISamplerFilter* CreateSamplerFilter(long lMaxFrames, double dFs, bool& bDone, unsigned uLevels);
 };
 

@@ -112,9 +112,9 @@ public:
     }
 
 private:
-    bool IsSpecialPosition() const // it says something else than a number there
+    bool IsSpecialPosition() const // there the text is no number, and has no unit
     {
-        switch (GetIndex()) { // only the sampler has names for them
+        switch (GetIndex()) { // only the sampler has names for these parameters
         case 5:
         case 63: return true;
         case 38: return GetPosition() == 9999;

@@ -32,7 +32,8 @@ public:
 class CSamplerView final : public CHost
 {
 public:
-    // The view owns what pFactory makes of pContext; without it nothing works and nothing fails
+    // pFactory makes the callbacks from pContext, and the view owns them; without callbacks nothing works and nothing
+    // fails
     CSamplerView(CSamplerViewCallbacks* (*pFactory)(void*), void* pContext, long lCategory, long lVariant);
     ~CSamplerView() override;
 
