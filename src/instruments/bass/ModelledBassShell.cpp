@@ -4,7 +4,7 @@
 
 using C = CCTRLController;
 
-// What a host may do with them
+// How hosts treat the parameters
 static constexpr int kModulated = C::kFlagPlayed, kPerformance = C::kFlagUnrestricted | C::kFlagTakenOver;
 
 static constexpr TParamEntry kGateMenu[] = { { "Key On" }, { "Always" }, { "Key Off" } };

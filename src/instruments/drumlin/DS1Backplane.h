@@ -19,9 +19,9 @@ struct TDS1News
     TShared<long> m_lNewPattern{ -1 }; // the pattern that the sequencer has switched to; -1: none since it was read
 };
 
-// The 25 drums of the kit: assigns notes to voices, mixes the drums, and applies what controls them. A slot holds one
-// voice: each drum has a slot of its own, the last drum eight, for keys from 60 up, and 18 serve drums whose hits
-// overlap.
+// The 25 drums of the kit: assigns notes to voices, mixes the drums, and applies parameters and controllers. A slot
+// holds one voice: each drum has a slot of its own, the last drum eight, for keys from 60 up, and 18 serve drums whose
+// hits overlap.
 //
 // Any thread may read parameters and global values, and set voice parameters. Everything else belongs to the audio
 // thread, unless marked otherwise.
@@ -106,7 +106,7 @@ public:
     void TickleMemory() override;
     void Start(CSynth::TEvent& event, long lSlot, float fTuning, float fPitch, float fVelocity, long lMode) override;
     void Start(long, float, float, float, long) override {}
-    void Stop(long lSlot, float) override; // for a drum's own slot: all hits of the drum
+    void Stop(long lSlot, float) override; // for a drum's own slot: releases all hits of the drum
     // Releases voices that the event's key has started, the oldest first, until one is left for each note that still
     // holds the key. bPedal: they only end with ReleasePedal.
     void StopNote(CSynth::TEvent const& event, bool bPedal, long lStillDown);
@@ -218,8 +218,7 @@ private:
     TSampleList m_avShownSamples[kDrums];
     std::vector<double> m_vSines; // for equaliser curves
 
-    // The audio thread's
-    // work memory of the voices in a group
+    // The audio thread's. m_aAudio, m_aControl: work memory of the voices in a group
     CAlignedBuffer<float> m_aAudio[CDS1Voice::kMaxGroup], m_aControl[CDS1Voice::kMaxGroup];
     CAlignedBuffer<float> m_GraphControl;
     CFilterLanes m_Lanes;
@@ -235,7 +234,7 @@ private:
     CGlide m_aFades[kDrums];    // mutes
     TRamp m_aFadeRamps[kDrums]; // in the block at hand
     long m_lFadeFrames;
-    long m_lHeardPattern = 0; // whose step offsets apply to sounding voices
+    long m_lHeardPattern = 0; // the pattern whose step offsets apply to sounding voices
     uint32_t m_auRevision[kDrums] = {};
     TNRPNList m_aNRPN[kDrums];
     float m_fAccent = 0.0f; // dB, set by polyphonic pressure

@@ -1,4 +1,4 @@
-// What sets the drums: parameters, mixer, controllers, the clipboard
+// Parameters, mixer, controllers and clipboard of the drums
 #include "dsp/Units.h"
 #include "instruments/drumlin/DS1Backplane.h"
 #include "platform/MidiControllers.h"

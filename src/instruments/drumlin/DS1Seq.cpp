@@ -381,8 +381,9 @@ void CDS1Seq::BeginStep(TClockStep const& step)
 // The pattern is back at its first step
 long CDS1Seq::GoRound(TClockStep const& step, long lNews)
 {
-    const bool bGoesOn = !m_bKeys || (m_lTriggerMode == kSustain ? m_lState == kTriggered // until its key is let go
-                                                                 : m_lTriggerMode != kOneShot && m_bToggled);
+    // With kSustain, the pattern goes on until its key is released
+    const bool bGoesOn =
+        !m_bKeys || (m_lTriggerMode == kSustain ? m_lState == kTriggered : m_lTriggerMode != kOneShot && m_bToggled);
     if (!bGoesOn) {
         Rearm();
         Halt(false);

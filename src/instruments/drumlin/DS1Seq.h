@@ -26,7 +26,7 @@ struct tDS1SeqOffset
 struct tDS1VoiceOffsets
 {
     static constexpr long kMax = 56;
-    TShared<int32_t> m_iVoice{ 0 }, m_iPattern{ 0 }; // as settings store them
+    TShared<int32_t> m_iVoice{ 0 }, m_iPattern{ 0 }; // the record's row and pattern, as settings store them
     TShared<int32_t> m_iCount{ 0 }, m_iSelected{ 0 };
     tDS1SeqOffset m_aEntries[kMax]; // without gaps
     bool HasSolo() const;
@@ -58,7 +58,7 @@ public:
     enum EFlagBits : long { kSwing = 1, kNoAccent = 2 };
     using TRow = std::array<tDS1SeqStep, kSteps>;
 
-    struct TRowClipboard; // what is copied of a row
+    struct TRowClipboard; // a copied row; see DS1SeqEditing.cpp
 
     static char const* const ResStr[kResolutions];
     static char const* const PatternTriggerModeStr[kTriggerModes];
@@ -72,7 +72,7 @@ public:
         return m_aSets[bSecond].m_aaaSteps[p][lRow][lStep];
     }
     void SetStep(long p, long lRow, long lStep, tDS1SeqStep step) { m_aSets[0].m_aaaSteps[p][lRow][lStep] = step; }
-    bool GetAccent(long p, long lStep) const { return m_aSets[0].m_aaAccents[p][lStep]; } // for all rows
+    bool GetAccent(long p, long lStep) const { return m_aSets[0].m_aaAccents[p][lStep]; } // the accent is for all rows
     void SetAccent(long p, long lStep, bool bOn) { m_aSets[0].m_aaAccents[p][lStep] = bOn; }
     // A step as a number: the velocity, trigger (0x80), gate - 1 (from 0x100 on) and accent (0x8000)
     float GetParamFromStep(long p, long lRow, long lStep) const;

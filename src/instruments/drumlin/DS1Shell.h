@@ -170,7 +170,7 @@ private:
     void MakeFirstKit();
     void AddRules();
     void NameDrumParams();
-    void ShowNews();   // of the audio thread
+    void ShowNews();   // from the audio thread
     void ForgetNews(); // what keys chose before a song was loaded isn't part of the song
     void PressPlay();
 
@@ -244,7 +244,7 @@ private:
     void SetPasteItem(bool bShown);
 
     // Samples (DS1ShellSamples.cpp)
-    void SetSamples(long lDrum, bool bSecondKit, CDrumFiles::TDrum files); // also those that are missing
+    void SetSamples(long lDrum, bool bSecondKit, CDrumFiles::TDrum files); // files: also has the missing ones
     void UnRegister(long lDrum, bool bSecondKit);
     bool LoadSample(long lDrum, CFileRef const& file); // false: the file can't be read, and nothing has changed
     void SetBuiltInSound(long lDrum, long lSound);     // 0: none
@@ -272,7 +272,7 @@ private:
     void ReadKit(DS1Setting::CReader const& setting, bool bSecondKit, bool bDefaultLast, __KolxDictionary* pRequest);
     void ReadDrums(DS1Setting::CReader const& setting, bool bSecondKit);
     void ReadSteps(DS1Setting::CReader const& setting, bool bSecondKit);
-    void EngineTakesParams(); // that were set in bulk
+    void EngineTakesParams(); // parameters that were set in bulk
     void ShowAll(long lDrum);
     void DoTransfer(DS1Setting::CReader const& setting, TTransfer const& transfer, __KolxDictionary* pRequest);
     bool ReadCompact(void const* pBlob, long lSize);
@@ -312,15 +312,15 @@ private:
     // m_bKeysLeft: the play button has taken patterns from the keys
     TShared<bool> m_bPlayPressed{ false }, m_bKeysLeft{ false };
     TShared<long> m_lPlayWanted{ -1 };     // the value of "Seq Stop/Play"; -1: the engine has heard it
-    TShared<long> m_lDrum{ 0 };            // that the editor shows
+    TShared<long> m_lDrum{ 0 };            // the drum that the editor shows
     long m_lStep = 0;                      // the step that the editor shows; -1: none
-    float m_afLevels[kDrums] = {};         // as last seen
+    float m_afLevels[kDrums] = {};         // from which linked faders measure a move
     long m_lTempVoice = -1, m_lLinked = 0; // m_lLinked: "Global Modifier2 "; 4: the next solo or mute is the only one
     bool m_bDialogOpen = false, m_bIntoSecondKit = false;
     std::string m_asSecondNames[kDrums];
     CDS1VoiceFaders::TDistances m_aSecondDistances[kDrums] = {}; // see HiddenDistances
     CFileRef m_LastSample, m_Auditioned, m_LastSetting, m_SecondKit;
-    long m_lAuditionedDrum = 0; // that the dialog was opened for; keys may show another one meanwhile
+    long m_lAuditionedDrum = 0; // the drum that the dialog was opened for; keys may show another one meanwhile
     long m_lKitBanks = 0;
 
     // Editors

@@ -281,7 +281,7 @@ void CDS1Shell::FillPlayingKit(std::vector<TSamplerZone> const& vZones)
             Set(B::kPanning + d, 0.0f);
             PutDrum(d, false, std::move(drum));
         } else if (m_pFiles->Drum(d).m_vSamples.empty() && BuiltInSound(d) < 1) {
-            m_pFiles->Drum(d) = std::move(drum); // shows what is missing; others play on
+            m_pFiles->Drum(d) = std::move(drum); // shows the missing files; drums that play something keep it
         }
     }
     Set(kEnvSelect, 3.0f);

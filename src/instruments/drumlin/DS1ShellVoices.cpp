@@ -12,13 +12,13 @@ using C = CCTRLController;
 static constexpr long kMixer[] = { B::kLevel, B::kPanning, B::kOutput, B::kSolo, B::kMute };
 
 namespace {
-// What belongs to a copied drum beside its words and rows, which the engine has. Main thread.
+// A copied drum, except for its words and rows, which the engine keeps. Main thread.
 struct TClipboard
 {
     enum { kEmpty, kFirstKit, kSecondKit } m_eFrom = kEmpty;
     std::string m_sName;
     CDrumFiles::TDrum m_Files;                 // also those that are missing
-    CDS1VoiceFaders::TDistances m_Distances{}; // of modulation amounts, that its words don't tell
+    CDS1VoiceFaders::TDistances m_Distances{}; // distances of modulation amounts that the words don't tell
     uint64_t m_uPatterns = 0;                  // patterns that play the drum, one bit each
     int m_iRevision = 0;
 };

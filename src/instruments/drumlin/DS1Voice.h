@@ -152,7 +152,7 @@ private:
     enum EOsc1Type : long { kShaper1, kFM, kSideChain };
     enum EOsc2Type : long { kShaper2, kSampler, kModel };
     enum EPanMode : long { kPanFixed, kSpread, kPanModulated };
-    // What can be modulated. Each has a control line.
+    // Values that can be modulated. Each has a control line.
     enum ERoute {
         kOsc1Level, kOsc2Level, kNoiseLevel, kRingLevel, kAmp, kOsc1Pitch, kOsc1Shape, kOsc2Pitch, kOsc2Saturation,
         kDirt, kNoiseCutoff, kCutoff, kResonance, kPan, kNumRoutes
@@ -190,7 +190,7 @@ private:
         float m_afAmount[2] = {}, m_afBefore[2] = {};
         CGlide m_Change{ 0, 1.0f };
         CGlide m_Place; // the unmodulated value, with what key and bend add
-        TRamp m_Way;    // of m_Place in this block
+        TRamp m_Way;    // the way of m_Place in this block
     };
     struct TLfo
     {
@@ -210,7 +210,7 @@ private:
         CGlide m_Way;
     };
     enum EShape { kSaturation1, kSlope1, kAsymmetry2, kSlope2, kNumShapes };
-    // What the filter path is made of. It changes while nothing is heard.
+    // The structure of the filter path. It changes while nothing is heard.
     struct TFilterPath
     {
         bool m_bFilter = false, m_bSteep = false, m_bEffectFirst = true;
@@ -292,7 +292,7 @@ private:
     const bool m_bHasPitchOffset;
     CAlignedBuffer<float> m_aLeft[2];  // rendered for the next block
     long m_lLeft = 0, m_lRendered = 0; // m_lRendered: in this block
-    long m_lNextPosition = 0;          // of the first frame that isn't rendered yet
+    long m_lNextPosition = 0;          // position of the first frame that isn't rendered yet
 
     // Sources
     CPDOsc m_Shaper1, m_Shaper2;

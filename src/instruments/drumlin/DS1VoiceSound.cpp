@@ -9,7 +9,7 @@
 #include <cmath>
 #include <utility>
 
-static constexpr float kCentre = 0.75f;         // what each side gets of a source in the middle
+static constexpr float kCentre = 0.75f;         // gain on each side for a source in the middle
 static constexpr long kHighPass = 2;            // a filter mode
 static constexpr unsigned kFirstVia = 1u << 16; // the first controller's bit among the sources
 // Strings of more elements are softer: gains that make up for it, from one element on

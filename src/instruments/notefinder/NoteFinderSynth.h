@@ -50,7 +50,7 @@ public:
     long GetNumVoicesInUse() const { return m_lVoicesInUse; }
 
 private:
-    static constexpr long kHop = 256; // of the note finder
+    static constexpr long kHop = 256; // frames between the note finder's spectra
 
     struct TVoice
     {

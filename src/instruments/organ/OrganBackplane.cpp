@@ -485,7 +485,7 @@ void COrganBackplane::RunPercussion(float* pSound, long lFrames)
     m_fPercGain = b;
 }
 
-// What was set in silence has nothing to glide from
+// Levels that were set in silence have nothing to glide from
 void COrganBackplane::JumpToLevels()
 {
     m_Tone.Reset();

@@ -36,7 +36,7 @@ public:
     void EndTails(organ::EManual eManual); // with smart sustain: fading notes end soon
     void CutTails(organ::EManual eManual) { m_Wheels.CutTails(eManual); }
     void SetKeyDetune(organ::EManual eManual, int iKey, float fSemitones); // detunes the wheels of its pitch class
-    void SetWheelTuning(const float* pCents);                              // by MIDI note
+    void SetWheelTuning(const float* pCents);                              // in cents, by MIDI note
     void SetRowOffset(int iRow) { m_iRowOffset = iRow; }                   // the row of the manuals' first key
 
     void Coefficients(long lParam, float fValue); // an EOrganParam that the sound depends on
@@ -58,7 +58,7 @@ public:
 private:
     enum EClick { kUpperNoise, kLowerNoise, kPedalNoise, kPercussionNoise, kClicks };
     enum EPercussion : long { kFirstKey, kPolyphonic, kEveryKey };
-    enum ESpeedControl : long { kFollows, kToggles, kHolds }; // what the speed does as its controller moves
+    enum ESpeedControl : long { kFollows, kToggles, kHolds }; // how the speed follows its controller
     struct TSpeedControl
     {
         long m_lController;
@@ -111,9 +111,9 @@ private:
     // Levels
     float m_fTonalBalance = 0.5f, m_fShape = 0.0f, m_fLeakageLevel = 0.0f;
     bool m_bUltraBass = false, m_bPedalRoundEffects = false;
-    float m_aNorms[organ::kManuals] = {}; // of the drawbars
+    float m_aNorms[organ::kManuals] = {}; // overall levels of the drawbars
     float m_fClickOn = 0.0f, m_fClickOff = 0.0f, m_fPedalClick = 0.0f;
-    CGlide m_aVolumes[organ::kManuals]; // of all, the lower manual and the pedal
+    CGlide m_aVolumes[organ::kManuals]; // of the whole organ, the lower manual and the pedal
     uint32_t m_uNoise = 0;
     bool m_bSmartSustain = false;
 

@@ -51,7 +51,7 @@ public:
             m_afValues[kClickOff] *= 0.2f;
             m_afValues[kClickMax] *= 2.0f;
         }
-        if (bOldest) { // one channel behind the other
+        if (bOldest) { // lower manual and pedal take the next channels
             const long lChannel = std::max(long(m_afValues[kUpperChannel]), 1L);
             Set(kLowerChannel, float(lChannel % 16 + 1));
             Set(kPedalChannel, float((lChannel + 1) % 16 + 1));

@@ -26,7 +26,7 @@ CTonewheels::CTonewheels(float fFs, bool bSimple) : m_fFs(fFs), m_bSimple(bSimpl
     Reset();
 }
 
-// Deep wheels 37 to 41 are alone in their compartments; they stand behind the others
+// Deep wheels 36 to 40 are alone in their compartments; they stand behind the others
 int CTonewheels::PlaceOf(int i) { return i >= kPlaces ? i - kPlaces : i < 36 ? i : i >= 41 ? i - 5 : i + 7; }
 
 void CTonewheels::Reset()

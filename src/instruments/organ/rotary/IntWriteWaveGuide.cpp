@@ -88,7 +88,8 @@ void CIntWriteWaveGuide::SetOutPosition(long lIndex, float fShare)
 CIntWriteWaveGuide::TPickUp CIntWriteWaveGuide::PickUp(long i) const
 {
     const long lCell = long(m_afOutShares[i] * float(m_lLength - 1) + 0.5f);
-    return { lCell > 0 ? lCell : m_lLength, m_lLength - lCell }; // at the end itself: what has just been reflected
+    // At the end itself: the sound that has just been reflected
+    return { lCell > 0 ? lCell : m_lLength, m_lLength - lCell };
 }
 
 void CIntWriteWaveGuide::SetAmpModAngle(float fDegrees)
