@@ -71,7 +71,7 @@ public:
     ~CLoopStream() { Clear(); }
 
     void Clear() { Truncate(0); }
-    void Truncate(long lFrames); // gives back the blocks behind lFrames
+    void Truncate(long lFrames); // gives back the blocks after lFrames
     void Exchange(CLoopStream& other);
     bool IsEmpty() const { return m_lBlocks == 0; }
     // What was never written, also before the start, is silence

@@ -108,7 +108,7 @@ static void MakeOverview(CFileRef const& file, CAudioFileIO& io, CAnalysisIndica
     for (long lDone = 0; lDone < lFrames; lDone += lPiece) {
         const long n = std::min(lPiece, lFrames - lDone);
         if (io.Read(v.data(), lDone, n) != 0)
-            break; // a damaged rest looks silent, as it sounds
+            break; // from a damaged place on, the file looks silent, as it sounds
         out.Add(v.data(), lDone, n, lChannels);
         indicator.Show(0.5f + 0.5f * float(lDone + n) / float(lFrames));
     }

@@ -240,7 +240,7 @@ void CLoopPlaybackFX::Play(bool bDeferred)
     m_bPlayRetained = false;
     if (!m_pPlaying)
         return;
-    if (m_eMode == kLooperStopping) { // it goes on, and begins again where it would have stopped
+    if (m_eMode == kLooperStopping) { // the file plays on, and begins again where it would have stopped
         m_Controller.CancelJump();
         m_Controller.EndFade();
         m_eMode = kLooperPlaying;

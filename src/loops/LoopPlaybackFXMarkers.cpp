@@ -104,7 +104,7 @@ void CLoopPlaybackFXMarkers::SetAudioCache(CMarkerCacheAudioProvider* pCache)
     InvalidateMarkerArray();
 }
 
-// Whether the 5 ms behind the frame are clearly louder than the 5 ms before
+// Whether the 5 ms after the frame are clearly louder than the 5 ms before
 bool CLoopPlaybackFXMarkers::FindHit(long long llFrame) const
 {
     constexpr double kLouder = 4.0; // in power

@@ -39,7 +39,7 @@ public:
     // Whether all markers of such data lie within the first llFrames
     static bool LieWithin(__KolxData const* pData, long long llFrames);
 
-    __KolxString const* MarkerName(int iIndex) const; // -1: the title; behind the last one "[End]"; null: no name
+    __KolxString const* MarkerName(int iIndex) const; // -1: the title; after the last one "[End]"; null: no name
 
     // Times, for any thread
     int GetNumberOfMarkers() const

@@ -137,7 +137,7 @@ void CLoopPlayerShell::DoGroupAction(CPlaybackGroupClient* pSender, int iAction,
     if (!IsPlayCommand(lIndex)) {
         ControlChangeInternal(lIndex, fValue);
     } else if (lIndex == kPlayerPlayOnTransport && CtrlValue(kPlayerOnPlay) != 0.0f) {
-        return; // it starts by itself
+        return; // the player starts by itself
     } else if (fValue != 0.0f) {
         if (pPlayer && pPlayer->m_bSought)
             SlaveSeek(*pPlayer);
@@ -252,11 +252,11 @@ void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
             Set(kPlayerPlayOnPatch, 1.0f, C::kModeHostText);
         break;
     case kPlayerTransportStarts:
-        if (engine.WaitsToPlay()) // it begins with the song, and where it was told to
+        if (engine.WaitsToPlay()) // the player begins with the song, at the place that it was given
             break;
         if (!bOn && CtrlValue(kPlayerOnPlay) != 0.0f) {
             Set(kPlayerPlayOnTransport, 1.0f, C::kModeHostText);
-        } else if (bOn && engine.TakeWasPlayingAtReset()) { // it goes on where it was, or has been put
+        } else if (bOn && engine.TakeWasPlayingAtReset()) { // it goes on where it was, or was moved to
             engine.StopCommand();
             MasterSeek(NextPosition());
             engine.PlayCommand();
@@ -363,7 +363,7 @@ static double OnBeat(double dBeats)
 void CLoopPlayerShell::SeekAs(TSeekRecord const& record)
 {
     const double dLength = Length(), dTarget = record.m_dTarget;
-    if (dTarget >= 0.0) { // what was before no longer counts
+    if (dTarget >= 0.0) { // what happened before the seek no longer counts
         m_iLastMarker = -1;
         m_pEngine->TakeStoppedAtEnd();
     }

@@ -54,7 +54,7 @@ bool CLoopPlayerShell::OnSetSettings(void const* pBlob, long, long, __KolxDictio
             MasterSeek(-1.0);
             RefreshAfterFileLoaded(false);
         } else {
-            const auto pNone = KolxAdopt(__KolxData::Create("", 0)); // markers that were removed stay so
+            const auto pNone = KolxAdopt(__KolxData::Create("", 0)); // markers that were removed stay removed
             LocateFile(file, { pMarkers ? pMarkers : pNone }, true, pDictionary);
         }
     }

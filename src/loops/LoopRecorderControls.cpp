@@ -118,7 +118,7 @@ void CLoopRecorderShell::ControlChangeInternal(long lIndex, float fValue)
             engine.StopCommand();
             EnsureCountInIsTurnOff();
         }
-        if (!bOn && engine.isBufferEmpty()) { // the first take sets it
+        if (!bOn && engine.isBufferEmpty()) { // the first take sets the length
             engine.SetLength(0);
             Set(kRecLength, 0.0f);
         }
@@ -153,7 +153,7 @@ void CLoopRecorderShell::ControlChangeInternal(long lIndex, float fValue)
             Request(kStartTransport);
         break;
     case kRecPlay:
-        if (bOn && (engine.isStopped() || bHasLength)) // one that runs begins anew
+        if (bOn && (engine.isStopped() || bHasLength)) // a loop that runs begins anew
             PlayWithOrWithoutSync();
         else if (bOn && engine.transportMode() == kLooperRecording && (engine.IsHostPlaying() || m_bLive))
             CloseFirstTake();

@@ -21,7 +21,7 @@ CLoopRecorderFX::CLoopRecorderFX(float fFs, long lChannels, long lMaxFrames, boo
         m_aIn[c].Allocate(size_t(m_lHistory + lMaxFrames));
         m_aMix[c].Allocate(size_t(m_lHistory));
         m_aMoved[c].Allocate(size_t(m_lShort));
-        m_aTail[c].Allocate(size_t(2 * m_lShort)); // and room to make the next one
+        m_aTail[c].Allocate(size_t(2 * m_lShort)); // with room to make the next tail
     }
     m_lShownCycle = std::lround(FramesPerBeat() * double(kMaxBeats));
 }
@@ -171,7 +171,7 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
             m_eMode = m_eMode == kLooperArmedToRecord ? kLooperArmedToPlay : kLooperWaitingToPlay;
         break;
     case kEstablishLengthCommand:
-        // With "record off" behind it, or when the song is to start with the loop, the take ends. Else it becomes the
+        // If "record off" follows, or when the song is to start with the loop, the take ends. Else it becomes the
         // loop, and recording goes on over it.
         if (m_eMode != kLooperRecording)
             break;
@@ -196,7 +196,7 @@ void CLoopRecorderFX::DoCommand(eLooperCommand eCommand)
     case kClearCommand:
     case kFadeOutCommand:
         if (isPlaying() && m_lLength != 0) {
-            GoOn(); // to begin anew would end the fade at once
+            GoOn(); // beginning anew would end the fade at once
             FadeAway(eCommand == kClearCommand ? 0.1 : double(m_fFadeTime));
         } else {
             FullClear();

@@ -16,9 +16,10 @@ struct TRecordedLoop
     TShared<long> m_lFrames{ 0 }, m_lBeats{ 0 }; // m_lBeats 0: a first take that still goes on
     TShared<bool> m_bReversed{ false };          // plays its sound backwards
     double m_dStart = 0.0;                       // the song's quarter on which it was meant to begin
-    long m_lLate = 0;                            // frames from m_dStart to the start of its sound, as hands aren't exact
-    TShared<uint32_t> m_uVersion{ 0 };           // a new number for every change
-    uint32_t m_uImport = 0;                      // number of the last import that it knows of
+    // Frames from m_dStart to the start of its sound, as hands aren't exact
+    long m_lLate = 0;
+    TShared<uint32_t> m_uVersion{ 0 }; // a new number for every change
+    uint32_t m_uImport = 0;            // number of the last import that it knows of
 };
 
 // Records a loop in time with the song, plays it in either direction, and adds to it. Each pass that has added
@@ -240,10 +241,10 @@ private:
     double m_dTempo = 120.0;       // of its own, quarter notes a minute
     TShared<long> m_lTakeBar{ 4 }; // beats of the bar in which a take has begun
     long m_lHole = 0;              // frames of the loop that its first recording hasn't reached yet
-    bool m_bSongStopped = false;   // and the loop has not followed yet
+    bool m_bSongStopped = false;   // the song has stopped, and the loop hasn't followed yet
     long m_lCountInLeft = 0;       // frames of a count-in while the song stands
     long m_lMissed = 0;            // frames since the point at which it should have begun, as the rest of its group has
-    bool m_bLengthGoes = false;    // with the next stop: the loop was cleared while it ran
+    bool m_bLengthGoes = false;    // the next stop clears the length: the loop was cleared while it ran
     bool m_bTurnsRound = false;    // the loop reverses as soon as the recording has faded out
 
     const long m_lShort, m_lSeam; // 5 and 20 ms in frames, of fades against clicks
@@ -252,15 +253,15 @@ private:
     CAlignedBuffer<float> m_aTail[CLoopBuffers::kMaxChannels]; // what sounded before a change
     long m_lTailLeft = 0;
     long m_lHand = 0;      // frames by which a hand may be late, with the block that a command waits for
-    const long m_lHistory; // frames of earlier input that m_aIn keeps in front of this block's
+    const long m_lHistory; // frames of earlier input that m_aIn keeps before this block's
     CAlignedBuffer<float> m_aIn[CLoopBuffers::kMaxChannels];
     CAlignedBuffer<float> m_aMix[CLoopBuffers::kMaxChannels], m_aMoved[CLoopBuffers::kMaxChannels];
     CGlide m_Monitor;
 
-    std::atomic<bool> m_bMayChange{ false }; // in this block, by a command
-    std::atomic<bool> m_bChanged{ false };   // since the loop was published
+    std::atomic<bool> m_bMayChange{ false }; // a command may change the loop in this block
+    std::atomic<bool> m_bChanged{ false };   // the loop has changed since it was published
     long m_lSincePublished = 0;
-    TRecordedLoop m_Unfinished;       // as it is published while recording goes on
+    TRecordedLoop m_Unfinished;       // the loop as it is published while recording goes on
     THandOver<TRecordedLoop> m_Loops; // for the main thread
     TShared<bool> m_bHasSound{ false }, m_bConcertTempo{ false }, m_bWaveformChanged{ false }, m_bDrawBlank{ false },
         m_bOutOfMemory{ false }, m_bWhereSongIs{ false };

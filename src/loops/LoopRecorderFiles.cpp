@@ -37,7 +37,7 @@ TRecordedLoop const& CLoopRecorderFX::GetNewestLoop()
 {
     if (m_Loops.HasNew()) {
         TRecordedLoop const& loop = m_Loops.Latest();
-        const bool bOlder = loop.m_uImport != m_Imported.m_uImport; // than the file
+        const bool bOlder = loop.m_uImport != m_Imported.m_uImport; // older than the imported file
         m_pNewest = bOlder ? &m_Imported : &loop;
         if (!bOlder)
             m_Imported.m_Sound.Clear(); // the audio thread has it

@@ -202,7 +202,7 @@ void CLoopRecorderFX::Commit()
 // A pass that has brought something is undone first. It can be redone too.
 void CLoopRecorderFX::Undo()
 {
-    if (m_lTake < 0) // the first one is still being recorded
+    if (m_lTake < 0) // the first take is still being recorded
         return;
     Commit();
     if (m_lTake > m_lOldest)
@@ -240,7 +240,7 @@ void CLoopRecorderFX::FadeAway(double dSeconds)
         }
         return;
     }
-    if (m_lFadeOutLeft > 0) { // an older one ends at once
+    if (m_lFadeOutLeft > 0) { // an older fade-out ends at once
         CLoopStream& spare = m_aTakes[0];
         spare.Clear();
         spare.Exchange(m_Loop.m_Sound);

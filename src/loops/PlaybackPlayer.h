@@ -52,7 +52,7 @@ public:
                (PlaysSlices() && m_dTranspose != m_dFirstTranspose && m_Map.SliceLength(dSource) > m_dFs);
     }
     double SliceStart(double dSource) const { return m_Map.SliceStart(dSource); }
-    // How many frames of the output it is behind a place of the file
+    // How many frames of the output it still needs to reach a place of the file
     double Lag(double dSource) const { return double(m_Map.PositionOf(dSource) - m_iPosition); }
     void Add(float* const* ppOut, long lAt, long lFrames); // up to kMaxFrames
 
@@ -75,7 +75,7 @@ private:
     int64_t m_iPosition = 0; // in the map's time
     long m_lDelay = 0, m_lFade = 0, m_lFaded = 0;
     float m_fFrom = 0.0f, m_fTo = 0.0f;
-    bool m_bHeard = false; // since its start
+    bool m_bHeard = false; // it has been heard since its start
     std::vector<CAlignedBuffer<float>> m_vBuffers;
     std::vector<float*> m_vpTo;
 };

@@ -38,7 +38,7 @@ long CPlaybackWarpMarkerProvider2::FillRangesForPosition(tMarkerRange* pRange, d
     const auto& v = m_pFile->m_vSlices;
     const int64_t iEntry = std::llround(m_Start.m_dEntry);
     if (m_Start.m_lLead && ToInt64(dPosition) < kEntry) {
-        // Engines that look far around need a longer lead than is heard, to find the hit behind it. Engines that play
+        // Engines that look far around need a longer lead than is heard, to find the hit after it. Engines that play
         // slices get no more than that, because they would repeat some of the sound far before.
         const int64_t iLead = m_bSlices ? m_Start.m_lLead : kEntry,
                       iLength = std::llround(double(iLead) * m_dUnstretched);
@@ -47,7 +47,7 @@ long CPlaybackWarpMarkerProvider2::FillRangesForPosition(tMarkerRange* pRange, d
     }
     const auto it = std::upper_bound(v.begin(), v.end(), std::max(ToInt64(dPosition), kEntry),
                                      [this](int64_t i, int64_t iSlice) { return i < PositionOf(double(iSlice)); });
-    if (it == v.begin() || it == v.end()) // behind the file
+    if (it == v.begin() || it == v.end()) // outside the file
         return 0;
     const bool bWhole = it[-1] >= iEntry;
     const int64_t iFrom = bWhole ? it[-1] : iEntry, iWarp = bWhole ? PositionOf(double(iFrom)) : kEntry;

@@ -42,7 +42,7 @@ int CRAMPlayer::InitWithSoundfile(CFileRef const& file, Range<long long>& range)
     for (long lDone = 0, n; lDone < long(range.length); lDone += n) {
         n = std::min(kPiece, long(range.length) - lDone);
         if (io.Read(vPiece.data(), long(range.start) + lDone, n) != 0)
-            break; // a damaged rest is silent
+            break; // from a damaged place on, the sound is silent
         for (size_t c = 0; c < m_uChannels; ++c)
             for (long i = 0; i < n; ++i)
                 m_Samples[c * m_uFrames + size_t(lDone + i)] = vPiece[size_t(i) * m_uChannels + c];

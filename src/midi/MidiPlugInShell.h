@@ -21,7 +21,7 @@ public:
     {}
 
     // Takes the events of the block out of the first queue and puts its own into the second one. Their times may lie
-    // behind the block.
+    // after the block.
     virtual void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) {}
     virtual int GetFaderEventDictCount() const { return 0; } // slots
 
@@ -48,7 +48,7 @@ protected:
     // The audio thread: turns an event into a fader event, except for its value; false: the slot has no target
     bool GetFaderEventPrototype(int iSlot, TEvent* pEvent) const;
     bool HasSameFaderTarget(int a, int b) const { return m_auPrototypes[a] == m_auPrototypes[b]; }
-    // For settings with chunks behind the parameters: SetSettingSize stores the whole size; FinishSetting also stores
+    // For settings with chunks after the parameters: SetSettingSize stores the whole size; FinishSetting also stores
     // kMissing where there is no parameter
     static void SetSettingSize(void* pBuffer, long lSize);
     static constexpr float kMissing = 1e30f;

@@ -28,7 +28,7 @@ enum EModulatorParam : int {
 enum ELfoShape : int { kTriangleShape, kSineShape, kPulseShape, kRandomShape };
 } // namespace
 
-// The usual note values with one more in front, for rates and for times
+// The usual note values and one more before them, for rates and for times
 static constexpr long kNotes = CNoteValues::kNumDefault + 1;
 namespace {
 struct TNoteTable

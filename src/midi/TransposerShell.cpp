@@ -134,7 +134,7 @@ int CMidiTransposerShell::Move(int iNote) const
 }
 
 // Strikes notes again that outlast the block in which the choice has changed: chords often end just there, a little
-// behind its start. If a note of the next chord already has the new pitch, the old note ends for it.
+// after its start. If a note of the next chord already has the new pitch, the old note ends for it.
 void CMidiTransposerShell::StrikeAgain(CMidiEventQueue& out, long lPosition)
 {
     const auto findNew = [&](int iNote) {
@@ -211,7 +211,7 @@ void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
         if (bOld)
             m_OldEnds.In(event, false);
         else
-            out.In(event, bStrikeAgain); // behind what is struck again
+            out.In(event, bStrikeAgain); // after the notes that are struck again
     }
     if (bStrikeAgain)
         StrikeAgain(out, lPosition);

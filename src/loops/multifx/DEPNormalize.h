@@ -1,7 +1,7 @@
 #pragma once
 #include "loops/multifx/BriskFXShell.h"
 
-// Keeps the sum of some parameters at 1 at most. One that grows takes room from those behind it, beginning with the
+// Keeps the sum of some parameters at 1 at most. One that grows takes room from those after it, beginning with the
 // last, and stops when they have none left.
 class CBriskFXShell::CDEPNormalize : public CDEPDependency
 {

@@ -43,7 +43,7 @@ private:
     CAlignedBuffer<float> m_vLowEdge, m_vHighEdge, m_avDry[2];
 };
 
-// Adds the sound that the band pass took away, anywhere behind it in the chain
+// Adds the sound that the band pass took away, anywhere after it in the chain
 class CBandRejectMix final : public CGen
 {
 public:

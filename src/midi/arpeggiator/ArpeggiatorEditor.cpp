@@ -108,7 +108,8 @@ KolxRef<__KolxDictionary> CMidiArpeggiatorShell::MakeRegion(bool bCollected)
         }
         std::stable_sort(vNotes.begin(), vNotes.end(),
                          [](TNote const& a, TNote const& b) { return a.m_lOn < b.m_lOn; });
-        // A note ends where its key is struck again, if only in the next round: played back, it would cut that one off
+        // A note ends where its key is struck again, even if that is in the next round: otherwise, when the region is
+        // played, its end would cut off the new note
         for (size_t i = 0, n = vNotes.size(); i < n; ++i) {
             auto& [note, lOn, lOff] = vNotes[i];
             for (size_t k = i + 1;; ++k) {
@@ -218,7 +219,7 @@ void CMidiArpeggiatorShell::SetRemoteKeys(__KolxArray const* pKeys)
 
 void CMidiArpeggiatorShell::SetKeyRanges(__KolxArray const* pRanges)
 {
-    constexpr long kWithoutRules = C::kSnap | C::kFilter | C::kReport | C::kChange; // they come together
+    constexpr long kWithoutRules = C::kSnap | C::kFilter | C::kReport | C::kChange; // the four values come together
     for (int i = 0; pRanges && pRanges->Count() == 4 && i < 4; ++i)
         SetParam(kArpStart + i, float(IntFromKolxNumber(pRanges->At(i))), kWithoutRules);
 }

@@ -308,7 +308,7 @@ float CMidiArpeggiatorShell::FindPattern(__KolxDictionary const* pGroove) const
     return kCustom;
 }
 
-// Settings: behind the values the pattern, the order and the functions of the remote keys
+// Settings hold the values, then the pattern, the order and the functions of the remote keys
 
 static constexpr uint32_t kFormatTag = 0x54313361, kGrooveTag = 0x55474344, kOrderTag = 0x55444E4F,
                           kKeysTag = 0x4B455952, kTransportTag = 0x484F5354;

@@ -151,7 +151,7 @@ void CMidiArpeggiatorShell::PlayNotes(long lPosition, long lFrames, CMidiEventQu
 
 void CMidiArpeggiatorShell::UpdateEngine(long lTime, CMidiEventQueue& out)
 {
-    constexpr float kHandSeconds = 0.05f; // no hand strikes all keys at once
+    constexpr float kHandSeconds = 0.05f; // keys that come within this time belong to one chord
     const TCollector::TChanges changes = m_Collector.UpdateLists();
     bool bNews = changes.m_bNotes || changes.m_bGroove || changes.m_bTranspose;
     if (std::exchange(m_bLockChanged, false)) {
@@ -196,7 +196,7 @@ int CMidiArpeggiatorShell::FindRemoteKey(int iKey) const
 void CMidiArpeggiatorShell::HandleNoteOn(TEvent const& event, CMidiEventQueue& out)
 {
     m_Keys.ForgetLost(event);
-    if (m_Keys.full()) // nobody would end it
+    if (m_Keys.full()) // the note's end wouldn't be found
         return;
     const int iKey = event.GetData1(), iRemote = m_bRunning ? FindRemoteKey(iKey) : -1;
     TKey key;

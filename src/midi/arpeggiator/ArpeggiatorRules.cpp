@@ -50,7 +50,7 @@ CDEPNonOverlappingRanges::CDEPNonOverlappingRanges(CPlugInShell* pShell, long lS
 
 void CDEPNonOverlappingRanges::UpdateRequest(long lIndex, long p, long lMode, EventSource eSource)
 {
-    if (C::IsLoading(lMode)) // a setting brings all four
+    if (C::IsLoading(lMode)) // a setting brings all four ends
         return;
     int iMoved = 0;
     while (iMoved < 4 && !IsWatched(iMoved, lIndex))

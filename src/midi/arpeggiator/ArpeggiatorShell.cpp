@@ -234,7 +234,8 @@ void CMidiArpeggiatorShell::ControlChange(long lIndex)
 
 CMidiArpNoteSorter::TSettings CMidiArpeggiatorShell::SorterSettings() const
 {
-    // Up & Down begins with the plain one, As Played ends with the one that leaves out the turns
+    // The menu has two orders differently: Up & Down begins with the plain variation, As Played ends with the one that
+    // leaves out the turns
     static constexpr int kUpDown[] = { 1, 0, 2, 3 }, kAsPlayed[] = { 0, 1, 3, 2 };
     const int iOrder = 4 * int(CtrlValue(kNoteOrder)), iVariation = int(CtrlValue(kOrderVariation) + 0.5f) - 1;
     return { .m_iOrder = iOrder + (iOrder == CMidiArpNoteSorter::kUpDown     ? kUpDown[iVariation]

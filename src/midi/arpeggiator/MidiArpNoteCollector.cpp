@@ -30,7 +30,7 @@ void CMidiArpNoteCollector::Reset()
 {
     m_Held.clear();
     m_Collected.clear();
-    m_eMode = TLatchMode(0); // is applied again
+    m_eMode = TLatchMode(0); // so that the wanted mode is applied again
     m_eState = kCollecting;
     m_iTranspose = 0;
     m_bTransposeChanged = m_bGateOpen = false;
@@ -157,7 +157,7 @@ void CMidiArpNoteCollector::HandleNoteOff(TEvent const& event)
 
 void CMidiArpNoteCollector::AddStep(CArpMidiNote::EMarker eStep, int iVelocity)
 {
-    if (m_eWantedMode == kOff || !m_bLatchAllowed) // nothing would hold it
+    if (m_eWantedMode == kOff || !m_bLatchAllowed) // without a latch, nothing would hold the step
         return;
     CArpMidiNote step;
     step.m_ucNote = eStep;

@@ -22,7 +22,7 @@ public:
     // True: the key's own note isn't to be heard. bTake is the answer for notes that are collected.
     bool HandleNoteOn(TEvent const& event, bool bTake);
     void HandleNoteOff(TEvent const& event);
-    // Adds a step behind those that are there, in every mode of the latch; without a latch nothing happens
+    // Adds a step after those that are there, in every mode of the latch; without a latch nothing happens
     void AddStep(CArpMidiNote::EMarker eStep, int iVelocity);
     void DeleteLast();                           // of the steps that only the latch holds
     void RemoveReleasedNotes(int iChannel = -1); // -1: of all channels

@@ -25,7 +25,7 @@ void CMidiArpNotePlayerBase::SetTranspose(int iTranspose)
 
 void CMidiArpNotePlayerBase::SetRhythm(TArpSteps const& steps, bool bGrid)
 {
-    // Other velocities alone leave the notes where they are
+    // If only velocities differ, the notes stay where they are
     const auto isSame = [](CArpStep const& a, CArpStep const& b) {
         return a.m_eType == b.m_eType && a.m_fLength == b.m_fLength;
     };

@@ -112,7 +112,7 @@ void CMidiArpNoteSorter::FillAsPlayed(int iVariation)
             order.erase_if([=](uint8_t u) { return u == uHighest; });
     }
     const std::span<uint8_t const> pattern(order.begin(), order.size());
-    const bool bUp = iVariation != 1, bOnce = iVariation == 2; // once: the notes at both turns
+    const bool bUp = iVariation != 1, bOnce = iVariation == 2; // bOnce: the notes at both turns aren't repeated
     if (bUp)
         for (int k = 0; k < m_Settings.m_iOctaves; ++k)
             Fill(source, pattern, false, 12 * k);

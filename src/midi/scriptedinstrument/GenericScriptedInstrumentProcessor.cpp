@@ -43,7 +43,7 @@ void C::Reset()
     std::memset(m_aauHeld, kUp, sizeof m_aauHeld);
     std::fill(std::begin(m_aiHeld), std::end(m_aiHeld), 0);
     m_iHeld = 0;
-    // Bend and wheels stay where they are, as they do in the instrument behind this one: nobody sends them again
+    // Bend and wheels stay where they are, as they do in the instrument that follows: nobody sends them again
     for (TController& controller : m_aControllers)
         controller.m_bMoving = false;
     for (int i : { kCCVolume, kCCPan, kCCExpression, kCCSustain })
@@ -183,7 +183,7 @@ void C::TakeVoice(CMidiProcessorEvent const& on, int iRange)
             press.m_lReplaced = m_lTime;
 }
 
-// Two notes of one key overlap for a short time only: behind that an end may be lost
+// Two notes of one key overlap for a short time only: an end that hasn't come by then may be lost
 bool C::MayOverlapSince(long lTime) const
 {
     constexpr double kOverlap = 0.05; // seconds
@@ -252,7 +252,7 @@ void C::PlayNoteOff(CMidiProcessorEvent const& event)
     RestoreVariables(1);
     TMoment moment = MomentOf(event);
     moment.m_bOff = true;
-    if (bPressed) { // it ends as it began
+    if (bPressed) { // its end has the values of its start
         moment.m_iVelocity = press.m_uVelocity;
         moment.m_Event.m_uArticulation = press.m_uArticulation;
     }
@@ -390,8 +390,8 @@ bool C::PlayComponents(TMoment& moment)
     return bTaken;
 }
 
-// Each modifier generates an event of its own. Most conditions hold for a key's end as well, which generates something
-// only where one asks for it.
+// Each modifier generates an event of its own. Most conditions also hold for a key's end, but that generates an event
+// only where a condition asks for it.
 void C::PlayGenerated(TComponent const& component, TMoment const& moment)
 {
     if (!moment.m_bOn && !moment.m_bOff)
@@ -560,7 +560,7 @@ double C::ValueOf(TObservation const& o, TMoment const& moment) const
     const int iPitch = o.untranslated ? moment.m_iPitch : moment.m_iTranslated;
     const int iPitchBefore = o.untranslated ? before.m_iPitch : before.m_iTranslated;
     const bool bInterrupts = o.rangeIsGlobal ? moment.m_bInterrupts : moment.m_bInterruptsInRange;
-    const auto since = [&](long lTime) { // what was never, or before the song has jumped back, is long ago
+    const auto since = [&](long lTime) { // what never was, or was before a jump back, counts as long ago
         const double dSeconds = lTime > m_lTime        ? 0.001 * kLongest
                                 : m_fSampleRate > 0.0f ? double(m_lTime - lTime) / double(m_fSampleRate)
                                                        : 0.0;

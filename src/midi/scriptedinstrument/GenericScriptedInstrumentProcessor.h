@@ -46,7 +46,7 @@ private:
     using TComponent = Instrument::GSIComponentData;
     using TObservation = GenericMapper::Observation;
     static constexpr size_t kMaxNotes = 1024;
-    static constexpr int kBend = 128; // the pitch bend's place behind the controllers
+    static constexpr int kBend = 128; // the pitch bend's place, after the controllers
 
     // What is being played, as modifiers observe it
     struct TMoment

@@ -43,7 +43,7 @@ bool CShell::LoadPreset(std::string const& sText)
     SustainModule sustain;
     if (iVersion >= GenericScriptedInstrument::kWithSustain)
         sustain.load(text);
-    { // for the exchange alone: what went is freed later
+    { // the lock is for the exchange alone: the old content is freed later
         const CScriptLock lock(*this);
         std::swap(static_cast<TInstrumentContent&>(GetInstrument()), content);
         Engine().sustainModule = sustain;

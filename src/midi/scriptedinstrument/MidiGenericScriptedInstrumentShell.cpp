@@ -126,7 +126,7 @@ void CShell::ControlChange(long lIndex)
         CMidiScriptsBaseShell::SetSettingDirty(true);
     }
     const float fValue = p->GetValue();
-    if (fValue == 0.0f && p->CheckFlag(C::kFlagMomentary)) // a button that goes back says nothing
+    if (fValue == 0.0f && p->CheckFlag(C::kFlagMomentary)) // a button that is released changes nothing
         return;
     CacheValue(lIndex, fValue);
     if (bMain) { // it counts even if nothing plays
@@ -242,7 +242,7 @@ void CShell::OpenPresetInEditor(std::string const&)
     m_pEditorWrapper->updateViewController();
 }
 
-// Settings: a header without values, and tagged records behind it
+// Settings: a header without values, and tagged records after it
 
 static constexpr uint32_t kPresetTag = 0x434F5245, kEditorTag = 0x45444954, kRetainedTag = 0x53455454,
                           kFaderTag = 0x46414445;

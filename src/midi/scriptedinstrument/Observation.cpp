@@ -559,10 +559,10 @@ void M::setModifyMode(int iMode)
     const auto range = [&] { return std::pair(last.outputLow.value, last.outputHigh.value); };
     const auto before = range(), ofNewFunction = std::pair(0.0, 127.0);
     FitOutputRange();
-    const bool bOwn = before != range() && before != ofNewFunction; // a constant, or what a file has brought
+    const bool bOwn = before != range() && before != ofNewFunction; // set by the user, or read from a file
     modifyMode = iMode;
     FitOutputRange();
-    // A constant outlasts a look at another mode, a range only where it means something
+    // A constant is kept in every mode, a range only in modes that it fits
     const auto [dLow, dHigh] = std::minmax(before.first, before.second);
     const bool bFits = dLow >= last.outputLow.value && dHigh <= last.outputHigh.value;
     if (bOwn && (bFits || last.functionType == kConstant))
