@@ -235,6 +235,7 @@ private:
     TRamp m_aFadeRamps[kDrums]; // in the block at hand
     long m_lFadeFrames;
     long m_lHeardPattern = 0; // the pattern whose step offsets apply to sounding voices
+    // m_auRevision counts the changes of a drum's words. m_aNRPN: parameters that controllers move for its next note
     uint32_t m_auRevision[kDrums] = {};
     TNRPNList m_aNRPN[kDrums];
     float m_fAccent = 0.0f; // dB, set by polyphonic pressure

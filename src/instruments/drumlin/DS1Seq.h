@@ -111,7 +111,11 @@ public:
 
     enum ERandom : long { kTriggers, kVelocities, kGates };
     void Rotate(long lAmount, bool bRight); // lAmount: 1 a step, 2 a beat, 3 half a beat
+    // fDensity: 1 few to 4 many triggers in place of the old ones, at regular intervals, from which some then move;
+    // below 1 adds one to each beat. bUpbeat: begins with the first upbeat.
     void FillStepData(float fDensity, bool bUpbeat);
+    // New random triggers, velocities or gates; bAlter: changes the old ones a little instead. Answers the new
+    // velocities or gates; null: no step has a trigger.
     float const* RandomizeStepData(float fAmount, ERandom eWhat, bool bAlter);
     void RandomizeOffsets(tDS1SeqOffset& offset, float fAmount, bool bAlter);
     void ReverseStepData();
@@ -240,7 +244,11 @@ private:
     CStepSync m_Clock;
     long m_lClockSteps = 0, m_lClockLength = 0, m_lClockPattern = 0; // what the clock is set up for
     long m_lState = kStopped;
+    // m_bSwitchedOn: since the last Process; m_bKeys: keys start patterns; m_bToggled: a key has switched a pattern on,
+    // and the next key switches it off or to another one
     bool m_bOn = false, m_bSwitchedOn = false, m_bHalted = true, m_bKeys = false, m_bToggled = false;
+    // m_bSongPlayed: in the last Process; m_bWaitsForTop: until the song reaches the pattern's first step; m_bAtOnce:
+    // begins without waiting for a beat; m_bStaysStopped: doesn't start with the song
     bool m_bSongPlayed = false, m_bWaitsForTop = false, m_bAtOnce = false, m_bStaysStopped = false;
     long m_lKeyTime = kUnknown;    // of the key that has started a pattern, until its first step
     long m_alDown[kPatterns] = {}; // how many notes hold the key of each pattern

@@ -311,11 +311,13 @@ private:
     TShared<bool> m_bLetsKeysGo{ false }; // a setting was loaded: keys pressed before it count no more
     // m_bKeysLeft: the play button has taken patterns from the keys
     TShared<bool> m_bPlayPressed{ false }, m_bKeysLeft{ false };
-    TShared<long> m_lPlayWanted{ -1 };     // the value of "Seq Stop/Play"; -1: the engine has heard it
-    TShared<long> m_lDrum{ 0 };            // the drum that the editor shows
-    long m_lStep = 0;                      // the step that the editor shows; -1: none
-    float m_afLevels[kDrums] = {};         // from which linked faders measure a move
-    long m_lTempVoice = -1, m_lLinked = 0; // m_lLinked: "Global Modifier2 "; 4: the next solo or mute is the only one
+    TShared<long> m_lPlayWanted{ -1 }; // the value of "Seq Stop/Play"; -1: the engine has heard it
+    TShared<long> m_lDrum{ 0 };        // the drum that the editor shows
+    long m_lStep = 0;                  // the step that the editor shows; -1: none
+    float m_afLevels[kDrums] = {};     // from which linked faders measure a move
+    // m_lTempVoice: the drum whose row the trigger menu changes in the view of all drums; -1: the shown one. m_lLinked:
+    // "Global Modifier2 "; 4: the next solo or mute is the only one
+    long m_lTempVoice = -1, m_lLinked = 0;
     bool m_bDialogOpen = false, m_bIntoSecondKit = false;
     std::string m_asSecondNames[kDrums];
     CDS1VoiceFaders::TDistances m_aSecondDistances[kDrums] = {}; // see HiddenDistances

@@ -121,6 +121,7 @@ private:
     bool m_bPercussion = false;
     long m_lPercussionMode = kFirstKey;
     float m_fPercLevel = 1.0f, m_fPercVelocity = 0.0f, m_fPercDecay = 0.0f, m_fUpperLevel = 1.0f;
+    // The decay, the limit that holds it for its first 20 ms, and the gain that follows both
     float m_fPercEnvelope = 0.0f, m_fPercCeiling = 0.0f, m_fPercGain = 0.0f;
     CGlide m_PercussionShare; // fades out percussion that still sounds when it is switched off
     // Velocity of a key in this block that found the percussion off: a preset that switches it on may come with the key

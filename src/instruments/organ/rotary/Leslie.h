@@ -252,6 +252,7 @@ private:
     TTimes m_HornTimes{ 1.45f, 0.75f }, m_DrumTimes{ 4.8f, 4.2f };
     TShared<float> m_fHornPhase{ 0.0f }, m_fDrumPhase{ 0.0f };
     float m_fHornFrequency = 6000.0f, m_fHornQ = 0.7f, m_fHornPeak = 10.0f;
+    // Balance as SetBalance has set it (weight) and as the cabinet has it (preset)
     float m_fHornWeight = 1.0f, m_fDrumWeight = 1.0f, m_fHornPreset = 0.5f, m_fDrumPreset = 0.5f;
     float m_afMicFactors[2] = { 1.0f, 1.0f }, m_fMicDistance = 1.0f;
 
@@ -260,5 +261,6 @@ private:
     bool m_bOn = true, m_bBrakeIsDry = false, m_bAsleep = false;
     bool m_bStarts = true, m_bRotorsStart = true;
     float m_fDryFade = 0.0f; // 0 the rotary speaker, 1 the dry signal
+    // Frames that a braked speaker goes on until it is bypassed, and how many have passed
     long m_lDryWait, m_lWaited = 0;
 };
