@@ -47,7 +47,7 @@ AudioAssetRef AudioAssetManager::LoadDerived(AudioAssetType eType, AudioAssetRef
 {
     if (!source || sPath.empty())
         return {};
-    const int64_t llTime = source->getFileTime(); // which everything has that is made from it
+    const int64_t llTime = source->getFileTime(); // files that are made from the source have its date, too
     if (AudioAssetRef found = findAudioAsset(sPath, llTime, eType, 0, 0, 0.0f))
         return found;
     if (llTime == -1 || llTime != FileTime(sPath))
@@ -122,7 +122,7 @@ AudioAssetRef AudioAssetManager::getLFOWaveformAsset(std::string const& sPath)
 AudioAssetRef AudioAssetManager::CutSegment(AudioAssetRef const& source, int iStart, int iLength, int64_t llLoopStart,
                                             int64_t llLoopEnd)
 {
-    // What is asked for may go on behind the end
+    // The part that is asked for may reach behind the end
     iLength = int(std::min<int64_t>(iLength, int64_t(source->getSample()->numFrames()) - iStart));
     if (AudioAssetRef found =
             findAudioAsset(source->getFilename(), source->getFileTime(), kAssetSegment, iStart, iLength, 0.0f))

@@ -16,14 +16,14 @@ enum AudioAssetType : int {
     kAssetSample,
     kAssetMultiSample,    // a whole file that segments are cut from
     kAssetSegment,
-    kAssetNoise,          // at the rate it was asked for
+    kAssetNoise,          // resampled to the rate that was asked for
     kAssetImpulseResponse,
     kAssetSynthWaveform,
     kAssetLFOWaveform
 };
 
-// One piece of sound or analysis, shared by all who play it, in any instance. The manager makes, finds and deletes
-// them; an AudioAssetRef keeps one from being deleted. Who wants to change one that is loaded takes a copy.
+// One piece of sound or analysis, shared by all instances that play it. The manager makes, finds and deletes assets; an
+// AudioAssetRef keeps its asset from being deleted. To change a loaded asset, take a copy.
 class AudioAsset
 {
 public:
@@ -46,16 +46,16 @@ public:
 
     AudioAssetType getType() const { return m_eType; }
     bool isAnalysis() const { return m_eType <= kAssetCachedAnalysis; }
-    // Null when it is something else
+    // Null: the asset is of another kind
     QuasarAudioLib2::QsaFile* getQsa() { return std::get_if<QuasarAudioLib2::QsaFile>(&m_Data); }
     QuasarAudioLib2::AudioFile* getSample() { return std::get_if<QuasarAudioLib2::AudioFile>(&m_Data); }
-    QuasarAudioLib2::AudioFileTemplate<float>* getSound() // noises and responses
+    QuasarAudioLib2::AudioFileTemplate<float>* getSound() // of noises and impulse responses
     {
         return std::get_if<QuasarAudioLib2::AudioFileTemplate<float>>(&m_Data);
     }
     QuasarAudioLib2::SynthWaveform* getWaveform() { return std::get_if<QuasarAudioLib2::SynthWaveform>(&m_Data); }
 
-    std::string getFilename() const; // by which it is found; empty: not at all
+    std::string getFilename() const; // under which the asset is found; empty: it can't be found
     bool hasFlag(EFlag eFlag) const { return m_uFlags & eFlag; }
     void setFlag(EFlag eFlag, bool bSet) { bSet ? m_uFlags |= eFlag : m_uFlags &= ~unsigned(eFlag); }
     int64_t getFileTime() const { return m_llFileTime; } // seconds since 1970; -1: none
@@ -63,10 +63,11 @@ public:
     int getUseCount() const { return m_iUses; }
     int64_t getLastUsed() const { return m_iUses > 0 ? -1 : m_llLastUsed.load(); }
 
-    size_t getAllocSize() const; // measured once it is loaded
+    size_t getAllocSize() const; // bytes; a loaded asset is measured only once
     void forgetAllocSize() { m_uSize = 0; }
     void tickleMemory() const;
-    // A file made from this one: its name, a hash of its path, a segment's first and last frame, then the suffix
+    // The path of a file that is made from this asset: the asset's name, a hash of its path (bWithHash), a segment's
+    // first and last frame, then the suffix
     std::string getDerivedFilename(std::string const& sFolder, std::string const& sSuffix,
                                    std::string const& sExtension, bool bWithHash) const;
 
@@ -79,16 +80,16 @@ private:
         m_Data;
     AudioAssetManager& m_Manager;
     const AudioAssetType m_eType;
-    std::string m_sFilename; // with the manager's mutex
+    std::string m_sFilename; // guarded by the manager's mutex
     std::atomic<unsigned> m_uFlags{ 0 };
     std::atomic<int64_t> m_llFileTime{ -1 }, m_llLastUsed{ -1 };
-    std::atomic<uint64_t> m_uReleased{ 0 }; // the order in which assets were given back
+    std::atomic<uint64_t> m_uReleased{ 0 }; // the order in which assets were released
     mutable std::atomic<size_t> m_uSize{ 0 };
     std::atomic<int> m_iUses{ 0 };
 };
 
-// Keeps an asset. May be copied and dropped on any thread, the audio thread too: no lock, and what nobody uses any more
-// is deleted later, by the manager.
+// A reference that keeps an asset alive. May be copied and dropped on any thread, the audio thread too: it takes no
+// lock, and the manager deletes unused assets later.
 class AudioAssetRef
 {
 public:

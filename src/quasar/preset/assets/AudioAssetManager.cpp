@@ -32,7 +32,7 @@ AudioAssetManager::AudioAssetManager(int64_t llMaxAgeSeconds, int64_t llMegabyte
 AudioAssetManager::~AudioAssetManager()
 {
     m_ImportCache.clear();
-    purgeUnusedAudioAssets(true); // with the files that are the cache's own
+    purgeUnusedAudioAssets(true); // and the files that belong to the cache
 }
 
 // ---- Assets
@@ -132,7 +132,7 @@ void AudioAssetManager::TakeOut(TAssets::iterator i, TAssets& deleted)
     deleted.splice(deleted.end(), m_Assets, i);
 }
 
-// What is out of use and could never be found again
+// Takes out unused assets that could never be found again: those that aren't loaded, or all if nothing is to be kept
 void AudioAssetManager::TakeUnusable(TAssets& deleted)
 {
     if (!m_bReleased.exchange(false))
@@ -200,7 +200,7 @@ void AudioAssetManager::RefreshImportCache(int64_t llNow)
     }
 }
 
-// ---- What nobody uses
+// ---- Unused assets
 
 int AudioAssetManager::maxAgeBeforePurge(int64_t llBytes) const
 {

@@ -9,21 +9,22 @@
 struct ImportCacheEntry
 {
     explicit ImportCacheEntry(std::string sFolder = {});
-    void addAudioAsset(AudioAssetRef const& asset); // under its name; one without is left out
+    void addAudioAsset(AudioAssetRef const& asset); // under its file name; assets without a name are left out
 
     std::string folder;
     std::unordered_map<std::string, AudioAssetRef> assets;
     int64_t created; // seconds since 1970
 };
 
-// Owns all sounds and analyses of the process. The same file is loaded once, whoever asks for it; what nobody uses any
-// more stays for a while, longer when memory isn't short. Any thread but the audio thread.
+// Owns all sounds and analyses of the process. A file is loaded only once for all instances. Unused assets stay for a
+// while, the longer the less memory they take together. For any thread but the audio thread.
 //
-// Its mutex is the innermost: it is never held while another one is asked for.
+// Its mutex is the innermost: no other mutex is taken while it is held.
 class AudioAssetManager
 {
 public:
-    // One for all. The limits count for the first call only; -1: as usual. A cache of 0 MB keeps nothing.
+    // The one manager of the process. The limits only count at the first call; -1: the defaults, 60 seconds and 20 MB.
+    // With 0 MB no unused asset is kept.
     static std::shared_ptr<AudioAssetManager> getInstance(int64_t llMaxAgeSeconds = -1, int64_t llMegabytes = -1);
     explicit AudioAssetManager(int64_t llMaxAgeSeconds = -1, int64_t llMegabytes = -1);
     ~AudioAssetManager(); // no reference may be left
@@ -31,14 +32,15 @@ public:
     AudioAssetManager& operator=(AudioAssetManager const&) = delete;
 
     AudioAssetRef newAudioAsset(AudioAssetType eType);        // empty, and nobody else finds it
-    AudioAssetRef copyAudioAsset(AudioAssetRef const& asset); // to be changed: not loaded, so nobody else finds it
-    // Of that name and kind, loaded, and from a file of that date (-1: any), since files are exchanged for older ones,
-    // too. Segments also have to begin at a and to have b frames, noises to have the rate f.
+    AudioAssetRef copyAudioAsset(AudioAssetRef const& asset); // to be changed: not loaded yet, so nobody else finds it
+    // Finds a loaded asset by its name, its type and the date of its file (-1: any). The date has to be the same, since
+    // a file may also be replaced by an older one. Segments also have to begin at frame a and have b frames, noises
+    // have to have the sample rate f.
     AudioAssetRef findAudioAsset(std::string const& sName, int64_t llFileTime, AudioAssetType eType, int a, int b,
                                  float f);
     void setAudioAssetFilename(AudioAssetRef const& asset, std::string const& sName);
 
-    // Data of analyses. The manager keeps them as long as anybody else does.
+    // Data of analyses. The manager frees it once nobody else refers to it.
     std::shared_ptr<QuasarAudioLib2::ZoneAdditiveData> createNewAdditiveData();
     std::shared_ptr<QuasarAudioLib2::ZoneAdditiveData> copyAdditiveData(
         std::shared_ptr<QuasarAudioLib2::ZoneAdditiveData> const& pData);
@@ -46,14 +48,14 @@ public:
     std::shared_ptr<QuasarAudioLib2::ZoneSpectralData> copySpectralData(
         std::shared_ptr<QuasarAudioLib2::ZoneSpectralData> const& pData);
 
-    void addImportCacheEntry(ImportCacheEntry& entry); // which is empty after that
+    void addImportCacheEntry(ImportCacheEntry& entry); // moves the entry into the cache, if it has a folder and assets
 
-    // Deletes what has been out of use for too long. Unless it is to be all of it, this doesn't wait and does nothing
-    // more than once a second. Answers how many there were.
+    // Deletes assets that have been unused for too long, and answers how many. bAll: all unused assets. Otherwise it
+    // doesn't wait for the mutex, and does nothing more than once a second.
     int purgeUnusedAudioAssets(bool bAll);
-    int maxAgeBeforePurge(int64_t llBytes) const; // seconds, when so much is out of use
+    int maxAgeBeforePurge(int64_t llBytes) const; // seconds; llBytes: size of all unused assets
 
-    // From a file, or as it was loaded before. Empty when that can't be.
+    // Loads a file, or finds the asset that was loaded from it before. Empty: the file can't be loaded.
     AudioAssetRef getQsaAsset(std::string const& sPath, QuasarAudioLib2::QsaLoadCallbacks const& callbacks);
     AudioAssetRef getSampleAsset(std::string const& sPath);
     AudioAssetRef getMultiSampleAsset(std::string const& sPath, std::vector<AudioAssetRef>& vWholeFiles);
@@ -61,11 +63,11 @@ public:
     AudioAssetRef getImpulseResponseAsset(std::string const& sPath);
     AudioAssetRef getSynthWaveformAsset(std::string const& sPath);
     AudioAssetRef getLFOWaveformAsset(std::string const& sPath);
-    // From a file that was made from the source: it has the source's date
+    // Loads a file that was made from the source. Such files have the source's date; empty if this one hasn't.
     AudioAssetRef getImportCacheQsaAsset(AudioAssetRef const& source, std::string const& sPath,
                                          QuasarAudioLib2::QsaLoadCallbacks const& callbacks);
     AudioAssetRef getDerivedSampleAsset(AudioAssetRef const& source, std::string const& sPath);
-    // Parts of a sample. The loop lies in the source: in frames, or in seconds after the start.
+    // Parts of a sample. The ends of the loop are frames of the source, or seconds after the start of the part.
     AudioAssetRef getSegmentSampleAsset(AudioAssetRef const& source, int iStart, int iLength, int iLoopStart,
                                         int iLoopEnd);
     AudioAssetRef getSegmentSampleAsset(std::string const& sPath, std::vector<AudioAssetRef>& vWholeFiles, int iStart,
@@ -88,7 +90,7 @@ private:
     AudioAssetRef CutSegment(AudioAssetRef const& source, int iStart, int iLength, int64_t llLoopStart,
                              int64_t llLoopEnd);
 
-    // With the mutex held. What is to be deleted is moved to the list, which is emptied without it.
+    // With m_Mutex held. Assets that are to be deleted move to the list, which is emptied without the mutex.
     using TAssets = std::list<AudioAsset>;
     void ClearFilename(AudioAsset& asset, bool bDeleteFile);
     void TakeUnusable(TAssets& deleted);
@@ -102,9 +104,9 @@ private:
     int64_t m_llLastPurge = -1;
     const float m_fMaxAge, m_fMemoryLimit; // seconds, bytes
     std::atomic<uint64_t> m_uReleases{ 0 };
-    std::atomic<bool> m_bReleased{ false }; // something has gone out of use
+    std::atomic<bool> m_bReleased{ false }; // an asset has gone out of use
 
-    std::mutex m_DataMutex; // taken after the other one, if at all
+    std::mutex m_DataMutex; // taken after m_Mutex, if both are needed
     std::vector<std::shared_ptr<QuasarAudioLib2::ZoneAdditiveData>> m_vAdditiveData;
     std::vector<std::shared_ptr<QuasarAudioLib2::ZoneSpectralData>> m_vSpectralData;
 };

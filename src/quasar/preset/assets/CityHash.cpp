@@ -24,7 +24,7 @@ static uint64_t Join(uint64_t u, uint64_t v)
     return Mix((v ^ Mix((u ^ v) * kMul)) * kMul) * kMul;
 }
 
-// 32 bytes, on top of what was before
+// Adds 32 bytes to the state (a, b)
 static TPair Take32(char const* p, uint64_t a, uint64_t b)
 {
     const uint64_t w = Word(p), x = Word(p + 8), y = Word(p + 16), z = Word(p + 24);

@@ -45,7 +45,7 @@ struct TImportJob
     QuasarShellInterface& m_Shell;
     std::string m_sPath;
     std::unique_ptr<QuasarProgressBar> m_pBar;
-    std::unique_ptr<QuasarImportManager> m_pImporter; // goes first
+    std::unique_ptr<QuasarImportManager> m_pImporter; // destroyed first
 };
 }
 

@@ -1,5 +1,5 @@
-// From the results of an import to what the preset plays. Zones and markers are made aside; the preset's mutexes are
-// held for their exchange
+// Puts the results of an import into the preset. Zones and markers are made aside; the preset's mutexes are held for
+// their exchange.
 #include "analysis/transients/TransientService.h"
 #include "dsp/spectral/FloatMatrix.h"
 #include "platform/MainLoop.h"
@@ -17,7 +17,8 @@ namespace QuasarSharedLib2 {
 
 static constexpr int kAlignMarkers = 255;
 
-// Hosts and dialogs belong to the main thread. Presets go there, too, so one that is left stays until f is done
+// Runs f on the main thread, where hosts and dialogs have to be called. Presets are deleted there, too, so a preset
+// that is still there when f begins stays until f is done.
 template <class F> static void OnMainThread(QuasarPreset& preset, F f)
 {
     QuasarShellInterface* const pShell = preset.getShellInterface();
@@ -43,7 +44,7 @@ void QuasarImportManager::finalise(QuasarImportError eError)
     reportIssues();
 }
 
-// Recordings of this kind are heard already
+// Whether the source plays recordings of this kind already
 static bool Plays(QuasarPreset& preset, int iSource, TImportAnalysisType eType)
 {
     SourceSettings const& source = preset.sources[iSource];
@@ -68,7 +69,7 @@ bool QuasarImportManager::applyToPreset()
     if (!isAwaited())
         return false;
     QuasarShellInterface& shell = *preset.getShellInterface();
-    std::vector<std::shared_ptr<KAZone>> avOld[kQuasarSources]; // they go when no mutex is held any more
+    std::vector<std::shared_ptr<KAZone>> avOld[kQuasarSources]; // freed when no mutex is held any more
     for (int s = 0; s < kQuasarSources; ++s)
         if (analysisTypes[s] != kNoImport)
             prepareZones(s);
@@ -91,7 +92,7 @@ bool QuasarImportManager::applyToPreset()
                 continue;
             if (hasFlag(kImportSwitchesOn)) {
                 if (preset.sources[s].Solo)
-                    preset.switchBehindSolo(s, true); // it stays when all are heard again
+                    preset.switchBehindSolo(s, true); // the source stays on when the solo ends
                 else
                     preset.endSolo();
                 preset.setParamInt(kAOn + s, 1, true, kSourceLibrary);
@@ -181,7 +182,7 @@ void QuasarImportManager::applyResultsToZone(int iSource, QuasarZone& zone, Anal
     zone.pitchLockMode = r.pitchLock;
     zone.reverse = hasFlag(kImportReverses);
     zone.sourceFilename = zone.pitchLockMode != kPitchLockOff || zone.reverse ? r.path : std::string();
-    const auto setAsset = [&](AudioAssetRef const& asset) { // its name follows the preset's
+    const auto setAsset = [&](AudioAssetRef const& asset) { // locked, because the zone's name depends on the preset's
         const QuasarPreset::EditLock lock(preset);
         zone.setAudioAsset(asset);
     };
@@ -255,8 +256,8 @@ void QuasarImportManager::placeZones(int iSource, std::vector<std::shared_ptr<KA
     }
 }
 
-// Morphed recordings go from marker to marker together. So one that is held at a place and one that loops as a whole
-// would run at double speed and stand still in turns: all of them loop as a whole then
+// Morphed recordings move from marker to marker together. If one of them is held at one point and another one loops as
+// a whole, they would run at double speed and stand still in turns. So all of them loop as a whole then.
 void QuasarImportManager::matchMorphedLoops()
 {
     std::vector<ZoneMarkers*> vHeld;
@@ -320,7 +321,7 @@ void QuasarImportManager::alignWarpMarkers()
             region.markers = EvenMarkers(morphed[s] ? region.duration : 1.0);
             if (!morphed[s] || !pBefore || pBefore->empty())
                 continue;
-            // The one whose pitch is nearest
+            // Of the source before, the zone whose root key is nearest
             const auto itPartner =
                 std::min_element(pBefore->begin(), pBefore->end(), [&](auto const& a, auto const& b) {
                     return std::abs(a.rootKey - region.rootKey) < std::abs(b.rootKey - region.rootKey);

@@ -1,4 +1,5 @@
-// Groups of an instrument that start alike become one, under what their names have in common
+// Merges groups of an instrument that have the same start conditions, and names them after the words that they have in
+// common
 #include "quasar/preset/import/InstrumentLoader.h"
 #include "quasar/audio/zones/ZoneStart.h"
 #include <algorithm>
@@ -7,12 +8,12 @@
 
 namespace QuasarSharedLib2 {
 
-static constexpr char kMerged[] = "*#MERGED#*"; // the name of groups that have gone
+static constexpr char kMerged[] = "*#MERGED#*"; // the name of groups that were merged into others
 static constexpr size_t kLeastLetters = 2, kLongestName = 63;
 
 static bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
-// Letters may be several bytes long, and none is ever cut
+// Characters in UTF-8 may be several bytes long, and none is ever cut
 typedef std::vector<std::string_view> Letters;
 
 static Letters LettersOf(std::string_view s)
@@ -32,11 +33,11 @@ struct CommonPart
     size_t m_uInA = 0, m_uInB = 0, m_uLetters = 0;
 };
 
-// The longest; of several, the one that comes first in a dictionary
+// The longest common part; of several with the same length, the first in alphabetical order
 static CommonPart LongestCommonPart(Letters const& a, Letters const& b)
 {
     CommonPart best;
-    std::vector<size_t> vLengths(b.size() + 1); // of what ends at the last letter of a and before each of b
+    std::vector<size_t> vLengths(b.size() + 1); // at k + 1: of the common part that ends at a[i] and b[k]
     for (size_t i = 0; i < a.size(); ++i)
         for (size_t k = b.size(); k-- > 0;) {
             const size_t u = vLengths[k + 1] = a[i] == b[k] ? vLengths[k] + 1 : 0;

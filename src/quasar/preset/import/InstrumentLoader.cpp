@@ -11,7 +11,7 @@
 
 namespace QuasarSharedLib2 {
 
-static constexpr int kTempo = 120; // at which an instrument is imported
+static constexpr int kTempo = 120; // beats per minute, for groups that depend on the tempo
 
 // Notes, velocities and controllers. Hosts answer -1 for what isn't known
 static int MidiNumber(long long ll) { return int(std::clamp(ll, -1ll, 127ll)); }
@@ -86,7 +86,7 @@ void InstrumentLoader::loadGroups(auto&& ask, bool bKeepControllerConditions)
         }
     }
 
-    // Groups that take turns are chained, and count from the first one that is met
+    // Groups that take turns form a chain; their positions count from the first group of the chain that is found
     for (const long long llFirst : groupHandles) {
         std::vector<InstrRegion*> vChain;
         for (long long g = llFirst; g && ask(kSamplerGroupGoesOn, g); g = ask(kSamplerGroupAfter, g)) {
@@ -139,7 +139,7 @@ void InstrumentLoader::loadZones(auto&& ask, QuasarShellInterface& shell, std::s
         region.hikey = std::min(region.hikey, midi(kSamplerZoneHighKey));
         region.hikeyExplicit = region.hikey != -1;
         if (region.hikeyExplicit && region.lokey > region.hikey)
-            continue; // its group has none of its keys
+            continue; // the zone has no key in common with its group
         region.lovel = std::max(region.lovel, midi(kSamplerZoneLowVelocity));
         region.hivel = std::min(region.hivel, midi(kSamplerZoneHighVelocity));
 

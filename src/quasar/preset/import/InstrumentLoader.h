@@ -9,15 +9,15 @@ namespace QuasarSharedLib2 {
 
 class QuasarImportManager;
 
-// A zone of an instrument, or a group of zones, which begin as copies of theirs
+// A zone of an instrument, or a group of zones. A zone begins as a copy of its group.
 struct InstrRegion
 {
     std::string path;                                   // of the sample; groups have none
     std::string name;                                   // of the group
     int lokey = -1, hikey = -1, lovel = 0, hivel = 127; // -1: not known
-    bool hikeyExplicit = false;                         // the instrument says so itself
+    bool hikeyExplicit = false;                         // the instrument itself says where the keys end
     bool seqPositionSet = false;                        // takes turns with other groups
-    int seqPosition = 1, seqCount = 1;                  // of so many
+    int seqPosition = 1, seqCount = 1;                  // turn of the group, from 1 on; number of turns
     bool hasKeyswitch = false;
     int keyswitch = -1;
     bool hasController = false;
@@ -39,12 +39,12 @@ enum ImportSize : int {
     kSizeOctaves,
     kSizeTwoPerOctave,
     kSizeOneLayer,
-    kSizeFourLayers, // two for velocities, two that take turns
+    kSizeFourLayers, // two velocity layers, two turns of round robins
     kSizeUnlimited
 };
 
-// An instrument of the host's sampler. The host opens the file and answers questions about it; this makes regions of
-// the answers, and fewer of them if asked to. For one instrument.
+// Loads one instrument of the host's sampler. The host opens the file and answers questions about it; the loader makes
+// regions of the answers, and fewer of them if asked to.
 class InstrumentLoader
 {
 public:
@@ -53,31 +53,33 @@ public:
 
     explicit InstrumentLoader(QuasarImportManager* pManager = nullptr) : importManager(pManager) {}
 
-    // False: there is nothing that could play. Groups that wait for a controller which isn't at 0 are left out unless
-    // they are to be kept
+    // False: there is no region that could play. Groups that are silent while their controller is at 0 are left out,
+    // unless bKeepControllerConditions is set.
     bool load(QuasarShellInterface& shell, std::string const& sPath, bool bKeepControllerConditions);
 
-    // What was loaded, with all keys filled in. The key switch: one of the two above, or a note; becomes the lowest one
+    // The loaded regions and groups, with all keys filled in. iKeyswitch: a note, or one of the two constants above;
+    // kLowestKeyswitch becomes the lowest one's note.
     void process(InstrRegions& vRegions, InstrRegions& vGroups, int& iKeyswitch, bool bMergeGroups, ImportSize eSize,
                  bool bFullVelocityForOneGroup) const;
 
-    // The turn that comes first over all of these keys and velocities; -1: none
+    // The first turn that has a region for all of these keys and velocities; -1: none
     static int getFirstSeqPosition(InstrRegions const& vRegions, int iLoKey, int iHiKey, int iLoVel, int iHiVel);
 
-    // One zone group for each way to start: others are merged into it and get the name that they have in common. Zones
-    // that just start are in no group afterwards. False: all stays
+    // Merges groups with the same start conditions into one, and gives it the name that they have in common. Zones that
+    // start without any condition are in no group afterwards. Groups that take turns stay. False: nothing was merged.
     static bool mergeInstrGroups(InstrRegions& vRegions, InstrRegions& vGroups);
     static std::string commonSubstrings(std::string const& a, std::string const& b, size_t uLeastLetters);
-    static std::string minWordSize(std::string const& s, size_t uLeastLetters); // without shorter words
+    static std::string minWordSize(std::string const& s, size_t uLeastLetters); // leaves out shorter words
 
-    // The sample that is heard before an import: nearest to the middle C, the loudest there. At most 5 seconds
+    // The sample for the preview before an import: the one nearest to middle C, and on the same key the one with the
+    // highest velocity. At most 5 seconds.
     static std::string getPreviewPath(InstrRegions const& vRegions, int64_t& llStart, float& fSeconds);
 
 private:
     void loadGroups(auto&& ask, bool bKeepControllerConditions);
     void loadZones(auto&& ask, QuasarShellInterface& shell, std::string const& sFolder);
 
-    QuasarImportManager* importManager; // hears what is missing; may be null
+    QuasarImportManager* importManager; // is told which samples are missing; may be null
     InstrRegions regions, groups;
     std::vector<long long> groupHandles; // the host's
 };

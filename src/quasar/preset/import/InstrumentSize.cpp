@@ -11,7 +11,7 @@ static constexpr int kKeys = 128, kVelocities = 128;
 static bool CoversKey(InstrRegion const& r, int iKey) { return r.lokey <= iKey && iKey <= r.hikey; }
 static bool CoversVelocity(InstrRegion const& r, int i) { return r.lovel <= i && i <= r.hivel; }
 
-// Of the regions that f accepts, in the order in which they appear
+// The turns of the regions that f accepts, in the order in which they appear
 static std::vector<int> SeqPositions(InstrRegions const& vRegions, auto&& f)
 {
     std::vector<int> v;
@@ -21,7 +21,7 @@ static std::vector<int> SeqPositions(InstrRegions const& vRegions, auto&& f)
     return v;
 }
 
-// Without moving the others
+// Keeps the chosen regions, in their order
 static void Keep(InstrRegions& vRegions, std::set<size_t> const& chosen)
 {
     size_t u = 0;
@@ -33,7 +33,7 @@ static void Keep(InstrRegions& vRegions, std::set<size_t> const& chosen)
     vRegions.resize(u);
 }
 
-// Root keys, and the ranges of those that have none: up to their root key, from the end of the next one below
+// Fills in root keys, and missing key ranges: these end at the root key, and begin behind the next region below
 static void FillInKeys(InstrRegions& vRegions)
 {
     for (InstrRegion& r : vRegions) {
@@ -57,16 +57,16 @@ static void FillInKeys(InstrRegions& vRegions)
     }
 }
 
-// At most so many velocity layers on each key and turn, and as many turns
+// Leaves at most iMost velocity layers on each key and turn, and at most iMost turns
 static void ReduceLayers(InstrRegions& vRegions, int iMost)
 {
     const int iStep = kVelocities / iMost;
     std::set<size_t> chosen;
-    std::vector<unsigned> vLayers(vRegions.size()); // bits: which ones a region has become
+    std::vector<unsigned> vLayers(vRegions.size()); // bit i: the region was chosen for layer i
     std::vector<size_t> vHere;
     for (int iKey = 0; iKey < kKeys; ++iKey) {
         std::vector<int> vTurns = SeqPositions(vRegions, [=](InstrRegion const& r) { return CoversKey(r, iKey); });
-        vTurns.push_back(-1); // those that take none
+        vTurns.push_back(-1); // regions that take no turns
         for (const int iTurn : vTurns) {
             vHere.clear();
             for (size_t i = 0; i < vRegions.size(); ++i)
@@ -117,7 +117,7 @@ static void ExtendToTop(InstrRegions& vRegions)
         }
 }
 
-// Of a group, for one octave (-1: for all keys): those nearest to its C, or to the middle
+// Chooses the regions of a group that are nearest to the C of an octave; iOctave -1: to the middle of all its keys
 static void ChooseNearest(InstrRegions const& vRegions, std::set<size_t>& chosen, int iGroup, int iOctave,
                           size_t uNotes)
 {
@@ -170,7 +170,7 @@ static void FillGaps(InstrRegions& vRegions)
 
 static void ReduceKeys(InstrRegions& vRegions, ImportSize eSize)
 {
-    std::vector<size_t> vCounts; // of each group; the first are in none
+    std::vector<size_t> vCounts; // regions of each group; at 0: regions in no group
     for (InstrRegion const& r : vRegions) {
         const size_t u = size_t(r.groupIndex + 1);
         vCounts.resize(std::max(vCounts.size(), u + 1));
@@ -187,7 +187,7 @@ static void ReduceKeys(InstrRegions& vRegions, ImportSize eSize)
     FillGaps(vRegions);
 }
 
-// On some key two of them play at different velocities
+// Whether two regions have a key in common, but different velocities
 static bool HasVelocityLayers(InstrRegions const& vRegions)
 {
     for (auto a = vRegions.begin(); a != vRegions.end(); ++a)

@@ -7,7 +7,7 @@
 
 namespace QuasarSharedLib2 {
 
-static constexpr int kFirstKey = 36, kMostFiles = 4999; // kMapSequential begins there
+static constexpr int kFirstKey = 36, kMostFiles = 4999; // kMapSequential begins at kFirstKey
 
 QuasarAudioFileImporter::QuasarAudioFileImporter(QuasarPreset& presetGiven, QuasarJob const& jobGiven,
                                                  Settings const& settings, ImpMapping eMapping)
@@ -81,7 +81,8 @@ void QuasarAudioFileImporter::mapRegionsByPitch(RegionTable& table)
 
 std::vector<int> QuasarAudioFileImporter::turnsOf(int iSource, int iRoundRobin, int iKey, int iFirst) const
 {
-    std::vector<int> vTurns, vTaken, vFree; // the last two: at which some group has a recording there, or none
+    // vTaken: turns at which a group has a recording on this key; vFree: the other turns
+    std::vector<int> vTurns, vTaken, vFree;
     size_t uPlace = 0;
     for (auto const& [iOther, keys] : regionTable[iSource]) {
         if (iOther == 0)

@@ -12,7 +12,7 @@ enum ImpMapping : int {
     kMapAtRoot      // each on its own key alone
 };
 
-// Each file becomes a zone
+// Imports audio files, each of which becomes a zone
 class QuasarAudioFileImporter final : public QuasarImportManager
 {
 public:
@@ -22,7 +22,7 @@ private:
     struct FileListRegion
     {
         int loKey, hiKey, loVel = 0, hiVel = 127;
-        float sortValue; // its level
+        float sortValue; // peak level, which orders the velocity layers
         int fileIndex;
     };
     // By round robin group, then by key
@@ -35,14 +35,15 @@ private:
 
     void initRegionsForSource(int iSource, int iCount);
     static void mapRegionsByPitch(RegionTable& table);
-    std::vector<int> turnsOf(int iSource, int iRoundRobin, int iKey, int iFirst) const; // of the latter on
+    // The turns, counted from iFirst on, at which a round robin group plays on this key
+    std::vector<int> turnsOf(int iSource, int iRoundRobin, int iKey, int iFirst) const;
     std::shared_ptr<KAZoneGroup> groupFor(int iSource, int iRoundRobin, std::vector<int> const& vTurns) const;
 
     const ImpMapping mapping;
     RegionTable regionTable[kQuasarSources];
 };
 
-// Asks nothing: brings a file into a source, as the preset's import mode says, while the instrument plays on
+// Imports a file into a source without a dialog, in the preset's import mode, while the instrument plays on
 void startAudioImport(QuasarPreset& preset, int iSource, std::string const& sPath);
 void importAudio(QuasarPreset& preset, int iSource, std::string const& sPath); // returns when it is done
 

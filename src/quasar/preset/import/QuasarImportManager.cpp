@@ -156,7 +156,7 @@ QuasarImportManager::LoadedRegion QuasarImportManager::loadRegion(ImportRegion c
         loaded.sample = assetManager->getSegmentSampleAsset(*itHeld, int(region.samples.first),
                                                             int(region.samples.second - region.samples.first),
                                                             int(region.loop.first), int(region.loop.second));
-        if (region.loop.second > region.loop.first) // others may have found the same part with another loop
+        if (region.loop.second > region.loop.first) // the asset may be shared with an import that had another loop
             loaded.loop = { region.loop.first - region.samples.first, region.loop.second - region.samples.first };
     } else {
         loaded.sample = assetManager->getSampleAsset(region.path);

@@ -36,7 +36,7 @@ enum QuasarImportFlags : uint32_t {
     kImportSwitchesOn = 8,    // the sources
     kImportKeepsMarkers = 16,
     kImportAppends = 32,
-    kImportReanalyses = 64, // zones that are there get new sounds and keep the rest
+    kImportReanalyses = 64, // existing zones get new sounds and keep everything else
     kImportNewGroup = 128,
     kImportReverses = 256,
     kImportBoostsSpectral = 512
@@ -64,22 +64,23 @@ struct AnalysisResults
 struct ImportRegion
 {
     std::string path;
-    std::pair<int64_t, int64_t> samples, loop; // first frame and the one behind the last; both 0: all, or none
-    int rootKey = -1;                          // -1: to be found out
+    // first frame, and the frame behind the last; both 0: whole sample, no loop
+    std::pair<int64_t, int64_t> samples, loop;
+    int rootKey = -1; // -1: to be found out
 };
 
 // A job that brings recordings into up to four sources: it loads and analyses them, and then puts them into zones.
-// import() takes as long as it takes and holds no lock; finalise() exchanges what the preset plays. Both run on one
+// import() may take long and holds no lock; finalise() exchanges the zones that the preset plays. Both run on one
 // thread, and a job is used once.
 //
-// Those who derive from it say which regions there are, and where on the keyboard their zones go.
+// Derived classes say which regions there are, and where on the keyboard their zones go.
 class QuasarImportManager
 {
 public:
     struct Settings
     {
-        std::vector<std::string> files; // with their round robin groups
-        int firstZone = -1;             // of those to analyse anew; -1: none
+        std::vector<std::string> files; // paths, which may begin with a round robin group
+        int firstZone = -1;             // first zone that is analysed anew; -1: none
         int targetGroup = -1;           // -1: the default one
         TImportAnalysisType types[kQuasarSources] = { kNoImport, kNoImport, kNoImport, kNoImport };
         bool formants[kQuasarSources] = {};
@@ -95,21 +96,23 @@ public:
     void finalise(QuasarImportError error);
 
     bool hasFoundSounds() const; // after import: false when no sample could be read
-    void addIssue(std::string sText) { issues.push_back(std::move(sText)); } // told to the user in the end
+    void addIssue(std::string sText) { issues.push_back(std::move(sText)); } // shown to the user at the end
     bool hasIssues() const { return !issues.empty(); }
 
     static void initImportModesForSource(int iSource, Settings& settings, TImportAnalysisType eType, bool bFormants);
-    static void initImportModesForSources(QuasarPreset& preset, uint16_t uSources, Settings& settings); // as they are
+    // Takes the analysis types that the sources have now
+    static void initImportModesForSources(QuasarPreset& preset, uint16_t uSources, Settings& settings);
     static int numAnalysesForImportMode(TImportAnalysisType eType, bool bFormants); // steps of progress
 
-    // What names of files tell. Notes stand at the end: "Piano_F#2_v80_3.wav"; -1: none
+    // Reads notes from the names of files. They stand at the end, before velocity and a number: "Piano_F#2_v80_3.wav";
+    // -1: no note
     static int getMidiNoteFromFilename(std::string const& sPath, int& iVelocity, int& iTrailing);
-    static bool parseFilenameDigits(std::string const& sText, size_t& uPosition, int& iValue); // backwards
+    static bool parseFilenameDigits(std::string const& sText, size_t& uPosition, int& iValue); // reads backwards
     // A group of round robins may stand before a path: "#3/Samples/Snare.wav". 0: none
     static int getRoundRobinGroupFromPath(std::string const& sPath, std::string& sWithout);
     static std::string addRoundRobinGroupToPath(std::string const& sPath, int iGroup);
 
-    // Of files that are made from a sample
+    // Suffixes for the names of files that are made from a sample
     static std::string suffixForTransformedFile(PitchLockImportMode eMode, bool bReverse);
     static std::string suffixForImportCacheFile(TImportAnalysisType eType, int iRootKey, std::string const& sTransform);
 
@@ -119,29 +122,29 @@ protected:
     virtual QuasarImportError analyse() = 0;                                 // calls analyseSources
     virtual QuasarImportError analyseForSource(int iSource, int iCount) = 0; // calls analyseRegions
     virtual bool shouldImportRegion(int, int, ImportRegion&) const { return false; }
-    // Zones have their sounds and markers, and are in no list yet: this gives them their places on the keyboard and
-    // their groups. Called with all of the preset's mutexes held
+    // Gives the new zones their places on the keyboard and their groups. They have their sounds and markers already,
+    // and are in no list yet. Called with all of the preset's mutexes held.
     virtual void applyResultsToSource(int) {}
 
     QuasarImportError analyseSources(int iCount);
     QuasarImportError analyseRegions(int iSource, int iCount);
     bool hasFlag(QuasarImportFlags eFlag) const { return flags & eFlag; }
-    // Notes of all keys take the source's turns one after the other. So a key that has fewer recordings than there are
-    // turns plays each of them in several
+    // A group that plays at several turns. The notes of all keys share the source's turns, so a key that has fewer
+    // recordings than there are turns plays each of them at several turns.
     std::shared_ptr<KAZoneGroup> newGroupForTurns(int iSource, KAZoneTrigger eTrigger,
                                                   std::vector<int> const& vTurns) const;
 
     QuasarPreset& preset;
     AudioAssetManager* const assetManager; // null: nothing can be imported
     const QuasarJob job;
-    std::vector<std::string> files; // without their groups
+    std::vector<std::string> files; // without their round robin groups
     std::vector<int> roundRobinGroups;
     std::vector<AudioAssetRef> heldSamples; // whole files that regions are cut from
     std::vector<AnalysisResults> results[kQuasarSources];
-    std::vector<std::shared_ptr<QuasarZone>> zones[kQuasarSources]; // one for each result; null: its zone has gone
-    bool addsToSound[kQuasarSources] = {};                          // which goes on sounding as it does
-    int copyFromSource[kQuasarSources];                             // which has the same results; -1: none
-    int rootKeyOfZone(int iSource, int iRegion) const;              // of one that is analysed anew; -1: none
+    std::vector<std::shared_ptr<QuasarZone>> zones[kQuasarSources]; // one for each result; null: the zone was removed
+    bool addsToSound[kQuasarSources] = {};                          // the new zones join the sound that the source has
+    int copyFromSource[kQuasarSources];                             // an earlier source with the same results; -1: none
+    int rootKeyOfZone(int iSource, int iRegion) const;              // of a zone that is analysed anew; -1: none
     TImportAnalysisType analysisTypes[kQuasarSources];
     bool formantAnalysis[kQuasarSources];
     const int targetGroup;
@@ -151,7 +154,7 @@ protected:
 
 private:
     friend class QuasarTimeAligner;
-    // A zone of a source that is morphed, to be brought in time with the others
+    // A zone of a morphed source, whose markers are to be aligned with those of the other sources
     struct AlignRegion
     {
         std::weak_ptr<KAZone> zone;
@@ -160,7 +163,7 @@ private:
         double loopStart = 0.0, loopEnd = 0.0;   // seconds
         int rootKey = 60;
         double duration = 0.0;
-        ZoneMarkers markers; // new ones; none: it keeps its own
+        ZoneMarkers markers; // new ones; empty: the zone keeps its own
         std::shared_ptr<CFloatMatrix> features;
         std::shared_ptr<VXDSPTransientService> transients;
     };
@@ -184,8 +187,9 @@ private:
     void prepareZones(int iSource);
     void applyResultsToZone(int iSource, QuasarZone& zone, AnalysisResults const& r, bool bAllFour) const;
     void placeZones(int iSource, std::vector<std::shared_ptr<KAZone>>& vOld);
-    bool isAwaited();     // forgets the sources that got another sound meanwhile
-    bool applyToPreset(); // false: nobody waits for it any more
+    // Forgets the sources that got another sound meanwhile. False: none is left.
+    bool isAwaited();
+    bool applyToPreset(); // false: all of its sources got another sound meanwhile
     void matchMorphedLoops();
     void alignIfAskedTo();
     void alignWarpMarkers();
@@ -197,21 +201,23 @@ private:
     std::vector<std::string> issues;
     struct TransformedSample
     {
-        std::string path; // of what it was made from
+        std::string path; // of the original sample
         int pitchLock;
         bool reverse;
         AudioAssetRef sample;
     };
-    std::vector<TransformedSample> transformedSamples;          // that play, if no project can have new ones
+    // Samples in the preset that were transformed already; only searched if there is no project folder for new ones
+    std::vector<TransformedSample> transformedSamples;
     std::vector<std::weak_ptr<KAZone>> targets[kQuasarSources]; // zones to analyse anew
     std::vector<int> targetRootKeys[kQuasarSources];
-    unsigned soundNumbers[kQuasarSources] = {}; // of what each source had at first
+    unsigned soundNumbers[kQuasarSources] = {}; // m_auSounds of the preset when the import began
     std::vector<AlignRegion> alignRegions[kQuasarSources];
-    bool morphed[kQuasarSources] = {}; // those that play recordings; the others only get as many markers
+    // Morphed sources that play recordings; the zones of the others only get the same number of markers
+    bool morphed[kQuasarSources] = {};
     int numSourcesImported = 0, numMorphedSources = 0;
 };
 
-// Imports nothing: brings the markers of sources that are morphed to where the same is heard
+// Imports nothing: moves the markers of morphed sources so that the same marker lies at the same moment of each sound
 class QuasarTimeAligner final : public QuasarImportManager
 {
 public:

@@ -37,7 +37,7 @@ QuasarImportError QuasarInstrumentImporter::analyse()
     return holdSamples() ? analyseSources(int(regions.size())) : kImportCancelled;
 }
 
-// Many regions are cut from one file, which is read once. False: stopped
+// Loads each file once, since many regions may be cut from it. False: cancelled.
 bool QuasarInstrumentImporter::holdSamples()
 {
     std::vector<std::string const*> vPaths;
@@ -60,8 +60,9 @@ QuasarImportError QuasarInstrumentImporter::analyseForSource(int iSource, int iC
     return analyseRegions(iSource, iCount);
 }
 
-// A single group starts in one way: it gets the first of those that take turns, and none that wait for a key switch.
-// The others get no zones, for a note starts few zones, and silent ones would take their places
+// For an import into a single group, which has only one set of start conditions: keeps the first of the regions that
+// take turns, and none that need a key switch. The others get no zones, because a note can only start a few zones, and
+// silent ones would take their places.
 void QuasarInstrumentImporter::keepWhatStartsAlike()
 {
     const InstrRegions all = regions;
@@ -97,7 +98,8 @@ std::shared_ptr<KAZoneGroup> QuasarInstrumentImporter::newGroup(int iSource, Ins
     const int iKeyswitch = group.hasKeyswitch ? group.keyswitch : -1;
     std::shared_ptr<KAZoneGroup> pGroup;
     if (group.seqPositionSet) {
-        int iMost = preset.roundRobinManagers[iSource]->getMaxRoundRobinPosition(); // of what is there
+        // Of the groups that the source has already
+        int iMost = preset.roundRobinManagers[iSource]->getMaxRoundRobinPosition();
         for (InstrRegion const& r : regions)
             iMost = std::max(iMost, r.seqPositionSet ? r.seqPosition : 0);
         std::vector<int> vTurns = { group.seqPosition };
@@ -135,7 +137,8 @@ void QuasarInstrumentImporter::applyResultsToSource(int iSource)
         if (!result.missing) {
             if (result.sample->getType() == kAssetSegment) {
                 zone.sampleOffset = unsigned(r.sampleStart);
-                zone.sampleEnd = zone.sampleOffset + result.sample->getSample()->numFrames(); // it may be shorter
+                // The sample may end earlier
+                zone.sampleEnd = zone.sampleOffset + result.sample->getSample()->numFrames();
             }
             const auto fLoop = float(result.markers.m_dLoopEnd - result.markers.m_dLoopStart);
             const float fFade = float(r.loopCrossfade) / result.sample->getSample()->getSampleRate();

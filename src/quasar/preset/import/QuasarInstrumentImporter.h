@@ -6,11 +6,12 @@ class KAZoneGroup;
 
 namespace QuasarSharedLib2 {
 
-// An instrument of the host's sampler becomes a source: each of its regions a zone, each way to start a group
+// Imports an instrument of the host's sampler into a source: each region becomes a zone, and each set of start
+// conditions a group
 class QuasarInstrumentImporter final : public QuasarImportManager
 {
 public:
-    // iKeyswitch: a note, or one of the loader's two choices. The settings' files don't count
+    // iKeyswitch: a note, or one of InstrumentLoader's two constants. The files in the settings are ignored.
     QuasarInstrumentImporter(QuasarPreset& preset, QuasarJob const& job, std::string const& sInstrument,
                              Settings settings, ImportSize eSize, int iKeyswitch);
 

@@ -31,7 +31,7 @@ static constexpr float kRhythmic = 0.55f; // confidence in a tempo
 static bool NeedsPartials(TImportAnalysisType e) { return e == kImportAdditive || e == kImportAdditiveSpectral; }
 static bool NeedsSpectra(TImportAnalysisType e) { return e == kImportSpectral || e == kImportAdditiveSpectral; }
 
-// What is found out about a sample, one step after the other. Each analyses only what isn't known from an import before
+// Analyses a sample step by step. Each step only analyses what isn't known from an earlier import.
 struct QuasarImportManager::SampleAnalysis
 {
     QuasarImportManager& importer;
@@ -43,9 +43,9 @@ struct QuasarImportManager::SampleAnalysis
 
     AudioFile const& audio = *r.sample->getSample();
     Envelope levels = Envelope();
-    bool canBeHeld = false; // there is a loop, or a place to stay at
+    bool canBeHeld = false; // there is a loop, or a point at which the sound can be held
 
-    // False: stopped. What has been found out until then is kept
+    // False: cancelled. The results until then are kept.
     bool run()
     {
         const QuasarJobContext context(importer.job, unsigned(numAnalysesForImportMode(type, withFormants)));
@@ -108,8 +108,9 @@ struct QuasarImportManager::SampleAnalysis
     bool findRootKey()
     {
         const int iNote = known().additiveAnalysisPitch;
-        const bool bTempo = r.tempo > 0.0f || (known().tempo > 0.0f && iNote < 40); // an unsure one with a bass drum
-        const bool bAlone = importer.files.size() == 1;                             // several need keys of their own
+        // An uncertain tempo also counts if the pitch is that of a bass drum
+        const bool bTempo = r.tempo > 0.0f || (known().tempo > 0.0f && iNote < 40);
+        const bool bAlone = importer.files.size() == 1; // several need keys of their own
         const bool bInTime = bTempo && known().onsetCount > 1 && bAlone;
         const int iKey = r.pitched && r.pitchLock == kPitchLockOff
                              ? analyser->findRootKey(iNote, known().analysisPitchCents, bInTime)
@@ -117,7 +118,7 @@ struct QuasarImportManager::SampleAnalysis
         const float fCents = iKey == iNote ? known().analysisPitchCents : 0.0f;
         r.fineTune = std::clamp((fCents + 100.0f) / -200.0f + 1.0f, 0.0f, 1.0f);
         if (r.pitchLock != kPitchLockOff)
-            r.rootKey = iKey; // names and files tell the pitch that the recording had
+            r.rootKey = iKey; // names and files tell the pitch before it was changed
         if (r.rootKey == -1 && audio.getBeatCount() >= 1.0f)
             r.rootKey = audio.getRootKey();
         if (int iVelocity, iTrailing; r.rootKey == -1)
@@ -141,7 +142,8 @@ struct QuasarImportManager::SampleAnalysis
         canBeHeld = analyser->analyseLoopMarkers(r.loopMode, levels, r.peakLevel,
                                                  known().soundIsPitched && known().onsetCount < 2);
         r.markers = analyser->getKeyMarkers();
-        if (type == kImportGranular && canBeHeld && r.loopMode == kLoopNone) { // held grains don't reach the end
+        // Grains at the held point mustn't reach the end
+        if (type == kImportGranular && canBeHeld && r.loopMode == kLoopNone) {
             constexpr double kLongestGrain = 0.23;
             const double dHalf = 0.5 * (r.markers.m_dRegionStart + r.markers.m_dLoopEnd);
             r.markers.m_dLoopStart = r.markers.m_dLoopEnd =
@@ -161,7 +163,7 @@ struct QuasarImportManager::SampleAnalysis
         return importer.job.step();
     }
 
-    // A file's own loop keeps its length, which may be in time
+    // A file's own loop keeps its length, which may fit the tempo
     void adjustLoop()
     {
         if (!canBeHeld || isRhythmic() || r.loopMode != kLoopNone)
@@ -201,7 +203,7 @@ struct QuasarImportManager::SampleAnalysis
     }
 
     QsaFile const& known() const { return *r.analysis->getQsa(); }
-    QsaFile& own() // others may be reading what was found in the cache
+    QsaFile& own() // a copy if the analysis comes from the cache, where others may be reading it
     {
         if (r.analysis->hasFlag(AudioAsset::kLoaded))
             r.analysis = importer.assetManager->copyAudioAsset(r.analysis);
@@ -263,7 +265,7 @@ void QuasarImportManager::analyseRegion(int iSource, ImportRegion const& region,
     const AudioAssetRef original = loaded.sample;
     r.sample = original;
     r.missing = !original;
-    if (r.missing) { // it keeps its place
+    if (r.missing) { // the region still gets a zone
         if (int iVelocity, iTrailing; r.rootKey == -1)
             r.rootKey = getMidiNoteFromFilename(r.path, iVelocity, iTrailing);
         return;
@@ -340,7 +342,8 @@ void QuasarImportManager::analyseRegion(int iSource, ImportRegion const& region,
         r.analysis = {};
 }
 
-// Transformed samples and analyses. They get the date of what they are made from: it tells whether that is still there
+// Transformed samples and analyses. Their files get the date of the sample that they are made from, which shows later
+// whether it is still the same sample.
 
 static void SetFileTime(std::string const& sPath, int64_t llTime)
 {
@@ -370,7 +373,7 @@ std::string QuasarImportManager::suffixForImportCacheFile(TImportAnalysisType eT
     return s;
 }
 
-// A sound may have brought them along from another project
+// Finds transformed samples that the preset plays already; a sound may have brought them along from another project
 void QuasarImportManager::findTransformedSamples()
 {
     for (int s = 0; s < kQuasarSources; ++s)
@@ -386,7 +389,7 @@ void QuasarImportManager::findTransformedSamples()
         }
 }
 
-// The first frames of the sample, changed, as a file of the project
+// Writes the first lFrames of the sample, with its pitch locked or reversed, as a file of the project
 AudioAssetRef QuasarImportManager::transformSample(AnalysisResults& r, std::string const& sPath, long lFrames)
 {
     const AudioAssetRef found = assetManager->getDerivedSampleAsset(r.sample, sPath);
@@ -422,7 +425,7 @@ AudioAssetRef QuasarImportManager::transformSample(AnalysisResults& r, std::stri
     return asset;
 }
 
-// That of an earlier import, if it was of the same part; else an empty one
+// The analysis of an earlier import, if it was of the same part of the sample; else an empty one
 AudioAssetRef QuasarImportManager::getAnalysisQsa(AudioAssetRef const& sample, std::string const& sPath,
                                                   std::pair<long, long> range)
 {
@@ -462,7 +465,8 @@ int QuasarImportManager::updateImportCache(AnalysisResults& r)
     return 0;
 }
 
-// Zones have analyses of their own with what their source plays. The data is shared until one of them changes it
+// Gives a zone an analysis of its own, with only the data that its source plays. The data is shared with the cached
+// analysis until one of them changes it.
 void QuasarImportManager::assignAnalysisQsa(AnalysisResults& r, TImportAnalysisType eType, bool bFormants)
 {
     const AudioAssetRef cached = r.analysis;

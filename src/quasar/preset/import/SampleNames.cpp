@@ -1,4 +1,4 @@
-// What people and libraries write into the names of samples
+// Reads the notes, velocities and groups that people and libraries write into the names of samples
 #include "quasar/preset/import/QuasarImportManager.h"
 
 namespace QuasarSharedLib2 {

@@ -7,8 +7,8 @@ namespace QuasarSharedLib2 {
 struct ConvolutionWaveformInfo
 {
     int m_iRack, m_iSlot;
-    AudioAssetRef m_Asset;    // one that was not found stays, with its name
-    std::string m_sReference; // as presets have it
+    AudioAssetRef m_Asset;    // stays, with its name, even if the file was not found
+    std::string m_sReference; // the file's name in presets
 };
 
 } // namespace QuasarSharedLib2

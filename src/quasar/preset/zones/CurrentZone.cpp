@@ -6,7 +6,8 @@
 
 namespace QuasarSharedLib2 {
 
-// Functors. Whatever they call finds its mutexes held already, so the order is kept
+// Functors. The preset takes all mutexes before the functor runs, so that their order is kept whatever the functor
+// calls.
 
 void QuasarPreset::callZoneDataReaderFunctor(ZoneDataReaderFunctor& functor) const
 {
@@ -144,7 +145,7 @@ float QuasarPreset::getZonePan(int iZone) { return getZonePan(SCur, iZone); }
 int QuasarPreset::getZoneLoopMode(int iZone) { return getZoneLoopMode(SCur, iZone); }
 int QuasarPreset::getZoneGroupIndex(int iZone) { return getZoneGroupIndex(SCur, iZone); }
 
-// Writing them
+// Writing zones
 
 template <class T> static void Store(QuasarPreset& preset, int iZone, T KAZone::*pMember, T value)
 {
@@ -168,7 +169,7 @@ void QuasarPreset::setZoneGroup(int iZone, int iGroup) { setZoneGroupIndex(SCur,
 
 // Markers
 
-// The source whose grains the markers of morphed sources move
+// For a morphed source: the first morphed source that plays grains, if any. Otherwise the source itself.
 int QuasarPreset::getMorphWarpMarkerSource(int iSource)
 {
     if (isSourceBeingMorphed(iSource, true))

@@ -43,7 +43,7 @@ public:
     virtual int getNumZones() = 0;
     virtual int getCurrentZoneIndex() = 0;
     virtual bool isCurrSourceVAOrAddVA() = 0;
-    virtual KAZone* copyZone(int iZone) const = 0; // the caller's
+    virtual KAZone* copyZone(int iZone) const = 0; // the caller deletes it
     virtual int getZoneRootKey(int iZone) = 0;
     virtual int getZoneLowKey(int iZone) = 0;
     virtual int getZoneHighKey(int iZone) = 0;

@@ -30,7 +30,7 @@ public:
         return loKey <= iKey && iKey <= hiKey && loVel <= iVelocity && iVelocity <= hiVel;
     }
 
-    // Who writes holds the preset's mutex
+    // Writers hold the preset's mutex
     int rootKey = 60, loKey = 0, hiKey = 127, loVel = 0, hiVel = 127;
     int fadeLeft = 0, fadeRight = 0, fadeTop = 0, fadeBottom = 0, fadeMode = 1;
     float volume = 0.6309573f, fineTune = 0.5f, coarseTune = 0.5f, pan = 0.5f;
@@ -38,6 +38,6 @@ public:
     float loopCrossfade = 0.1f;
     bool loopCrossfadeOn = false;
     unsigned sampleOffset = 0, sampleEnd = 0; // frames of a longer file; both 0: the whole
-    std::shared_ptr<KAZoneGroup> group;       // empty: fallbackGroup holds
+    std::shared_ptr<KAZoneGroup> group;       // empty: fallbackGroup applies
     std::shared_ptr<KAZoneGroup> fallbackGroup;
 };

@@ -90,7 +90,7 @@ void QuasarZone::setAudioAsset(AudioAssetRef asset)
 void QuasarZone::setMissingAudioAsset(std::string const& sPath, AudioAssetType eType)
 {
     const std::lock_guard edit(m_pPreset->m_EditMutex);
-    if (!audioAsset || audioAsset->getType() != eType || isShared()) { // others may have found theirs
+    if (!audioAsset || audioAsset->getType() != eType || isShared()) { // a shared asset stays as it is for the others
         setAudioAsset(NewAsset(*m_pPreset, eType));
         if (!audioAsset)
             return;
@@ -106,7 +106,7 @@ void QuasarZone::setMissingAudioAsset(std::string const& sPath, AudioAssetType e
     audioAsset->setFlag(AudioAsset::kMissing, true);
 }
 
-// What became of an analysis
+// State of an analysis: edited, shared, saved
 
 void QuasarZone::setDirtyQsa(bool bDirty)
 {

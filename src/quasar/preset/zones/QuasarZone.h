@@ -9,14 +9,14 @@ namespace QuasarSharedLib2 {
 
 class QuasarPreset;
 
-// In place of a source file: the sound was drawn
+// Stands in place of a source file if the sound was drawn in the editor
 inline constexpr char kEditorData[] = "EditorData";
 
-// A zone with its sound: markers, and a sample or an analysis. Zones are shared; a copy has the same sound until one of
-// them changes it. They hold their place in memory while voices play them.
+// A zone with its sound: markers, and a sample or an analysis. Zones are shared; a copy of a zone has the same sound
+// until one of the two changes it. A zone keeps its address while voices play it.
 //
-// Operations take the preset's edit mutex while they work and its own for the exchange. A zone that is in no list yet
-// needs neither.
+// Operations hold the preset's m_EditMutex while they work, and its m_Mutex for the exchange. A zone that is in no list
+// yet needs neither.
 class QuasarZone final : public KAZone
 {
 public:
@@ -28,13 +28,14 @@ public:
     QuasarZone(QuasarZone&&) = default;
     QuasarZone& operator=(QuasarZone&&) = default;
 
-    // As a new one. Its markers are brought in line with those of the others, if asked to; iZone -1: it isn't listed
+    // Makes it like a new zone. bEqualise: then gives all zones the same number of markers. iZone -1: the zone is in no
+    // list.
     void clear(bool bWholePreset, std::shared_ptr<KAZoneGroup> const& pGroup, int iSource, int iZone, bool bEqualise);
     void setDefaultGroup(int iSource);
 
-    // Null when its sound is something else
+    // Null: the zone has no analysis
     QsaFile* getQsa() const { return audioAsset ? audioAsset->getQsa() : nullptr; }
-    QuasarAudioLib2::AudioFile* getSample() const // or when it is empty
+    QuasarAudioLib2::AudioFile* getSample() const // null also if it is empty
     {
         QuasarAudioLib2::AudioFile* p = audioAsset ? audioAsset->getSample() : nullptr;
         return p && p->numFrames() ? p : nullptr;
@@ -42,15 +43,15 @@ public:
 
     // Files
     void setFilename(std::string const& sPath);
-    std::string extractFilenameRoot(std::string const& sPath) const; // what people see
+    std::string extractFilenameRoot(std::string const& sPath) const; // the name that users see
     std::string getName() const;
     void setAudioAsset(AudioAssetRef asset);
     void setMissingAudioAsset(std::string const& sPath, AudioAssetType eType);
 
-    // Whoever changes an analysis says so first: one that others play, too, becomes a copy
+    // Call setDirtyQsa(true) before an analysis is changed: if other zones share it, this zone gets a copy
     void setDirtyQsa(bool bDirty);
-    void detachQsa();                // only the copy
-    void setEditedQsa(bool bEdited); // it no longer is what its source file sounds like
+    void detachQsa();                // only makes the copy
+    void setEditedQsa(bool bEdited); // the analysis no longer matches its source file
     void setQsaNotSavedYet(bool bNotSaved);
     void setEditorData();
     void setupZoneForEditorData();
@@ -58,25 +59,27 @@ public:
     // Partials
     void clearZoneAdditiveData(bool bClearPitch); // one quiet partial is left
     void createEmptyAdditivePartials(int iCount, float fLevel, bool bSeedPitch, bool bMarkDirty);
-    void addPartials(QsaFile& qsa, int iCount, float fLevel, bool bSeedPitch) const; // the engine doesn't read it yet
+    // With m_Mutex held, unless the engine doesn't read qsa yet
+    void addPartials(QsaFile& qsa, int iCount, float fLevel, bool bSeedPitch) const;
     void envelopeFromWarpMarkers(Envelope& envelope, float fLevel) const;
-    Envelope& partialWeight(int iPartial); // what the editor derived from a partial
+    Envelope& partialWeight(int iPartial); // weights of its points, which choose those that editors see
     void forgetPartialWeights() { m_vPartialWeights.clear(); }
 
     // Markers
     void swapWarpMarkers();
     void setLoopMarkersFromSample();
-    void adjustLoopMarkersForLegacyPreset(); // to whole frames, and to the file's own loop if it is as near
+    // Moves them to whole frames, or to the file's own loop if that is less than 2 frames away
+    void adjustLoopMarkersForLegacyPreset();
 
-    // Spectra. bAddSpec: they are the noise beside the partials
+    // bAddSpec: the spectra are the noise beside the partials
     void setZoneSpectralData(std::shared_ptr<ZoneSpectralData> const& pData, bool bAddSpec, bool bLeaveEditedFlag);
-    void computeZoneSpectralPeakBins(bool bAddSpec, std::shared_ptr<ZoneSpectralData> pData); // null: its own
+    void computeZoneSpectralPeakBins(bool bAddSpec, std::shared_ptr<ZoneSpectralData> pData); // null: the zone's own
     void switchOffLegacySpectralMode();
     void enableSpectralMask(bool bOn);
 
-    ZoneMarkers markers, otherMarkers; // what plays, and what does with the other kind of morphing
+    ZoneMarkers markers, otherMarkers; // those in use, and those for the other state of the source: morphed or not
     bool morphMarkersCurrent = false;  // markers are those for morphing
-    std::string sourceFilename;        // of an import that changed the sound
+    std::string sourceFilename;        // the original sample, if the import changed its pitch or reversed it
     int pitchLockMode = kPitchLockOff; // PitchLockImportMode
     bool reverse = false, pitched = false;
     AudioAssetRef audioAsset;  // may be empty
@@ -92,7 +95,7 @@ private:
 
 float spectralDuration(QuasarAudioLib2::ZoneSpectralData const& data); // seconds
 
-// All zones of a preset are such ones. Null: there is none
+// All zones of a preset are QuasarZones. Also finds deleted ones that notes still play. Null: there is none.
 inline QuasarZone* findZone(QuasarSettings const& settings, int iSource, int iZone)
 {
     auto const& vZones = settings.sourceZones[iSource];

@@ -2,7 +2,8 @@
 
 namespace QuasarSharedLib2 {
 
-// What is off has no part in it, and takes no chance from the others. The order decides who gets which
+// Parameters of elements that are off aren't varied, and use up no random numbers. The order of the table decides which
+// parameter gets which number.
 void QuasarPreset::randomizeSource(int iSource)
 {
     const std::lock_guard lock(m_Mutex);

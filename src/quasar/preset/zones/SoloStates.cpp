@@ -1,5 +1,5 @@
-// Sources alone, and which of them are heard. While one is soloed the others are off; m_aOnBeforeSolo has what a preset
-// has to keep
+// Which sources are on, and which one is soloed. While one is soloed the others are off; m_aOnBeforeSolo has the states
+// that belong to the preset.
 #include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/QuasarPreset.h"
@@ -59,7 +59,7 @@ int QuasarPreset::endSolo()
     return iSoloed;
 }
 
-// The song goes on while somebody listens to one source
+// Sets whether the source is on when the solo ends: the song may switch it while somebody listens to another one
 bool QuasarPreset::switchBehindSolo(int iSource, bool bOn)
 {
     const CStoreLock lock(m_Mutex);
@@ -71,7 +71,7 @@ bool QuasarPreset::switchBehindSolo(int iSource, bool bOn)
     return true;
 }
 
-// Several sources sound, and recordings are among them
+// Whether several sources sound, and recordings are among them
 bool QuasarPreset::isLayered()
 {
     int iAudible = 0;

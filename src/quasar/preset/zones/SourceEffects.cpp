@@ -8,10 +8,10 @@
 
 namespace QuasarSharedLib2 {
 
-// Effects on partials and on spectra. Sources that follow another one in morphing have its effects, with values of
-// their own
+// Effects on partials and on spectra. In a morph, sources that follow another one have its effects, with values of
+// their own.
 
-// pGiven: what the slot's values are then, if nobody sets them
+// Sets a slot to its defaults. pGiven gets the same values: a slot that still has them was never set by anybody.
 static void ResetEffect(ControlSignalCSD* pSignals, float* pGiven, int iSlot, auto&& defaultOf)
 {
     for (int i = 0; i < 4; ++i)
@@ -73,7 +73,7 @@ static int Master(QuasarPreset const& preset, int (QuasarSettings::*pMasterOf)(i
     return -1;
 }
 
-// f(source, slot) for empty slots of the others; iSlot -1: all slots
+// Calls f(source, slot) for empty slots of the morphed sources that follow iMaster; iSlot -1: all slots
 template <class F>
 static void ForSlaveSlots(QuasarPreset const& preset, int iMaster, int iSlot, int iSlots, auto&& typesOf, F&& f)
 {
@@ -112,15 +112,15 @@ QuasarPreset::EffectTypes QuasarPreset::getEffectTypes(int iSource) const
     return { source.AdEfT[0], source.AdEfT[1], source.AdEfT[2], source.SpEfT[0], source.SpEfT[1] };
 }
 
-// A source that comes into a morph plays the leader's effects, for which it may have had no use so far. Where nobody
-// has set their values, they become those of these effects, as if they had been chosen in the morph
+// A source that joins a morph plays the leader's effects, for which it may have had no use so far. Where nobody has set
+// the values of such a slot, they become the defaults of the leader's effect, as if it had been chosen in the morph.
 void QuasarPreset::joinMorphedEffects()
 {
     std::unique_lock lock(m_Mutex, std::defer_lock);
     if (!CPlayingThread::Here())
         lock.lock();
     else if (!CPlayingThread::TryForAMoment(lock))
-        return; // the shell's OnCatchUp comes to it
+        return; // the shell's OnCatchUp does it later
     bool bAny = false;
     for (int s = 0; s < kQuasarSources; ++s) {
         const EffectTypes own = getEffectTypes(s), additive = getEffectTypes(getMasterAdditiveSource(s)),
@@ -149,7 +149,7 @@ void QuasarPreset::joinMorphedEffects()
         getShellInterface()->requestParameterListRefresh();
 }
 
-// With a sound that was loaded into the source. If it leads, it may have brought new effects for all
+// For a source into which a sound was loaded. If the source leads a morph, it may have brought new effects for all.
 void QuasarPreset::joinMorphedEffects(int iSource, EffectTypes const& before)
 {
     findGivenEffects(iSource, false);
@@ -167,8 +167,8 @@ void QuasarPreset::joinMorphedEffects(int iSource, EffectTypes const& before)
     joinMorphedEffects();
 }
 
-// A source has another effect now. If a morph brings it to others later, they have no values for it yet: what is there
-// was meant for the one before
+// Called when a source gets another effect. Sources outside the morph, which may join it later, have no values for this
+// effect yet: their present ones belong to the effect before, and count as never set.
 void QuasarPreset::outdateEffectValues(int iSource, int iSlot)
 {
     const std::lock_guard lock(m_Mutex);
@@ -179,7 +179,8 @@ void QuasarPreset::outdateEffectValues(int iSource, int iSlot)
                                        : sources[s].SpEP[4 * (iSlot - kAdditiveSlots) + i].m_fValue;
 }
 
-// Of a sound that was loaded. If it was in a morph that has an effect, it keeps what it was stored with
+// For a sound that was loaded: finds the effect values that count as never set. If the sound was in a morph that has an
+// effect in this slot, it keeps the values that it was stored with (NaN: they count as set).
 void QuasarPreset::findGivenEffects(int iSource, bool bMorphed)
 {
     const std::lock_guard lock(m_Mutex);

@@ -1,4 +1,4 @@
-// Sources as new ones, and as imports and editors need them
+// Resets sources, and prepares them for imports and editors
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/parameters/ParameterTable.h"
@@ -60,7 +60,7 @@ void QuasarPreset::clearAdditive(int iSource)
         setParamToDefault(id + iSource);
 }
 
-// One zone, drawn by hand
+// Leaves the source one zone, which will be drawn by hand
 static void StartDrawing(QuasarPreset& preset, int iSource)
 {
     preset.setNumZones(iSource, 1, true);
@@ -96,7 +96,7 @@ bool QuasarPreset::initAdditiveForSource(int iSource, int iPartials, bool bRaise
         } else {
             setParamString(kAAdShpe + iSource, sources[iMaster].AdShpe, false, kSourceLibrary);
             sources[iSource].AdShMd = sources[iMaster].AdShMd;
-            // Its own one counts once it plays alone
+            // The source's own effect is only heard when it plays alone
             setAdditiveEffectType(iSource, 0, AdditiveEffectType(sources[iMaster].AdEfT[0].Get()), true);
         }
     }

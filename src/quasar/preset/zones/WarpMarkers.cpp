@@ -34,7 +34,7 @@ int QuasarPreset::addZoneWarpMarker(int iSource, int iZone, double dTime)
     WarpPoints const& times = pZone->markers.times;
     const int iNew = pZone->markers.insert(dTime), iCount = times.getNumPoints();
 
-    // The others get theirs as far between the same two
+    // The other zones get the new marker at the same relative place between the same two markers
     const int iBefore = std::max(iNew - 1, 0), iAfter = std::min(iNew + 1, iCount - 1);
     const double dGap = times.getX(iAfter) - times.getX(iBefore);
     const double dShare = dGap != 0.0 ? (dTime - times.getX(iBefore)) / dGap : 0.5;
@@ -95,7 +95,7 @@ void QuasarPreset::setZoneWarpMarkers(int iSource, int iZone, WarpPoints const& 
         }
     }
     if (isSourceBeingMorphed(iSource, true))
-        setParamInt(kMorTimeAlign, 0, true, kSourceLibrary); // they are the user's own now
+        setParamInt(kMorTimeAlign, 0, true, kSourceLibrary); // the markers are the user's own now
 }
 
 void QuasarPreset::reverseZoneWarpMarkers(int iSource, int iZone, WarpPoints const& markers, double dLength)
@@ -195,8 +195,9 @@ void QuasarPreset::updateMorphingWarpMarkers(bool& bAnyMorphing)
     }
     if (!bAnyMorphing)
         return;
-    // One of them may have another recording since they were morphed last. Those of a new zone, which oscillators have,
-    // are only filled up behind the loop, where the others' sound doesn't depend on them
+    // A zone may have got another recording since the last morph, with another number of markers. Zones without a
+    // recording, as oscillators have, are only filled up behind the loop, where this doesn't change the sound of the
+    // others.
     int iFewest = std::numeric_limits<int>::max(), iMost = 0, iFewestRecorded = iFewest;
     ForMorphedZones(*this, [&](QuasarZone const& zone) {
         const int iCount = zone.markers.times.getNumPoints();

@@ -9,7 +9,7 @@ namespace QuasarSharedLib2 {
 void QuasarPreset::replaceGroup(KAZone& zone, std::shared_ptr<KAZoneGroup> pGroup)
 {
     const std::lock_guard lock(m_Mutex);
-    zone.group.swap(pGroup); // the old one goes after the mutex
+    zone.group.swap(pGroup); // the old group is freed after the mutex is released
 }
 
 void QuasarPreset::appendGroup(int iSource, std::shared_ptr<KAZoneGroup> const& pGroup)
@@ -108,7 +108,7 @@ std::shared_ptr<KAZoneGroup> QuasarPreset::getGroupMatching(int iSource, KAZoneT
 
 void QuasarPreset::removeGroup(int iSource, int iGroup)
 {
-    const std::shared_ptr<KAZoneGroup> pGroup = getGroup(iSource, iGroup); // it goes last
+    const std::shared_ptr<KAZoneGroup> pGroup = getGroup(iSource, iGroup); // freed last
     const FullLock lock(*this);
     if (!pGroup || getGroup(iSource, iGroup) != pGroup)
         return;
@@ -122,7 +122,7 @@ void QuasarPreset::removeGroup(int iSource, int iGroup)
 
 void QuasarPreset::clearGroups(int iSource)
 {
-    std::vector<std::shared_ptr<KAZoneGroup>> vListed, vOfZones; // they go last
+    std::vector<std::shared_ptr<KAZoneGroup>> vListed, vOfZones; // freed last
     const std::lock_guard group(m_GroupMutex);
     const std::lock_guard edit(m_EditMutex);
     vOfZones.reserve(sourceZones[iSource].size());
@@ -137,7 +137,7 @@ void QuasarPreset::clearZones(int iSource, std::shared_ptr<KAZoneGroup> const& p
     setNumZones(iSource, 1, false);
     {
         const std::lock_guard lock(m_Mutex);
-        deletedZones[iSource].clear(); // another sound comes, and notes go on with that
+        deletedZones[iSource].clear(); // another sound comes, and sounding notes go on with its zones
     }
     currentZones[iSource] = 0;
     clearZone(iSource, 0, pGroup, bWholePreset);
@@ -176,8 +176,8 @@ void QuasarPreset::getMIDIKeyswitches(int iSource, std::vector<int>& vNotes)
     std::sort(vNotes.begin(), vNotes.end());
 }
 
-// Start conditions as old presets have them, one of a kind for each zone. They are the group's, so they hold for all of
-// its zones.
+// Start conditions of old presets, which have one of each kind for a zone. They are kept in the zone's group, so they
+// hold for all of its zones.
 
 template <class T, class Make, class Set>
 static void SetStart(QuasarPreset& preset, int iSource, int iZone, int iKind, Make&& make, Set&& set)

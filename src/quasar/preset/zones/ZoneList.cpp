@@ -18,7 +18,7 @@ void QuasarPreset::replaceZones(int iSource, std::vector<std::shared_ptr<KAZone>
         currentZones[iSource] = 0;
 }
 
-// Before they leave the list
+// Call it before the zones leave the list
 void QuasarPreset::keepForNotes(int iSource, std::span<std::shared_ptr<KAZone> const> zones)
 {
     const std::lock_guard lock(m_Mutex);
@@ -28,7 +28,7 @@ void QuasarPreset::keepForNotes(int iSource, std::span<std::shared_ptr<KAZone> c
 
 void QuasarPreset::setNumZones(int iSource, int iCount, bool bEqualise)
 {
-    std::vector<std::shared_ptr<KAZone>> vZones; // the old ones go last
+    std::vector<std::shared_ptr<KAZone>> vZones; // the old zones are freed last
     const std::lock_guard edit(m_EditMutex);
     auto const& vOld = sourceZones[iSource];
     const size_t uCount = size_t(std::max(iCount, 0));
@@ -82,7 +82,7 @@ void QuasarPreset::deleteZone(int iSource, int iZone)
     ensureAtLeastOneZone(iSource);
 }
 
-// Before the first one with a key that isn't lower
+// Inserts a copy of the zone before the first one whose root key isn't lower
 void QuasarPreset::insertZone(KAZone const* pZone, int iGroup)
 {
     std::vector<std::shared_ptr<KAZone>> vZones;
@@ -117,7 +117,7 @@ std::string QuasarPreset::getZoneName(int iSource, int iZone)
     return pZone ? pZone->getName() : std::string();
 }
 
-// That of what is heard: the analog element's wave, unless another element plays the zone's sound
+// The name of the sound that is heard: the analog element's wave, unless another element plays the zone's sound
 std::string QuasarPreset::getZoneDisplayName(int iSource, int iZone)
 {
     const std::lock_guard edit(m_EditMutex);

@@ -71,7 +71,7 @@ void ZoneMarkers::repair()
 
 void ZoneMarkers::fillUp(WarpPoints const& from)
 {
-    constexpr double kSame = 1e-9; // what scaling may add
+    constexpr double kSame = 1e-9; // seconds, for rounding errors of the scaling
     const int iWanted = from.getNumPoints();
     const double dSpan = from.maxX() - from.minX(), dFirst = times.minX();
     const double dScale = dSpan > 0.0 ? (times.maxX() - dFirst) / dSpan : 1.0;

@@ -13,14 +13,15 @@ struct ZoneMarkers
 
     double timeOf(int iMarker) const; // seconds; of the nearest one that there is
     void set(std::initializer_list<double> times, int iLoopStart, int iLoopEnd);
-    // Two will do for what loops as a whole, unless all four are wanted. A loop without length holds the sound there
+    // Sets start and end only if the whole sound loops, unless bAllFour. A loop of length 0 holds the sound at that
+    // point.
     void set(ZoneKeyMarkers const& keys, bool bAllFour);
     int insert(double dTime); // the loop stays where it is. Answers the new marker's index
     void insertAt(int iMarker, double dTime);
     void limitLoop();
-    void repair(); // what a file may have wrong
+    void repair(); // unusable markers, as files may have them, become those of a new zone
 
-    // With markers of the other one, in proportion, until there are as many
+    // Adds markers where the other zone has them, in proportion, until there are as many
     void fillUp(WarpPoints const& from);
     void reduceToKeyMarkers(); // start, loop, end
 

@@ -1,5 +1,5 @@
-// What the engine plays of a zone. It asks in each block and voice, so answers are found in a few steps; a voice may
-// ask for a zone that was removed meanwhile
+// The data of zones that the engine plays. It asks in each block and voice, so answers have to be found in a few steps;
+// a voice may ask for a zone that was removed meanwhile.
 #include "quasar/AudioInterface.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/AudioFile.h"
@@ -106,7 +106,7 @@ QuasarAudioLib2::AudioFile* QuasarPreset::getGranularData(int iSource, int iZone
     return pZone ? pZone->getSample() : nullptr;
 }
 
-// What the engine reports of what it plays
+// What the engine reports about the sound that plays
 
 bool QuasarPreset::getRealTimeDisplayData(int iSource, int* pSpectral, float const** ppSpectral, int* pAdditive,
                                           float* pFirst, float* pSecond)
@@ -121,9 +121,9 @@ bool QuasarPreset::getRealTimeDisplayData(int iSource, int* pSpectral, float con
     return true;
 }
 
-// Changes of an analysis. Whoever makes them marks it as edited
+// Changes of an analysis. The caller marks it as edited.
 
-static QsaFile* OwnQsa(QuasarPreset& preset, int iSource, int iZone) // not one that others play, too
+static QsaFile* OwnQsa(QuasarPreset& preset, int iSource, int iZone) // a copy, if other zones share it
 {
     QuasarZone* pZone = findZone(preset, iSource, iZone);
     if (pZone)
@@ -166,7 +166,7 @@ void QuasarPreset::setZoneAdditiveStartPhase(int iSource, int iZone, int iPartia
 void QuasarPreset::setZoneAdditivePartial(int iSource, int iZone, int iPartial, Envelope const& envelope)
 {
     const std::lock_guard edit(m_EditMutex);
-    Envelope copy = envelope; // which may be the zone's own
+    Envelope copy = envelope; // envelope may be the zone's own partial
     if (QsaFile* pQsa = OwnQsa(*this, iSource, iZone)) {
         replaceCurve(pQsa->additiveData->partialEnvelopes[size_t(iPartial)], std::move(copy));
         const std::lock_guard lock(m_Mutex);

@@ -94,7 +94,7 @@ std::string QuasarPreset::importedQSAFilename(int iSource, int iZone, std::strin
                                                               VXPathUtils::nameFromPath(sPath), {}, iSource, iZone));
 }
 
-// Empty also for a sound that no longer is what the file has
+// Empty also for a sound that was edited and no longer matches the file
 std::string QuasarPreset::getQsaSourceFilename(int iSource, int iZone)
 {
     const std::lock_guard edit(m_EditMutex);
@@ -150,7 +150,7 @@ std::string QuasarPreset::getZoneSourceSampleFilename(int iSource, int iZone)
     return ResolveSample(*this, sPath);
 }
 
-// The sample: that of the zone, or what its analysis was made from
+// The zone's sample, or the one that its analysis was made from
 
 AudioAssetRef QuasarPreset::getZoneSampleAsset(int iSource, int iZone, bool bNoSearch)
 {
@@ -239,9 +239,9 @@ bool QuasarPreset::setZoneSamplePositions(int iSource, int iZone, long lStart, l
     return dRate > 0.0;
 }
 
-// Counted tempi are folded into one octave, so a loop of 150 counts as 75, and would play twice as fast in a song of
-// 150. What comes near the song's own tempo in another octave has that one, and so has what would run more than half as
-// fast again, or at less than two thirds
+// Tempo detection folds its results into one octave, so a loop of 150 counts as 75, and would play twice as fast in a
+// song of 150. The tempo is moved to the octave of the song's tempo if it comes near that there, or if the loop would
+// otherwise play more than 1.5 times as fast, or at less than two thirds.
 float QuasarPreset::unfoldTempo(float fCounted)
 {
     constexpr float kNear = 0.125f, kFar = 0.6f; // octaves
@@ -253,7 +253,7 @@ float QuasarPreset::unfoldTempo(float fCounted)
     return bMeant ? std::ldexp(fCounted, int(fOctaves)) : fCounted;
 }
 
-// Beats per minute. Without any hint the first zone has a power of two of beats
+// Beats per minute. Without any hint, the first zone is taken to last a power of two of beats.
 float QuasarPreset::inferSampleTempo(int iSource)
 {
     const AudioAssetRef sample = getZoneSampleAsset(iSource, 0, false);
@@ -338,7 +338,7 @@ float QuasarPreset::getSourcePitchOffset(int iSource)
     return fWidest;
 }
 
-// What the sounds of a source are
+// Questions about the sounds of a source
 
 template <class F> static bool AnyZone(QuasarPreset& preset, int iSource, F&& f)
 {
