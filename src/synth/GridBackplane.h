@@ -58,7 +58,7 @@ public:
     }
 
 protected:
-    virtual void BeginStretch(long lNextControlBlock) {}                        // lNextControlBlock: frames from here
+    virtual void BeginStretch(long lNextControlBlock) {}                        // frames until the next control block
     virtual void TakeInput(float** ppIn, long lFrom, long lTo, long lFrames) {} // for the next control block
     virtual void Render() = 0;                                                  // one control block, into Out
 

@@ -449,8 +449,7 @@ void CSynth::HandleNoteOff(TEvent& event, unsigned char uChannel, unsigned char 
     }
 }
 
-// The keyboard mode, polyphony or unison may have changed since these voices began, so that the new ones don't look for
-// them
+// Releases voices that began under another keyboard mode, polyphony or unison: the present settings don't look for them
 void CSynth::ReleaseStrays(long lKey)
 {
     for (long v = 0; v < m_lNumVoices; ++v)
@@ -481,7 +480,8 @@ void CSynth::HandleControlChange(unsigned char uChannel, unsigned char uControll
         m_pBackplane->SetControlChange(long(uController), long(uValue));
         if (uController == kCCModWheel)
             m_uWheelChannel = uChannel;
-        // All controllers but the wheel go on for all notes: the channel's own notes mustn't get them twice
+        // If the channel becomes a member later, all notes keep its controllers, except the wheel: its own notes
+        // mustn't get them twice
         if (uController < kVoiceControllers) {
             uint8_t& uHeld = m_aaChannelControls[uChannel & 15][uController];
             uHeld = uController == kCCModWheel ? uValue : std::min(uHeld, uValue);
@@ -620,7 +620,7 @@ void CSynth::HandlePolyPressure(unsigned char uChannel, unsigned char uKey, unsi
             Press(v);
 }
 
-// Ends voices: so many, or from 64 on all but lAmount - 64
+// Ends lAmount voices; from 64 on all but lAmount - 64
 void CSynth::HandleKillVoices(long lAmount)
 {
     const long lInUse = GetNumVoicesInUse(),

@@ -114,7 +114,7 @@ public:
          m_bRoundRobin = false;
     bool m_bUnisonDetuneComp = false, m_bUnisonLevelComp = false;
     bool m_bUnisonVaries = false; // the voices of a stack differ, and drift apart in tune too
-    // 0: as sent; 1: that of the note-on until a real one has been sent; 2: always that of the note-on
+    // 0: as sent; 1: that of the note-on until one other than 64 has been sent; 2: always that of the note-on
     int32_t m_lReleaseVelocityMode = 1;
     TShared<uint8_t> m_cBaseChannel{ uint8_t(255) };
     CProcData m_ProcData; // the stretch that is being rendered

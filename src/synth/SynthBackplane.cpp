@@ -51,7 +51,7 @@ void CSynthBackplane::SetControlChange(long c, long lValue)
         return;
     const long v = std::clamp(lValue, 0L, 127L);
     m_lCurrentController = c;
-    long lTarget = c; // a fine part belongs to its coarse one
+    long lTarget = c; // the controller that changes: for a fine part it is the coarse one
     if (c == kPitchBend) {
         m_alControllerRaw[c] = lValue;
         m_afController[c] = float(lValue) / 8192.0f;

@@ -400,7 +400,7 @@ bool CSynth::AllocateMono(TEvent& event, uint8_t& uChannel, uint8_t& uKey, uint8
         return true;
     }
     if (lTag < 0)
-        m_DeferredQueue.Reset(); // also a note that finds the voice silent takes that place
+        m_DeferredQueue.Reset(); // here, too, the newest note replaces one that waits
     const float fPitch = float(uKey) + PitchOffset(uKey, fDetune), fTuning = Tuning(uKey, lTime);
     ForStack(0, [&](long v, int i) {
         StartVoice(v, i, GetVoiceDetuneMonophonic(i, float(uKey)), uChannel, uKey, fPitch, fTuning,

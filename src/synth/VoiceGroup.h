@@ -153,7 +153,7 @@ public:
         const TFloat8 v = m_av[i & 3];
         return i < 4 ? __builtin_shufflevector(v, v, 0, 1, 2, 3) : __builtin_shufflevector(v, v, 4, 5, 6, 7);
     }
-    void Keep(TVoiceGroup<TVoice> const& group) const // the next call goes on from there
+    void Keep(TVoiceGroup<TVoice> const& group) const // stores the values reached, from which the next call goes on
     {
         for (long k = 0; k < group.m_lCount; ++k)
             group.m_apVoices[k]->*m_pNow = m_aNow[k];
