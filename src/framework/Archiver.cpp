@@ -35,7 +35,7 @@ void CUnArchiver::Init()
     m_iVersion = 0;
     if (Size() < 1)
         return;
-    const bool bSwap = *m_pRead++ != 0; // holds from the first value on, not yet for the version
+    const bool bSwap = *m_pRead++ != 0; // for the values; the version is always read unswapped
     if (Size() >= 4)
         *this >> m_iVersion;
     m_bSwap = bSwap;
@@ -63,7 +63,7 @@ CUnArchiver& CUnArchiver::operator>>(__KolxData const*& pData)
     *this >> uLength;
     if (uLength & 1u << 31)
         throw std::logic_error("CUnArchiver::operator >> : length is negative");
-    if (uLength == 0 || uLength > Size()) // a damaged length must not cost its memory
+    if (uLength == 0 || uLength > Size()) // a damaged length must not allocate that much memory
         return *this;
     std::vector<char> v(uLength);
     DecodeBytes(v.data(), uLength);

@@ -6,8 +6,8 @@
 #include <vector>
 
 // A stream of plain values without tags: the reader takes them in the order and with the types in which they were
-// written, and looks at the version first. One byte for the byte order, the version, the values; everything
-// little-endian when written.
+// written, and looks at the version first. The stream has one byte for the byte order, the version, then the values; it
+// is always written little-endian.
 
 template <class T>
 concept ArchivedNumber =
@@ -29,7 +29,7 @@ public:
         EncodeBytes(a, sizeof a);
         return *this;
     }
-    CArchiver& operator<<(__KolxData const* pData); // its length before it; null is an empty one
+    CArchiver& operator<<(__KolxData const* pData); // its length comes first; null: written as an empty one
     void EncodeBytes(char const* pBytes, unsigned long uCount)
     {
         m_vBytes.insert(m_vBytes.end(), pBytes, pBytes + uCount);
@@ -46,7 +46,7 @@ private:
     std::vector<char> m_vBytes;
 };
 
-// Reads where the bytes lie; they must outlive it. What is missing at the end reads as 0.
+// Reads the bytes in place, so they must outlive it. Values missing at the end read as 0.
 class CUnArchiver
 {
 public:
@@ -69,8 +69,8 @@ public:
         __builtin_memcpy(&value, a, sizeof a);
         return *this;
     }
-    CUnArchiver& operator>>(__KolxData const*& pData); // the caller releases it; null when it is empty or not whole
-    void DecodeBytes(char* pTo, unsigned long uCount); // all of them, or zeros
+    CUnArchiver& operator>>(__KolxData const*& pData); // the caller releases it; null: empty or cut off
+    void DecodeBytes(char* pTo, unsigned long uCount); // all uCount bytes, or zeros
     template <ArchivedNumber T> operator T()
     {
         T value;
@@ -82,5 +82,5 @@ public:
 
 private:
     int m_iVersion = -1;
-    bool m_bSwap = false; // written in the other byte order
+    bool m_bSwap = false; // the stream has the other byte order
 };

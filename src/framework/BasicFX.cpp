@@ -25,7 +25,7 @@ long CBasicFX::Process(TProcessInfo* pInfo)
     return lFrames;
 }
 
-// The pointers are advanced in arrays of our own
+// Advances copies of the caller's pointers
 void CBasicFX::ProcessPieces(TProcessInfo* pInfo, long lPiece, long lFirst)
 {
     const long lFrames = pInfo->m_lFrames;
@@ -73,7 +73,7 @@ void CBasicFX::Bypass(TProcessInfo* pInfo, long lChannels)
 void CBasicFX::CopyThrough(TProcessInfo* pInfo, long lChannels)
 {
     const unsigned long uFrames = (unsigned long)pInfo->m_lFrames;
-    for (long c = std::min(lChannels, m_lNumOutputs); c-- > 0;) { // input 0 may be output 0: last
+    for (long c = std::min(lChannels, m_lNumOutputs); c-- > 0;) { // backwards, because input 0 may be output 0
         float* pOut = pInfo->m_ppOutputs[c];
         if (!pOut)
             continue;
@@ -212,7 +212,7 @@ void CBasicFXPlusNew::Independent_Channel_Processing_StereoIn(TProcessInfo* pInf
 {
     SumToMono(pInfo, m_pfMonoSum);
     float const* pfAngles = AngleForChannelTab(m_eFormat);
-    for (long c = m_lNumOutputs; c-- > 0;) { // as above
+    for (long c = m_lNumOutputs; c-- > 0;) { // backwards, as in CBasicFXPlus
         if (float* pSource = SourceForAngle(pfAngles[c], pInfo, m_pfMonoSum))
             Core(pSource, pInfo->m_ppOutputs[c], pInfo->m_lFrames, c);
         else

@@ -45,29 +45,30 @@ public:
     long GetNumKeys() const { return m_lNumKeys; }
 
 protected:
-    // Calls OnProcess for every so many frames, also from within it; the first piece may have a length of its own
+    // Calls OnProcess for every lPiece frames, also from within it. lFirst: length of the first piece; 0: lPiece
     void ProcessPieces(TProcessInfo* pInfo, long lPiece, long lFirst = 0);
 
     // For OnProcess: call Core for every channel, or once for the stereo pair. In the "MonoIn" forms input 0 feeds all
-    // outputs. Keys are the side chain: they follow the main inputs, and where one is missing another one serves.
+    // outputs. The "Key" forms add the side chain: its channels follow the main inputs; a missing one is replaced by
+    // another side-chain channel or the main input.
     void Independent_Channel_Processing(TProcessInfo* pInfo);
     void Independent_Channel_Processing_MonoIn(TProcessInfo* pInfo);
     void True_Stereo_Processing(TProcessInfo* pInfo);
     void Independent_Key_Processing(TProcessInfo* pInfo);
     void Independent_Key_Processing_MonoIn(TProcessInfo* pInfo);
     void True_Stereo_Key_Processing(TProcessInfo* pInfo);
-    // For an effect around one node, whose context it owns: runs it on the block's buffers
+    // For an effect around one node, whose context it owns: runs the node on the block's buffers
     void Node_Processing(TProcessInfo* pInfo, CProcData& procData, ICGen& node);
 
     CBasicFXHost* m_pHost;                      // may be null
     TShared<double> m_dProcessStartTime{ 0.0 }; // seconds, monotonic
     float m_fFs;
     long m_lNumInputs, m_lNumOutputs;
-    long m_lNumKeys = 0; // side-chain channels behind the inputs: a keyed core sets it in its constructor
+    long m_lNumKeys = 0; // side-chain channels behind the inputs; a core with a side chain sets it in its constructor
     long m_lMaxFrames;
-    long m_lSubBlockSize; // 0: never cut
-    long m_lPosition = 0;      // of the (sub-)block at hand
-    long m_lWholePosition = 0; // of the block that it is a part of
+    long m_lSubBlockSize;      // 0: never cut
+    long m_lPosition = 0;      // of the (sub-)block being processed
+    long m_lWholePosition = 0; // of the whole block that the sub-block belongs to
     TShared<bool> m_bBypass{ false };
 
 private:
@@ -91,7 +92,7 @@ protected:
     long m_lLeftSurround = -1, m_lRightSurround = -1; // outputs between 25 and 50 degrees to either side
 };
 
-// The same by bus format instead of angles
+// The same, but the bus format says where the speakers are
 class CBasicFXPlusNew : public CBasicFX
 {
 public:

@@ -15,6 +15,6 @@ public:
     virtual float GetNoteTuning(long lNote, long lTime) = 0; // cents from equal temperament
     virtual void TriggerFullSettingUndoStep() = 0;
     virtual bool IsRenderQualityOne() = 0;
-    // Within a block: parameters that MIDI has moved count from here on. False: one of them has to fade out first.
+    // Within a block: applies parameters that MIDI has moved. False: for one of them the output has to fade out first.
     virtual bool HandOverControls() = 0;
 };

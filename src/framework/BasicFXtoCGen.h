@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-// Lets a block effect sit in a graph of nodes. Its side-chain channels are the inputs behind the others; a missing one
-// stays missing, so that the effect finds another key.
+// Lets a block effect sit in a graph of nodes. Its side-chain channels are the last inputs; a missing one is passed on
+// as null, so that the effect uses another key instead.
 template <class T> class CBasicFXtoCGen : public CGen
 {
 public:

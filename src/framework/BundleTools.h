@@ -6,10 +6,10 @@
 
 __KolxBundle const* VXDSPFrameworkBundle();
 __KolxBundle const* VXDSPFrameworkBundleRef(); // the same
-void SetOverrideBundle(__KolxBundle* pBundle); // to read resources from elsewhere; null: no longer
+void SetOverrideBundle(__KolxBundle* pBundle); // resources are then read from there; null: from the library's own again
 void VXDSPSetOverrideBundle(void* pBundle);    // the same
 __KolxBundle const* GetCurrentBundle();
-// False, and the reference as it was, when there is no such file. The sub-folder may be null.
+// False if there is no such file; the reference then stays as it was. pSubFolder may be null.
 bool SetFileRefToDataFileInBundle(CFileRef& file, char const* pName, char const* pExtension, char const* pSubFolder);
 
 // How old settings name a file
@@ -24,16 +24,16 @@ struct TFSSpec
 #pragma pack(pop)
 static_assert(sizeof(TFSSpec) == 70);
 bool ConvertToSpecFromRef(TFSSpec* pSpec, CFileRef const* pFile);
-bool ConvertToRefFromSpec(CFileRef* pFile, TFSSpec const* pSpec); // by the name alone
+bool ConvertToRefFromSpec(CFileRef* pFile, TFSSpec const* pSpec); // uses the name alone
 
 int PlatformID(int);                             // always 0
 uint64_t VXDSP_Microseconds();                   // monotonic
-void MySwapFunction(void*, long, unsigned char); // for readers whose data is never swapped
+void MySwapFunction(void*, long, unsigned char); // does nothing, for readers whose data is never swapped
 
 class KolxDictionaryTools
 {
 public:
-    // The caller's own; empty when the file can't be read
+    // The caller releases it; empty if the file can't be read
     static __KolxDictionary* CreateDictionaryFromDisk(__KolxURL const* pURL);
     static void SaveDictionaryToDisk(__KolxDictionary const* pDictionary, __KolxURL const* pURL);
 };

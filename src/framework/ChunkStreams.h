@@ -9,7 +9,7 @@
 class CChunkCursor
 {
 public:
-    long GetBytesLeft() const { return m_pBody ? m_pPosition - m_pBody : 0; } // of the current record
+    long GetBytesLeft() const { return m_pBody ? m_pPosition - m_pBody : 0; } // left in the current record
 
 protected:
     CChunkCursor(unsigned char* pBuffer, unsigned long uSize)
@@ -29,11 +29,11 @@ protected:
         m_pBody = pRecord + kHeader;
         m_pPosition = pRecord + iLength;
     }
-    unsigned char* Take(unsigned long uBytes); // that many bytes of the body, or null
+    unsigned char* Take(unsigned long uBytes); // the next uBytes of the body; null: there are fewer
 
     unsigned char *m_pStart, *m_pEnd;
     unsigned char* m_pPosition;       // behind the current record
-    unsigned char* m_pBody = nullptr; // where the next value lies; null outside a record
+    unsigned char* m_pBody = nullptr; // the next value; null outside a record
 };
 
 class CChunkReader : private CChunkCursor
@@ -47,35 +47,37 @@ public:
         m_pPosition = m_pStart;
         m_pBody = nullptr;
     }
-    bool FindChunk(unsigned uTag, unsigned char const** ppBody, int& iLength);     // the first one
-    bool FindNextChunk(unsigned uTag, unsigned char const** ppBody, int& iLength); // behind the one found last
+    bool FindChunk(unsigned uTag, unsigned char const** ppBody, int& iLength); // the first one
+    // The next one behind the current record
+    bool FindNextChunk(unsigned uTag, unsigned char const** ppBody, int& iLength);
     bool FindChunk(unsigned uTag);
     bool FindNextChunk(unsigned uTag);
     int ReadInt32();
     float ReadFloat();
-    unsigned long ReadFloatBuffer(float* pTo, unsigned long uCount); // all of them, or 0
+    unsigned long ReadFloatBuffer(float* pTo, unsigned long uCount); // all uCount values, or 0
     unsigned long ReadStruct(void* pTo, unsigned long uBytes);
     unsigned char const* GetReadPointer() const { return m_pBody; }
     using CChunkCursor::GetBytesLeft;
 
 private:
-    [[maybe_unused]] bool m_b; // no reading depends on it
+    [[maybe_unused]] bool m_b; // unused
 };
 
 class CChunkWriter : private CChunkCursor
 {
 public:
     CChunkWriter(unsigned char* pBuffer, unsigned long uSize) : CChunkCursor(pBuffer, uSize) {}
-    bool WriteChunkHeader(unsigned uTag, int iLength); // with the 8 bytes of the header; false when it doesn't fit
+    bool WriteChunkHeader(unsigned uTag, int iLength); // iLength includes the header's 8 bytes; false: no room
     void WriteInt32(int i) { WriteStruct(&i, 4); }
     void WriteFloat(float f) { WriteStruct(&f, 4); }
-    unsigned long WriteFloatBuffer(float const* p, unsigned long uCount); // all of them, or 0
+    unsigned long WriteFloatBuffer(float const* p, unsigned long uCount); // all uCount values, or 0
     unsigned long WriteStruct(void const* p, unsigned long uBytes);
     unsigned char* GetWritePointer() const { return m_pBody; }
     using CChunkCursor::GetBytesLeft;
 };
 
-// Turns a stream of the other byte order into ours, in place: every header, and the values that the caller knows of
+// Turns a stream of the other byte order into ours, in place: it swaps every header, and the values that the caller
+// reads
 class CChunkSwapper : private CChunkCursor
 {
 public:

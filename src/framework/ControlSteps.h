@@ -2,8 +2,8 @@
 #include "framework/Gen.h"
 #include "framework/Smoothing.h"
 
-// The control blocks of the call at hand. The last one may be short: what moves from value to value then moves by its
-// share of a whole step, so that times hold at any block length.
+// The control blocks of the current processing call. The last one may be short: a value that moves in steps then moves
+// by the same share of a step, so that times hold at any block length.
 struct TControlSteps
 {
     explicit TControlSteps(const CProcData& procData)
@@ -19,7 +19,7 @@ struct TControlSteps
     float m_fLast;
 };
 
-// Of a time, per control block
+// The smoothing weight per control block for a time
 inline float WeightOfTime(const CProcData& procData, float fMilliseconds)
 {
     return SmoothingWeight(fMilliseconds, procData.m_fFs * procData.m_fInvControlRate);

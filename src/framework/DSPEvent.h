@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-// A timed event of the library's own, as note finders report them. The host reads and writes these records in place.
+// A timed event that analyses report, such as a note that was found. The host reads and writes these records in place.
 struct VXDSPEvent
 {
     static constexpr int64_t kNoWindow = INT64_MIN + 1;
@@ -12,7 +12,7 @@ struct VXDSPEvent
         kMatched = 1, kExtraNote = 2, // a reference event that was found; a note that the reference lacks
         kNeedsOnset = 4,              // a reference event that only an onset tells from the one before it
         kUnchecked = 8,               // on the first reference event of a group
-        kFastChange = 16, kLenient = 32 // on all events of a group: match with less
+        kFastChange = 16, kLenient = 32 // on all events of a group: a weaker match is enough
     };
 
     int64_t m_llPosition = 0, m_llLength = 0;              // in samples
@@ -33,5 +33,5 @@ public:
     void TraceAsPushBackList(std::string, TTraceVXDSPEvents) const {}
 };
 
-// Writes one line without its end; numbers are decimal afterwards
+// Writes one line without a line end; leaves the stream set to decimal numbers
 std::ostream& operator<<(std::ostream& stream, VXDSPEvent const& event);

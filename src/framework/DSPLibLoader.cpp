@@ -67,7 +67,8 @@ long CDSPLibLoader::InitPlugInsForHost(TDSPLibType eType)
     const TDSPLibType eServed = eType == kMainHostToo || eType == kMainHostWithMore ? kMainHost
                                 : eType == kLiveHostToo                             ? kLiveHost
                                                                                     : eType;
-    const uint64_t uMask = unsigned(eType == kMainHostWithMore ? eType | kMainHost : eServed); // as the table has them
+    // The bits that rows of m_sPlugTab have
+    const uint64_t uMask = unsigned(eType == kMainHostWithMore ? eType | kMainHost : eServed);
     Configure(eServed);
     CRuntimeFeatures::m_bConfigured = true;
     ExportedPlugs().clear();

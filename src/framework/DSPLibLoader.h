@@ -7,14 +7,14 @@
 class CFileRef;
 class CPlugInShell;
 
-// The host's way in: it names itself, gets the list of plug-ins for it and creates them. Main thread.
+// The host's way in: the host says which kind it is, gets its list of plug-ins and creates them. Main thread.
 class CDSPLibLoader
 {
 public:
     enum TDSPLibType : int {
         kMainHost = 1,
         kLiveHost = 8,         // the only one with loopers
-        kHostWithoutSong = 16, // nor side chains
+        kHostWithoutSong = 16, // has no side chains either
         kSimpleDesktopHost = 32,
         kSimpleMobileHost = 64,
         kMainHostToo = 128,     // as kMainHost
@@ -24,23 +24,23 @@ public:
     struct TPlugInRow
     {
         uint64_t m_uHosts;
-        CPlugInShell* (*m_pFactory)(); // null until the plug-in is built
+        CPlugInShell* (*m_pFactory)(); // null: the plug-in isn't built yet
         EPlugInID m_eID;
         long m_lSubID;
     };
     static constexpr long kNumPlugIns = 192;
     static TPlugInRow const m_sPlugTab[kNumPlugIns];
 
-    static long InitPlugInsForHost(TDSPLibType eType); // answers how many there are
+    static long InitPlugInsForHost(TDSPLibType eType); // answers the number of plug-ins
     static void UnInitPlugIns();
     static std::vector<TPlugInRow>& ExportedPlugs(); // in list order
 
     static EPlugInID GetPlugInIDByIndex(long lIndex) { return ExportedPlugs()[lIndex].m_eID; }
     static long GetPlugInSubIDByIndex(long lIndex) { return ExportedPlugs()[lIndex].m_lSubID; }
     static char const* GetPlugInClassByIndex(long lIndex);
-    static long GetPlugInIndexByIDOrSubID(EPlugInID eID); // below 128 it is taken for a sub-identifier; -1: none
+    static long GetPlugInIndexByIDOrSubID(EPlugInID eID); // eID below 128: a sub-identifier; -1: none
     static long GetPlugInIndexByIDAndSubID(EPlugInID eID, long lSubID);
-    static CPlugInShell* NewPlugInByIndex(long lIndex); // the caller's, or null
+    static CPlugInShell* NewPlugInByIndex(long lIndex); // the caller owns it; null: none
     static CPlugInShell* NewPlugInByIDOrSubID(EPlugInID eID)
     {
         return NewPlugInByIndex(GetPlugInIndexByIDOrSubID(eID));

@@ -138,14 +138,15 @@ bool CDynInterpolator::InitWithData(void const* pData, unsigned long uSize, unsi
     std::vector<CFloatVector> breakpoints;
     long long llBreakpoints = 0;
     archiver >> llBreakpoints;
-    for (long long i = 0; i < llBreakpoints && archiver.Size() >= sizeof(float); ++i) // a rest is never consumed
+    // Less than a float is never consumed
+    for (long long i = 0; i < llBreakpoints && archiver.Size() >= sizeof(float); ++i)
         breakpoints.emplace_back(archiver, uCount);
     float fDefaultValue = m_fDefaultValue;
     unsigned long long ullValues = breakpoints.empty() ? 0 : breakpoints.front().m_Values.size();
     if (archiver.Version() >= 3)
         archiver >> fDefaultValue >> ullValues;
 
-    const std::lock_guard lock(m_Mutex); // only now: a note that starts meanwhile looks values up
+    const std::lock_guard lock(m_Mutex); // only now, because notes that start meanwhile look values up
     m_Breakpoints.swap(breakpoints);
     m_fDefaultValue = fDefaultValue;
     m_lNumValues = ullValues;

@@ -5,8 +5,8 @@
 class CArchiver;
 class CUnArchiver;
 
-// Interpolates whole vectors of values between breakpoints on one axis. Beyond the ends the last vector holds. Any
-// thread may look up or save while another changes or restores it.
+// Interpolates whole vectors of values between breakpoints on one axis. Beyond the ends it answers the first or last
+// vector. Any thread may look up or save while another changes or restores the breakpoints.
 class CDynInterpolator
 {
 public:
@@ -38,18 +38,18 @@ public:
     CDynInterpolator& operator=(const CDynInterpolator& other);
     virtual ~CDynInterpolator() = default;
 
-    // Replaces one at the same position
+    // Replaces a breakpoint at the same position
     void SetValuesForBreakPoint(float const* pValues, unsigned long uCount, float fPosition);
     void SetValueForBreakPoint(float fValue, float fPosition) { SetValuesForBreakPoint(&fValue, 1, fPosition); }
     void ClearBreakpoint(float fPosition);
     void Clear(unsigned long uNumValues);
-    void ResetValue(int i, float fValue);                                     // the same at every breakpoint
+    void ResetValue(int i, float fValue);                                     // sets value i at every breakpoint
     void GetValuesForPoint(float x, float* pOut, unsigned long uCount) const; // without breakpoints nothing is written
     float GetValueForPoint(float x) const;                                    // 0 without breakpoints
     virtual float GetInterpolationFactor(float x, float x0, float x1) const { return (x - x0) / (x1 - x0); }
 
     bool Data(void*& pBuffer, unsigned long& uSize) const; // the caller frees it
-    // Count as above; false: a format that is not read
+    // uCount as for CFloatVector; false: an unknown format
     bool InitWithData(void const* pData, unsigned long uSize, unsigned long uCount);
     bool operator==(const CDynInterpolator& other) const;
 
@@ -60,7 +60,7 @@ private:
     mutable std::shared_mutex m_Mutex; // readers don't wait for each other
 };
 
-// The same with a smooth start and end of every segment
+// The same with an S-shaped curve between breakpoints
 class CDynInterpolatorSshaped : public CDynInterpolator
 {
 public:

@@ -51,17 +51,17 @@ public:
     static float* const m_pOnesBuf;
     static float* const m_pNullBuf;
 
-    // A buffer, or what stands in for a missing one
+    // The buffer, or a substitute if it is missing
     static float* In(float* pBuffer) { return pBuffer ? pBuffer : m_pNullBuf; }
     float* Out(float* pBuffer) const { return pBuffer ? pBuffer : m_pDummyBuf; }
 
     CProcData& m_pProcData;
-    float* const m_pDummyBuf; // stands in for a missing output; the context's own
+    float* const m_pDummyBuf; // replaces a missing output; belongs to the context
     long m_lUsed = 1;
 };
 
-// A group call runs its other nodes first, each lRow floats behind the one before, and then this one in lane 0. Answers
-// this node's offset.
+// For Process(lStride, lOffset, ppNodes): runs nodes 1 onward of a group, each writing lRow floats behind the one
+// before. Answers the offset of this node, which the caller then runs: 0 in a group.
 inline long RunGroup(long lStride, long lOffset, ICGen** ppNodes, long lRow = 1)
 {
     if (!ppNodes)

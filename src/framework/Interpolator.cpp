@@ -82,7 +82,7 @@ float CInterpolator::GetInvBPDist(int iIndex) const
     return m_vInvDist[std::clamp(long(iIndex), 0L, m_lNumPoints - 1)];
 }
 
-// The end's value, or what the end's slope leads to
+// The end's value, or with SetKeepSlope the value on the extended end segment
 float CInterpolator::Beyond(long lEnd, long lSegment, float fX) const
 {
     const size_t e = size_t(lEnd), s = size_t(lSegment);
@@ -95,8 +95,8 @@ float CInterpolator::Beyond(long lEnd, long lSegment, float fX) const
 float CInterpolator::GetValue(float fX) const
 {
     const long lLast = m_lNumPoints - 1;
-    if (!(fX >= m_vX[0])) { // also when it is not a number
-        // An evenly spaced curve goes on for less than a step
+    if (!(fX >= m_vX[0])) { // also for NaN
+        // An evenly spaced curve extends its first segment by less than a step
         if (m_bEquidistant && (fX - m_vX[0]) * m_vInvDist[0] > -1.0f)
             return Interpolate(0, fX);
         return fX < m_vX[0] ? Beyond(0, 0, fX) : m_vY[0];

@@ -2,19 +2,19 @@
 #include <span>
 #include <vector>
 
-// A piecewise-linear curve through points with rising x. Beyond its ends it holds their values, or goes on with their
-// slope between two limits.
+// A piecewise-linear curve through points with rising x. Beyond its ends it keeps the value of the last point, or with
+// SetKeepSlope continues with the last segment's slope, between two limits.
 class CInterpolator
 {
 public:
     // Throw std::invalid_argument for fewer than two points
-    CInterpolator(float fStart, float fStep, long lPoints); // evenly spaced: found without a search
-    CInterpolator(float const* pX, long lPoints);           // every y is 1; null: SetBreakpoints follows
+    CInterpolator(float fStart, float fStep, long lPoints); // evenly spaced, so lookups need no search
+    CInterpolator(float const* pX, long lPoints);           // every y is 1; pX null: SetBreakpoints follows
     CInterpolator(float const* pX, float const* pY, long lPoints);
     explicit CInterpolator(std::span<float const> values); // evenly spaced from 0 to 1
     virtual ~CInterpolator() = default;
 
-    void SetBreakpoints(float const* pX, long lPoints); // at most as many as at construction, at least 2
+    void SetBreakpoints(float const* pX, long lPoints); // at least 2, at most as many as at construction
     void SetValues(float const* pY, long lPoints);
     void SetValue(long lIndex, float fValue);
     void SetKeepSlope(bool bKeep, float fMin, float fMax);

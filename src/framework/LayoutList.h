@@ -2,7 +2,7 @@
 #include "framework/PlugInShell.h"
 #include <array>
 
-// A table of layouts as GetIOConfigList answers it: pointers, ended by null
+// A table of layouts in the form that GetIOConfigList answers: pointers, null at the end
 template <auto const& kLayouts>
 static constexpr auto kLayoutListOf = [] {
     std::array<tIOConfig const*, std::size(kLayouts) + 1> a{};
@@ -11,19 +11,19 @@ static constexpr auto kLayoutListOf = [] {
     return a;
 }();
 
-// In the order of the layouts' numbers. From one format to the next, these go up by 6: mono into it is 14, 20 ...,
-// stereo into it 16, 22 ... and the format into itself 17, 23 ...
+// Surround formats in the order of the layouts' numbers, which go up by 6 from one format to the next: mono to the
+// format is 14, 20 ..., stereo to it 16, 22 ..., and the format to itself 17, 23 ...
 inline constexpr TAudioBusFormat kSurroundFormats[] = { kBusQuad,     kBusLCRS, kBus51,  kBus61,  kBus71,  kBusSDDS,
                                                         kBus71Legacy, kBus512,  kBus514, kBus712, kBus714, kBus716 };
-inline constexpr long kNumFlatFormats = 7; // the first ones, without heights
+inline constexpr long kNumFlatFormats = 7; // the first ones, which have no height channels
 
-// One bus on either side
+// One input bus and one output bus
 constexpr tIOConfig Layout(long lID, TAudioBusFormat eIn, TAudioBusFormat eOut)
 {
     return { lID, 1, { eIn }, 1, { eOut } };
 }
 
-// The same bus on either side
+// Layouts with the same bus at input and output
 inline constexpr tIOConfig kThroughMono = Layout(3, kBusMono, kBusMono),
                            kThroughStereo = Layout(10, kBusStereo, kBusStereo),
                            kThroughQuad = Layout(17, kBusQuad, kBusQuad), kThroughLCRS = Layout(23, kBusLCRS, kBusLCRS),

@@ -3,14 +3,14 @@
 #include "platform/SyncValues.h"
 #include <string>
 
-// The levels of two channels in dB, at uIndex and behind it; in a session
+// Defines two meters in dB, left at uIndex and right behind it; within a session of CSyncValues
 inline void DefineLevels(CSyncValues& meters, unsigned uIndex, const std::string& sName, double dMax)
 {
     meters.Define(uIndex, (sName + "Left").c_str(), -60.0, dMax, -60.0, kSyncPeak, 11.8);
     meters.Define(uIndex + 1, (sName + "Right").c_str(), -60.0, dMax, -60.0, kSyncPeak, 11.8);
 }
 
-// Answers an editor that asks what a live value is; lent as GetSyncValueInfo does
+// Describes a live value to an editor that asks; lent like the answer of GetSyncValueInfo
 inline void const* MeterInfo(char const* pName, double dMin, double dMax, UISyncManager::TID id,
                              char const* pUnit = nullptr, char const* pShortName = nullptr)
 {

@@ -16,7 +16,7 @@ CMidiEventQueue::EStatus CMidiEventQueue::In(TEvent const& event, bool bLate)
     const bool bBeyond = m_vHeap.size() >= m_uReserve;
     m_vHeap.push_back({ event, m_uSequence++ + (bLate ? 1000 : 0) });
     if (const size_t n = m_vHeap.size();
-        n > 1 && Later(m_vHeap[n / 2 - 1], m_vHeap.back())) // else it lies right: most come in order
+        n > 1 && Later(m_vHeap[n / 2 - 1], m_vHeap.back())) // else it is in place already: most come in order
         std::push_heap(m_vHeap.begin(), m_vHeap.end(), Later);
     return bBeyond ? kBeyondReserve : kDone;
 }

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <vector>
 
-// Events in the order of their time, and of arrival where times are equal. One thread at a time, but for Reset. It
-// never allocates: what lies beyond the reserve costs address space only until a flood of events needs it.
+// Events in the order of their time, and of arrival where times are equal. One thread at a time, but Reset may come
+// from any. Never allocates: memory beyond the reserve is only address space until a flood of events needs it.
 class CMidiEventQueue
 {
 public:
@@ -18,16 +18,16 @@ public:
     explicit CMidiEventQueue(long lReserve) : m_uReserve(size_t(lReserve)) { m_vHeap.reserve(kMaxEvents); }
     virtual ~CMidiEventQueue() = default;
 
-    EStatus In(TEvent const& event, bool bLate); // late: behind others of the same time
+    EStatus In(TEvent const& event, bool bLate); // bLate: behind others of the same time
     EStatus Out(TEvent& event, bool bRemove);
-    EStatus Look(uint8_t& uStatus); // of the first event; a note-on of velocity 0 is a note-off
-    long Look()                     // its time, or kNever
+    EStatus Look(uint8_t& uStatus); // status of the first event; for a note-on of velocity 0 a note-off
+    long Look()                     // the first event's time, or kNever
     {
         CheckReset();
         return m_vHeap.empty() ? kNever : m_vHeap.front().m_Event.m_lTime;
     }
     EStatus ClearEvent();                    // drops the first event
-    void Reset() { m_bResetPending = true; } // empties it at the next use; any thread
+    void Reset() { m_bResetPending = true; } // empties the queue at its next use; any thread
     void CheckReset()
     {
         if (m_bResetPending.Take())
@@ -38,12 +38,12 @@ public:
         CheckReset();
         return m_vHeap.size();
     }
-    template <class F> bool Any(F&& f) // in no order
+    template <class F> bool Any(F&& f) // whether f is true for any event; in no particular order
     {
         CheckReset();
         return std::any_of(m_vHeap.begin(), m_vHeap.end(), [&](TElement const& e) { return f(e.m_Event); });
     }
-    void Move(long lFrames); // all events, when the host's position has jumped
+    void Move(long lFrames); // moves all events in time, when the host's position has jumped
     void TickleMemory();
     void FilterZeroLengthNote(); // drops a live note that begins and ends at the same time
 

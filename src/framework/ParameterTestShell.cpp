@@ -83,7 +83,7 @@ public:
     long OnSetup() override
     {
         AddControllers(kParams);
-        // What a row can't say
+        // Parameters that a table row can't describe
         AddController(kTable, 1000.0f, CCTRLTable::CreateTestOscTable(this, GetSampleRate()));
         AddController(kRate, 2.0f,
                       new CCTRLSync(new CCTRLLinear("Rate", "Rate", "Hz", 0.0f, 20.0f, 200, this, false, "%f", 0), 0,

@@ -33,11 +33,11 @@ private:
     const bool m_bMine;
 };
 
-// The last frames of a block
+// Whether the last lLast frames of a block are louder than silence
 bool EndsInSound(float const* const* pp, long lChannels, long lFrames, long lLast)
 {
     constexpr float kSilence = 0.0003f;
-    for (const long l : { std::min(lLast, 16L), lLast }) // what sounds is mostly heard at the very end
+    for (const long l : { std::min(lLast, 16L), lLast }) // the last 16 frames alone mostly decide
         for (long c = 0; c < lChannels && l > 0; ++c)
             if (Vec::MaxMagnitude(pp[c] + lFrames - l, Vec::TLen(l)) >= kSilence)
                 return true;
@@ -168,14 +168,14 @@ long CPlugInShell::TrySetup()
     if (!std::isfinite(m_fSampleRate) || m_fSampleRate < kLowestRate)
         return kErrSampleRate;
     try {
-        // What a failed try left behind would stand in the way of this one
+        // Remove what a failed set-up may have left behind
         ClearDependencies();
         while (!m_vControllers.empty())
             m_vControllers.pop_back();
         m_vControllers.resize(size_t(GetNumControllers()));
         m_vuChanged = std::vector<std::atomic<uint64_t>>(m_vControllers.size() / 64 + 1);
         for (auto& u : m_vuChanged)
-            u = ~uint64_t(0); // the engine has heard of none
+            u = ~uint64_t(0); // the engine hasn't got any value yet
         m_bChanged = true;
         {
             const CSettingOperation operation(this);
@@ -183,7 +183,7 @@ long CPlugInShell::TrySetup()
                 return lStatus;
         }
         m_bDirty = false;
-        const CTurn turn(m_bInExecute); // no block comes before what waits and the reset
+        const CTurn turn(m_bInExecute); // no block plays before the calls that wait and the reset
         m_bSetUp = true;
         if (m_bOfflineRender)
             OnOffline(true);
@@ -308,7 +308,8 @@ CPlugInShell::CHold::~CHold()
     m_pShell->m_Holder = std::thread::id();
     const auto vNews = std::exchange(m_pShell->m_vNews, {});
     m_Lock.unlock();
-    if (m_pShell->m_bInBounce && !CRenderThread::IsOffline()) // its block may wait, however often the host saves
+    // So that the bounce's block gets the lock, however often the host saves
+    if (m_pShell->m_bInBounce && !CRenderThread::IsOffline())
         std::this_thread::sleep_for(std::chrono::microseconds(200));
     for (auto const& tell : vNews)
         tell();
@@ -331,14 +332,14 @@ long CPlugInShell::Execute(TProcessInfo* pInfo)
     const CRenderThread thread(bOffline ? CRenderThread::kRendersOffline : CRenderThread::kPlays);
     if (bOffline) {
         m_bInBounce = true;
-        CatchUp(CHold(this, true)); // with what was automated for this block
+        CatchUp(CHold(this, true)); // picks up what was automated for this block
     }
     if (const CTurn turn(m_bInExecute); turn)
         PlayBlock(pInfo);
     else
         ClearOutputs(pInfo);
     if (bOffline) {
-        CatchUp(CHold(this, true)); // with what the engine has done by itself, before the next automation
+        CatchUp(CHold(this, true)); // picks up what the engine has done by itself, before the next automation
         m_bInBounce = false;
     }
     return 0;
@@ -356,7 +357,7 @@ void CPlugInShell::ClearOutputs(TProcessInfo* pInfo) const
 
 void CPlugInShell::PlayBlock(TProcessInfo* pInfo)
 {
-    // Without an array nothing is connected: engines get one without channels
+    // Without an array nothing is connected: engines get one of null pointers
     static float* s_apNothing[std::size(tIOConfig().inputs) * kNumSpeakers];
     TProcessInfo unconnected(pInfo->m_lPosition, pInfo->m_lFrames, s_apNothing, pInfo->m_ppOutputs,
                              pInfo->m_pEventSink);
@@ -367,7 +368,7 @@ void CPlugInShell::PlayBlock(TProcessInfo* pInfo)
     m_lLastBlockPosition = pInfo->m_lPosition;
     m_lLastBlockFrames = pInfo->m_lFrames;
     if (HasBus0(pInfo)) {
-        // After a jump or a rest there is nothing to fade out
+        // After a jump or in silence there is nothing to fade out
         if (m_bSoftMutePending && (pInfo->m_lPosition != lExpected || Rests()) && !SettingOperation())
             HandlePendingControls();
         RunBlock(pInfo);
@@ -385,8 +386,8 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
     if (bMute)
         SoftMuteStart();
     if (bMute || !bPending)
-        DoControlChange(); // what needs no mute is there for the notes of this block
-    // An effect that lets nothing through may be opened in the middle of a sound
+        DoControlChange(); // changes that need no mute apply to the notes of this block
+    // An effect's input counts, too: an effect that lets nothing through may be opened in the middle of a sound
     const bool bFed = !IsInstrument() && EndsInSound(pInfo->m_ppInputs, m_lInputChannels, pInfo->m_lFrames,
                                                      std::min(pInfo->m_lFrames, FramesOfRest()));
     OnExecute(pInfo);
@@ -398,7 +399,7 @@ void CPlugInShell::RunBlock(TProcessInfo* pInfo)
         DoControlChange(true);
         SoftMuteEnd();
     } else if (Rests()) {
-        m_eGain = EGain::Begins; // nothing is there to ramp
+        m_eGain = EGain::Begins; // in silence there is nothing to ramp
     }
 }
 
@@ -411,13 +412,14 @@ void CPlugInShell::RememberControlChange(long lIndex)
     m_bChanged.Exchange(true);
 }
 
-// Only what has changed matters, and its newest value. A soft-muted change that met a block without a mute goes on
-// waiting: its mute is on the way.
+// Hands over only parameters that have changed, with their newest value. A soft-muted change that comes to a block
+// without a mute goes on waiting: its mute is on the way.
 void CPlugInShell::DoControlChange(bool bMuted)
 {
     if (SettingOperation())
         return;
-    const bool bWaited = bMuted && m_bSoftMutePending.Take(); // first: a change that comes now asks for a mute again
+    // Taken first, so that a change that comes now asks for a mute again
+    const bool bWaited = bMuted && m_bSoftMutePending.Take();
     if (!m_bChanged.Take() && !bWaited)
         return;
     for (size_t i = 0; i < m_vuChanged.size(); ++i) {
@@ -434,7 +436,7 @@ void CPlugInShell::DoControlChange(bool bMuted)
                 EngineChange(lIndex, pController->GetValue());
         }
     }
-    if (bMuted || !m_bSoftMutePending) // else it comes with those that wait
+    if (bMuted || !m_bSoftMutePending) // else it is called after the mute, with the changes that wait
         ControllerChange(nullptr);
 }
 
@@ -447,7 +449,7 @@ void CPlugInShell::HandlePendingControls()
     DoControlChange(true);
 }
 
-// Before the output's gain, which may come up
+// Measures silence before the output's gain, because the gain may rise
 void CPlugInShell::ListenForRest(TProcessInfo const* pInfo)
 {
     const long lLast = std::min(pInfo->m_lFrames, FramesOfRest());
@@ -468,7 +470,7 @@ void CPlugInShell::Restart()
 {
     const CRenderThread thread(m_bOfflineRender ? CRenderThread::kRendersOffline : CRenderThread::kPrepares);
     HandlePendingControls();
-    m_lLastBlockPosition = -1; // the next block follows nothing
+    m_lLastBlockPosition = -1; // the next block doesn't continue the last one
     m_lLastBlockFrames = -1;
     SoftMuteReset(); // nor does its gain
     OnReset();
@@ -493,7 +495,7 @@ void CPlugInShell::SoftFadeAndMuteOutput(long lChannels, TProcessInfo* pInfo)
         m_fCurrentGain = fTarget; // the target itself, so that unity is unity again
     } else if (fTarget == 0.0f) {
         for (long c = 0; c < lChannels; ++c)
-            Vec::Clear(pInfo->m_ppOutputs[c], uFrames); // whatever the plug-in put out, infinity too
+            Vec::Clear(pInfo->m_ppOutputs[c], uFrames); // Scale would turn infinity into NaN
     } else if (fTarget != 1.0f) {
         for (long c = 0; c < lChannels; ++c)
             Vec::Scale(pInfo->m_ppOutputs[c], fTarget, pInfo->m_ppOutputs[c], uFrames);

@@ -41,7 +41,7 @@ struct tSetHeader
     uint32_t plugInID;
 };
 static_assert(sizeof(tSetHeader) == 24);
-tSetHeader ReadSetHeader(void const* pBlob); // as it stands; the blob may lie anywhere
+tSetHeader ReadSetHeader(void const* pBlob); // copies it unswapped; the blob needn't be aligned
 
 // Something whose notes the host can retune
 class CMIDINoteDetuneTarget
@@ -63,24 +63,28 @@ enum : long {
 
 // Base of every plug-in. What an author writes stands first; behind it the host's interface and services.
 //
-// How a knob reaches the sound: an engine belongs to the audio thread. A changed parameter calls two functions.
-// - ControlChange, at once, on the thread that turned the knob: what people see. Texts, hidden parameters, other
-//   parameters, latency and news for the host, all from the parameters' values, never from the engine.
-// - EngineChange, on the audio thread before its next block, or before the note that comes with a MIDI controller: the
-//   newest value, once, however often it was turned. Parameters flagged for soft muting come after the output has faded
-//   out. Then ControllerChange(nullptr), for engines that rather take all values together.
-// So an engine's setters need neither atomics nor locks: they store and mark, and the engine designs once a block.
-// While a setting is being loaded the engine hears nothing, and then all at once. What allocates or takes long is made
-// aside (platform/Preparation.h) and handed over whole (platform/HandOver.h, RefCountRT.h).
+// How a knob reaches the sound: an engine, which makes the sound, belongs to the audio thread. A changed parameter
+// calls two functions.
+// - ControlChange runs at once, on the thread that turned the knob, for what people see: texts, hidden parameters,
+//   other parameters, latency and news for the host. It uses the parameters' values, never the engine.
+// - EngineChange runs on the audio thread before its next block, or before the next note if a MIDI controller turned
+//   the knob. It gets the newest value, once, however often the knob was turned. For parameters flagged for soft muting
+//   it waits until the output has faded out. Then ControllerChange(nullptr) runs, for engines that rather take all
+//   values together.
+// So an engine's setters need neither atomics nor locks: they store the value and mark it as new, and the engine
+// computes its coefficients once a block. While a setting is being loaded the engine gets no changes, and afterwards
+// all at once. Whatever allocates or takes long is prepared elsewhere (platform/Preparation.h) and handed over whole
+// (platform/HandOver.h, RefCountRT.h).
 //
-// How a bounce gets on with the main thread, which may idle, save and show things meanwhile: what idle calls do for the
-// sound (OnCatchUp), the blocks of a bounce do themselves, under a lock.
-// - Live blocks never take it. Idle calls leave the work to a bounce as long as its blocks come.
-// - Saving and loading take it, and so does whatever else on the main thread needs what OnCatchUp changes (CHold).
-// - Nobody is told anything under it. Hosts may hold a lock of their own around blocks and notices, or let notices wait
-//   for the main thread; so in a bounce news waits until the lock is free. Without a bounce it is told at once.
-// - A host may be asked something under it, as where the song lies. Should it wait for the block's end to answer, the
-//   block goes on after a second, and the next one catches up.
+// How a bounce (rendering offline) shares the plug-in with the main thread, which may idle, save and show things
+// meanwhile: the work that idle calls do for the sound (OnCatchUp), the blocks of a bounce do themselves, under a lock
+// (CHold).
+// - Live blocks never take the lock. Idle calls leave the work to a bounce as long as its blocks come.
+// - Saving and loading take the lock, and so does whatever else on the main thread needs what OnCatchUp changes.
+// - In a bounce, news for the host waits until the lock is free, because hosts may hold a lock of their own around
+//   blocks and notices, or let notices wait for the main thread. Without a bounce the host is told at once.
+// - The host may be asked something under the lock, such as where the song lies. If its answer waits for the block's
+//   end, the block goes on after a second without the lock, and the next one catches up.
 class CPlugInShell : public VXDSPPlugIn,
                      public CCTRLDelegate,
                      protected CRuntimeFeatures,
@@ -91,11 +95,11 @@ class CPlugInShell : public VXDSPPlugIn,
 public:
     enum tSignal : int32_t { kSignalNo, kSignalYes, kSignalUnknown };
     enum EAlertLocMode : int { kTextsAsTheyAre = 0, kTextsOfLibrary = 1, kTextsOfHost = 2 };
-    // What the host's callback is told to ask again for
+    // Codes by which the host's callback is told what to ask again
     enum EHostNews : long {
         kNewsProcessDelay = 527, kNewsPermanentProcess = 528, kNewsContinueProcess = 529, kNewsLiveMode = 533
     };
-    // Properties of every plug-in; own ones count from 1000
+    // Properties of every plug-in; its own ones count from 1000
     enum EProperty : long {
         kPropBypass = 3, kPropLayout, kPropHasMusicalContext, kPropPlugIn, kPropPositionEnabled, kPropMapPosition,
         kPropMapValue, kPropMapText, kPropTempo, kPropSampleRate, kPropHasSideChains, kPropChannelMap,
@@ -112,7 +116,7 @@ public:
         kFlag18 = 1 << 18, // panners, Direction Mixer
         kFlag19 = 1 << 19, // MIDI effects, Quasar and Sample Quasar
         kFlag20 = 1 << 20, // MIDI effects and Sample Quasar; of an instrument: it plays samples
-        kMidiEffect = kFlag19 | kFlag20, // of any other plug-in
+        kMidiEffect = kFlag19 | kFlag20, // both, without kInstrument
         kHidesParameters = 1 << 21,
         kNonStandardSettings = 1 << 22
     };
@@ -168,59 +172,60 @@ public:
 
     CPlugInShell(char const* pName, char const* pShortName, char const* pMenuName, long lSubID);
 
-    // Written by the author. The main thread:
+    // Written by the plug-in's author. Called on the main thread:
     virtual tIOConfig const* const* GetIOConfigList() const { return s_aptMonoAndStereo; } // ended by null
     virtual void OnSelectIOConfiguration() {}
     virtual long OnSetup() = 0; // makes engine, parameters and rules; 0, or the status that Setup answers
     // Parameters stand at the indices from 1 to below GetNumControllers() (VXDSPPlugIn)
 
-    // The thread that changed a parameter, often the main one, with automation the audio thread:
+    // Called on the thread that changed a parameter: often the main one, for automation the audio thread:
     void ControlChange(long lIndex) override {}
-    void ControlChange(long lIndex, EventSource) override { ControlChange(lIndex); } // or this one, which knows who
+    // Or this one, which gets the change's source
+    void ControlChange(long lIndex, EventSource) override { ControlChange(lIndex); }
 
-    // What the host and editors ask now and then, once the plug-in is set up:
+    // Called now and then by the host and editors, once the plug-in is set up:
     virtual void OnIdle() {}
-    // The part of an idle call that the sound depends on; OnIdle behind it only tells host and editors. In a bounce the
-    // thread that renders does this, before and behind each block, and may wait for what is made aside.
+    // The part of an idle call that the sound depends on; OnIdle, called after it, only informs host and editors. In a
+    // bounce the rendering thread calls it, before and after each block, and it may wait for background work.
     virtual void OnCatchUp() {}
     virtual void OnTickleMemory() {} // touch what will be played, so that it stays resident
     virtual long OnSetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)
     {
         return 0;
     }
-    virtual void const* OnGetProperty(void const* pID); // before the set-up, the base answers
-    // Recorded automation of an older setting. False: it stays as it is
+    virtual void const* OnGetProperty(void const* pID); // before the set-up, the base class's version is called
+    // Converts automation that was recorded with an older setting. False: it stays as it is
     virtual bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                            void const* pBlob, long lSize)
     {
         return false;
     }
 
-    // The audio thread; after a set-up and before OnReset the main thread, while nothing plays:
-    virtual void EngineChange(long lIndex, float fValue) {} // lIndex as GetController counts
-    virtual void ControllerChange(CCTRLController*) {}      // always null: something has changed
-    virtual void OnReset() = 0;                             // what comes follows nothing
+    // Called on the audio thread; for a set-up or a reset also on the main thread, while nothing plays:
+    virtual void EngineChange(long lIndex, float fValue) {} // lIndex as for GetController
+    virtual void ControllerChange(CCTRLController*) {}      // after all calls of EngineChange; always null
+    virtual void OnReset() = 0;                             // the next block doesn't continue the last one
     virtual void OnExecute(TProcessInfo* pInfo) = 0;
 
-    // Whichever thread brings a new tempo, or says that a bounce begins or has ended:
+    // Called on whichever thread brings a new tempo, or says that a bounce begins or has ended:
     virtual void OnBPMChange(float fBPM) {}
-    virtual void OnOffline(bool bOffline) {} // for engines that have to be told; a set-up within a bounce tells it, too
+    virtual void OnOffline(bool bOffline) {} // for engines that need to know; a set-up within a bounce calls it, too
 
-    // What can't be expected of this plug-in, though of nearly all others; the life test leaves it out. Say why.
+    // How this plug-in differs from nearly all others: the life test then leaves out what can't hold. Say why.
     enum EPeculiarity : unsigned {
-        kGoesOnThroughReset = 1, // a phase or a level does
-        kOwnTimeGrid = 2,        // other block lengths sound a little different
-        kLeavesOutputs = 4,      // writes nothing
-        kMeasuresInFrames = 8,   // another effect at another sample rate
-        kEarlyMonitor = 16,      // lets something through earlier than it reports
-        kIsDelay = 32,           // to be late is what it is for
-        kRemembersLoudness = 64, // one loud moment may change what comes much later
-        kPlaysWhatItRecorded = 128, // which is no setting
-        kLetsGoOnLoad = 256,        // of what people held: no setting has that
-        kFollowsHost = 512          // whatever settings say
+        kGoesOnThroughReset = 1, // a phase or a level goes on when the plug-in is reset
+        kOwnTimeGrid = 2,        // with other block lengths it sounds a little different
+        kLeavesOutputs = 4,      // it writes nothing to its outputs
+        kMeasuresInFrames = 8,   // it works in frames: another effect at another sample rate
+        kEarlyMonitor = 16,      // it lets something through earlier than its latency says
+        kIsDelay = 32,           // it delays sound on purpose, beyond its latency
+        kRemembersLoudness = 64, // one loud moment may change the sound much later
+        kPlaysWhatItRecorded = 128, // it plays recordings, which settings don't contain
+        kLetsGoOnLoad = 256,        // loading a setting ends what people held, as no setting has that
+        kFollowsHost = 512          // it follows the host, whatever settings say
     };
     virtual unsigned GetPeculiarities() const { return 0; }
-    // The same for one parameter: settings have it, but may bring it back with another value
+    // True for a saved parameter that may have another value after its setting was loaded again
     virtual bool ComesBackOtherwise(long lIndex) const { return false; }
 
     ~CPlugInShell() override;
@@ -312,10 +317,10 @@ public:
     bool CtrlMapStringToFaderPos(long lIndex, char const* pText, long& lPosition) override;
     bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
     long GetSettings(void* pBuffer, __KolxDictionary* pDictionary) override;
-    // Before the set-up, settings, files and the bypass wait for it
+    // Settings, files and the bypass that come before the set-up are applied at its end
     long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     long SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b) final;
-    // A plug-in that can tell without its parameters overrides this one, all others OnConvertLegacyAutomation
+    // A plug-in that can convert without its parameters overrides this one, all others OnConvertLegacyAutomation
     bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                  void const* pBlob, long lSize) override
     {
@@ -332,7 +337,7 @@ public:
     void EnableEditor() override;
     std::vector<int> GetMostImportantParameterIDs() override { return {}; }
 
-    // Behind the host's interface
+    // Beyond the host's interface
     virtual char const* GetDisplayName() { return GetNameText(); }
     virtual void SetPBRangeFromRPN(int iRange, bool bOtherChannel) {}
     virtual bool GetBypass() { return m_bBypass; }
@@ -341,7 +346,7 @@ public:
     virtual long long GetHostTag() { return m_llHostTag; }
     virtual long GetNumSavedControllers() const { return GetNumControllers(); }
     virtual bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue);
-    // Those that are set before all others when a setting is loaded
+    // Answers the parameters that are set before all others when a setting is loaded
     virtual void GetSyncCtrlIDs(std::vector<int>& vIDs) { vIDs.clear(); }
     virtual long SetControlsForBusUsage() { return 0; }
     virtual void CloseAllEditorViewControllers();
@@ -370,7 +375,7 @@ public:
     void SetOutputGain(float fGain) override { m_fOutputGain = fGain; }
     void SetOutputGain2(float fGain) override { m_fOutputGain2 = fGain; }
     long GetLastBlockPosition() override { return m_lLastBlockPosition; }
-    uint32_t GetNumBlocks() const { return m_uBlocks; } // that have ended
+    uint32_t GetNumBlocks() const { return m_uBlocks; } // blocks that have ended
     void SetSettingDirty(bool bDirty) override;
     bool IsSoftMuted() override { return m_eGain == EGain::Muted; }
     void SetMute() override { m_bSoftMutePending.Exchange(true); }
@@ -407,10 +412,8 @@ public:
     {
         return kErrSetting;
     }
-    virtual bool TakesNonPSTSettings(void const* pBlob, long lSize, __KolxDictionary* pDictionary) // before the set-up
-    {
-        return false;
-    }
+    // Asked before the set-up
+    virtual bool TakesNonPSTSettings(void const* pBlob, long lSize, __KolxDictionary* pDictionary) { return false; }
     virtual short GetCurrentSettingsVersion() { return 1; }
     virtual void OnExtParsVisibilityChange(bool) {}
     virtual void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize);
@@ -467,7 +470,7 @@ public:
     long GetNumDependencies() const { return long(m_vDependencies.size()); }
     CDEPDependency* GetDependency(int iIndex) { return m_vDependencies[iIndex].get(); }
     CDEPDependency* GetLastDependency() { return m_vDependencies.back().get(); }
-    void IdleRules() { m_bRulesWait = true; } // any thread: the next idle call is for them, too
+    void IdleRules() { m_bRulesWait = true; } // any thread: the next idle call also calls the rules' Idle
     void SetControllerEnabled(long lIndex, bool bEnabled);
     bool ControllerEnabled(long lIndex) const;
     void SetControllerHidden(long lIndex, bool bHidden);
@@ -480,8 +483,8 @@ public:
     long CtrlGetPresetFaderPos(long lIndex) const;
     float CtrlValue(long lIndex) const; // 0 for a missing parameter
     void CtrlSetFaderPosition(long lIndex, long lPosition, long lMode, EventSource eSource);
-    bool CtrlSetValue(long lIndex, float fValue); // unless the host has fixed the parameter
-    // What the plug-in changes by itself, fixed or not; a missing parameter is left out
+    bool CtrlSetValue(long lIndex, float fValue); // does nothing if the host has fixed it
+    // For changes that the plug-in makes by itself, also of fixed parameters; a missing one is ignored
     void SetParam(long lIndex, float fValue, long lMode = CCTRLController::kModeHost)
     {
         if (CCTRLController* const p = GetController(int(lIndex)))
@@ -510,8 +513,9 @@ public:
     long NumOutputChannels() const { return m_lOutputChannels; }
     long* CreateChannelMapUItoDSP(TAudioBusFormat eFormat); // DSP channels from left to right as the host sees them
     void DeleteChannelMap(long* pMap) { delete[] pMap; }
-    void ConvertBus0ToInplace(TProcessInfo* pInfo); // the input is read where the host has put it, in the outputs
-    void DoControlChange(bool bMuted = false);      // hands the engine what has changed
+    // The input pointers become those of the outputs, where the host has put the input
+    void ConvertBus0ToInplace(TProcessInfo* pInfo);
+    void DoControlChange(bool bMuted = false); // hands the engine the parameters that have changed
     void HandlePendingControls();
     bool SettingOperation() const { return m_i32SettingOperations > 0; }
     void SetProcessDelayChanged() { NotifyHost(kNewsProcessDelay); }
@@ -535,7 +539,7 @@ protected:
     void SetPluginInfo(EPlugInID eID, long lInfoFlags, char const* pCategoryPath, char const* pLegacyCategoryPath,
                        char const* pSideChainMenuName = nullptr, char const* pSideChainDefaultItemName = nullptr);
 
-    // Lists of layouts that several plug-ins offer, with the numbers that songs have
+    // Lists of layouts that several plug-ins offer. Behind each stand the layouts' numbers, which songs store.
     static tIOConfig const* const s_aptMono[];             // 3
     static tIOConfig const* const s_aptStereo[];           // 10
     static tIOConfig const* const s_aptMonoAndStereo[];    // 3, 10
@@ -546,7 +550,7 @@ protected:
     static tIOConfig const* const s_aptMonoAndStereoOut[]; // 2, 6
     static tIOConfig const* const s_aptNoSound[];          // 1: no busses
 
-    // While one lives, the audio thread applies no change
+    // While such an object exists, the audio thread applies no change
     class CSettingOperation
     {
     public:
@@ -557,12 +561,12 @@ protected:
         CPlugInShell* m_pShell;
     };
 
-    // Of SetValueForKey and GetValueForKey
+    // A key of SetValueForKey and GetValueForKey
     static constexpr char kOfflineKey[] = "OfflineRendering";
     static bool IsKey(void const* pKey, char const* pName);
 
-    void CatchUp(); // as an idle call does; for a reset on the main thread
-    // While one lives, no other thread catches up
+    void CatchUp(); // calls OnCatchUp as an idle call does; for a reset on the main thread
+    // The lock for bounces (see above): while one thread has such an object, no other calls OnCatchUp
     class CHold
     {
     public:
@@ -570,13 +574,14 @@ protected:
         ~CHold();
         CHold(const CHold&) = delete;
         CHold& operator=(const CHold&) = delete;
-        explicit operator bool() const { return m_Lock.owns_lock(); } // false: for a block that waited in vain
+        explicit operator bool() const { return m_Lock.owns_lock(); } // false: a block waited in vain
 
     private:
         CPlugInShell* const m_pShell;
         std::unique_lock<std::recursive_mutex> m_Lock;
     };
-    // Lately nothing went into an effect or came out, before its gain: what changes now needs neither glide nor mute
+    // True: the output, before its gain, was silent lately, and so was an effect's input. Changes need neither glide
+    // nor mute.
     bool Rests() const { return m_lQuietFrames >= FramesOfRest(); }
 
     char const *m_pName, *m_pShortName, *m_pMenuName;
@@ -606,7 +611,8 @@ private:
         KolxRef<KolxObject const> m_pID;
     };
 
-    virtual long LocalIndex(long lIndex) const { return lIndex; } // for parameters that others know by another number
+    // For plug-ins whose parameters have other numbers outside
+    virtual long LocalIndex(long lIndex) const { return lIndex; }
     // By the host's 64-bit number; null for every number that is none of ours
     CCTRLController* ControllerAt(long lIndex) const
     {
@@ -638,29 +644,30 @@ private:
     void const* AnswerParameterQuestion(long lQuestion, void const* pCustomData);
 
     TShared<long> m_lSetupStatus{ kErrNotSetUp };
-    TShared<bool> m_bOfflineRender{ false }; // nobody listens: sound waits for what is made aside
-    std::recursive_mutex m_CatchingUp; // CHold's; a host that is told something live may call idle or save at once
-    TShared<std::thread::id> m_Holder;
-    long m_lHolds = 0; // the holder's, as what it has to tell the host
-    std::vector<std::function<void()>> m_vNews;
+    TShared<bool> m_bOfflineRender{ false }; // a bounce: blocks wait for background work
+    // CHold's lock; recursive, because a host that is told something live may call idle or save at once
+    std::recursive_mutex m_CatchingUp;
+    TShared<std::thread::id> m_Holder;          // the thread that has the lock
+    long m_lHolds = 0;                          // of m_Holder, one within the other
+    std::vector<std::function<void()>> m_vNews; // for the host, once the lock is free
     std::atomic<bool> m_bCatchesUp{ false };
-    TShared<bool> m_bInBounce{ false }, m_bWaitedInVain{ false }; // a block of one, now and for the lock
-    uint32_t m_uIdleBlocks = 0;                                   // that had ended with the last idle call
-    std::atomic<bool> m_bInExecute{ false };                      // or being reset
-    std::atomic<uint32_t> m_uBlocks{ 0 };                         // that have ended
-    // What the engine has not heard of yet: one bit for every parameter, and whether there is anything to look for
+    TShared<bool> m_bInBounce{ false }, m_bWaitedInVain{ false }; // a bounce's block is running; it didn't get the lock
+    uint32_t m_uIdleBlocks = 0;                                   // m_uBlocks at the last idle call
+    std::atomic<bool> m_bInExecute{ false };                      // also while the plug-in is set up or reset
+    std::atomic<uint32_t> m_uBlocks{ 0 };                         // blocks that have ended
+    // Changes that the engine hasn't got yet: one bit for every parameter, and whether there may be any
     std::vector<std::atomic<uint64_t>> m_vuChanged;
     TShared<bool> m_bChanged{ true };
     TShared<bool> m_bSoftMutePending{ false };
     std::atomic<int32_t> m_i32SettingOperations{ 0 }, m_i32PendingTasks{ 0 };
 
-    // A block begins with the output's gain, or ramps to it from what the last one had; or it fades out, and leaves the
-    // output muted for changes that have waited for that
+    // How a block gets the output's gain: Begins has it at once, Follows ramps to it from the last block's gain,
+    // FadesOut ramps to 0. Muted: the output has faded out for changes that have waited for that.
     enum class EGain { Begins, Follows, FadesOut, Muted };
     TShared<EGain> m_eGain{ EGain::Begins };
     TShared<float> m_fOutputGain{ 1.0f }, m_fOutputGain2{ 1.0f };
     float m_fCurrentGain = 1.0f;
-    long m_lQuietFrames = 0; // up to the last block's end
+    long m_lQuietFrames = 0; // silent frames up to the last block's end
     TShared<long> m_lLastBlockPosition{ -1 }, m_lLastBlockFrames{ -1 };
 
     void (*m_pfnNotify)(void*, long) = nullptr;
@@ -677,14 +684,14 @@ private:
     TShared<bool> m_bValuesTouched{ false }, m_bValuesTouchedSticky{ true };
     int32_t m_aRPNMSB[16], m_aRPNLSB[16];
 
-    // What came before the set-up and is done behind it, in the same order
+    // Calls that came before the set-up; it makes them at its end, in the same order
     std::vector<std::function<void()>> m_vWaiting;
     struct TWaitingSetting
     {
         std::unique_ptr<std::vector<char>> m_pBlob;
         KolxRef<__KolxDictionary> m_pDictionary;
     };
-    // For GetSettings: the last one with a sound, and a dictionary alone that came behind it
+    // For GetSettings before the set-up: the last setting with a sound, and a dictionary that came alone after it
     std::shared_ptr<TWaitingSetting const> m_pWaitingSetting, m_pWaitingDictionary;
 
     long m_lNumIOConfigs = -1;
@@ -692,8 +699,8 @@ private:
     long m_lInputChannels = 0, m_lOutputChannels = 0;
 
     std::vector<TEditor> m_vEditors;
-    // Owns a controller that other threads may look up while the main thread puts another one in its place. Who takes
-    // one out while something plays keeps it for a while.
+    // Owns a controller that other threads may look up while the main thread puts another one in its place. A
+    // controller that is taken out while something plays has to be kept for a while.
     class CPlace
     {
     public:
@@ -710,7 +717,8 @@ private:
         std::atomic<CCTRLController*> m_p{ nullptr };
     };
     std::vector<CPlace> m_vControllers;
-    // Replaced ones, and how many blocks had ended then. They stay for two more: the one at hand may still read them.
+    // Replaced controllers, and how many blocks had ended then. They stay for two more: the current one may still read
+    // them.
     struct TReplaced
     {
         std::unique_ptr<CCTRLController> m_pController;

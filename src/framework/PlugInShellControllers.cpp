@@ -324,7 +324,7 @@ void CPlugInShell::CtrlSetNamePrefix(std::vector<int> const& vIndices, char cons
         CtrlSetNamePrefix(i, pPrefix, pShortPrefix);
 }
 
-// Defaults, restrictions, chance
+// Defaults, fixed parameters, random settings
 
 void CPlugInShell::ResetController(long l, long lMode)
 {
@@ -388,7 +388,7 @@ void CPlugInShell::RandomizeSetting(float fPercent)
             p->Deviate(fPercent, CCTRLController::kModeRule);
 }
 
-// Registered parameters: which one is selected on each channel, and the two that are handled here
+// Registered parameter numbers (RPN): remembers the selected one for each channel, and handles two of them
 void CPlugInShell::CheckAndHandleRPN(CMidiEvent<ZeroExtension> const* pEvent, int iZoneChannel)
 {
     if ((pEvent->status & 0xF0) != 0xB0)
@@ -423,7 +423,7 @@ void CPlugInShell::CheckAndHandleRPN(CMidiEvent<ZeroExtension> const* pEvent, in
     }
 }
 
-// Reports
+// Reports to the host
 
 void CPlugInShell::AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource)
 {

@@ -165,7 +165,7 @@ bool CPlugInShell::CloseEditorView(void* pView)
 void CPlugInShell::CloseAllEditorViewControllers()
 {
     for (size_t i = m_vEditors.size(); i-- > 0;)
-        if (i < m_vEditors.size()) // one that was registered twice is gone twice
+        if (i < m_vEditors.size()) // an editor that was registered twice loses both entries at once
             CloseEditorViewController(m_vEditors[i].m_pController.Get());
 }
 

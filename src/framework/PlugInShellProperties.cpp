@@ -14,7 +14,7 @@ static __KolxString const* Lent(char const* p)
     return static_cast<__KolxString const*>(KolxLend(KolxStringCreate(p)));
 }
 
-// The text of a position, on the caller's stack: several users may ask at once
+// The text of a position. Its buffer is on the stack, because several users may ask at once.
 static KolxRef<__KolxString> PositionText(CCTRLController& ctrl, long lPosition)
 {
     char aText[100];
@@ -22,7 +22,7 @@ static KolxRef<__KolxString> PositionText(CCTRLController& ctrl, long lPosition)
     return Text(aText);
 }
 
-// Of a parameter whose texts may be listed: with more positions, the list would fill the memory
+// Most positions of a parameter whose texts are listed: longer lists would fill the memory
 static constexpr long kMostListed = 100000;
 
 static long PresetPosition(CCTRLController const& ctrl)
@@ -87,7 +87,7 @@ __KolxString const* CPlugInShell::GetParameterUnit(long lID)
 
 void const* CPlugInShell::GetParameterValue(long lID)
 {
-    // The text before the unit: a special text leaves the unit out
+    // The text comes before the unit, because a special text leaves the unit out
     const long lPosition = GetParameterPositionValue(lID);
     const float fValue = GetParameterFloatingValue(lID);
     __KolxString const* pText = GetParameterStringValue(lID);
@@ -188,8 +188,9 @@ void const* CPlugInShell::GetPropertyInfo(void const* pID)
                : nullptr;
 }
 
-// 7: is a position enabled? 8, 9, 10: the value that belongs to a position, a value or a text. The controller answers,
-// since editors show more than hosts may reach; the host's calls stand in where there is none.
+// kPropPositionEnabled: whether a position is enabled. kPropMapPosition, kPropMapValue and kPropMapText: the value that
+// belongs to a position, a value or a text. The controller answers, since editors show more than hosts may reach; if
+// there is none, the host's calls do.
 void const* CPlugInShell::AnswerParameterQuestion(long lQuestion, void const* pCustomData)
 {
     const VXPlugInUserDataCpp_Dictionary arguments(pCustomData);

@@ -1,4 +1,4 @@
-// Settings: a header and one float per parameter. Plug-ins with more to say append it or use the dictionary.
+// Settings: a header and one float per parameter. Plug-ins that store more append it or use the dictionary.
 #include "framework/PlugInShell.h"
 #include "platform/FileRef.h"
 #include "platform/SystemServices.h"
@@ -120,7 +120,7 @@ long CPlugInShell::GetSettings(void* pBuffer, __KolxDictionary* pDictionary)
 }
 
 namespace {
-// What a load may touch, by the host's flags
+// The parameters that a load may change, by the host's flags
 struct TLoadScope
 {
     uint64_t m_uMask; // CCTRLController::ERestriction
@@ -155,7 +155,7 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
     CheckThread("SetSettings");
     if (!pBlob && !pDictionary)
         return kErrSetting;
-    if (!m_bSetUp) { // it waits for that
+    if (!m_bSetUp) { // the setting waits for the set-up
         if (pBlob && lSize < 0)
             return kErrSetting;
         char const* const p = static_cast<char const*>(pBlob);
@@ -164,11 +164,11 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
                              KolxAdopt(pDictionary ? __KolxDictionary::CreateMutableCopy(pDictionary) : nullptr) });
         const bool bWhole = ScopeOf(lFlags, m_uRestrictionMask).m_uMask == CCTRLController::kLoadsWhole;
         const bool bKnown = CheckCompatibility(pBlob, lSize, nullptr) || TakesNonPSTSettings(pBlob, lSize, pDictionary);
-        const bool bFits = bKnown && !(pBlob && IsCutOff(pBlob, lSize)); // else it is refused
+        const bool bFits = bKnown && !(pBlob && IsCutOff(pBlob, lSize)); // else the set-up will refuse it
         if (bWhole && bFits && pBlob)
-            m_vWaiting.clear(); // nothing of that would be left
+            m_vWaiting.clear(); // this setting replaces all that they would do
         if ((bWhole || !(lFlags & kLoadPlayersPart)) && (bFits || !m_pWaitingSetting)) {
-            // A dictionary alone leaves the rest as it is
+            // A dictionary alone leaves the rest of the waiting setting as it is
             const bool bOnTop = !pBlob && m_pWaitingSetting && m_pWaitingSetting->m_pBlob;
             m_pWaitingDictionary = bOnTop ? pSetting : nullptr;
             m_pWaitingSetting = bOnTop ? m_pWaitingSetting : pSetting;
@@ -286,7 +286,7 @@ bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
     if (0.2f * float(lCompared) < float(lDifferent) && GetPlugInSubID() != 0)
         return false;
 
-    for (long i = std::max(lStored, 1L); i < lSaved; ++i) // the setting is older than these
+    for (long i = std::max(lStored, 1L); i < lSaved; ++i) // parameters that are newer than the setting
         ResetController(i, CCTRLController::kModeReset);
     std::vector<int> vFirst;
     GetSyncCtrlIDs(vFirst);

@@ -82,7 +82,7 @@ public:
         return 0;
     }
     void OnExecute(TProcessInfo*) override {}
-    // A template
+    // It has no engine
     unsigned GetPeculiarities() const override { return kLeavesOutputs; }
     void OnReset() override {}
     long GetNumControllers() const override { return kNumParams; }

@@ -1,12 +1,13 @@
 #pragma once
 #include <cstdint>
 
-// The processing context that the nodes of one engine share: sample rate, maximum block, control rate and the
-// bookkeeping of the block at hand. One thread at a time.
+// The processing context that the nodes of one engine share: sample rate, maximum block, control rate and the current
+// block's length and position. One thread at a time.
 class CProcData
 {
 public:
-    CProcData(long lMaxFrames, float fFs, float fTimeResolution); // seconds per control block, about
+    // fTimeResolution: about the seconds per control block
+    CProcData(long lMaxFrames, float fFs, float fTimeResolution);
     CProcData(long lMaxFrames, float fFs, long lControlRate, bool bVariable);
     CProcData(long lMaxFrames, float fFs, long lControlRate);
     CProcData(const CProcData& other);
@@ -51,13 +52,13 @@ public:
     int64_t m_lNumControlBlocks; // the most control blocks that a block can have, at least 1: sizes control buffers
     bool m_bVariableControlRate;
     float m_fFs, m_fInvFs;
-    int64_t m_lFrames = 0;       // of the block at hand
-    int64_t m_lNumSubBlocks = 0; // its control blocks, the last one possibly short
+    int64_t m_lFrames = 0;       // of the current block
+    int64_t m_lNumSubBlocks = 0; // control blocks in the current block, the last one possibly short
     bool m_bWholeSubBlocks = true;
-    int64_t m_lPosition = 0; // what the owner gives with the block: its sample position or channel
+    int64_t m_lPosition = 0; // given by the owner with the block: its sample position or channel
     float m_fInvControlRate;
     uint64_t m_lTotalFrames = 0, m_lTotalBlocks = 0; // since construction
-    float* m_pDummyBuf;                              // where this context's nodes write what nobody reads: 32768 floats
+    float* m_pDummyBuf; // 32768 floats, where this context's nodes write output that nobody reads
 
 private:
     void Init(long lMaxFrames, float fFs, long lControlRate, bool bVariable);

@@ -3,13 +3,14 @@
 
 class IMidiEventSink;
 
-// One processing call. Records made by the host or on a caller's stack have the three counts at 0 and own nothing.
-// With counts the record owns its two arrays, and with m_lOwnedFrames one buffer of that many floats per channel too.
+// One processing call. In records that the host makes or that stand on a caller's stack, the last three counts are 0
+// and the record owns nothing. With counts it owns its two arrays, and with m_lOwnedFrames one buffer of that many
+// floats per channel too.
 struct TProcessInfo
 {
     int64_t m_lPosition = 0; // sample position of the first frame
     int64_t m_lFrames = 0;
-    float** m_ppInputs = nullptr; // a null entry is a missing channel; null: nothing is connected
+    float** m_ppInputs = nullptr; // null: nothing is connected; a null entry: that channel is missing
     float** m_ppOutputs = nullptr;
     IMidiEventSink* m_pEventSink = nullptr; // MIDI plug-ins emit their events here
     uint64_t m_lNumInputs = 0;

@@ -2,8 +2,8 @@
 #include <atomic>
 #include <cstdint>
 
-// Base of objects that the audio thread plays while others own them: one count for each side. The owner deletes the
-// object once a release or CountIsZero() says that neither side holds it.
+// Base of objects that the audio thread plays while others own them: one count for the audio thread (RT) and one for
+// all others. The owner deletes the object once a release or CountIsZero() says that neither side holds it.
 class CRefCountRT
 {
 public:
@@ -21,7 +21,7 @@ public:
 private:
     static constexpr uint64_t kOne = 1, kOneRT = uint64_t(1) << 32;
 
-    // Both counts in one word: of two last releases exactly one sees the zero. A count never falls below 0.
+    // Both counts are in one word, so that of two last releases exactly one sees 0. A count never falls below 0.
     bool Drop(uint64_t uOne, uint64_t uMask)
     {
         uint64_t u = m_uCounts.load(std::memory_order_relaxed);

@@ -7,5 +7,5 @@ public:
     static bool m_bMusicalContextIsProvided, m_bSidechainsAreSupported, m_bMustSuppressDialogs, m_bLiveContext;
     static bool m_bSupportsSwitchableMIDIMonoMode, m_bSimplifyPlugInsForSXdeskoOS, m_bSimplifyPlugInsForSXMobix;
     static bool m_bConfigured;
-    static void ConfigureForTryout(); // as for the main host, without a list of plug-ins
+    static void ConfigureForTryout(); // like the main host, but without a list of plug-ins
 };

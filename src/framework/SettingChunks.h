@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-// The records that a plug-in keeps behind its values; of a whole setting, whose header has been checked
+// Reads the records that a plug-in stores behind its parameters' values. pBlob: a whole setting with a checked header
 inline CChunkReader ChunksOfSetting(void const* pBlob)
 {
     const tSetHeader header = ReadSetHeader(pBlob);
@@ -13,8 +13,9 @@ inline CChunkReader ChunksOfSetting(void const* pBlob)
              false };
 }
 
-// For settings whose size may change: as they are now, into a host's buffer, which has the size that it was told when
-// they were last measured. What has another size by now doesn't come; the host gets what was measured.
+// Writes a setting whose size may change into a host's buffer, which has the size that the host was told when the
+// setting was last measured (vMeasured). If the setting has another size by now, the host gets the measured one, not
+// the current one.
 template <class TBytes, class FMeasure> long WriteSetting(void* pBuffer, TBytes& vMeasured, FMeasure&& measure)
 {
     TBytes vBefore = vMeasured;

@@ -2,10 +2,10 @@
 #include "platform/Bundles.h"
 #include <string>
 
-// The names of a side chain in the host's menus. Both are there or neither.
+// The names of a side chain in the host's menus. Either both are set or none.
 struct TSideChainTexts
 {
-    explicit TSideChainTexts(std::string const& sPlugIn) // as the library's texts call it
+    explicit TSideChainTexts(std::string const& sPlugIn) // the plug-in's name in the library's texts
     {
         auto const *const pMenu = VXLocalizedKolxString((sPlugIn + "SideChainMenuName").c_str()),
                           *const pItem = VXLocalizedKolxString((sPlugIn + "SideChainDefaultItemName").c_str());

@@ -1,13 +1,14 @@
 #pragma once
 #include <cmath>
 
-// For y += weight * (x - y) at fRate steps a second: 90 % of a jump within the time; without a time it follows at once
+// The weight for y += weight * (x - y) at fRate steps a second: y covers 90 % of a jump in fMilliseconds, or all at
+// once for 0
 inline float SmoothingWeight(float fMilliseconds, float fRate)
 {
     return fMilliseconds > 0.0f ? -std::expm1(-2300.0f / (fMilliseconds * fRate)) : 1.0f;
 }
 
-// What such a weight moves in a share of its step
+// The weight that moves y for a part of a step, such as a short last control block
 inline float WeightOfShare(float fWeight, float fShare)
 {
     return fShare == 1.0f || fWeight >= 1.0f ? fWeight : 1.0f - std::pow(1.0f - fWeight, fShare);

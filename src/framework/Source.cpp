@@ -107,9 +107,9 @@ void CSource::Process(long lStride, long lCount, ICGen** ppSources)
     if (!m_bRests || m_bChanged.Take())
         return ProcessOne(lStride, lOffset);
     const float fValue = m_fCurrent;
-    // Most of the time nothing moves
+    // Most of the time the value rests
     float* pOut = m_pOutput + lOffset;
-    const float* pIn = m_eMode == kAdd ? m_pInput + lOffset : pOut; // others have no input
+    const float* pIn = m_eMode == kAdd ? m_pInput + lOffset : pOut; // the other modes have no input
     for (long j = m_Gen.m_pProcData.m_lNumSubBlocks; j > 0; --j, pOut += lStride, pIn += lStride)
         *pOut = m_eMode == kWrite ? fValue : m_eMode == kAdd ? *pIn + fValue : *pOut * fValue;
 }
@@ -128,7 +128,7 @@ void CSource::ProcessOne(long lStride, long lOffset)
         Run(lOffset, lStride,
             [&](float fShare) { return fCurrent += WeightOfShare(fCoeff, fShare) * (fTarget - fCurrent); });
         if (std::abs(fTarget - fCurrent) <= 1e-6f * std::abs(fTarget) + 1e-10f)
-            fCurrent = fTarget; // there, and away from denormals
+            fCurrent = fTarget; // arrived; this also avoids denormals
     } else {
         if (bNewRamp) {
             const float fTicks =
@@ -137,7 +137,7 @@ void CSource::ProcessOne(long lStride, long lOffset)
             m_fIncrement = fTicks > 0.0f ? (fTarget - fCurrent) / fTicks : 0.0f;
         }
         Run(lOffset, lStride, [&](float fShare) {
-            if (m_fRemaining < fShare) { // a later ramp starts from what was heard
+            if (m_fRemaining < fShare) { // arrived; a later ramp starts from the value that was heard
                 m_fRemaining = 0.0f;
                 return fCurrent = fTarget;
             }

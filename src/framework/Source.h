@@ -47,10 +47,10 @@ public:
     float* GetInput(long lIndex) override { return lIndex == 0 ? m_pInput : nullptr; }
     float* GetOutput(long lIndex) override { return lIndex == 0 || lIndex == 1 ? m_pOutput : nullptr; }
 
-    float GetWeight() const { return m_fCoeff; }                 // of a step towards the target, in exponential mode
-    bool Rests() const { return m_bRests; }                      // until something is set, every value is the last one
+    float GetWeight() const { return m_fCoeff; } // per control block, in exponential mode
+    bool Rests() const { return m_bRests; }      // the output keeps its last value until something is set
     void SetSubValue(float fValue, int iIndex, bool bImmediate); // the target is the sum of all sub-values
-    void SetTimeMod(float fModifier);                            // -3 no time, 0 as set, 3 256 times as long
+    void SetTimeMod(float fModifier); // -3: no time, 0: the time as set, 3: 256 times as long
     void CalcCoeffs();
 
 private:
@@ -61,7 +61,7 @@ private:
         m_fJump = fValue;
         m_bJumps = true;
     }
-    void Changed() { m_bChanged.Exchange(true); } // after whatever it was
+    void Changed() { m_bChanged.Exchange(true); } // call it after the change
     void ProcessOne(long lStride, long lOffset);
     template <class F> void Run(long lOffset, long lStride, F&& next);
 
@@ -70,14 +70,14 @@ private:
     float* m_pOutput = nullptr;
     CAlignedBuffer<float> m_vSubValues;
     EBufferMode m_eMode = kWrite;
-    // Any thread
+    // Written by any thread
     TShared<float> m_fTarget{ 0.0f }, m_fJump{ 0.0f };
     TShared<float> m_fCoeff{ 1.0f };                    // weight per control block; 0 in linear mode
     TShared<float> m_fTime{ 0.0f }, m_fTimeMod{ 1.0f }; // milliseconds, factor
     TShared<bool> m_bJumps{ false }, m_bNewRamp{ false }, m_bExponential{ true };
     TShared<bool> m_bFirst{ true }; // nothing was output since construction or Reset: the next value jumps
     TShared<bool> m_bChanged{ true };
-    // The processing thread's
+    // Written by the processing thread
     TShared<float> m_fCurrent{ 0.0f };
     float m_fIncrement = 0.0f, m_fRemaining = 0.0f; // control blocks left on the ramp
     bool m_bRests = false;                          // until something changes, every value is the same

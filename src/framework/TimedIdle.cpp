@@ -5,7 +5,7 @@ void CTimedIdleClient::UnregisterFromTimedIdle() { CTimedIdle::Instance()->Unreg
 
 CTimedIdle* CTimedIdle::Instance()
 {
-    static CTimedIdle* const s_pInstance = new CTimedIdle; // for good: clients may go late
+    static CTimedIdle* const s_pInstance = new CTimedIdle; // never deleted, because clients may unregister late
     return s_pInstance;
 }
 

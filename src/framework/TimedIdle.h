@@ -5,8 +5,8 @@
 #include <mutex>
 #include <set>
 
-// Something to be called on the main thread every 50 ms, to show what the audio thread has measured. The call itself
-// must not register or unregister.
+// Base for objects that want a call on the main thread every 50 ms, to show what the audio thread has measured.
+// TimedIdle itself must not register or unregister.
 class CTimedIdleClient
 {
 public:
@@ -16,7 +16,7 @@ public:
     void UnregisterFromTimedIdle(); // from any thread; afterwards no call begins
 };
 
-// The one timer behind all of them; it runs only while there are clients
+// The one timer that calls all clients; it runs only while there are any
 class CTimedIdle
 {
 public:
@@ -34,13 +34,13 @@ private:
     std::set<CTimedIdleClient*> m_Clients;
     __KolxRunLoopTimer* m_pTimer;
     std::mutex m_Lock;
-    // Counts up before the lock is asked for: a pulse at work stops and lets the other thread in
+    // Counts up before a thread waits for the lock: a pulse that is calling clients then stops and lets that thread in
     std::atomic<uint32_t> m_u32Changes{ 0 };
     uint32_t m_u32Seen = 0;
     bool m_bScheduled = false;
 };
 
-// For those who would hear of short memory; nothing sends such news here
+// For objects that want to hear of low memory; nothing sends such news here
 class CSystemStateHandler
 {
 public:

@@ -32,9 +32,9 @@ void VXDSPViewDataSourceBase::setShouldProvideData(bool bProvide)
         m_provideData = bProvide;
         pPlugIn = m_plugIn;
     }
-    if (!pPlugIn || pPlugIn->m_bClosing) // a plug-in that goes is walking its list
+    if (!pPlugIn || pPlugIn->m_bClosing) // a plug-in that is being deleted is walking its list
         return;
-    // Without the plug-in lock: the list may be calling us on another thread, and what it calls reads the plug-in
+    // Not under the plug-in lock: the list may be calling this object on another thread, where it needs that lock
     if (bProvide)
         pPlugIn->m_DataSources.Add(this, ForwardNotify);
     else
