@@ -24,8 +24,8 @@ public:
     // 0: the ring doesn't hold this position.
     float* Read(long long llPosition, long long& llCount);
     void Release(int iClient, long long llPosition); // releases all samples before llPosition
-    // Answers the client's next samples and releases them at once: use them before the next write. There are never more
-    // than were written behind llPosition.
+    // Answers the client's next samples and releases them at once: use them before the next write. llCount gets at most
+    // the number of samples written after llPosition.
     float* ReadAndRelease(int iClient, long long& llCount, long long& llPosition);
     void ResetClient(int iClient); // skips to what is written from now on
 

@@ -199,7 +199,7 @@ public:
             frame(vSumFromSum, fromSum.m_vSum);
             in = Next(in);
             fromZ1 = Next(fromZ1);
-            fromZ1.m_vZ1 -= m_vBack1; // the change by the 1 itself
+            fromZ1.m_vZ1 -= m_vBack1; // the change that the initial 1 makes in each frame
             fromZ1.m_vSum -= m_vBackSum;
             fromSum = Next(fromSum);
             fromSum.m_vZ1 += 1.0f;

@@ -43,7 +43,7 @@ public:
             m_aSteps = {};
     }
 
-    bool Starts() const { return m_bStarts; } // true: the last Begin started a new glide
+    bool Starts() const { return m_bStarts; } // true: the last Begin took new values, as a glide or after Reset at once
     bool Moves() const { return m_lLeft > 0; }
     float Value(size_t i) const { return m_aValues[i]; } // at the run's first frame; each further frame adds Step
     float Step(size_t i) const { return m_aSteps[i]; }

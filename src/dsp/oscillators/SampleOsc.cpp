@@ -86,7 +86,7 @@ void CSampleOsc::SetLayerMax(long lLayers, bool bCloseGaps)
         if (!it->m_bValid)
             continue;
         bool bOverlaps = false;
-        const TLayer* pAbove = nullptr; // the next one
+        const TLayer* pAbove = nullptr; // the next layer by velocity
         for (auto other = pBegin; other != pEnd; ++other) {
             if (other == it || !other->m_bValid)
                 continue;

@@ -4,9 +4,10 @@
 #include <algorithm>
 #include <cmath>
 
-// To hold all lags, the spectrum of N samples needs 2 N bins. Here the bins lie half a bin beside the usual
-// frequencies: each is then the mirror image of another one, so that N of them are enough. The even and the odd ones of
-// these are a transform of N / 2 complex points each, and just the two halves that an inverse real transform takes.
+// To hold all lags, the spectrum of N samples needs 2 N bins. Here they lie half a bin beside the usual frequencies:
+// each is then the mirror image of another one, so that N of them are enough. The even ones of these N are a transform
+// of N / 2 complex points, and so are the odd ones. Their powers are just the two halves that the real transform back
+// to lags takes.
 
 void CAutocorrelation::TTurns::Make(double dStep, long lCount)
 {
@@ -70,7 +71,7 @@ void CAutocorrelation::Process(float const* pFrame, float fMean, float const* pW
     Run([=](long i) { return (pFrame[i] - fMean) * pWindow[i]; }, pCorrelation);
 }
 
-// Turns the result back by the quarter of a bin by which the spectrum was shifted: the real part is one lag, the
+// Undoes the spectrum's shift by half a bin, which has turned each lag by an angle: the real part is one lag, the
 // imaginary part its mirror image
 void CAutocorrelation::Unfold(float* pCorrelation) const
 {

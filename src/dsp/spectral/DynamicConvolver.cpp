@@ -105,7 +105,7 @@ void CDynamicConvolver::Process()
         for (size_t i = 0; i < m_vInputs.size(); ++i) {
             CFFTConvolution& convolution = *set.vConvolutions[i];
             if (bActive)
-                for (long k = 0; k < lFrames; ++k) { // a triangle; those of two neighbours add up to 1
+                for (long k = 0; k < lFrames; ++k) { // triangular weights; those of two neighbours add up to 1
                     const float fWeight = 1.0f - m_fSlope * std::abs(pModulation[k] - set.fCentre);
                     m_Weighted[k] = fWeight > 0.0f ? fWeight * m_vCopies[i][k] : 0.0f;
                 }

@@ -360,8 +360,8 @@ void CFDExcite::ProcessOneCRStep(long lFrames)
 // ---- Every sample
 
 // How far a springy contact closes in two samples. It was closed by fBefore (below 0: open) and would close by fFree
-// more without the spring; fHalf is half the spring's stiffness against both masses. The spring gives back exactly what
-// it took, however hard it is.
+// more without the spring. fHalf: half the way by which the spring, closed by 1, pushes the string back. The spring
+// gives back exactly what it took, however hard it is.
 static float WayInto(float fBefore, float fFree, float fHalf)
 {
     if (fBefore <= 0.0f) {
@@ -620,8 +620,8 @@ float CFDExcite::Push(float fBefore, float fFree, float fYield) const
     return std::max(fWay - WayInto(fBefore, fWay, 0.5f * fYield * m_fStiffness), 0.0f) / fYield;
 }
 
-// How far two obstacles, as far from rest as fHeight on either side, move the string. Both together: it may leave one
-// and get into the other in the same two steps.
+// How far two obstacles, one on either side at the distance fHeight from rest, move the string. They are computed
+// together, because the string may leave one and reach the other within the same two samples.
 float CFDExcite::PushBack(float fBefore, float fFree, float fHeight, float fYield) const
 {
     const float fSide = fBefore > 0.0f ? -1.0f : 1.0f, a = fSide * fBefore, fWay = fSide * fFree - a;

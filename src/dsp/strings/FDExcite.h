@@ -23,7 +23,7 @@ public:
         kBouncing,     // a ball
         kMass,         // weight on the string
         kBlowEnd,      // noise pressure at the left end
-        kBlow,         // an air jet at its place; near the left end it drives that instead
+        kBlow,         // an air jet at its place; the nearer the left end, the more it drives that instead
         kBound,        // a barrier all along the string
         kDisturbBoth,  // obstacles on both sides
         kDamp,

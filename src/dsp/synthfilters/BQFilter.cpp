@@ -254,7 +254,7 @@ void CBQFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
         };
         const float fCutoff = Control(m_fCutoff, 0);
         TValues target = { 0.0f, Control(m_fResonance, 1), Control(m_fDrive, 2) };
-        const float fHalf = 0.5f * m_Reached.m_fFreq; // older modes fall by an octave per control block at most
+        const float fHalf = 0.5f * m_Reached.m_fFreq; // older modes fall by at most an octave at a time
         if (m_bLinearCutoff) {
             target.m_fFreq = m_fFreqMin + fCutoff * (m_fFreqMax - m_fFreqMin);
             if (!bReset && m_lCompatMode != 0 && target.m_fFreq < fHalf) {

@@ -56,8 +56,8 @@ void CCompressorBase::SetAutoGainPoint(float fDB)
     CalcAutoGain();
 }
 
-// Two threads, such as a fader's and automation's, may change two of its parameters at once: the last result must have
-// both
+// Two threads, such as a fader's and automation's, may change two parameters of the auto gain at once: the last result
+// has to follow both
 void CCompressorBase::CalcAutoGain()
 {
     m_NewAutoGain.Run([this] {

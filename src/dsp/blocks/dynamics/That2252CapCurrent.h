@@ -10,7 +10,7 @@ public:
 
     float GetEquilibrium() const { return m_fEquilibrium; } // the voltage at which nothing flows
 
-    // ProcessSample for loops that wait for its result: the same curve from ready coefficients
+    // The same curve as ProcessSample, from coefficients computed in advance: faster where a loop waits for the result
     float Step(float fVolts) const
     {
         constexpr float kScale = 0.5f * float(kPoints - 1);

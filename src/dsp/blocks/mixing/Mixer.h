@@ -211,8 +211,8 @@ private:
     bool m_bJump = true, m_bFadeIn = false, m_bGainsJump = false;
     bool m_bInputsMove = true; // false: the inputs' settings needn't be read until one changes
 
-    // While only the level's modulation moves the gains, a group call reads nothing but this first cache line of each
-    // voice
+    // While only the level's modulation moves the gains, a group call reads only the first cache line of this record
+    // for each voice
     struct alignas(64) TStill
     {
         float m_aaGain[2][4] = {}; // per output: the present gain, and [1] + [2] * modulation for the next one

@@ -16,7 +16,7 @@ public:
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
 
     void SetTime(float fTime); // milliseconds for 90 % of the way
-    // Reset jumps to: 0 the offset, 1 the reset value, 2 nothing
+    // Reset jumps to the offset (0) or to the reset value (1), or changes nothing (2)
     void SetResetMode(long lMode) { m_lResetMode = lMode; }
     float ProcessSample(float x) { return m_fCtlValue += m_fControlWeight * (x - m_fCtlValue + 1e-10f); }
 
