@@ -44,8 +44,8 @@ void AmbienceReverb::rest()
 void AmbienceReverb::process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float, double)
 {
     const auto frequency = [&](int iParam) { return HzOfControl(Param(iParam, params)); };
-    // In milliseconds. That is 1.5 to 2.5 times as long as what the parameter shows: sounds were made with these times,
-    // so they stay
+    // In milliseconds, 1.5 to 2.5 times as long as the parameter shows: existing sounds were made with these times, so
+    // they stay
     const auto gateTime = [&](int iParam) {
         return 10.0f + 1490.0f * (0.01f + 0.0745f * SecondsOfControl(Param(iParam, params)));
     };
@@ -157,7 +157,7 @@ void AmbienceReverb::Gate(const TSettings& s, int iFrames, const float* pLeft, c
         }
 }
 
-// So that the values that glide are positive
+// Offset for pole and zero, which lie from -1 to 1: the values that glide have to be positive
 static constexpr float kAboveOne = 1.000002f;
 
 void AmbienceReverb::GlidingShelf::Set(float fCorner, float fGainDb, float fSampleRate, bool bAtOnce)

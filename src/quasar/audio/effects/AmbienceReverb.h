@@ -14,16 +14,16 @@ public:
     struct TSettings
     {
         AmbienceSettings m_Room;
-        float m_fPredelay = 0.0f;                              // seconds, up to 0.5
-        float m_fWidth = 1.0f;                                 // 0: mono
-        float m_fGate = 0.0f;                                  // the power of the input's level, 0: no gate
+        float m_fPredelay = 0.0f; // seconds, up to 0.5
+        float m_fWidth = 1.0f;    // 0: mono
+        float m_fGate = 0.0f;     // exponent of the input's level in the wet gain; 0: no gate
         float m_fGateAttack = 10.0f, m_fGateRelease = 10.0f;   // ms
         float m_fLowCorner = 100.0f, m_fHighCorner = 10000.0f; // of the shelves, Hz
         float m_fLowGain = 0.0f, m_fHighGain = 0.0f;           // dB
         float m_fMix = 0.5f;
     };
 
-    void reset(float fSampleRate) override; // allocates for another rate
+    void reset(float fSampleRate) override; // allocates if the sample rate changes
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
     void process(const TSettings& settings, int iFrames, float* pLeft, float* pRight);
@@ -44,10 +44,10 @@ private:
         void Step();
 
         const EKind m_eKind;
-        float m_fCorner = -1.0f, m_fGainDb = 0.0f; // that it has, or is on its way to
+        float m_fCorner = -1.0f, m_fGainDb = 0.0f; // the target while it glides
         Shelf<float> m_Now{};
-        int m_aiValues[3], m_aiSteps[3]; // bits of positive numbers: equal steps are nearly equal ratios
-        int m_iFrames = 0;               // left of the glide
+        int m_aiValues[3], m_aiSteps[3]; // coefficients as bits of positive floats: equal steps are nearly equal ratios
+        int m_iFrames = 0;               // until the glide ends
         float m_fLeft = 0.0f, m_fRight = 0.0f;
     };
 

@@ -71,7 +71,7 @@ void AudioDelay::process(float* pLeft, float* pRight, int, const SProcessParams&
     process(s, pLeft, pRight);
 }
 
-// Feedback with resonant filters may gain more than it loses: it ends below 1000
+// Feedback through resonant filters may have a gain above 1: keeps samples below 1000
 static void Limit(float* pBuffer)
 {
     bool bLoud = false;
@@ -93,7 +93,7 @@ void AudioDelay::process(const TSettings& s, float* pLeft, float* pRight)
 
     alignas(32) float aaEchoes[2][kQuasarBlock], aaFeed[2][kQuasarBlock];
     for (int c = 0; c < 2; ++c) { // a block is read before it is written
-        // A knob takes 15 ms to get somewhere. The line waits for that, or it would fade to what lies on the way first
+        // A knob's value glides for 15 ms. The line waits until it arrives, or it would first fade to a time on the way
         const long lDelay = std::max(long(std::min(s.m_aSeconds[c], kLongest) * m_fSampleRate), long(kQuasarBlock));
         m_aiWaits[c] = lDelay == m_aLines[c].Delay() ? 0 : m_aiWaits[c] + kQuasarBlock;
         if (m_fMono < 0.0f || float(m_aiWaits[c]) > 0.016f * m_fSampleRate)

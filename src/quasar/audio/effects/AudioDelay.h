@@ -5,8 +5,8 @@
 
 namespace QuasarAudioLib2 {
 
-// Echoes on both sides, a note of the song apart. What is fed back may change sides and pass two filters. Other times
-// fade in.
+// Echoes on both sides, whose times follow the song's tempo. The feedback may change sides; two filters work on all
+// that enters the lines. A new time fades in.
 class AudioDelay final : public KAEffect
 {
 public:
@@ -23,8 +23,8 @@ public:
         float m_aSeconds[2] = { 0.5f, 0.5f }; // left and right
         ParamRamp m_aFeedback[2] = {}, m_Mix = { 0.5f, 0.5f };
         ParamRamp m_Cross = {};           // 1: each echo changes sides
-        ParamRamp m_Pan = { 0.5f, 0.5f }; // of what enters the delay
-        bool m_bMono = false;             // so does the sum of both sides
+        ParamRamp m_Pan = { 0.5f, 0.5f }; // of the input
+        bool m_bMono = false;             // the sum of both sides enters the delay
         TFilter m_aFilters[2];
     };
 
@@ -35,15 +35,15 @@ public:
     void process(const TSettings& settings, float* pLeft, float* pRight); // 64 frames
     void rest() override;
 
-    // Of a rate from 0 to 1. In sync, it goes from note to note
+    // Seconds for a rate from 0 to 1. bSync: only times of the table; else also times between them
     static float convertParamToDelaySec(float fValue, bool bSync, float fTempo);
 
 private:
     CFadingDelay m_aLines[2];
     SwitchedFilter m_aFilters[2];
-    int m_aiWaits[2] = {};    // frames since another time was set
+    int m_aiWaits[2] = {};    // frames since a new time was set that isn't used yet
     float m_fMono = -1.0f;    // at the end of the last block; -1: there was none
-    long m_lSilentFrames = 0; // that were the last to enter the lines
+    long m_lSilentFrames = 0; // silent frames that were the last to enter the lines
 };
 
 } // namespace QuasarAudioLib2

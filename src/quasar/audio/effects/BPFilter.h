@@ -5,8 +5,8 @@
 
 namespace QuasarAudioLib2 {
 
-// A low cut and a high cut of fourth order, each with a resonance of its own. What they take away is kept for a band
-// reject in the same rack.
+// A low cut and a high cut of fourth order, each with a resonance of its own. The signal that they remove is kept for a
+// band reject in the same rack.
 class BPFilter final : public KAEffect
 {
 public:
@@ -24,7 +24,7 @@ private:
     // Two equal sections for each channel
     struct TCut
     {
-        float m_fFrequency = -1.0f, m_fResonance = 0.0f; // that it is designed for; -1: none
+        float m_fFrequency = -1.0f, m_fResonance = 0.0f; // of the present design; -1: none
         KAFilterBiquad m_aaSections[2][2];               // by channel
     };
     template <class F> void Design(TCut& cut, float fFrequency, float fResonance, F&& make);
@@ -33,7 +33,7 @@ private:
     BandRejectMix m_Reject;
 };
 
-// Adds what a band-pass filter has taken away
+// Adds the signal that a band-pass filter of the same rack has removed
 class BPReject final : public KAEffect
 {
 public:
@@ -49,8 +49,8 @@ public:
 
 private:
     BPFilter* m_pFilter = nullptr;
-    bool m_bAhead = false;
-    float m_fMix = 0.0f; // of the last block
+    bool m_bAhead = false; // the filter comes later in the rack
+    float m_fMix = 0.0f;   // of the last block
 };
 
 } // namespace QuasarAudioLib2

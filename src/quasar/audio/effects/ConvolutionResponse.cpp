@@ -36,7 +36,7 @@ StereoSound MakeConvolutionResponse(const StereoSound& source, const ResponseSha
     if (!uLength)
         return response;
 
-    // Reversed, start and end are places in the reversed sound
+    // With m_bReverse, start and end are positions in the reversed sound
     const double dFirst = std::floor(double(shape.m_bReverse ? 1.0f - shape.m_fEnd : shape.m_fStart) * dWhole + 0.5);
     const double dStep = source.Length() / dWhole;
     for (int c = 0; c < 2; ++c) {
@@ -52,7 +52,7 @@ StereoSound MakeConvolutionResponse(const StereoSound& source, const ResponseSha
             for (size_t k = 0; k < uLength; ++k)
                 v[k] *= envelope.getValueAt(float((dFirst + double(k)) / dWhole), iHint, fSlope);
         }
-        // As loud at any sample rate: more frames a second add up to more
+        // Equally loud at any sample rate: at a higher one, the convolution adds up more frames
         const double dMore = double(fSampleRate) / double(source.m_fSampleRate);
         double dEnergy = 0.0;
         for (const float f : v)

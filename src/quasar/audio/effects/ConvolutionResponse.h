@@ -11,16 +11,16 @@ struct StereoSound
     int Length() const { return int(m_avChannels[0].size()); }
 };
 
-// What is made of a sound before others are convolved with it
+// How a response is made from a sound
 struct ResponseShape
 {
-    float m_fStart = 0.0f, m_fEnd = 1.0f; // the part that is taken
-    float m_fStretch = 0.5f;              // 0.5: as long as it is, 1: five times
+    float m_fStart = 0.0f, m_fEnd = 1.0f; // the part of the sound that is used
+    float m_fStretch = 0.5f;              // 0.5: original length, 1: five times as long
     bool m_bReverse = false, m_bEnvelope = false;
     bool operator==(const ResponseShape&) const = default;
 };
 
-// At the sample rate, and with an energy of no more than 1 in each channel. Empty when nothing is left
+// The response at fSampleRate, with an energy of no more than 1 in each channel. Empty if nothing is left of the sound
 StereoSound MakeConvolutionResponse(const StereoSound& source, const ResponseShape& shape, const Envelope& envelope,
                                     float fSampleRate);
 

@@ -58,7 +58,7 @@ void ConvolutionReverb::Request()
 ResponseShape ConvolutionReverb::ReadShape() const
 {
     if (!m_pPreset)
-        return {}; // the first block knows better
+        return {}; // the first block reads it from the preset
     return { SettingValue(kFxCRStart), SettingValue(kFxCREnd), SettingValue(kFxCRStrtch), Setting(kFxCRRevrse) != 0,
              Setting(kFxCREnvEn) != 0 };
 }
@@ -123,7 +123,7 @@ void ConvolutionReverb::Make()
         }
         m_Convolvers.Publish(std::make_unique<const TConvolver>(std::move(pConvolver)));
     } catch (const std::bad_alloc&) {
-        // It goes on with the response that it has
+        // The old response goes on playing
     }
 }
 
@@ -151,7 +151,7 @@ void ConvolutionReverb::process(float* pLeft, float* pRight, int iFrames, const 
     alignas(32) float aWetLeft[kQuasarBlock], aWetRight[kQuasarBlock];
     const auto predelay = [&](CFadingDelay& delay, float* pIn, float* pOut) {
         for (int i = 0; i < iFrames; ++i)
-            pIn[i] = KeptSample(pIn[i]); // a damaged one would stay for as long as the response
+            pIn[i] = KeptSample(pIn[i]); // NaN would stay for as long as the response
         delay.SetDelay(long(0.2f * SettingValue(kFxCRPreDly) * m_fSampleRate));
         delay.Write(pIn, iFrames);
         delay.ReadWritten(pOut, iFrames);
@@ -183,7 +183,7 @@ void ConvolutionReverb::Convolve(float* pLeft, float* pRight, const SProcessPara
             return (*pConvolver)->process_frames(pLeft, pRight, pToLeft, pToRight, kQuasarBlock);
         std::copy_n(pLeft, kQuasarBlock, pToLeft);
         std::copy_n(pRight, kQuasarBlock, pToRight);
-        m_Through.Apply(m_bWaveform ? 0.0f : 1.0f, kQuasarBlock, pToLeft, pToRight); // not while a response is made
+        m_Through.Apply(m_bWaveform ? 0.0f : 1.0f, kQuasarBlock, pToLeft, pToRight); // silent while a response is made
     };
     if (!m_Convolvers.Fading()) {
         m_Convolvers.TakeNewAndFade();
@@ -202,7 +202,7 @@ void ConvolutionReverb::Convolve(float* pLeft, float* pRight, const SProcessPara
         m_iFadeFrames += kQuasarBlock;
         if (fStep * float(m_iFadeFrames) >= 1.0f) {
             m_Convolvers.EndFade();
-            m_Worker.Request(); // to delete it
+            m_Worker.Request(); // deletes the old response
         }
     }
     std::copy_n(pOutLeft, kQuasarBlock, pLeft);

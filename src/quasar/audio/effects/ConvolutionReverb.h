@@ -26,7 +26,7 @@ public:
     // Both are copied. Without a waveform, the sound passes as it is
     void setWaveform(const float* pLeft, const float* pRight, int iFrames, float fRate) override;
     void setEnvelope(const Envelope* pEnvelope, bool) override;
-    void updatePreRender() override { m_bEdited = true; } // the next block asks for it
+    void updatePreRender() override { m_bEdited = true; } // a later block requests a new response
     bool render() override;                               // false: there is no waveform
 
 private:
@@ -50,17 +50,17 @@ private:
     std::mutex m_RecipeMutex; // the audio thread only tries it
     TRecipe m_Recipe;
     TShared<bool> m_bEdited{ false }, m_bWaveform{ false }, m_bRequested{ false };
-    std::mutex m_MakeMutex; // one at a time
+    std::mutex m_MakeMutex; // Make runs on one thread at a time
     TObjectHandOver<TConvolver> m_Convolvers;
 
     // The audio thread's
     int m_iSinceRequest = 1 << 30; // frames
-    int m_iFadeFrames = 0;         // of the change to a new response that are done
-    BlockGain m_Through;           // of the sound as it is
+    int m_iFadeFrames = 0;         // of the fade to a new response that are done
+    BlockGain m_Through;           // gain of the unprocessed sound, which is heard without a waveform
     CFadingDelay m_PredelayLeft, m_PredelayRight;
     SwitchedFilter m_aFilters[2];
 
-    CWorker m_Worker; // last: it ends first
+    CWorker m_Worker; // last member: its thread ends before the others go
 };
 
 } // namespace QuasarAudioLib2

@@ -4,12 +4,12 @@
 
 namespace QuasarAudioLib2 {
 
-// Takes out what moves away slowly, below 5 Hz
+// Removes the DC offset: a high-pass of first order at 5 Hz
 class DCBlocker
 {
 public:
-    // 64 frames: y[n] = x[n] - x[n - 1] + c y[n - 1]. Four at a time, left and right: what they get from each other,
-    // then what all get from the frame before
+    // 64 frames: y[n] = x[n] - x[n - 1] + c y[n - 1]. Computes four frames of both sides at a time: first what the four
+    // contribute to each other, then what the frame before contributes to all of them
     void Process(float* pLeft, float* pRight, float fSampleRate)
     {
         const float c = 1.0f - 31.415928f / fSampleRate, c2 = c * c;
@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    TFloat8 m_vIn = {}, m_vOut = {}; // the last frames; the last frame of each side in all its lanes
+    TFloat8 m_vIn = {}, m_vOut = {}; // the last four inputs of each side; its last output in four lanes
 };
 
 } // namespace QuasarAudioLib2

@@ -82,7 +82,7 @@ void Distortion::processBitRed(float* pBuffer, int iFrames, int iBits, bool bLeg
 {
     if (iBits < 1)
         return;
-    constexpr float kLeast = 1.0f / 32768.0f; // what isn't silent stays above it
+    constexpr float kLeast = 1.0f / 32768.0f; // a sample above this level never becomes quieter than that
     const float fSteps = std::exp2(float(iBits)), fInv = 1.0f / fSteps;
     const auto reduce = [=](auto round) {
         for (int i = 0; i < iFrames; ++i) {
@@ -113,7 +113,8 @@ void Distortion::processTube(float* pBuffer, int iFrames, float fFrom, float fTo
     const float fStep = 4.0f * (fTo - fFrom) / float(iFrames);
     for (int i = 0; i < iFrames; ++i, k += fStep) {
         const float v = k * pBuffer[i], u = (std::abs(v) - 0.6f) / (k - 0.6f);
-        const float y = std::max(0.6f + 0.4f * u * (2.0f - u), -1.0f); // turns back above full scale, but no further
+        // Above full scale the curve turns back, to -1 at most
+        const float y = std::max(0.6f + 0.4f * u * (2.0f - u), -1.0f);
         pBuffer[i] = u > 0.0f ? (v < 0.0f ? -y : y) : v;
     }
 }

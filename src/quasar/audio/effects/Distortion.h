@@ -6,7 +6,7 @@
 
 namespace QuasarAudioLib2 {
 
-// Adds what lies above 7 kHz once more, the louder it is the more of it
+// Adds the treble above 7 kHz once more: the louder the treble, the higher its gain
 class Exciter
 {
 public:

@@ -41,7 +41,7 @@ void Flanger::process(float* pLeft, float* pRight, int iFrames, const SProcessPa
 void Flanger::process(const TSettings& s, int iFrames, float* pLeft, float* pRight)
 {
     const TTaps taps = { std::max(s.m_fDelay * m_fSampleRate, 2.0f), s.m_fDepth * m_fSampleRate };
-    // A knob takes 15 ms to get somewhere. The taps wait for that, or they would fade to what lies on the way first
+    // A knob's value glides for 15 ms. The taps wait until it arrives, or they would first fade to a value on the way
     m_iWaits = taps == m_Taps ? 0 : m_iWaits + iFrames;
     if (m_Taps.m_fDelay < 0.0f) {
         m_Taps = taps;
@@ -104,7 +104,7 @@ template <bool bFades> float Flanger::Run(const TSettings& s, int iFrames, float
             fWetLeft += fOld * (fOldLeft - fWetLeft);
             fWetRight += fOld * (fOldRight - fWetRight);
         }
-        // What is heard is fed back: the new taps alone would begin with a click
+        // The crossfaded sound is fed back: the new taps alone would begin with a click
         const float fInLeft = fLeft + fFeedback * fWetLeft, fInRight = fRight + fFeedback * fWetRight;
         m_Left[uWrite & uMask] = fInLeft;
         m_Right[uWrite & uMask] = fInRight;

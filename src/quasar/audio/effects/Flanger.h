@@ -4,14 +4,14 @@
 
 namespace QuasarAudioLib2 {
 
-// Flanger and chorus: a sine sweeps a short delay with feedback, the other way on the right. Another delay or depth
-// fades in.
+// Flanger and chorus: a sine sweeps a short delay with feedback, on the right in the opposite direction. A new delay or
+// depth fades in.
 class Flanger final : public KAEffect
 {
 public:
     struct TSettings
     {
-        float m_fDelay = 0.01f, m_fDepth = 0.0f; // seconds; the sweep only makes it longer
+        float m_fDelay = 0.01f, m_fDepth = 0.0f; // seconds; the sweep only lengthens the delay
         float m_fRate = 0.0f;                    // Hz
         ParamRamp m_Feedback = {}, m_Mix = { 0.5f, 0.5f };
         ParamRamp m_Stereo = { 1.0f, 1.0f }; // 0: both sides sound alike
@@ -33,7 +33,7 @@ private:
 
     CAlignedBuffer<float> m_Left, m_Right; // rings
     TTaps m_Taps, m_OldTaps;
-    int m_iWaits = 0; // frames since other ones were set
+    int m_iWaits = 0; // frames since other taps were set, which aren't used yet
     unsigned m_uMask = 0, m_uWrite = 0;
     float m_fPhase = 0.0f;                  // of the sweep, in 2048ths
     int m_iFadeFrames = 0, m_iFadeLeft = 0; // 0 left: only m_Taps are heard

@@ -12,7 +12,7 @@ public:
     void reset(float fSampleRate) override;
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
-    // Amount and release from 0 to 1. Peaks: hears each of them, else it follows the level
+    // fAmount and fRelease: 0 to 1. bPeaks: reacts to each sample, else to a smoothed level
     void process(bool bPeaks, float fAmount, float fRelease, int iFrames, float* pLeft, float* pRight, bool bLegacy);
 
 private:

@@ -5,7 +5,7 @@
 
 namespace QuasarAudioLib2 {
 
-// The compressor with all its knobs
+// A compressor with knobs for attack, release, threshold, ratio, input and output gain
 class KACompressorPower final : public KAEffect
 {
 public:

@@ -30,26 +30,28 @@ public:
     void setPresetInterface(QuasarPresetInterface* pPreset) { m_pPreset = pPreset; }
     void setEffectIndex(int iIndex); // 16 x rack + slot
     void csReset();                  // the next block starts at each parameter's value, without a ramp
-    void KeepValues(); // for its last block: from now on the slot's parameters are those of another effect
+    // Keeps the present values for the effect's last block: the slot's parameters will be those of another effect
+    void KeepValues();
 
-    // Clears whatever has to do with sound; parameters keep their ramps. Allocates only for another sample rate
+    // Clears all audio state; parameters keep their ramps. Allocates only if the sample rate changes
     virtual void reset(float fSampleRate) = 0;
     // fTempo in beats a minute, dSongPosition in beats
     virtual void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                          double dSongPosition) = 0;
 
-    // Nothing has been heard for long, and what is left inside doesn't matter: all that is set meanwhile holds from the
-    // next sound on, without a fade
+    // Called when nothing has been heard for long, so that the remaining state doesn't matter: settings that change
+    // meanwhile hold from the next sound on, without a fade
     virtual void rest() { reset(m_fSampleRate); }
 
-    // What only some effects need, called with the preset's mutex held. Waveforms are copied, so they come without
+    // For some effects only. Called with the preset's mutex held, except setWaveform, which copies the sound
     virtual void setBPFilter(KAEffect*, bool /*bComesLater*/) {} // a band reject's band-pass filter; null: none
-    virtual void fadeRejected(const float* /*pGains*/) {} // what a band-pass filter has taken from the last block
-    virtual bool bringsBack() const { return false; }     // whether it added what that has taken away
+    // Fades what a band-pass filter has removed from the last block
+    virtual void fadeRejected(const float* /*pGains*/) {}
+    virtual bool bringsBack() const { return false; } // whether a band reject added what its filter removes
     virtual void setEnvelope(const QuasarAudioLib2::Envelope*, bool /*bAtOnce*/) {}
     virtual void setWaveform(const float* /*pLeft*/, const float* /*pRight*/, int /*iFrames*/, float /*fRate*/) {}
-    virtual void updatePreRender() {}       // what was made from waveform and settings is made anew
-    virtual bool render() { return false; } // the same at once, on this thread
+    virtual void updatePreRender() {}       // a later block has the response made anew
+    virtual bool render() { return false; } // makes it at once, on this thread
 
 protected:
     static constexpr int kMaxParams = 17, kMaxSettings = 13; // no effect has more
@@ -66,7 +68,7 @@ protected:
     }
     ParamRamp ParamOverBlock(int iParam, const SProcessParams& params);
 
-    // The others
+    // Settings that can't be modulated
     int Setting(int iSetting) const;
     float SettingValue(int iSetting) const; // 0 to 1
     bool IsSettingOn(int iSetting) const { return Setting(iSetting) > 0; }

@@ -2,7 +2,7 @@
 #include "quasar/audio/effects/KAEffect.h"
 #include "quasar/audio/filters/MMFilter.h"
 
-// The voices' filter in a rack
+// The filter of the voices as an effect
 class MMFilterEffect final : public KAEffect
 {
 public:

@@ -30,7 +30,7 @@ void Phaser::process(float* pLeft, float* pRight, int iFrames, const SProcessPar
     s.m_fMixTo = mix.m_fEnd;
     const float fRate = Param(kRate, params);
     s.m_fRate = 20.0f * fRate;
-    if (Setting(0) == 1) { // as long as a note, and in step with the song
+    if (Setting(0) == 1) { // one sweep lasts a note, in step with the song position
         int iCount = 0;
         const float* const pBeats = getRateSyncTable(kRateSyncDelay, iCount);
         const double dBeats = double(pBeats[std::clamp(int(fRate * 22.0f), 0, iCount - 1)]);
@@ -54,14 +54,14 @@ void Phaser::process(const TSettings& s, int iFrames, float* pLeft, float* pRigh
         const float fWanted = std::min(float(2048.0 * s.m_dPhase), 2047.99f);
         if (m_bFresh)
             m_fPhase = fWanted;
-        // Where the song jumps, the sweep follows on the shorter way, a share of it in each block
+        // After a jump of the song, the sweep takes the shorter way to its new phase, a fifth of it in each block
         const float fOff = fWanted - m_fPhase, fWay = fOff - 2048.0f * std::round(fOff / 2048.0f);
         fPhaseStep += (std::abs(fWay) > 1.0f ? 0.2f * fWay : fWay) * fInv;
     }
     TGlide to;
     to.m_fLow = s.m_fCentre * std::exp2(-0.5f * s.m_fOctaves);
     to.m_fWidth = to.m_fLow * (std::exp2(s.m_fOctaves) - 1.0f);
-    to.m_fFeedback = std::min(s.m_fFeedback, 0.999f); // an offset would grow for ever
+    to.m_fFeedback = std::min(s.m_fFeedback, 0.999f); // at 1 a DC offset would grow for ever
     to.m_iStages = std::clamp(s.m_iStages, 1, kMaxStages);
     const TGlide from = m_bFresh ? to : m_Last;
     m_Last = to;
@@ -73,7 +73,7 @@ void Phaser::process(const TSettings& s, int iFrames, float* pLeft, float* pRigh
     for (int j = 0; j < kMaxStages; ++j, fUp *= 1.05f)
         aFactors[j] = 3.1415927f / m_fSampleRate * (1.0f - s.m_fSpread + s.m_fSpread * fUp);
 
-    // Another number of stages fades in. New ones begin with what the last one has
+    // A new number of stages fades in. Added stages begin with the output of the last old one
     const int iStages = std::max(from.m_iStages, to.m_iStages);
     for (int j = from.m_iStages; j < to.m_iStages; ++j)
         m_aIn[j] = m_aOut[j] = m_aOut[from.m_iStages - 1];
@@ -110,7 +110,8 @@ void Phaser::process(const TSettings& s, int iFrames, float* pLeft, float* pRigh
     }
     m_fPhase += fPhaseStep * float(iFrames); // rounded once a block
     m_fPhase -= 2048.0f * std::floor(m_fPhase / 2048.0f);
-    if (!(std::abs(m_aOut[iStages - 1][0]) + std::abs(m_aOut[iStages - 1][1]) <= 1e6)) { // a damaged input doesn't stay
+    // Removes NaN and runaway feedback
+    if (!(std::abs(m_aOut[iStages - 1][0]) + std::abs(m_aOut[iStages - 1][1]) <= 1e6)) {
         reset(m_fSampleRate);
         std::fill_n(pLeft, iFrames, 0.0f);
         std::fill_n(pRight, iFrames, 0.0f);

@@ -28,7 +28,7 @@ public:
     void process(const TSettings& settings, int iFrames, float* pLeft, float* pRight);
 
 private:
-    struct TGlide // reached with a block's end
+    struct TGlide // values at a block's end
     {
         float m_fLow, m_fWidth; // of the sweep, Hz
         float m_fFeedback;

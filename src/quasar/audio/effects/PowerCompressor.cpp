@@ -33,7 +33,7 @@ void PowerCompressor::process(bool bPeaks, float fAttack, float fRelease, float 
         double x1 = history[0], x2 = history[1], y1 = history[2], y2 = history[3];
         for (int i = 0; i < n; ++i) {
             const float fPeak = std::abs(apChannels[c][i]);
-            const double x = fPeak < 1e15f ? double(fPeak) : 0.0; // a damaged sample doesn't stay
+            const double x = fPeak < 1e15f ? double(fPeak) : 0.0; // NaN would stay in the low-pass
             const double y = m_b0 * (x + 2.0 * x1 + x2) - m_a1 * y1 - m_a2 * y2;
             x2 = x1;
             x1 = x;
@@ -58,6 +58,7 @@ void PowerCompressor::process(bool bPeaks, float fAttack, float fRelease, float 
     m_fEnvelope = fEnvelope;
 
     // In octaves of level, 6 dB each: the gain falls by fSlope per octave above the knee, and along a parabola within
+    // it
     const float fWidth = (6.0f + 0.18f * fKnee) / 6.0f, fLow = fThreshold / 6.0f - 0.5f * fWidth;
     const float fSlope = 1.0f / fRatio - 1.0f;
     const float fLowFrom = m_bFresh ? fLow : m_fLow, fSlopeFrom = m_bFresh ? fSlope : m_fSlope;

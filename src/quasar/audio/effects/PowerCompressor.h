@@ -2,8 +2,8 @@
 
 namespace QuasarAudioLib2 {
 
-// A compressor with one gain for both channels, a soft knee and a detector that hears no bass unless told to. Serves an
-// effect and a filter type.
+// A compressor with one gain for both channels and a soft knee. bPeaks: it reacts to each sample, else to a smoothed
+// level. Serves an effect and a filter type.
 class PowerCompressor
 {
 public:

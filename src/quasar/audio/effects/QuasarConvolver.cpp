@@ -21,7 +21,7 @@ void QuasarConvolver::process_frames(const float* pLeft, const float* pRight, fl
 {
     m_ProcData.BeginBlock(iFrames);
     const auto run = [&](CConvolverCell& cell, const float* pIn, float* pOut) {
-        std::fill_n(pOut, iFrames, 0.0f); // it adds
+        std::fill_n(pOut, iFrames, 0.0f); // the cell adds its output
         cell.SetInput(const_cast<float*>(pIn));
         cell.SetOutput(0, pOut);
         cell.Process();

@@ -3,7 +3,7 @@
 
 namespace QuasarAudioLib2 {
 
-// Convolves two channels, each with a response of its own. 128 frames late
+// Convolves two channels, each with a response of its own. The output is 128 frames late
 class QuasarConvolver
 {
 public:

@@ -7,7 +7,7 @@
 
 namespace QuasarAudioLib2 {
 
-// Combs, then all-passes, of the left side at 44.1 kHz; those of the right are longer
+// Frames at 44.1 kHz: the combs, then the all-passes of the left side; those of the right are longer
 static constexpr int kLengths[] = { 1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617, 556, 441, 341, 225 };
 static constexpr int kRightIsLonger = 23;
 static constexpr float kLongestPredelay = 0.3f, kPredelayFade = 0.5f; // seconds
@@ -24,7 +24,7 @@ void Reverb::reset(float fSampleRate)
         }
     const unsigned uRing = std::bit_ceil(unsigned(iLongest + kQuasarBlock));
     m_uMask = uRing - 1;
-    m_uStride = uRing + kQuasarBlock; // more than a power of two, for the cache
+    m_uStride = uRing + kQuasarBlock; // not a power of two, for the cache
     if (m_Lines.size() != m_uStride * 2 * kLines)
         m_Lines.Allocate(m_uStride * 2 * kLines);
     else
@@ -123,7 +123,7 @@ void Reverb::process(const TSettings& s, float* pLeft, float* pRight)
     m_Gains = gains;
 }
 
-// The newest block of a line was written
+// Repeats the first block of a ring behind its end, if that block was written just now
 static void Mirror(float* pLine, unsigned uWrite, size_t uRing)
 {
     if (uWrite == 0)
@@ -140,7 +140,7 @@ void Reverb::RunCombs(int iSide, const float* pIn, const float* pFeedback, float
         apFrom[k] = Delayed(iSide, k);
         apTo[k] = Line(iSide, k) + m_uWrite;
     }
-    // Four combs are the lanes, and four frames are turned into them at a time
+    // Four combs share a vector: four frames of each are transposed at a time
     TFloat4 aDamped[2] = { m_aaDamped[iSide][0], m_aaDamped[iSide][1] };
     for (int i = 0; i < kQuasarBlock; i += 4) {
         TFloat4 aa[2][4], vSum = {};

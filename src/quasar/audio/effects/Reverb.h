@@ -7,7 +7,7 @@
 
 namespace QuasarAudioLib2 {
 
-// The classic reverb: for each side eight combs that lose treble, side by side, then four all-passes, a low cut, a high
+// The classic reverb: for each side eight parallel combs with damped treble, then four all-passes, a low cut, a high
 // cut and a predelay
 class Reverb final : public KAEffect
 {
@@ -28,7 +28,7 @@ public:
     void rest() override;
 
 private:
-    static constexpr int kCombs = 8, kAllPasses = 4, kLines = kCombs + kAllPasses; // a side
+    static constexpr int kCombs = 8, kAllPasses = 4, kLines = kCombs + kAllPasses; // for each side
 
     struct TGains // at a block's end
     {
@@ -36,20 +36,21 @@ private:
     };
     struct TCut
     {
-        float m_fFrequency = -1.0f; // that it is designed for
+        float m_fFrequency = -1.0f; // of the present design
         KAFilterBiquad m_aFilters[2];
     };
 
     float* Line(int iSide, int iLine) { return m_Lines.data() + size_t(iSide * kLines + iLine) * m_uStride; }
-    const float* Delayed(int iSide, int iLine) // a block, to be read before the newest is written
+    // A line's output for this block, to be read before the new input is written
+    const float* Delayed(int iSide, int iLine)
     {
         return Line(iSide, iLine) + ((m_uWrite - unsigned(m_aaiLengths[iSide][iLine])) & m_uMask);
     }
     void RunCombs(int iSide, const float* pIn, const float* pFeedback, float* pOut);
     void RunAllPass(int iSide, int iLine, float* pInOut);
 
-    // Rings of one length that are written at the same place. Behind each, its first block once more, so that every
-    // block lies in one piece
+    // Rings of equal length, all written at m_uWrite. Behind each ring its first block is repeated, so that every block
+    // can be read in one piece
     CAlignedBuffer<float> m_Lines;
     size_t m_uStride = 0;
     unsigned m_uMask = 0, m_uWrite = 0;

@@ -2,11 +2,12 @@
 
 namespace QuasarAudioLib2 {
 
-// Up to four filters of first order in series. Another kind fades in.
+// Up to four filters of first order in series. A new kind fades in.
 class RolloffFilter
 {
 public:
-    static constexpr int kThrough = 4; // from 0: four low-passes to one; from 5: one high-pass to four
+    // Kinds 0 to 3: four low-passes to one; 4: no filter; 5 to 8: one high-pass to four
+    static constexpr int kThrough = 4;
     static constexpr int kKinds = 9;
 
     void reset() { m_iKind = -1; }
@@ -16,7 +17,7 @@ private:
     void Run(int iKind, float fWeight, float* pLeft, float* pRight);
 
     int m_iKind = -1;    // -1: not known yet
-    float m_aaLow[4][2]; // what each stage has passed
+    float m_aaLow[4][2]; // each stage's low-pass, left and right
 };
 
 } // namespace QuasarAudioLib2

@@ -41,13 +41,15 @@ void SimpleLimit::initRuntime()
 void SimpleLimit::computeGains(const float* pLeft, const float* pRight, int iFrames, float* pGains)
 {
     const double dThreshold = m_dThreshold, dRelease = m_Release.getCoef();
-    const double dAttack = std::min(m_Attack.getCoef(), m_dInTime); // at high rates it hears less far ahead
+    // After a change to a higher sample rate, the delay may be shorter than the attack
+    const double dAttack = std::min(m_Attack.getCoef(), m_dInTime);
     const int iHold = m_iHold;
     double dPeak = m_dPeak, dLastPeak = m_dLastPeak, dEnvelope = m_dEnvelope;
     int iTimer = m_iHoldTimer;
     for (int i = 0; i < iFrames; ++i) {
         const float fPeak = std::max(std::abs(pLeft[i]), std::abs(pRight[i]));
-        const double dKey = fPeak > dThreshold && fPeak < 1e15f ? double(fPeak) : dThreshold; // damaged ones don't stay
+        // Ignores NaN and huge samples
+        const double dKey = fPeak > dThreshold && fPeak < 1e15f ? double(fPeak) : dThreshold;
         if (++iTimer >= iHold) {
             iTimer = 0;
             dLastPeak = std::exchange(dPeak, dThreshold);
@@ -95,7 +97,7 @@ void SimpleLimit::process(float* pLeft, float* pRight, int iFrames)
     m_uWrite += uint32_t(iFrames);
 }
 
-// The stretches of the ring that a block lies in
+// Calls f(place in the ring, frame of the block, frames) for the one or two pieces of the ring in which a block lies
 template <class F> void SimpleLimit::ForEachPiece(uint32_t uFrom, int iFrames, F&& f)
 {
     const uint32_t uPlace = uFrom % kRing;

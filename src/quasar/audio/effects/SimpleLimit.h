@@ -4,7 +4,7 @@
 
 namespace QuasarAudioLib2 {
 
-// Keeps both channels below a threshold. It hears peaks a little before they are put out, and comes late by as much.
+// Keeps both channels below a threshold. It looks ahead, and its output is late by as much (getLatency).
 class SimpleLimit
 {
 public:
@@ -41,13 +41,14 @@ private:
     void computeGains(const float* pLeft, const float* pRight, int iFrames, float* pGains);
 
     double m_dThresholdDB = 0.0, m_dThreshold = 1.0;
-    int m_iHold = 1;                         // frames of delay
-    int m_iHoldTimer = 0;                    // frames of the present stretch, which is as long
-    double m_dPeak = 1.0, m_dLastPeak = 1.0; // of this stretch and the one before: one that counts is still to be heard
+    int m_iHold = 1;      // frames of delay
+    int m_iHoldTimer = 0; // since the present stretch began; each lasts m_iHold frames
+    // Highest level in this stretch and the one before, so of all that is in the delay
+    double m_dPeak = 1.0, m_dLastPeak = 1.0;
     double m_dEnvelope = 1.0;
-    double m_dInTime = 0.0; // the attack that is done when a peak comes out
+    double m_dInTime = 0.0; // coefficient of an attack that is 99 % done when the peak comes out of the delay
     FastEnvelope m_Attack{ 1.0, 44100.0 }, m_Release{ 10.0, 44100.0 };
-    int m_iSilence = 0; // frames of it that came last, up to m_iHold
+    int m_iSilence = 0; // silent frames that came last, up to m_iHold
     uint32_t m_uWrite = 0;
     float m_aRing[2][kRing] = {};
 };

@@ -4,8 +4,8 @@
 
 namespace QuasarAudioLib2 {
 
-// A level that rises and falls at a limited speed: the times are from silence to full scale. Damaged samples are
-// silence
+// A level that rises and falls at a limited speed: the times are from silence to full scale. NaN and huge samples count
+// as silence
 class SlewFollower
 {
 public:

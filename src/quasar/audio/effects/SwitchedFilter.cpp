@@ -15,7 +15,7 @@ void SwitchedFilter::process(bool bOn, const TMMFilterSettings& settings, float 
                              float* pRight)
 {
     const float fDirect = bOn ? 0.0f : 1.0f;
-    // A fat filter at full resonance turns the signal over
+    // With kSaturationFat, the gain becomes negative at high resonance: the signal is inverted
     const float fFiltered = bOn ? (settings.m_saturation == kSaturationFat ? 0.6f : 1.0f) - 0.8f * fResonance : 0.0f;
     if (m_bFresh) {
         m_bFresh = false;
@@ -26,7 +26,7 @@ void SwitchedFilter::process(bool bOn, const TMMFilterSettings& settings, float 
         return;
 
     const bool bSwitched = fDirect != m_fDirect;
-    const auto way = [=](int i) { // without corners when it is switched
+    const auto way = [=](int i) { // a smooth curve when the filter is switched, else a line
         const float f = float(i) / float(kQuasarBlock);
         return bSwitched ? f * f * (3.0f - 2.0f * f) : f;
     };

@@ -3,7 +3,7 @@
 
 namespace QuasarAudioLib2 {
 
-// A filter within an effect. It fades in and out, and gets quieter by what its resonance adds.
+// A filter within an effect. It fades when it is switched, and its gain falls with the resonance.
 class SwitchedFilter
 {
 public:

@@ -18,14 +18,14 @@ public:
     void process(const float* pGains, const float* pFrequencies, const float* pBandwidths, int iFrames, float* pLeft,
                  float* pRight);
 
-    // From 0.1 octaves over 1.5 in the middle to 7
+    // Octaves: 0.1 at 0, 1.5 at 0.5, 7 at 1
     static float convertParamToBW(float fValue);
     static float convertBWToParam(float fOctaves);
 
 private:
     struct TBand
     {
-        float m_fGain = 0.0f, m_fFrequency = -1.0f, m_fBandwidth = 0.0f; // that it is designed for; -1: none
+        float m_fGain = 0.0f, m_fFrequency = -1.0f, m_fBandwidth = 0.0f; // of the present design; -1: none
         KAFilterBiquad m_Left, m_Right;
     };
     TBand m_aBands[kBands];

@@ -5,7 +5,7 @@
 
 namespace QuasarAudioLib2 {
 
-// The bass enhancer: lifts an octave of bass by 10 dB, without what lies below 40 Hz, and keeps the result below full
+// The bass enhancer: lifts an octave of bass by 10 dB, cuts what lies below 40 Hz, and keeps the result below full
 // scale with a slow limiter or by clipping
 class VOriv final : public KAEffect
 {
@@ -14,7 +14,7 @@ public:
     void reset(float fSampleRate) override;
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
-    // The amount goes from one to the other over the block of 64 frames
+    // The amount glides from fAmountFrom to fAmountTo over the block of 64 frames
     void process(float fFrequency, float fAmountFrom, float fAmountTo, bool bClip, float* pLeft, float* pRight);
 
 private:

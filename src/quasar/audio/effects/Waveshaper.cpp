@@ -70,7 +70,7 @@ void Waveshaper::SetCurve(const Envelope& envelope, bool bBipolar, bool bAtOnce)
 
 void Waveshaper::process(float* pLeft, float* pRight, int, const SProcessParams& params, float, double)
 {
-    const auto gain = [&](int iParam) { // -36 to 54 dB, none at a third
+    const auto gain = [&](int iParam) { // -36 to 54 dB; 0 dB at a third
         const float v = Param(iParam, params) - 1.0f / 3.0f;
         return Cube(1.0f + (v < 0.0f ? 2.25f : 10.5f) * v);
     };
@@ -88,7 +88,8 @@ void Waveshaper::process(float* pLeft, float* pRight, int, const SProcessParams&
     process(s, pLeft, pRight);
 }
 
-// pIn has the sample before the block in front. The mean of four points on the way from sample to sample
+// Each output is the mean of the curve at four points between two samples. pIn begins with the last sample before the
+// block
 void Waveshaper::Shape(const TCurve& curve, const float* pIn, float* pOut)
 {
     constexpr float kLast = float(TCurve::kEntries - 1), kScale = 0.5f * kLast;
@@ -100,7 +101,7 @@ void Waveshaper::Shape(const TCurve& curve, const float* pIn, float* pOut)
             vPlace = vPlace > 0.0f ? vPlace : Splat8(0.0f);
             vPlace = vPlace < kLast ? vPlace : Splat8(kLast);
             const TInt8 viPlace = __builtin_convertvector(vPlace, TInt8);
-            TFloat8 av[4]; // eight entries, and the ones behind them
+            TFloat8 av[4]; // transposed: eight entries in av[0], the ones behind them in av[1]
             for (int l = 0; l < 4; ++l)
                 av[l] = Join8(Load4(curve.m_a + viPlace[l]), Load4(curve.m_a + viPlace[l + 4]));
             Transpose4(av);
@@ -121,7 +122,7 @@ void Waveshaper::process(const TSettings& s, float* pLeft, float* pRight)
         m_fFadeStep = 1.0f / float(std::max(iBlocks, 1) * kQuasarBlock);
     }
     const TCurve* const pCurve = m_Curves.Playing();
-    if (m_bFresh && pCurve) { // the more of an offset there is to vanish, the later the effect is heard
+    if (m_bFresh && pCurve) { // the larger the offset that the DC blocker has to remove, the slower the effect fades in
         constexpr int kMiddle = TCurve::kEntries / 2;
         const float fOffset = 0.5f * std::abs(pCurve->m_a[kMiddle - 1] + pCurve->m_a[kMiddle]);
         const float fSeconds = 0.10744f * std::cbrt(s.m_Mix.m_fEnd * s.m_fPostGain * fOffset);

@@ -30,8 +30,8 @@ public:
 
     // The curve of the preset's switch, see SetCurve
     void setEnvelope(const Envelope* pEnvelope, bool bAtOnce) override;
-    // Bipolar: the curve leads from the lowest input to the highest, and its offset at silence is taken out. Else it is
-    // that of positive inputs, and negative ones mirror it.
+    // bBipolar: the curve is for inputs from -1 to 1, and its offset around 0 is removed. Else it is for inputs from 0
+    // to 1, and negative ones mirror it.
     void SetCurve(const Envelope& envelope, bool bBipolar, bool bAtOnce);
 
 private:
@@ -39,7 +39,7 @@ private:
     {
         static constexpr int kEntries = 1024;
         float m_a[kEntries + 3]; // outputs for inputs from -1 to 1; four are read at a time
-        bool m_bAtOnce;          // as far as that is possible without a click
+        bool m_bAtOnce;          // the change takes a block, else 0.1 s
     };
     static void Shape(const TCurve& curve, const float* pIn, float* pOut);
 
@@ -50,7 +50,7 @@ private:
     bool m_bFresh = true;
     float m_fFade = 0.0f, m_fFadeStep = 0.0f; // to a new curve
     float m_fWet = 0.0f, m_fWetStep = 0.0f;   // fades in after a reset
-    float m_aLast[2];                         // samples of the last block
+    float m_aLast[2];                         // last sample of the last block, left and right
     BlockGain m_PreGain, m_PostGain;
     RolloffFilter m_PreFilter, m_PostFilter;
     DCBlocker m_DCBlocker;

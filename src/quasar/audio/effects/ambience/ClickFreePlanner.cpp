@@ -23,7 +23,7 @@ static bool AreSameFilters(const AmbienceSettings& a, const AmbienceSettings& b)
 void ClickFreePlanner::Set(const AmbienceSettings& settings)
 {
     const AmbienceSettings old = std::exchange(m_Settings, settings);
-    // What is held keeps its network until it is let go
+    // While the reverb holds its sound, it keeps its network
     if (!m_Settings.m_bHold && !IsSameNetwork(m_Settings, m_Built)) {
         m_Built = m_Settings;
         m_iFadeFrames = std::max(int(kFadeSeconds * m_fSampleRate), 1);
@@ -34,7 +34,7 @@ void ClickFreePlanner::Set(const AmbienceSettings& settings)
     const bool bHold = m_Settings.m_bHold != old.m_bHold;
     if (bHold || m_Settings.m_fDiffusion != old.m_fDiffusion ||
         (!m_Settings.m_bHold && !AreSameFilters(m_Settings, old)))
-        ChangeFilters(Worker::kMaxFrames); // evenly, if they change with each block
+        ChangeFilters(Worker::kMaxFrames); // so that values which change in each block glide evenly
     if (bHold || (!m_Settings.m_bHold && m_Settings.m_fTime != old.m_fTime))
         ChangeGains(kFadeSeconds);
 }
@@ -85,13 +85,14 @@ struct Generator
 };
 }
 
-// The worker runs row after row, each for many frames. So lines that are close behind others, and read within these
-// frames what they write, belong into later rows. In one row it takes steps of four frames.
+// The worker runs row after row, each for many frames. So a line that reads within these frames what another one writes
+// belongs into a later row. Within a row, the worker takes steps of four frames.
 void ClickFreePlanner::Arrange(const int* piReaders, const int* piGaps, int* piPlaces)
 {
     constexpr int kStep = 4, kRowPairs = Worker::kLanes / 2;
     const int iPairs = m_iLines / 2;
-    int aiWaits[Worker::kMaxLines / 2] = {}; // for how many lines that aren't placed yet; -1: is placed itself
+    // Lines that a pair waits for, because they aren't placed yet; -1: the pair is placed
+    int aiWaits[Worker::kMaxLines / 2] = {};
     const auto forReaders = [&](int iPair, auto&& f) {
         for (const int i : { piReaders[2 * iPair], piReaders[2 * iPair + 1] })
             if (i / 2 != iPair && piGaps[i] < Worker::kMaxFrames)
@@ -170,9 +171,10 @@ void ClickFreePlanner::Rebuild(float fFadeSeconds)
         m_Plan.m_aiPositions[p] = aiPositions[i];
         m_Plan.m_aiGaps[p] = aiGaps[i];
         m_afWays[p] = float(aiGaps[aiReaders[i]] + 1);
-        m_Plan.m_afMix[p] = (i + i / 2) % 2 ? -1.0f : 1.0f; // pairs alternate in who subtracts
+        // One line of a pair adds its partner, the other subtracts it
+        m_Plan.m_afMix[p] = (i + i / 2) % 2 ? -1.0f : 1.0f;
 
-        // What came in on the left is heard there above all, each line turned a little
+        // Input from the left is heard mainly on the left; each line's place between the sides differs a little
         const float fAngle = (float(double(generator.Draw()) / 4294967295.0) - 0.5f) * 3.141592f * 0.125f;
         const float fCos = fScale * std::cos(fAngle), fSin = fScale * std::sin(fAngle);
         const bool bRight = aiSources[i] % 2;
@@ -207,8 +209,8 @@ static TFloat8 DecayShare(TFloat8 x)
     return x * x < 0.01f ? vNear : vFar;
 }
 
-// For lines that lose vLoss (as a power of two), the gain that makes their time fTime times as long, and the shelf's
-// steepness with which that is fTime's root at the corner
+// For lines with a gain of 2^-vLoss: the shelf's gain that makes their decay fTime times as long, and the steepness
+// with which it is sqrt(fTime) times as long at the corner
 static void DesignDecay(TFloat8 vLoss, float fTime, TFloat8& vGain, TFloat8& vSteepness)
 {
     const float q = 1.0f / std::sqrt(fTime);
@@ -231,7 +233,7 @@ void ClickFreePlanner::ChangeFilters(int iFrames)
     for (int r = 0; r < m_Plan.m_iRows; ++r) {
         TFloat8* const pv = aRows[r].m_av;
         const TFloat8 vLoss = fLossPerFrame * Load8(m_afWays + Worker::kLanes * r);
-        const TFloat8 g = 0.84089642f * Exp2(-0.5f * vLoss); // its square times the mix's root of 2
+        const TFloat8 g = 0.84089642f * Exp2(-0.5f * vLoss); // both stages together also undo the mix's gain of sqrt(2)
         if (s.m_bHold) {
             std::fill_n(pv, int(Worker::kNumFilterValues), TFloat8{});
             pv[Worker::kGain1] = g;

@@ -12,36 +12,36 @@ struct AmbienceSettings
 
     float m_fTime = 1500.0f;                             // until the sound has lost 60 dB, ms
     float m_fLowCorner = 60.0f, m_fHighCorner = 6000.0f; // Hz
-    float m_fLowTime = 0.5f, m_fHighTime = 0.5f;         // beyond the corners, as a multiple of the time
-    float m_fDiffusion = 1000.0f;                        // where the all-passes turn by a quarter, Hz
+    float m_fLowTime = 0.5f, m_fHighTime = 0.5f;         // decay beyond the corners, as a multiple of m_fTime
+    float m_fDiffusion = 1000.0f;                        // where the all-passes turn the phase by 90 degrees, Hz
     bool m_bHold = false;                                // what sounds goes on for ever, nothing new comes in
 };
 
-// Turns settings into what the reverb's network runs. A new network takes the place of the old one while the reverb is
-// silent: it fades out, and in again.
+// Turns settings into the plan, the filters and the gains of the reverb's network. A new network takes the place of the
+// old one in silence: the reverb fades out, and in again.
 class ClickFreePlanner
 {
 public:
     ClickFreePlanner(float fSampleRate, Worker& worker) : m_fSampleRate(fSampleRate), m_Worker(worker) {}
 
     void Set(const AmbienceSettings& settings);
-    void tick(int iFrames); // after as many frames of the worker
-    void snap();            // all that is set at once, without a fade
+    void tick(int iFrames); // after the worker has processed as many frames
+    void snap();            // applies all settings at once, without a fade
     const Worker::Plan& GetPlan() const { return m_Plan; }
 
 private:
     void Rebuild(float fFadeSeconds);
     void Arrange(const int* piReaders, const int* piGaps, int* piPlaces);
-    void ChangeFilters(int iFrames); // on the way for as long
+    void ChangeFilters(int iFrames); // the change takes iFrames
     void ChangeGains(float fSeconds);
 
     const float m_fSampleRate;
     Worker& m_Worker;
-    AmbienceSettings m_Settings, m_Built{ .m_iPairs = 0 }; // Built: of the newest network, or of the one to come
-    int m_iFadeFrames = 0;                                 // left until it comes
+    AmbienceSettings m_Settings, m_Built{ .m_iPairs = 0 }; // m_Built: of the newest network, or of the one to come
+    int m_iFadeFrames = 0;                                 // left until the new network comes
     int m_iLines = 0;
     Worker::Plan m_Plan;
-    alignas(32) float m_afWays[Worker::kMaxLines]; // frames from where a line writes to where that is read
+    alignas(32) float m_afWays[Worker::kMaxLines]; // frames from where a line writes to where its reader is
 };
 
 } // namespace QuasarAudioLib2

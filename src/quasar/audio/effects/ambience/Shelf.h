@@ -7,8 +7,8 @@ template <class V> struct Shelf
 {
     V m_Gain, m_Pole, m_Zero;
 
-    // The gain below or above a corner, and the steepness with which it is the wished one at the corner itself: the
-    // root of the gain for half the decibels. fTan: of pi * corner / sample rate
+    // gain: below or above the corner. steepness: decides about the gain at the corner itself; the root of the gain
+    // leads to half the decibels there. fTan: tan(pi * corner / sample rate)
     static Shelf Low(V gain, V steepness, float fTan) { return Make(gain, steepness / fTan, -1.0f); }
     static Shelf High(V gain, V steepness, float fTan) { return Make(gain, steepness * fTan, 1.0f); }
 

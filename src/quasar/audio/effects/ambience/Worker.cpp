@@ -167,7 +167,7 @@ void Worker::process(int iFrames, const float* pInLeft, const float* pInRight, f
     Block block;
     alignas(32) float afOut[kMaxFrames];
     for (int i = 0; i < iFrames; ++i) {
-        // A damaged sample would go round for ever; what is too loud is cut when it is read
+        // NaN would go round for ever. Samples above full scale are clipped when they are read
         const float a = BoundedSample(m_fIn * pInLeft[i]), b = BoundedSample(m_fIn * pInRight[i]);
         block.m_avIn[i] = TFloat8{ a, a, a, a, b, b, b, b };
         block.m_avLeft[i] = block.m_avRight[i] = TFloat8{};

@@ -4,9 +4,9 @@
 
 namespace QuasarAudioLib2 {
 
-// The network of the ambience reverb: up to 128 delay lines in one ring. The lines are places in it that move on
-// together: each reads what the next one ahead has left there, and writes into the same place. Neighbours 2j and 2j + 1
-// mix on the way, then each line has two shelving stages of first order and an all-pass.
+// The network of the ambience reverb: up to 128 delay lines in one ring. The lines are places in the ring that move on
+// together: each reads what the next line ahead has written there, and overwrites it. Neighbours 2j and 2j + 1 are
+// mixed, then each line has two shelving stages of first order and an all-pass.
 // The planner decides where the lines are and what the filters do.
 class Worker
 {
@@ -17,17 +17,17 @@ public:
     explicit Worker(float fSampleRate); // throws std::bad_alloc
     int getCapacity() const { return m_iCapacity; }
     bool isChanging() const { return m_iFilterFrames > 0 || m_iGainFrames > 0; }
-    int getLongestGap() const { return m_iLongestGap; } // what is in the network is heard within as many frames
+    int getLongestGap() const { return m_iLongestGap; } // all that is in the network is heard within as many frames
 
     // Lines stand in rows of eight: four even ones, then their partners
     struct Plan
     {
         int m_iRows = 0;
         int m_iLength;                                               // of the ring; no more than the capacity
-        int m_iFramesAtOnce;                                         // that one row after another may run
+        int m_iFramesAtOnce;                                         // that a row may run before the next one does
         alignas(32) int m_aiPositions[kMaxLines];                    // -1: no line
         alignas(32) int m_aiGaps[kMaxLines];                         // from each line to the next one ahead, at least 1
-        alignas(32) float m_afMix[kMaxLines];                        // how much of its partner each one takes
+        alignas(32) float m_afMix[kMaxLines];                        // gain with which each line adds its partner
         alignas(32) float m_afLeft[kMaxLines], m_afRight[kMaxLines]; // into the outputs
     };
     void setPlan(const Plan& plan); // the network is empty then; filterChange has to follow, without a ramp
@@ -38,11 +38,11 @@ public:
     {
         TFloat8 m_av[kNumFilterValues]; // kZeroPole: zero + pole
     };
-    void filterChange(const FilterRow* pRows, float fAllPass, int iFrames); // on the way for as long; 0: at once
+    void filterChange(const FilterRow* pRows, float fAllPass, int iFrames); // the change takes iFrames; 0: at once
     void gainChange(float fIn, float fOut, int iFrames);
 
     void process(int iFrames, const float* pInLeft, const float* pInRight, float* pOutLeft, float* pOutRight);
-    void clear(); // costs nothing: the ring is emptied where lines come by
+    void clear(); // fast: the ring is emptied later, where lines come by
 
 private:
     struct Row
@@ -63,7 +63,7 @@ private:
     void Advance(int iFrames);
 
     const int m_iCapacity;
-    CAlignedBuffer<float> m_Ring; // behind it, places for rows that aren't full
+    CAlignedBuffer<float> m_Ring; // behind the ring, places for the missing lines of rows that aren't full
     Row m_aRows[kMaxRows] = {};
     int m_iRows = 0, m_iLength = 1;
     alignas(32) int m_aiPlaces[kMaxLines]; // where each line is now
