@@ -7,7 +7,7 @@ namespace QuasarAudioLib2 {
 
 void EffectRacks::Prepare(EffectType eType, std::unique_ptr<KAEffect> pEffect)
 {
-    Slot forgotten; // nobody took it; deleted after the lock
+    Slot forgotten; // the oldest one, which nobody took; deleted after the lock
     const std::lock_guard<std::mutex> lock(m_AsideMutex);
     if (m_vPrepared.size() >= kQuasarRacks * kQuasarRackSlots) {
         forgotten = std::move(m_vPrepared.front());
@@ -31,8 +31,8 @@ std::unique_ptr<KAEffect> EffectRacks::TakePrepared(EffectType eType)
 void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect, bool bFades)
 {
     Slot& slot = m_aSlots[iRack][iSlot];
-    // What a filter takes away comes back no longer, and that can't fade. So it goes at once, and the seam covers the
-    // step
+    // Without the filter, a band reject no longer brings back what the filter removes, and that can't fade. So the
+    // filter goes at once, and the seams cover the step
     const bool bStep = bFades && slot.m_eWas == Slot::kOn && IsBroughtBack(iRack, slot);
     if (bStep)
         BreakSeams(iRack);
@@ -48,7 +48,7 @@ void EffectRacks::Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr
     auto pRemoved = std::make_unique<Removed>(std::move(old.m_pEffect), bFades && !bStep && old.m_eWas == Slot::kOn);
     if (old.m_eType == kEffectBandPass)
         for (Slot& other : m_aSlots[iRack])
-            if (other.m_pLeaving) // it may be gone before a band reject that leaves, too
+            if (other.m_pLeaving) // the filter may be gone before a band reject that leaves, too
                 other.m_pLeaving->m_pEffect->setBPFilter(nullptr, false);
     if (pRemoved->m_bSounds) {
         pRemoved->m_pEffect->KeepValues();
@@ -115,7 +115,8 @@ void EffectRacks::Process(int iRack, int iSlot, bool bOn, float* pLeft, float* p
     if (slot.m_pEffect && bOn && eWas != Slot::kOff)
         return slot.m_pEffect->process(pLeft, pRight, kQuasarBlock, params, fTempo, dSongPosition);
 
-    // Adds what the effect changes. One that comes also hears its input fade in: else its echoes would click
+    // Adds the difference that the effect makes. For an effect that comes, the input fades in, too: else its echoes
+    // would click
     float* const apBuffers[2] = { pLeft, pRight };
     float aaDry[2][kQuasarBlock];
     for (int c = 0; c < 2; ++c)
@@ -172,7 +173,7 @@ void EffectRacks::PairBandRejects(int iRack)
     });
 }
 
-// By the reject that works with it
+// Whether a band reject adds what this filter removes
 bool EffectRacks::IsBroughtBack(int iRack, const Slot& filter)
 {
     bool bBack = false;

@@ -14,12 +14,12 @@ namespace QuasarAudioLib2 {
 class EffectRacks
 {
 public:
-    // Reverbs take milliseconds to make: those that are inserted next are made without the mutex
+    // Reverbs take milliseconds to create, so effects are created here, without the mutex, before they are inserted
     void Prepare(EffectType eType, std::unique_ptr<KAEffect> pEffect);
     std::unique_ptr<KAEffect> TakePrepared(EffectType eType); // null: there is none
 
-    // An effect that is ready to play; without one, the slot is empty. Under a held note it fades in, and what was
-    // there fades out, so this comes before the slot's parameters change
+    // pEffect: ready to play; null: the slot becomes empty. bFades: the new effect fades in, and the old one fades out,
+    // so this comes before the slot's parameters change
     void Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect, bool bFades);
     void Swap(int iRack, int iSlotA, int iSlotB); // they keep their sound and read their new slots' parameters
     void FreeRemoved();                           // any thread but the audio thread, without the mutex
@@ -31,11 +31,12 @@ public:
         return m_aSlots[iRack][iSlot].m_pEffect || m_aSlots[iRack][iSlot].m_pLeaving;
     }
     void Reset(float fSampleRate);
-    void StartAnew(int iRack); // nothing was heard before, so nothing fades
+    void StartAnew(int iRack); // after silence, so nothing fades
     // One block of a slot. The effect fades in and out when it is switched; while it is off, its state stands still
     void Process(int iRack, int iSlot, bool bOn, float* pLeft, float* pRight, const SProcessParams& params,
                  float fTempo, double dSongPosition);
-    void FinishBlock(int iRack, float* pLeft, float* pRight); // of a whole rack: another order doesn't click
+    // Behind the last slot: a new order of effects doesn't click
+    void FinishBlock(int iRack, float* pLeft, float* pRight);
     template <class F> void ForEach(F&& f)
     {
         for (auto& rack : m_aSlots)
@@ -48,14 +49,14 @@ private:
     struct Removed
     {
         std::unique_ptr<KAEffect> m_pEffect;
-        std::atomic<bool> m_bSounds; // for another block
+        std::atomic<bool> m_bSounds; // still heard in the next block
     };
     struct Slot
     {
         EffectType m_eType = kEffectNone;
         std::unique_ptr<KAEffect> m_pEffect;
         enum : char { kNew, kOff, kOn } m_eWas = kNew; // in the last block
-        Removed* m_pLeaving = nullptr;                 // fades out in the next one
+        Removed* m_pLeaving = nullptr;                 // the slot's old effect, which fades out in the next block
     };
 
     static void Forget(Removed*& pLeaving);
@@ -66,8 +67,8 @@ private:
 
     Slot m_aSlots[kQuasarRacks][kQuasarRackSlots];
     CSeam m_aSeams[kQuasarRacks][2]; // left and right
-    std::mutex m_AsideMutex;         // guards the rest
+    std::mutex m_AsideMutex;         // guards the following
     std::vector<Slot> m_vPrepared;
-    std::vector<std::unique_ptr<Removed>> m_vRemoved; // deleting a reverb takes too long while everything is silent
+    std::vector<std::unique_ptr<Removed>> m_vRemoved; // deleting a reverb takes too long under the preset's mutex
 };
 }

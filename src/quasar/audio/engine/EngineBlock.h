@@ -12,7 +12,7 @@ constexpr int kNumPerformValues = 17;
 constexpr int kNumMidiModulators = 4; // "Ctrl A" to "Ctrl D"
 constexpr int kModInstances[kNumModTypes] = { 0, 16, 16, 16, 16, kNumNoteProperties, kNumPerformValues, 16, 16, 4 };
 
-// Where each kind of modulator begins in an array that holds all, five points for each instance
+// Where each kind of modulator begins in an array of all their values, five points for each instance
 constexpr int ModValueOffset(int eType)
 {
     int iOffset = 0;
@@ -28,7 +28,7 @@ inline void FillPoints(float* pPoints, float fValue)
         pPoints[k] = fValue;
 }
 
-// Not std::copy_n, which calls a function for so few
+// Faster than std::copy_n, which calls a function for these few values
 inline void CopyPoints(const float* pFrom, float* pTo)
 {
     float aPoints[kQuasarBlockPoints];
@@ -38,7 +38,7 @@ inline void CopyPoints(const float* pFrom, float* pTo)
         pTo[k] = aPoints[k];
 }
 
-// Not inline: for a length that it knows, the compiler takes an instruction that is slow to begin
+// Not inline: for a constant length, the compiler would choose an instruction that is slow to start
 void ClearBlocks(float* p, int iBlocks);
 
 // "Key Follow" and "Key Follow Pitch": 0 at note 60; the second one follows the preset's tuning
@@ -59,24 +59,25 @@ struct EngineBlock
     float m_fTempo;         // beats a minute
     double m_dSongPosition; // beats, at the block's start
     bool m_bRunning;        // the host's transport
-    bool m_bSongStarts;     // it does, with this block
-    bool m_bTempoTold;      // by the host
+    bool m_bSongStarts;     // the host starts with this block
+    bool m_bTempoTold;      // by the host; else m_fTempo is a default
     int m_iHostFrames;      // length of the host's block that this one is cut from
     bool m_bSilent = false; // neither voices nor effects sound, nor will they in this block unless an arpeggiator plays
 
-    const ModSources& m_Mods;  // for control signals: all of the following
+    const ModSources& m_Mods;  // the following, for control signals
     float** m_ppModValues;     // the engine's modulators by ModType; null for kModNone
     float* m_pModStore;        // the same kNumModValues floats in one piece
     const bool* m_pLfoBipolar; // 16
     const int* m_pKeyswitches; // 0 to 9, one for each source
     bool m_bPerSource;         // each source has voices of its own
     bool m_bEqualPowerXFade;
-    bool m_bShown;      // somebody looks at what plays
-    bool m_bSameChance; // each time that the song is played
+    bool m_bShown;      // the editor shows what plays
+    bool m_bSameChance; // random values are the same each time that the song is played
 
-    // MIDI: one channel for each note, or all alike (mode 0)
+    // MIDI. Mode 0: all channels are alike; else each note has a channel of its own, and the mode is the base channel's
+    // number, from 1
     int m_iMidiMonoMode, m_iBaseChannel;
-    int m_iBendRange;                            // semitones, of the channels that aren't the base
+    int m_iBendRange;                            // semitones, on all channels but the base channel
     const float (*m_pBends)[kQuasarBlockPoints]; // kBendRows rows of -0.5 to 0.5
 
     // Voices add into these
@@ -93,7 +94,7 @@ struct EngineBlock
     int BendRangeOf(int iChannel) const { return m_iMidiMonoMode && iChannel != m_iBaseChannel ? m_iBendRange : 0; }
 };
 
-// Values of note properties that count notes, as a new note gets them
+// Values that note properties which count notes have for a new note
 struct NoteSteps
 {
     float m_fSpeed;
@@ -117,13 +118,13 @@ struct VoiceNote
     bool m_aSources[kQuasarSources] = { true, true, true, true }; // which of them the note is for
 };
 
-// How the voice takes it up
+// How a voice starts the note
 struct VoiceStart
 {
     int m_iSource;             // -1: one voice for all sources
-    bool m_bLegato;            // another note of the same kind is held
+    bool m_bLegato;            // another note of the same source and context is held
     float m_fGlideTime = 0.0f; // seconds; 0: none
-    float m_fStartPitch = -1;  // where the glide comes from; up to 0: from the pitch that the voice had
+    float m_fStartPitch = -1;  // where the glide begins; up to 0: at the voice's last pitch
     NoteSteps m_Steps;
 };
 }

@@ -12,9 +12,9 @@ struct HeldNote
     float m_fPitchOffset; // semitones
     int m_iVelocity;
     int m_iChannel;
-    bool m_bHeld;             // false: the pedal does
-    float m_fPressure = 0.0f; // its own or that of all keys, whichever moved last
-    bool m_bEnds = false;     // later in this block
+    bool m_bHeld;             // false: only the pedal holds the note
+    float m_fPressure = 0.0f; // the key's own or that of all keys, whichever moved last
+    bool m_bEnds = false;     // its note-off comes later in this block
 };
 
 typedef TBoundedList<HeldNote, 128> HeldNotes; // the newest last

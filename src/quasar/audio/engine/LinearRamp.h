@@ -6,7 +6,7 @@ namespace QuasarAudioLib2 {
 // A control value that reaches each new target in the same time. One step is 16 frames.
 struct LinearRamp
 {
-    // fSeconds for a whole way, fStepSeconds for each step
+    // fSeconds: time to each new target; fStepSeconds: length of a step
     void SetTime(float fSeconds, float fStepSeconds)
     {
         m_fRate = fStepSeconds / fSeconds;
@@ -35,7 +35,7 @@ struct LinearRamp
     {
         const bool bMoves = m_fStep != 0.0f;
         if (!bMoves && pPoints[0] == m_fCurrent && pPoints[kQuasarBlockPoints - 1] == m_fCurrent)
-            return; // they have been there for a while
+            return; // all points have this value already
         pPoints[0] = m_fCurrent;
         for (int k = 1; k < kQuasarBlockPoints; ++k)
             pPoints[k] = bMoves ? Step() : m_fCurrent;

@@ -26,10 +26,11 @@ void QuasarVoiceManager::expectNoteOff(const EngineBlock& block, int iNote, int 
 
 void QuasarVoiceManager::processNoteOffMidiEvent(const EngineBlock& block, int iNote, int iOffset, int iChannel)
 {
-    const int iWantedChannel = block.m_iMidiMonoMode ? iChannel : -1; // elsewhere any channel ends a note
+    const int iWantedChannel = block.m_iMidiMonoMode ? iChannel : -1; // else any channel ends a note
     uint8_t& uStrikes = m_auStrikes[iNote & 127];
     uStrikes -= uStrikes > 0;
-    for (int k = 0; k < kQuasarArps && uStrikes == 0; ++k) { // they have the key once, however often it was struck
+    // An arpeggiator has a key once, however often it was struck
+    for (int k = 0; k < kQuasarArps && uStrikes == 0; ++k) {
         m_aArpeggiators[k].processNoteOffMidiEvent(iNote, m_bSustain);
         if (m_aArpeggiators[k].notes().empty())
             releaseVoicesOfContext(block, k + 1, iOffset);
@@ -53,7 +54,7 @@ void QuasarVoiceManager::noteOff(const EngineBlock& block, int iNote, int iConte
 void QuasarVoiceManager::noteOffForSource(const EngineBlock& block, int iNote, int iContext, int iOffset, int iChannel,
                                           int iSource)
 {
-    // Of a played key the oldest voice, of an arpeggiator's note all of them
+    // Ends the oldest voice of a played key, but all voices of an arpeggiator's note
     TBoundedList<QuasarVoice*, 128> voices;
     int iVoices = 0;
     for (QuasarVoice* pVoice : m_vUsedVoices) {
@@ -85,7 +86,7 @@ void QuasarVoiceManager::noteOffForSource(const EngineBlock& block, int iNote, i
 void QuasarVoiceManager::releaseVoice(const EngineBlock& block, QuasarVoice& voice, int iOffset)
 {
     if (voice.getContext() == 0 && m_bSustain) {
-        voice.setKeyDown(false); // it ends with the pedal
+        voice.setKeyDown(false); // the voice ends with the pedal
         return;
     }
     voice.noteOff(block, iOffset);
@@ -94,7 +95,7 @@ void QuasarVoiceManager::releaseVoice(const EngineBlock& block, QuasarVoice& voi
         FillPoints(block.NoteProperty(kNoteHeld), 0.0f);
 }
 
-// The newest key that is still down gets the voice of the one that was let go. False: there is none
+// The newest key that is still down takes over from the one that was let go. False: there is none
 bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& outerBlock, QuasarVoice& voice,
                                           const SourceSettings& settings, int iOffset)
 {
@@ -116,13 +117,14 @@ bool QuasarVoiceManager::returnToHeldNote(const EngineBlock& outerBlock, QuasarV
                         .m_iOffset = iOffset,
                         .m_iChannel = held.m_iChannel };
         if (!chooseSources(outerBlock, note) || (settings.m_iSource >= 0 && !note.m_aSources[settings.m_iSource]))
-            continue; // an arpeggiator has it
+            continue; // an arpeggiator plays this key
         int aKeyswitches[kQuasarSources];
         const float fAmount =
             readForNote(outerBlock, settings, held.m_iNote, held.m_fPitchOffset, held.m_iVelocity, aKeyswitches);
         EngineBlock block = outerBlock;
         block.m_pKeyswitches = aKeyswitches;
-        const float fGlide = std::abs(fPitch - float(held.m_iNote)) * fAmount * 0.1f; // by distance in either mode
+        // Proportional to the distance in either glide mode
+        const float fGlide = std::abs(fPitch - float(held.m_iNote)) * fAmount * 0.1f;
         const NoteSteps steps = noteSteps(settings.m_iSource + 1);
         const bool bRetrigger = settings.m_ePlayMode == kPlayRetrigger;
         QuasarVoice* pTaken = bRetrigger ? allocateVoice() : nullptr;

@@ -21,13 +21,13 @@ void QuasarVoiceManager::processNoteOnMidiEvent(const EngineBlock& block, const 
 
 void QuasarVoiceManager::playKey(const EngineBlock& block, const HeldNote& note, int iOffset)
 {
-    if (QuasarVoice::OnlySwitches(block, -1, note.m_iNote, note.m_fPitchOffset)) // it belongs to no phrase
+    if (QuasarVoice::OnlySwitches(block, -1, note.m_iNote, note.m_fPitchOffset)) // a key switch belongs to no phrase
         return block.m_Audio.sendNoteOn(-1, note.m_iNote, note.m_iVelocity, false);
 
     const bool bArpeggiated = std::any_of(&m_aArpeggiators[0], &m_aArpeggiators[kQuasarArps],
                                           [&](const QuasarArpeggiator& arp) { return arp.takes(note.m_iNote); });
     if (bArpeggiated || QuasarVoice::HasZone(block, -1, note.m_iNote, note.m_fPitchOffset))
-        block.m_Audio.triggerGlobalAhdsrs(block, !m_vUsedVoices.empty()); // but not by a key switch
+        block.m_Audio.triggerGlobalAhdsrs(block, !m_vUsedVoices.empty()); // but not for keys that play nothing
 
     bool bFirst = m_TransferredNotes.empty();
     for (int k = 0; k < kQuasarArps; ++k)
@@ -81,7 +81,8 @@ bool QuasarVoiceManager::noteOn(const EngineBlock& block, const VoiceNote& note)
     return bTaken;
 }
 
-// What depends on the note itself: key switches, and the glide, which is answered. Effects hear of it once it sounds
+// Reads what may depend on the note: writes the key switches, and answers the glide. Then the note properties are as
+// before, because effects follow the note only once it sounds
 float QuasarVoiceManager::readForNote(const EngineBlock& block, const SourceSettings& settings, int iNote,
                                       float fPitchOffset, int iVelocity, int* pKeyswitches) const
 {
@@ -99,13 +100,13 @@ float QuasarVoiceManager::readForNote(const EngineBlock& block, const SourceSett
     return fGlide;
 }
 
-// What is held when a note of the same source and context comes
+// The held voices that a new note of the same source and context meets
 struct QuasarVoiceManager::HeldVoices
 {
     bool m_bAny = false;
-    QuasarVoice* m_pSame = nullptr;              // its key is struck again, and so its note begins anew
-    TBoundedList<QuasarVoice*, 128> m_GivingWay; // to the new key
-    int m_iStaying = 0;
+    QuasarVoice* m_pSame = nullptr;              // voice of the same key, which is struck again: its note begins anew
+    TBoundedList<QuasarVoice*, 128> m_GivingWay; // may be taken over by the new note
+    int m_iStaying = 0;                          // have priority over the new note
 };
 
 QuasarVoiceManager::HeldVoices QuasarVoiceManager::findHeldVoices(const SourceSettings& settings,
@@ -117,7 +118,7 @@ QuasarVoiceManager::HeldVoices QuasarVoiceManager::findHeldVoices(const SourceSe
             continue;
         held.m_bAny = true;
         if (!p->hasLiveZone())
-            continue; // whoever takes it over would be silent, too
+            continue; // a note that takes it over would be silent, too
         if (p->getNote() == note.m_iNote && note.m_iContext == 0)
             held.m_pSame = p;
         if (settings.MayTakeOver(*p, note.m_iNote))
@@ -128,7 +129,7 @@ QuasarVoiceManager::HeldVoices QuasarVoiceManager::findHeldVoices(const SourceSe
     return held;
 }
 
-// The held voice that goes over to the new note. Null: it gets a voice of its own, if any
+// The held voice that goes over to the new note. Null: the note gets another voice, if any
 QuasarVoice* QuasarVoiceManager::findVoiceToGlide(const SourceSettings& settings, const VoiceNote& note,
                                                   const HeldVoices& held) const
 {
@@ -139,8 +140,8 @@ QuasarVoice* QuasarVoiceManager::findVoiceToGlide(const SourceSettings& settings
     if (settings.m_ePlayMode != kPlayLegato || held.m_iStaying >= settings.m_iLimit)
         return nullptr;
 
-    // The nearest one, if it has been there for a while
-    constexpr int kTooFresh = 100; // outweighs most distances
+    // The voice with the nearest note. One that has just started or still glides is only taken if no voice is free
+    constexpr int kTooFresh = 100; // added to the distance in semitones: outweighs most of them
     QuasarVoice* pNearest = nullptr;
     int iNearest = 1000;
     for (QuasarVoice* pVoice : held.m_GivingWay) {
@@ -170,22 +171,23 @@ bool QuasarVoiceManager::noteOnForSource(const EngineBlock& outerBlock, const Vo
     const auto fPrevious = float(iPrevious >= 0 ? iPrevious : note.m_iNote);
     const HeldVoices held = findHeldVoices(settings, note);
     const bool bLegato = settings.m_ePlayMode == kPlayLegato && !held.m_pSame;
-    const bool bBlocked = held.m_iStaying >= (bLegato ? 1 : settings.m_iLimit); // those have priority
+    const bool bBlocked = held.m_iStaying >= (bLegato ? 1 : settings.m_iLimit); // the staying voices have priority
     const bool bFirst = m_vUsedVoices.empty();
     bool bTaken = true;
-    QuasarVoice* pVoice = findVoiceToGlide(settings, note, held); // that plays it
+    QuasarVoice* pVoice = findVoiceToGlide(settings, note, held); // plays the note
     if (pVoice) {
         bTaken = glideVoice(block, settings, note, *pVoice, settings.IsMono() ? fPrevious : pVoice->getPitch());
-    } else if (bBlocked) { // it may be heard once the others are let go
+    } else if (bBlocked) { // the note may be heard once the others are let go
         bTaken = QuasarVoice::HasZone(block, iSource, note.m_iNote, note.m_fPitchOffset);
     } else if ((pVoice = allocateVoice())) {
-        const bool bFromOwn = !settings.IsMono() && block.m_Preset.getLegPorta(); // the voice's own last pitch
+        // Glides from the voice's own last pitch
+        const bool bFromOwn = !settings.IsMono() && block.m_Preset.getLegPorta();
         bTaken = startVoice(block, settings, note, *pVoice, bFromOwn ? -1.0f : fPrevious, held.m_bAny, bFirst);
     } else if (const int i = findVoiceToKill(settings.m_ePriority, iSource, note.m_iContext, nullptr); i != -1) {
         pVoice = m_vUsedVoices[size_t(i)];
         bTaken = restartVoice(block, settings, note, *pVoice, held.m_bAny);
     }
-    if (!pVoice || !bTaken) { // nobody hears it
+    if (!pVoice || !bTaken) { // the note isn't heard
         m_aLastNotes[iSource + 1] = iPrevious;
         block.m_Audio.sendNoteOn(iSource, note.m_iNote, note.m_iVelocity, false);
         return bTaken;
@@ -205,16 +207,17 @@ bool QuasarVoiceManager::startVoice(const EngineBlock& block, const SourceSettin
     const NoteSteps steps = takeNoteSteps(settings.m_iSource + 1);
     const float fFrom = fStartPitch > 0.0f ? fStartPitch : voice.getPitch(), fTo = float(note.m_iNote);
     const float fGlide = settings.m_ePlayMode == kPlayLegato || fFrom == fTo ? 0.0f : settings.GlideTime(fFrom, fTo);
-    voice.setAftertouch(0, m_fPressure); // its last key may have been pressed harder
+    voice.setAftertouch(0, m_fPressure); // the voice's last key may have been pressed harder
     voice.noteOn(block, note, { settings.m_iSource, bLegato, fGlide, fStartPitch, steps });
     if (!voice.isPlaying())
         return false;
 
-    publishNote(block, voice); // first: what is shared may follow the note
+    publishNote(block, voice); // first, because shared modulators may follow the note
     publishNoteSteps(block, note.m_iVelocity, steps);
     publishPolyphony(block);
     QuasarAudio& audio = block.m_Audio;
-    if (bFirst) { // after silence, all that is shared starts over, except for what is still heard of the last notes
+    // After silence, shared envelopes and sequencers start over; followers may still hear the last notes
+    if (bFirst) {
         for (ModType eType : { kModAhdsr, kModMseg, kModSequencer, kModArpSequencer })
             std::fill_n(block.m_ppModValues[eType], kModInstances[eType] * kQuasarBlockPoints, 0.0f);
         audio.triggerGlobalAhdsrs(block, false);
@@ -231,14 +234,15 @@ bool QuasarVoiceManager::glideVoice(const EngineBlock& block, const SourceSettin
 {
     const float fGlide = settings.GlideTime(fStartPitch, float(note.m_iNote));
     if (!voice.setGlide(block, note.m_iNote, note.m_fPitchOffset, note.m_iOriginalKey, fGlide, note.m_iChannel))
-        return false; // it stays where it is
+        return false; // the voice keeps its old note
     voice.setKeyDown(note.m_bHeld);
-    voice.setAftertouch(0, m_fPressure); // its last key may have been pressed harder
+    voice.setAftertouch(0, m_fPressure); // the voice's last key may have been pressed harder
     publishNote(block, voice);
     return true;
 }
 
-// For a note that finds all voices sounding: one of them plays it from now on, at once and from its beginning
+// For a note that comes while all voices sound: one of them leaves its old note and plays the new one from its
+// beginning
 bool QuasarVoiceManager::restartVoice(const EngineBlock& block, const SourceSettings& settings, const VoiceNote& note,
                                       QuasarVoice& voice, bool bLegato)
 {
@@ -246,7 +250,7 @@ bool QuasarVoiceManager::restartVoice(const EngineBlock& block, const SourceSett
         return false;
     voice.takeSources(block, note);
     voice.setGlide(block, note.m_iNote, note.m_fPitchOffset, note.m_iOriginalKey, 0.0f, note.m_iChannel);
-    voice.restartTime(); // else it stays the oldest, and the next note takes it, too
+    voice.restartTime(); // else the voice stays the oldest, and the next note takes it, too
     voice.setKeyDown(note.m_bHeld);
     voice.setAftertouch(0, m_fPressure);
     const NoteSteps steps = takeNoteSteps(settings.m_iSource + 1);
@@ -259,7 +263,7 @@ bool QuasarVoiceManager::restartVoice(const EngineBlock& block, const SourceSett
     return true;
 }
 
-// pFirst: of those that are held, it ends before all others. May be null
+// pFirst: the held voice that ends before all other held ones. May be null
 void QuasarVoiceManager::limitVoices(const SourceSettings& settings, int iContext, QuasarVoice* pFirst)
 {
     int iVoices = 0;

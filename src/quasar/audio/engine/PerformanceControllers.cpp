@@ -2,7 +2,7 @@
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
 
-// Controllers go to all voices, so that one which starts later knows where they are
+// Controllers go to all voices, also to silent ones, so that a voice which starts later knows their values
 
 namespace QuasarAudioLib2 {
 
@@ -35,7 +35,7 @@ void QuasarVoiceManager::setModMidiValue(int iController, int iRow, float fValue
         pVoice->setModMidiValue(iController, iRow, fValue);
 }
 
-// Follows the key that was played, and leaves the notes of arpeggiators alone
+// For voices of the played key, not for notes of arpeggiators
 float QuasarVoiceManager::setPolytouch(float fValue, int iKey)
 {
     for (HeldNote& held : m_HeldNotes)

@@ -10,12 +10,12 @@
 
 namespace QuasarAudioLib2 {
 
-static constexpr float kSilence = 1e-5f;     // a gate that is closed
+static constexpr float kSilence = 1e-5f;     // up to this level, a gate is closed
 static constexpr float kHandSeconds = 0.05f; // no hand strikes all keys at once, nor on the beat
 
 void QuasarArpeggiator::reset()
 {
-    m_Renderers = {}; // the pattern's own goes on
+    m_Renderers = {}; // m_PatternRenderer goes on
 }
 
 void QuasarArpeggiator::clearState()
@@ -77,7 +77,7 @@ int QuasarArpeggiator::orderOf(const HeldNote& note) const // from below, or as 
     }));
 }
 
-// The others keep their turns
+// Removes a key; the others keep their turns
 void QuasarArpeggiator::takeAway(HeldNote* pNote)
 {
     const int iOrder = orderOf(*pNote);
@@ -100,7 +100,8 @@ void QuasarArpeggiator::takeAway(HeldNote* pNote)
 
 void QuasarArpeggiator::forgetPlace()
 {
-    if (m_Place.m_iKey >= 0 && m_Place.m_iSounding < 0) { // keys that came up one after another took no turns
+    // Keys that came up one after another in silence took no turns
+    if (m_Place.m_iKey >= 0 && m_Place.m_iSounding < 0) {
         m_Place.m_iOctave = m_Place.m_iNextOctave;
         m_Place.m_iDirection = m_Place.m_iNextDirection;
     }
@@ -122,9 +123,9 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
     if (!takes(note.m_iNote))
         return;
     if (iArp > 0 && QuasarVoice::OnlySwitches(block, iArp - 1, note.m_iNote, note.m_fPitchOffset))
-        return block.m_Audio.sendNoteOn(iArp - 1, note.m_iNote, note.m_iVelocity, false); // others may play it
+        return block.m_Audio.sendNoteOn(iArp - 1, note.m_iNote, note.m_iVelocity, false); // other sources may play it
 
-    // The pattern's wrap counts as a key. A hand that comes a little behind it does what it would on it
+    // The pattern's wrap counts as a key. Keys that are struck a little later count as struck on it
     const float fSinceKey = std::min(m_fSinceKey, m_fSinceWrap < kHandSeconds ? m_fLastRound : m_fSinceWrap);
     if (m_Status.m_iLatch == kLatchHold && fSinceKey > 1) {
         m_Notes.clear();
@@ -143,7 +144,8 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
         takeAway(p);
     }
     m_Notes.push_back(note);
-    if (isByPitch() && m_Place.m_bLetGo && note.m_iNote == m_Place.m_iKey) { // back while it still sounds
+    // The key is down again while it still sounds
+    if (isByPitch() && m_Place.m_bLetGo && note.m_iNote == m_Place.m_iKey) {
         m_Place.m_iPosition = orderOf(note);
         m_Place.m_bLetGo = false;
     } else if (isByPitch() && (m_Place.m_iSounding >= 0 ? note.m_iNote < m_Place.m_iKey
@@ -153,8 +155,8 @@ void QuasarArpeggiator::processNoteOnMidiEvent(int iArp, const EngineBlock& bloc
 
 void QuasarArpeggiator::processNoteOffMidiEvent(int iNote, bool bSustain)
 {
-    // Also when the note isn't for it any more: its keys may have been taken away in this block, and go on with the
-    // next
+    // Also for keys that the arpeggiator no longer takes since this block: they are still in its list, and go on
+    // elsewhere with the next block
     HeldNote* p =
         std::find_if(m_Notes.begin(), m_Notes.end(), [&](const HeldNote& held) { return held.m_iNote == iNote; });
     if (p == m_Notes.end() || !p->m_bHeld)
@@ -193,7 +195,7 @@ void QuasarArpeggiator::beginPatterns(int iOffset)
         sequencer.trigger(iOffset, true);
     m_fSinceTrigger = 0;
     m_dUnheardBeats = 0;
-    m_iUnheardBlocks = kUnheardBlocks; // they begin with this block
+    m_iUnheardBlocks = kUnheardBlocks; // so that the patterns that aren't heard begin with this block, too
 }
 
 void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block, QuasarVoiceManager& voices)
@@ -274,7 +276,7 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
     if (m_eEvent == kNothing && iStep >= 0 && iBefore >= 0 && iBefore < pattern.m_iSteps && pattern.IsTied(iBefore) &&
         pattern.Value(kLaneTune, iStep) != pattern.Value(kLaneTune, iBefore))
         m_iGlideFrom = m_Place.m_iSounding;
-    if (iStep >= 0 && iStep < iBefore) { // from the beginning
+    if (iStep >= 0 && iStep < iBefore) { // the pattern begins again
         voices.resetNoteSteppedAModulationSources(iArp);
         if (m_eEvent == kNothing && pattern.m_iSteps >= 2 && preset.isArpCycleReset(iArp))
             m_eEvent = kPatternWrapped;
@@ -286,13 +288,13 @@ void QuasarArpeggiator::advanceArpSequencers(int iArp, const EngineBlock& block,
     CopyPoints(m_aLanes[kLaneGate], block.m_ppModValues[kModArpSequencer] + m_iPattern * kQuasarBlockPoints);
 }
 
-// Where the song doesn't go on, patterns may move, and what sounds is from elsewhere
+// After a jump of the song, patterns may move, and the sounding note may be outdated
 void QuasarArpeggiator::followSong(int iArp, const EngineBlock& block, const StepSequencer::Pattern& pattern,
                                    ArpTriggerMode eTrigger, double dBlockBeats)
 {
     const double dSong = block.m_dSongPosition, dJump = dSong - std::exchange(m_dNextBeat, dSong + dBlockBeats);
     const float fOldTempo = std::exchange(m_aTempos[0], std::exchange(m_aTempos[1], block.m_fTempo));
-    // The host's longer blocks hear of a new tempo late
+    // Hosts with long blocks tell a new tempo late
     const double dLate = std::abs(block.m_fTempo - fOldTempo) / 60.0 * block.m_iHostFrames / block.m_fSampleRate;
     const double dNear = 2 * dBlockBeats + dLate, dStep = pattern.m_fStepBeats, dBeats = pattern.m_iSteps * dStep;
     m_dSounding += dBlockBeats;
@@ -302,24 +304,25 @@ void QuasarArpeggiator::followSong(int iArp, const EngineBlock& block, const Ste
 
     const bool bFollows = eTrigger == kTriggerOff;
     if (bFollows ? IsWhole(dJump, dBeats, dNear) : !movePatterns(iArp, block, dStep, dBeats, dJump, dNear))
-        return; // it goes on as if nothing had happened
-    // The gate may be open there, and for a note that is still to come
+        return; // the notes go on as if nothing had happened
+    // At the new place, the gate may be open for another step's note than the one that sounds
     const double dPlace = bFollows ? dSong : m_aSequencers[m_iPattern].getPhase() * dBeats;
     m_bOutdated = m_dSounding > dPlace - std::floor((dPlace + dNear) / dStep) * dStep + dNear;
 }
 
-// Patterns lie in the song: they go along where it jumps, and are on its lines from its start on. False: they stay
+// Patterns belong to places in the song: they move along with a jump, and are aligned with the song when it starts.
+// False: they stay
 bool QuasarArpeggiator::movePatterns(int iArp, const EngineBlock& block, double dStep, double dBeats, double dJump,
                                      double dNear)
 {
     const double dPlace = m_aSequencers[m_iPattern].getPhase() * dBeats;
-    if (dPlace < 0) { // they wait for a line of the old place
+    if (dPlace < 0) { // they still wait for a beat line of the old place
         beginPatterns(0);
         return false;
     }
-    const double dExact = dNear / 8; // more would take a jump from anywhere for a cycle
+    const double dExact = dNear / 8; // with a larger tolerance, a jump from anywhere would pass for a cycle
     const int iTrigger = block.m_Preset.getArpTrigger(iArp, 0);
-    // Those that wait for eighths or longer notes stay on the song's eighths
+    // Patterns whose trigger waits for eighths or longer notes stay on the song's eighths
     const double dLine = iTrigger == kTriggerOn || iTrigger == kTrigger16th ? 0.25 : 0.5;
     const bool bCycles = !block.m_bSongStarts && (IsWhole(dJump, dLine, dExact) || IsWhole(dJump, dStep, dExact));
     const bool bBeganHere = m_fSinceTrigger * block.m_fTempo / 60 <= dNear;
@@ -333,7 +336,7 @@ bool QuasarArpeggiator::movePatterns(int iArp, const EngineBlock& block, double 
 
 // Notes
 
-// What happened since the last block moves keys between voices and arpeggiator, and lets the order begin anew
+// Events since the last block move keys between voices and arpeggiator, and let the order of keys begin anew
 void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVoiceManager& voices)
 {
     if (m_eEvent == kNothing)
@@ -347,13 +350,14 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
         m_Notes.clear();
         voices.killAllVoices();
     } else if (m_eEvent == kSplitMoved && isOn()) {
-        // A key may be here and there: its other sources play it as it is
+        // A key may be with voices and arpeggiator at once: sources without an arpeggiator play it directly
         voices.transferHeldNotesMatching([&](const HeldNote& held) {
             const auto isThis = [&](const HeldNote& own) { return own.m_uID == held.m_uID; };
             return takes(held.m_iNote) != std::any_of(m_Notes.begin(), m_Notes.end(), isThis);
         });
         for (const HeldNote& held : m_Notes)
-            if (!takes(held.m_iNote) && (held.m_bHeld || voices.isSustainDown())) // nothing would end the others
+            // Nothing would end keys that aren't held
+            if (!takes(held.m_iNote) && (held.m_bHeld || voices.isSustainDown()))
                 voices.addToTransferredNotes(held);
         takeAwayIf([&](const HeldNote& held) { return !takes(held.m_iNote); });
         if (m_Notes.empty())
@@ -374,7 +378,7 @@ void QuasarArpeggiator::answerEvent(int iArp, const EngineBlock& block, QuasarVo
     const int iSounding = m_Place.m_iSounding;
     m_Place = {};
     if (m_eEvent == kPatternWrapped)
-        m_Place.m_iSounding = m_iGlideFrom = iSounding; // its last step may be tied to the first
+        m_Place.m_iSounding = m_iGlideFrom = iSounding; // the last step may be tied to the first
 }
 
 void QuasarArpeggiator::process(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources)
@@ -447,7 +451,7 @@ int QuasarArpeggiator::pitchOf(const HeldNote& held) const
 void QuasarArpeggiator::startNote(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources,
                                   float fGate, int iOffset, const HeldNote& held)
 {
-    const float fOfKey = // notes are too far apart for a glide
+    const float fOfKey = // without a glide, because notes are far apart
         ControlSignalRenderer().getEndValue(block.m_Mods, *block.m_Preset.getArpNoteVelocity(iArp), true);
     const float fVelocity = fGate * 127 * (1 - fOfKey) + fOfKey * float(held.m_iVelocity);
     VoiceNote note{ .m_iNote = pitchOf(held),
@@ -464,7 +468,7 @@ void QuasarArpeggiator::startNote(int iArp, const EngineBlock& block, QuasarVoic
     m_Struck.set(size_t(held.m_iNote));
 }
 
-// The other keys of the hand that began it
+// Adds the keys of a chord that were struck a little after its first ones
 void QuasarArpeggiator::joinChord(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources,
                                   float fGate)
 {
@@ -478,7 +482,7 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
 {
     if (m_Place.m_iKey < 0)
         beginOrder();
-    else if (m_Place.m_bLetGo) // a tie leads to the next one
+    else if (m_Place.m_bLetGo) // a tied step leads to the next key
         goOn();
     const bool bChord = m_Status.m_iMode == kArpChord;
     const HeldNote& first = bChord ? m_Notes[0] : nextNote(block);
@@ -487,7 +491,7 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
     m_Place.m_iSounding = pitchOf(first);
     m_dSounding = 0;
     if (m_Place.m_iSounding == iGlideFrom)
-        return; // it goes on
+        return; // the tied note goes on
     if (iGlideFrom >= 0)
         for (QuasarVoice* pVoice : voices.usedVoices())
             if (pVoice->getContext() == iArp + 1)
@@ -503,7 +507,8 @@ void QuasarArpeggiator::startNotes(int iArp, const EngineBlock& block, QuasarVoi
         return;
     if (!bChord)
         voices.noteOff(block, iGlideFrom, iArp + 1, iOffset);
-    // Of a chord all that hasn't gone over to the new notes. Those may have begun again at the same pitch
+    // Of a chord, ends all voices that haven't gone over to the new notes. A new note may have the same pitch as an old
+    // one
     const auto isReplaced = [&](const QuasarVoice& voice) {
         return !started[size_t(voice.getNote())] ||
                std::any_of(voices.usedVoices().begin(), voices.usedVoices().end(), [&](const QuasarVoice* p) {
@@ -522,12 +527,12 @@ void QuasarArpeggiator::beginOrder()
     const bool bFromTop = m_Status.m_iMode == kArpDown || m_Status.m_iMode == kArpDownUp;
     m_Place.m_iPosition = bFromTop ? int(m_Notes.size()) - 1 : 0;
     if (m_Place.m_iOctave >= 0)
-        return; // it goes on there
+        return; // the order goes on in this octave
     m_Place.m_iOctave = bFromTop ? m_iOctaves - 1 : 0;
     m_Place.m_iDirection = bFromTop ? -1 : 1;
 }
 
-// To the next key, after a note has ended
+// Moves on to the next key, after a note has ended
 void QuasarArpeggiator::goOn()
 {
     if (m_Place.m_iKey < 0)

@@ -18,7 +18,7 @@ public:
     void clearState();
 
     void updateArpStatus(int iArp, const EngineBlock& block, bool bRuns, bool bSuppressEvents);
-    void stayOff() // in place of the above
+    void stayOff() // in place of updateArpStatus
     {
         m_eEvent = kNothing;
         m_iGlideFrom = -1;
@@ -28,7 +28,7 @@ public:
     void allNotesOff(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOffset);
     void switchOffSustain(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, int iOffset);
     void advanceArpSequencers(int iArp, const EngineBlock& block, QuasarVoiceManager& voices);
-    void restPatterns() // in place of the above; what is turned meanwhile holds from the next key on
+    void restPatterns() // in place of advanceArpSequencers; parameters that change meanwhile hold from the next key on
     {
         m_PatternRenderer.reset();
         m_Renderers.m_Rate.reset();
@@ -38,7 +38,7 @@ public:
     void process(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources);
 
     bool isOn() const { return m_Status.m_iMode != kArpOff; }
-    // This key is played by the arpeggiator
+    // Whether the arpeggiator plays this key
     bool takes(int iNote) const { return isOn() && iNote <= m_Status.m_iSplit; }
     const HeldNotes& notes() const { return m_Notes; }
     bool rests() const { return m_Notes.empty() && m_eEvent == kNothing && m_Place.m_iSounding < 0; }
@@ -87,29 +87,30 @@ private:
     Event m_eEvent = kNothing; // since the last block
     // Seconds
     float m_fSinceKey = 0.0f;
-    float m_fSinceHand = 0.0f;    // since the first key of a hand: none was held before it
-    float m_fSinceWrap = 0.0f;    // of the pattern, which lets the order begin anew
-    float m_fLastRound = 0.0f;    // from the wrap before it
-    float m_fSinceTrigger = 0.0f; // of the patterns
+    float m_fSinceHand = 0.0f;    // since the first key of a chord, before which none was held
+    float m_fSinceWrap = 0.0f;    // since the pattern's last wrap, which lets the order of keys begin anew
+    float m_fLastRound = 0.0f;    // between the last two wraps
+    float m_fSinceTrigger = 0.0f; // since the patterns were triggered
 
-    // The pattern. All of them keep time
+    // The patterns. All of them keep time, also those that aren't heard
     StepSequencer m_aSequencers[kQuasarArpPatterns];
     static constexpr int kUnheardBlocks = 16;
-    int m_iHeardPattern = 0;      // of the last block; the others are behind by
-    int m_iUnheardBlocks = 0;     // up to kUnheardBlocks
-    double m_dUnheardBeats = 0.0; // and as many beats
-    int m_iStep = 0;              // -1: it hasn't begun
+    int m_iHeardPattern = 0;      // of the last block. The others are behind it by:
+    int m_iUnheardBlocks = 0;     // blocks, up to kUnheardBlocks
+    double m_dUnheardBeats = 0.0; // the same in beats
+    int m_iStep = 0;              // of the pattern; -1: it hasn't begun
     float m_aLanes[kNumLanes][kQuasarBlockPoints] = {};
 
-    // Where it is among its keys
+    // The place in the order of keys
     struct Place
     {
         int m_iOctave = -1, m_iDirection = 1;         // -1: where the mode begins
         int m_iNextOctave = -1, m_iNextDirection = 1; // as the last note left them
-        int m_iPosition = 0;                          // in order, of the key that sounds, or of the next one
+        int m_iPosition = 0;                          // in the order: of the key that sounds, or of the next one
         int m_iKey = -1;                              // the last one played; -1: none yet
-        int m_iSounding = -1;                         // its pitch, of a chord the first one; -1: silence
-        bool m_bLetGo = false; // it sounds, but isn't held any more: the position is that of the one before it
+        int m_iSounding = -1; // pitch of the sounding note, in a chord of the first one; -1: silence
+        // The key that sounds isn't held any more: m_iPosition is that of the key before it
+        bool m_bLetGo = false;
     };
     Place m_Place;
     std::bitset<128> m_Struck; // keys that the last step has played
@@ -117,8 +118,8 @@ private:
     double m_dSounding = 0.0; // beats since a note began
     double m_dNextBeat = 0.0; // where the song should be in the next block
     float m_aTempos[2] = {};  // of the last two blocks
-    bool m_bOutdated = false; // what sounds is from before a jump, and a step has begun since
-    int m_iGlideFrom = -1;    // a tied step's pitch, which ends when the next one has begun; -1: none
+    bool m_bOutdated = false; // the sounding note is from before a jump of the song, and a step has begun since
+    int m_iGlideFrom = -1;    // pitch of a tied step, whose note ends when the next one has begun; -1: none
 
     struct Renderers
     {

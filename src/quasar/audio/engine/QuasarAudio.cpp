@@ -64,7 +64,7 @@ void QuasarAudio::reset(float fSampleRate, QuasarPresetInterface* pPreset)
     std::fill_n(m_aSignalLevels, std::size(m_aSignalLevels), 0.0f);
     for (LinearRamp& ramp : m_aPlayheads) {
         ramp.Snap(0.0f);
-        ramp.SetTime(4.0f, 1.0f); // one block
+        ramp.SetTime(4.0f, 1.0f); // the four steps of a block
     }
 
     std::fill_n(m_aModStore, kNumModValues, 0.0f);
@@ -142,7 +142,7 @@ void QuasarAudio::prepareEffect(EffectType eType)
 void QuasarAudio::insertEffect(int iRack, int iSlot, EffectType eType, int /*iIndex*/)
 {
     if (m_Racks.GetType(iRack, iSlot) == eType)
-        return; // it goes on sounding
+        return; // the effect goes on sounding
     auto pEffect = m_Racks.TakePrepared(eType);
     if (!pEffect)
         pEffect = NewEffect(eType, m_fSampleRate);

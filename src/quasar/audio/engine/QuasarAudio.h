@@ -34,7 +34,8 @@ public:
     float getSampleRate() override { return m_fSampleRate; }
     int getLatency(QuasarPresetInterface* pPreset) const override;
     void clearNotes(QuasarPresetInterface* pPreset) override;
-    float getPerformControl(int iControl) const { return m_aPerformTargets[iControl]; } // with wheel and snapshots
+    // Includes mod wheel and snapshots
+    float getPerformControl(int iControl) const { return m_aPerformTargets[iControl]; }
     bool hasUsedVoices() override { return getNumUsedVoices() != 0; }
     int getNumUsedVoices() const override { return m_Voices.getNumUsedVoices(); }
     int getMaxNumUsedVoices(bool bResetPeak) override { return m_Voices.getMaxNumUsedVoices(bResetPeak); }
@@ -104,7 +105,7 @@ public:
     void sendParameterValueToHost(QuasarParamID id);
 
 private:
-    // What can be heard from outside the voices, numbered on from their own inputs
+    // Inputs of followers outside the voices; their numbers continue those of the inputs within voices
     enum FollowerTap { kTapBeforeEffects = 6, kTapOutput, kTapSideChain, kFirstGlobalTap = kTapBeforeEffects };
 
     // QuasarAudioModulators.cpp
@@ -112,15 +113,16 @@ private:
     void stepPerformControls(const EngineBlock& block, bool bJustReset);
     void stepPerformVolume(float fVolume, bool bJustReset);
     bool stepPadGlide(const EngineBlock& block, float* pControls, float& fVolume);
-    void advanceGlobalMods(const EngineBlock& block, bool bHeard); // all but the followers. False: they only keep time
+    // All but the followers. bHeard false: they only keep time
+    void advanceGlobalMods(const EngineBlock& block, bool bHeard);
     void advanceGlobalSequencer(const EngineBlock& block, int i, bool bHeard = true);
     void advanceGlobalLfo(const EngineBlock& block, int i, bool bHeard = true);
     void resetFollower(int i);
-    template <class F> void forFollowersInUse(F&& call); // its number, its tap or -1
+    template <class F> void forFollowersInUse(F&& call); // call(follower, tap); tap -1: it follows a modulator
     void readFollowerParams(const EngineBlock& block);   // before the followers run
-    void followModulators(const EngineBlock& block);     // followers of other modulators
+    void followModulators(const EngineBlock& block);     // followers of modulators
     void followAudio(const EngineBlock& block, FollowerTap eTap, const float* pLeft, const float* pRight);
-    void followVoices(const EngineBlock& block); // followers of what is inside the voices
+    void followVoices(const EngineBlock& block); // followers of signals within the voices
 
     // QuasarAudioDisplay.cpp
     void updateDisplay(const EngineBlock& block);
@@ -158,7 +160,7 @@ private:
 
     float m_fSampleRate;
     QuasarPresetInterface* m_pPreset = nullptr; // of the last reset
-    const bool m_bReproducible;                 // chance starts anew with each reset
+    const bool m_bReproducible;                 // random values are the same after each reset
     VXRandomnessSource m_Random;
     QuasarMessageReceiver<int>* m_pMessageReceiver = nullptr;
     VoiceShared m_Shared;
@@ -172,14 +174,14 @@ private:
 
     // The block
     bool m_bJustReset = true; // everything that glides starts at its target
-    bool m_bBegins = true;    // so do controllers: their first events come one block later
+    bool m_bBegins = true;    // the same for controllers, also in the second block: their first events come there
     bool m_bInSong = false;   // the host runs, or did when the last notes began
-    bool m_bRan = false;      // the host, in the last block
-    int m_iTailFrames = 0;    // of silence after the last voice; then the racks rest
-    // Of each rack but the main one; then it works only if something is sent there
+    bool m_bRan = false;      // the host ran in the last block
+    int m_iTailFrames = 0;    // frames of silence after the last voice; from TailLimit() on, the racks rest
+    // Silent frames of each rack but the main one; from TailLimit() on, it works only if something is sent there
     int m_aiQuietFrames[kQuasarRacks] = {};
     alignas(32) float m_aBuses[kQuasarRacks * 2 * kQuasarBlock] = {};
-    unsigned m_uActiveRacks = 0;                    // a bit for each; the others' buses hold anything
+    unsigned m_uActiveRacks = 0;                    // a bit for each; the buses of the others hold old data
     alignas(32) float m_aScratch[2 * kQuasarBlock]; // for effects
     bool m_aLfoBipolar[kQuasarModulators] = {};
     int m_aKeyswitches[kQuasarSources] = {};
@@ -190,11 +192,11 @@ private:
     DCBlocker m_OutputDCBlocker, m_aRackDCBlockers[kQuasarRacks];
     float m_fOutputGain = 0.0f; // reached with the last block
     SimpleLimit m_Limiter;
-    CGlide m_Limited;        // its share of the output
-    int m_iLimiterHeard = 0; // frames since it was switched on; -1: nothing has sounded at all
+    CGlide m_Limited;        // the limiter's share of the output
+    int m_iLimiterHeard = 0; // frames since it was switched on, up to its delay; -1: no block since the last reset
 
     // Events
-    uint64_t m_uNotes = 0;                                          // that have started
+    uint64_t m_uNotes = 0;                                          // number of notes that have started
     std::bitset<16 * 128> m_DroppedNotes;                           // keys whose note-on chose a snapshot, by channel
     float m_aBendTargets[kBendRows] = {}, m_aBends[kBendRows] = {}; // -0.5 to 0.5
     float m_aBendPoints[kBendRows][kQuasarBlockPoints] = {};
@@ -207,11 +209,11 @@ private:
         bool operator==(const MidiModulator&) const = default;
     };
     MidiModulator m_aMidiModulators[kNumMidiModulators];
-    int8_t m_aaControllers[16][128]; // where each channel has them; -1: nobody knows
-    uint8_t m_auMovers[128] = {};    // the channel that moved each one last
+    int8_t m_aaControllers[16][128]; // last values, by channel; -1: unknown
+    uint8_t m_auMovers[128] = {};    // the channel that moved each controller last
     float m_fMidiVolume = 1.0f, m_fMidiExpression = 1.0f;
     int m_iBaseChannel = -1;
-    // Who moved those of all notes
+    // The channels that last moved the controllers of all notes; -1: none
     int m_iBendChannel = -1, m_iPressureChannel = -1, m_iWheelChannel = -1;
     int m_aiMidiChannels[kNumMidiModulators] = { -1, -1, -1, -1 };
 
@@ -232,7 +234,7 @@ private:
     // Performance
     LinearRamp m_aPerformRamps[kNumPerformValues], m_PerformVolume;
     float m_aPerformTargets[kNumPerformValues] = {}; // of the last block
-    bool m_bPerformRests = false;                    // all points of the last block were there
+    bool m_bPerformRests = false;                    // all points of the last block had reached the targets
     struct PadGlide                                  // of the transform pad, from one snapshot to another
     {
         float m_aFrom[2] = {}, m_aTo[2] = {};

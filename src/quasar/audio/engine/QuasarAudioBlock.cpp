@@ -26,7 +26,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     for (int i = 0; i < iLfos; ++i)
         m_aLfoBipolar[i] = preset.isLfoBipolar(i);
 
-    // A shell that can't change it plays one note on each channel
+    // If the shell can't change the mode, each note has a channel of its own
     const int iMidiMonoMode = bCanChangeMidiMonoMode ? preset.getIntParamValue(kMidiMonoMode) : 1;
     const ModSources mods(preset, m_fSampleRate, m_apModValues, m_aLfoBipolar);
     EngineBlock block{
@@ -93,7 +93,7 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
         if (!(m_uActiveRacks >> iRack & 1))
             continue;
         ClearBlocks(Bus(iRack), 2);
-        if (!(uWorked >> iRack & 1)) { // nobody has heard what was turned since
+        if (!(uWorked >> iRack & 1)) { // the rack has rested: changes since then hold at once
             m_aSendRenderers[iRack].reset();
             m_Racks.StartAnew(iRack);
         }
@@ -116,12 +116,12 @@ void QuasarAudio::process(QuasarPresetInterface& preset, int iHostFrames, int iE
     limitOutput(preset, pLeft, pRight);
 }
 
-// Where the newest voice of each source is in its recording
+// The position of each source's newest voice in its recording
 void QuasarAudio::stepPlayheads(const EngineBlock& block)
 {
     for (int s = 0; s < kQuasarSources; ++s) {
         const QuasarVoice* const pVoice = block.m_bPerSource ? m_Voices.getNewestVoiceForSource(s) : nullptr;
-        if (pVoice) { // else voices play all sources
+        if (pVoice) { // none if voices play all sources at once
             const int iZone = pVoice->getFirstActiveZoneWithinSource(s);
             const float f = iZone == -1 ? 0.0f : pVoice->getZoneTime(s, iZone, &block.m_Preset);
             m_aPlayheads[s].SetTarget(std::clamp(f, 0.0f, 1.0f));
@@ -137,7 +137,7 @@ unsigned QuasarAudio::activeRacks(QuasarPresetInterface& preset) const
     for (int iRack = 1; iRack < kQuasarRacks; ++iRack)
         if (m_aiQuietFrames[iRack] < TailLimit())
             uActive |= 1u << iRack;
-    // Sources: 0 none, then two ways to each rack; filters: 0 none
+    // Routings of sources: 0 none, then two numbers for each rack; of filters: 0 none, then one for each
     for (int s = 0; s < kQuasarSources; ++s)
         if (const int iRouting = preset.getIntParamValue(kSAEfxRot + s); iRouting >= 1 && iRouting <= 8)
             uActive |= 2u << (iRouting - 1) / 2;
@@ -223,7 +223,7 @@ void QuasarAudio::applyMasterGain(const EngineBlock& block, bool bJustReset, boo
     }
 }
 
-// What it puts out is late: it fades in once that is the sound, and not the silence before it
+// The limiter's output is late: it fades in once it has the sound, and not the silence before it
 void QuasarAudio::limitOutput(QuasarPresetInterface& preset, float* pLeft, float* pRight)
 {
     const bool bOn = preset.getBoolParamValue(kOutputLimiterOn);

@@ -64,7 +64,8 @@ void QuasarAudio::updateDisplay(const EngineBlock& block)
         }
     }
     for (int s = 0; s < kQuasarSources; ++s) {
-        QuasarVoice* const pOwn = bVoice ? m_Voices.getNewestVoiceForSource(s) : nullptr; // the others don't play it
+        // Voices of other sources don't play it
+        QuasarVoice* const pOwn = bVoice ? m_Voices.getNewestVoiceForSource(s) : nullptr;
         QuasarVoice* const pVoice = pOwn ? pOwn : pNewest;
         if (pVoice)
             display.m_aZoneTimes[s] = pVoice->getZoneTime(s, preset.getCurrentZoneIndex(s), &preset);
@@ -133,7 +134,7 @@ float QuasarAudio::getArpSequencerPhase(int iArp)
     return m_Display.m_aArpPhases[iArp];
 }
 
-// Rises at once and falls slowly. 6: the source that is being edited
+// Rises at once and falls slowly. iIndex 6: the source that is being edited
 float QuasarAudio::getSignalLevel(int iIndex)
 {
     m_Display.Watch();

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-// MIDI, and what the shell sends the same way. Notes and the pedal act at their frame, all else with the block
+// MIDI events, and those that the shell adds. Notes and the pedal act at their frame, all others with the block
 
 namespace QuasarAudioLib2 {
 
@@ -50,13 +50,14 @@ void QuasarAudio::resetControllers()
     std::fill_n(m_aaControllers[0], 16 * 128, int8_t(-1));
 }
 
-// Where each channel has bends and pressure of its own, the base channel still speaks for all
+// The row for a channel's controllers. Where each note has a channel of its own, the base channel still controls all
+// notes
 static int RowOf(const EngineBlock& block, int iChannel)
 {
     return block.m_iMidiMonoMode != 0 && iChannel != block.m_iBaseChannel ? iChannel + 1 : 0;
 }
 
-// What a channel moved for all notes goes back to rest when it gets notes of its own
+// Controllers that a channel has moved for all notes go back to rest when the channel gets notes of its own
 void QuasarAudio::restSharedControllers(const EngineBlock& block)
 {
     const auto isLost = [&](int& iChannel) {
@@ -80,7 +81,7 @@ void QuasarAudio::restSharedControllers(const EngineBlock& block)
         }
 }
 
-// Another controller counts from where it is, and what the old one left goes to rest
+// A newly chosen controller counts from its present value on, and the value of the old one goes to rest
 void QuasarAudio::chooseMidiModulators(const EngineBlock& block)
 {
     for (int k = 0; k < kNumMidiModulators; ++k) {
@@ -94,7 +95,7 @@ void QuasarAudio::chooseMidiModulators(const EngineBlock& block)
         m_aiMidiChannels[k] = -1;
         if (now.m_iController < 0 || now.m_iController > 127)
             continue;
-        for (int i = 1; i <= 16; ++i) { // who moved it last speaks last
+        for (int i = 1; i <= 16; ++i) { // the channel that moved it last comes last, and so decides
             const int iChannel = (m_auMovers[now.m_iController] + i) & 15;
             if (const int iValue = m_aaControllers[iChannel][now.m_iController]; iValue >= 0)
                 moveMidiModulator(block, k, iChannel, iValue);
@@ -113,7 +114,7 @@ void QuasarAudio::moveMidiModulator(const EngineBlock& block, int k, int iChanne
     m_aMidiRamps[k].SetTarget(fValue);
 }
 
-// Before anybody reads the pad: the preset has it at the new snapshot already
+// Before anybody reads the pad: in the preset, it is at the new snapshot already
 void QuasarAudio::selectSnapshots(int iEvents, const QuasarMidiEvent* pEvents)
 {
     for (const QuasarMidiEvent* p = pEvents; p != pEvents + iEvents; ++p)
@@ -128,7 +129,7 @@ static bool isNoteOff(const QuasarMidiEvent& event)
 
 void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const QuasarMidiEvent* pEvents)
 {
-    // Eight keys of this octave choose snapshots; the shell sees to that
+    // Eight keys of this octave choose snapshots; the shell handles them
     const int iOctave = block.m_Preset.getIntParamValue(kPerOctav), iFirstKey = 12 * (iOctave - 1);
     if (std::exchange(m_iBaseChannel, block.m_iBaseChannel) != block.m_iBaseChannel)
         restSharedControllers(block);
@@ -143,7 +144,7 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
                 for (const QuasarMidiEvent* pLater = p + 1; pLater != pEvents + iEvents; ++pLater)
                     if (isNoteOff(*pLater))
                         m_Voices.expectNoteOff(block, pLater->data1, pLater->channel);
-                if (m_DroppedNotes[uKey]) // the octave may have moved since
+                if (m_DroppedNotes[uKey]) // decided by the note-on: the octave may have moved since
                     m_DroppedNotes.reset(uKey);
                 else
                     processNoteOff(block, *p);
@@ -151,7 +152,8 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
             }
             const uint64_t uID = m_uNotes++;
             m_DroppedNotes[uKey] = iOctave > 0 && p->data1 >= iFirstKey && p->data1 < iFirstKey + 8;
-            if (iRow && !m_Voices.hasVoiceOnChannel(p->channel)) { // the last note's bend isn't this one's
+            // The bend of the channel's last note isn't for this one
+            if (iRow && !m_Voices.hasVoiceOnChannel(p->channel)) {
                 m_aBends[iRow] = m_aBendTargets[iRow];
                 m_MovingBends.set(size_t(iRow));
             }
@@ -228,7 +230,7 @@ void QuasarAudio::processController(const EngineBlock& block, const QuasarMidiEv
     default: break;
     }
     if (bKeys && !m_Voices.hasKeys())
-        m_pPreset->releaseRecordMotion(); // as the last key does
+        m_pPreset->releaseRecordMotion(); // as after the last note-off
 }
 
 void QuasarAudio::stepMidiControllers(bool bJustReset)
@@ -243,7 +245,8 @@ void QuasarAudio::stepMidiControllers(bool bJustReset)
     step(m_PressureRamp, m_apModValues[kModNoteProperty] + kNoteAftertouch * kQuasarBlockPoints);
 }
 
-// The farther a bend has to go, the faster: most of the way takes some 20 ms, the last bit a steady pace
+// The farther a bend has to go, the faster it moves: most of the way takes some 20 ms, the last bit has a constant
+// speed
 void QuasarAudio::smoothPitchBend(bool bJustReset, bool bAllRows)
 {
     if (bJustReset)

@@ -82,7 +82,7 @@ void QuasarAudio::advanceGlobalMods(const EngineBlock& block, bool bHeard)
         advanceGlobalLfo(block, i, bHeard);
 }
 
-// With notes. What starts over is advanced, too, so that this block has its beginning
+// For new notes. Modulators that start over are advanced, too, so that this block has their beginning
 
 void QuasarAudio::triggerGlobalMods(const EngineBlock& block)
 {
@@ -162,13 +162,14 @@ void QuasarAudio::readFollowerParams(const EngineBlock& block)
         if (preset.isEnvFollowerInUse(i))
             m_FollowersInUse.push_back(
                 { i, preset.getEnvFollowerType(i) == kModEnvFollower ? preset.getEnvFollowerSource(i) : -1 });
-    for (const FollowerInUse& follower : before) // what rests doesn't come back with what it heard
+    // A follower that isn't used any more doesn't come back with its old level
+    for (const FollowerInUse& follower : before)
         if (std::none_of(m_FollowersInUse.begin(), m_FollowersInUse.end(),
                          [&](const FollowerInUse& now) { return now.m_iNumber == follower.m_iNumber; }))
             resetFollower(follower.m_iNumber);
     const int iShown = preset.getIntParamValue(kEfCur);
     forFollowersInUse([&](int i, int iTap) {
-        const bool bOfVoices = iTap >= 0 && iTap < kFirstGlobalTap; // then they show it
+        const bool bOfVoices = iTap >= 0 && iTap < kFirstGlobalTap; // then the voices show it
         m_Followers[i].readParams(block.m_Mods, i, i == iShown && !bOfVoices);
     });
 }
@@ -201,7 +202,7 @@ void QuasarAudio::followVoices(const EngineBlock& block)
         if (iTap < 0 || iTap >= kFirstGlobalTap)
             return;
         float* const pPoints = Points(block, kModEnvFollower, i);
-        float aLeast[kQuasarBlockPoints]; // a voice may end before its follower is at rest
+        float aLeast[kQuasarBlockPoints]; // the least values: a voice may end before its follower is at rest
         std::copy_n(pPoints, kQuasarBlockPoints, aLeast);
         m_Followers[i].letGo(m_fSampleRate, aLeast);
         FillPoints(pPoints, 0);
@@ -231,7 +232,7 @@ void QuasarAudio::switchToSnapshot(int iSnapshot)
     m_PadGlide.m_fElapsed = 0;
 }
 
-// False: none runs. pControls: 16, and the volume
+// Moves the pad on its way to a snapshot. False: it isn't on the way. pControls: 16 values; fVolume: the volume
 bool QuasarAudio::stepPadGlide(const EngineBlock& block, float* pControls, float& fVolume)
 {
     const float fSeconds = m_PadGlide.m_fBeats * 60 / std::max(block.m_fTempo, 1.0f);
@@ -277,7 +278,7 @@ void QuasarAudio::stepPerformControls(const EngineBlock& block, bool bJustReset)
         fVolume = preset.getFloatParamValue(kPerVol);
     }
 
-    // The wheel may turn one of the others: up, or down
+    // The mod wheel may move one of the other controls: up, or down
     const float fWheel = aControls[kWheel] = preset.getFloatParamValue(kModWheel);
     if (!preset.getBoolParamValue(kLegModWl)) {
         const int iTarget = preset.getIntParamValue(kPerModWl);

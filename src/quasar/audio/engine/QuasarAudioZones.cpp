@@ -2,11 +2,11 @@
 #include "quasar/audio/zones/ZoneStartManagers.h"
 #include <algorithm>
 
-// What decides which zones start, and sounds to try out
+// The managers that decide which zones start, and previews of sounds and zones
 
 namespace QuasarAudioLib2 {
 
-// They stay with the first preset; the preset shares them
+// Created once, for the first preset, which shares them
 void QuasarAudio::setupZoneStartManagers(QuasarPresetInterface* pPreset)
 {
     for (int s = 0; s < kQuasarSources; ++s) {

@@ -24,7 +24,7 @@ void QuasarPreviewVoice::noteOff() { m_Notes.Publish({}); }
 void QuasarPreviewVoice::reset(float fSampleRate)
 {
     m_fSampleRate = fSampleRate;
-    m_Notes.Latest(); // what was asked for before is forgotten
+    m_Notes.Latest(); // forgets notes from before the reset
     stop();
 }
 
@@ -76,7 +76,7 @@ bool QuasarPreviewVoice::move(Sound& sound)
     sound.m_fStart = aStart[s];
     sound.m_fEnd = aEnd[s];
     sound.m_Loop = aLoops[s];
-    // Samplers find their own end; what else plays would stand still there
+    // Samplers end by themselves; all others would stand still there
     const bool bSampler = preset.isGranularOn(s) && preset.getGranularMode(s) == 1;
     const bool bAtEnd = motion.m_bReverse ? m_Place.m_dPlace <= 0.0 : m_Place.m_dPlace >= 1.0;
     if (bAtEnd && motion.m_eLoop == kLoopNone && !bSampler && m_fReleased < 0.0f)
@@ -144,7 +144,7 @@ void QuasarPreviewVoice::playPartials(const Sound& sound)
     settings.m_pWave = preset.getAdditiveShapeWaveform(s);
     settings.m_bSine = preset.isAdditiveShapeSine(s);
 
-    // As far from its harmonics as it was recorded
+    // Keeps the recording's deviation from its root key
     const int iAnalysed = preset.getZoneAdditiveAnalysisPitch(s, z);
     const Envelope* const pPitch = preset.getZoneOriginalPitchOffset(s, z);
     const float fOffset = (iAnalysed == -1 ? 0.0f : float(iAnalysed - preset.getZoneKey(s, z))) +

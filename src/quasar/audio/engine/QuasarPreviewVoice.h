@@ -11,7 +11,7 @@ class QuasarPresetInterface;
 namespace QuasarAudioLib2 {
 struct VoiceShared;
 
-// Plays one zone on its own, so that people hear what it sounds like: no modulators, filters or effects
+// Plays one zone on its own as a preview: no modulators, filters or effects
 class QuasarPreviewVoice
 {
 public:
@@ -33,14 +33,14 @@ private:
     };
     void start(QuasarPresetInterface& preset);
     void stop();
-    // What it plays in a block
+    // What the voice plays in a block
     struct Sound
     {
         QuasarPresetInterface& m_Preset;
         VoiceShared& m_Shared;
         VXRandomnessSource& m_Random;
         float m_fStart, m_fEnd; // seconds in the recording
-        ValuePair m_Loop;       // and where it turns there
+        ValuePair m_Loop;       // seconds between which it loops
         float* m_pLeft;
         float* m_pRight; // null: mono
     };

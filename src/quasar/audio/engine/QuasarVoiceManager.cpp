@@ -64,7 +64,8 @@ void QuasarVoiceManager::clearNotes(QuasarAudio* pAudio, float fSampleRate, Quas
     m_iNumUsedVoices = 0;
 }
 
-// Voices take up little memory until they play spectra. Without this, the first chord would wait for the system
+// Voices take up little memory until they play spectra. Without this, the first chord would wait for memory from the
+// system
 void QuasarVoiceManager::prepareSpectra(QuasarPresetInterface& preset)
 {
     const bool bPerSource = preset.isPerSourceVoiceMode();
@@ -341,8 +342,8 @@ void QuasarVoiceManager::process(const EngineBlock& block)
                                              block.m_ppModValues[kModEnvFollower]);
 }
 
-// Voices that one note has started share what their followers hear, from the one that plays it. Main filters are each
-// voice's own; what lies outside of voices is the same for all
+// Voices that one note has started share the values of followers: they come from the voice that plays the followed
+// source. Main filters are each voice's own; inputs outside of voices are the same for all
 void QuasarVoiceManager::propagateEnvFollowerModValuesToAllVoices(QuasarPresetInterface& preset, int iCount,
                                                                   const float* pValues)
 {

@@ -14,7 +14,7 @@ class QuasarArpeggiator;
 class QuasarVoice;
 struct VoiceShared;
 
-// Who keeps its voice when there are too few: the numbers of "Priority"
+// Which notes keep their voices when there are too few: the numbers of "Priority"
 enum VoicePriorityType : int { kPriorityNewest, kPriorityOldest, kPriorityLowest, kPriorityHighest };
 
 // Numbers of "PlayMode"
@@ -23,7 +23,7 @@ enum PlayMode : int { kPlayAlways, kPlayRetrigger, kPlayLegato };
 // Owns all voices and arpeggiators, and decides which voice plays what. Arrays of five belong to the whole instrument
 // first, then to sources A to D: their index is source + 1. A voice's context is 0 for notes that were played, else the
 // number of its arpeggiator + 1; contexts never take voices from each other.
-// Audio thread only, except for the constructor and what says otherwise.
+// Audio thread only, except for the constructor and functions that say otherwise.
 class QuasarVoiceManager
 {
 public:
@@ -41,13 +41,13 @@ public:
     void processNoteOnMidiEvent(const EngineBlock& block, const HeldNote& note, int iOffset);
     // iChannel matters only where each note has a channel of its own
     void processNoteOffMidiEvent(const EngineBlock& block, int iNote, int iOffset, int iChannel);
-    // It comes later in this block: until then the key gets nobody's voice
+    // The note-off comes later in this block: until then, no voice returns to this key
     void expectNoteOff(const EngineBlock& block, int iNote, int iChannel);
     void setSustain(const EngineBlock& block, bool bDown, int iOffset);
     void allNotesOff(const EngineBlock& block, int iOffset);
     void allSoundOff();
 
-    // Notes that are already assigned. The arpeggiators come here, too
+    // Notes whose sources are known, also those of arpeggiators
     bool noteOn(const EngineBlock& block, const VoiceNote& note); // false: no source took it
     void noteOff(const EngineBlock& block, int iNote, int iContext, int iOffset, int iChannel = -1);
     void resetNoteSteppedAModulationSources(int iSlot);
@@ -71,7 +71,7 @@ public:
     void setAftertouch(int iRow, float fValue);
     void setModWheel(int iRow, float fValue);
     void setModMidiValue(int iController, int iRow, float fValue); // "Ctrl A" to "Ctrl D"
-    float setPolytouch(float fValue, int iKey);                    // the largest pressure there is now
+    float setPolytouch(float fValue, int iKey);                    // answers the largest pressure of all voices
     void setPolyMod(int iMod, int iArp, float fValue);
 
     // A voice that is killed fades within 5 ms
@@ -98,14 +98,14 @@ public:
     // Any thread
     int getNumUsedVoices() const { return m_iNumUsedVoices.load(std::memory_order_relaxed); }
     int getMaxNumUsedVoices(bool bReset);
-    void prepareSpectra(QuasarPresetInterface& preset); // but the audio thread
+    void prepareSpectra(QuasarPresetInterface& preset); // any thread but the audio thread
 
     // The preset's mutex is held
     const std::vector<QuasarVoice*>& usedVoices() const { return m_vUsedVoices; } // the oldest first
     QuasarArpeggiator& arpeggiator(int iArp);
     const HeldNotes& heldNotes() const { return m_HeldNotes; }
     bool hasKeys() const;    // held for voices or arpeggiators
-    bool holdsNotes() const; // keys, or what only the pedal still holds
+    bool holdsNotes() const; // keys, or voices that only the pedal still holds
     bool isSustainDown() const { return m_bSustain; }
 
 private:
@@ -122,7 +122,8 @@ private:
 
     // NoteStarts.cpp
     void playKey(const EngineBlock& block, const HeldNote& note, int iOffset);
-    bool chooseSources(const EngineBlock& block, VoiceNote& note) const; // that play the key as it is; false: none
+    // The sources that no arpeggiator plays; false: none
+    bool chooseSources(const EngineBlock& block, VoiceNote& note) const;
     float readForNote(const EngineBlock& block, const SourceSettings& settings, int iNote, float fPitchOffset,
                       int iVelocity, int* pKeyswitches) const;
     bool noteOnForSource(const EngineBlock& block, const VoiceNote& note, int iSource);
@@ -143,24 +144,24 @@ private:
     void publishPolyphony(const EngineBlock& block) const;
 
     // NoteEnds.cpp
-    HeldNote* oldestOfKey(int iNote, int iChannel); // that is down; null: none. Channel -1: any
+    HeldNote* oldestOfKey(int iNote, int iChannel); // the key's oldest note that is down; null: none. Channel -1: any
     void noteOffForSource(const EngineBlock& block, int iNote, int iContext, int iOffset, int iChannel, int iSource);
     void releaseVoice(const EngineBlock& block, QuasarVoice& voice, int iOffset);
     bool returnToHeldNote(const EngineBlock& block, QuasarVoice& voice, const SourceSettings& settings, int iOffset);
 
-    const int m_iMaxVoices; // one more is there, for what is still fading
+    const int m_iMaxVoices; // there is one more, for a voice that is still fading
     std::vector<std::unique_ptr<QuasarVoice>> m_vVoices;
     std::vector<QuasarVoice*> m_vUsedVoices; // has room for all
     CAlignedBuffer<float> m_Scratch;         // kVoiceScratch for each of the used voices
     std::unique_ptr<QuasarArpeggiator[]> m_aArpeggiators;
 
-    uint8_t m_auStrikes[128] = {}; // of each key, whose ends are still to come. Drawn notes may overlap
+    uint8_t m_auStrikes[128] = {}; // note-ons of each key whose note-offs are still to come: drawn notes may overlap
     HeldNotes m_HeldNotes;
     TBoundedList<HeldNote, 5 * 128> m_TransferredNotes;
     bool m_bSustain = false;
     float m_fPressure = 0.0f;      // of all channels; single keys may have more
     int m_aLastNotes[kQuasarArps]; // -1: none
-    float m_fNoteSpeed = 0.5f;     // how long the last notes were held
+    float m_fNoteSpeed = 0.5f;     // how long the last note was held; 1: 3 s or more
 
     // Counts of notes, each with a cycle of its own
     enum StepCounter { kFlipFlop, kFlipFlop2, kSteppedA2, kSteppedA3, kSteppedA4, kStepped4, kStepped8, kStepped16 };

@@ -23,7 +23,7 @@ QuasarVoiceManager::SourceSettings::SourceSettings(QuasarPresetInterface& preset
 bool QuasarVoiceManager::SourceSettings::MayTakeOver(const QuasarVoice& held, int iNote) const
 {
     const int iHeldNote = held.getNote();
-    if (held.givesWay() || iHeldNote == iNote) // or struck again
+    if (held.givesWay() || iHeldNote == iNote) // or the key is struck again
         return true;
     switch (m_ePriority) {
     case kPriorityNewest: return true;

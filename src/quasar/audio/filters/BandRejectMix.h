@@ -5,7 +5,7 @@
 
 namespace QuasarAudioLib2 {
 
-// What a band-pass filter takes away, kept for another effect in the same block
+// The signal that a band-pass filter removes, kept for a band reject in the same rack
 class BandRejectMix
 {
 public:
@@ -19,13 +19,13 @@ public:
         std::fill_n(m_left, 64, 0.0f);
         std::fill_n(m_right, 64, 0.0f);
     }
-    // Adds it, with the gain gliding. Ahead of the filter that is what it took from the last block, and never louder
-    // than what comes in: the filter hears it again, and the two would howl
+    // Adds the signal with a gliding gain. isAhead: the reject comes before the filter, so it adds what the filter
+    // removed from the last block. This is feedback: it is never louder than the input, or it would build up
     void process(float gain, bool isAhead, int n, float* left, float* right)
     {
         if (isAhead) {
             const float fTaken = Energy(m_left, n) + Energy(m_right, n), fComes = Energy(left, n) + Energy(right, n);
-            if (!(fTaken < 1e20f)) // something damaged would go round, too
+            if (!(fTaken < 1e20f)) // NaN would stay in the feedback
                 clearBandRejectBuffers();
             else if (fTaken > fComes)
                 gain *= std::sqrt(fComes / fTaken);

@@ -15,8 +15,8 @@ struct TBiquadCoeffs
     void AllPass(float fs, float f, float qOrBandwidth, bool useQ);
     void BandPass(float fs, float f, float bandwidth, float gain = 1.0f); // the gain at the peak
     void Peaking(float fs, float f, float bandwidth, float gainDb);
-    // Keeps the shape of the analog peak up to half the sample rate. A cut is the inverse of the boost; the flag makes
-    // it broader with its depth, and a boost, too.
+    // Keeps the shape of the analog peak up to half the sample rate. A cut is the inverse of the boost, unless scaleQ
+    // makes high boosts broader and deep cuts narrower.
     void MatchedPeaking(float fs, float f, float bandwidth, float gainDb, bool scaleQ);
 };
 

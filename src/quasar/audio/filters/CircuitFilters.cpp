@@ -84,7 +84,8 @@ struct TOTA
     static auto Step(unsigned uMode, float fs)
     {
         const float w = OTAHighPass(fs), hw = 1.0f / (1.0f + w);
-        const float fFeedback = uMode == 0 ? 1.0f : 0.0f; // which high-pass takes the offset away
+        // Mode 0: the offset is removed in the feedback, else at the output
+        const float fFeedback = uMode == 0 ? 1.0f : 0.0f;
         return [=, tap = CascadeTap(uMode)](auto x, auto& s, const auto& c) {
             const auto v = OTASample(x, s, c, w, hw, tap);
             s.dc += 2.0f * w * (v - s.dc);
@@ -188,8 +189,8 @@ template <bool bHighPass> struct TSteep
     }
 };
 
-// Four values of as many channels as a vector has lanes, and back: frames, states, controls. place(channel) is where
-// the first of them is
+// Load and store four values (frames, states or controls) of as many channels as a vector has lanes. place(channel):
+// address of the first value
 template <class F> void LoadFour(const TChannel* const* ap, TFloat4* p, F&& place)
 {
     for (int j = 0; j < 4; ++j)
@@ -239,8 +240,8 @@ template <class TState, class V> struct TLanes
     TLaneControls<V> m_At, m_Step, m_Target;
 };
 
-// Up to kVectors vectors full of channels. A sample waits for the one before; two vectors wait at
-// the same time. All is inlined, so that the state stays in registers.
+// Up to kVectors vectors full of channels. Each sample depends on the one before, so two vectors are processed in
+// parallel. All is inlined, so that the state stays in registers.
 template <class TCircuit, class V, int kVectors> [[gnu::flatten]] void RunLanes(const TRun& run)
 {
     constexpr int kLanes = int(sizeof(V) / sizeof(float));
@@ -333,7 +334,7 @@ template <class TCircuit> void RunCircuit(const TRun& run)
 
 } // namespace
 
-// Not at all for an unknown mode, which leaves the signal alone
+// Calls f with the circuit of this mode; not for an unknown mode, which leaves the signal alone
 template <class F> void CCircuitFilter::WithCircuit(ECircuit circuit, unsigned int mode, F&& f)
 {
     const auto withStateVar = [&]<bool bGritty>(std::bool_constant<bGritty>) {

@@ -8,7 +8,7 @@ namespace QuasarAudioLib2 {
 class CCircuitFilter : public KAFilter
 {
 public:
-    struct alignas(16) TSettings // four values are read at a time, of this as of the others below
+    struct alignas(16) TSettings // four values are read at a time, also from TControls
     {
         float m_note, m_resonance, m_drive;
     };
@@ -37,11 +37,11 @@ public:
         return m_circuit == other.m_circuit && m_mode == other.m_mode && m_sampleRate == other.m_sampleRate;
     }
     const TSettings& Settings() const { return m_settings; }
-    // Both sides have heard the same so far. Where that goes on, one can be computed and copied
+    // Both sides have had the same input so far. As long as that goes on, one can be computed and copied
     bool AreSidesAlike() const { return m_state[0] == m_state[1]; }
     void CopyLeftState() { m_state[1] = m_state[0]; }
 
-    // What a circuit reads: made of the settings
+    // The coefficients of a circuit, made from the settings
     struct alignas(16) TControls
     {
         float m_fCutoff, m_fResonance, m_fDrive, m_fLevel;

@@ -9,7 +9,8 @@ class CDelayMemory
 {
 public:
     static int LengthFor(float fs) { return int(0.062f * fs + 0.5f); }
-    void Reserve(int length) // allocates where it is larger than ever. What is there isn't kept, nor touched
+    // Allocates if the length is larger than ever, without keeping the contents. Clears nothing
+    void Reserve(int length)
     {
         if (length > m_length)
             m_p = std::make_unique_for_overwrite<float[]>(size_t(length));
@@ -42,7 +43,7 @@ protected:
     float m_blocker = 0.99928760528564453f, m_x1 = 0.0f, m_y1 = 0.0f;
 };
 
-// The delayed signal, fed back. Another period is faded to within 10 ms.
+// Puts out the delayed signal, which is also fed back. A new period fades in within 10 ms.
 class KAFilterComb : public KAComb
 {
 public:
@@ -66,8 +67,8 @@ public:
     explicit KAFilterCombNeg(CDelayMemory& memory) : KAFilterComb(memory, -1.0f) {}
 };
 
-// The signal and its delayed self, with a loop that the drive damps. The delay glides. Modes: 0 positive and 1 negative
-// feedback, 2 and 3 the same with deeper notches, 4 from negative to positive with the resonance.
+// Adds the delayed signal to the input; the drive damps the treble in the feedback. The delay glides. Modes: 0 positive
+// and 1 negative feedback, 2 and 3 the same with deeper notches, 4 from negative to positive with the resonance.
 class KAFilterCombDamp final : public KAComb
 {
 public:
@@ -77,7 +78,7 @@ public:
     void setResonance(float resonance) override { m_resonance = resonance; }
     void setDrive(float drive) override { m_damping = drive; }
     void process(float* buffer, int n) override { Run<1>(buffer, nullptr, n, *this); }
-    void process2(float* a, float* b, int n, KAFilter* partner) override // the partner lends its line
+    void process2(float* a, float* b, int n, KAFilter* partner) override // b uses the partner's delay line
     {
         Run<2>(a, b, n, static_cast<KAFilterCombDamp&>(*partner));
     }
@@ -87,7 +88,7 @@ private:
 
     unsigned int m_mode = 0;
     float m_resonance = 0.0f, m_damping = 0.0f;
-    float m_delay = 1.0f; // samples, on its way
+    float m_delay = 1.0f; // samples, at the end of the last block
     float m_loop[2] = {}; // states of the loop's filters
 };
 

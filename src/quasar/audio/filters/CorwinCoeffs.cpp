@@ -35,7 +35,7 @@ void FFXCorwinBiquadCoeffs::cookFast(int type, float cosW, float sinW, float inv
     case kAllPass: std::swap(n0, n2); break;
     default: break;
     }
-    if (std::abs(n0) < 1e-9f) { // the others are stored as shares of it
+    if (std::abs(n0) < 1e-9f) { // n1 and n2 are stored as ratios to it
         if (type == kLowPass || type == kHighPass) {
             n1 = n0 = n2 = 1e-9f;
             n1 *= type == kLowPass ? 2.0f : -2.0f;

@@ -17,7 +17,8 @@ public:
     void cookPeaking(float f, float bandwidthOctaves, float gain);
     // Gains, all linear: of the rest, at the band's edge, at the centre
     void cookPeaking(float gRest, float fBand, float gBand, float fCentre, float g);
-    void cookShelf(float f, float a, float direction); // a squared in the plateau; direction 1 is a low shelf, -1 high
+    // The plateau's gain is a squared; direction 1 is a low shelf, -1 high
+    void cookShelf(float f, float a, float direction);
 
     static int param2type(float p);
     static float type2param(int type) { return (float(type) + 0.5f) / 4.0f; }
@@ -48,7 +49,7 @@ template <class TCoeffs, unsigned N> class TCorwinSmoother
 public:
     void interpolateTo(const TCoeffs& coeffs, int steps); // leaves the current values as they are
     void step();                                          // call m_steps times
-    TCoeffs coeffs() const;                               // what the current values stand for
+    TCoeffs coeffs() const;                               // the design that the current values stand for
 
     std::array<int32_t, N> m_current = Ones(), m_increments{};
     int m_steps = 0;

@@ -34,7 +34,7 @@ float FreqModFilter::Follow(const float* buffer, int n)
     return fReached;
 }
 
-// Two channels have the same settings; each waits for its own last sample, so they go side by side
+// Two channels share the settings. Each sample depends on the one before, so both channels are computed in parallel
 template <int kChannels> void FreqModFilter::Run(FreqModFilter* const* filters, float* const* buffers, int n)
 {
     FreqModFilter& first = *filters[0];
@@ -70,7 +70,7 @@ template <int kChannels> void FreqModFilter::Run(FreqModFilter* const* filters, 
             aPhase[c] -= aPhase[c] >= 1.0f ? 1.0f : 0.0f;
             const float x = std::clamp(buffers[c][i], -1e4f, 1e4f);
             float p = 2048.0f * (aPhase[c] + at.m_index * x + at.m_feedback * (y1[c] + y2[c]));
-            p = p < 0.0f ? 1024.0f - p : p; // a sine is odd
+            p = p < 0.0f ? 1024.0f - p : p; // sin(-x) = sin(pi + x)
             const int k = p < 1e9f ? int(p) : 0;
             const float* const pAt = pSine + (k & 2047);
             const float y = (pAt[0] + (p - float(k)) * (pAt[1] - pAt[0])) * aEnvelope[c];

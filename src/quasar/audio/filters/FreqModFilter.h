@@ -4,8 +4,8 @@
 
 namespace QuasarAudioLib2 {
 
-// A sine at the cutoff whose phase the input modulates, as far as the resonance says. The drive feeds it back into
-// itself. In mode 1 it is as loud as the input.
+// A sine at the cutoff frequency whose phase the input modulates. The resonance is the depth, the drive the sine's
+// feedback into its own phase. In mode 1 the sine is as loud as the input.
 class FreqModFilter final : public KAFilter
 {
 public:
@@ -30,7 +30,7 @@ private:
 
     unsigned int m_mode = 0;
     float m_sampleRate = 44100.0f, m_note = 0.0f;
-    TSettings m_reached, m_target; // of the glide across a block
+    TSettings m_reached, m_target; // start and end of the glide across a block
     bool m_first = true;           // the next block starts at the target
     float m_phase = 0.0f, m_y1 = 0.0f, m_y2 = 0.0f;
     TLevelFollower m_follower;

@@ -5,7 +5,7 @@
 namespace QuasarAudioLib2 {
 
 // A compressor played like a filter: the cutoff is its threshold (-40 to 0 dB), the resonance its ratio, the drive its
-// gain behind. Serves both channels.
+// output gain. Serves both channels.
 class KACompressorFilter final : public KAFilter
 {
 public:

@@ -72,7 +72,7 @@ static TBiquadCoeffs Between(const TBiquadCoeffs& a, const TBiquadCoeffs& b, flo
              a.a2 + f * (b.a2 - a.a2) };
 }
 
-// Runs one filter, or two with the same settings, which then share the designs and wait at the same time
+// Runs one filter, or two with the same settings, which then share the designs and are computed in parallel
 template <int kFilters> void KAFilterBiquad::Run(KAFilterBiquad* const* filters, float* const* buffers, int n)
 {
     if (n < 4)
@@ -105,7 +105,7 @@ template <int kFilters> void KAFilterBiquad::Run(KAFilterBiquad* const* filters,
             fResonance += fResonanceStep;
         }
         const TBiquadCoeffs c = bNewDesign ? Between(first.m_last, first.m_c, float(i + 4) / float(n)) : first.m_c;
-        float aaZeros[kFilters][4]; // apart: only the poles have to wait for the sample before
+        float aaZeros[kFilters][4]; // computed first: only the poles depend on the sample before
         for (int k = 0; k < kFilters; ++k)
             for (int j = 0; j < 4; ++j) {
                 const float x = buffers[k][i + j];
@@ -122,12 +122,12 @@ template <int kFilters> void KAFilterBiquad::Run(KAFilterBiquad* const* filters,
             }
     }
     if (fCutoffStep != 0.0f || fResonanceStep != 0.0f)
-        first.updateFilter(first.m_currentCutoff, first.m_currentResonance); // the steps end short of it
+        first.updateFilter(first.m_currentCutoff, first.m_currentResonance); // the steps end just before the target
 
     for (int k = 0; k < kFilters; ++k) {
         filters[k]->m_last = first.m_c;
         filters[k]->m_heard = true;
-        // What has run away, also into something that is no number, starts again
+        // A filter that has run away or got to NaN starts again
         const bool bSound = std::abs(y1[k]) <= 1000.0f && std::abs(y2[k]) <= 1000.0f;
         filters[k]->m_y1 = bSound ? y1[k] : 0.0f;
         filters[k]->m_y2 = bSound ? y2[k] : 0.0f;

@@ -5,7 +5,7 @@
 namespace QuasarAudioLib2 {
 
 // Filters of second order. Cutoff and resonance glide across the block after a change; a cutoff falls by an octave a
-// block at most. Blocks have 4 to 64 samples, in fours.
+// block at most. Blocks have 4 to 64 samples, a multiple of four.
 class KAFilterBiquad : public KAFilter
 {
 public:
@@ -33,7 +33,7 @@ public:
     void process(float* buffer, int n) override;
     void process2(float* a, float* b, int n, KAFilter* partner) override;
 
-    void updateFilter(float cutoffHz, float resonance); // the coefficients of the mode, now
+    void updateFilter(float cutoffHz, float resonance); // computes the coefficients of the mode at once
 
     // Designs for owners that set the coefficients themselves. The next block glides to them, but replaces them by the
     // mode's unless a peaking design or copyFilterCoeffs came last. Frequencies stay a little below half the sample
@@ -55,12 +55,12 @@ private:
 
     unsigned int m_mode = kLowPass;
     float m_sampleRate = 0.0f;
-    bool m_pending = true;                                       // a new design at the next block
+    bool m_pending = true;                                       // the next block makes a new design
     float m_currentCutoff = 17000.0f, m_currentResonance = 0.0f; // of the coefficients; Hz
     float m_targetCutoff = 17000.0f, m_targetResonance = 0.0f;
     float m_drive = 0.0f;
-    TBiquadCoeffs m_c, m_last; // the latter at the end of the last block
-    bool m_heard = false;      // there was one
+    TBiquadCoeffs m_c, m_last; // m_last: at the end of the last block
+    bool m_heard = false;      // there was a last block
     float m_y1 = 0.0f, m_y2 = 0.0f, m_x1 = 0.0f, m_x2 = 0.0f;
 };
 

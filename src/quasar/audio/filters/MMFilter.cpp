@@ -127,7 +127,7 @@ void MMFilter::TModels::TSlot::Process(float* left, float* right, int n)
             apBuffers[c][i] = 0.5f * (aaTwice[c][2 * i] + aaTwice[c][2 * i + 1]);
 }
 
-// Combs of older presets are other ones
+// Older presets have other comb filters
 static int ModelOf(int type, int version)
 {
     const TFilterInfo& info = getFilterInfo(type);
@@ -255,7 +255,7 @@ void MMFilter::SetControls(TControls controls)
     m_controls = controls;
 }
 
-// Controls that stand still need no parts
+// The parts into which a block is divided: one, if the controls stand still
 int MMFilter::PartsOf(const TJob& job)
 {
     for (int p = 1; p + 1 < job.m_points; ++p)
@@ -287,8 +287,8 @@ void MMFilter::Run(const TJob& job)
     Guard(job.m_left, job.m_right);
 }
 
-// To another type while something sounds: the old models fade out over a block, and the new ones in at the same time
-// or, where both need the delay memory, in the next block.
+// Changes to another type while something sounds: the old models fade out over a block, and the new ones fade in at the
+// same time or, where both need the delay memory, in the next block.
 void MMFilter::Switch(const TJob& job)
 {
     float aaOld[2][kFrames];
@@ -314,7 +314,7 @@ void MMFilter::Switch(const TJob& job)
             apBuffers[c][i] += (1.0f - float(i) / float(kFrames)) * aaOld[c][i];
 }
 
-// What has run away, or is no number, would stay
+// Clears a filter that has run away or got to NaN, because it would stay there
 void MMFilter::Guard(float* left, float* right)
 {
     float* const apBuffers[2] = { left, right };
@@ -336,7 +336,7 @@ void MMFilter::processTogether(std::span<const TJob> jobs)
     for (; jobs.size() > kMost; jobs = jobs.subspan(kMost))
         processTogether(jobs.first(kMost));
 
-    // Circuits wait until all that can run beside each other are there
+    // Circuits wait until all that can run together are known
     const TJob* apWaiting[kMost];
     int iWaiting = 0;
     for (const TJob& job : jobs) {

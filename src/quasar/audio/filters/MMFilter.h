@@ -6,7 +6,7 @@ namespace QuasarAudioLib2 {
 
 enum MMFilterSaturationType : int { kSaturationDefault, kSaturationNormal, kSaturationFat = 2 };
 
-// What a filter is. Its cutoff (12 + 120 * value as a note), resonance and drive, all from 0 to 1, come apart.
+// The kind of a filter. Cutoff (12 + 120 * value as a note), resonance and drive, all from 0 to 1, are passed apart.
 struct TMMFilterSettings
 {
     int m_type = 0;          // see FilterInfo.h
@@ -16,7 +16,7 @@ struct TMMFilterSettings
     MMFilterSaturationType m_saturation = kSaturationDefault;
 };
 
-// The filter of voices and effects: 39 types, each a mode of a filter model. Works on 64 frames in place. Another type
+// The filter of voices and effects: 39 types, each a mode of a filter model. Works on 64 frames in place. A new type
 // under a held note fades in.
 class MMFilter
 {
@@ -27,17 +27,18 @@ public:
     ~MMFilter();
 
     void reset(float fs); // forgets the signal; allocates if the rate is higher than ever
-    void startWithin();   // the same in the middle of a signal: it fades in, or each echo would begin with a click
+    void startWithin(); // the same in the middle of a signal: the input fades in, or each echo would begin with a click
 
     void process(const TMMFilterSettings& settings, float cutoff, float resonance, float drive, float* left,
                  float* right); // right null: mono
 
-    // A filter that was mono goes on in stereo: from then on, the right side is what the left one was
+    // For a filter that was mono and goes on in stereo: the right side gets the state of the left one
     void joinSides();
-    static bool canJoinSides(const TMMFilterSettings& settings); // at once; others have to copy their memory
+    // Whether that is fast; other types have to copy their delay lines
+    static bool canJoinSides(const TMMFilterSettings& settings);
 
-    // All filters that do the same work at a time, of voices above all, which then run side by side in lanes: the same
-    // result as one after another, in a fraction of the time.
+    // Processes many filters at a time, mainly those of voices: equal models share vector lanes. The result is the same
+    // as one after another, in a fraction of the time.
     struct TJob
     {
         MMFilter* m_filter;
@@ -78,7 +79,7 @@ private:
     float m_sampleRate = 0.0f, m_maxNote = 0.0f;
     int m_type = -1; // -1: the next block sets up the models
     bool m_oversample = true, m_fadeIn = false;
-    TControls m_controls = { -1.0f, -1.0f, -1.0f }; // that the models have
+    TControls m_controls = { -1.0f, -1.0f, -1.0f }; // present values of the models
 };
 
 } // namespace QuasarAudioLib2

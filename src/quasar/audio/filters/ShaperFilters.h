@@ -7,7 +7,7 @@ namespace QuasarAudioLib2 {
 
 // Effects that are played like a filter: the resonance mixes them with the dry signal
 
-// Holds the mean of some samples: the cutoff is half the new sample rate
+// Reduces the sample rate by holding the mean of m_length samples. The cutoff is half the new sample rate
 class KAFilterDownsample final : public KAFilter
 {
 public:
@@ -26,7 +26,7 @@ private:
     bool m_first = true;
 };
 
-// The others have no memory; the drive is their level
+// Shapers without memory; the drive is their level
 class CShaperFilter : public KAFilter
 {
 public:
@@ -64,7 +64,7 @@ public:
     void process(float* buffer, int n) override;
 };
 
-// Multiplies with a sine, which the drive turns into a rising quarter of one
+// Multiplies with a sine; the drive fades from it to the rising quarter of a sine
 class KAFilterRingMod final : public KAFilter
 {
 public:

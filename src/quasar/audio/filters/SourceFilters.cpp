@@ -31,7 +31,7 @@ void SourceFilters::processTogether(std::span<const TJob> jobs)
     for (; jobs.size() > kMost; jobs = jobs.subspan(kMost))
         processTogether(jobs.first(kMost));
 
-    // Filters that lie side by side hear the same input, and their mean is what comes out
+    // Parallel filters get the same input, and the output is their mean
     float aaaInput[kMost][2][kFrames], aaaWork[kMost][2][kFrames];
     for (size_t i = 0; i < jobs.size(); ++i) {
         const TJob& job = jobs[i];
@@ -108,7 +108,7 @@ void SourceFilters::process(const TJob& job)
         filters.FadeTo(job, from);
 }
 
-// Each filter's share glides from what it was, and so does the way from one after another to side by side
+// Each filter's share glides from its old value, and so does the change between series and parallel
 void SourceFilters::FadeTo(const TJob& job, const TOrder& from)
 {
     const TOrder& to = m_order;
@@ -116,7 +116,7 @@ void SourceFilters::FadeTo(const TJob& job, const TOrder& from)
     const auto Share = [](const TOrder& order, bool on) {
         return on ? 1.0f / float(order.m_on[0] + order.m_on[1] + order.m_on[2]) : 0.0f;
     };
-    float* const apBuffers[2] = { job.m_left, job.m_right }; // one after another
+    float* const apBuffers[2] = { job.m_left, job.m_right }; // in series
     float aaInput[2][kFrames], aaBeside[2][kFrames], aaWork[2][kFrames];
     const int channels = job.m_right ? 2 : 1;
     for (int c = 0; c < channels; ++c)

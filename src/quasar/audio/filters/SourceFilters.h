@@ -5,13 +5,13 @@ class QuasarPresetInterface;
 
 namespace QuasarAudioLib2 {
 
-// The three filters of one source in a voice, one after the other or side by side
+// The three filters of one source in a voice, in series or in parallel
 class SourceFilters
 {
 public:
     static constexpr int kFilters = 3;
 
-    struct TOrder // which there are, and whether they lie side by side
+    struct TOrder // which filters are on, and whether they are in parallel
     {
         bool IsOn() const { return m_on[0] || m_on[1] || m_on[2]; }
         bool operator==(const TOrder&) const = default;
@@ -39,8 +39,8 @@ public:
 
     void reset(float fs);
 
-    // The same for one source. What was switched since its last block fades, so there is another one after the last
-    // filter was switched off
+    // The same for one source. Filters that were switched since the last block fade, so call it for one more block
+    // after the last filter was switched off
     static void process(const TJob& job);
     bool isStereo() const { return m_stereo; }        // in the last block
     void startWith(const TOrder& order, bool within); // the source begins, or comes back within a note
