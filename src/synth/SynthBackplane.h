@@ -114,7 +114,7 @@ public:
     TShared<long> m_lNumVoicesInUse{ 0 };
     long m_lNumOutputs, m_lAuxCount;
     long m_lCurrentController = 0;
-    long m_alControllerRaw[kNumControllers] = {}; // 14 bits of those that have them
+    long m_alControllerRaw[kNumControllers] = {}; // 14-bit values of the controllers with a fine part
     float m_afController[kNumControllers] = {};
     bool m_b14BitControllers = true; // 32 to 63 are the fine parts of 0 to 31
     // True: a controller returns to rest without anybody moving it, so parameters that follow it stay

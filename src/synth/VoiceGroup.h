@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-// What instruments share that render four notes side by side. Signals lie interleaved: four floats, one a voice, for
+// Helpers for instruments that render four notes side by side. Signals lie interleaved: four floats, one a voice, for
 // every control block or every frame.
 
 // The lines that the nodes of a group read and write, named by two enumerations that end with their counts

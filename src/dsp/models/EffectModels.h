@@ -38,7 +38,7 @@ struct ModelLoudnessPair
 struct ModelData
 {
     std::unique_ptr<IRealtimeModel> model;
-    unsigned latency = 0;                    // in frames; the same for all models but the pickups, which have none
+    unsigned latency = 0;                    // in frames; the same for all models of a family; pickups have none
     std::vector<ModelLoudnessPair> loudness; // sorted by value; empty for models without a control
 };
 

@@ -198,7 +198,7 @@ template <int N> void CPS::Shift(TTaps& taps, long lFirst, float* const* ppIn, f
     int iActive = taps.iActive;
     for (long lBlock = 0, n = 0; n < lFrames; ++lBlock) {
         const float fPitch = m_Pitches[lBlock], fRatio = m_Ratios[lBlock];
-        const float fDrift = (lFirst == 0 ? fRatio : 1.0f / fRatio) - 1.0f; // the second channel goes the other way
+        const float fDrift = (lFirst == 0 ? fRatio : 1.0f / fRatio) - 1.0f; // SetInvert: opposite direction
         float fWindow = fPitch > 0.0f ? 1.0f / fPitch : fDefault;
         fWindow = std::min(fWindow, fDrift > 0.0f ? fRoom / fReach : 2.0f * fRoom); // a tap must not overtake the input
         fWindow = std::clamp(fWindow, 2.0f, float(m_lLength / 4));

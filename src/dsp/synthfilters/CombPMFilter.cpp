@@ -158,7 +158,7 @@ void CCombPMFilter::RunWhole(long lFrom, long lFrames, long lStride, const TLoop
     m_Loop = to;
 }
 
-// Turns the output down at once when it rises above 1, and slowly up again
+// Turns the output down within milliseconds when it rises above 1, and slowly up again
 void CCombPMFilter::Limit(long lOffset, long lStride)
 {
     const float fRise = 1.0f / (0.0075f * m_pProcData.m_fFs), fFall = 1.0f / (0.05f * m_pProcData.m_fFs);
