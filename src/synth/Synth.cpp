@@ -89,7 +89,7 @@ void CSynth::MidiChangedCtrl(long lIndex, float fValue, EventSource eSource)
     if (p && !p->CheckFlag(CCTRLController::kFlagFixed))
         p->SetFaderPosition(long(float(p->GetMaxPosition()) * std::clamp(fValue, 0.0f, 1.0f) + 0.5f),
                             CCTRLController::kModeRule, nullptr, -1, eSource, false);
-    if (CRenderThread::IsPlaying() && m_bProcessing) // some follow MIDI with an idle call, or behind the block
+    if (CRenderThread::IsPlaying() && m_bProcessing) // some instruments also call this when idle, or after the block
         m_bParametersMoved = true;
 }
 
@@ -196,7 +196,7 @@ void CSynth::RestartNewNotes()
     }
     for (size_t i = 0; i < m_HeldNotes.size();) {
         const THeldNote note = m_HeldNotes[i];
-        bool bWaits = false; // until a voice has faded, and begins anew in any case
+        bool bWaits = false; // the note waits until a voice has faded, and starts then in any case
         for (long v = 0; v < m_lNumVoices; ++v)
             bWaits = bWaits || (m_abVoicePending[v] && m_aWaiting[v].m_uKey == note.m_uKey);
         if (bWaits || !isNew(note)) {
@@ -233,7 +233,7 @@ float CSynth::GlideStartOf(long lKey) const
     return m_pBackplane->GetGlideStart(lNext);
 }
 
-// The notes that wait for a voice go, and with them the voices' marks
+// Drops the notes that wait for a voice, and clears the voices' marks
 void CSynth::ClearDeferred()
 {
     m_DeferredQueue.Reset();
@@ -516,7 +516,7 @@ void CSynth::HandleCCAllNotesOff(long lTime)
     for (long k = bKeyVoices ? m_lLowestKey : 0; k < (bKeyVoices ? std::min(m_lLowestKey + m_lNumVoices, 128L) : 128L);
          ++k)
         DeallocateVoice(event, 255, uint8_t(k), 64, lTime, true);
-    for (long v = 0; v < m_lNumVoices; ++v) // strays too
+    for (long v = 0; v < m_lNumVoices; ++v) // also voices that began in another keyboard mode
         if (m_aVoice[v].m_bActive)
             StopSpecificVoice(v, 0.0f);
     m_lRobCounter = 0;

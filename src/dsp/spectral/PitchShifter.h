@@ -47,7 +47,7 @@ public:
 
     void SetTime(float fMilliseconds) { m_fTime = fMilliseconds; } // duration of the ratio's glide
     void SetMix(float fWet) { m_fWet = fWet; }                     // 0 to 1
-    void SetInvert(bool bInvert) { m_bInvert = bInvert; }          // shifts the second channel in the opposite direction
+    void SetInvert(bool bInvert) { m_bInvert = bInvert; }          // shifts the second channel the opposite way
     void SetDryBuffers(float** ppDry) { m_ppDry = ppDry; }         // one per channel; null: the inputs
     void Coefficients(long lIndex, float fValue);
     long RegionGate() const { return 0; }

@@ -847,7 +847,7 @@ template <int D> float* TSegEnv<D>::DoInsertBreakpoint(long lPoint, float fFract
         Point(lNew + 1).m_fRelativeTime *= 1.0f - fFraction;
     }
     for (long* pl : { &m_lSustain, &m_lLoop, &m_lReleaseLoop })
-        *pl = std::min(*pl + (*pl > lPoint), kMaxPoints - 1); // they may lie behind the end
+        *pl = std::min(*pl + (*pl > lPoint), kMaxPoints - 1); // these points may lie behind the end
     m_lPoint += m_lPoint > lPoint;
     AllDirty();
     CalcLoopDuration();
