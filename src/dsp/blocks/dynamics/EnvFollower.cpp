@@ -49,7 +49,7 @@ void CEnvFollower::Process()
         *pOut++ = follower.m_fEnvelope;
         fBlockMax = std::max(fBlockMax, follower.m_fEnvelope);
     };
-    long lLeft = lBlock; // frames of the control block
+    long lLeft = lBlock; // frames left of the control block
     for (long lPos = 0; lPos < lFrames; lPos += kChunk) {
         const long lCount = std::min(kChunk, lFrames - lPos);
         alignas(64) float aLevel[kChunk] = {};
