@@ -2,7 +2,8 @@
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
 
-// A perform page for a sound that has none: what each control moves follows from what there is, by fixed preferences
+// Assigns the performance controls of a sound that has none: fixed preferences choose each control's targets among the
+// parameters that the sound uses
 namespace QuasarSharedLib2 {
 
 // One run. Controls: 0 to 7 are four columns of two knobs, 8 to 11 the axes of two pads, 12 to 15 an envelope
@@ -56,7 +57,7 @@ private:
         m_Preset.writeSnapshot(iControl, std::clamp<int>(m_Preset.PerCur, 0, 7), fValue);
         m_Preset.performValues[iControl].current = fValue;
     }
-    // What reads files or makes objects runs without the mutex
+    // Runs f without the mutex, because it reads files or makes objects
     template <class F> void aside(F&& f)
     {
         m_Lock.unlock();
@@ -87,7 +88,7 @@ private:
     bool m_aFree[kPerformSources] = {};
     int m_iSources = 0, m_iEffects = 0; // that are on
     bool m_bVolumeLfo = false;
-    bool m_bPlainPads = true; // no elements are morphed apart
+    bool m_bPlainPads = true; // the elements of the sources aren't morphed separately
     std::vector<TRouting> m_vRoutings;
     int m_iFirstLfo = -1, m_iFirstSequencer = -1;
     TSignals m_vAddSymmetry, m_vAddPartials, m_vAddEffect1, m_vAddEffect2, m_vSpecEffect1, m_vSpecEffect2,
@@ -328,7 +329,7 @@ void PerformAssignment::assignPads()
                  bElements ? TSignals{ &p.MorTimeY, &p.MorPtchY, &p.MorAddY } : TSignals{ &p.MorAllY });
     }
 
-    // What an effect takes is no longer free for the source
+    // An axis that an effect takes is no longer free for the sources
     bool aTaken[2];
     for (int i = 0; i < 2; ++i)
         aTaken[i] = m_aFree[10 + i] && p.autoAssignPerformEffectsParam(10 + i);
@@ -346,8 +347,8 @@ void PerformAssignment::assignPads()
         bindRest("Start Pos", m_vPosition, "Speed", m_vSpeed, 1.0f);
 }
 
-// Elements of the sources are morphed apart: time, pitch and partials on the first pad, spectra and formants on the
-// second one. Controls are taken whether they are free or not
+// The elements of the sources are morphed separately: time, pitch and partials on the first pad, spectra and formants
+// on the second one. Controls are taken whether they are free or not.
 void PerformAssignment::assignPadsOfElements()
 {
     QuasarPreset& p = m_Preset;
@@ -379,7 +380,7 @@ void PerformAssignment::assignPadsOfElements()
     assign(iControl, vTargets);
 }
 
-// Modulation and effects that are made when there is nothing to move
+// Modulation and effects that are added when there is nothing to control
 
 int PerformAssignment::spareLfo()
 {
@@ -492,7 +493,7 @@ void PerformAssignment::finish()
                                 [&](PerformValueBlock const& block) { return block.snapshot[i] == 0.0f; });
     p.initialiseSnapshots(m_bResetAll, m_aFree, aEmpty);
     p.computePerCurFromXY(true, m_iTarget);
-    if (m_bColumn && m_iTarget >= 1 && m_iTarget <= 4) // there are two
+    if (m_bColumn && m_iTarget >= 1 && m_iTarget <= 4) // a column has two controls
         p.computePerCurFromXY(true, m_iTarget + 4);
     p.updatePerformModulationCache();
 }

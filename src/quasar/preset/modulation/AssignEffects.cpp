@@ -1,11 +1,11 @@
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
 
-// Which parameters of effects come to performance controls by themselves
+// Which parameters of effects are assigned to performance controls automatically
 namespace QuasarSharedLib2 {
 
 namespace {
-// In this order, for effects that are on; each label once
+// Tried first, in this order, for effects that are on; each label is used once
 struct TMix
 {
     EffectType m_eType;
@@ -19,7 +19,7 @@ constexpr TMix kMixes[] = {
     { kEffectFilter, "Filter Mix", kFxFilMix, 1.0f },
 };
 
-// What else an effect has to offer, the first one first
+// Other parameters of effects, in order of preference
 struct TCharacter
 {
     EffectType m_eType;

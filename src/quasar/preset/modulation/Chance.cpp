@@ -5,8 +5,8 @@
 #include <cmath>
 #include <cstdlib>
 
-// The preset's chance, and modulators that vary by it. Who draws when is part of the sound: with the same state, all
-// comes out the same
+// The preset's random numbers, and modulators that they vary. The order in which numbers are drawn is part of the
+// sound: with the same state of the generator, all results have to be the same.
 namespace QuasarSharedLib2 {
 
 uint32_t QuasarPreset::nextRandom() { return m_uRandom = m_uRandom * 196314165u + 907633515u; }

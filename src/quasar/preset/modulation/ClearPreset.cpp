@@ -16,7 +16,7 @@ void QuasarPreset::clear(ClearOptions const& options)
     const bool bLimiter = OutputLimiterOn;
     ArpSourc = 0;
 
-    // Hundreds of parameters change: nobody wants to hear of each
+    // Hundreds of parameters change, and nobody needs to be told of each
     const bool bSuppressed = pShell->isValueBroadcastSuppressed();
     pShell->setValueBroadcastSuppressed(true);
     pShell->setSampleSearchBudget(-1);
@@ -44,7 +44,8 @@ void QuasarPreset::clear(ClearOptions const& options)
         Quality = m_bMobileHost ? 0 : 3;
 
     forgetModuleNames();
-    forEachSignal(*this, [](ControlSignalCSD& signal, int) { signal.m_fSmoothing = 0.0f; }); // defaults leave it
+    // Smoothing, which setParamToDefault leaves as it is
+    forEachSignal(*this, [](ControlSignalCSD& signal, int) { signal.m_fSmoothing = 0.0f; });
 
     // Output. Notes fade in and out with the first envelope and follow velocity
     setParamToDefault(kF1Cut, kVolume);
@@ -86,7 +87,7 @@ void QuasarPreset::clear(ClearOptions const& options)
     for (int i = 0; i < kQuasarModMaps; ++i)
         clearModMap(i);
 
-    // How old presets behave, and small devices
+    // Flags for the behaviour of old presets, and settings of small devices
     reset({ kLegSpGai, kLegBtRed, kLegGrFB, kLegMorphLinXF, kLegPorta, kLegModWl, kLegAdOpt, kLegClip, kLegSpVol,
             kLegArpSu, kLegAdGai, kLegLogN, kLegXfad });
     reset({ kImpMode, kImpModeF, kImpTFAcc, kImpDetal, kZPMAudioDataLimitMB, kMaxPartials, kMobixMaxVoices,

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <numeric>
 
-// The effects' places in the racks, and what stands in them. The engine's racks follow
+// The effects in the slots of the racks, and their parameters. The engine's racks are kept in line.
 namespace QuasarSharedLib2 {
 
 static bool IsSlot(int iRack, int iSlot)
@@ -21,7 +21,7 @@ void QuasarPreset::setEffectType(int iRack, int iSlot, EffectType eType, bool bL
     QuasarAudioInterface* const pAudio = getShellInterface()->getAudio();
     if (pAudio && SltType[iRack][iSlot] != eType)
         pAudio->prepareEffect(eType);
-    // One hold of the mutex: the engine never runs an effect with the numbers of another
+    // Both steps under one lock: the engine never runs an effect with the parameters of another one
     const std::lock_guard lock(m_Mutex);
     if (eType == kEffectAmplifier)
         beforeNewAmplifiers(iRack, iSlot, true);
@@ -62,7 +62,7 @@ void QuasarPreset::insertEffect(int iRack, int iSlot, EffectType eType, bool bLe
     setEffectParamsToDefault(iRack, iSlot, bLegacy);
 }
 
-// As it is stored: 0 to 1 for all kinds
+// The default of a setting as it is stored: 0 to 1 for all types
 static float StoredDefault(EffectParameterInfo const& info, bool bLegacy)
 {
     if (info.type == kParamInt) {
@@ -141,7 +141,7 @@ void QuasarPreset::swapEffects(int iRack, int iSlotA, int iSlotB)
         const std::lock_guard lock(m_Mutex);
         TShared<int>& iTypeA = SltType[iRack][iSlotA];
         TShared<int>& iTypeB = SltType[iRack][iSlotB];
-        // A band reject takes what the band-pass before it has
+        // A band-reject plays what the band-pass before it takes away, so it has to stay behind it
         if ((iSlotA > iSlotB && (belong(iTypeA, iTypeB) || belong(iTypeB, iTypeA))) ||
             (iSlotB == 0 && isReject(iTypeA)))
             return;
@@ -208,7 +208,7 @@ void QuasarPreset::randomizeEffects(int iRack)
             randomizeCS(signal, 0.2f);
 }
 
-// Curves. Readers take theirs along, so nobody waits for a copy
+// Curves. Readers share the current curve, so nobody has to wait while one is copied.
 
 QuasarPreset::SlotCurves QuasarPreset::slotCurves(int iRack, int iSlot)
 {
@@ -236,7 +236,7 @@ void QuasarPreset::getConvRevEnv(int iRack, int iSlot, Envelope& curve)
 
 void QuasarPreset::clearConvRevEnv(int iRack, int iSlot)
 {
-    Envelope curve(1); // as it is, and out at the end
+    Envelope curve(1); // the response as it is, with a fade at the end
     curve.insert(0.0f, 1.0f);
     curve.insert(0.9f, 1.0f);
     curve.insert(1.0f, 0.0f);

@@ -13,10 +13,10 @@ struct MidiSteps
     {
         bool m_bTie = false;
         float m_fLevel = 0.0f, m_fSwing = 0.5f;
-        int m_iKey = -1; // none
+        int m_iKey = -1; // -1: none
     };
     Step m_aSteps[kQuasarSteps];
-    int m_iCount = 0;  // that the file fills; 0: it is shorter than one
+    int m_iCount = 0;  // steps that the file fills; 0: it is shorter than one
     int m_iLowC = 120; // at or below the lowest note
 
     bool Read(std::string const& sPath, float fStepBeats);
@@ -25,7 +25,8 @@ struct MidiSteps
 };
 }
 
-// Many tracks end with their last note, before its beat is over. On the first beat of a new bar it only ends the phrase
+// The length of a track in whole beats. Many tracks end with their last note, before its beat is over: that beat
+// counts, unless it is the first one of a bar, where the note only ends the phrase.
 static double WholeBeats(TMidiFile const& file, double dTrack, double dLastNote)
 {
     double dBar = 4.0;
@@ -55,7 +56,7 @@ bool MidiSteps::Read(std::string const& sPath, float fStepBeats)
     for (const TMidiFile::TNote& note : vNotes)
         m_iLowC = std::min(m_iLowC, note.m_uNote / 12 * 12);
     constexpr double kRounding = 0.001;                      // thirds of a beat are a little too long
-    const double dEarly = std::min(0.5 * fStepBeats, 0.125); // as played
+    const double dEarly = std::min(0.5 * fStepBeats, 0.125); // how early a note may be played
     dBeats = WholeBeats(file, dBeats, vNotes.back().m_dStart + dEarly);
     m_iCount = int(std::min(dBeats / fStepBeats + kRounding, double(kQuasarSteps)));
 
@@ -128,7 +129,7 @@ bool QuasarPreset::importMidiToArp(std::string const& sPath, int iPattern)
         return false;
     {
         const std::lock_guard lock(m_Mutex);
-        resetSignal(arp.Shf[0], 0.0f); // all patterns have those of the first
+        resetSignal(arp.Shf[0], 0.0f); // all patterns use those of the first
         resetSignal(arp.Sus[0], 1.0f);
         arps[ArpSourc].Quant[0] = 0;
         if (file.m_iCount)

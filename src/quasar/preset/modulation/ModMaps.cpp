@@ -5,7 +5,7 @@ namespace QuasarSharedLib2 {
 
 void QuasarPreset::replaceCurve(Envelope& curve, Envelope&& by)
 {
-    Envelope old; // goes after the mutex
+    Envelope old; // freed after the mutex is released
     const std::lock_guard lock(m_Mutex);
     curve.transfer(old);
     by.transfer(curve);

@@ -179,7 +179,7 @@ SimpleArpTriggerMode QuasarPreset::getSimpleArpTriggerMode()
 
 void QuasarPreset::setSimpleArpTriggerMode(SimpleArpTriggerMode eMode)
 {
-    if (getSimpleArpTriggerMode() == kSimpleArpCustomized) // this choice brings them back later
+    if (getSimpleArpTriggerMode() == kSimpleArpCustomized) // kSimpleArpCustomized brings them back later
         for (ArpSettings& arp : arps)
             std::copy(std::begin(arp.Trig), std::end(arp.Trig), std::begin(arp.storedTrig));
     if (eMode == kSimpleArpCustomized) {

@@ -2,7 +2,7 @@
 
 namespace QuasarSharedLib2 {
 
-// The places of the granular elements have no value of their own
+// The morph position of the granular elements isn't stored, so there is nothing to reset
 void QuasarPreset::clearMorph()
 {
     for (QuasarParamID id :

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Performance controls: what they drive and how they are called; and the MIDI controllers' way to the filters
+// Performance controls: their targets and their labels. Also assigns MIDI controllers to filters.
 namespace QuasarSharedLib2 {
 
 bool QuasarPreset::assignPerformKnob(int iControl, char const* pLabel, std::vector<ControlSignal*> vTargets,
@@ -11,7 +11,8 @@ bool QuasarPreset::assignPerformKnob(int iControl, char const* pLabel, std::vect
     labels[iControl] = pLabel;
     if (fDepth == 0.0f)
         return true;
-    // The control takes over what all targets have in common, as far as its depth reaches
+    // The control takes over the smallest value that its targets have, as far as its depth reaches: their own values
+    // become lower by as much
     float fLeast = 1.0f;
     for (ControlSignal const* pTarget : vTargets)
         fLeast = std::min<float>(fLeast, pTarget->m_fValue);
@@ -76,12 +77,12 @@ void QuasarPreset::clearPerform(bool bResetOctave, bool bFold, bool bRestoreMode
     }
     std::fill(std::begin(performVolume.snapshot), std::end(performVolume.snapshot), 0.7943f);
     performVolume.current = performVolume.pending = 0.7943f;
-    setParamToDefault(kRemxRate); // but the wheel is where the player has it
+    setParamToDefault(kRemxRate); // the mod wheel isn't reset: it is where the player has it
     setParamToDefault(kPad1Lbl, kPad1Lbl + 7);
     setParamToDefault(kPAhdLbl1, kPAhdLbl1 + 3);
 }
 
-// The other way round, with the same sound where the control then is
+// Inverts the control's effect and its values, so that the sound stays the same
 void QuasarPreset::invertPerformKnob(int iControl)
 {
     const std::lock_guard lock(m_Mutex);
@@ -105,7 +106,7 @@ void QuasarPreset::invertPerformKnob(int iControl)
         }
         if (!bDepth && isMultiplied(place.m_iParamID))
             continue; // the mirrored depth is all that levels need
-        // What the value can't hold comes from a modulator that is always at its end
+        // If the value would leave its range, a modulator that is always at its maximum adds the rest
         signal.m_fValue = std::clamp(fValue, 0.0f, 1.0f);
         const float fOver = (fValue - signal.m_fValue) / fScale;
         if (const int iFree = signal.getFirstFreeSlot(); fOver != 0.0f && iFree >= 0)
@@ -116,7 +117,8 @@ void QuasarPreset::invertPerformKnob(int iControl)
         f = 1.0f - f;
     block.current = 1.0f - block.current;
     block.pending = 1.0f - block.pending;
-    constexpr int kInverted = 16; // the wheel's targets from there on go the other way
+    // From here on, values of PerModWl mean that the wheel moves the control the other way
+    constexpr int kInverted = 16;
     if (PerModWl == iControl)
         PerModWl = iControl + kInverted;
     else if (PerModWl == iControl + kInverted)
@@ -131,7 +133,7 @@ void QuasarPreset::swapPerformKnobs(int idA, int idB)
     const int iA = idA - 1, iB = idB - 1;
     swapModulator(kModPerform, iA, kModPerform, iB);
 
-    // Those of the envelope are called as they are
+    // The envelope's controls have fixed names
     const auto label = [&](int i) { return i < 12 ? labels[i].Get() : PAhdLbl[i - 12]; };
     const std::string sA = label(iA), sB = label(iB);
     if (iA < 12)

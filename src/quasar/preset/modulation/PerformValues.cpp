@@ -5,7 +5,7 @@
 // The transform pad: eight snapshots in two rows of four, and a point that mixes them into the controls' values
 namespace QuasarSharedLib2 {
 
-// Also for numbers that are none
+// NaN becomes 0
 static float Limited(float f) { return f > 0.0f ? std::min(f, 1.0f) : 0.0f; }
 
 // Audio thread, too
@@ -14,7 +14,7 @@ void QuasarPreset::computePerformWeightsFromXY(float* pWeights, float fX, float 
     fX = Limited(fX);
     fY = Limited(fY);
     std::fill_n(pWeights, 8, 0.0f);
-    // Columns stand at thirds, which floats only come near to
+    // The columns are at thirds, which floats only come near to
     const double dX = fX == float(1.0 / 3.0) ? 1.0 / 3.0 : fX == float(2.0 / 3.0) ? 2.0 / 3.0 : double(fX);
     const int iColumn = std::min(int(3.0 * dX), 2);
     const float fRight = float((dX - iColumn / 3.0) * 3.0);
@@ -25,7 +25,8 @@ void QuasarPreset::computePerformWeightsFromXY(float* pWeights, float fX, float 
     pWeights[iColumn + 5] = fBottom * fRight;
 }
 
-// Not limited yet. In mode 2, an edit lasts until the pad has left its snapshot
+// The mix for one control, not limited to 0 to 1 yet. In mode 2 of SnapUpd, an edit lasts until the pad has left its
+// snapshot.
 float QuasarPreset::mixSnapshots(int iBlock)
 {
     float aWeights[8];
@@ -44,7 +45,7 @@ float QuasarPreset::getPerformValue(int iControl) { return Limited(mixSnapshots(
 
 float QuasarPreset::getPerformVolumeValue() { return Limited(mixSnapshots(kVolumeBlock)); }
 
-// Stores on purpose: not an edit that goes away again
+// Stores a value for good, unlike the edits of mode 2, which are taken back later
 void QuasarPreset::writeSnapshot(int iBlock, int iSnapshot, float fValue)
 {
     PerformValueBlock& block = performBlock(iBlock);
@@ -85,7 +86,8 @@ void QuasarPreset::computePerXYFromCur(bool bUpdateValues, int idTarget)
         updatePerformValues(idTarget);
 }
 
-// A control was turned: the snapshot under the pad changes so that the pad gives what it shows
+// Called when a control was turned: changes the snapshot next to the pad's position so that the mix gives the control's
+// value
 void QuasarPreset::setRemixPadPerformValueFromCurrentValue(int iControl)
 {
     const CStoreLock lock(m_Mutex);

@@ -7,12 +7,13 @@
 #include "quasar/preset/import/QuasarAudioFileImporter.h"
 #include <algorithm>
 
-// A new sound by chance. Templates and samples are taken where there are some
+// Makes a new sound at random, from templates and samples where there are some
 namespace QuasarSharedLib2 {
 
 typedef std::vector<VXDirEntry> TEntries;
 
-static TEntries List(std::string const& sFolder, std::vector<std::string> const& vExtensions) // none: its folders
+// No extensions: lists the folders
+static TEntries List(std::string const& sFolder, std::vector<std::string> const& vExtensions)
 {
     TEntries v;
     const unsigned uKind = vExtensions.empty() ? VXDirEntry::kFolders : VXDirEntry::kFiles;
@@ -101,7 +102,7 @@ static std::string NameFor(QuasarPreset& preset, std::string const& sCategory, b
         VXPathUtils::nameFromPath(preset.getZoneSourceSampleFilename(iSource, preset.currentZones[iSource]));
     if (size_t u = sStem.size(); u >= 4 && sStem[u - 1] >= '0' && sStem[u - 1] <= '9') {
         u -= 3;
-        while (u > 0 && (sStem[u] & 0xC0) == 0x80) // within a character
+        while (u > 0 && (sStem[u] & 0xC0) == 0x80) // not within a character
             --u;
         sStem.resize(u);
     }
@@ -159,7 +160,7 @@ void QuasarPreset::randomize(std::string& sCategoryName)
                 randomizeCS(*p, 0.3f);
         }
 
-        // Notes that begin at once still do
+        // A short attack stays short
         const float fAttack = ahdsrs[0].Attck.m_fValue;
         for (int i = 0; i < AhdNum; ++i)
             randomizeAhdsr(i);
@@ -168,7 +169,7 @@ void QuasarPreset::randomize(std::string& sCategoryName)
         for (int i = 0; i < LfoNum; ++i) {
             const float fRate = lfos[i].Rate.m_fValue;
             randomizeLfo(i);
-            if (sCategory == "Loops") // in time with them
+            if (sCategory == "Loops") // in time with the loops
                 lfos[i].Rate.m_fValue = fRate;
         }
         for (int i = 0; i < SeqNum; ++i)
@@ -182,7 +183,7 @@ void QuasarPreset::randomize(std::string& sCategoryName)
     if (bArpeggiated)
         setParamInt(kArpMode, 1 + int(6 * (nextRandom() & 0xFFFF) / 0xFFFF), true, kSourceLibrary);
 
-    // The sound is heard as it is meant: modulated, with a short attack, and arpeggiated only if it was
+    // The sound begins as it is meant: modulated, with a short attack, and arpeggiated only if it was before
     const auto set = [&](int iControl, float fValue) {
         const CStoreLock lock(m_Mutex);
         performValues[iControl].current = fValue;

@@ -1,7 +1,7 @@
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
 
-// What acts on all routings of a modulator, or on whole signals
+// Operations on all routings of a modulator, or on whole signals
 namespace QuasarSharedLib2 {
 
 void QuasarPreset::removeModulation(ModType eType, int iSource, bool bFold)
@@ -9,7 +9,7 @@ void QuasarPreset::removeModulation(ModType eType, int iSource, bool bFold)
     const std::lock_guard lock(m_Mutex);
     bFold = bFold && eType == kModPerform && iSource >= 0 && iSource < kPerformSources;
     const auto matches = [&](SlotPlace const& place) { return place.type() == eType && place.source() == iSource; };
-    // Where the control is now, as this slot hears it
+    // The control's current value, as it comes out of the slot's modulation map
     const auto level = [&](SlotPlace const& place) {
         const float fControl = performValues[iSource].current;
         return place.modMap() ? modMapCurves[place.modMap() - 1].getCurveValueAt(fControl) : fControl;
@@ -24,7 +24,7 @@ void QuasarPreset::removeModulation(ModType eType, int iSource, bool bFold)
         }
         signal.clearSlot(place.m_iSlot);
         if (place.m_iSlot0 >= 0 && place.m_iSlot1 < 0)
-            signal.setSlotDepth(place.m_iSlot, 1.0f); // as a new one
+            signal.setSlotDepth(place.m_iSlot, 1.0f); // as a new slot has it
         signal.resizeNumModulators();
     };
     // The innermost first, so that depths are right when they are used
@@ -39,7 +39,7 @@ void QuasarPreset::removeModulation(ModType eType, int iSource, bool bFold)
         const std::lock_guard lock(m_Mutex);
         for (int iDepth = 2; iDepth >= 0; --iDepth)
             for (SlotPlace const& place : vPlaces)
-                if (depthOf(place) == iDepth && matches(place)) // one further in may be gone with its depth
+                if (depthOf(place) == iDepth && matches(place)) // an inner slot may be gone with the depth that had it
                     free(*place.m_pSignal, place);
     }
     updatePerformModulationCache();
@@ -72,7 +72,7 @@ static void CopySlots(QuasarPreset& preset, ControlSignal& from, ControlSignal& 
         if (iType == kModNone || (pCount && iSource >= *pCount)) { // the modulator doesn't exist here
             to.clearSlot(s);
             if (const float fDepth = from.getSlotDepth(s); iType == kModNone && to.getSlotDepth(s) != fDepth)
-                to.setSlotDepth(s, fDepth); // which the next modulator there begins with
+                to.setSlotDepth(s, fDepth); // the next modulator there begins with this depth
             continue;
         }
         if (bDepths)
@@ -111,7 +111,7 @@ void QuasarPreset::applyFactorToDepthOfModulation(ModType eType, int iSource, fl
     std::vector<SlotPlace> vPlaces;
     findRoutings(eType, iSource, vPlaces);
     for (SlotPlace const& place : vPlaces) {
-        if (place.source() != iSource) // the cutoffs' form of a source
+        if (place.source() != iSource) // the number that the source has for cutoffs
             continue;
         ControlSignal& signal = *place.m_pSignal;
         const int s = place.m_iSlot, iModMap = place.modMap();
@@ -120,7 +120,7 @@ void QuasarPreset::applyFactorToDepthOfModulation(ModType eType, int iSource, fl
             signal.setSlotDepth(s, std::clamp(fFactor * (signal.getSlotDepth(s) - 0.5f) + 0.5f, 0.0f, 1.0f));
             continue;
         }
-        // A depth that is modulated itself can't be scaled; a map can, when nothing else has it
+        // A depth that is modulated itself can't be scaled; a modulation map can, if nothing else uses it
         int iNew = iModMap - 1;
         if (iModMap == 0 && !isShared(1, 0))
             iNew = 0;
@@ -138,7 +138,7 @@ void QuasarPreset::applyFactorToDepthOfModulation(ModType eType, int iSource, fl
     }
 }
 
-// By any parameter, also those that getModulatedParams doesn't list, or by an envelope follower
+// Whether any parameter uses a modulator, also one that getModulatedParams doesn't list, or an envelope follower does
 static bool IsHeard(QuasarPreset& preset, ModType eType, int iSource)
 {
     bool bHeard = false;
@@ -161,7 +161,8 @@ void QuasarPreset::removeUnreferencedModulators(ModType eType)
 
 void QuasarPreset::removeUnusedModulation()
 {
-    // Signals of sources and elements that are off; each has one for each source
+    // Signals of sources and elements that are off lose their modulation. A family has m_iCount signals for each
+    // source.
     struct Family
     {
         int m_idFirst, m_iCount;
@@ -187,7 +188,7 @@ void QuasarPreset::removeUnusedModulation()
                 resetSignal(signal, signal.m_fValue);
         });
 
-        // "Max" is always 1: its targets can have what it adds for themselves
+        // "Max" is always 1: its targets can take over what it adds
         std::vector<SlotPlace> vPlaces;
         findRoutings(kModNoteProperty, 16, vPlaces);
         for (SlotPlace const& place : vPlaces) {

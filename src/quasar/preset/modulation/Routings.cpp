@@ -4,7 +4,7 @@
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
 
-// Modulation slots one by one, and who modulates what
+// Single modulation slots, and lists of what each modulator drives
 namespace QuasarSharedLib2 {
 
 int QuasarPreset::addNewModulator(ModType eType)
@@ -65,7 +65,7 @@ int QuasarPreset::setModulatorType(QuasarParamID id, int iIndex, int iSlot0, int
             labels[iSource] = getParamName(id, false, false, true);
         pSignal->setSlotSelector(iSlot, eType);
         if (iSource != -1) {
-            // Cutoffs follow keys by their pitch, but not the depths of what moves them
+            // Cutoffs follow keys by their pitch, but the depths of their modulators don't
             if (iSlot0 < 0 && eType == kModNoteProperty && (iSource == 1 || iSource == 2) && isCutoff(*this, id))
                 iSource += 25;
             pSignal->setSlotId(iSlot, iSource);
@@ -140,7 +140,7 @@ int QuasarPreset::swapModulator(ModType eTypeA, int iSourceA, ModType eTypeB, in
     return int(vA.size() + vB.size());
 }
 
-// Routings of sounding parameters. Those of old arpeggiators and effects count as none
+// Whether a parameter's routings are listed: those of the old arpeggiator's parameters aren't
 static bool IsListed(int id) { return id < kArpMode || id > kArpLatch; }
 
 static std::vector<int> Entry(SlotPlace const& place)
@@ -210,7 +210,7 @@ void QuasarPreset::getModulatorDisplayData(ModType eType, int iSource, float* pV
 
 void QuasarPreset::updatePerformModulationCache()
 {
-    RoutingList aDriven[kPerformSources]; // the old ones go after the mutex
+    RoutingList aDriven[kPerformSources]; // the old lists are freed after the mutex is released
     int aUses[kQuasarModulators] = {};
     unsigned uArpPatterns = 0;
     forEachSlot(*this, [&](SlotPlace const& place) {
@@ -228,7 +228,7 @@ void QuasarPreset::updatePerformModulationCache()
     if (!CPlayingThread::Here())
         lock.lock();
     else
-        m_bRoutingsDue = !CPlayingThread::TryForAMoment(lock); // then the shell's OnCatchUp comes to the lists
+        m_bRoutingsDue = !CPlayingThread::TryForAMoment(lock); // if it is busy, the shell's OnCatchUp updates the lists
     std::copy(std::begin(aUses), std::end(aUses), m_aEnvFollowerUses);
     m_uModulatingArpPatterns = uArpPatterns;
     if (lock)

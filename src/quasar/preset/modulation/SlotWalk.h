@@ -3,10 +3,11 @@
 #include "quasar/preset/parameters/ParameterTable.h"
 #include <cmath>
 
-// Finding modulation slots. Walks look at what is there and make no slots
+// Finding modulation slots. The functions look at existing slots only, and make none.
 namespace QuasarSharedLib2 {
 
-// A slot: the signal that has it, and the way from the parameter's own signal to that one (-1: not further)
+// A slot: the signal that has it, and the slots whose depths lead from the parameter's own signal to that signal (-1:
+// none)
 struct SlotPlace
 {
     ControlSignal* m_pSignal;
@@ -51,7 +52,7 @@ template <class F> void forEachSlot(QuasarSettings& settings, F&& f)
     forEachSignal(settings, [&](ControlSignalCSD& signal, int id) { forEachSlot(signal, id, f); });
 }
 
-// Sources that follow a key's pitch have a second number for cutoffs; as sources they are the same
+// Key follow by pitch, which cutoffs use, has numbers of its own. This answers the plain source.
 inline int plainSource(int iType, int iSource)
 {
     const bool bByPitch = iSource == kNoteKeyFollowPitchFixed || iSource == kNoteKeyFollowPitch;
@@ -67,7 +68,8 @@ inline void resetSignal(ControlSignal& signal, float fValue)
     signal.m_iParamID = id;
 }
 
-// A slot loses its modulator, and with it the map and what moved the depth: the next one begins with neither
+// For a slot that loses its modulator: removes also the modulation map and the modulation of its depth, so that the
+// next modulator begins without them
 inline void forgetModulator(ControlSignal& signal, int iSlot)
 {
     signal.setSlotOption(iSlot, 0);
@@ -75,7 +77,7 @@ inline void forgetModulator(ControlSignal& signal, int iSlot)
         resetSignal(*pDepth, pDepth->m_fValue);
 }
 
-// Value and modulation; the signal belongs to its parameter still
+// Copies value and modulation; the signal still belongs to its own parameter
 inline void copySignal(ControlSignalCSD& to, ControlSignalCSD const& from)
 {
     const int id = to.m_iParamID;
@@ -125,7 +127,7 @@ inline float modulatedValue(float fValue, float fAmount, float fSource, float fM
     const float fShare = std::abs(fAmount);
     return fValue * ((1.0f - fShare) + fShare * (fAmount > 0.0f ? fSource : 1.0f - fSource));
 }
-// Modulators scale levels, instead of adding to them
+// Whether modulators scale the parameter, as they do with levels, instead of adding to it
 inline bool isMultiplied(int id)
 {
     ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);

@@ -25,7 +25,7 @@ void QuasarPreset::initialiseSnapshots(bool bRandomise, bool const* pControls, b
         }
         double dDeviation = k == 1 || k == 5 ? 0.1f : k >= 12 && k <= 15 ? 0.05f : 0.5f;
         float fLow = 0.0f, fHigh = 1.0f;
-        if (sLabel == "Arp Mode") { // stays off, or on
+        if (sLabel == "Arp Mode") { // off stays off, and on stays on
             if (fValue == 0.0f)
                 dDeviation = 0.0;
             else
@@ -56,7 +56,7 @@ void QuasarPreset::swapSnapshots(int iA, int iB)
         return;
     for (int i = 0; i <= kVolumeBlock; ++i) {
         std::swap(performBlock(i).snapshot[iA], performBlock(i).snapshot[iB]);
-        TShared<int>& iActive = m_aActiveSnapshot[i]; // what an edit has covered moves along
+        TShared<int>& iActive = m_aActiveSnapshot[i]; // the value that an edit has replaced moves along
         iActive = iActive == iA ? iB : iActive == iB ? iA : iActive.Get();
     }
     std::swap(PadLbl[iA], PadLbl[iB]);

@@ -1,4 +1,4 @@
-// What an editor lets people hear before it is part of a sound
+// Lets users of an editor hear files and zones before they are part of a sound
 #include "platform/Paths.h"
 #include "quasar/AudioInterface.h"
 #include "quasar/ShellInterface.h"

@@ -8,7 +8,8 @@ using QuasarAudioLib2::Envelope;
 using QuasarAudioLib2::QsaFile;
 using QuasarAudioLib2::ZoneAdditiveData;
 
-// At ascending times: the sum of levels, or the mean of pitches or pans; or how the pitch of the whole is offset
+// The values at ascending times: the sum of the partials' levels (iKind 0), or the mean of their pitches or pans (1,
+// 2). With bPitchOffset, 1 gives the pitch offset of the whole sound instead.
 std::vector<float> QuasarAdditiveUtils::valuesAt(QuasarZone& zone, std::vector<float> const& vTimes, int iKind,
                                                  bool bPitchOffset)
 {
@@ -78,7 +79,7 @@ Envelope& QuasarAdditiveUtils::getZoneAdditiveOverallEnvelope(int iKind, float f
     if (!pZone)
         return m_viewEnvelope;
     choosePoints(*pZone, m_viewEnvelope, fDetail, -1);
-    std::vector<float> vTimes; // at the last point all is over
+    std::vector<float> vTimes; // without the last point, where the sound is over
     for (int i = 0; i < m_viewEnvelope.getNumPoints() - 1; ++i)
         vTimes.push_back(m_viewEnvelope.getX(i));
     const std::vector<float> vValues = valuesAt(*pZone, vTimes, iKind, true);
@@ -121,7 +122,8 @@ float QuasarAdditiveUtils::addAmplitudes(QuasarZone& zone, Envelope& out, bool& 
 
 // Partials without points
 
-// On the times of the first partial, or of the markers if that one is empty, too
+// Fills an empty partial with silent points: at the times of the first partial, or of the markers if that one is empty,
+// too
 void QuasarAdditiveUtils::fill(PartialEdit& edit, int iPartial)
 {
     Envelope& partial = edit.partial(iPartial);

@@ -1,5 +1,5 @@
-// All partials of the current zone at once, by the points of the overall view. Partials, weights, pitch and markers
-// keep one time line
+// Edits all partials of the current zone at once, by the points of the overall view. Partials, weights, pitch and
+// markers keep a common time line.
 #include "quasar/preset/partials/PartialEdit.h"
 #include <algorithm>
 
@@ -121,7 +121,7 @@ Envelope& QuasarAdditiveUtils::moveZoneAdditiveOverallEnvelopePoints(int iFirst,
     const int iBefore = std::max(iFirst - 1, 0), iAfter = std::min(iLast + 1, m_viewEnvelope.getNumPoints() - 1);
     if (!bKeepTime)
         stretchZoneAdditiveOverallEnvelopePoints(iBefore, iFirst, iLast, iAfter, fTime, iKind);
-    // Each change ends at the neighbours, so the view still says what they have
+    // Each change fades out towards the neighbouring points, so the view still has their right values
     for (int i = iBefore + 1; fNew != fOld && i < std::min(iAfter, m_viewEnvelope.getNumPoints()); ++i) {
         const float f = m_viewEnvelope.getValue(i, 0);
         const float fTo = iKind == 0 ? cube(cubeRoot(f) + cubeRoot(fNew) - cubeRoot(fOld)) : f + fNew - fOld;
@@ -159,7 +159,7 @@ Envelope& QuasarAdditiveUtils::insertZoneAdditiveOverallEnvelopePoint(float fTim
     return moveZoneAdditiveOverallEnvelopePoint(iNew, fTime, iKind, fValue, fOld, true, true);
 }
 
-// Those that the neighbours stand for stay
+// Erases the points near fTime, but not those that belong to the neighbouring points
 static void EraseNear(Envelope& envelope, float fTime, float fBefore, float fAfter)
 {
     envelope.insert(fBefore);
@@ -199,7 +199,7 @@ Envelope& QuasarAdditiveUtils::eraseZoneAdditiveOverallEnvelopePoint(int iPoint,
     return m_viewEnvelope;
 }
 
-// Stretches of the whole sound, from any zone
+// Copying and pasting stretches of the whole sound, also from other zones
 
 void QuasarAdditiveUtils::copyZoneAdditiveOverallEnvelopePoints(int iFirst, int iLast, std::vector<Envelope>& partials,
                                                                 Envelope& pitch, Envelope& weights)
@@ -269,7 +269,7 @@ Envelope& QuasarAdditiveUtils::pasteZoneAdditiveOverallEnvelopePoints(int iFirst
     return m_viewEnvelope;
 }
 
-// Each partial gets the mean level of the one that was copied, whatever the lengths
+// Each partial gets the mean value of the copied partial with its number, whatever their lengths
 Envelope& QuasarAdditiveUtils::pasteZoneAdditiveOverallEnvelopeAllPoints(std::vector<Envelope>& partials,
                                                                          Envelope& pitch, float fDetail, int iKind)
 {

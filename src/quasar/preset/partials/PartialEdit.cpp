@@ -19,7 +19,7 @@ void PartialEdit::begin(QuasarZone* pZone)
 {
     if (!m_bOutermost || !pZone)
         return;
-    pZone->setDirtyQsa(true); // it is the zone's own from here on
+    pZone->setDirtyQsa(true); // from here on the analysis is the zone's own
     QsaFile const& qsa = *pZone->getQsa();
     std::unique_ptr<PartialDraft> pDraft(
         new PartialDraft{ *pZone, QsaFile(std::make_shared<ZoneAdditiveData>(*qsa.additiveData), qsa.spectralData),
@@ -28,7 +28,7 @@ void PartialEdit::begin(QuasarZone* pZone)
     for (int k = 0; k < ZoneAdditiveData::kMaxPartials; ++k) {
         QuasarAudioLib2::Envelope& partial = data.partialEnvelopes[size_t(k)];
         if (k >= data.numPartials && !(partial.getMax(0) > 0.0f))
-            partial.clear();             // edits leave it alone, and the sound would stay as long as it is
+            partial.clear();             // edits skip unused partials, and the sound would stay as long as these are
         partial.setNumValuesPerPoint(3); // those that were never filled have another shape
     }
     pDraft->m_Qsa.pitchOffset = qsa.pitchOffset;
@@ -47,7 +47,7 @@ PartialEdit::~PartialEdit()
 {
     if (!m_bOutermost || !m_Utils.m_pDraft)
         return;
-    const std::unique_ptr<PartialDraft> pDraft = std::move(m_Utils.m_pDraft); // what was there goes with it
+    const std::unique_ptr<PartialDraft> pDraft = std::move(m_Utils.m_pDraft); // frees the old data in the end
     if (std::uncaught_exceptions() > m_iExceptions)
         return;
     QuasarPreset& preset = *m_Utils.m_preset;
@@ -102,7 +102,7 @@ void fadeOut(QuasarAudioLib2::Envelope& partial, int iLast)
     partial.erase(iLast + 1, partial.getNumPoints());
 }
 
-// What operations look at
+// Access to zones, analyses and the view
 
 QuasarZone* QuasarAdditiveUtils::zoneAt(int iSource, int iZone) const
 {

@@ -9,9 +9,10 @@ namespace QuasarSharedLib2 {
 struct PartialDraft
 {
     QuasarZone& m_Zone;
-    QuasarAudioLib2::QsaFile m_Qsa;       // partials and pitch
-    WarpPoints m_Markers, m_OtherMarkers; // with the other kind of morphing, the sound is the same
-    bool m_bFitEnd = false;               // the last marker goes to where the sound ends
+    QuasarAudioLib2::QsaFile m_Qsa; // partials and pitch
+    // Both kinds of markers that the zone has: the sound is the same
+    WarpPoints m_Markers, m_OtherMarkers;
+    bool m_bFitEnd = false; // the last marker goes to where the sound ends
 
     template <class F> void forBothMarkers(F&& f)
     {
@@ -59,7 +60,7 @@ inline constexpr float kCandidateTime = 1.0f / 65.0f; // seconds between two poi
 inline constexpr float kSamePoint = 0.5f * kCandidateTime;
 inline constexpr float kMostPoints = 16384.0f; // of a curve that is drawn: more than any screen has
 
-// What the rows of a partial may hold: level, pitch, pan
+// Ranges of a partial's rows: level, pitch, pan
 struct TRowRange
 {
     float m_fMin, m_fMax;

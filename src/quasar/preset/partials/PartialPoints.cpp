@@ -31,7 +31,7 @@ Envelope& QuasarAdditiveUtils::getZoneAdditivePartialWithDetail(int iPartial, in
     if (partial.empty() || partial.getNumValuesPerPoint() != 3)
         return m_viewEnvelope;
     std::vector<float> vValues(size_t(partial.getNumValuesPerPoint()));
-    for (int i = 0; i < m_viewEnvelope.getNumPoints() - 1; ++i) { // at the last one all is over
+    for (int i = 0; i < m_viewEnvelope.getNumPoints() - 1; ++i) { // without the last point, where the sound is over
         partial.getValueAt(m_viewEnvelope.getX(i), vValues);
         m_viewEnvelope.setValue(i, vValues[size_t(iRow)], 0);
     }
@@ -124,7 +124,8 @@ Envelope& QuasarAdditiveUtils::insertZoneAdditivePartialPoint(int iPartial, floa
         const float fOld = vValues[size_t(iRow)];
         const int iNew = m_viewEnvelope.insert(fTime, fOld);
 
-        // It is seen at any detail. Views that nobody has asked for yet find their points by themselves
+        // The new point is seen at any detail. If the overall view has no weights yet, it finds its points by itself
+        // later.
         Envelope& weights = edit.weights(iPartial);
         if (const int i = PointNear(weights, fTime); i >= 0)
             weights.setValue(i, 1.0f, 0);
@@ -138,7 +139,7 @@ Envelope& QuasarAdditiveUtils::insertZoneAdditivePartialPoint(int iPartial, floa
     return m_viewEnvelope;
 }
 
-// What is left of the curve is straight there; the partial keeps its points
+// Makes the curve straight between the neighbouring points of the view; the partial keeps its own points
 Envelope& QuasarAdditiveUtils::eraseZoneAdditivePartialPoint(int iPartial, int iPoint, int iRow)
 {
     PartialEdit edit(*this);
@@ -217,10 +218,10 @@ bool QuasarAdditiveUtils::setPartialFromNearestNonZeroOne(int iSource, int iZone
     if (!pZone || !isPartial(iPartial))
         return false;
     ZoneAdditiveData const& data = *analysisOf(*pZone).additiveData;
-    const auto sounds = [&](int k) { // those behind the count were taken away
+    const auto sounds = [&](int k) { // partials behind the count were removed
         return k < data.numPartials && data.partialEnvelopes[size_t(k)].getMax(0) > 0.0f;
     };
-    int iFound = iPartial; // those below come first
+    int iFound = iPartial; // lower partials are tried first
     while (iFound >= 0 && !sounds(iFound))
         --iFound;
     if (iFound < 0) {

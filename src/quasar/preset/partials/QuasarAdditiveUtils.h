@@ -15,12 +15,12 @@ class QuasarZone;
 struct PartialDraft;
 
 // Edits the partials of the current zone. A partial is an envelope with three rows: 0 amplitude, 1 pitch, 2 pan, over
-// seconds. Editors show a view: one row of a partial, or a kind of value (0 to 2) of them all, thinned to a detail.
-// Operations that return an envelope return the view they have derived anew.
+// seconds. Editors show a view: one row of a partial, or one kind of value (0 to 2, like the rows) of all partials
+// together, thinned to a level of detail. Operations that return an envelope return the view, derived anew.
 //
-// Points are those of the view, so it has to show what is edited: the partial that is given, or them all. Without an
-// analysis, or such points, nothing happens. Edits work on copies (PartialEdit.h); the engine waits for an exchange
-// only.
+// Indices of points are those of the view, so it has to show what is edited: the given partial, or all together.
+// Without an analysis, or if the view has no such points, nothing happens. Edits work on copies (PartialEdit.h); the
+// engine only waits for the exchange.
 class QuasarAdditiveUtils : public AdditiveDataProvider
 {
 public:
@@ -73,7 +73,8 @@ public:
     float getZoneAdditiveOverallEnvelopePoint(float fTime, int iKind, bool bPitchOffset);
     float getZoneAdditiveOverallEnvelopePoint(float a, float b, float c, int iKind);
     Envelope& getZoneAdditiveOverallEnvelope(int iKind, float fDetail);
-    // Adds points after fFrom, and gives all but the first and last their summed amplitude. Answers the sound's end
+    // Adds points to `out` behind fFrom, and sets all its points but the first and last to the summed amplitude of the
+    // partials. Answers the end of the sound.
     float getZoneAdditiveOverallEnvelope(Envelope& out, bool& bSilent, float fStep, float fFrom, bool bAlways);
     void fixZoneAdditiveAllPartialsEndToZeroAmp();
     Envelope& slideZoneAdditiveOverallEnvelopePoints(int iPoint, float fTime, int iKind);
@@ -106,12 +107,12 @@ private:
     friend class PartialEdit;
 
     QuasarZone* currentZone() const;
-    QuasarAudioLib2::QsaFile& analysisOf(QuasarZone& zone) const; // as the edit has it that is under way
+    QuasarAudioLib2::QsaFile& analysisOf(QuasarZone& zone) const; // while an edit is under way, its copy
     Envelope& weightsOf(QuasarZone& zone, int iPartial) const;    // -1: of them all
 
     bool isPartial(int i) const;
     bool hasPoints(int iFirst, int iLast) const;
-    float timeOf(int iPoint) const; // of the nearest one that there is
+    float timeOf(int iPoint) const; // of the nearest existing point
 
     void fill(PartialEdit& edit, int iPartial);
     void fillEmptyPartials(QuasarZone& zone);

@@ -1,4 +1,5 @@
-// Which moments of a sound its views show. Each candidate has a weight, and the detail says from which one on
+// Chooses the moments of a sound that its views show. Each candidate has a weight, and the level of detail decides how
+// much weight a point needs.
 #include "quasar/preset/partials/PartialEdit.h"
 #include <algorithm>
 
@@ -78,7 +79,7 @@ static void WeighWindows(std::vector<float>& vWeights, std::vector<float> const&
     }
 }
 
-// Both sides of a sudden change of level
+// Gives full weight to both sides of a sudden change of level
 static void WeighJumps(std::vector<float>& vWeights, std::vector<float> const& vAmps)
 {
     float fPrevious = 0.0f;
@@ -95,7 +96,8 @@ void QuasarAdditiveUtils::weighPoints(QuasarZone& zone, int iPartial)
 {
     if (iPartial < 0) {
         fillEmptyPartials(zone);
-        if (!m_pDraft) { // these weights belong to the analysis. Looking at it is no change
+        // These weights are stored in the analysis, so the zone needs one of its own. This doesn't count as an edit.
+        if (!m_pDraft) {
             const bool bDirty = zone.audioAsset->hasFlag(AudioAsset::kEdited);
             zone.detachQsa();
             zone.audioAsset->setFlag(AudioAsset::kEdited, bDirty);
@@ -133,7 +135,7 @@ void QuasarAdditiveUtils::weighPoints(QuasarZone& zone, int iPartial)
     }
     vWeights[0] = vWeights[1] = vWeights[size_t(iSteps) - 1] = 1.0f;
 
-    // Points lie where the data has some, or there are none
+    // Each candidate moves to the nearest point of the data; without one nearby it is left out
     std::vector<float> vNearest(vTimes.size()), vDistances(vTimes.size(), 0.5f * fStep);
     std::vector<bool> vFound(vTimes.size());
     const auto look = [&](Envelope const& envelope) {

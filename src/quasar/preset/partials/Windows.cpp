@@ -6,7 +6,7 @@ namespace QuasarSharedLib2 {
 
 using QuasarAudioLib2::Envelope;
 
-// Beyond a and d they go on below 0
+// Outside a to d the window goes on below 0
 float QuasarAdditiveUtils::getTrapezoidWindow(float a, float b, float c, float d, float x)
 {
     if (x < b)
@@ -55,7 +55,7 @@ void QuasarAdditiveUtils::addWindowedVector(Envelope& env, float a, float b, flo
             f += fOffset * w;
         else if (fScale > 1.0f)
             f *= 1.0f + (fScale - 1.0f) * w;
-        else { // fades through the inverse, so it undoes a change the other way round
+        else { // uses the inverse, so that scaling by fScale and by 1 / fScale cancel each other out
             const float q = 1.0f + (fInverse - 1.0f) * w;
             f = fInverse != 0.0f && q > 0.0f ? f / q : 0.0f;
         }
@@ -71,7 +71,7 @@ void QuasarAdditiveUtils::addWindowedVectorToScaledSummedEnvelopes(Envelope* pFi
     if (iCount < 1)
         return;
 
-    // What they are together, before any of them changes
+    // The sum of all curves, before any of them changes
     constexpr float kStep = 0.001f; // seconds
     const int iSteps = std::max(int((c - a) / kStep), 0) + 1;
     Envelope sum(1);
@@ -132,7 +132,7 @@ void QuasarAdditiveUtils::getRangeOfPoints(Envelope& env, float fFrom, float fTo
     }
 }
 
-// From iFirst on, in the order in which none is in another's way
+// Moves the points from iFirst on, in an order in which none has to pass another
 static void Shift(Envelope& env, int iFirst, float fTime)
 {
     const int iLast = env.getNumPoints() - 1;
@@ -183,7 +183,7 @@ void QuasarAdditiveUtils::insertWindowedRange(Envelope& env, float a, float b, f
         return;
     }
 
-    // What lies between becomes as long as the range, and keeps its other rows
+    // The points between b and c are stretched to the length of the range, and keep the values of their other rows
     if (fLonger != 0.0f) {
         const float fFactor = c > b ? fLength / (c - b) : 1.0f;
         std::vector<float> vTimes;

@@ -1,4 +1,4 @@
-// How loud a zone is over its time, whatever its source plays of it: partials, sample or spectra
+// The level of a zone over time, whatever its source plays of it: partials, sample or spectra
 #include "quasar/audio/samples/AudioAnalyser.h"
 #include "quasar/preset/partials/PartialEdit.h"
 #include <algorithm>

@@ -50,7 +50,7 @@ void QuasarSettings::keep(int id, CSharedText& s)
     s = DefaultOf(id).m_p;
 }
 
-// A family: one parameter after the other, one element after the other
+// For families: element i of the array holds parameter idFirst + i
 template <class T, int N> void QuasarSettings::keep(int idFirst, T (&a)[N])
 {
     for (int i = 0; i < N; ++i)
@@ -138,7 +138,7 @@ void QuasarSettings::keepPreset()
     keep(kRemxRate, RemxRate);
     keep(kModWheel, ModWheel);
     keep(kPerNum, PerNum);
-    keep(kRemixCellNames, PerCur); // two parameters, one number
+    keep(kRemixCellNames, PerCur); // two parameters share one number
     keep(kPerCur, PerCur);
     keep(kSnapUpd, SnapUpd);
     keep(kPerOctav, PerOctav);
@@ -448,7 +448,7 @@ void QuasarSettings::keepArps()
     for (int a = 0; a < kQuasarArps; ++a) {
         ArpSettings& arp = arps[a];
         keep(QuasarArpSteps(a, 0), arp.NStep);
-        // What only the first pattern has parameters for begins as there
+        // Only the first pattern has parameters for these; the others begin with the same values
         std::fill(std::begin(arp.storedTrig), std::end(arp.storedTrig), arp.Trig[0]);
         std::fill(std::begin(arp.Trig), std::end(arp.Trig), arp.Trig[0]);
         std::fill(std::begin(arp.Quant), std::end(arp.Quant), arp.Quant[0]);

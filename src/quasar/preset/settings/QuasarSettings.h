@@ -61,7 +61,7 @@ struct SourceSettings
     TShared<int> SpEfT[2]; // SpectralEffectType
     ControlSignalCSD SpEP[8];
 
-    // Formants of the sound and of a table, and the correction of its pitch
+    // Formants of the sound and of a table, and correction of the sound's pitch
     TShared<bool> FmtAOn, FmtSOn, PCorOn;
     TShared<int> PCorMd;
     std::string FmtSS[4];
@@ -70,7 +70,7 @@ struct SourceSettings
     // Granular element; in mode 1 it is the sampler
     TShared<bool> GrOn, GrSRev;
     TShared<int> GrMode;
-    TShared<bool> grainsFollowWave = false; // not with recordings from before there was this
+    TShared<bool> grainsFollowWave = false; // false for recordings that were imported before this existed
     std::string GrWind;
     ControlSignalCSD GrVol, GrSize, GrDens, GrRTim, GrRPan, GrTaps, GrSpac, GrStOf, SampVl;
 
@@ -151,8 +151,8 @@ struct PerformValueBlock
 };
 constexpr int kPerformSources = 17; // controls 1 to 8, both pads (x, y), attack to release, mod wheel
 
-// All members hold the defaults of the parameter table once it is made. It has no lock: who writes holds the preset's
-// mutex. It is large, so it is made on the heap only, and nothing copies it.
+// Holds the defaults of the parameter table at first. It has no lock of its own: writers hold the preset's mutex. It is
+// large, so it is made on the heap only, and nothing copies it.
 class QuasarSettings : public QuasarPresetInterface
 {
 public:
@@ -164,12 +164,12 @@ public:
     QuasarParamStorage* getParamStorageRecord(int id) override;
     void setParamModulatedDisplayValue(int id, float fValue) final;
 
-    // What the sound is, put together
+    // Operations on the sound as a whole
     void setTuning(float const* pCents); // 128 offsets; null: equal temperament
     void forgetModuleNames();            // modules are no longer what the library has under these names
     std::string getAllRemixPadText() const;
     bool isSourceInMorphMode(int iSource) const;
-    // The source whose settings count for one that is morphed; else itself
+    // The source whose settings count for a morphed source; the source itself if it isn't morphed
     int getMasterMorphSource(int iSource) const;
     int getMasterAdditiveSource(int iSource) const;
     int getMasterVASource(int iSource) const;
@@ -212,7 +212,8 @@ public:
     bool isSourceBeingMorphed(int iSource, bool bRequireOn) const override;
     bool getMorLock() final { return MorLock; }
     bool getLegMorph() final { return LegMorph; }
-    bool isLegacyMorph() final { return LegMorph && MorAll != 0 && MorAll != 2; } // crossfades know no other way
+    // False for crossfades (MorAll 0 and 2), which have always worked in the same way
+    bool isLegacyMorph() final { return LegMorph && MorAll != 0 && MorAll != 2; }
     bool isSourceOn(int iSource) final { return sources[iSource].On; }
     bool isSourceStereo(int iSource) final { return sources[iSource].Stereo; }
     ControlSignal* getSourceSpeed(int iSource) final { return &sources[iSource].Strtch; }
@@ -281,7 +282,7 @@ public:
     float* getSeqStepLengths(int iSeq) final { return sequencers[iSeq].lengths; }
     float* getSeqStepSwings(int iSeq) final { return sequencers[iSeq].swings; }
     int getEnvFollowerType(int iFollower) final { return envFollowers[iFollower].Type; }
-    int getEnvFollowerSource(int iFollower) final; // one that its type has
+    int getEnvFollowerSource(int iFollower) final; // limited to the sources that its type has
     ControlSignal* getEnvFollowerGain(int iFollower) final { return &envFollowers[iFollower].Gain; }
     ControlSignal* getEnvFollowerAttack(int iFollower) final { return &envFollowers[iFollower].Attck; }
     ControlSignal* getEnvFollowerRelease(int iFollower) final { return &envFollowers[iFollower].Relse; }
@@ -309,7 +310,7 @@ public:
     int getCurrentZoneIndex(int iSource) final { return currentZones[iSource]; }
     std::shared_ptr<KAZoneInterface> getZone(int iSource, int iZone) final;
     int followZone(int iSource, int iZone, std::shared_ptr<KAZoneInterface> const& pZone) final;
-    // A zone that isn't there answers as a new one
+    // For a zone that doesn't exist, they answer the values of a new one
     int getZoneKey(int iSource, int iZone) final;
     int getZoneLoKey(int iSource, int iZone) final;
     int getZoneHiKey(int iSource, int iZone) final;
@@ -350,12 +351,12 @@ public:
     CSharedText labels[kPerformSources];       // `Cont1Lbl` to `Xy2yLbl`
     CSharedText PadLbl[8];
     std::string PAhdLbl[4];
-    TShared<int> labelledSnapshot = 0; // whose label a stored one gets
+    TShared<int> labelledSnapshot = 0; // the snapshot whose label storeSnapshot copies
     TShared<float> PerTime, RemxRate, ModWheel;
     TShared<int> PerNum, PerCur, SnapUpd, PerOctav, RmOctKey, PerModWl;
     TShared<bool> LegModWl;
 
-    // Output and voices. Those with five elements: of all sources, then of A to D
+    // Output and voices. Arrays of five: for all sources together, then for A to D
     TShared<bool> OutputLimiterOn;
     ControlSignalCSD Volume, Amp, Pan, TuneCrs, TuneFine, Porto;
     TShared<int> PerSrcVc;
@@ -367,8 +368,8 @@ public:
     TShared<int> MidiMonoMode, MidiMonoPitchbendRange, MIDICtrl[4];
     TShared<bool> MIDICtrlBipolar;
 
-    // What is being edited: the source, and the parameter whose modulation slots are shown (with the slots below it
-    // whose depth is, counted from 1)
+    // What is being edited: the source, and the parameter whose modulation slots are shown. CSCurDep and CSCurDp2: 0,
+    // or the slots (counted from 1) whose depths lead to the slots that are shown.
     TShared<int> SCur, CSCur, CSCurDep, CSCurDp2;
 
     // Main filters, morphing, old behaviour
@@ -400,7 +401,7 @@ public:
     TShared<int> ArpSourc, CSArpCur, ArpStepViewMode;
     std::string arpPresetNames[kQuasarArpPatterns];
     ControlSignalCSD ArpAmp, ArpPan, ArpTCrs, ArpTFine, ArpSrc;
-    TShared<bool> LegV1Arp; // all of them are legacyArp
+    TShared<bool> LegV1Arp; // all arpeggiators play arps[legacyArp]
     TShared<int> legacyArp = 0;
     TShared<bool> LegArpKl, LegArpSu;
 
@@ -411,15 +412,16 @@ public:
     ControlSignalCSD effectParams[kQuasarRacks][kQuasarRackSlots][kQuasarSlotParams];
     TShared<float> effectSettings[kQuasarRacks][kQuasarRackSlots][kQuasarSlotParams];
     std::string effectPresetPaths[kQuasarRacks];
-    TShared<int> legacyEffectSlots[24]; // where the main rack has what old presets call by its EffectType; -1: nowhere
+    // Slots of the main rack with the effects that old presets know by their EffectType; -1: none
+    TShared<int> legacyEffectSlots[24];
     TShared<bool> LegComp, LegEfAmp;
     TShared<int> EffectRack;
 
     // Zones, by source. numZones is the length of the list; the engine's managers come with the shell's set-up
     TShared<int> numZones[kQuasarSources] = {}, currentZones[kQuasarSources] = {}, zonePages[kQuasarSources] = {};
     std::vector<std::shared_ptr<KAZone>> sourceZones[kQuasarSources];
-    static constexpr int kFirstDeletedZone = 1 << 20;                // their numbers begin there
-    std::vector<std::weak_ptr<KAZone>> deletedZones[kQuasarSources]; // notes that have them fade out
+    static constexpr int kFirstDeletedZone = 1 << 20;                // indices of deleted zones begin there
+    std::vector<std::weak_ptr<KAZone>> deletedZones[kQuasarSources]; // notes that still play them fade out
     std::vector<std::shared_ptr<KAZoneGroup>> sourceGroups[kQuasarSources];
     std::shared_ptr<KAZoneGroup> defaultGroups[kQuasarSources];
     std::shared_ptr<KARoundRobinManagerInterface> roundRobinManagers[kQuasarSources];
@@ -432,7 +434,7 @@ protected:
     int qualityLevel();
 
 protected:
-    // Where a parameter lies that has a place of its own, by ParameterIndex; null: it follows from others
+    // The member that stores a parameter, by ParameterIndex; null: the value follows from other parameters
     template <class T> T* storedAt(int iIndex) const { return static_cast<T*>(m_aStorage[iIndex].m_pStorage); }
 
 private:
@@ -440,10 +442,10 @@ private:
     {
         return sources[iSource].F[unsigned(iFilter) < 2 ? iFilter : 2];
     }
-    KAZone const& zoneOr(int iSource, int iZone) const; // or a new one
+    KAZone const& zoneOr(int iSource, int iZone) const; // a new zone if there is none
     template <class Is> int masterSource(int iSource, Is&& is) const;
 
-    // Each keeps a parameter in a member, gives it the table's default and notes where it is
+    // Each makes a member the place of a parameter, and gives it the table's default
     void keep(int id, ControlSignalCSD& cell);
     void keep(int id, TShared<bool>& b);
     void keep(int id, TShared<int>& i);

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <iterator>
 
-// What engine and preset ask of the sound. All of it is called for each block or voice
+// Questions of the engine and the preset about the sound. They are asked for each block or voice.
 namespace QuasarSharedLib2 {
 
 namespace {
@@ -32,7 +32,7 @@ constexpr QualityLevel kQualityLevels[] = {
 const KAZone kNoZone{ nullptr };
 }
 
-// Which level holds; 0: the single parameters
+// The quality level that counts; 0: the single parameters count
 int QuasarSettings::qualityLevel()
 {
     return m_pShell->isRenderQualityOne() ? 0 : std::clamp<int>(Quality, 0, int(std::size(kQualityLevels)) - 1);
@@ -109,7 +109,7 @@ float QuasarSettings::getSeqStepBeats(int iSeq)
 
 int QuasarSettings::getEnvFollowerSource(int iFollower)
 {
-    constexpr int kInputs = 9; // of sound
+    constexpr int kInputs = 9; // sound inputs
     const int iType = envFollowers[iFollower].Type, iSource = envFollowers[iFollower].Src;
     return std::min(iSource, iType == kModEnvFollower ? kInputs - 1 : QuasarAudioLib2::getMaxModId(ModType(iType)));
 }
@@ -141,13 +141,13 @@ bool QuasarSettings::isSourceBeingMorphed(int iSource, bool bRequireOn) const
         return isSourceInMorphMode(iSource);
     if (!sources[iSource].On || !isSourceInMorphMode(iSource))
         return false;
-    for (int s = 0; s < kQuasarSources; ++s) // with whom?
+    for (int s = 0; s < kQuasarSources; ++s) // is there a partner?
         if (s != iSource && sources[s].On && isSourceInMorphMode(s))
             return true;
     return false;
 }
 
-// The first of those that are morphed together, or the source itself, for which is(source) holds; -1: none
+// Of the sources that are morphed together, or the source itself, the first one for which is(source) is true; -1: none
 template <class Is> int QuasarSettings::masterSource(int iSource, Is&& is) const
 {
     for (int s = 0; s < kQuasarSources; ++s)
@@ -211,7 +211,7 @@ QuasarParamID QuasarSettings::getParamIDForMasterSource(QuasarParamID id) const
     typedef int (QuasarSettings::*Master)(int) const;
     struct Group
     {
-        int m_idFirst, m_iFamilies; // of four parameters each
+        int m_idFirst, m_iFamilies; // families of one parameter for each source
         Master m_master;
     };
     static constexpr Group kGroups[] = {
