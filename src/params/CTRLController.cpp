@@ -187,11 +187,12 @@ void CCTRLController::SetFaderPosition(long lPosition, long lMode, CDEPDependenc
                 pRule->UpdateRequest(lIndex, p, lMode, eSource);
 }
 
-// Another thread may move the fader meanwhile. Whoever then finishes last must not leave an older value in effect.
+// Another thread may move the fader meanwhile. The loop keeps the thread that finishes last from leaving an older value
+// in effect.
 void CCTRLController::PutInEffect(EventSource eSource, bool bMoved)
 {
     m_pDelegate->RememberControlChange(m_lIndex);
-    if (m_bSoftMute) // last: what is remembered waits for the mute, never the other way round
+    if (m_bSoftMute) // after remembering, because the remembered change waits for the mute, never the other way round
         m_pDelegate->SetMute();
     uint32_t uMoves = m_uMoves.fetch_add(bMoved, std::memory_order_acq_rel) + bMoved, uBefore;
     do {
@@ -268,7 +269,8 @@ bool CCTRLController::MapStringToFaderPos(char const* pText, long& lPosition)
     if (m_pStringMapper)
         return m_pStringMapper->MapStringToFaderPos(pText, lPosition);
     lPosition = 0;
-    if (m_pSpecialText && pText && strcasecmp(pText, m_pSpecialText) == 0) // it may begin with a number: "10.0 s"
+    // Before reading a number, because the special text may begin with one: "10.0 s"
+    if (m_pSpecialText && pText && strcasecmp(pText, m_pSpecialText) == 0)
         return MapValueToFaderPos(m_fSpecialValue, lPosition);
     float fValue;
     if (pText && m_pFormatter && m_pFormatter->ReadValue(pText, fValue))
@@ -278,7 +280,7 @@ bool CCTRLController::MapStringToFaderPos(char const* pText, long& lPosition)
     return IsSpecialText(pText) && MapValueToFaderPos(m_fSpecialValue, lPosition);
 }
 
-// Texts have fewer digits than values: the position beside the nearest one may be the one that shows this number
+// Texts have fewer digits than values, so the position that shows this number may be beside the nearest one
 bool CCTRLController::FindShown(float fNumber, long& lPosition)
 {
     for (long p : { lPosition, lPosition + 1, lPosition - 1 }) {
@@ -311,7 +313,7 @@ bool CCTRLController::MapFaderPosToString(char* pBuffer, unsigned long uSize, lo
     return bMapped;
 }
 
-// A float is right to six digits; what follows is noise, as in 19.299999
+// A float is exact to six digits; the rest is noise, as in 19.299999
 static double WithoutNoise(float fValue)
 {
     double dScale = 1e6;
@@ -344,7 +346,7 @@ void CCTRLController::MakeValueString(char* pBuffer, unsigned long uSize, float 
     if (!m_bUnitSuppressed)
         print(pBuffer, uSize, fValue);
     if (m_pSpecialText && !m_bUnitSuppressed) {
-        char aSpecial[128]; // what reads as the special value when it is typed in again has its text
+        char aSpecial[128]; // other values that show the same number get the special text, too
         print(aSpecial, std::min(sizeof aSpecial, uSize), m_fSpecialValue);
         m_bUnitSuppressed = std::strcmp(aSpecial, pBuffer) == 0;
     }
@@ -352,8 +354,8 @@ void CCTRLController::MakeValueString(char* pBuffer, unsigned long uSize, float 
         utf8_strlcpy(pBuffer, m_pSpecialText, uSize);
 }
 
-// The decimals that all values of the scale need, up to three, and whether any of them is negative. Of long scales, runs
-// of neighbours tell.
+// Finds the decimals that all values of the scale need, up to three, and whether any of them is negative. In long
+// scales it only looks at runs of neighbours.
 void CCTRLController::FindDecimals()
 {
     constexpr long kRun = 100, kRuns = 20;
@@ -383,13 +385,13 @@ void CCTRLController::AdjustValueString(char const* pIn, char* pOut, unsigned lo
     float fNumber = 0.0f;
     const bool bPlus = m_bPlusSign && ParseNumber(pIn, fNumber) && fNumber > 0.0f;
     if (bPlus)
-        pIn += std::strspn(pIn, " "); // the sign stands where the format left room, as in "+5"
+        pIn += std::strspn(pIn, " "); // skips spaces that the format left for the sign, as in "+5"
     int iLength = int(std::strlen(pIn));
     if (m_bAutoDecimals)
         if (char const* pPoint = std::strchr(pIn, '.'))
             iLength = std::min(iLength, int(pPoint - pIn) + (m_iDecimals > 0 ? 1 + m_iDecimals : 0));
     if (*pIn == '-' && int(std::strspn(pIn + 1, "0.")) + 1 >= iLength) {
-        ++pIn; // what is shown as zero has no sign
+        ++pIn; // a value shown as zero has no sign
         --iLength;
     }
     std::snprintf(pOut, uSize, "%s%.*s", bPlus ? "+" : "", iLength, pIn);

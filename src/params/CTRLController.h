@@ -9,26 +9,28 @@
 
 class CDEPDependency;
 
-// Names of a parameter. The texts belong to the caller and live as long as it does; all but the name may be null.
+// Names of a parameter. The texts belong to the caller and must live as long as this object; all but the name may be
+// null.
 class CNamedObj
 {
 public:
     explicit CNamedObj(char const* pName, char const* pShortName = nullptr) : m_pName(pName), m_pShortName(pShortName)
     {}
-    void GetName(char* pBuffer, unsigned long uSize) const; // with its prefix, in the form that fits
+    // With its prefix; a short form if the full name is too long
+    void GetName(char* pBuffer, unsigned long uSize) const;
 
     char const* m_pName;
     char const* m_pShortName;
     char const* m_pPath = nullptr;                                                // group, as "Glide/Autobend"
-    TShared<char const*> m_pNamePrefix{ nullptr }, m_pShortNamePrefix{ nullptr }; // may follow from other parameters
+    TShared<char const*> m_pNamePrefix{ nullptr }, m_pShortNamePrefix{ nullptr }; // rules may change them
 };
 
 // One parameter of a plug-in: a fader position from 0 to a maximum, which a subclass maps to values and texts. Every
-// change goes through SetFaderPosition, which asks and tells the rules and reports to the plug-in.
+// change goes through SetFaderPosition, which asks the rules (CDEPDependency), tells them, and reports to the plug-in.
 class CCTRLController : public CNamedObj
 {
 public:
-    // The host sees this word as it is
+    // Hosts get these bits as they are (CtrlGetFlags)
     enum EFlags : int {
         kFlagMenu = 0x1,
         kFlagSwitch = 0x2,
@@ -37,10 +39,10 @@ public:
         kFlagFixed = 0x10,
         kFlagHidden = 0x20,
         kFlagDisabled = 0x40,
-        kFlagTakenOver = 0x80, // a rule reports its changes
-        // For hosts alone, up to kFlagPlayed
+        kFlagTakenOver = 0x80, // its changes are reported as kHintChangedSilently: hosts don't record them
+        // Only hosts use these, up to kFlagPlayed
         kFlagNotInUse = 0x100, // hidden, because this layout or mode has no use for it
-        kFlagReadout = 0x200,  // tells something, sets nothing
+        kFlagReadout = 0x200,  // shows something, sets nothing
         kFlagMomentary = 0x400,
         kFlagNotAutomated = 0x800,
         kFlagPlayedChoice = 0x1000, // a switch or menu that people use while playing
@@ -50,12 +52,12 @@ public:
         kFlagSymmetric = 0x10000,
         kFlagNeutralIsMax = 0x20000,
         kFlagNotSaved = 0x100000,
-        kFlagLeads = 0x200000,
-        kFlagLed = 0x400000,
+        kFlagLeads = 0x200000, // other parameters depend on it
+        kFlagLed = 0x400000, // it depends on other parameters
         kFlagHighestFirst = 0x800000, // a menu that begins with its highest entry; for hosts
         kFlagHighlighted = 0x1000000,
-        kFlagNormalised = 0x2000000,
-        kFlagAccessible = 0x4000000, // for the host, although hidden and taken over
+        kFlagNormalised = 0x2000000, // a number from 0 to 1 without a unit
+        kFlagAccessible = 0x4000000, // hosts reach it, although it is hidden and taken over
         kFlagCommand = 0x8000000,    // does something once; for hosts
         kFlagVolume = 0x10000000,
         kFlagsInternal = kFlagHidden | kFlagTakenOver // both together: hosts can't reach it
@@ -64,29 +66,30 @@ public:
     // kLoadAsDefault and kLoadUpdate change all of these.
     enum ERestriction : uint64_t {
         kPartOfSound = 0xFFFFFFEF,    // most parameters: kLoadPlayersPart leaves them alone
-        kPlayersControllers = 0x17,   // who controls what, as assigned MIDI controllers: kLoadSound leaves it alone
+        kPlayersControllers = 0x17,   // assigned MIDI controllers and the like: kLoadSound leaves them alone
         kPlayersSetup = 0x13,         // MIDI channels, an editor's page: kLoadSoundAndControllers leaves it alone, too
         kInEachLoad = ~uint64_t(0),
         // Kinds of loads: each changes the parameters that share a bit with it
         kLoadsWhole = 0xFFFFFFEF, kLoadsSoundAndControllers = 1 << 2, kLoadsSound = 1 << 3, kLoadsPlayersPart = 1 << 4
     };
-    // What a change does, and the sums that most changes are
+    // What a change does; below, the combinations that most changes use
     enum EMode : long {
-        kToPreset = 0x1,        // only says so
-        kSnap = 0x2,            // to an enabled position
+        kToPreset = 0x1,        // marks a reset to the preset; nothing depends on it
+        kSnap = 0x2,            // goes to an enabled position
         kFilter = 0x4,          // rules are asked
         kUpdate = 0x8,          // rules are told
         kReport = 0x10,         // the host may record it
         kChange = 0x20,         // the owner puts it in effect
-        kAnnounce = 0x40,       // all this also where nothing moves
-        kPresetFallback = 0x80, // the preset stands in for values that don't exist
+        kAnnounce = 0x40,       // does all this also if the position stays the same
+        kPresetFallback = 0x80, // the preset replaces values that the parameter doesn't have
         kModeRule = kSnap | kFilter | kUpdate | kChange,
         kModeHost = kModeRule | kReport,
         kModeHostText = kModeHost | kAnnounce,
         kModeReset = kModeHostText | kToPreset,
         kModeLoad = kUpdate | kChange | kAnnounce | kPresetFallback
     };
-    // Values of a setting fit each other as they are: no filter is asked, and rules leave them alone
+    // True for a change by a loaded setting. Its values fit each other as they are: no filter is asked, and rules leave
+    // them alone.
     static constexpr bool IsLoading(long lMode) { return lMode & kPresetFallback; }
     enum ERules : long { kFilterRules = 1, kUpdateRules = 2, kMouseRules = 4, kPresetRules = 8 };
 
@@ -95,18 +98,20 @@ public:
     // values, 0 for all, negative to keep digits up to that power of ten.
     CCTRLController(char const* pName, char const* pShortName, char const* pUnit, long lMaxPosition,
                     CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits);
-    CCTRLController(char const* pName, CCTRLDelegate* pDelegate); // holds a place
+    CCTRLController(char const* pName, CCTRLDelegate* pDelegate); // a placeholder, as for headings
     virtual ~CCTRLController();
     CCTRLController(const CCTRLController&) = delete;
     CCTRLController& operator=(const CCTRLController&) = delete;
 
     virtual void SetIndex(long lIndex) { m_lIndex = lIndex; }
-    // The sender is not asked; the cause is the index of the controller that this change follows from, or -1
+    // pSender: the rule that makes the change and isn't asked itself, or null. lCause: index of the controller that
+    // this change follows from, or -1.
     virtual void SetFaderPosition(long lPosition, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource,
                                   bool bFlag);
     virtual bool GetFaderPosEnabled(long lPosition) const { return lPosition >= 0 && lPosition <= m_lMaxPosition; }
     virtual bool SetValue(float fValue, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource);
-    // The same for what the plug-in changes by itself: all rules are asked and told, and kSourceLibrary is the source
+    // The same for changes that the plug-in makes by itself: all rules are asked and told, and kSourceLibrary is the
+    // source
     bool SetValue(float fValue, long lMode = kModeHost) { return SetValue(fValue, lMode, nullptr, -1, kSourceLibrary); }
     void SetFaderPosition(long lPosition, long lMode = kModeHost)
     {
@@ -117,7 +122,7 @@ public:
     virtual bool MapFaderPosToValue(long lPosition, float& fValue) const;
     virtual bool MapValueToFaderPos(float fValue, long& lPosition) const;
     virtual bool MapStringToFaderPos(char const* pText, long& lPosition);
-    bool MapTypedText(char const* pText, long& lPosition); // the same, without the spaces around it where it can be
+    bool MapTypedText(char const* pText, long& lPosition); // the same; tries the text without spaces around it first
     virtual bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition);
     virtual char const* MapFaderPosToShortString(long) const { return nullptr; }
     virtual bool SetFlag(int iBits);
@@ -138,7 +143,7 @@ public:
 
     // The value of the position, 0 when none was set. Any thread.
     float GetValue() const;
-    // The owner reacts to the value, on this thread and in its engine
+    // Makes the owner react to the value, on this thread and in its engine
     void PutInEffect(EventSource eSource = kSourceLibrary, bool bMoved = false);
     long GetPosition() const { return m_lPosition; } // negative: never set
     long GetMaxPosition() const { return m_lMaxPosition; }
@@ -170,19 +175,19 @@ public:
     void Description(bool bVerbose);
 
     // Set directly after construction
-    float m_fSpecialValue = 0.0f; // shown as a text of its own, as "Off"
+    float m_fSpecialValue = 0.0f; // shown as a text of its own, such as "Off"
     char const* m_pSpecialText = nullptr;
     uint64_t m_uRestrictionMask = kPartOfSound; // ERestriction
     bool m_bLoadSetsPreset = false;
     bool m_bSoftMute = false;                                   // its changes are heard after a short fade
-    std::unique_ptr<CCTRLFaderposStringMapper> m_pStringMapper; // converts positions and texts alone
+    std::unique_ptr<CCTRLFaderposStringMapper> m_pStringMapper; // does all conversion between positions and texts
     std::unique_ptr<CCTRLValueStringFormatter> m_pFormatter;    // makes value texts and units
 
 protected:
     CCTRLDelegate* m_pDelegate;
     void InvalidateValue(); // the same position has another value now
-    void ShowAgain();       // editors show the old value after a refused one
-    void Touch();           // dirty, and the owner hears that values were touched
+    void ShowAgain();       // after a refused change: editors show the old value again
+    void Touch();           // marks the controller dirty, and tells the owner that values were touched
     bool m_bAutoDecimals = false;
 
 private:
@@ -194,8 +199,8 @@ private:
     TShared<long> m_lIndex{ -1 };
     long m_lMaxPosition;
     TShared<long> m_lPosition{ -1 };
-    // A value and the position it belongs to, in one word. Without a position the lower half counts, so that no reader
-    // puts a value in place that was overtaken while it computed.
+    // The cached value and its position, in one word. With kNoPosition the lower half counts invalidations, so that no
+    // reader stores a value that has become outdated while it computed it.
     mutable std::atomic<uint64_t> m_uCache{ kNoPosition };
     std::atomic<uint32_t> m_uInvalidations{ 0 }, m_uMoves{ 0 };
     TShared<bool> m_bMouseDown{ false }, m_bDirty{ true };
@@ -210,6 +215,6 @@ private:
     TShared<int> m_iFlags{ 0 };
     TShared<bool> m_bPlusSign;
     bool m_b125 = false;
-    TShared<int> m_iDecimals{ -1 };            // of "%f", found with the first text
+    TShared<int> m_iDecimals{ -1 };            // for "%f"; found with the first text
     std::vector<CDEPDependency*> m_avRules[4]; // filter, update, mouse, preset
 };

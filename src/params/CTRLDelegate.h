@@ -9,12 +9,14 @@ public:
     virtual char const* GetDelegateName() = 0;
     virtual void SetSettingDirty(bool bDirty) = 0;
     virtual bool IsSoftMuted() = 0;
-    virtual void SetMute() = 0;                          // fade the output out, so that a change is not heard
-    virtual void ControlChange(long lIndex) = 0;         // react to the new value, on this thread
-    virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); } // who has set it may matter
+    virtual void SetMute() = 0;                  // fade the output out, so that a change is not heard
+    virtual void ControlChange(long lIndex) = 0; // react to the new value, on this thread
+    // For owners that need the change's source
+    virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); }
     virtual void RememberControlChange(long lIndex) = 0; // the audio thread takes the new value before its next block
-    virtual void ControllerChanged() = 0;                // something has changed that no single parameter tells
-    virtual uint64_t GetRestrictionMask() = 0;           // of the load that is going on: CCTRLController::ERestriction
+    virtual void ControllerChanged() = 0;                // something has changed that isn't a single parameter
+    // For the load that is going on: a kind of load from CCTRLController::ERestriction
+    virtual uint64_t GetRestrictionMask() = 0;
     virtual void AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource) = 0;
     virtual void SetValuesTouched(bool bTouched) = 0;
     virtual long GetLastBlockPosition() = 0;

@@ -31,7 +31,7 @@ static constexpr CCTRLMIDICtrlSelect::TEntry kNames[] = {
 };
 
 namespace {
-// The groups of the menu, each behind a separator. A range of entries is in when its bit is set.
+// The groups of the menu, each behind a separator. A range of entries is included if its bit is set.
 struct TRange
 {
     S::EGroup m_eBit;

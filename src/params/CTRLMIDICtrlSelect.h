@@ -38,7 +38,7 @@ public:
         kGroupCC102To119 = 1 << 20,
         kGroupCC120To127 = 1 << 21,
         kAllGroups = (1 << 22) - 1,
-        // What sets have in common
+        // Groups that several sets share
         kKnobGroups = kGroupCC2To31 | kGroupCC70To95 | kGroupCC102To119,
         kPlayedGroups = kGroupOff | kGroupLearnMIDI | kGroupAftertouch | kGroupModWheel | kKnobGroups
     };
@@ -56,7 +56,7 @@ public:
     // Texts of the entry that a learned message without a number of its own takes; empty: "Undefined"
     void SetLearnedName(char const* pName, char const* pShortName);
 
-    bool IsLearnEntry(long lPosition) const; // of one of the two kinds
+    bool IsLearnEntry(long lPosition) const; // either of the two learn entries
 
     bool GetFaderPosEnabled(long lPosition) const override;
     bool MapFaderPosToValue(long lPosition, float& fValue) const override;
@@ -78,7 +78,7 @@ private:
         TShared<bool> m_bEnabled; // rules change it on the thread that turned a knob
     };
     std::vector<TPosition> m_vEntries;
-    long m_aPositions[kNumNumbers]; // of each number, -1 when it isn't in the set
+    long m_aPositions[kNumNumbers]; // position of each number, -1 if it isn't in the set
     bool m_bShortTexts;
     char m_aLearnedName[256] = "", m_aLearnedShortName[256] = "";
 };

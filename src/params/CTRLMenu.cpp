@@ -50,7 +50,7 @@ void CCTRLMenu::SetSelectionName(int iEntry, char const* pName, char const* pSho
         return;
     TEntry& entry = m_vEntries[iEntry];
     char const* apTexts[3] = { pName, pName ? pShortName : nullptr, pName ? pPath : nullptr };
-    std::unique_ptr<std::string> apOwned[3]; // the old texts go when the new ones stand
+    std::unique_ptr<std::string> apOwned[3]; // keeps the old texts until the new ones are in place
     for (int i = 0; i < 3; ++i)
         if (m_bOwnsNames && apTexts[i]) {
             apOwned[i] = std::make_unique<std::string>(apTexts[i]);
@@ -164,7 +164,7 @@ bool CCTRLMenu::MapStringToFaderPos(char const* pText, long& p)
             }
         }
     if (iBest == kFitsInside && bNumber && fNumber == 0.0f && ParseNumber(m_vEntries[size_t(p)].m_pName, fFound))
-        for (size_t i = 0; i < m_vEntries.size(); ++i) // "None" is 0, and "-20 s" isn't
+        for (size_t i = 0; i < m_vEntries.size(); ++i) // "None" is 0, but "-20 s", which contains a 0, isn't
             if (m_vEntries[i].m_fValue == 0.0f && !ParseNumber(m_vEntries[i].m_pName, fFound))
                 p = long(i);
     return iBest != kFitsNot;
@@ -234,7 +234,7 @@ bool CCTRLMenuAutoAdapt::SetValue(float fValue, long lMode, CDEPDependency* pSen
         SetSelectionName(m_iAdaptable, aName, aShortName, nullptr, fValue, true);
         EnableSelection(m_iAdaptable, true, true);
         m_pDelegate->AutomationCallback(GetIndex(), kHintDescriptionsChanged, -1, kSourceLibrary);
-        lMode |= kAnnounce; // a change, also when this entry was chosen before
+        lMode |= kAnnounce; // counts as a change, even if this entry was chosen before
     }
     return CCTRLMenu::SetValue(fValue, lMode, pSender, lCause, eSource);
 }
@@ -254,7 +254,7 @@ bool CCTRLText::MapStringToFaderPos(char const* pText, long& lPosition)
     if (!pText)
         return false;
     for (; *pText; ++pText)
-        if ((signed char)*pText < 32) // control characters and everything beyond plain letters
+        if ((signed char)*pText < 32) // control characters, and non-ASCII ones, whose bytes are negative
             return false;
     return true;
 }

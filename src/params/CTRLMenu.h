@@ -23,7 +23,7 @@ public:
     void SetSelectionValue(int iEntry, float fValue);
     void EnableSelection(int iEntry, bool bEnable, bool bNotify);
     bool EnableValue(float fValue, bool bEnable, bool bNotify, bool bFlag);
-    void SetNoteNameSelections(long lFirstEntry); // twelve entries from there on
+    void SetNoteNameSelections(long lFirstEntry); // twelve entries, the first one at lFirstEntry
 
     bool GetFaderPosEnabled(long lPosition) const override;
     bool MapFaderPosToValue(long lPosition, float& fValue) const override;
@@ -75,7 +75,7 @@ public:
     CCTRLMenuRootNoteSelection(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate, long lFlags = 0);
 };
 
-// Turns a value that it doesn't know into an entry of its own, named by two printf formats for the value
+// Turns a value that no entry has into an entry of its own, named by two printf formats for the value
 class CCTRLMenuAutoAdapt : public CCTRLMenu
 {
 public:

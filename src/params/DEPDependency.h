@@ -9,9 +9,9 @@
 class CCTRLController;
 class CPlugInShell;
 
-// A rule between parameters. Controllers ask and tell it about their changes (CCTRLController::SetFaderPosition), on
-// the thread that makes them. A rule that changes a controller passes itself as the sender, and is not asked again. The
-// plug-in owns the rules and deletes them before its controllers.
+// A rule between parameters. Controllers ask it before they change and tell it afterwards
+// (CCTRLController::SetFaderPosition), on the thread that makes the change. A rule that changes a controller passes
+// itself as the sender, and is not asked again. The plug-in owns the rules and deletes them before its controllers.
 class CDEPDependency
 {
 public:
@@ -25,28 +25,28 @@ public:
     virtual void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) {}
     virtual bool MouseRequest(long lIndex, bool bDown) { return true; } // false: the rule reports the touch itself
     virtual void PresetRequest(long lIndex, float fValue) {}
-    virtual void Idle() {} // the main thread, after CPlugInShell::IdleRules
-    // A controller gives way to another one, or to none. What is watched follows by itself; a rule that keeps other
-    // pointers renews them here.
+    virtual void Idle() {} // on the main thread, after CPlugInShell::IdleRules
+    // Called when another controller takes a controller's place, or none (pNew null). Updates what the rule watches; a
+    // rule that keeps other pointers overrides it to renew them, and calls this one, too.
     virtual void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew);
 
 protected:
-    // For constructors, before anything is watched: throw std::invalid_argument for what is missing
+    // For constructors, before anything is watched: throw std::invalid_argument if the plug-in or controller is missing
     static CPlugInShell* Need(CPlugInShell* pShell);
     CCTRLController* Need(long lID) const;
 
-    // Enters the rule in a controller's lists (CCTRLController::ERules, or 0 to keep it only) and sets flags on it,
-    // until the rule ends or Unwatch. Null holds a place. Answers the number by which Watched finds the controller,
-    // also after it was replaced.
+    // Enters the rule in a controller's lists (lRules: CCTRLController::ERules; 0: in none) and sets flags on the
+    // controller, until the rule ends or Unwatch is called. pCtrl null: only takes a number. Answers the number by
+    // which Watched finds the controller, also after it was replaced.
     int Watch(CCTRLController* pCtrl, long lRules, int iFlags);
     void Unwatch(int iWatched); // the number may be given out again
-    // Null: it is gone
+    // Null: the controller is gone
     CCTRLController* Watched(int iWatched) const
     {
         return size_t(iWatched) < m_vWatched.size() ? m_vWatched[iWatched].m_pCtrl : nullptr;
     }
     bool IsWatched(int iWatched, long lIndex) const;
-    long WatchedPosition(int iWatched) const; // 0 when never set or removed
+    long WatchedPosition(int iWatched) const; // 0 if it was never set, or is gone
 
     CPlugInShell* m_pShell;
 

@@ -66,7 +66,7 @@ void CDEPMIDICtrlLearn::UpdateRequest(long lIndex, long lPosition, long, EventSo
     const bool bWasActive = m_bActive;
     m_dLastActivity = MonotonicSeconds();
     if (!bWasActive)
-        ++m_uRound; // forget what was seen
+        ++m_uRound; // makes the audio thread forget the messages that it has seen
     FindOutWhetherActive();
 }
 
@@ -117,14 +117,15 @@ void CDEPMIDICtrlLearn::HandleIdle()
     const bool bGivesUp = MonotonicSeconds() - m_dLastActivity > kPatience;
     if (!m_bActive || (!bLearned && !bGivesUp))
         return;
-    // Every change comes back as an UpdateRequest, which ends the learning of its selector
+    // Every SetFaderPosition comes back as an UpdateRequest, which ends the learning of its selector
     for (size_t i = 0; i < m_vEntries.size(); ++i) {
         const TEntry entry = m_vEntries[i];
         C* pSelector = Watched(entry.m_iWatched);
         if (!entry.m_bLearning || !pSelector)
             continue;
         long lPosition = entry.m_lBefore;
-        // A control that can't be chosen would become its neighbour: the selector waits for another one
+        // If the menu doesn't offer the learned control, its neighbour would be taken: the selector waits for another
+        // one
         if (bLearned ? pSelector->MapValueToFaderPos(float(uint32_t(uLearned) - 1), lPosition) &&
                            pSelector->GetFaderPosEnabled(lPosition)
                      : lPosition >= 0)

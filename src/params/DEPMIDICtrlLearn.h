@@ -15,7 +15,8 @@ public:
     void RegisterMIDICtrlSelect(CCTRLMIDICtrlSelect* pSelector);
     void UnregisterMIDICtrlSelect(CCTRLMIDICtrlSelect* pSelector);
 
-    // Audio thread: every channel message. True when it was taken; what it teaches is assigned by HandleIdle.
+    // Audio thread, for every channel message. True: learning has taken the message; HandleIdle assigns what was
+    // learned.
     bool HandleMidiEvent(unsigned char uStatus, unsigned char uData1, unsigned char uData2);
     bool HandleMidiEvent(CMidiEvent<ZeroExtension> const& event)
     {
@@ -41,7 +42,8 @@ private:
     TShared<double> m_dLastActivity; // seconds
     TShared<uint32_t> m_uRound{ 0 }; // counts the times that learning began
 
-    // What was seen of each kind of message, by its number in the selectors. The audio thread's.
+    // The lowest and highest value seen for each kind of message, by the kind's number in the selectors. Audio thread
+    // only.
     static constexpr int kKinds = 133;
     struct TSeen
     {

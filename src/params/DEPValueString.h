@@ -2,8 +2,8 @@
 #include "params/DEPDependency.h"
 #include "platform/Shared.h"
 
-// Composes texts from the values of parameters, as "Ctrl A (Mod Wheel)", and has the parameters shown again whose menus
-// or labels read those texts
+// Composes texts from the values of parameters, such as "Ctrl A (Mod Wheel)", and updates the parameters whose menus or
+// labels show these texts
 class CDEPValueString : public CDEPDependency
 {
 public:
@@ -13,7 +13,7 @@ public:
         char const *m_pBase, *m_pBefore, *m_pAfter; // the texts and the destination belong to the caller
         char* m_pDestination;
         long m_lSize;
-        bool m_bEnabled; // otherwise the base text alone
+        bool m_bEnabled; // false: the text is the base alone
     };
 
     explicit CDEPValueString(CPlugInShell* pShell);
@@ -38,6 +38,6 @@ private:
     void UpdateAll(); // people read the texts on the main thread, so they change there
 
     std::vector<TEntry> m_vServers;
-    std::vector<int> m_vUsers; // by their numbers among the watched
+    std::vector<int> m_vUsers; // by the numbers that Watch answered
     TShared<bool> m_bWaits{ false };
 };

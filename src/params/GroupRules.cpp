@@ -25,7 +25,7 @@ void CDEPMenuToRadioButton::RegisterButton(CCTRLController* pButton, float fValu
 void CDEPMenuToRadioButton::UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource)
 {
     const int iCount = int(m_vPositions.size());
-    const auto Show = [&](int iButton, bool bOn) { // buttons only report: their change does nothing by itself
+    const auto Show = [&](int iButton, bool bOn) { // only reports, because a button's change does nothing by itself
         if (C* pButton = Watched(iButton))
             pButton->SetFaderPosition(bOn, C::kReport, this, lIndex, eSource, false);
     };
@@ -68,7 +68,7 @@ bool CDEPSliderGroup::IsMember(long lID) const
 
 bool CDEPSliderGroup::AddControllerWithID(int iID)
 {
-    const size_t uUsed = Used().size(); // read once: should two threads come together, both stay within the slots
+    const size_t uUsed = Used().size(); // read once: if two threads come together, both stay within the slots
     if (iID == 0 || uUsed >= m_vSlots.size())
         return false;
     if (C* pCtrl = m_pShell->GetController(iID); pCtrl && m_bLinked) {
@@ -194,7 +194,7 @@ void CDEPVoiceSelect::UpdateRequest(long lIndex, long lPosition, long lMode, Eve
         if (!pVoice || C::IsLoading(lMode))
             return;
         pVoice->SetFaderPosition(lPosition, lMode, this, lIndex, eSource, false);
-        if (const long lTaken = pVoice->GetPosition(); lTaken != lPosition) // other rules had a say
+        if (const long lTaken = pVoice->GetPosition(); lTaken != lPosition) // other rules may have changed the position
             pProxy->SetFaderPosition(lTaken, C::kSnap | C::kFilter | C::kUpdate, this, lIndex, eSource, false);
     } else if (pProxy && IsWatched(Selected(), lIndex)) {
         pProxy->SetFaderPosition(lPosition, C::kSnap | C::kFilter | C::kUpdate, this, lIndex, eSource, false);

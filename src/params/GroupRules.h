@@ -9,17 +9,18 @@
 class CDEPMenuToRadioButton : public CDEPDependency
 {
 public:
-    CDEPMenuToRadioButton(CPlugInShell* pShell, CCTRLController* pMenu, float fNoButton); // value while no button is on
+    // fNoButton: the menu's value while no button is on
+    CDEPMenuToRadioButton(CPlugInShell* pShell, CCTRLController* pMenu, float fNoButton);
     void RegisterButton(CCTRLController* pButton, float fValue); // a value that the menu doesn't have is ignored
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
 
 private:
-    std::vector<long> m_vPositions; // of the menu: without a button, then for each button
+    std::vector<long> m_vPositions; // positions of the menu: first the one without a button, then one for each button
 };
 
 // Sliders that keep their distance, or share one value. A slider is named by its index, so index 0 can't join. Sliders
-// may be moved on any thread; one thread at a time lets them join and leave, while others move them only those that
-// have joined before.
+// may be moved on any thread. Only one thread at a time may let sliders join or leave; meanwhile others only move those
+// that have joined before.
 class CDEPSliderGroup : public CDEPDependency
 {
 public:
@@ -29,8 +30,9 @@ public:
     void LinkFaders(bool bLink);
     void CalcOffsets();
     float OffsetofIDtoID(int iA, int iB) const;
-    // One automation lane moves all members, as a hand does. Of several, each moves its own member, and those that have
-    // none: a song in which one fader was recorded has a lane for each, and it says where they all stand.
+    // With LetLanesPart: a single automation lane moves all members, as a hand does. If several lanes play, each moves
+    // its own member and those without a lane. Reason: when one fader is recorded, the song gets a lane for each
+    // member, and the lanes together already say where all of them stand.
     void LetLanesPart() { m_bLanesPart = true; }
     void ForgetLanes(); // the song begins anew
     long FilterRequest(long lIndex, long lPosition, long lMode) override;
@@ -42,7 +44,7 @@ private:
     {
         TShared<int> m_iID{ 0 };
         TShared<float> m_fOffset{ 0.0f };
-        TShared<bool> m_bTold{ false }; // where it stands, be it there already
+        TShared<bool> m_bTold{ false }; // the host has sent it a position, even if it stood there already
     };
     std::span<TSlot> Used() { return { m_vSlots.data(), size_t(m_iUsed.Get()) }; }
     std::span<TSlot const> Used() const { return { m_vSlots.data(), size_t(m_iUsed.Get()) }; }
@@ -72,14 +74,14 @@ private:
     int m_iTouched = -1; // the voice whose touch was reported
 };
 
-// Two buttons halve and double a value, or move it by lStep positions. A mode switch (negative: none) enables them.
+// Two buttons halve and double a value, or move it by iStep positions. A mode switch (negative: none) enables them.
 class CDEPDoubleHalveValue : public CDEPDependency
 {
 public:
     CDEPDoubleHalveValue(CPlugInShell* pShell, long lValue, long lHalve, long lDouble, int iStep, long lModeSwitch,
                          bool bInvertMode);
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
-    // Reported as a touched gesture, so that the host records the jump as one
+    // Reports the jump between a touch and a release, so that the host records it as one gesture
     void SetValueControlPosWithTouchReleaseFrame(long lPosition, long lMode, long lCause, EventSource eSource);
 
 private:
@@ -90,7 +92,8 @@ private:
     TShared<bool> m_bEnabled{ true };
 };
 
-// Sets parameters to what belongs to a model, each while its switch is on. Missing switches and targets are left out.
+// Sets parameters to the values of the chosen model, each while its switch is on. Missing switches and targets are left
+// out.
 class CDEPModelLink : public CDEPDependency
 {
 public:

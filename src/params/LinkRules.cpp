@@ -55,7 +55,8 @@ CDEPDoubleSlider::CDEPDoubleSlider(CPlugInShell* pShell, long lLow, long lHigh, 
 
 long CDEPDoubleSlider::FilterRequest(long lIndex, long lPosition, long)
 {
-    m_alHome[IsWatched(kLow, lIndex) ? kLow : kHigh] = kNotPushed; // somebody wants it here, be it here already
+    // Somebody wants the handle here, even if it stands here already
+    m_alHome[IsWatched(kLow, lIndex) ? kLow : kHigh] = kNotPushed;
     if (IsWatched(kLow, lIndex))
         return std::min(lPosition, m_bPush ? m_lMax - m_lGap : std::max(WatchedPosition(kHigh) - m_lGap, 0L));
     if (IsWatched(kHigh, lIndex))
@@ -67,16 +68,16 @@ void CDEPDoubleSlider::UpdateRequest(long lIndex, long lPosition, long lMode, Ev
 {
     const int iMoved = IsWatched(kLow, lIndex) ? kLow : kHigh, iOther = iMoved == kLow ? kHigh : kLow;
     if (C::IsLoading(lMode))
-        m_alHome[iMoved] = kNotPushed; // no filter was asked
+        m_alHome[iMoved] = kNotPushed; // loading asks no filter, which would have done this
     if (C::IsLoading(lMode) || !Watched(iOther))
         return;
     const bool bSong = eSource == kSourceAutomation;
     const long lNow = WatchedPosition(iOther), lPushedFrom = m_alHome[iOther],
                lHome = bSong && lPushedFrom != kNotPushed ? lPushedFrom : lNow,
                lTo = iMoved == kLow ? std::max(lHome, lPosition + m_lGap) : std::min(lHome, lPosition - m_lGap);
-    if (bSong || lTo != lNow) // a hand pushes for good
+    if (bSong || lTo != lNow) // a hand pushes for good, automation only until it moves back
         m_alHome[iOther] = bSong && lTo != lHome ? lHome : kNotPushed;
-    if (lTo != lNow) // hosts that record this handle hear of it, or both lanes would push each other afterwards
+    if (lTo != lNow) // hosts that record the pushed handle hear of it, or both lanes would push each other afterwards
         Watched(iOther)->SetFaderPosition(lTo, lMode, this, lIndex, eSource, true);
 }
 
@@ -191,10 +192,11 @@ void CDEPHandlePolySync::Note(long lIndex, bool bSent)
             bSent ? m_vSent[size_t(i)].Set(*m_pShell) : m_vSent[size_t(i)].Forget();
 }
 
-// Hosts, editors and settings mean their value as it is. What a rule sets follows from another one.
+// True if the value comes from a host, editor or setting, which mean it as it is. A value set by a rule follows from
+// another parameter.
 static bool ComesFromOutside(long lMode) { return (lMode & C::kModeHost) == C::kModeHost || C::IsLoading(lMode); }
 
-// Also of a position that is there already
+// Notes also positions where the parameter stands already
 long CDEPHandlePolySync::FilterRequest(long lIndex, long lPosition, long lMode)
 {
     if (ComesFromOutside(lMode))

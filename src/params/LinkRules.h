@@ -7,7 +7,7 @@
 // The small rules that many plug-ins share. Controllers are named by their index in the plug-in; constructors throw
 // std::invalid_argument when one is missing.
 
-// A button that returns to its off value by itself; with bWaitForRelease only when the mouse lets go
+// A button that returns to its off value by itself; with bWaitForRelease only when the mouse button is released
 class CDEPAutoOff : public CDEPDependency
 {
 public:
@@ -21,8 +21,8 @@ private:
     bool m_bPending = false, m_bWaitForRelease;
 };
 
-// Two handles of one range, at least lGap positions apart: one stops at the other, or pushes it along. What automation
-// pushes comes back with it, unless somebody has moved it meanwhile.
+// Two handles of one range, at least lGap positions apart: one stops at the other, or pushes it along. A handle that
+// automation has pushed comes back when the pushing one does, unless somebody has moved it meanwhile.
 class CDEPDoubleSlider : public CDEPDependency
 {
 public:
@@ -36,10 +36,10 @@ private:
 
     bool m_bPush;
     long m_lGap, m_lMax;
-    TShared<long> m_alHome[2]{ kNotPushed, kNotPushed }; // where automation found the handle that it pushes
+    TShared<long> m_alHome[2]{ kNotPushed, kNotPushed }; // where each handle stood before automation pushed it
 };
 
-// B takes A's value, and unless one-way A takes B's
+// B takes A's value, and A takes B's unless bOneWay
 class CDEPLinkByValue : public CDEPDependency
 {
 public:
@@ -80,8 +80,8 @@ public:
     {}
 };
 
-// Disables parameters while others stand at certain positions: all of them, or any. Parameters that don't exist are
-// left out, and while one that decides is hidden everything stays as it is.
+// Disables parameters while others stand at certain positions: while all conditions hold, or with bAny one of them.
+// Parameters that don't exist are left out. While a condition's parameter is hidden, everything stays as it is.
 class CDEPControlEnableState : public CDEPDependency
 {
 public:
@@ -96,12 +96,12 @@ public:
 
 private:
     std::vector<TCondition> m_vConditions;
-    int m_iTargets, m_iEnd; // the numbers of what it disables; before them stand those that decide
+    int m_iTargets, m_iEnd; // numbers of the watched targets, which follow the conditions' parameters
     bool m_bAny;
 };
 
-// Switches tempo-synced parameters between free values (position 0) and note values. They go on as fast as they were;
-// but where automation sends one of them a position together with the switch, that is meant for the new scale.
+// Switches tempo-synced parameters between free values (position 0) and note values. They keep their time or rate; but
+// a position that automation sends together with the switch is meant for the new scale.
 class CDEPHandlePolySync : public CDEPDependency
 {
 public:
@@ -114,11 +114,11 @@ public:
 private:
     void Note(long lIndex, bool bSent);
 
-    // When each was last sent a position; number 0 is the switch, the others are what it switches
+    // When the host last sent each a position; number 0 is the switch, the others are the parameters that it switches
     std::vector<CSentMoment> m_vSent = std::vector<CSentMoment>(1);
 };
 
-// B mirrors A on the same scale, read from its other end; touches of B are reported as A's
+// B mirrors A on the same scale, counted from its other end; touches of B are reported as A's
 class CDEPSurroundPanRadius : public CDEPDependency
 {
 public:

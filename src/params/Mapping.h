@@ -32,8 +32,8 @@ public:
     long MapValueToFaderPosition(float x) const; // 0 without a target
     bool MapPositionToString(char* pBuffer, unsigned long uSize, double x) const;
     bool MapStringToTarget(char const* pText, long& lPosition) const; // the target's position
-    void SetMappingIdx(int iSet); // 0 the main set; a number that doesn't exist takes the last one
-    // Of the selected set, as a value of the target, which goes there
+    void SetMappingIdx(int iSet); // 0: the main set; a number that doesn't exist takes the last one
+    // Set an end of the selected set's range to a value of the target, and move the target there
     void SetMinimum(float fValue) { SetEnd(fValue, 0.0f); }
     void SetMaximum(float fValue) { SetEnd(fValue, 1.0f); }
     __KolxDictionary const* GridDictionary() const;
@@ -53,15 +53,16 @@ private:
     CCTRLController* m_pTarget = nullptr;
     TShared<size_t> m_uSelected{ 0 };
     std::vector<TSet> m_vSets;
-    std::vector<KolxRef<__KolxDictionary const>> m_vGrids; // of the sets that have one
+    std::vector<KolxRef<__KolxDictionary const>> m_vGrids; // only of sets that have one
 };
 
-// Lets the parameter that drives a mapping show the target's text. Neither is owned.
+// Lets the parameter that drives a mapping show the target's text. It owns neither of them.
 class CMappingStringFormatter : public CCTRLFaderposStringMapper
 {
 public:
     CMappingStringFormatter(CCTRLController* pDriver, CMapping& mapping) : m_pDriver(pDriver), m_pMapping(&mapping) {}
-    bool MapStringToFaderPos(char const* pText, long& lPosition) override; // the first that comes nearest
+    // The first position that brings the target nearest to the text
+    bool MapStringToFaderPos(char const* pText, long& lPosition) override;
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
 
 private:

@@ -116,7 +116,7 @@ void CSharedMultiMapping::ControllerReplaced(CCTRLController* pOld, CCTRLControl
     for (size_t i = 0; i < m_vpControllers.size(); ++i)
         if (pOld && m_vpControllers[i] == pOld) {
             m_vpControllers[i] = pNew;
-            pOld->m_pStringMapper.reset(); // it reads this row
+            pOld->m_pStringMapper.reset(); // the mapper reads this row
             if (CMapping* pFirst = i < m_vMappings.size() ? m_vMappings[i].MappingForIndex(0) : nullptr; pFirst && pNew)
                 pNew->m_pStringMapper = std::make_unique<CMappingStringFormatter>(pNew, *pFirst);
         }
@@ -141,7 +141,7 @@ void CSharedMultiMapping::InitWithUnArchiver(CUnArchiver& archiver)
     if (iVersion != kStateVersion)
         return;
     archiver >> iCount;
-    // What a longer row has stored is read and dropped, as far as there is any
+    // The state of slots that this row doesn't have is read and dropped, as far as there is data
     for (int i = 0; i < iCount && (size_t(i) < m_vSlots.size() || archiver.Size() > 0); ++i) {
         unsigned char uLocked, uMotion;
         float fPrevious, fEnd;
@@ -227,7 +227,7 @@ CDEPMultiMapping::CDEPMultiMapping(CPlugInShell* pShell, long lA, long lB, CMult
 CDEPMultiMapping::~CDEPMultiMapping()
 {
     if (Watched(kB))
-        Watched(kB)->m_pStringMapper.reset(); // it reads this rule's mapping
+        Watched(kB)->m_pStringMapper.reset(); // the mapper reads this rule's mapping
 }
 
 void CDEPMultiMapping::ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew)
@@ -260,7 +260,7 @@ void CDEPMultiMapping::UpdateRequest(long lIndex, long lPosition, long lMode, Ev
                                      lIndex, eSource, false);
     } else if (IsWatched(kC, lIndex)) {
         const float x = lPosition != 0 && Watched(kB) ? Amount(Watched(kB), WatchedPosition(kB)) : 0.0f;
-        if (lPosition != 0 && x == 0.0f) // nothing is held; what the targets do then isn't its business
+        if (lPosition != 0 && x == 0.0f) // the control holds no amount, so the targets aren't moved
             return;
         m_Mapping.SetPositions(x, lMode, this, lIndex, eSource);
     } else {

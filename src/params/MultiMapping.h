@@ -6,11 +6,11 @@
 class CArchiver;
 class CUnArchiver;
 
-// The position at a share of a fader, rounded down. What the share lacks by its own rounding doesn't cost a step.
+// The fader position for a share x from 0 to 1, rounded down. Rounding errors of x don't cost a step.
 inline long PositionOfShare(float x, long lMaxPosition) { return long(x * float(lMaxPosition) + 0.001f); }
 
-// A control's amount as the parameter has it that shows and records it: what sounds is that. A switch is on from the
-// softest touch on.
+// A control's amount x from 0 to 1, rounded to the positions of the parameter that shows and records it: the sound
+// follows the rounded amount. A switch is on from the softest touch.
 inline float ShownAmount(float x, long lMaxPosition)
 {
     return lMaxPosition <= 1 ? float(x > 0.0f) : std::round(x * float(lMaxPosition)) / float(lMaxPosition);
@@ -39,7 +39,7 @@ public:
     {
         return SetEnd(fValue, pName, &CMapping::SetMaximum);
     }
-    __KolxDictionary const* GridDictionary() const; // the first there is
+    __KolxDictionary const* GridDictionary() const; // the first mapping's that has one
 
 private:
     bool SetEnd(float fValue, __KolxString const* pName, void (CMapping::*pSet)(float));
@@ -55,7 +55,7 @@ class CSharedMultiMapping
 public:
     CSharedMultiMapping(std::vector<CMultiMapping> vMappings, std::vector<CCTRLController*> vpControllers);
 
-    void InitWithDependency(CDEPDependency* pRule); // the first one makes the slots' state
+    void InitWithDependency(CDEPDependency* pRule); // the first rule creates the slots' state
     void RemoveDependencies(CDEPDependency* pRule);
     void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew);
     void StoreInArchiver(CArchiver& archiver) const;
@@ -98,7 +98,7 @@ public:
         if (u < m_vSlots.size())
             m_vSlots[u].m_fPrevious = kInactive;
     }
-    bool SetMotionEnableForIndex(unsigned int u, bool bMotion); // whether any slot moves then
+    bool SetMotionEnableForIndex(unsigned int u, bool bMotion); // answers whether any slot is in motion then
     bool IndexIsMotionEnabled(unsigned int u) const { return u < m_vSlots.size() && m_vSlots[u].m_bMotion; }
     bool IndexIsMotionEnabledWithLock(unsigned int u) const { return IndexIsMotionEnabled(u) && m_vSlots[u].m_bLocked; }
     bool IndexIsMotionEnabledNoLock(unsigned int u) const { return IndexIsMotionEnabled(u) && !m_vSlots[u].m_bLocked; }
@@ -126,7 +126,7 @@ class CDEPMultiMapping : public CDEPDependency
 public:
     CDEPMultiMapping(CPlugInShell* pShell, long lA, long lB, CMultiMapping& mapping, long lC);
     ~CDEPMultiMapping() override;
-    void SetEmitterProperty(int iProperty); // tells the plug-in whether the effect sounds
+    void SetEmitterProperty(int iProperty); // the key by which the plug-in hears whether the effect sounds
     bool SetMinForName(float fValue, __KolxString const* pName)
     {
         return m_Mapping.SetMinimumForMappingWithName(fValue, pName);

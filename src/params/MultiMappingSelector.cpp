@@ -19,7 +19,8 @@ CDEPMultiMappingSelector::CDEPMultiMappingSelector(CPlugInShell* pShell, long lP
         m_iSlot = int(Watched(kSelect)->GetValue());
     m_Row.InitWithDependency(this);
     for (int i = 0; i < int(m_Row.Count()); ++i)
-        Watch(m_Row.Controller(i), 0, 0); // so that this rule takes itself out of them, even when the row is gone
+        // So that this rule leaves the controllers' lists by itself, even after the row is gone
+        Watch(m_Row.Controller(i), 0, 0);
     for (CMultiMapping& mapping : m_Row.Mappings())
         mapping.FindTargets(*pShell);
 }
@@ -117,20 +118,21 @@ void CDEPMultiMappingSelector::EndTouch(TRequest const& r)
         return;
     m_Row.DeActivateIndex(s);
     SetTargets(m_iSlot, 0.0f, r);
-    m_Row.SetSCR_Position(m_iSlot, 0.0f, r.m_lMode, this, r.m_lIndex, r.m_eSource); // another pad may show it by now
+    // With all updates, because another pad may show this slot by now
+    m_Row.SetSCR_Position(m_iSlot, 0.0f, r.m_lMode, this, r.m_lIndex, r.m_eSource);
 }
 
 void CDEPMultiMappingSelector::Select(long lPosition, TRequest const& r)
 {
     if (lPosition < 0 || size_t(lPosition) >= m_Row.Mappings().size())
         return;
-    if (m_Row.IndexIsMotionEnabledNoLock(unsigned(m_iSlot))) { // ends with the slot
+    if (m_Row.IndexIsMotionEnabledNoLock(unsigned(m_iSlot))) { // motion ends with the selection of another slot
         SwitchMotion(0, { m_aIDs[kMotion], r.m_lMode, r.m_eSource });
         if (!m_bXY)
             Set(kMotion, 0, r);
     }
     if (!m_bXY && lPosition != m_iSlot)
-        EndTouch(r); // so does a touch
+        EndTouch(r); // a touch ends then, too
     const bool bHeld = Watched(kPad) && Watched(kPad)->IsMouseDown();
     if (bHeld)
         m_Row.MouseRequest(m_iSlot, false);
@@ -182,11 +184,11 @@ void CDEPMultiMappingSelector::MovePad(long lPosition, TRequest const& r)
         m_Row.DeActivateIndex(s);
     } else if (!m_Row.IsLocked(s) || x > m_Row.PreviousPositionForIndex(s)) {
         m_Row.SetPreviousPositionForIndex(s, x);
-    } else { // a locked slot only rises
+    } else { // the amount of a locked slot only rises
         x = m_Row.PreviousPositionForIndex(s);
         if (Watched(kReset) && Watched(kReset)->GetPosition() <= 0)
             Set(kReset, 1, r);
-        if (lPosition == 0) // let go, it stays as it is: off, when the song has stopped
+        if (lPosition == 0) // when the pad is let go, the slot stays as it is: if the song has stopped, it stays off
             return;
     }
     SetSlot(m_iSlot, x, r);
@@ -220,7 +222,7 @@ void CDEPMultiMappingSelector::UpdateRequest_Z(long lPosition, TRequest const& r
     if (r.m_lIndex == m_aIDs[kPad]) {
         MovePad(lPosition, r);
     } else if (r.m_lIndex == m_aIDs[kLock]) {
-        if (lPosition <= 0 && m_Row.IsLocked(s)) { // where the pad rests now counts again
+        if (lPosition <= 0 && m_Row.IsLocked(s)) { // the pad's resting position counts again
             m_Row.Unlock(s);
             MovePad(WatchedPosition(kPad), { m_aIDs[kPad], r.m_lMode, r.m_eSource });
         }

@@ -2,21 +2,20 @@
 #include "params/MultiMapping.h"
 
 // Plays a row of multi-mappings from a touch pad. A menu selects the slot, the pad's axis sets its amount. Without a
-// motion axis
-// ("Z mode") a locked slot keeps the highest amount and motion holds it at full amount; with one ("XY mode") a slot in
-// motion follows that axis instead of the pad.
+// motion axis ("Z mode") a locked slot keeps the highest amount, and motion holds it at full amount; with one ("XY
+// mode") a slot in motion follows that axis instead of the pad.
 class CDEPMultiMappingSelector : public CDEPDependency
 {
 public:
-    // Indices of the parameters, 0 for none; the pad is needed. The row belongs to the plug-in and may go when that
-    // goes.
+    // Indices of the parameters, 0 for none; only the pad is required. The row belongs to the plug-in and may be
+    // deleted together with it.
     CDEPMultiMappingSelector(CPlugInShell* pShell, long lPad, long lSelect, long lLock, long lReset, long lMotion,
                              long lMotionAxis, CSharedMultiMapping& row, long lPlay);
 
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     bool MouseRequest(long lIndex, bool bDown) override;
     void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew) override;
-    // When no slot holds its effect, the reset button goes out
+    // Switches the reset button off if no slot holds its effect
     bool CheckAllUnlocked(long lCause, long lMode, EventSource eSource);
     // Keys by which the plug-in hears whether an effect sounds, and whether any slot is in motion
     void SetEmitterProperty(int iProperty);
@@ -35,13 +34,14 @@ private:
     void MovePad(long lPosition, TRequest const& request);
     void SwitchMotion(long lPosition, TRequest const& request);
     void Select(long lPosition, TRequest const& request);
-    void EndTouch(TRequest const& request); // unless it is locked
+    void EndTouch(TRequest const& request); // unless the slot is locked
     void Reset(TRequest const& request);
     void Set(ERole eRole, long lPosition, TRequest const& request);
     void SetTargets(int iSlot, float x, TRequest const& request);
-    void SetSlot(int iSlot, float x, TRequest const& request); // targets, and the parameter that shows the amount
+    // Moves the targets, and the parameter that shows the amount
+    void SetSlot(int iSlot, float x, TRequest const& request);
     void Tell(KolxRef<__KolxNumber const> const& pProperty, bool b);
-    float Amount(ERole eRole, long lPosition) const; // of the parameter's range
+    float Amount(ERole eRole, long lPosition) const; // lPosition as a share of the parameter's range
 
     long m_aIDs[kNumRoles];
     TShared<int> m_iSlot{ 0 };

@@ -27,7 +27,7 @@ long CNoteValues::Index(long p, long lMax) const
     return std::clamp(k, 0L, m_lCount - 1);
 }
 
-// Whatever lies beyond the table takes its longest entry, or its shortest
+// Values beyond the table take its longest or shortest entry
 long CNoteValues::Position(float fValue, long lMax) const
 {
     long k = 0;

@@ -15,11 +15,12 @@ public:
     CNoteValues(long lCount, tSyncEntryData const* pTable, float fBarValue, bool bBackwards);
 
     tSyncEntryData const& At(long lPosition, long lMaxPosition) const { return Entry(Index(lPosition, lMaxPosition)); }
-    long Position(float fValue, long lMaxPosition) const; // of the nearest entry
+    long Position(float fValue, long lMaxPosition) const; // the nearest entry's
     bool PositionOfText(char const* pText, long lMaxPosition, long& lPosition) const;
     float BarValue() const { return m_fBarValue; }
 
-    // Free values, in milliseconds, seconds or hertz as the unit says, to lengths in bars and back, at the host's tempo
+    // Convert between free values (milliseconds, seconds or hertz, as the unit says) and lengths in bars, at the host's
+    // tempo
     struct TTempo
     {
         double dFourFourMs, dBarMs;

@@ -18,7 +18,7 @@ static locale_t PointLocale()
 
 int PrintNumber(char* pBuffer, unsigned long uSize, char const* pFormat, ...)
 {
-    const locale_t old = uselocale(PointLocale()); // of this thread only
+    const locale_t old = uselocale(PointLocale()); // for this thread only
     va_list args;
     va_start(args, pFormat);
     const int iLength = std::vsnprintf(pBuffer, uSize, pFormat, args);
@@ -42,7 +42,7 @@ bool ParseNumber(char const* pText, float& fValue, char const** ppEnd)
     while (*pFirst == ' ' || *pFirst == '\t' || *pFirst == '+' || *pFirst == '-')
         ++pFirst;
     if (*pFirst != '.' && (*pFirst < '0' || *pFirst > '9'))
-        return false; // also "nan" and "inf"
+        return false; // excludes "nan" and "inf", too
     char* pEnd;
     const float fNumber = strtof_l(aText, &pEnd, PointLocale());
     if (pEnd == aText || !std::isfinite(fNumber))

@@ -9,7 +9,7 @@ bool ParseNumber(char const* pText, float& fValue, char const** ppEnd = nullptr)
 
 bool CopyText(char* pBuffer, unsigned long uSize, char const* pText); // as much as fits; false without a buffer
 
-// How well a menu's entry fits what somebody types. The best one is meant, and of equal ones the first.
+// How well a menu's entry fits a typed text. The best entry is taken, and of equal ones the first.
 enum ETextFit : int {
     kFitsNot,
     kFitsInside,    // "cut" in "Low Cut"
@@ -18,4 +18,4 @@ enum ETextFit : int {
     kFitsNumber,    // all but plus and spaces
     kFitsWhole
 };
-ETextFit FitOfText(char const* pEntry, char const* pTyped); // all of them but kFitsValue
+ETextFit FitOfText(char const* pEntry, char const* pTyped); // never answers kFitsValue

@@ -64,19 +64,19 @@ struct TParamMore
     // MIDICtrl: CCTRLMIDICtrlSelect::EGroup
     long midiSet = 0;
     bool shortTexts = false, volumeAndPan = false;
-    void (*finish)(CCTRLController&) = nullptr; // anything else, as a formatter
+    void (*finish)(CCTRLController&) = nullptr; // sets anything else, such as a formatter
 };
 
-// One parameter of a plug-in: what CPlugInShell::AddControllers makes a controller of. Menus leave the range at 0.
+// One parameter of a plug-in; CPlugInShell::AddControllers makes a controller of it. Menus leave the range at 0.
 struct TParamRow
 {
     int m_iIndex;
     EParamKind m_eKind;
     char const *m_pName, *m_pShortName, *m_pUnit;
     float m_fMin, m_fMax; // at position 0 and at the last one
-    long m_lPositions;    // the last position; SyncLfo: of the free rates alone
+    long m_lPositions;    // the last position; SyncLfo: number of the free rates alone
     float m_fPreset;
-    char const* m_pFormat = "%f"; // see CCTRLController; Volume then chooses its own
+    char const* m_pFormat = "%f"; // see CCTRLController; with "%f", Volume chooses its own
     TParamMore m_More = {};
 };
 

@@ -5,17 +5,18 @@
 static bool IsWhole(float f) { return f == std::floor(f + 0.5f); }
 static bool Inside(long lPosition, long lMax) { return lPosition >= 0 && lPosition <= lMax; }
 
-// What lies outside the scale has the value of the end it lies beyond, and no success
+// A position outside the scale gets the value of the nearer end, and false
 static bool Outside(long lPosition, float fFirst, float fLast, float& fValue)
 {
     fValue = lPosition < 0 ? fFirst : fLast;
     return false;
 }
 
-// Of the position and its neighbours the one whose shown value is nearest, so that every saved value finds its way back
+// Answers lPosition or one of two neighbours on either side: the one whose shown value is nearest, so that every saved
+// value finds its way back
 static long Nearest(const CCTRLController& ctrl, float fValue, long lPosition)
 {
-    lPosition = std::clamp(lPosition, 0L, ctrl.GetMaxPosition()); // what is no number gives any
+    lPosition = std::clamp(lPosition, 0L, ctrl.GetMaxPosition()); // for NaN it may be any
     long lBest = lPosition;
     float fBest = INFINITY;
     for (long p : { lPosition, lPosition - 1, lPosition + 1, lPosition - 2, lPosition + 2 }) {
@@ -214,7 +215,7 @@ bool CCTRLPoly2::MapFaderPosToValue(long p, float& fValue) const
         fValue = 0.0f;
         return true;
     }
-    // Steps away from the smallest value of this half, of those that the half has
+    // Steps away from the smallest value of this half, out of the steps that the half has
     const long lSteps = p < m_lCentre ? (m_bReverseNegative ? p : m_lCentre - 1 - p)
                                       : (m_bReversePositive ? lMax - p : p - m_lCentre - 1);
     const float x = lMax > 2 ? 2.0f * float(lSteps) / float(lMax - 2) : 0.0f;
@@ -307,7 +308,7 @@ bool CCTRLVolume::MapFaderPosToValue(long p, float& fValue) const
             fValue = m_aStarts[i + 1] + kVolumeSteps[i] * float(p - m_aPositions[i]);
             return true;
         }
-    fValue = m_aStarts[6]; // a last segment that is no whole number of steps
+    fValue = m_aStarts[6]; // the last segment may not be a whole number of steps
     return true;
 }
 
@@ -355,7 +356,7 @@ CCTRLFix::CCTRLFix(float fValue, CCTRLDelegate* pDelegate)
     : CCTRLController("Fix", "Fix", "--", 0, pDelegate, false, "%f", 0), m_fValue(fValue)
 {
     SetPresetValue(fValue);
-    // In full: the short form calls this class's own, which moves nothing
+    // All arguments, because the short form would call the override of this class, which moves nothing
     CCTRLController::SetFaderPosition(0, kSnap | kFilter, nullptr, -1, kSourceLibrary, false);
     CCTRLController::SetFlag(kFlagNotSaved | kFlagTakenOver | kFlagHidden | kFlagFixed);
     m_uRestrictionMask = kPlayersSetup;

@@ -106,7 +106,7 @@ private:
     long m_aPositions[6]; // where segments 1 to 5 begin
 };
 
-// Through points
+// A curve through points
 class CCTRLInterpol : public CCTRLController
 {
 public:
@@ -182,6 +182,6 @@ private:
     std::vector<float> m_vTable;
     TShared<long> m_lOverridePosition{ -1 }; // -1: none
     TShared<float> m_fOverride{ 0.0f };
-    TShared<bool> m_bNewValue{ false }; // the fader's position has come to mean another value
-    float m_fLimit;                     // typed values stay below half the sample rate
+    TShared<bool> m_bNewValue{ false }; // the fader's position now has another value
+    float m_fLimit;                     // typed values stay below Nyquist
 };

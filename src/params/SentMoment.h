@@ -4,8 +4,8 @@
 
 class CPlugInShell;
 
-// When a host last sent a parameter something. What it sends before one block belongs together, in whatever order it
-// comes.
+// When a host last sent a parameter something. Everything that it sends before the same block counts as one moment,
+// because it may come in any order.
 class CSentMoment
 {
 public:
@@ -15,5 +15,6 @@ public:
 
 private:
     TShared<uint32_t> m_uBlock{ 0 };
-    TShared<double> m_dTime{ -1.0 }; // a host that stands still may process no blocks
+    // Seconds; a moment ends after a second, because a host may have stopped processing blocks
+    TShared<double> m_dTime{ -1.0 };
 };

@@ -118,7 +118,7 @@ bool CCTRLTable::SetValue(float fValue, long lMode, CDEPDependency* pSender, lon
 {
     long p = 0;
     if (std::isfinite(fValue) && !ValueLoadingBlockedByRestriction()) {
-        fValue = std::clamp(fValue, 0.0f, std::max(m_fLimit, m_vTable.back())); // whatever a setting brings
+        fValue = std::clamp(fValue, 0.0f, std::max(m_fLimit, m_vTable.back())); // settings may contain any number
         CheckForSpecialValue(fValue, p);
     }
     return CCTRLController::SetValue(fValue, lMode, pSender, lCause, eSource);
@@ -139,12 +139,12 @@ void CCTRLTable::SetFaderPosition(long lPosition, long lMode, CDEPDependency* pS
     if (lPosition != m_lOverridePosition)
         m_lOverridePosition = -1;
     if (m_bNewValue.Exchange(false))
-        lMode |= kAnnounce; // a change, also where the fader stays
+        lMode |= kAnnounce; // the value changes even if the fader stays
     CCTRLController::SetFaderPosition(lPosition, lMode, pSender, lCause, eSource, bFlag);
 }
 
 namespace {
-// Runs of equal steps, in whole units: each from where the one before ended up to its own end, which is left out
+// Runs of equal steps, in whole units. Each begins where the one before ended and stops before its own end.
 struct TRun
 {
     int m_iStep, m_iEnd;

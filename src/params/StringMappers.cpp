@@ -10,7 +10,8 @@
 #include <stdexcept>
 
 namespace {
-// Metric prefixes by the digits before the point. In double, a thousandth of 3000 is 3 in float again.
+// Metric prefixes by the number of digits before the point. m_dFactor is a double, so that a thousandth of 3000 becomes
+// exactly 3 in float.
 struct TPrefix
 {
     int m_iFrom, m_iTo, m_iShift;
@@ -24,7 +25,7 @@ static constexpr TPrefix kPrefixes[] = {
 
 static int IntegerDigits(float f) { return f == 0.0f ? 1 : int(std::floor(std::log10(std::abs(f)))) + 1; }
 
-// Brings the value to the size that its prefix stands for
+// Scales the value to its prefix
 static char const* TakePrefix(float& fValue, int& iDigits)
 {
     for (const TPrefix& prefix : kPrefixes)
@@ -36,7 +37,7 @@ static char const* TakePrefix(float& fValue, int& iDigits)
     return "";
 }
 
-// Reads a number with a prefix and perhaps the unit behind it. bShown: something stood behind the number.
+// Reads a number, a prefix and perhaps the unit. bShown: there is text behind the number.
 static bool ReadPrefixed(char const* pText, char const* pUnit, float& fValue, bool& bShown)
 {
     char const* pRest;
@@ -46,7 +47,7 @@ static bool ReadPrefixed(char const* pText, char const* pUnit, float& fValue, bo
         ++pRest;
     bShown = *pRest != 0;
     if (*pUnit && std::strncmp(pRest, pUnit, std::strlen(pUnit)) == 0)
-        return true; // "ms" is no prefix where the unit itself begins with an m
+        return true; // in "ms" the m is part of the unit, not a prefix
     for (const TPrefix& prefix : kPrefixes)
         if (std::strncmp(pRest, prefix.m_pText, std::strlen(prefix.m_pText)) == 0)
             fValue = float(double(fValue) / prefix.m_dFactor);
@@ -87,7 +88,8 @@ bool CCTRLMapperRangeDisplay::MapStringToFaderPos(char const* pText, long& p)
     float fShown;
     if (m_pController->IsSpecialText(pText))
         return m_pController->MapValueToFaderPos(m_pController->m_fSpecialValue, p);
-    CCTRLValueStringFormatter* const pFormatter = m_pController->m_pFormatter.get(); // it may show prefixes
+    // It may show prefixes, so it has to read the text
+    CCTRLValueStringFormatter* const pFormatter = m_pController->m_pFormatter.get();
     if (!(pFormatter ? pFormatter->ReadValue(pText, fShown) : ParseNumber(pText, fShown)) || m_fShownMax == m_fShownMin)
         return false;
     const float t = (fShown - m_fShownMin) / (m_fShownMax - m_fShownMin);
@@ -142,7 +144,7 @@ bool CCTRLMapperFloatDisplay::MapFaderPosToString(char* pBuffer, unsigned long u
     float v = 0.0f;
     const bool bMapped = m_pController->MapFaderPosToValue(p, v);
     int iDigits = IntegerDigits(v);
-    char const* const pPrefix = iDigits ? TakePrefix(v, iDigits) : ""; // tenths have none
+    char const* const pPrefix = iDigits ? TakePrefix(v, iDigits) : ""; // values from 0.1 to below 1 have no prefix
     const int iWidth = std::min(kDigits - 1, std::max(iDigits, 0));
     PrintNumber(pBuffer, uSize, "%*.*f %s", iWidth, v == 0.0f ? 0 : std::max(kDigits - 1 - iWidth, 0), double(v),
                 pPrefix);

@@ -14,7 +14,7 @@ protected:
     CCTRLController* m_pController;
 };
 
-// Another range, straight
+// Shows values on another range, linearly
 class CCTRLMapperRangeDisplay : public CCTRLFaderposStringMapperImpl
 {
 public:
@@ -65,7 +65,7 @@ public:
     bool MapFaderPosToString(char* pBuffer, unsigned long uSize, long lPosition) override;
 };
 
-// Along a curve from controller values to shown values
+// Shows values through a curve from controller values to shown values
 class CCTRLMapperInterpolator : public CCTRLFaderposStringMapperImpl
 {
 public:
@@ -91,7 +91,7 @@ public:
 
 private:
     char const* m_pUnit;
-    char m_aUnit[16]; // of the value shown last
+    char m_aUnit[16]; // for the value shown last
     float m_fScale;
     int m_iDigits;
 };
@@ -118,7 +118,7 @@ public:
     bool UnitString(char* pBuffer, unsigned long uSize) override;
     char const* UnitString() override { return "dB"; }
     void MakeValueString(char* pBuffer, unsigned long uSize, float fValue) override;
-    bool ReadValue(char const* pText, float& fValue) override; // decibels too
+    bool ReadValue(char const* pText, float& fValue) override; // the text is in decibels, too
     float Value(float fValue) const;
 
 private:

@@ -13,7 +13,7 @@ public:
     virtual void SetMinRepresentationValue(float) {}
 };
 
-// The text of a value and the unit that people see behind it. The unit is empty where the text has it, as "4.0:1".
+// The text of a value and the unit that people see behind it. The unit is empty if the text includes it, as in "4.0:1".
 class CCTRLValueStringFormatter
 {
 public:

@@ -8,7 +8,7 @@
 
 template <class TFree> float TSynced<TFree>::Converted(float f, CNoteValues::TTempo const& tempo) const
 {
-    char const* const pUnit = CCTRLController::GetUnitString(); // also when the last text shown had none
+    char const* const pUnit = CCTRLController::GetUnitString(); // the unit itself, even if the last text shown had none
     return m_bSynced ? m_Notes.FromFree(f, pUnit, tempo) : m_Notes.ToFree(f, pUnit, tempo);
 }
 
@@ -37,7 +37,7 @@ template <class TFree> void TSynced<TFree>::Switch(bool bSynced, bool bConvert)
     CNoteValues::TTempo tempo;
     if (bConvert && CNoteValues::GetTempo(*this->GetDelegate(), tempo))
         this->SetValue(Converted(fValue, tempo), CCTRLController::kModeHostText);
-    if (fPreset != m_fMadePreset) { // the first time, or somebody has set another one since
+    if (fPreset != m_fMadePreset) { // the first switch, or somebody has set another default since
         TakePreset(fPreset);
         return;
     }
@@ -160,7 +160,7 @@ bool CCTRLSyncLfo::MapValueToFaderPos(float fValue, long& p) const
     if (!(fValue > 0.0f)) {
         const float fWidth = float(LastNoteEnd()) / float(kNotes); // the middle of the note value's positions
         p = long(std::max(0.0f, fWidth * (fValue + float(kNotes)) + 0.5f * fWidth));
-        if (float(Step(p) - kNotes) < fValue) // a note value with one position
+        if (float(Step(p) - kNotes) < fValue) // for a note value with a single position
             ++p;
     } else if (fValue > m_fMax || !(m_fMax > m_fMin)) {
         p = lMax;
@@ -173,7 +173,7 @@ bool CCTRLSyncLfo::MapValueToFaderPos(float fValue, long& p) const
         MapFaderPosToValue(p + 1, fCeil);
         if (p < lMax && std::abs(fCeil - fValue) < std::abs(fFloor - fValue))
             ++p;
-        while (p < lMax && Step(p) <= kNotes) // a rate never becomes DC
+        while (p < lMax && Step(p) <= kNotes) // a free rate never becomes DC
             ++p;
     }
     return true;

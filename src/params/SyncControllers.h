@@ -28,7 +28,7 @@ protected:
     template <class... TArgs>
     TSynced(CNoteValues const& notes, bool bSynced, TArgs... args) : TFree(args...), m_Notes(notes), m_bSynced(bSynced)
     {}
-    void Switch(bool bSynced, bool bConvert); // value and default follow at the host's tempo
+    void Switch(bool bSynced, bool bConvert); // converts the default, and with bConvert the value, at the host's tempo
 
 private:
     float Converted(float fValue, CNoteValues::TTempo const& tempo) const; // into the unit in use
@@ -36,15 +36,16 @@ private:
 
     CNoteValues m_Notes;
     TShared<bool> m_bSynced;
-    // The default in the unit that was left, and what it has become: back at another tempo, it is the same again
+    // The default on the scale that was left, and what it was converted to. Switching back restores the first, even at
+    // another tempo.
     TShared<float> m_fLeftPreset{ 0.0f }, m_fMadePreset{ NAN };
 };
 
-// Does what another one does
+// Forwards all conversions to another parameter
 class CCTRLForward : public CCTRLController
 {
 public:
-    explicit CCTRLForward(CCTRLController* pFree); // takes it over
+    explicit CCTRLForward(CCTRLController* pFree); // takes ownership
     void SetIndex(long lIndex) override;
     bool GetUnitString(char* pBuffer, unsigned long uSize) override { return m_pFree->GetUnitString(pBuffer, uSize); }
     bool MapFaderPosToValue(long lPosition, float& fValue) const override
@@ -72,7 +73,7 @@ protected:
 class CCTRLSync : public TSynced<CCTRLForward>
 {
 public:
-    // Takes over the free parameter. The rest as CNoteValues.
+    // Takes over the free parameter. The other arguments are those of CNoteValues.
     CCTRLSync(CCTRLController* pFree, long lCount, tSyncEntryData const* pTable, float fBarValue, bool bBackwards,
               bool bSynced)
         : TSynced(CNoteValues(lCount, pTable, fBarValue, bBackwards), bSynced, pFree)
@@ -98,7 +99,7 @@ public:
 class CCTRLSyncLfo : public CCTRLController
 {
 public:
-    // bScaled: more than 34 free positions leave as much of the fader to the note values
+    // bScaled: from 35 free positions on, the note values get as many positions as the free rates
     CCTRLSyncLfo(char const* pName, char const* pShortName, char const* pUnit, float fMin, float fMax,
                  long lFreePositions, CCTRLDelegate* pDelegate, char const* pFormat, long lDigits, bool bScaled);
     void EnableSyncPositions(bool bEnable) { m_bSyncPositions = bEnable; }
@@ -117,7 +118,7 @@ public:
     static void ValueString(int iNote, char const*& pText); // 1 "1/64t" to 35 "32 Bars"
 private:
     static constexpr long kNotes = 35;
-    // Below 35 a note value, 35 DC
+    // Below 35: a note value; 35: DC
     long Step(long lPosition) const
     {
         const long p = std::clamp(lPosition, -1L, GetMaxPosition()); // -1 stands for no position
@@ -126,7 +127,7 @@ private:
     long LastNoteEnd() const { return m_lScale ? m_lScale : kNotes; } // the first position of DC
 
     float m_fMin, m_fMax;
-    long m_lScale; // positions of the note values, 0 for one each
+    long m_lScale; // positions that the note values share, 0: one each
     TShared<bool> m_bSyncPositions{ true };
-    TShared<long> m_lShown{ -1 }; // whose text was asked for last: the next unit belongs to it
+    TShared<long> m_lShown{ -1 }; // position of the text that was asked for last; the next unit asked for belongs to it
 };
