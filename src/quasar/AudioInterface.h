@@ -11,17 +11,17 @@ class KAControllerManagerInterface;
 namespace QuasarAudioLib2 {
 class Envelope;
 
-constexpr float kTempoUntilTold = 120.0f; // not every host has one
+constexpr float kTempoUntilTold = 120.0f; // beats a minute, until the host gives a tempo; not every host does
 }
 
-// The engine as shell and preset see it. Blocks and clearNotes run on the audio thread. What changes effects or
-// previews sound is called with the preset's mutex held; what the editor draws is read without a lock.
+// The engine as shell and preset see it. Blocks and clearNotes run on the audio thread. Functions that change effects
+// or preview sounds need the preset's mutex; values that the editor draws are read without a lock.
 class QuasarAudioInterface
 {
 public:
     virtual ~QuasarAudioInterface() = default;
 
-    // What is drawn while notes play
+    // Values that the editor draws while notes play
     virtual float getZoneTime() = 0;
     virtual float getAhdsrTime() = 0;
     virtual float getMsegTime() = 0;
@@ -37,9 +37,9 @@ public:
     virtual void process(QuasarPresetInterface& preset, int iHostFrames, int iEvents, QuasarMidiEvent* pEvents,
                          float fBPM, bool bRunning, double dSongPosition, bool bCanChangeMidiMonoMode, float* pSideLeft,
                          float* pSideRight, float* pLeft, float* pRight) = 0;
-    virtual void setMessageReceiver(QuasarMessageReceiver<int>* pReceiver) = 0; // hears of parameters that moved
+    virtual void setMessageReceiver(QuasarMessageReceiver<int>* pReceiver) = 0; // is told of parameters that moved
     virtual float getSampleRate() = 0;
-    virtual int getLatency(QuasarPresetInterface* pPreset) const = 0; // frames of the host
+    virtual int getLatency(QuasarPresetInterface* pPreset) const = 0; // in frames of the host
     virtual void clearNotes(QuasarPresetInterface* pPreset) = 0;
     virtual bool hasUsedVoices() = 0;
     virtual int getNumUsedVoices() const = 0;
@@ -51,13 +51,13 @@ public:
     virtual const float* getSpectralDisplayData(int iSource, int& iCount) = 0;
     virtual bool getModulatorDisplayData(ModType eType, int iIndex, float* pValues, float* pInputValues) = 0;
     virtual float getCurrentModValue(ModType eType, int iIndex) = 0;
-    // All that editors are shown, here and by the preset, comes for a good second after somebody has asked
+    // Values for editors, here and in the preset, are updated for a good second after each request
     virtual void watch() = 0;
 
     // Effects
     virtual void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType) = 0;
     virtual void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType) = 0;
-    virtual void prepareEffect(EffectType eType) = 0;               // one that is inserted soon; without the mutex
+    virtual void prepareEffect(EffectType eType) = 0; // creates an effect that is inserted soon; without the mutex
     virtual void prepareSpectra(QuasarPresetInterface& preset) = 0; // if it plays any; not on the audio thread
     virtual void insertEffect(int iRack, int iSlot, EffectType eType, int iIndex) = 0;
     virtual void removeEffect(int iRack, int iSlot) = 0;
@@ -68,7 +68,7 @@ public:
     virtual void effectConvolverUpdatePreRender(int iRack, int iSlot) = 0;
     virtual bool effectConvolverRenderNow(int iRack, int iSlot) = 0;
 
-    // Which zones a note may start, and sounds to try out
+    // Managers that decide which zones a note starts, and previews
     virtual void setupZoneStartManagers(QuasarPresetInterface* pPreset) = 0;
     virtual std::shared_ptr<KARoundRobinManagerInterface> getRoundRobinManager(int iSource) = 0;
     virtual std::shared_ptr<KAKeyswitchManagerInterface> getKeyswitchManager(int iSource) = 0;

@@ -4,11 +4,11 @@
 
 // What a control between 0 and 1 stands for, in the engine, in what the preset shows and in old files.
 //
-// Each file has its own copy (static): the preset's are the same to the last bit on every processor.
+// Static, so that each file has its own copy: the preset's files are compiled to give the same bits on every processor.
 
 namespace QuasarParams {
 
-constexpr float kStretchedNote = 128, kNoteStretch = 1.769058f; // above it, so that 1 is 20 kHz
+constexpr float kStretchedNote = 128, kNoteStretch = 1.769058f; // notes above it are stretched, so that 1 is 20 kHz
 
 // Cutoffs and frequencies: a note from 12 to 135
 static inline float NoteOfControl(float f)
@@ -23,14 +23,14 @@ static inline float ControlOfNote(float fNote)
 }
 static inline float HzOfControl(float f) { return HzOfNote(NoteOfControl(f)); }
 
-// Both ways up to 10 kHz, nearly straight around the middle
+// From -10 to 10 kHz, nearly linear around the middle
 static inline float HzOfBipolarControl(float f)
 {
     const float fSide = 2 * f - 1;
     return fSide * HzOfNote(std::abs(fSide) * 123.07623f);
 }
 
-// Times and rates: the first 20 % of the way are nearly straight, the last ones steep
+// Times and rates: the first 20 % of the way are nearly linear, the last ones steep
 static inline float SixthPower(float f) { return f * f * f * f * f * f; }
 static inline float SecondsOfControl(float f) { return 19.875f * SixthPower(f) + 0.125f * f; } // to 20
 static inline float RateOfControl(float f) { return 219.87f * SixthPower(f) + 0.13f * f; }     // to 220 Hz

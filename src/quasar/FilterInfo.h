@@ -2,7 +2,7 @@
 
 constexpr int kNumFilterTypes = 39, kNumLegacyFilterTypes = 79; // both are stored in presets
 
-// The last of the types, as their menu has them
+// The types in the last part of the menu, in its order
 enum EFilterType : int {
     kFilterBitcrusher = 26,
     kFilterCombPM,
@@ -19,20 +19,20 @@ enum EFilterType : int {
     kFilterDownsample
 };
 
-// Those that ring or sing at their cutoff, so that it is a note
+// Types that ring or sing at their cutoff, which therefore is a note
 inline bool isTuned(int type)
 {
     return type == kFilterCombPM || type == kFilterCombNeg || type == kFilterCombPos || type == kFilterFM ||
            type == kFilterRingMod;
 }
 
-// Those whose resonance has two sides, and does nothing in the middle
+// Types whose resonance has two sides, and does nothing in the middle
 inline bool isResonanceTwoSided(int type)
 {
     return type == kFilterCombPM || type == kFilterFormant || type == kFilterPeaking;
 }
 
-// What stands behind a filter type
+// How a filter type is made
 struct TFilterInfo
 {
     int m_model;        // code of the filter model, see EFilterModel
@@ -47,7 +47,7 @@ enum EFilterModel : int {
     kModelComb = 5,
     kModelCombNeg,
     kModelRingMod,
-    kModelStateVarOld, // these four are what the later ones are, under older numbers
+    kModelStateVarOld, // these four are older numbers of the later models with the same names
     kModelMS20Old,
     kModelOTAOld,
     kModelLadderOld,
@@ -69,7 +69,7 @@ enum EFilterModel : int {
 const TFilterInfo& getFilterInfo(int type);       // 0 to 38; anything else is type 0
 const TFilterInfo& getLegacyFilterInfo(int type); // 0 to 78
 
-// The devices that can't oversample limit the resonance of these to 0.8
+// Devices that can't oversample limit the resonance of these types to 0.8
 inline bool isResonanceLimited(int type)
 {
     const int iModel = getFilterInfo(type).m_model;

@@ -113,7 +113,7 @@ enum QuasarParamID : int {
     kSAArpKVl = 656, kS1ArpKVl, kS2ArpKVl, kS3ArpKVl, kS4ArpKVl,
     kSAArpSpl = 661, kS1ArpSpl, kS2ArpSpl, kS3ArpSpl, kS4ArpSpl,
     kSAArpLat = 666, kS1ArpLat, kS2ArpLat, kS3ArpLat, kS4ArpLat,
-    // What can be modulated, continued
+    // Parameters that can be modulated, continued
     kEfxMastA = 3231, kEfxMastB, kEfxMastC, kEfxMastD,
     kArpCur01 = 3235, kArpCur02, kArpCur03, kArpCur04, kArpCur05, kArpCur06, kArpCur07, kArpCur08, kArpCur09, kArpCur10,
     kArpCur11 = 3245, kArpCur12, kArpCur13, kArpCur14, kArpCur15, kArpCur16,
@@ -506,9 +506,9 @@ enum QuasarParamID : int {
     kGuiBrowserCloseButton = 18750, kGuiParamEntry,
 };
 
-// Places of an effect's parameters among the 32 that a slot of a rack has of each sort
+// An effect's parameters: their places among the 32 of each sort (modulated or not) that a slot of a rack has
 enum QuasarEffectPlace : int {
-    // What can be modulated: QuasarEffectParam
+    // Those that can be modulated: QuasarEffectParam
     kFxAmpAmp = 0,
     kFxComAmnt = 0, kFxComRelse,
     kFxCoPAttck = 0, kFxCoPRelse, kFxCoPThrsh, kFxCoPRatio, kFxCoPIGain, kFxCoPOGain,
@@ -529,7 +529,7 @@ enum QuasarEffectPlace : int {
     kFxRevSize = 0, kFxRevMix, kFxRevDamp, kFxRevDelay, kFxRevLoCut, kFxRevHiCut,
     kFxCRWet = 0, kFxCRFlt1Ct, kFxCRFlt1Rs, kFxCRFlt2Ct, kFxCRFlt2Rs, kFxCRSpread, kFxCRDry,
     kFxWSMix = 0, kFxWSPrGain, kFxWSPrFreq, kFxWSPoGain, kFxWSPoFreq,
-    // What can't: QuasarEffectSetting
+    // Those that can't: QuasarEffectSetting
     kFxComZest = 0,
     kFxCoPBasMd = 0,
     kFxDelSync = 0, kFxDelF1On, kFxDelF2On, kFxDelF1Typ, kFxDelF2Typ, kFxDelMono, kFxDelF1Ver, kFxDelF2Ver,
@@ -544,7 +544,7 @@ enum QuasarEffectPlace : int {
 };
 // clang-format on
 
-// Which identifiers there are
+// The ranges of numbers that are in use
 struct TQuasarParamRange
 {
     int m_iFirst, m_iLast;
@@ -560,7 +560,7 @@ constexpr TQuasarParamRange kQuasarParamRanges[] = { kModulatedParams, kPlainPar
                                                      kSampleInstrumentParams, kEditorParams };
 
 // A family has its members one after the other.
-int QuasarParamSource(int id); // which of sources A to D (0 to 3) it belongs to; -1: none
+int QuasarParamSource(int id); // the parameter's source, A to D (0 to 3); -1: none
 constexpr QuasarParamID operator+(QuasarParamID eFirst, int iOffset) { return QuasarParamID(int(eFirst) + iOffset); }
 constexpr QuasarParamID& operator++(QuasarParamID& e) { return e = e + 1; }
 
@@ -589,7 +589,7 @@ constexpr bool IsQuasarEffectSetting(int id)
     return id >= kEffectSettings && id < kEffectSettings + kQuasarRackParams;
 }
 
-// Where a parameter of the racks belongs; m_iRack is -1 for all others
+// The place of a rack's parameter; m_iRack is -1 for all other parameters
 struct TQuasarEffectPlace
 {
     int m_iRack = -1, m_iSlot = 0, m_iPlace = 0;

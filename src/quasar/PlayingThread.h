@@ -4,8 +4,8 @@
 #include <mutex>
 #include <thread>
 
-// While one lives, this thread plays for a host. It waits for nobody, and what would make objects to tell somebody
-// something is left to the next idle work.
+// While an object of this class exists, its thread plays for a host. It never waits for other threads, and
+// notifications that would allocate are left to the next idle work.
 class CPlayingThread
 {
 public:
@@ -15,8 +15,8 @@ public:
     CPlayingThread& operator=(const CPlayingThread&) = delete;
     static bool Here() { return s_iPlaying > 0; }
 
-    // A microsecond or two: long enough for somebody who just stores a value. A bounce waits for some milliseconds,
-    // since nobody hears that, but whoever has the mutex may wait for the block in turn
+    // Tries for 2 microseconds: long enough for a thread that just stores a value. In a bounce it goes on for some 20
+    // ms, since nobody hears that, but no longer: the thread that has the mutex may be waiting for the block
     template <class Mutex> static bool TryForAMoment(std::unique_lock<Mutex>& lock)
     {
         using TClock = std::chrono::steady_clock;
@@ -38,8 +38,8 @@ private:
     static inline thread_local int s_iPlaying = 0;
 };
 
-// While one lives, host and editors hear of what this thread changes with the next idle work. It isn't the user's work,
-// so it makes no undo steps either.
+// While an object of this class exists, host and editors learn of this thread's changes only with the next idle work.
+// These aren't the user's changes, so they make no undo steps either.
 class CTellingLater
 {
 public:
@@ -53,15 +53,15 @@ private:
     static inline thread_local int s_iLater = 0;
 };
 
-// Held while values change that the engine reads, and no longer: for each block it tries the preset's mutex, and is
-// silent while somebody has it.
+// Locks the preset while values change that the engine reads. Hold it no longer than that: the engine tries this mutex
+// for each block, and is silent while another thread has it.
 class CStoreLock
 {
 public:
     explicit CStoreLock(std::recursive_mutex& mutex) : m_Lock(mutex, std::defer_lock)
     {
         if (CPlayingThread::Here())
-            CPlayingThread::TryForAMoment(m_Lock); // single values may be stored without
+            CPlayingThread::TryForAMoment(m_Lock); // single values may be stored without the lock
         else
             m_Lock.lock();
     }

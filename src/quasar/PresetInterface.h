@@ -23,14 +23,14 @@ struct ArpStep;
 struct QuasarParamStorage
 {
     void* m_pStorage = nullptr;               // a ControlSignalCSD, text, or TShared number; null: kept elsewhere
-    TShared<float> m_fModulatedValue = -1.0f; // what the engine last played; -1: nothing
+    TShared<float> m_fModulatedValue = -1.0f; // the last value that the engine played; -1: none
     TShared<uint32_t> m_uState = 0u;          // kHidden, kReadOnly
     enum : uint32_t { kHidden = 1, kReadOnly = 2 };
 };
 
 // The sound as the engine sees it: everything a user can set. The engine reads on the audio thread, for each block and
 // voice and with the preset's mutex held, so reads take constant time and neither allocate nor lock. Indices aren't
-// checked. Whoever stores a value has limited it.
+// checked. Values are limited when they are stored.
 class QuasarPresetInterface
 {
 public:
@@ -43,8 +43,9 @@ public:
     virtual bool endEdit(int id) = 0;
     virtual int getCurrentModulationTarget() = 0; // the parameter whose modulation slots are being edited
 
-    // Parameters. Plain reads are constant-time; those with bMaster follow a source that others share settings with
-    virtual QuasarAudioLib2::ControlSignal* getCSParamValue(QuasarParamID id) = 0; // its identifier is stored in it
+    // Parameters. Plain reads are constant-time. bMaster: where sources share settings, those of the source that has
+    // them
+    virtual QuasarAudioLib2::ControlSignal* getCSParamValue(QuasarParamID id) = 0; // the signal knows its identifier
     virtual float getFloatParamValue(QuasarParamID id) = 0;
     virtual float getParamFloat(int id, bool bMaster) = 0;
     virtual float getParamDefaultFloat(QuasarParamID id) = 0;
@@ -56,7 +57,7 @@ public:
     virtual std::string getParamString(QuasarParamID id, float fValue, bool bMaster) = 0;
     virtual void setParamString(QuasarParamID id, std::string const& sText, bool bMaster, EventSource eSource) = 0;
     virtual float convertStringToValue(QuasarParamID id, std::string const& sText) = 0;
-    virtual std::string getParamName(int id, bool bDisplay, bool bShort, bool bContext) = 0; // not for display: its key
+    virtual std::string getParamName(int id, bool bDisplay, bool bShort, bool bContext) = 0; // bDisplay false: its key
     virtual std::string getPrefixAndRemoveFromName(std::string& sName) = 0;
     virtual std::string getParamCSDisplayName(int id, int iSlot) = 0;
     virtual std::string getAdditiveEffectParamName(AdditiveEffectType eType, int iSource, int iParam, bool bShort,
@@ -139,7 +140,7 @@ public:
     virtual QuasarAudioLib2::Envelope* getZoneAdditivePartial(int iSource, int iZone, int iPartial) const = 0;
     virtual float getZoneAdditiveStartPhase(int iSource, int iZone, int iPartial) const = 0;
     virtual int getZoneAdditiveAnalysisPitch(int iSource, int iZone) const = 0; // -1: none
-    virtual float getZoneAnalysisCents(int iSource, int iZone) const = 0;       // how far the recording lies beside it
+    virtual float getZoneAnalysisCents(int iSource, int iZone) const = 0; // the recording's distance from that pitch
     // Semitones over seconds; null: none
     virtual QuasarAudioLib2::Envelope* getZonePitchOffset(int iSource, int iZone) const = 0;
     virtual QuasarAudioLib2::Envelope* getZoneOriginalPitchOffset(int iSource, int iZone) const = 0;
@@ -234,7 +235,7 @@ public:
     virtual QuasarAudioLib2::Envelope* getMmpEnvelopes() = 0; // all 32
 
     // Arpeggiators: 0 of all sources, 1 to 4 of sources A to D
-    virtual unsigned getModulatingArpPatterns() = 0; // one bit each. Only in old sounds
+    virtual unsigned getModulatingArpPatterns() = 0; // a bit for each pattern that modulates; only in old sounds
     virtual bool isArpSynced(int iArp) = 0;
     virtual bool isArpCycleReset(int iArp) = 0;
     virtual QuasarAudioLib2::ControlSignal* getArpPattern(int iArp) = 0;
@@ -258,8 +259,8 @@ public:
     virtual int getNumZones(int iSource) = 0;
     virtual int getCurrentZoneIndex(int iSource) = 0;
     virtual std::shared_ptr<KAZoneInterface> getZone(int iSource, int iZone) = 0;
-    // Where a zone is that had this number: the list may have changed. One that was deleted can still be asked for by
-    // the answer as long as a note has it. -1: others have taken all places
+    // The present index of a zone that had the index iZone: the list may have changed. If the zone was deleted, the
+    // answer is an index under which it can still be read as long as a note has it. -1: there is no such index left
     virtual int followZone(int iSource, int iZone, std::shared_ptr<KAZoneInterface> const& pZone) = 0;
     virtual int getZoneKey(int iSource, int iZone) = 0;
     virtual int getZoneLoKey(int iSource, int iZone) = 0;
@@ -285,7 +286,7 @@ public:
     virtual bool setZoneSamplePositions(int iSource, int iZone, long lStart, long lEnd) = 0;
     virtual float inferSampleTempo(int iSource) = 0;
 
-    // What only the sample instrument does, and two helpers of the engine
+    // Functions of the sample instrument, and two helpers of the engine
     virtual void recalculateHandlePositions() = 0;
     virtual float convertParamToAhdsrLfoTimeWithSync(float fValue, float fBPM) = 0; // seconds
     virtual void setParamModulatedDisplayValue(int id, float fValue) = 0;

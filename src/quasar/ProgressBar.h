@@ -2,7 +2,7 @@
 #include "platform/ProgressManager.h"
 #include "platform/WorkerThread.h"
 
-// Who shows the indicators
+// Draws the progress indicators
 class QuasarProgressBarDrawer
 {
 public:
@@ -10,7 +10,7 @@ public:
     virtual void redraw(unsigned long uIndicator) = 0;
 };
 
-// How far one long job is. Its indicator goes with it.
+// The progress of one long job. Its indicator is deleted with it.
 class QuasarProgressBar
 {
 public:
@@ -49,7 +49,7 @@ private:
     unsigned long m_uIndicator;
 };
 
-// What a long job asks whether to stop, and tells how far it is. Either may be missing.
+// Tells a long job whether to stop, and takes its progress. Thread and progress bar may be missing.
 struct QuasarJob
 {
     VXWorkerThread const* m_pWorker = nullptr;

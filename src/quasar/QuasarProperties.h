@@ -1,7 +1,7 @@
 #pragma once
 
-// What hosts and editors ask both instruments for, beside what every plug-in answers. Those from kPropSample on belong
-// to the sample instrument; their values are property lists.
+// Properties that hosts and editors ask both instruments for, besides those of every plug-in. The properties from
+// kPropSample on belong to the sample instrument; their values are property lists.
 enum EQuasarProperty : long {
     kPropAll = 1, // everything may have changed
     kPropReducedQuality = 1000,

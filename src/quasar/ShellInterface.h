@@ -26,13 +26,13 @@ class QuasarShellInterface
 public:
     virtual ~QuasarShellInterface() = default;
 
-    // Who is there. None of these makes anything
+    // Objects around the preset. None of these functions creates one
     virtual CHost* getHost() = 0;
     virtual QuasarPresetInterface* getPreset() = 0; // null before the set-up
     virtual QuasarAudioInterface* getAudio() = 0;   // may be null
     virtual int getMaxVoices() const = 0;
     virtual void* getEditorInterface() = 0;          // null: no editor
-    virtual std::shared_mutex* getSharedMutex() = 0; // the edit mutex: after the group's, before the preset's
+    virtual std::shared_mutex* getSharedMutex() = 0; // the edit mutex: locked after the group's, before the preset's
     virtual std::shared_ptr<QuasarPresetDatabase> getPresetDatabase() = 0;
     virtual QuasarSystemFeatures* getSystemFeatures() = 0;
     virtual VXProgressIndicatorManager* getProgressIndicatorManager() = 0;
@@ -60,7 +60,7 @@ public:
 
     // Sound and notes
     virtual void reset(bool bForce) = 0; // false: only after a new sample rate
-    virtual void clearNotes() = 0;       // fades out; waits for the audio thread, 30 ms at most
+    virtual void clearNotes() = 0;       // fades out; waits for the audio thread, 130 ms at most
     virtual void clearFade() = 0;
     virtual void handleNoteEvent(QuasarMidiEvent const& event, int iNote, int iVelocity) = 0;
     virtual void triggerMidiNote(MidiTriggerEventMode eMode, int iNote, int iVelocity) = 0;
@@ -88,7 +88,7 @@ public:
     virtual bool isCurrModDifferentFromVisibleMod(int id) = 0;
     virtual int countTriggeredNotes() const = 0;
 
-    // The user. Ask first and lock afterwards: a dialog may stand for minutes
+    // Dialogs. Ask first and lock afterwards: a dialog may stay open for minutes
     virtual void showAlert(char const* pMessage, bool bForce) const = 0;
     virtual int fileLoadDialog(std::string& sPath, eAudioFileTypeMask eTypes, std::string const& sFolder) = 0;
     virtual int fileSaveDialog(std::string& sPath, eAudioFileTypeMask eTypes, std::string const& sFolder,
@@ -110,7 +110,7 @@ public:
     virtual void enableInteractiveSampleSearch() = 0;
     virtual void setReportMissingSample(bool bReport) = 0;
 
-    // Where this runs
+    // The host, and what it allows
     virtual bool isRenderQualityOne() = 0;
     virtual bool hasModDisplayValues() const = 0;
     virtual bool canChangeMIDIMonoMode() const = 0;

@@ -21,7 +21,7 @@ enum StringTableType : int {
     kNumStringTables
 };
 
-// Those of the sample instrument
+// Tables of the sample instrument
 enum QuickStringTableType : int {
     kQuickSynthesis, kQuickAdditiveModes, kQuickSpectralModes, kQuickGranularModes, kQuickPlayModes, kQuickSnaps,
     kQuickPitchModes, kQuickEditModes, kQuickLoopSmooth, kQuickModSources, kQuickCommands, kQuickSampleCommands,

@@ -125,7 +125,8 @@ enum EffectType : int {
     kEffectWaveshaper
 };
 
-// Effects on the partials of the additive element. Amp: their levels, Diss: their pitches, Eff: levels and places
+// Effects on the partials of the additive element. Amp: their levels, Diss: their pitches, Eff: levels and positions
+// between left and right
 enum AdditiveEffectType : int {
     kAdditiveNone,
     kAdditiveAmpHarmonic,

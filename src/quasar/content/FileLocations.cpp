@@ -1,4 +1,4 @@
-// Where paths lie, and how presets refer to files
+// Locations of paths, and how presets refer to files
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "platform/ContentFolders.h"
 #include "platform/FileRef.h"
@@ -49,7 +49,7 @@ size_t QuasarSystemFeatures::isInUserLocation(std::string const& sPath, ContentT
     return isPathInDir(sPath, directoryForUserContent(eType));
 }
 
-// What lies where the link to the content points to is the same as what lies behind the link
+// The factory content may be a link. A path below the link's target is answered as a path below the link
 bool QuasarSystemFeatures::isRelocatedContentPath(std::string const& sPath, std::string& sRelocated) const
 {
     sRelocated.clear();
@@ -61,7 +61,7 @@ bool QuasarSystemFeatures::isRelocatedContentPath(std::string const& sPath, std:
     return !sRelocated.empty();
 }
 
-// The position behind the names when one of them comes next
+// If one of the names comes next: the position behind it. Else 0
 static size_t Next(VXPathClassifier& c, std::initializer_list<char const*> names)
 {
     const bool bNext =
@@ -207,7 +207,7 @@ bool QuasarSystemFeatures::doesPathExist(std::string const& sPath, std::string& 
                                          bool bOption)
 {
     const std::string s = VXPathUtils::stripTrailingSlashesInPath(sPath);
-    std::string sFound; // the result may be the path itself
+    std::string sFound; // sResolved may be sPath itself
     for (const bool bFollowLinks : { true, false }) {
         if (!s.empty() && VXFSUtils::resolvePath(s, sFound, false, bFollowLinks, bOption, 2) &&
             VXFSUtils::fileSizeAndTimes(sFound, nullptr, nullptr, nullptr)) {

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-// What lies in a folder, with everything below it; the root is the folder itself
+// The content of a folder, with everything below it; the root is the folder itself
 class KATree
 {
 public:

@@ -1,4 +1,4 @@
-// The processor, memory, and a word to the user
+// Processor, memory, and alerts
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "platform/Hardware.h"
 #include "platform/Notifications.h"
@@ -34,7 +34,7 @@ void* QuasarSystemFeatures::allocateMemory(size_t uSize, size_t uAlignment, bool
     return p;
 }
 
-// Others may write there meanwhile: what it reads doesn't matter
+// Other threads may write there meanwhile: the values that are read don't matter
 __attribute__((no_sanitize("thread"))) void QuasarSystemFeatures::pageInMemory(void const* pBegin, void const* pEnd)
 {
     static std::atomic<unsigned> s_uSink{ 0 }; // so that the reads are made

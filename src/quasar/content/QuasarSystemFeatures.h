@@ -13,8 +13,7 @@ class VXPathClassifier;
 enum ContentType : int { kContentLibraries, kContentPresets, kContentPatches, kContentSamples, kContentAny };
 
 // The computer as the synthesizer sees it: preferences, and the folders of its content. Made with each instrument and
-// only read afterwards, by any thread. All paths are absolute and without a slash at the end; what can't be found out
-// is empty.
+// only read afterwards, by any thread. All paths are absolute and without a slash at the end; unknown ones are empty.
 class QuasarSystemFeatures
 {
 public:
@@ -63,15 +62,15 @@ public:
     static std::string projectDirectory(CFileRef const& project, QuasarProjDirType eType);
     static void standardiseDirectory(std::string& sPath);
 
-    // Where a path lies: 0 elsewhere, otherwise the position behind the folder
+    // The location of a path: the position behind the folder; 0: it lies elsewhere
     size_t isInFactoryLocation(std::string const& sPath, ContentType eType) const;
     size_t isInLegacyLocation(std::string const& sPath, ContentType eType) const;
     size_t isInUserLocation(std::string const& sPath, ContentType eType) const;
     size_t isInAdditionalLocation(std::string const&) const { return 0; }
     size_t isInClipboard(std::string const& sPath) const { return isPathInDir(sPath, m_userTempFolder); }
-    static size_t isPathInDir(std::string const& sPath, std::string const& sFolder); // links of the folder count
+    static size_t isPathInDir(std::string const& sPath, std::string const& sFolder); // sFolder may contain links
     bool isRelocatedContentPath(std::string const& sPath, std::string& sRelocated) const;
-    // The same of paths that have been classified
+    // The same for paths that have been classified
     static size_t isQuasarFactoryResource(VXPathClassifier& c);
     static size_t isQuasarFactoryContent(VXPathClassifier& c, ContentType eType);
     static size_t isQuasarDeskoOSFactorySample(VXPathClassifier& c);
@@ -91,16 +90,16 @@ public:
     // Below the library's folder. Presets of single modules lie in "Subsettings", unless the plain name is asked for.
     static std::string subdirectoryForResourceType(ResourceType eType, bool bPlain);
 
-    // What lies in a folder, with one of the extensions. One level: the depth says how far to look for files before a
+    // The content of a folder, with one of the extensions. One level: iDepth says how far to look for files before a
     // folder is listed; 0 lists all folders.
     static void getDirectoryList(std::string const& sFolder, KATree& tree, std::vector<std::string> const& vExtensions,
                                  int iDepth, bool bPackagesAsFolders, bool bScanFlag);
-    // Everything below it, each real folder once: links may point upwards. Numbers the files on from uFiles.
+    // Everything below a folder, each real folder once: links may point upwards. Numbers the files on from uFiles.
     static void getDirectoryTree(std::string const& sFolder, KATree& tree, unsigned long& uFiles,
                                  std::vector<std::string> const& vExtensions, bool bScanFlag);
     static unsigned long getDirectoryTree(std::string const& sFolder, KATree& tree,
                                           std::vector<std::string> const& vExtensions, bool bScanFlag);
-    // Only the names of its files
+    // Only the names of a folder's files
     static unsigned long getDirectoryTree(std::string const& sFolder, std::vector<std::string>& vNames,
                                           std::vector<std::string> const& vExtensions, bool bScanFlag);
     // Appends the files without their extensions, behind the name of their folder unless they lie in the root
@@ -126,7 +125,7 @@ public:
     {
         return std::unique_ptr<void, TFree>(allocateMemory(uSize, uAlignment, bZero));
     }
-    static void pageInMemory(void const* pBegin, void const* pEnd); // what is needed soon on the audio thread
+    static void pageInMemory(void const* pBegin, void const* pEnd); // reads memory that the audio thread needs soon
 
 private:
     void getUserDefaults();

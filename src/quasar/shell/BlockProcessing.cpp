@@ -1,4 +1,4 @@
-// How a host's block becomes calls of the engine, and how others make it fade out and begin anew
+// Turns a host's blocks into calls of the engine, and fades it out or restarts it for other threads
 #include "platform/Denormals.h"
 #include "platform/MusicalContext.h"
 #include "quasar/preset/QuasarPreset.h"
@@ -10,8 +10,8 @@
 
 using QuasarSharedLib2::QuasarPreset;
 
-// Some hosts tell a new tempo somewhat late, or never: while the song runs, its own counts, and then until they tell
-// another one. It is rounded, though. A song without a tempo doesn't move
+// Some hosts tell a new tempo somewhat late, or never. So the song's own tempo counts while it runs, and until the host
+// tells another one. The song's tempo is rounded, so small differences don't count. A song without a tempo doesn't move
 bool QuasarBaseShell::FollowSong(TProcessInfo const& info)
 {
     constexpr float kRounding = 0.002f;
@@ -77,7 +77,7 @@ bool QuasarBaseShell::PlayBlock(EngineStream::TBlock& block)
         ActOnEvent(block.m_pEvents[i]);
     AddTriggeredNote(block);
     if (const int i = Take(m_iPendingSnapshot); i != -1)
-        block.m_pEvents[block.m_iEvents++] = { 0, 0.0f, 0xF0, 0, 125, uint8_t(i) }; // the shell's own
+        block.m_pEvents[block.m_iEvents++] = { 0, 0.0f, 0xF0, 0, 125, uint8_t(i) }; // a message of the shell's own
     m_pAudio->process(*m_pPreset, m_iHostFrames, block.m_iEvents, block.m_pEvents, getBPM(), block.m_bRunning,
                       block.m_dSongPosition, canChangeMIDIMonoMode(), block.m_apInputs[0], block.m_apInputs[1],
                       block.m_pLeft, block.m_pRight);
@@ -94,7 +94,7 @@ double QuasarBaseShell::BeatsPerBlock()
     return double(kQuasarBlock) * double(PlayedTempo()) / (60.0 * double(m_pAudio->getSampleRate()));
 }
 
-// With the preset's mutex held, so the audio thread is elsewhere
+// Renders the end of the notes that sound. The preset's mutex is held, so the audio thread doesn't use the engine
 void QuasarBaseShell::MakeTail()
 {
     if (!m_bSounds)
@@ -108,7 +108,7 @@ void QuasarBaseShell::MakeTail()
     });
 }
 
-// Then the notes are gone, if the preset is free; whoever asked sees to them otherwise
+// After the fade, clears the notes if the preset is free; otherwise the thread that asked for the fade does it
 void QuasarBaseShell::FadeOut(TProcessInfo* pInfo)
 {
     const float fStep = 1.0f / (NoteTail::kSeconds * m_fSampleRate);
@@ -124,11 +124,11 @@ void QuasarBaseShell::FadeOut(TProcessInfo* pInfo)
         m_bSounds = false;
     }
     m_bRestart = true;
-    int iFading = kFading; // unless nobody waits any more
+    int iFading = kFading; // unless the other thread has stopped waiting
     m_iFade.compare_exchange_strong(iFading, lock ? kFadedAndCleared : kFaded);
 }
 
-// Waits until the fade is in another state. False: it is in none, since no block came
+// Waits until the fade has left a state. False: it hasn't, since no block came; then there is no fade any more
 bool QuasarBaseShell::HasLeft(EFade eState, int iMilliseconds)
 {
     using TClock = std::chrono::steady_clock;
@@ -172,12 +172,12 @@ void QuasarBaseShell::OnReset()
 {
     if (!m_bReady)
         return;
-    m_Stream.TakeEvents([this](QuasarMidiEvent const& event) { ActOnEvent(event); }); // but nobody hears them
+    m_Stream.TakeEvents([this](QuasarMidiEvent const& event) { ActOnEvent(event); }); // they are noted, but not played
     m_dSongPosition = 0.0;
     reset(true);
     m_Tail.Drop();
     NotifyTuningChanged(-1);                            // songs may have been tuned before the instrument came
-    QuasarSystemFeatures::pageInMemory(this, this + 1); // the first block then finds it
+    QuasarSystemFeatures::pageInMemory(this, this + 1); // so that the first block finds it in memory
     m_bChangeReported = false;
 }
 

@@ -3,8 +3,8 @@
 #include "quasar/Types.h"
 #include <algorithm>
 
-// Where the player has bender, wheel, pedals and faders. The engine forgets it whenever it begins anew, and nobody
-// moves them again only for that. All of it belongs to the audio thread.
+// The positions of pitch bender, wheel, pedals and faders. The engine forgets them whenever it begins anew, and the
+// player doesn't move them again only for that. All of it belongs to the audio thread.
 class ControllerMemory
 {
 public:
@@ -24,7 +24,8 @@ public:
         m_Events.push_back(event);
         m_Events.back().sampleOffset = 0;
     }
-    int PutBefore(QuasarMidiEvent* pEvents, int iEvents) const // that have room for them; how many
+    // Inserts the positions before the events, which need room for them. Answers how many there are
+    int PutBefore(QuasarMidiEvent* pEvents, int iEvents) const
     {
         std::move_backward(pEvents, pEvents + iEvents, pEvents + iEvents + m_Events.size());
         std::copy(m_Events.begin(), m_Events.end(), pEvents);
@@ -38,5 +39,6 @@ private:
         return event.status == 0xB0 && i < 120 && i != 6 && i != 38 && !(i >= 96 && i <= 101);
     }
 
-    TBoundedList<QuasarMidiEvent, kMost> m_Events; // what moved last is last: channels may share what they move
+    // In the order of their last moves, because channels may share a control
+    TBoundedList<QuasarMidiEvent, kMost> m_Events;
 };

@@ -35,10 +35,10 @@ public:
     virtual void noteEvent(int iNote, int iVelocity, bool b) = 0;
     virtual bool isManualSetting() = 0;
 
-    // Settings that the host saves and loads. With the number that the database knows the preset by
+    // Settings that the host saves and loads. uPreset: the preset's number in the database
     virtual bool isActive() = 0;
     virtual bool isBusy() = 0;
-    virtual bool hostSaved(uint32_t uPreset) = 0; // true: that is what the browser shows
+    virtual bool hostSaved(uint32_t uPreset) = 0; // true: the browser shows this preset
     virtual void hostLoaded(bool bPresetFile, bool bUpdate, bool bAll) = 0;
     virtual void setHostPresetLocation(std::string const& sPath, uint32_t uPreset) = 0;
     virtual void setPresetSaved(bool bSaved) = 0;
@@ -59,7 +59,7 @@ public:
     virtual void prepareRefresh() = 0;
     virtual bool deletePreset(std::string const& sPath) = 0;
 
-    // Presets by their number; 0: none. What it answers never makes a load or a save fail
+    // Presets by their number; 0: none. No answer makes a load or a save fail
     virtual std::string pathForPresetId(uint32_t uPreset) = 0; // may be empty
     virtual std::string makePresetLocation(std::string const& sName, std::string const& sAuthor) = 0;
     virtual void legacySearchAttributes(std::vector<int> const& vAttributes, int& iFirst, int& iSecond) = 0; // 0: none
@@ -67,7 +67,7 @@ public:
                                 std::string const& sLocation, std::vector<int> const& vAttributes,
                                 std::vector<std::string> const& vTags) = 0;
     virtual void adjustAttributes(std::vector<int>& vAttributes, bool bLoaded) = 0;
-    // As the texts of presets have them
+    // Conversions from and to the texts in presets
     virtual std::string tagsToText(std::vector<std::string> const& vTags) = 0;
     virtual void tagsFromText(std::string const& sText, std::vector<std::string>& vTags) = 0;
     virtual std::string attributesToText(std::vector<int> const& vAttributes) = 0;
@@ -84,7 +84,7 @@ public:
                                     QuasarSharedLib2::QuasarPresetSummary const& summary) = 0;
 };
 
-// What the bundle exports; null: it isn't there
+// The functions that the bundle exports; null: it doesn't
 struct TEditorFramework
 {
     explicit TEditorFramework(__KolxBundle const* pBundle);

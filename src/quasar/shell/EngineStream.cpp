@@ -3,7 +3,7 @@
 
 void EngineStream::Reset(bool bReducedRate)
 {
-    for (int i = 0; i < m_iConverted; ++i) // those that still wait
+    for (int i = 0; i < m_iConverted; ++i) // events that still wait
         m_aEvents[i].sampleOffset = std::max<int64_t>(m_aEvents[i].sampleOffset - m_lHostFrames, 0);
     m_bReduced = bReducedRate;
     m_lHostFrames = m_lEngineFrames = 0;
@@ -72,7 +72,7 @@ void EngineStream::RenderBlock(THostBlock const& host, Engine& engine)
     }
 
     // The host was at the block's first frame when the last one began: only there its position is certain
-    const auto momentOf = [&](int64_t lEngineFrame) { // when what is heard of it came
+    const auto momentOf = [&](int64_t lEngineFrame) { // when the input came that is heard with this frame
         const double dHeard = m_bReduced ? double(4 * lEngineFrame + 8) / 3.0 : double(lEngineFrame);
         return MomentAt(host, dHeard - double(m_lHostFrames + EventLatency(m_bReduced)));
     };
@@ -118,7 +118,7 @@ void EngineStream::Process(THostBlock const& host, Engine& engine)
     m_lHostFrames += host.m_iFrames;
 }
 
-// Four frames of the host for three of the engine, on straight lines between them
+// Four frames of the host for three of the engine, with linear interpolation
 void EngineStream::ProcessReduced(THostBlock const& host, Engine& engine)
 {
     for (int i = 0; i < host.m_iFrames; ++i) {

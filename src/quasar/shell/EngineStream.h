@@ -18,7 +18,7 @@ public:
         double m_dSongPosition; // beats, at its first frame; below 0 in a count-in
         bool m_bRunning;
         float* m_apInputs[2];      // null: not connected
-        float *m_pLeft, *m_pRight; // zeros, to be written
+        float *m_pLeft, *m_pRight; // zeros, to be overwritten
     };
     class Engine
     {
@@ -28,7 +28,7 @@ public:
     };
     struct THostBlock
     {
-        int64_t m_lPosition; // of the host's time line, as that of events
+        int64_t m_lPosition; // on the host's time line, as the times of events are
         int m_iFrames;
         double m_dSongPosition, m_dBeatsPerFrame;
         bool m_bRunning;
@@ -41,16 +41,16 @@ public:
     // Reduced: the engine runs at three quarters of the host's rate
     void Reset(bool bReducedRate);
     int EventLatency(bool bReducedRate) const { return !m_bEventLatency ? 0 : bReducedRate ? 88 : kQuasarBlock; }
-    // An event for the next block, with its time on the host's time line. When there is no room, note-offs take that of
-    // others.
+    // An event for the next block, with its time on the host's time line. When there is no room, a note-off replaces
+    // another event.
     void AddEvent(int64_t lTime, QuasarMidiEvent const& event);
-    template <class F> void TakeEvents(F&& f) // that no block has played yet
+    template <class F> void TakeEvents(F&& f) // hands over the events that no block has played yet
     {
         for (int i = 0; i < m_iEvents; ++i)
             f(m_aEvents[i]);
         m_iEvents = m_iConverted = 0;
     }
-    // What was rendered ahead, before a reset: f(left, right, frames)
+    // Calls f(left, right, frames) with the sound that was rendered ahead; before a reset
     template <class F> void TakeRest(F&& f) const
     {
         f(m_aOut[0] + m_iTaken, m_aOut[1] + m_iTaken, kQuasarBlock - m_iTaken);

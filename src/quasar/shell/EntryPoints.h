@@ -2,14 +2,14 @@
 
 class CPlugInShell;
 
-// The instruments aren't in the plug-in table: hosts make them here, and give them back. One thread at a time.
+// The instruments aren't in the plug-in table: hosts create and release them here. One thread at a time.
 #define QUASAR_EXPORT __attribute__((visibility("default")))
 extern "C" {
 QUASAR_EXPORT CPlugInShell* CreateQ2Instance();
 QUASAR_EXPORT CPlugInShell* CreateSampleQuasarInstance();
 QUASAR_EXPORT void ReleaseQuasarInstance(CPlugInShell* pShell);
 
-// The editor's window lets its instrument live as long as it is open
+// An open editor window keeps its instrument alive
 QUASAR_EXPORT void QuasarPluginSignalOpenUI(CPlugInShell* pShell, void* pView);
 QUASAR_EXPORT void QuasarPluginSignalCloseUI(CPlugInShell* pShell);
 

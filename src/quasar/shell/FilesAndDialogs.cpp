@@ -66,7 +66,7 @@ std::string QuasarBaseShell::projectDirectory(QuasarProjDirType eType) const
 }
 
 namespace {
-// Results of the three below
+// Results of the three functions below
 enum EResolved : int { kFound, kHandledByHost, kNotFound };
 enum ESearchPrefix : int { kNoPrefix, kLibraryPrefix = 3, kPresetPrefix = 4 };
 } // namespace

@@ -29,7 +29,7 @@ long QuasarBaseShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
     return 0;
 }
 
-// The audio thread has the preset. Whoever shows the value hears of it later.
+// For the audio thread, which has locked the preset. Host and editor learn of the value with the next idle work.
 void QuasarBaseShell::SetWhilePlaying(int id, float fValue)
 {
     m_pPreset->setParamFloat(id, fValue, true, kSourceLibrary);
@@ -65,7 +65,7 @@ void QuasarBaseShell::ActOnEvent(QuasarMidiEvent const& event)
     }
 }
 
-// From a controller's registered parameter 0. The next block has the preset.
+// From registered parameter number 0 (RPN). Stored for the next block, which locks the preset.
 void QuasarBaseShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
 {
     if (canChangeMIDIMonoMode())
@@ -74,7 +74,7 @@ void QuasarBaseShell::SetPBRangeFromRPN(int iRange, bool bOtherChannel)
 
 void QuasarBaseShell::SetBendRanges(int iRange, bool bOfNotes)
 {
-    if (bOfNotes) { // they have channels of their own
+    if (bOfNotes) { // notes that have channels of their own
         m_pPreset->setParamInt(kMidiMonoPitchbendRange, iRange, false, kSourceLibrary);
         notifyParameterListChanged(-1);
         return;

@@ -4,21 +4,22 @@
 #include <atomic>
 #include <cmath>
 
-// What still sounds when somebody clears the notes between two blocks. It is rendered ahead, by who clears them, and
-// heard as it fades out. Also while the preset is busy: it needs nothing of it any more.
+// The last sound of notes that are cleared between two blocks. The thread that clears them renders it ahead, with a
+// fade-out, and the audio thread adds it to the next blocks. That works while the preset is busy, too: it isn't needed
+// any more.
 class NoteTail
 {
 public:
     static constexpr float kSeconds = 0.01f;
-    static float Gain(float fShare) // of the fade that is over, 0 to 1
+    static float Gain(float fShare) // fShare: the part of the fade that is over, 0 to 1
     {
         return 0.5f + 0.5f * std::cos(3.14159265f * fShare);
     }
 
-    template <class F> void Make(float fSampleRate, F&& render) // 64 frames for each pair of channels
+    template <class F> void Make(float fSampleRate, F&& render) // render(left, right) writes 64 frames
     {
         if (IsHeard())
-            return; // the last one
+            return; // the last tail is still heard
         m_iEnd = kQuasarBlock;
         const int iBlocks = std::clamp(int(std::ceil(kSeconds * fSampleRate / float(kQuasarBlock))), 1, kMaxBlocks);
         const float fStep = 1.0f / float(iBlocks * kQuasarBlock);
@@ -33,7 +34,7 @@ public:
     bool IsHeard() const { return m_iLeft.load(std::memory_order_acquire) != 0; }
     void Drop() { m_iLeft.store(0, std::memory_order_release); }
 
-    // The audio thread. What comes first: up to a block, once
+    // Audio thread. Puts sound in front of the tail: up to a block, once
     void Precede(float const* pLeft, float const* pRight, int iFrames)
     {
         const int iLeft = m_iLeft.load(std::memory_order_relaxed) + iFrames;

@@ -16,7 +16,8 @@ static constexpr long kFaderRange = 10000;
 // Projects of earlier releases number automated parameters without gaps. Which ones they knew depends on the release,
 // and in the first one on the preset, too.
 
-// Answers how many of them a project may have automated. Those behind are only known by their numbers
+// Answers how many of the parameters in m_vOldAutomation a project may have automated. The ones behind are only known
+// by their numbers
 int Quasar2Shell::buildLegacyAutomationMap(AutomationMapping eMapping, bool bPerSourceVoice, bool bArpSource)
 {
     constexpr int kArpControls = (kSAArpLat - kSAArpCur) / kQuasarArps + 1;
@@ -73,7 +74,7 @@ int Quasar2Shell::convertLegacyAutomationIndex(long lIndex) const
     return lIndex >= 0 && size_t(lIndex) < m_vOldAutomation.size() ? m_vOldAutomation[size_t(lIndex)] : -1;
 }
 
-// Of elements that others have taken the place of, by the first source's
+// Parameters of elements that other elements have replaced; those of source A, which the other sources' follow
 static constexpr struct
 {
     int m_iFrom, m_iTo, m_iMade;
@@ -125,7 +126,7 @@ bool Quasar2Shell::CheckCompatibility(void const* pBlob, long lSize, std::vector
     if (m_iAutomation <= kOldNumbers) {
         const int iCount = buildLegacyAutomationMap(AutomationMapping(m_iAutomation), summary.perSourceVoices > 0,
                                                     summary.arpSource != 0);
-        for (long i = kDelLRate; i < iCount; ++i) // those before have no other numbers
+        for (long i = kDelLRate; i < iCount; ++i) // the parameters before have kept their numbers
             pConversions->push_back({ i, kFaderRange });
     } else if (m_iAutomation == kOldLoopEnds) {
         m_vOldAutomation.clear();
@@ -142,7 +143,7 @@ bool Quasar2Shell::CheckCompatibility(void const* pBlob, long lSize, std::vector
     return true;
 }
 
-// What old presets had upside down; they are loaded the right way up
+// Parameters whose values old presets store upside down; loading turns them
 static bool IsTurned(QuasarSharedLib2::QuasarPreset& preset, long id)
 {
     switch (id) {
@@ -178,7 +179,7 @@ bool Quasar2Shell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn
                 event.position = std::min(std::lround(float(event.position) * moved.m_fScale), kFaderRange);
                 break;
             }
-        if (const long s = event.index - kAGrVol; // samplers had the volume of grains
+        if (const long s = event.index - kAGrVol; // samplers used the volume of grains
             m_iSongVersion < 116 && s >= 0 && s < kQuasarSources && m_pPreset && m_pPreset->isSamplerOn(int(s)))
             event.index = kASampVl + int(s);
         if ((event.index == kMorGranX || event.index == kMorGranY) && m_iSongVersion < 164 && m_pPreset &&

@@ -53,7 +53,8 @@ long QuasarBaseShell::CtrlGetRange(long id)
         return 0;
     const ParamType eType = parameterInfo(*m_pPreset, int(id)).type();
     const bool bFiles = eType == kParamText && fileListParamToResourceType(int(id)) != kNumResourceTypes;
-    if (eType == kParamInt || eType == kParamBool || bFiles || id == kArpCur) // which is modulated, but has few values
+    // kArpCur is modulated, but has few values
+    if (eType == kParamInt || eType == kParamBool || bFiles || id == kArpCur)
         return std::max(m_pPreset->getValueCount(ID(id)) - 1, 0);
     return kFinest;
 }
@@ -61,7 +62,7 @@ long QuasarBaseShell::CtrlGetRange(long id)
 long QuasarBaseShell::CtrlGetFlags(long id)
 {
     using C = CCTRLController;
-    if (id > kQAZoomSampleEnd) // the editor's own come behind
+    if (id > kQAZoomSampleEnd) // behind it are the editor's own parameters
         return 0;
     long lFlags = C::kFlagNotSaved | C::kFlagTakenOver | C::kFlagHidden;
     if (m_pPreset && IsServed(id)) {
@@ -186,8 +187,8 @@ void QuasarBaseShell::RememberSent(long id, long lPosition)
     m_aSentPositions[iKnob] = TSentPosition{ m_uSentMoment, int32_t(lPosition) };
 }
 
-// A new effect begins with its own values. But a song that chooses it means the knobs for it that it sends together
-// with it, whichever comes first
+// A new effect begins with its default values. But when a song chooses an effect, the knobs that it sends at the same
+// moment are meant for this effect, whichever comes first. So they are set again
 void QuasarBaseShell::SendKnobsAgain(long idType)
 {
     const auto send = [this](QuasarParamID eFirst, int iKnobs) {
@@ -210,7 +211,7 @@ void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource 
 {
     if (!m_pPreset || !IsServed(id))
         return;
-    std::optional<CPlayingThread> playing; // automation comes from there
+    std::optional<CPlayingThread> playing; // automation comes from the thread that plays
     if (eSource == kSourceAutomation) {
         playing.emplace();
         RememberSent(id, lPosition);
@@ -469,7 +470,7 @@ void QuasarBaseShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::ve
     }
 }
 
-// News. What happens while a block is rendered only leaves a mark.
+// Notifications. Changes while a block is rendered only leave a mark, which idle work reads.
 
 void QuasarBaseShell::sendMessage(int id) { MarkMoved(id, false); }
 

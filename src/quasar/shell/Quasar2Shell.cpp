@@ -259,7 +259,7 @@ static std::shared_ptr<Quasar2Shell>& ScanInstance() // changes on the main thre
 void Quasar2Shell::RefreshLibrary()
 {
     if (ScanInstance())
-        return; // one is at work
+        return; // a scan is running
     ScanInstance() = std::make_shared<Quasar2Shell>();
     if (!ScanInstance()->scan())
         ScanInstance().reset();

@@ -65,7 +65,8 @@ private:
     std::shared_ptr<TResourceFolder const> m_apModules[kNumResourceTypes - kResourceLfo]
                                                       [2]; // the factory's, the user's
 
-    // Since the last setting that was checked: of which generation its automation is, and what that calls parameters by
+    // Of the last setting that was checked: the generation of its automation, and the parameters' numbers in that
+    // generation
     enum { kOldNumbers = 1, kOldLoopEnds, kTodaysAutomation };
     int m_iAutomation = kTodaysAutomation;
     int m_iSongVersion = 1 << 30; // none yet

@@ -19,7 +19,7 @@ namespace QuasarSharedLib2 {
 class QuasarPreset;
 }
 
-// What a folder of the library holds; all instruments share it
+// The content of a folder of the library; all instruments share it
 struct TResourceFolder
 {
     KATree m_Tree;
@@ -32,7 +32,8 @@ struct TResourceFolder
 // - ParameterBridge.cpp: parameters for the host, whose index is the parameter's own number; there are no controllers
 // - SettingsAndIdle.cpp, FilesAndDialogs.cpp: the main thread
 //
-// What moves while a block is rendered is only marked, one bit for each parameter, and told by the next idle work.
+// Parameters that move while a block is rendered are only marked, one bit for each; the next idle work tells host and
+// editor.
 class QuasarBaseShell : public CPlugInShell,
                         public QuasarShellInterface,
                         public QuasarMessageReceiver<int>,
@@ -66,7 +67,7 @@ public:
     long OnSetBypass() override { return -1; } // it has none
     long OnClrBypass() override { return -1; }
 
-    // Sources that were alone, and digits of performance controls that texts don't have
+    // Loading ends the solo of sources, and rounds performance controls to the digits of their texts
     unsigned GetPeculiarities() const override { return kLetsGoOnLoad; }
     bool ComesBackOtherwise(long id) const override;
     long GetNumControllers() const override { return QuasarParams::kPlainParams.m_iLast; }
@@ -193,7 +194,7 @@ public:
 protected:
     virtual std::unique_ptr<QuasarSharedLib2::QuasarPreset> CreatePreset(); // with the set-up
     virtual void OnRendered() {} // after each of the engine's blocks, with the preset's mutex held
-    // For teardown that needs the subclass
+    // For destructors of subclasses
     void ReleaseEngine();
     // A folder's content, looked up once for all instruments unless it may have changed
     static std::shared_ptr<TResourceFolder const> ScanResources(std::string const& sRoot, ResourceType eType,
@@ -215,14 +216,14 @@ private:
     bool RenderBlock(EngineStream::TBlock& block) override;
     bool PlayBlock(EngineStream::TBlock& block);
     void MakeTail();
-    bool FollowSong(TProcessInfo const& info); // false: it stands
+    bool FollowSong(TProcessInfo const& info); // false: the song stands
     float PlayedTempo() { return getBPM() > 0.0f ? getBPM() : QuasarAudioLib2::kTempoUntilTold; }
     double BeatsPerBlock();
     void AddTriggeredNote(EngineStream::TBlock& block);
     void FadeOut(TProcessInfo* pInfo);
 
     // MidiInput.cpp
-    void ActOnEvent(QuasarMidiEvent const& event); // before the engine plays it
+    void ActOnEvent(QuasarMidiEvent const& event); // for each event, before the engine plays it
     void SetWhilePlaying(int id, float fValue);
     void SetBendRanges(int iRange, bool bOfNotes);
 
@@ -239,7 +240,7 @@ private:
     // The audio thread
     EngineStream m_Stream;
     double m_dSongPosition = 0.0;
-    TShared<float> m_fSongTempo{ 0.0f }; // 0: as the host has told
+    TShared<float> m_fSongTempo{ 0.0f }; // 0: the host's tempo counts
     int m_iHostFrames = 0;               // of the block at hand, at the engine's rate
     int m_iFadedFrames = 0;
     TProcessInfo* m_pHostBlock = nullptr;
@@ -254,24 +255,25 @@ private:
     bool m_bSounds = false, m_bRunning = false; // the last block that was rendered
     double m_dNextBlock = 0.0;                  // beats
 
-    // Asked of the audio thread. Nearly always there is nothing: a look costs less than taking it.
+    // Requests to the audio thread. Nearly always there is none, and reading costs less than an exchange.
     static int Take(std::atomic<int>& i) { return i == -1 ? -1 : i.exchange(-1); }
     enum EFade : int { kNoFade, kFadeWanted, kFading, kFaded, kFadedAndCleared };
     bool HasLeft(EFade eState, int iMilliseconds);
     std::atomic<int> m_iFade{ kNoFade };
-    std::atomic<bool> m_bRestart{ true }; // what was rendered ahead isn't heard any more
+    std::atomic<bool> m_bRestart{ true }; // drops the sound that was rendered ahead
     std::atomic<bool> m_bReducedRate{ false };
     std::atomic<std::thread::id> m_AudioThread{}; // that rendered the last block
     std::atomic<int> m_iNoteOnWanted{ -1 };       // note and velocity
     std::atomic<int> m_iTriggeredNote{ -1 };      // the last one
     std::atomic<bool> m_bNoteOffWanted{ false };
     std::atomic<int> m_iPendingSnapshot{ -1 };
-    std::atomic<int> m_aiBendRanges[2] = { -1, -1 }; // the second one is that of notes
+    std::atomic<int> m_aiBendRanges[2] = { -1, -1 }; // the second one is for channels of single notes
 
     // Told by the audio thread, for idle work
     static constexpr int kMoved = 15689, kMovedWords = kMoved / 64 + 1;
     void MarkMoved(int id, bool bByHost);
-    std::atomic<uint64_t> m_auMoved[2][kMovedWords] = {}; // the second ones by the host, which doesn't record them
+    // The second row: moved by the host, which doesn't record them
+    std::atomic<uint64_t> m_auMoved[2][kMovedWords] = {};
     std::atomic<bool> m_bMoved{ false }, m_bPadMoved{ false };
     std::atomic<int> m_iLearned{ -1 }; // the controller
 
@@ -284,14 +286,14 @@ private:
     std::atomic<bool> m_bChangeReported{ false }, m_bSuppressBroadcasts{ false }, m_bEditorUpdatePending{ false },
         m_bRefreshList{ false };
 
-    // Where the song has sent the knobs of effects last, and in which moment
+    // The positions that the song has sent to the knobs of effects last, and at which moment
     struct TSentPosition
     {
         uint32_t m_uMoment = 0;
         int32_t m_iPosition = 0;
     };
     static constexpr int kFirstKnobs = QuasarParams::kDAdEP12 + 1 - QuasarParams::kEffectParams;
-    static int EffectKnob(long id); // its place among them; -1: it is none
+    static int EffectKnob(long id); // a knob's index in m_aSentPositions; -1: no effect has this parameter
     TShared<TSentPosition> m_aSentPositions[kFirstKnobs + QuasarParams::kQuasarRackParams];
     TShared<uint32_t> m_uSentMoment{ 0 };
     CSentMoment m_SentMoment;

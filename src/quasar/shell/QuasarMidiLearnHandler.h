@@ -4,7 +4,7 @@
 
 enum MidiCtrlType : int {}; // a controller's number
 
-// Tells which controller somebody moves: the first whose values have spread far enough
+// Finds the controller that the user moves: the first whose values have spread far enough
 class QuasarMidiLearnHandler
 {
 public:

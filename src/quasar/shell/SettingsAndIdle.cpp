@@ -40,8 +40,8 @@ long QuasarBaseShell::OnSetNonPSTSettings(void const* pData, long lSize, long lF
     if (!pData || lSize < 1 || lSize > INT32_MAX || !m_pPreset)
         return kErrSetting;
     {
-        const std::lock_guard edit(m_pPreset->m_EditMutex); // an import that is being put in place ends first
-        if (m_bSuppressBroadcasts)                          // the preset is changing all of itself
+        const std::lock_guard edit(m_pPreset->m_EditMutex); // waits for an import that is being put in place
+        if (m_bSuppressBroadcasts)                          // the preset is replacing all of its content
             return 0;
     }
     m_bEditorUpdatePending = false;
@@ -157,7 +157,7 @@ __KolxString const* QuasarBaseShell::GetCurrentSettingPath()
     return KolxStringCreate(s.empty() ? "Default" : s);
 }
 
-// What the sound depends on. In a bounce this is the thread that renders
+// Pending changes that the sound depends on. In a bounce, the thread that renders calls this
 void QuasarBaseShell::OnCatchUp()
 {
     if (m_pPreset->m_bRoutingsDue.exchange(false))
