@@ -238,7 +238,7 @@ void CGuitarAmpShell::SetRig(long lRig)
 void CGuitarAmpShell::LoadExpress(void const* pBlob, long lSize)
 {
     constexpr int kOldRig = 14;
-    // By how many dB the rigs have become louder or softer since version 1: added to the stored output gain
+    // In dB, added to the stored output gain, because these rigs have become louder since version 1
     static constexpr float kRigLevels[] = { -3.821712f, -5.610767f, -8.270992f, -2.965303f, 0.0f, 0.0f };
     const COldSetting old(*this, pBlob, lSize);
     const bool bFirst = old.Header().version == 1;

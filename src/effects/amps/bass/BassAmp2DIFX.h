@@ -28,7 +28,7 @@ private:
     CProcData m_ProcData;
     CBiquadChain m_Chain;
     TChainStage m_aApplied[kDIBoxStages];
-    float m_afParams[kNumParams] = { 0, 0, 0, 0, 0, 6 }; // about as loud as the amplifiers
+    float m_afParams[kNumParams] = { 0, 0, 0, 0, 0, 6 }; // kLevel: about as loud as the amplifiers
     bool m_bChanged = true;
     CGlide m_Share; // 1: the box, 0: bypass
 };

@@ -65,7 +65,7 @@ void CDEPMacroModelBass::UpdateRequest(long lIndex, long, long lMode, EventSourc
         Set(kPositionZ, p->m_fZ);
     } else if (lModel != kDirectBox)
         return;
-    static_cast<CCTRLMenu*>(pModel)->EnableValue(0.0f, false, true, true); // only knobs lead to a customized rig
+    static_cast<CCTRLMenu*>(pModel)->EnableValue(0.0f, false, true, true); // only enabled while the parts match no rig
     Set(kMix, lModel == kDirectBox ? 100.0f : 0.0f);
     Set(kPage, lModel == kDirectBox);
 }
