@@ -11,7 +11,7 @@ class CSweepSolver
 public:
     using TComplex = std::complex<double>;
 
-    // Matrices lie column after column. Both examples together show where entries are, here and in all later ones.
+    // Matrices lie column after column. Entries that are 0 in both examples count as 0 in all later matrices.
     CSweepSolver(const std::vector<TComplex>& vExample1, const std::vector<TComplex>& vExample2, int iOrder);
 
     void ClearEntries(std::vector<TComplex>& vMatrix) const; // leaves a matrix of zeros

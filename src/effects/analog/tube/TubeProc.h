@@ -56,7 +56,7 @@ private:
 
     CTubeOversampling m_Oversampling;
     std::vector<std::unique_ptr<TChannel>> m_vChannels;
-    const float m_fCoupling, m_fSmoothing; // share of the difference that a smoother takes over each frame
+    const float m_fCoupling, m_fSmoothing; // weights per frame, of the coupling capacitors and of gliding controls
     TState m_Rest;
     float m_fRestOutput = 0.0f;
     TControl m_Drive{ 1.0f, 1.0f }, m_Bias{ 0.0f, 0.0f }, m_Level{ 1.0f, 1.0f };
