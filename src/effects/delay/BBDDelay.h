@@ -34,7 +34,7 @@ public:
         bool m_bCompander = true;
         float m_fCapacity = 0.82f;   // microfarads at 10 kilohms: the compander's time constant
         bool m_bLevelled = true;     // compensates the drive's level: it makes the echo dirtier, not louder
-        float m_fLevelDelay = 35.0f; // ms until that is heard on the left; on the right: later by as much as the echo
+        float m_fLevelDelay = 35.0f; // ms until the compensation is heard on the left; right: as much later as the echo
     };
 
     CBBDDelay(float fFs, long lInputs, long lOutputs);

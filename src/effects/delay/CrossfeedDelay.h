@@ -11,7 +11,7 @@
 class CCrossfeedDelay : public CGen
 {
 public:
-    enum ETimeUnit : long { kMilliseconds, kTempoA, kTempoB }; // tempo: times SetTempoData's durations
+    enum ETimeUnit : long { kMilliseconds, kTempoA, kTempoB }; // tempo: factors of SetTempoData's durations
 
     // lLongest: samples. Angles: the speakers' azimuths in degrees, above 360 for an LFE; null where there is only left
     // and right.

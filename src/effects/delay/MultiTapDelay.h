@@ -23,7 +23,7 @@ public:
         float m_fLevel = 0.0f;                            // dB; below -62.5 it is off
         float m_fPan = 0.0f, m_fSpread = 100.0f;          // %, for stereo outputs; m_fSpread: of a stereo input
         float m_fDirection = 0.0f, m_fAngle = 90.0f;      // degrees, for surround; m_fAngle: spread of a stereo input
-        float m_fRadius = 70.0f;                          // %; 100: a point, or a surround input all from there
+        float m_fRadius = 70.0f;                          // %; 100: a point, or only the nearest surround inputs
         bool m_bFlip = false;                             // left and right change places
         bool m_bFilter = false, m_bSteep = false;         // m_bSteep: 12 dB per octave instead of 6
         float m_fHighPass = 20.0f, m_fLowPass = 20000.0f; // Hz; m_fHighPass above m_fLowPass: a band stop
@@ -70,7 +70,7 @@ private:
         bool m_bBandStop = false, m_bParallel = false; // m_bBandStop: as set; m_bParallel: as it runs
         CGlide m_Open;                                 // closes while m_bParallel changes
         CPitchShift m_Pitch;
-        CGlide m_Shifted;                       // of the shifted sound
+        CGlide m_Shifted;                       // share of the shifted sound
         CGlide m_aaBack[8][2];                  // gains by which each channel feeds itself and the other side
         bool m_bRuns = false, m_bFeeds = false; // set by ChooseTaps
     };

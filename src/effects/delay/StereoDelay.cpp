@@ -20,8 +20,8 @@ CStereoDelay::CStereoDelay(float fFs, long lInputs, long lOutputs)
 }
 
 // Both corners lie at half the frequency and drift away towards Nyquist. Higher rates imitate the response at 44.1 and
-// 48 kHz. The low pass that is subtracted comes a sample late, which counts as part of its delay: its weight is divided
-// by the factor.
+// 48 kHz. The low pass that is subtracted comes a sample late, which counts as part of its delay: dividing its weight
+// by the factor keeps the sum of both.
 static float RateFactor(float fFs) { return std::max(std::round(fFs / 48000.0f), 1.0f); }
 static float HighCutWeight(float fHz, float fFs)
 {
