@@ -15,7 +15,7 @@ public:
     // fDrive: dB (-20 to 100); fTone: Hz (20 to 20000); fOutput: dB (-100 to 40); fCompensation, for the loudness that
     // the drive adds: 0 none, 1 classic, 2 enhanced. Values out of range are clamped and reported.
     long Coefficients(float fDrive, float fTone, float fOutput, float fCompensation);
-    void SetWet(float fShare) { m_Wet.Set(fShare); } // 0: passes the sound through; 1 from the start
+    void SetWet(float fShare) { m_Wet.Set(fShare); } // 0: passes the sound through; starts at 1
 
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
