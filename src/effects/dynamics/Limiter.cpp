@@ -278,7 +278,7 @@ void CLimiter::Process()
     const long lAttack = std::max(m_Delay.Delay() - (bTruePeak ? CTruePeak::kDelay : 0), 1L);
     const bool bTargets = FindTargets(lFrames, bTruePeak, lAttack);
     if (!bTargets && m_fGain > 1.0f - 1.2e-7f / m_fRelease)
-        m_fGain = 1.0f; // closer than the release gets
+        m_fGain = 1.0f; // rounding keeps the release from coming closer
     const bool bReduces = bTargets || m_fGain < 1.0f;
     if (bReduces) {
         if (!bTargets)
