@@ -91,7 +91,7 @@ void CChannelEQ::MoveBands(long lFrames)
             band.m_Now.m_fHz *= std::pow(band.m_Target.m_fHz / band.m_Now.m_fHz, fShare);
             band.m_Now.m_fQ *= std::pow(band.m_Target.m_fQ / band.m_Now.m_fQ, fShare);
             band.m_Now.m_fGain += fShare * (band.m_Target.m_fGain - band.m_Now.m_fGain);
-            if (std::abs(band.m_Now.m_fGain) < 0.01f) // gliding through 0 dB, where the band would start again
+            if (std::abs(band.m_Now.m_fGain) < 0.01f) // at 0 dB the band would stop and start again
                 band.m_Now.m_fGain = 0.01f;
             band.m_lLeft -= lFrames;
             m_bMoves = true;

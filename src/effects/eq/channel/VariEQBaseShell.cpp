@@ -79,8 +79,8 @@ TEQBand CVariEQBaseShell::Band(long b) const
              IsEQPeak(b) ? RealQ(b, fGain, fQ) : fQ };
 }
 
-// Rounded to the steps of the parameter that shows it. That parameter itself may lag while gain and Q move on two
-// threads.
+// The heard Q, rounded to the steps of the parameter that shows it. The parameter itself may lag while gain and Q move
+// on two threads.
 float CVariEQBaseShell::RealQ(long b, float fGain, float fQ) const
 {
     float fReal = fQ * CDEPGainQCoupling::QScale(fGain, CtrlValue(kEQGainQ), CtrlValue(kEQGainQMode));

@@ -65,7 +65,7 @@ COutputDrive::COutputDrive(float fFs, long lChannels, long lMaxFrames)
     }
 }
 
-static const TDriveMode& ModeAt(long lMode) // kOff: that of the last mode
+static const TDriveMode& ModeAt(long lMode) // kOff: as kSmooth
 {
     return kDriveModes[std::clamp(lMode, long(COutputDrive::kSilky), long(COutputDrive::kSmooth))];
 }
