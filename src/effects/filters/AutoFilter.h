@@ -104,7 +104,7 @@ private:
     TChannel m_aChannels[2];
     int m_iOversampling;
 
-    TSettings m_Settings; // partly converted to units of the loops
+    TSettings m_Settings; // some values are converted for the processing loops
     int m_aCurves[2] = {};
     CGlide m_Dry, m_Output, m_Resonance, m_Fatness, m_LfoDepth, m_EnvelopeDepth;
     float m_fPhaseOffset = 0.0f, m_fLfoStep = 0.0f, m_fLfoWeight = 1.0f; // phases go from -1 to 1
