@@ -17,7 +17,7 @@ static long SetUp(CSaturationFX& saturation)
 {
     saturation.Coefficients(CPassiveEQFX::kEQOn, 0.0f);
     saturation.SetDriveMode(COutputDrive::kSmooth);
-    saturation.SetDrive(1.0f); // as much as there is
+    saturation.SetDrive(1.0f); // the maximum
     saturation.SetVolume(-1.0f);
     return saturation.GetDelay();
 }

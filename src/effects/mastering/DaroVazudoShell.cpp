@@ -253,7 +253,7 @@ void CDaroVazudoShell::BuildModelMenu(long)
     for (int i = 0; i < int(std::size(kCharacters)); ++i)
         pMenu->SetSelectionName(i, kCharacters[i].name, nullptr, nullptr, kCharacters[i].value, true);
 }
-void CDaroVazudoShell::InitCookBookFeatures() {} // it always has these
+void CDaroVazudoShell::InitCookBookFeatures() {} // the chain always has its usual stages
 void CDaroVazudoShell::ResetPeakMeters()
 {
     m_pFX->m_Levels.PeakReset(-1);

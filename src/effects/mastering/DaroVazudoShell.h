@@ -72,7 +72,7 @@ private:
     CDaroVazudo::TUserEQ UserEQ() const;
     void ReleaseProgress();
     void TakeAnalysis();
-    void GiveUp(); // without an analysis
+    void GiveUp(); // ends without an analysis; collects again
     void GiveUpForMemory();
 
     std::unique_ptr<CDaroVazudoFX> m_pFX;

@@ -141,7 +141,7 @@ private:
     bool m_bRuns = false;
 };
 
-// The same for stereo too, to become a mixer that works by itself
+// The same plug-in, also for stereo. It is meant to become a mixer that works automatically.
 class CAutoMixerShell final : public CMultiChannelGainShell
 {
 public:
