@@ -16,7 +16,7 @@ struct TCorrelationPair
 static_assert(sizeof(TCorrelationPair) == 40);
 
 // All pairs of a layout: first those that mirror each other, then neighbours around the listener, then the LFE against
-// the sum, and the centre with what lies beyond its neighbours
+// the sum, and the centre with the speakers beyond its neighbours
 struct TCorrelationPairs
 {
     static constexpr long kMaxPairs = 16, kMaxChannels = 8;
