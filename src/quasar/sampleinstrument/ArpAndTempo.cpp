@@ -4,12 +4,13 @@
 #include "quasar/sampleinstrument/SampleImport.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 
-// The arpeggiator takes turns with the sources, LFOs 5 to 10 are offered to the user, and what follows the tempo
+// The arpeggiator, in which sources take turns; LFOs 5 to 10, which the user can choose; and all that follows the tempo
 namespace QuasarSharedLib2 {
 
 void SampleQuasarPreset::recalculateArp()
 {
-    constexpr int kGate = 7, kUp = 1, kTwoSteps = 28; // a note property with two steps; those with more follow
+    // "Stepped A2", a note property; those with three and four steps follow it
+    constexpr int kGate = 7, kUp = 1, kTwoSteps = 28;
     const int iOn = getNumActiveSources();
     set(kSAArpMod, kUp);
     set(kSAArp1NStep, 8 * iOn);
@@ -99,7 +100,8 @@ void SampleQuasarPreset::setSampleTransform(PitchLockImportMode eMode, bool bRev
     const std::string sPath = getRecording();
     if (sPath.empty() || !QuasarSystemFeatures::doesPathExist(sPath, true))
         return shell.showAlert("Cannot locate original sample file to import.", false);
-    if (m_pImport && m_pImport->isNew() && shell.projectDirectory(kProjectFolder19).empty()) // it would be lost
+    // The new recording would be lost
+    if (m_pImport && m_pImport->isNew() && shell.projectDirectory(kProjectFolder19).empty())
         return shell.showAlert("Samples can be reversed or brought to one pitch once they are imported, in a project "
                                "that has been saved.",
                                false);

@@ -63,7 +63,7 @@ void SampleQuasarPreset::exportSample()
         shell.showAlert(("Cannot export audio to " + sTarget).c_str(), false);
 }
 
-// A recording that was here before
+// Chooses a recording from the history
 void SampleQuasarPreset::setCurrentSample(int iPosition)
 {
     std::vector<CFileRef> vFiles;

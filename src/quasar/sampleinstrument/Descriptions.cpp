@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <cmath>
 
-// Names, units, ranges and texts. The controls of the sources are called after what they do in this play mode, synth
-// parameters after what they stand for
+// Names, units, ranges and texts. The controls of the sources are named after their function in this play mode, synth
+// parameters after the parameters that they stand for
 namespace QuasarSharedLib2 {
 
 QuasarParamID SampleQuasarPreset::getParamIDFromSynthID(int id)
@@ -23,7 +23,7 @@ QuasarParamID SampleQuasarPreset::getParamIDFromSynthID(int id)
 
 static std::string WithLetter(char const* pName, int iSource) { return std::string(pName) + ' ' + char('A' + iSource); }
 
-// What is called otherwise than in the synthesizer; empty: the same
+// The name of a parameter that the synthesizer calls otherwise; empty: both use the same name
 static std::string OwnName(int id, bool bLoop)
 {
     static constexpr struct
@@ -127,7 +127,7 @@ std::string SampleQuasarPreset::getCategoryName(QuasarParamCategory eCategory)
     return sName;
 }
 
-// What hosts see
+// Parameters that hosts see
 
 bool SampleQuasarPreset::isHiddenHere(QuasarParamID id)
 {
@@ -144,7 +144,7 @@ bool SampleQuasarPreset::isHiddenHere(QuasarParamID id)
             (id == kQAS1FilterType + s || id == kAF1Cut + s || id == kAF1Res + s || id == kAF1On + s))
             return true;
     }
-    // These are turned through synth parameters
+    // These are set through synth parameters
     if (In(id, kAAdSym, kDAdNOsc) || In(id, kASpHp, kDSpLp) || In(id, kAGrSize, kDGrRPan) || In(id, kAFmtASh, kDFmtACe))
         return true;
     return !quick.FilterGlobalMode && (id == kF1Cut || id == kF1Res || id == kF1On || id == kQAFilterType);
@@ -226,8 +226,8 @@ QuasarAudioLib2::ControlSignal* SampleQuasarPreset::getControlSignal(QuasarParam
 
 // Texts of values
 
-// Speeds, and a free rate: the place that has the number, which may be typed more finely than it is shown. -1: no
-// number
+// For speeds and free rates: the control's position for a typed number, which may be finer than the numbers shown. -1:
+// the text is no such number
 float SampleQuasarPreset::convertPlayModeNumber(std::string const& sText)
 {
     const auto place = [&](int iMap, float fWanted, auto&& curve) {
@@ -290,7 +290,8 @@ std::string SampleQuasarPreset::getParamString(QuasarParamID id, float fValue, b
             return displayTime(f, false);
         return std::abs(f) < 0.00001f ? "0.0" : formatString("%.2f", 100.0f * f);
     }
-    if (bCurrent && (In(id, kQAS1SynthModeAdd, kQAS4SynthModeSpec) || id == kQAPlayMode)) // not in the menu's order
+    // Values aren't in the menu's order
+    if (bCurrent && (In(id, kQAS1SynthModeAdd, kQAS4SynthModeSpec) || id == kQAPlayMode))
         fValue = float(mapParamValToPos(id, getIntParamValue(id)));
     return QuasarPreset::getParamString(id, fValue, bMaster);
 }
@@ -306,7 +307,7 @@ float SampleQuasarPreset::convertStringToValue(QuasarParamID id, std::string con
     }
     if (float f; isPlayModeControl(id) && (f = convertPlayModeNumber(sText)) >= 0.0f)
         return f;
-    if (isPlayModeControl(id) && !sText.empty()) {                    // there is no way back but to look
+    if (isPlayModeControl(id) && !sText.empty()) { // there is no inverse function, so it tries all positions
         const std::string sNumber = sText.substr(0, sText.find(' ')); // without its unit
         float fBegins = -1.0f;
         for (int i = 0; i < 10000; ++i) {

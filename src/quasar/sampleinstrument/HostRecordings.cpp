@@ -27,7 +27,7 @@ bool SampleQuasarShell::CheckCompatibility(void const* pBlob, long lSize, std::v
         return true;
     if (!pBlob || lSize == 0)
         return false;
-    constexpr long kLongest = 0x100000; // when the host doesn't know its length, it ends with a zero
+    constexpr long kLongest = 0x100000; // if the host doesn't know the length, the text ends with a zero
     auto const* const pText = static_cast<char const*>(pBlob);
     const size_t uSize = lSize > 0 ? size_t(lSize) : size_t(std::find(pText, pText + kLongest, '\0') - pText);
     return QuasarSettingsLoader(pText, uSize).getHeader() == kSectionQuickQuasarPreset;
@@ -71,7 +71,7 @@ long SampleQuasarShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictiona
 
 static constexpr int kImportContext = 14;
 
-// Quasar's presets, and one recording
+// Takes Quasar's presets, or one recording
 bool SampleQuasarShell::TakesNonPSTSettings(void const* pData, long lSize, __KolxDictionary* pDictionary)
 {
     if (const THostImport import(pDictionary); import.m_iContext == kImportContext)
@@ -88,7 +88,7 @@ long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long 
     if (const THostImport import(pDictionary); import.m_iContext == kImportContext) {
         if (import.m_vFiles.size() != 1)
             return kErrSetting;
-        if (CheckCompatibility(pData, lSize, nullptr)) // both were saved before the set-up
+        if (CheckCompatibility(pData, lSize, nullptr)) // setting and recording were both saved before the set-up
             QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary);
         auto const* const pRange = KolxCast<__KolxArray>(pDictionary->Get("SettingsImportSampleStartEnd"));
         const bool bRange = pRange && pRange->Count() >= 2;
@@ -96,7 +96,7 @@ long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long 
                bRange ? LongFromKolxNumber(pRange->At(1)) : -1);
         return 0;
     }
-    m_sWaitingFile.clear(); // it was for the sound before
+    m_sWaitingFile.clear(); // the file was for the sound before
     m_lImportStart = m_lImportEnd = -1;
     // A locked recording outlives the setting that it came with
     const std::string sSample = m_pPreset ? Preset()->getRecording() : "";
@@ -144,7 +144,7 @@ KolxRef<__KolxArray> SampleQuasarShell::ImportQuestion(std::string const& sFile)
     return pArray;
 }
 
-// Long ones only if the user agrees. When nobody can be asked, they come after a while
+// Imports a long recording only if the user agrees. If nobody can be asked, it is imported after a while
 void SampleQuasarShell::ProceedWithImport(CFileRef const& file)
 {
     constexpr double kLongest = 60.0, kPatience = 3.0; // seconds
@@ -158,7 +158,7 @@ void SampleQuasarShell::ProceedWithImport(CFileRef const& file)
     AudioFileInfo info;
     if (GetAudioFileInfo(file, 0, &info, nullptr, 0, kGetInfo) != 0 || info.m_uSampleRate == 0 ||
         std::find(std::begin(kKinds), std::end(kKinds), info.m_uFileType) == std::end(kKinds)) {
-        m_lImportStart = m_lImportEnd = -1; // the next one is whole
+        m_lImportStart = m_lImportEnd = -1; // the next recording is imported whole
         return;
     }
     const std::string sPath = file.GetPath();

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <iterator>
 
-// Menus. Some offer only part of what can be stored, in an order of their own
+// Menus. Some offer only part of the values that can be stored, in an order of their own
 namespace QuasarSharedLib2 {
 
 // clang-format off
@@ -112,7 +112,7 @@ int SampleQuasarPreset::mapParamValToPos(QuasarParamID id, int iValue)
     return p && pValue != p->values + p->count ? int(pValue - p->values) : iValue;
 }
 
-// Twenty of the filters' types. Those that are shown are marked
+// Twenty of the filters' types; visible: the menu shows it
 static constexpr struct
 {
     int type;
@@ -136,7 +136,7 @@ int SampleQuasarPreset::quickFilterPosition(int iType)
     return -1;
 }
 
-// Which recordings there were
+// The recordings in the history
 static std::vector<std::string> HistoryNames(SampleQuasarPreset& preset)
 {
     std::vector<CFileRef> vFiles;
@@ -181,7 +181,7 @@ void SampleQuasarPreset::getParamItemValues(QuasarParamID id, std::vector<std::s
         }
         return;
     }
-    if (id == kQASelectSource) { // all that is modulated, by modulator
+    if (id == kQASelectSource) { // all targets that are modulated, by modulator
         for (int iModulator = 1; iModulator < int(std::size(kModSources)); ++iModulator)
             for (int t = 0; t < kNumTargets; ++t) {
                 if (quick.PlayMode == kQuickArp && In(t, 9, 11))

@@ -2,8 +2,8 @@
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
 
-// The rows of the editor: which modulators the selected parameter has, and how much they do. With a play mode's control
-// selected, they are those of what it drives
+// The rows of the editor: which modulators the selected parameter has, and how much they do. If a play mode's control
+// is selected, the rows belong to the parameter that it drives
 namespace QuasarSharedLib2 {
 
 void SampleQuasarPreset::setModSource(int iRow, int iValue)
@@ -138,7 +138,8 @@ void SampleQuasarPreset::followSlotDepth(int iSlot, float fValue)
     assignModmapToPlayModeControlModulation(SCur);
 }
 
-// The audio thread, with the preset's mutex: the constant that takes the middle of a height back goes with its depth
+// On the audio thread, with the preset's mutex: when the depth of a height changes, so does the constant that takes
+// back its middle
 void SampleQuasarPreset::keepHeightInMiddle(int iSlot)
 {
     constexpr int kWaveformY = 1;
@@ -147,7 +148,7 @@ void SampleQuasarPreset::keepHeightInMiddle(int iSlot)
         quick.ModSource[iSlot < 4 ? iSlot : iSlot - 7] != kWaveformY)
         return;
     setMaxPropertyDepthForWaveformYModulator(pSignal, iSlot);
-    if (!OfSources(pSignal->m_iParamID, kAPos)) // these have another motion there
+    if (!OfSources(pSignal->m_iParamID, kAPos)) // positions have another motion in that slot
         routeHeightMotion(*pSignal);
 }
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <iterator>
 
-// The editor shows one target of modulation at a time, with rows for what modulates it. Changes of one source can be
+// The editor shows one target of modulation at a time, with rows for its modulators. Changes of one source can be
 // repeated on others
 namespace QuasarSharedLib2 {
 
@@ -59,7 +59,7 @@ int SampleQuasarPreset::rowsOfTarget(int id, ModRow (&aRows)[4]) const
         aRows[0] = { 2, kPlayModeModSlot };
         return 1;
     }
-    const bool bPosition = OfSources(id, kAPos); // its first slots are the instrument's
+    const bool bPosition = OfSources(id, kAPos); // the instrument itself uses the first slots of positions
     for (int i = 0; i < 4; ++i)
         aRows[i] = { i, bPosition ? i + 7 : i };
     return bPosition ? 3 : 4;
@@ -137,7 +137,7 @@ void SampleQuasarPreset::buildTargetsToSourceMap()
     getShellInterface()->broadcastParameterMenuItemsChange(kQASelectSource);
 }
 
-// What is selected
+// The selected target
 
 void SampleQuasarPreset::setControlSignalFromParamID(int id)
 {
@@ -222,7 +222,7 @@ void SampleQuasarPreset::switchCurrentSelectedParameterToNewSource(int iPrevious
     notify(kQASelectedParamID);
 }
 
-// What editors draw live values of
+// Parameters whose live values editors draw
 
 void SampleQuasarPreset::setModulatedParamIDs()
 {
@@ -325,7 +325,7 @@ void SampleQuasarPreset::repeatModRow(int id, float fValue)
         return;
     const bool bVolume = OfSources(idSelected, kAAmp), bControl = isPlayModeControl(idSelected);
     const int iOwn = bVolume ? idSelected - kAAmp : c;
-    const auto chooseSource = [this](int s) { // nobody is to notice
+    const auto chooseSource = [this](int s) { // without telling anybody
         const CStoreLock lock(m_Mutex);
         SCur = s;
     };

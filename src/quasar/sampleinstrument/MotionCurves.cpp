@@ -10,14 +10,14 @@
 namespace QuasarSharedLib2 {
 
 static constexpr int kMotionSlot = 5, kCentreSlot = 6, kVolumeSlot = 8; // of the signals that motion drives
-static constexpr int kConstant = 16;                                    // among the properties of notes
+static constexpr int kConstant = 16;                                    // "Max", a note property that is always 1
 
 bool SampleQuasarPreset::hasMotion(int iCurve) const
 {
-    return msegs[iCurve].envelope.getNumPoints() > 3; // a cleared one has three
+    return msegs[iCurve].envelope.getNumPoints() > 3; // a cleared curve has three
 }
 
-// The one that tells the times for all; -1: there is no motion
+// The curve whose times count for all; -1: there is no motion
 int SampleQuasarPreset::getFirstMotionCurve() const
 {
     for (int i = 0; i < kMotionCurves; ++i)
@@ -34,7 +34,7 @@ float SampleQuasarPreset::getMotionLength() const
     return i == -1 ? 0.0f : msegs[i].envelope.maxX();
 }
 
-// After each change of curves: the display reads it for each block
+// Called after each change of curves: the display reads these shapes for each block
 void SampleQuasarPreset::updateMotionShapes()
 {
     MotionRecorder::Shape aShapes[kMotionCurves];
@@ -47,7 +47,8 @@ void SampleQuasarPreset::updateMotionShapes()
     std::copy(std::begin(aShapes), std::end(aShapes), m_pMotion->shapes);
 }
 
-// The end of a vertical loop has the level of its start, so they meet without a jump. LoopEnd keeps its own
+// In the loop of a height, the end gets the level of the start, so they meet without a jump. LoopEnd keeps the end's
+// own level
 void SampleQuasarPreset::closeMotionLoop(int iCurve, Envelope& curve, int iStart, int iEnd)
 {
     if (iCurve / kQuasarSources != kMotionY || curve.empty())
@@ -57,7 +58,7 @@ void SampleQuasarPreset::closeMotionLoop(int iCurve, Envelope& curve, int iStart
     curve.resetCache();
 }
 
-// Over motion that is there, only what was recorded while the handle was held replaces it
+// Where there is motion already, only the parts during which the handle was held replace it
 void SampleQuasarPreset::recordIntoCurve(int iCurve, std::vector<MotionFrame> const& vFrames, float fLength,
                                          bool bFirstTake)
 {
@@ -76,8 +77,8 @@ void SampleQuasarPreset::recordIntoCurve(int iCurve, std::vector<MotionFrame> co
         const int iLoopEnd = limited(mseg.LoopE);
         fLoopStart = old.getX(limited(mseg.LoopS));
         fLoopEnd = old.getX(iLoopEnd);
-        // As it was heard when the take began: the handle may have moved since the last one. When it was pressed first,
-        // it isn't where it was any more
+        // The old motion as it was heard when the take began: the handle may have moved since the last take. If the
+        // handle was held from the start, its position from before counts
         MotionFrame const& then = handle.covers(0.0f) ? m_pMotion->before : vFrames[0];
         const float fMiddle = MiddleOf(old), fThen = then.values[iKind][s];
         for (int n = 0; n < old.getNumPoints(); ++n) {
@@ -103,10 +104,10 @@ void SampleQuasarPreset::recordIntoCurve(int iCurve, std::vector<MotionFrame> co
     closeMotionLoop(iCurve, curve, iStart, iEnd);
     const float fRest = bVolume ? curve.getMax(0) : MiddleOf(curve);
     if (bVolume)
-        for (int n = 0; n < curve.getNumPoints(); ++n) // one that is silent throughout moves nothing
+        for (int n = 0; n < curve.getNumPoints(); ++n) // a curve that is silent throughout changes nothing
             curve.setValue(n, fRest > 0.0f ? curve.getValue(n, 0) / fRest : 1.0f, 0);
     {
-        Envelope old(2); // goes after the mutex
+        Envelope old(2); // deleted after the mutex is released
         const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
         mseg.envelope.transfer(old);
         curve.transfer(mseg.envelope);
@@ -119,7 +120,7 @@ void SampleQuasarPreset::recordIntoCurve(int iCurve, std::vector<MotionFrame> co
     notify(id);
 }
 
-// Goes round and round, in time with the host
+// Makes a curve loop, in time with the host
 void SampleQuasarPreset::prepareMotionCurve(int iCurve)
 {
     constexpr int kStretch = 2;
@@ -127,7 +128,7 @@ void SampleQuasarPreset::prepareMotionCurve(int iCurve)
     mseg.Loop = kLoopContinuous;
     mseg.Sync = true;
     mseg.Mode = kStretch;
-    mseg.Trig = quick.PlayMode == kQuickArp; // there it goes on from note to note
+    mseg.Trig = quick.PlayMode == kQuickArp; // there, motion goes on from note to note
 }
 
 void SampleQuasarPreset::storeMotionMSEGs()
@@ -147,7 +148,7 @@ void SampleQuasarPreset::storeMotionMSEGs()
         if (bFirstTake) {
             fLength = float(vFrames.size()) / kRate;
             if (const float fRelease = m_pMotion->lastRelease; fRelease >= kShortest)
-                fLength = std::min(fLength, std::round(fRelease * kRate) / kRate); // without what fades away
+                fLength = std::min(fLength, std::round(fRelease * kRate) / kRate); // without the release of the notes
         }
         const OnlyHere guard(*this);
         for (int i = 0; i < kMotionCurves; ++i)
@@ -218,7 +219,7 @@ void SampleQuasarPreset::clearMotionEnvelopes()
     followMotionCurves();
 }
 
-// Three for each source: position, height, volume
+// iWhich: three for each source, which are position, height, volume
 void SampleQuasarPreset::clearMotionRecordingPartial(int iWhich)
 {
     if (iWhich < 0 || iWhich >= kMotionCurves)
@@ -229,7 +230,7 @@ void SampleQuasarPreset::clearMotionRecordingPartial(int iWhich)
         setAndNotify(kQARecordingPresent, 0);
 }
 
-// Loop and length. The knobs have shares: of 64 beats, and of the length
+// Loop and length. The length's knob is a share of 64 beats, the loop's knobs are shares of the length
 
 static constexpr float kMostBeats = 64.0f;
 
@@ -254,7 +255,7 @@ void SampleQuasarPreset::readMotionTimes()
     quick.RecordLoopEnd = share(mseg.LoopE);
 }
 
-// After loading. The depths are only kept in what is routed
+// After loading. Depths are only stored in the routings
 void SampleQuasarPreset::readMotion()
 {
     updateMotionShapes();
@@ -266,7 +267,7 @@ void SampleQuasarPreset::readMotion()
             break;
         }
     readDepthOfHeightMotion();
-    routeMotionToLoopEnds(); // old sounds don't have these
+    routeMotionToLoopEnds(); // old sounds don't have these routings
 }
 
 // f(MsegSettings&, the motion curve's number)
@@ -296,7 +297,7 @@ void SampleQuasarPreset::setMSEGEndLoopFromParamValue(float fValue)
     editMotionLoops([&](MsegSettings& mseg, int i) { moveMotionLoopEnd(i, mseg.envelope.findNearest(fTime)); });
 }
 
-// The old end gets back its own level
+// The old end of the loop gets back its own level
 void SampleQuasarPreset::moveMotionLoopEnd(int iCurve, int iEnd)
 {
     MsegSettings& mseg = msegs[iCurve];
@@ -309,7 +310,7 @@ void SampleQuasarPreset::moveMotionLoopEnd(int iCurve, int iEnd)
 
 void SampleQuasarPreset::setMSEGDurationFromParamValue(float fValue)
 {
-    // From none, curves couldn't be stretched again
+    // Curves without a length couldn't be stretched again
     constexpr float kShortest = 1.0f / MotionRecorder::kFramesPerSecond;
     const float fLength = std::max(getMotionSeconds(fValue), kShortest);
     editMotionLoops([&](MsegSettings& mseg, int) {
@@ -320,7 +321,7 @@ void SampleQuasarPreset::setMSEGDurationFromParamValue(float fValue)
     notify(kQARecordLoopEnd);
 }
 
-// What is drawn while motion plays; -1: nothing. The audio thread asks, with the preset's mutex held
+// Values that are drawn while motion plays; -1: none. Called on the audio thread, with the preset's mutex held
 
 float SampleQuasarPreset::getMotionPosition(int iCurve, float fDepth, int iControl)
 {
@@ -353,7 +354,7 @@ float SampleQuasarPreset::getMotionVolumeForSource(int iSource)
     return std::clamp(sources[iSource].Amp.m_fValue * fLevel, 0.0f, 1.0f);
 }
 
-// Over at least eight beats
+// The playhead, on a time line of at least eight beats
 float SampleQuasarPreset::getMotionDurationPos()
 {
     const float fLength = std::max(getMotionSeconds(quick.RecordDuration), getMotionSeconds(8.0f / kMostBeats));

@@ -17,8 +17,8 @@ struct MotionFrame
     float values[kNumMotionKinds][kQuasarSources];
 };
 
-// Records how the sources' handles move while notes play. The audio thread writes into room that was made before, with
-// the preset's mutex held, and leaves news for the main thread.
+// Records how the sources' handles move while notes play. The audio thread writes into memory that was allocated
+// before, with the preset's mutex held, and leaves news for the main thread.
 //
 // Times are seconds at 120 beats a minute, as synchronised curves have them: so motion plays as it was recorded, and
 // follows the host's tempo.
@@ -40,8 +40,8 @@ struct MotionRecorder
             if (const float fFrom = since.exchange(-1.0f); fFrom >= 0.0f)
                 held.emplace_back(fFrom, fTime);
         }
-        std::atomic<float> since{ -1.0f };         // -1: nobody holds it
-        std::vector<std::pair<float, float>> held; // main thread
+        std::atomic<float> since{ -1.0f };         // when it was touched; -1: nobody holds it
+        std::vector<std::pair<float, float>> held; // from when to when it was held; main thread
     };
 
     void trigger() // any thread: a take begins, if none runs

@@ -48,7 +48,7 @@ bool SampleQuasarPreset::armMotionRecorder(bool bArm)
         iFrames = m.numFrames;
     }
     m.heldWhenArmed = false;
-    if (m.news.exchange(0) & MotionRecorder::kBegan) // it is about to be told
+    if (m.news.exchange(0) & MotionRecorder::kBegan) // the take's beginning hasn't been told yet
         beginEdit(-1);
     endEdit(-1);
     for (auto& aOfSources : m.handles)
@@ -58,7 +58,7 @@ bool SampleQuasarPreset::armMotionRecorder(bool bArm)
     return iFrames >= kShortest && (quick.RecordMode == kRecordTouch || motionRecordDataExists());
 }
 
-// What the audio thread has left to do
+// Does what the audio thread has left to the main thread
 void SampleQuasarPreset::catchUpMotion()
 {
     MotionRecorder& m = *m_pMotion;
@@ -66,14 +66,14 @@ void SampleQuasarPreset::catchUpMotion()
         return;
     const unsigned uNews = m.news.exchange(0);
     if (uNews & MotionRecorder::kBegan)
-        beginEdit(-1); // the whole take is one
+        beginEdit(-1); // the whole take is one edit
     if (uNews & MotionRecorder::kLonger)
         notify(kQARecordDuration);
     if (uNews & MotionRecorder::kStopped)
         setAndNotify(kQARecordEnable, 0);
 }
 
-// What begins a take
+// Triggers of a take
 
 void SampleQuasarPreset::startRecordMotion()
 {
@@ -87,7 +87,7 @@ void SampleQuasarPreset::notifyMIDINote()
         return;
     ++m_pMotion->triggers;
     m_pMotion->trigger();
-    m_pMotion->lastRelease = 0.0f; // the audio thread is here, with the mutex
+    m_pMotion->lastRelease = 0.0f; // this is the audio thread, with the mutex held
 }
 
 void SampleQuasarPreset::notifyTouchedNote(bool bTouched, int iSource)
@@ -155,7 +155,7 @@ void SampleQuasarPreset::recordMotion()
             return stopRecordMotion();
         }
         const MotionFrame frame = getMotionFrame();
-        // Also those of the time before there were enough triggers
+        // Also fills the frames from before there were enough triggers
         while (m.numFrames < int(m.frames.size()) && m.numFrames <= fTime * MotionRecorder::kFramesPerSecond)
             m.frames[size_t(m.numFrames++)] = frame;
     }
@@ -174,12 +174,12 @@ void SampleQuasarPreset::releaseRecordMotion()
 {
     if (QuasarAudioInterface* const pEngine = getShellInterface()->getAudio();
         pEngine && pEngine->getNumHeldNotes() + pEngine->getNumArpNotes() > 0)
-        return; // others go on
+        return; // other notes go on
     m_pMotion->lastRelease = m_pMotion->time.load();
     m_pMotion->noteHeld = false;
 }
 
-// Also when the last sound has died away
+// Also called when the last sound has died away
 void SampleQuasarPreset::stopRecordMotion()
 {
     MotionRecorder& m = *m_pMotion;

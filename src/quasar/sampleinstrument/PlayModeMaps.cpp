@@ -4,7 +4,8 @@
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
 
-// Curves between a play mode's control and what it drives: from its position, 0 to 1, to the parameter's value
+// Curves from a play mode's control to the parameter that it drives: from its position, 0 to 1, to the parameter's
+// value
 namespace QuasarSharedLib2 {
 
 using QuasarAudioLib2::Envelope;
@@ -84,7 +85,7 @@ static float Share(float fPart, float fLength)
     return fLength > 0.0f ? std::clamp(fPart / fLength, 0.0f, 1.0f) : 1.0f;
 }
 
-// The faster it bows, the shorter the way
+// The faster the bow, the shorter its way
 void SampleQuasarPreset::calculateLFODepthModMap()
 {
     constexpr int kPoints = 100;
@@ -143,8 +144,8 @@ void SampleQuasarPreset::calculateArpSteppedModMaps()
     }
 }
 
-// A control's curve as one of a modulator that takes its place: around where the control stands, as far as the depth
-// lets it go
+// Turns a control's curve into that of a modulator which takes the control's place: at rest it is where the control
+// stands, and the depth says how far it moves
 void SampleQuasarPreset::computeModMapForModulatorAppliedToPlayModeControl(Envelope const& map, float fControl,
                                                                            float fDepth, bool bBipolar,
                                                                            bool bBipolarTarget, Envelope& result)

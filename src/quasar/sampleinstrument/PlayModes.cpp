@@ -4,7 +4,7 @@
 #include <algorithm>
 
 // Play modes are modulation: each connects the sources' controls to other parameters. A modulator that the user gives a
-// control takes its place, and stays when the mode changes
+// control takes the control's place, and stays when the mode changes
 namespace QuasarSharedLib2 {
 
 SampleQuasarPreset::DrivenSignals SampleQuasarPreset::getControlSignalsForPlayModeControl(int iSource)
@@ -55,7 +55,7 @@ void SampleQuasarPreset::setPlayMode(int iMode)
     setDefaultConfiguration();
     setLFOTriggerMode(0);
 
-    if (quick.PlayMode == kQuickLoop && iMode != kQuickLoop) { // it had two sources at most
+    if (quick.PlayMode == kQuickLoop && iMode != kQuickLoop) { // the loop mode had two sources at most
         bool aEdit[kQuasarSources];
         std::copy(std::begin(quick.Edit), std::end(quick.Edit), aEdit);
         const int iCurrent = SCur;
@@ -69,7 +69,7 @@ void SampleQuasarPreset::setPlayMode(int iMode)
         for (int s = 0; s < kQuasarSources; ++s)
             m_aLoopSavedSourceOn[s] = sources[s].On;
     storeQuick(kQAPlayMode, iMode);
-    for (int s = 0; s < kQuasarSources; ++s) // what it drives now may have been left with modulators
+    for (int s = 0; s < kQuasarSources; ++s) // parameters that the new mode drives may still have modulators
         clearPlayModeControlModulation(s);
     routePlayMode(iMode);
     for (int s = 0; s < kQuasarSources; ++s)
@@ -104,7 +104,7 @@ void SampleQuasarPreset::setPlayMode(int iMode)
 
 void SampleQuasarPreset::routePlayMode(int iMode)
 {
-    constexpr int kFirstControl = 8; // as modulators; 0 to 3 are the handles
+    constexpr int kFirstControl = 8; // as a modulator's number; 0 to 3 are the handles
     const auto speedMap = [this](int s) { return quick.SpeedSync[s] ? kMapClassicSync : kMapClassic; };
     // An LFO moves the source through the recording, as far as its control says
     const auto moveByLfo = [this](int s, float fRate, char const* pShape, bool bBipolar, int iDepthMap) {
@@ -192,7 +192,7 @@ void SampleQuasarPreset::setDepthIndexIfNeeded()
 
 void SampleQuasarPreset::assignModmapToPlayModeControlModulation(int iSource)
 {
-    iSource = getPerformControlForPlayMode(iSource) - kXyPad1x; // the arpeggiator has one for all
+    iSource = getPerformControlForPlayMode(iSource) - kXyPad1x; // the arpeggiator has one control for all
     const int iControl = 8 + iSource;
     int j = -1;
     for (ControlSignal* pSignal : getControlSignalsForPlayModeControl(iSource)) {
@@ -200,7 +200,7 @@ void SampleQuasarPreset::assignModmapToPlayModeControlModulation(int iSource)
         if (!pSignal)
             continue;
         const int iMap = pSignal->getSlotOption(0);
-        const bool bDepth = pSignal == depthSignalOf(kAPos + iSource, 1); // 0.5 is none
+        const bool bDepth = pSignal == depthSignalOf(kAPos + iSource, 1); // a depth of 0.5 is none
         if (!pSignal->isSlotActive(kPlayModeModSlot) || iMap < 1 ||
             pSignal->getSlotSelector(kPlayModeModSlot) == kModNone) {
             if (pSignal->isSlotActive(0) && pSignal->getSlotSelector(0) != kModNone)
@@ -243,7 +243,7 @@ void SampleQuasarPreset::assignModmapToPlayModeControlModulation(int iSource)
             signal.setSlotOption(kPlayModeModSlot, iOwnMap);
             signal.setSlotDepth(kPlayModeModSlot, 1.0f);
         });
-        routeHeightMotion(*pSignal); // which goes through the same map
+        routeHeightMotion(*pSignal); // height motion goes through the same map
     }
 }
 

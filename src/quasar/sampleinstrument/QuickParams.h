@@ -1,7 +1,7 @@
 #pragma once
 #include "quasar/ParamIDs.h"
 
-// Families of parameters, as all files here ask for them
+// Which family a parameter belongs to
 namespace QuasarSharedLib2 {
 
 inline bool In(long id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }

@@ -9,7 +9,7 @@ struct SampleImport
 {
     enum Kind {
         kNewRecording,
-        kTransformed, // turned round or brought to one pitch: its markers stay
+        kTransformed, // reversed or brought to one pitch: its markers stay
         kForMode      // only the analysis is new: its root key stays, too
     };
     struct Order // a job that was ended early can begin again with it
@@ -23,13 +23,13 @@ struct SampleImport
     bool isForMode() const { return order.kind == kForMode; }
     const Order order;
     const unsigned sources;     // a bit for each
-    std::function<void()> done; // in place of the usual, also when it was cancelled
+    std::function<void()> done; // called in place of the usual last steps, also after a cancel
 
     std::unique_ptr<QuasarProgressBar> bar;
-    std::unique_ptr<QuasarImportManager> importer; // goes first
+    std::unique_ptr<QuasarImportManager> importer; // deleted first, because it uses the bar
     std::atomic<bool> ended{ false };
     QuasarImportError error = kImportCancelled;
-    bool abandoned = false; // the preset has become another one
+    bool abandoned = false; // the preset has been replaced meanwhile
 };
 
 } // namespace QuasarSharedLib2

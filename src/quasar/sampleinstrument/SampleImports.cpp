@@ -10,8 +10,8 @@
 #include <cmath>
 #include <tuple>
 
-// One recording for all sources, analysed as each one's synth mode needs it. There is one job at a time: whoever wants
-// another ends it first, and what it had still to do becomes part of the new one.
+// One recording for all sources, analysed as each one's synth mode needs it. There is one job at a time: a new one ends
+// the old one first, and takes over its remaining work.
 namespace QuasarSharedLib2 {
 
 TImportAnalysisType SampleQuasarPreset::analysisTypeForSource(int iSource, bool& bFormants)
@@ -30,7 +30,7 @@ bool SampleQuasarPreset::isSoundPitched(int iSource) const
 
 // Jobs
 
-// In seconds of the file: what plays may lie anywhere in a long recording
+// The end of the part that plays, in seconds of the file: it may lie anywhere in a long recording
 float SampleQuasarPreset::getEndOfPart(SampleImport const& import)
 {
     if (import.isNew()) {
@@ -48,7 +48,7 @@ float SampleQuasarPreset::getEndOfPart(SampleImport const& import)
 
 void SampleQuasarPreset::startImport(std::shared_ptr<SampleImport> const& pImport)
 {
-    while (m_pImport) // one that was abandoned, or that the end of another has begun
+    while (m_pImport) // an abandoned job, or one that the end of another has begun
         finishPendingImport();
     QuasarShellInterface& shell = *getShellInterface();
     VXWorkerThread* const pThread = shell.getImportThread();
@@ -106,10 +106,11 @@ void SampleQuasarPreset::startImport(std::shared_ptr<SampleImport> const& pImpor
 void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
 {
     if (m_pImport != pImport)
-        return; // somebody couldn't wait
+        return; // ended already, because somebody couldn't wait
     m_pImport.reset();
     QuasarShellInterface& shell = *getShellInterface();
-    for (int s = 0; s < kQuasarSources && !pImport->abandoned; ++s) // the new sound may bring effects without any
+    // Stores the modulation of the sources' knobs: the new sound may bring effects without any
+    for (int s = 0; s < kQuasarSources && !pImport->abandoned; ++s)
         storeSynthControlModulationData(s, quick.SynthMode[s], false);
     if (pImport->abandoned || !pImport->ended) {
         pImport->importer.reset();
@@ -120,8 +121,8 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
         applyImport(*pImport);
     }
     if (!pImport->abandoned) {
-        // Reversed recordings and those at one pitch need a song that has been saved. Modes that waited for such a one
-        // get their sound all the same
+        // Reversing a recording or bringing it to one pitch needs a song that has been saved. Modes that waited for
+        // such a recording get their sound all the same
         if (pImport->error == kImportFailed && !pImport->isForMode() && m_uStaleSources)
             analyseStaleSources(nullptr);
         else
@@ -134,19 +135,20 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
     shell.pendingTaskFinished(false);
 }
 
-// The one that was still at work, if it was to bring a new recording, or the same one in another direction or pitch
+// Ends the present import. Answers it if it was still at work on a new recording, or on the same one in another
+// direction or pitch; null: otherwise
 std::shared_ptr<SampleImport> SampleQuasarPreset::finishPendingImport()
 {
     const std::shared_ptr<SampleImport> pImport = m_pImport;
     if (!pImport)
         return nullptr;
     const bool bLock = quick.PitchLock, bReverse = quick.SampleReverse;
-    const bool bFound = pImport->ended && !pImport->abandoned; // only the exchange is missing
+    const bool bFound = pImport->ended && !pImport->abandoned; // its results only have to be taken over
     if (VXWorkerThread* const pThread = getShellInterface()->getImportThread())
         pThread->joinThread(false, !bFound);
     if (!bFound)
         pImport->error = kImportCancelled;
-    // New modes that wait for it come with the next one
+    // New modes that wait for this import come with the next one
     const unsigned uChanged = bFound ? 0 : std::exchange(m_uChanged, 0);
     const unsigned uModeChanged = bFound ? 0 : std::exchange(m_uModeChanged, 0);
     endImport(pImport);
@@ -159,7 +161,8 @@ std::shared_ptr<SampleImport> SampleQuasarPreset::finishPendingImport()
     return pImport;
 }
 
-// Who saves right after a new recording was chosen, or turned round, wants to find it so. It takes less than a second
+// Before saving: waits for a recording that was just chosen or reversed, so that the setting has it. It takes less than
+// a second
 void SampleQuasarPreset::awaitNewRecording()
 {
     const std::shared_ptr<SampleImport> pImport = m_pImport;
@@ -179,7 +182,7 @@ std::string SampleQuasarPreset::getRecording()
 
 void SampleQuasarPreset::awaitImport()
 {
-    while (const std::shared_ptr<SampleImport> pImport = m_pImport) { // what follows one may be another
+    while (const std::shared_ptr<SampleImport> pImport = m_pImport) { // the end of one import may begin another
         if (VXWorkerThread* const pThread = getShellInterface()->getImportThread())
             pThread->joinThread(false, false);
         endImport(pImport);
@@ -196,9 +199,9 @@ void SampleQuasarPreset::abandonImport()
         pThread->joinThread(true, true); // doesn't wait
 }
 
-// From what was found to what plays
+// Taking over the results
 
-// In seconds. Long ones are cut before they are turned round
+// In seconds. Long recordings are cut before they are reversed
 double SampleQuasarPreset::getLengthOfRecording()
 {
     long lStart, lEnd, lFrames;
@@ -206,7 +209,7 @@ double SampleQuasarPreset::getLengthOfRecording()
     return getZoneSamplePositions(0, 0, lStart, lEnd, lFrames) && dRate > 0.0 ? double(lFrames) / dRate : 0.0;
 }
 
-// What was set before an import, and may outlast it
+// Values from before an import, which may outlast it
 struct SampleQuasarPreset::BeforeImport
 {
     struct Source
@@ -292,7 +295,7 @@ void SampleQuasarPreset::bringBack(int iSource, SampleImport const& import, Befo
         setSourceLoopMode(iSource, LoopMode(source.loopMode));
 }
 
-// By octaves, into the middle of the keyboard
+// Moves the root key by octaves, into the middle of the keyboard
 void SampleQuasarPreset::readRootKey()
 {
     QuasarZone const* const pZone = findZone(*this, 0, 0);
@@ -307,7 +310,7 @@ void SampleQuasarPreset::readRootKey()
     set(kQASamplePreviewRootKey, iKey);
 }
 
-// Frames of the recording as it lies in its file
+// lStart, lEnd: frames of the recording as it lies in its file, not reversed
 void SampleQuasarPreset::playPart(long lStart, long lEnd)
 {
     if (!isPartOfSample(lStart, lEnd))
@@ -320,7 +323,7 @@ void SampleQuasarPreset::playPart(long lStart, long lEnd)
         setZoneSamplePositions(s, 0, lStart, lEnd);
 }
 
-// Without one, nothing can follow beats
+// Without a tempo, nothing can follow beats
 void SampleQuasarPreset::followNewTempo(SampleImport const& import)
 {
     const bool bTempo = sources[0].SSTempo != 0.0f;
@@ -353,8 +356,8 @@ void SampleQuasarPreset::importToAllSources(std::string const& sPath, bool bFres
     startImport(std::make_shared<SampleImport>(SampleImport::Order{ sPath, eKind, lStart, lEnd }));
 }
 
-// Sources whose mode needs another analysis. pUnfinished: a recording that hadn't arrived yet, or not as it was asked
-// for; it comes all the same
+// Has the recording analysed for sources whose mode needs another analysis. pUnfinished: an import that was ended
+// early, which begins again instead, for all sources
 void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const& pUnfinished)
 {
     if (pUnfinished)
@@ -370,7 +373,7 @@ void SampleQuasarPreset::analyseStaleSources(std::shared_ptr<SampleImport> const
     const std::string sPath = getZoneSourceSampleFilename(0, 0);
     if (sPath.empty())
         m_uStaleSources = 0; // there is nothing to analyse
-    // The others don't wait for these: their old mode has no sound any more
+    // The other sources don't wait for these: their old mode has no sound any more
     endSynthModeChanges(~m_uStaleSources);
     if (m_uStaleSources)
         startImport(

@@ -5,7 +5,7 @@
 #include "quasar/sampleinstrument/SampleQuasarShell.h"
 #include <algorithm>
 
-// The sample instrument towards host and editor
+// Parameters, properties and messages for host and editor
 using namespace QuasarSharedLib2;
 
 // Menus with an order of their own
@@ -61,8 +61,8 @@ void SampleQuasarShell::CtrlSetFaderPosition(long id, long lPosition, EventSourc
     QuasarBaseShell::CtrlSetFaderPosition(id, lPosition, eSource);
 }
 
-// Some menus bring new values for knobs. A song means the knob that it sends together with one for what that brings,
-// whichever comes first
+// Some menus bring new values for knobs. If a song sends such a menu and a knob at the same moment, the knob's value is
+// meant for the new choice, whichever comes first
 void SampleQuasarShell::Automate(long id, long lPosition)
 {
     const auto set = [this](long idAny, long lTo) {
@@ -141,7 +141,7 @@ void SampleQuasarShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::
         const int id = record.id, iHelp = int(record.quickHelpID);
         if (id >= kGuiPageCur || iHelp == 0 || !(record.flags & kParamSampleInstrument))
             continue;
-        if (iHelp != id) { // shares another's
+        if (iHelp != id) { // it shares another parameter's help
             ParameterInfoRecord const* const pOther = getParameterInfoRecord(iHelp);
             if (In(id, kSAArpCur, kS4ArpLat) || In(id, kMr2On, kM10Depth) || (pOther && pOther->currentSourceBaseID))
                 continue;
@@ -309,7 +309,7 @@ void const* SampleQuasarShell::GetSyncValueInfo(void const* pID)
                                              m_pDisplay->ID(value.m_uFirst + unsigned(lChannel)));
 }
 
-// What editors tell
+// Messages from editors
 
 void SampleQuasarShell::SelectParameter(int id)
 {

@@ -6,7 +6,7 @@
 #include "quasar/sampleinstrument/SampleImport.h"
 #include <algorithm>
 
-// What a new sound is
+// A new sound, and functions that all files of the preset use
 namespace QuasarSharedLib2 {
 
 static constexpr float kHandlesInNewSounds[kQuasarSources] = { 0.0f, 0.25f, 0.5f, 0.75f }; // spread over the sample
@@ -34,7 +34,7 @@ QuasarParamStorage* SampleQuasarPreset::getParamStorageRecord(int id)
 void SampleQuasarPreset::clear(ClearOptions const& options)
 {
     abandonImport();
-    for (std::atomic<uint64_t>& u : m_auLater) // it was meant for the sound before
+    for (std::atomic<uint64_t>& u : m_auLater) // these changes were meant for the sound before
         u = 0;
     m_uMoved = 0;
     std::fill(std::begin(m_aPlayModeModulation), std::end(m_aPlayModeModulation), StoredSlot());
@@ -99,7 +99,7 @@ void SampleQuasarPreset::clear(ClearOptions const& options)
         assignEnvelopeControls();
         setFloat(kEnvAtt, 0.008f);
         setFloat(kEnvRel, 0.5f);
-        preSaveCustom(); // low keys choose snapshots, so all have to be this sound
+        preSaveCustom(); // low keys choose snapshots, so all of them have to hold this sound
         for (QuasarParamID id : { kAhd1AttcS, kAhd1DecaS, kAhd1RelsS })
             set(id + 1, kShapeLinear);
         set(kPortMode, 1);
@@ -131,13 +131,13 @@ void SampleQuasarPreset::assignEnvelopeControls()
         const int iControl = kEnvAtt - kContrl1 + i;
         removeModulation(kModPerform, iControl, true);
         assignPerformKnob(iControl, kEnvelope[i].label, *signalOf(kEnvelope[i].id), 1.0f);
-        // What it took over
+        // The value that the control took over
         setFloat(kContrl1 + iControl, performValues[iControl].snapshot[std::clamp<int>(PerCur, 0, 7)]);
     }
     updatePerformModulationCache();
 }
 
-// What the play modes build upon
+// The state on which the play modes build
 void SampleQuasarPreset::setDefaultConfiguration()
 {
     set(kMmpNum, kNumQuickMaps);
@@ -214,7 +214,7 @@ bool SampleQuasarPreset::sourceOffAndUnchangedFromDefault(int iSource) const
            performValues[4 + iSource].current == 0.5f;
 }
 
-// What all subjects use
+// Functions that all files use
 
 bool SampleQuasarPreset::isLoading() { return getShellInterface()->isValueBroadcastSuppressed(); }
 
@@ -245,7 +245,7 @@ SampleQuasarPreset::HistoryStep::~HistoryStep()
 
 void SampleQuasarPreset::notify(int id)
 {
-    if (CPlayingThread::Here() || !m_iQuiet) // the edits that are quiet are the main thread's
+    if (CPlayingThread::Here() || !m_iQuiet) // only the main thread makes quiet edits
         getShellInterface()->notifyControlChanged(id, kSourceLibrary, -1);
 }
 

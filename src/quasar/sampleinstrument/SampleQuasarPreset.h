@@ -11,9 +11,9 @@ struct MotionFrame;
 struct MotionRecorder;
 struct SampleImport;
 
-// The sample instrument's sound: a whole preset, and a few knobs that turn many of it. One recording plays in four
-// sources; a play mode decides what moves them. It edits the preset as a user would, through the same setters, so the
-// order of its steps matters: each reads what those before it wrote.
+// The sample instrument's sound: a whole preset, and a few knobs that each set many of its parameters. One recording
+// plays in four sources; a play mode decides what moves them. It edits the preset as a user would, through the same
+// setters, so the order of its steps matters: each reads what those before it wrote.
 //
 // All but the setters of single values, the recorder's sampling and what the shell shows runs on the main thread.
 // Signals and curves are written with the preset's mutex held (editSignal, setModMap).
@@ -56,12 +56,12 @@ public:
     bool isParamItemEnabled(QuasarParamID id, int iItem) override;
     static int quickFilterType(int iPosition); // the type behind an item of the short menu
     static int quickFilterPosition(int iType); // -1: none of them
-    // A play-mode control stands for what that of the current source drives
+    // For a play mode's control: the signal that the current source's control drives
     ControlSignal* getControlSignal(QuasarParamID id, bool bTarget, int iIndex, int iSlot, int iSubSlot,
                                     bool bNoNesting) override;
     float calculateDisplayValueForPlayModeControl(QuasarParamID id) override;
     void getPlayModeParamMinMax(int id, float& fMin, float& fMax);
-    QuasarParamID getParamIDFromSynthID(int id); // what a synth parameter stands for; kNoParam: nothing
+    QuasarParamID getParamIDFromSynthID(int id); // the parameter that a synth parameter stands for; kNoParam: none
 
     // --- Setting values: Setters.cpp, Commands.cpp, PlayModes.cpp
     void setIntParamValue(QuasarParamID id, int iValue) override;
@@ -69,9 +69,11 @@ public:
     void setFloatParamValue(QuasarParamID id, float fValue) override;
     void setParamFloat(int id, float fValue, bool bMaster, EventSource eSource) override;
     void postSetParam(QuasarParamID id, bool bChanged) override;
-    void catchUp(); // what has to follow changes from the audio thread. In a bounce the thread that renders does it
+    // Does what has to follow changes from the audio thread. In a bounce, the thread that renders calls it
+    void catchUp();
     void tellWhatFollowed(); // the main thread's part: takes that have ended, menus, commands
-    // Whoever changes or reads more than a value holds it, but for the thread that plays. Comes before the others
+    // Held while more than one value is changed or read, except by the thread that plays. Locked before the other
+    // mutexes
     std::recursive_mutex m_ChangeMutex;
 
     // --- Play modes: PlayModes.cpp. Each source has a control (9 to 12), which drives one signal, or two
@@ -86,7 +88,7 @@ public:
     bool isControlSignalForPlayModeControl(ControlSignal const* pSignal);
     bool isPlayModeControlModulated(int id);
     static constexpr int kPlayModeModSlot = 2; // a modulator that the user gives the control
-    static constexpr int kHiddenDepthSlot = 3; // how far that one moves it
+    static constexpr int kHiddenDepthSlot = 3; // how far that modulator moves it
     static constexpr int kMaxSlot = 4;         // keeps "Waveform Y" around the middle
     QuasarParamID getPerformControlForPlayMode(int iSource) const;
     QuasarParamID getModulatedParamIDForPlayModeControl();
@@ -99,7 +101,7 @@ public:
     void setDepthIndexIfNeeded();
 
     // --- Modulation maps of the play modes: PlayModeMaps.cpp
-    enum QuickModMap : int { // as slots count them
+    enum QuickModMap : int { // as modulation slots store them
         kMapClassic = 1,
         kMapScrub,
         kMapLfoRate,
@@ -132,7 +134,7 @@ public:
     void setDefaultLFOSettings();
     void setLFOTriggerMode(int iMode);
     void recalculateTempoBasedInfo();
-    void followTempo(); // the same, and what modulators make of it
+    void followTempo(); // the same, and the maps of modulators
     void followPlayModeMaps();
     void enableSpeedSyncControl(bool bEnable);
     void enablePitchLockControl(bool bEnable);
@@ -149,21 +151,22 @@ public:
     {
         return getQuickQuasarSynthIDs(iSource, quick.SynthMode[iSource]);
     }
-    void changeSynthMode(QuickSynthMode eMode, int iEffect, int iSource); // -1: as it is; all that are edited
+    // iEffect -1: stays as it is; iSource -1: all that are edited
+    void changeSynthMode(QuickSynthMode eMode, int iEffect, int iSource);
     void postChangeSynthMode(unsigned uChanged, unsigned uModeChanged, bool bAnalysed);
     void completeSynthModes(); // after loading
     void setSynthMode(QuickSynthMode eMode, int iSource);
     void setSynthModeType(QuickSynthMode eMode, int iEffect, int iSource);
     void initStoredSynthModeValues(int iSource);
     void storeSynthModeValue(int iSource, int iKnob, float fValue);
-    void storeSynthModeValues(int iSource); // what its knobs stand for
+    void storeSynthModeValues(int iSource); // from the parameters that its knobs stand for
     void setSynthModeValuesToPreviousOrDefault(int iSource);
     void setDefaultSynthParamsForSource(int iSource);
     void setDefaultSynthParamsForCurrentSource() override;
     void storeSynthControlModulationData(int iSource, int iMode, bool bToClipboard);
     void forgetSynthControls(int iSource);
     void clearSynthControlModulationData(int iSource, int iMode);
-    void recallSynthControlModulationData(int iSource, int iMode, int iFrom); // -1: what the source stored
+    void recallSynthControlModulationData(int iSource, int iMode, int iFrom); // iFrom -1: what the source stored
     void copySynthControlValuesAndModulation(int iSource, int iMode, bool bToClipboard);
     void pasteSynthControlValuesAndModulation(int iSource, int iMode, int iFrom);
     void setAllQQValuesFromSynthParams();
@@ -203,7 +206,7 @@ public:
     void copyCurrentSource() override;
     void pasteCurrentSource() override;
     void copyCurrentSourceToAll() override;
-    void adoptHeights(int iSource); // after copying: its own moves it, not another's
+    void adoptHeights(int iSource); // after copying: its own height moves it, not another source's
     void reassignVelocityToSourceAmps();
     void setTrimFadeModulation(int iSource);
     void setCurrentSourceToFirstActive(bool bClearLaterEditFlags);
@@ -217,8 +220,8 @@ public:
     // --- Recordings: SampleImports.cpp. One job at a time; its end is told on the main thread, cancelled or not
     void importToAllSources(std::string const& sPath, bool bFresh, long lStart, long lEnd) override;
     void awaitNewRecording();
-    std::string getRecording(); // the one on its way, if there is one
-    void awaitImport();         // whatever is on its way
+    std::string getRecording(); // path of the one that is being imported, if there is one
+    void awaitImport();         // waits for any import
     TImportAnalysisType analysisTypeForSource(int iSource, bool& bFormants) override;
     bool isPartOfSample(long lStart, long lEnd); // frames of the first zone's recording
     void postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects);
@@ -228,7 +231,7 @@ public:
     bool isMotionControlParam(int id) override { return isMotionControl(id); }
     float getMotionDurationScaled() override { return quick.RecordDuration * 64.0f; } // beats
     bool armMotionRecorder(bool bArm);           // after RecordEnable has changed. True: there is a take to be stored
-    void notifyMotionControlMoved(int iControl); // 0 to 7, from whichever thread moved it
+    void notifyMotionControlMoved(int iControl); // 0 to 7; on any thread
     void notifyTouchedNote(bool bTouched, int iSource) override;
     void notifyTouchedAmp(bool bTouched, int iSource) override;
     void notifyMIDINote() override;
@@ -278,7 +281,7 @@ public:
         notify(id);
     }
     void refreshList(); // unless a preset is being loaded
-    class QuietEdit     // as if it was being loaded
+    class QuietEdit     // as if a preset was being loaded
     {
     public:
         explicit QuietEdit(SampleQuasarPreset& preset);
@@ -406,10 +409,10 @@ private:
     void updateMotionShapes();
     struct HeightDrive // how a source's height drives a signal
     {
-        int curve = -1; // of its motion; -1: it doesn't
-        int slot = 0;   // of the handle
+        int curve = -1; // of the height's motion; -1: the height doesn't drive it
+        int slot = 0;   // in which the handle drives it
         bool active = false, shares = false;
-        float amount = 0.0f, centre = 0.0f; // of the motion; what takes its middle back
+        float amount = 0.0f, centre = 0.0f; // depth of the motion; constant that takes back its middle
         int map = 0;
     };
     HeightDrive heightDriveOf(ControlSignal const& signal);
@@ -449,23 +452,24 @@ private:
         StoredSlot modulation; // of that control
         int synthMode = 0, additive = 0, spectral = 0;
     } m_SourceClipboard;
-    SynthControls m_aSynthControls[kQuasarSources + 1][4]; // by source across changes of its mode; the clipboard
+    // By source, kept while its mode changes; the last is the clipboard
+    SynthControls m_aSynthControls[kQuasarSources + 1][4];
     StoredValues m_aStoredValues[kQuasarSources][4];
     StoredSlot m_aPlayModeModulation[kQuasarSources];
-    bool m_aSavedFilterOn[kQuasarSources + 1] = {}; // the last is the main one
+    bool m_aSavedFilterOn[kQuasarSources + 1] = {}; // the last is the main filter
     double m_adHandlePositions[kQuasarSources] = {};
     int m_aModulatedParamIDs[kNumModulatedParams];
-    std::vector<std::pair<int, int>> m_avTargets[kNumTargets]; // who modulates it, and the number in the menu of all
+    std::vector<std::pair<int, int>> m_avTargets[kNumTargets]; // its modulators, and their numbers in the menu of all
     std::string m_sExportFolder;
 
     int m_iQuiet = 0, m_iHistorySteps = 0;
-    bool m_bRepeating = false;        // on the other sources that are edited
+    bool m_bRepeating = false;        // a change is being repeated on the other sources that are edited
     bool m_bApplyingToSource = false; // the source at hand counts, not that of the selected volume
     bool m_bApplyingStoredValues = false;
-    bool m_bCatchingUp = false; // what the song sets is meant for one source
-    bool m_bTargetsDue = false; // menus will show them anew
-    // From the audio thread, for catchUp: a bit for each number that has moved; menus, and numbers that wait for them,
-    // with their identifier in the upper half. 0: nothing
+    bool m_bCatchingUp = false; // in catchUp: a song's changes are meant for one source
+    bool m_bTargetsDue = false; // the menus of targets have to be renewed
+    // From the audio thread, for catchUp. m_uMoved: a bit for each number that has moved. m_auLater: menus, and numbers
+    // that wait for them, with their identifier in the upper half; 0: nothing
     std::atomic<uint32_t> m_uMoved{ 0 };
     std::atomic<uint64_t> m_auLater[40] = {};
     bool setLater(int id, int iValue); // true: this is the audio thread
@@ -475,8 +479,8 @@ private:
 
     std::shared_ptr<SampleImport> m_pImport; // the one that runs
     std::string m_sImportPath;
-    unsigned m_uStaleSources = 0;                // whose sound isn't analysed as their mode needs it
-    unsigned m_uChanged = 0, m_uModeChanged = 0; // whose new mode or effect is there once the import ends
+    unsigned m_uStaleSources = 0;                // a bit for each source whose mode needs another analysis
+    unsigned m_uChanged = 0, m_uModeChanged = 0; // sources whose new mode or effect comes when the import ends
 };
 
 } // namespace QuasarSharedLib2

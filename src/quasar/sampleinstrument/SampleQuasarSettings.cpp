@@ -29,7 +29,7 @@ template <class T, int N> void SampleQuasarSettings::keep(int idFirst, T (&a)[N]
         keep(idFirst + i, a[i]);
 }
 
-// Nothing keeps the loops' synchronisation
+// The synchronisation of loops (kQAS1LoopSpeedSync) isn't kept anywhere
 SampleQuasarSettings::SampleQuasarSettings()
 {
     for (int k = 0; k < 4; ++k)

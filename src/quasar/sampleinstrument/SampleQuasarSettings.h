@@ -4,7 +4,7 @@
 
 namespace QuasarSharedLib2 {
 
-// How a source plays the recording; and the effect of each mode that can be chosen
+// How a source plays the recording, and the effects that can be chosen for each mode
 enum QuickSynthMode : int { kQuickGranular, kQuickAdditive, kQuickSpectral };
 
 enum QuickAdditiveEffect : int {
@@ -39,7 +39,7 @@ enum QuickSpectralEffect : int {
 
 enum QuickPlayMode : int { kQuickClassic, kQuickScrub, kQuickLoop, kQuickBow, kQuickArp };
 
-// What the sample instrument has beside the preset: kSynthModeParams and kSampleInstrumentParams. Members are named
+// The sample instrument's parameters beside the preset: kSynthModeParams and kSampleInstrumentParams. Members are named
 // after their keys, without "QA"
 class SampleQuasarSettings
 {
@@ -60,7 +60,7 @@ public:
     TShared<int> SelectedParamID, CurrentTarget, SelectSource; // what the editor shows
     TShared<bool> Edit[kQuasarSources], AllSources;
 
-    // Recorded motion. Loop and duration are shares of 64 beats and of that duration
+    // Recorded motion. The duration is a share of 64 beats, the loop's ends are shares of the duration
     TShared<bool> RecordEnable, RecordingPresent;
     TShared<int> RecordTrigger, RecordMode, LoopSmooth;
     TShared<float> RecordLoopStart, RecordLoopEnd, RecordDepthX, RecordDepthY, RecordDuration;

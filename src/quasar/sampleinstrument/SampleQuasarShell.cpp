@@ -51,7 +51,7 @@ void SampleQuasarShell::OnReset()
 {
     QuasarBaseShell::OnReset();
     std::fill(std::begin(m_abHeld), std::end(m_abHeld), false);
-    if (SampleQuasarPreset* const pPreset = Preset()) { // the ends of its notes won't come any more
+    if (SampleQuasarPreset* const pPreset = Preset()) { // the note-offs won't come any more
         const std::lock_guard<std::recursive_mutex> lock(pPreset->m_Mutex);
         pPreset->releaseRecordMotion();
         pPreset->stopRecordMotion();
@@ -88,7 +88,7 @@ void SampleQuasarShell::OnIdle()
     Preset()->tellWhatFollowed();
 }
 
-// What is drawn
+// Live values for the editor
 
 void SampleQuasarShell::Show(unsigned uIndex, float fValue)
 {

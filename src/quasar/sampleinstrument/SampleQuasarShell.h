@@ -8,7 +8,7 @@
 #include "quasar/shell/QuasarBaseShell.h"
 
 // The sample instrument as a plug-in: the base with a preset of its own, recordings that come from the host, and live
-// values for the editor. What hosts and editors ask for is in SampleProperties.cpp, what they hand over in
+// values for the editor. Parameters, properties and messages are in SampleProperties.cpp, settings and recordings in
 // HostRecordings.cpp
 class SampleQuasarShell final : public QuasarBaseShell
 {
@@ -59,22 +59,23 @@ private:
     {
         return static_cast<QuasarSharedLib2::SampleQuasarPreset*>(m_pPreset.get());
     }
-    // For whoever changes or reads the preset. The thread that plays waits for nobody: controllers set parameters, too
+    // Lock this to change or read the preset. The thread that plays gets no lock, because it never waits: it sets
+    // parameters for controllers
     std::unique_lock<std::recursive_mutex> Change() const
     {
         return m_pPreset && !CPlayingThread::Here() ? std::unique_lock(Preset()->m_ChangeMutex)
                                                     : std::unique_lock<std::recursive_mutex>();
     }
-    struct TSentKnob // by automation
+    struct TSentKnob // the last position that automation sent to a knob
     {
         TShared<long> m_lBefore{ 0 }, m_lPosition{ 0 };
         CSentMoment m_Sent;
     };
-    TSentKnob* SentKnob(long id); // null: no menu brings a new value for it
+    TSentKnob* SentKnob(long id); // null: no menu brings a new value for this knob
     void Automate(long id, long lPosition);
     TSentKnob m_aSentKnobs[16 + 10]; // of synth modes, depths of slots
 
-    bool m_bChangeTakesLong = false; // for whoever catches up
+    bool m_bChangeTakesLong = false; // OnCatchUp has given up waiting for it
 
     void OnRendered() override;
     bool IsRecordedMotion(int id) const;
@@ -96,7 +97,7 @@ private:
     std::unique_ptr<VXDSP::PluginNotificationHandler> m_pChangeGroups;
     std::unique_ptr<VXDSP::PluginNotificationContext> m_pOpenChangeGroup;
     bool m_abHeld[kQuasarSources] = {};
-    std::string m_sWaitingFile; // a long one, until the user has answered
+    std::string m_sWaitingFile; // a long recording, until the user has answered
     long m_lImportStart = -1, m_lImportEnd = -1;
 
     // What the editor draws while notes play: read with the preset's mutex, once for each of the host's blocks
@@ -112,6 +113,6 @@ private:
     void Show(unsigned uIndex, float fValue);
     std::unique_ptr<CSyncValues> m_pDisplay;
     float m_afDisplay[kNumDisplays] = {};
-    uint64_t m_auFresh[2] = {}; // which of them
+    uint64_t m_auFresh[2] = {}; // a bit for each value that hasn't been posted yet
     bool m_bDisplayRead = false;
 };

@@ -5,7 +5,7 @@
 // The instrument's own section of a preset's text
 namespace QuasarSharedLib2 {
 
-// What belongs to the instance and not to the sound
+// Settings that belong to the instance and not to the sound
 struct InstanceLines
 {
     bool preview, sampleLock, splitResizable, showMixer, showModMatrix;
@@ -40,7 +40,7 @@ static void ZoomLines(SectionLines& text, SampleQuasarSettings& quick)
     text.line(kQAZoomSampleEnd, quick.ZoomSampleEnd);
 }
 
-void SampleQuasarPreset::preSaveCustom() // there is one sound in here
+void SampleQuasarPreset::preSaveCustom() // all snapshots hold the same sound here
 {
     const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
     const auto fill = [](PerformValueBlock& block) {
@@ -117,7 +117,7 @@ void SampleQuasarPreset::guessFromSynthesizer()
     quick.PlayMode = playMode(iFirst);
 }
 
-// Controls of synchronised rates had six steps. They go to where the same rate is now
+// Controls of synchronised rates had six steps. They move to the place that the same rate has now
 void SampleQuasarPreset::convertOldSyncRates()
 {
     calculateLFORateSyncModMap();

@@ -12,8 +12,8 @@
 #include <bit>
 #include <climits>
 
-// What happens when a parameter is set. First the value is stored, then what it stands for follows, and in the end the
-// change is repeated for the other sources that are edited.
+// What happens when a parameter is set. First its value is stored, then the parameters that it stands for follow, and
+// in the end the change is repeated for the other sources that are edited.
 //
 // The audio thread only stores: everything else, and menus as a whole, waits for the next idle work (catchUp).
 namespace QuasarSharedLib2 {
@@ -41,12 +41,12 @@ bool SampleQuasarPreset::setLater(int id, int iValue)
     for (std::atomic<uint64_t>& u : m_auLater) {
         uint64_t uThere = u;
         if ((uThere == 0 || uThere >> 32 == uint32_t(id)) && u.compare_exchange_strong(uThere, uValue))
-            break; // when all are taken, what was set first counts
+            break; // when all places are taken, the change is lost
     }
     return true;
 }
 
-// Numbers that others depend on
+// Numbers on which other values depend
 static constexpr int kFollowed[] = { kContrl1,  kContrl2,  kContrl3,   kContrl4,           kContrl5,         kContrl6,
                                      kContrl7,  kContrl8,  kXyPad1x,   kXyPad1y,           kXyPad2x,         kXyPad2y,
                                      kMr1Depth, kMr2Depth, kMr3Depth,  kMr4Depth,          kMr8Depth,        kMr9Depth,
@@ -66,7 +66,7 @@ bool SampleQuasarPreset::bringsNewMode(int idMenu, int iValue, int iSource) cons
            chooses(kQAS1SynthModeGran, kQuickGranular, quick.SynthModeGran);
 }
 
-// Some menus bring new values for knobs. What was set for the same beat comes behind them
+// Some menus bring new values for knobs. Knobs that are set for the same beat have to come after their menu
 bool SampleQuasarPreset::waitsForMenu(int id) const
 {
     const bool bSynth = IsSynthParam(id);
@@ -96,11 +96,11 @@ void SampleQuasarPreset::followLater(int id)
 
 void SampleQuasarPreset::catchUp()
 {
-    const bool bOffline = CRenderThread::IsOffline(); // nobody listens, so the next note has what is analysed now
+    const bool bOffline = CRenderThread::IsOffline(); // nobody listens, so it waits: the next note has the new analysis
     if (bOffline)
         awaitImport();
     m_bCatchingUp = true;
-    for (const bool bNumbers : { false, true }) // behind all menus
+    for (const bool bNumbers : { false, true }) // numbers come after all menus
         for (std::atomic<uint64_t>& u : m_auLater) {
             uint64_t uValue = u.load(std::memory_order_relaxed);
             const int id = int(uValue >> 32), iValue = int(uint32_t(uValue));
@@ -111,7 +111,7 @@ void SampleQuasarPreset::catchUp()
             else
                 set(id, iValue);
             notify(id);
-            u.compare_exchange_strong(uValue, 0); // not before, as knobs wait for it; it may have moved on
+            u.compare_exchange_strong(uValue, 0); // only now, because knobs wait for it; a newer value stays
             if (bOffline)
                 awaitImport();
         }
@@ -120,7 +120,7 @@ void SampleQuasarPreset::catchUp()
         std::unique_lock<std::recursive_mutex> zones(m_EditMutex, std::defer_lock), lock(m_Mutex, std::defer_lock);
         if (id == kZnTunFin)
             zones.lock(); // always before the other one
-        lock.lock();      // it may move on
+        lock.lock();      // the value may be changing
         const float fValue = getParamFloat(id, true);
         lock.unlock();
         if (zones)
@@ -150,7 +150,7 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
     else if (setLater(id, iValue))
         return setWhatSounds(id, iValue);
 
-    // Together with the other sources that are edited, if it is one of them
+    // Whether a source changes without the other sources that are edited
     const auto alone = [this](int iSource) {
         return isLoading() || m_bCatchingUp || !sources[iSource].On || !quick.Edit[iSource];
     };
@@ -230,7 +230,7 @@ void SampleQuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
     checkForApplyToMultipleSources(id, float(iValue));
 }
 
-// The audio thread, as far as the next note depends on it
+// On the audio thread: sets only what the next note depends on
 void SampleQuasarPreset::setWhatSounds(int id, int iValue)
 {
     if (OfSources(id, kQAS1FilterType))
@@ -340,7 +340,7 @@ void SampleQuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
     checkForApplyToMultipleSources(id, bValue);
 }
 
-// One filter for all sources, or one for each. The others remember whether they were on
+// One filter for all sources, or one for each. Filters that are switched off here remember whether they were on
 void SampleQuasarPreset::setFilterGlobalMode(bool bGlobal)
 {
     if (bGlobal == quick.FilterGlobalMode)

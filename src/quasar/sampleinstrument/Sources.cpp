@@ -7,7 +7,7 @@
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 #include <algorithm>
 
-// Clearing, copying and choosing whole sources, and what is the same in each of them
+// Clearing, copying and choosing whole sources, and settings that are the same in each of them
 namespace QuasarSharedLib2 {
 
 void SampleQuasarPreset::clearSource(int iSource, bool bClearModulation)
@@ -40,7 +40,8 @@ void SampleQuasarPreset::clearQuickQuasarSourceParameters(int iSource)
     quick.SourceFilterType[iSource] = 0;
     for (QuasarParamID id : { kAGrSize, kAGrDens, kAGrRPan, kAGrRTim })
         setParamToDefault(id + iSource);
-    for (int iMode : { kQuickGranular, kQuickAdditive, kQuickSpectral }) // no knob will show what these have
+    // No knob will show the modulation of these modes
+    for (int iMode : { kQuickGranular, kQuickAdditive, kQuickSpectral })
         clearSynthControlModulationData(iSource, iMode);
     forgetSynthControls(iSource);
     changeSynthMode(kQuickGranular, -1, iSource);
@@ -72,7 +73,7 @@ void SampleQuasarPreset::clearCurrentSource()
     clearSource(iSource, false);
     clearQuickQuasarSourceParameters(iSource);
     setDefaultConfigurationForSource(iSource);
-    set(kQAPlayMode, quick.PlayMode); // connects it again
+    set(kQAPlayMode, quick.PlayMode); // connects the source again
     setAllQQValuesFromSynthParams();
     tellProperty(kPropAll);
 }
@@ -88,7 +89,7 @@ void SampleQuasarPreset::clearSourcesAndModulation()
     tellProperty(kPropAll);
 }
 
-// The clipboard: the source's file, and what that doesn't hold
+// The clipboard: the source's file, and values that the file doesn't hold
 
 void SampleQuasarPreset::copyCurrentSource()
 {
@@ -104,10 +105,11 @@ void SampleQuasarPreset::copyCurrentSource()
     copySynthControlValuesAndModulation(s, quick.SynthMode[s], true);
 }
 
-static constexpr QuasarParamID kElements[] = { kAGrOn, kAAdOn, kAAdMode, kASpOn, kAFmtAOn }; // what plays a recording
+// The elements that play a recording
+static constexpr QuasarParamID kElements[] = { kAGrOn, kAAdOn, kAAdMode, kASpOn, kAFmtAOn };
 
-// All sources have one recording. It stays as it is now, with its part, key and tempo, and so does what plays it: a new
-// synth mode has it analysed as usual
+// Loads a source without its recording, because all sources have the same one. The recording stays as it is now, with
+// its part, key and tempo, and so do the elements that play it: a new synth mode has it analysed as usual
 bool SampleQuasarPreset::loadAllButRecording(int iSource, std::string const& sPath)
 {
     int aElements[std::size(kElements)];
@@ -123,7 +125,7 @@ bool SampleQuasarPreset::loadAllButRecording(int iSource, std::string const& sPa
     }
     if (!loadSource(iSource, sPath, true))
         return false;
-    m_auSounds[iSource] = uSound; // a new recording that is on its way comes here, too
+    m_auSounds[iSource] = uSound; // so that a new recording that is being imported comes here, too
     if (vZones.empty()) {
         shareRecording(iSource);
         return true;
@@ -141,7 +143,7 @@ bool SampleQuasarPreset::loadAllButRecording(int iSource, std::string const& sPa
     return true;
 }
 
-// Where there was none, the recording comes with the pasted source, and to the others
+// If there was no recording, that of the pasted source comes along, and goes to the other sources, too
 void SampleQuasarPreset::shareRecording(int iSource)
 {
     QuasarZone const* const pZone = findZone(*this, iSource, 0);
@@ -198,7 +200,7 @@ void SampleQuasarPreset::pasteCurrentSource()
     mapQuasarFilterToQuickQuasar(kAF1Type + s, kQAS1FilterType + s);
     if (m_uStaleSources && (!m_pImport || m_pImport->abandoned))
         analyseStaleSources(nullptr);
-    set(kQAPlayMode, quick.PlayMode); // what came along follows the handles of the source that was copied
+    set(kQAPlayMode, quick.PlayMode); // the pasted modulation follows the handles of the source that was copied
     followMotionCurves();
     setAllQQValuesFromSynthParams();
     tellProperty(kPropAll);
@@ -212,11 +214,11 @@ void SampleQuasarPreset::copyCurrentSourceToAll()
     copySynthControlValuesAndModulation(c, iMode, false);
     const auto copy = [this](int idFrom, int idTo) {
         setFloat(idTo, getParamFloat(idFrom, true));
-        signalOf(idTo)->m_bMovedByType = signalOf(idFrom)->m_bMovedByType; // it goes back as that of the first one does
+        signalOf(idTo)->m_bMovedByType = signalOf(idFrom)->m_bMovedByType; // so that it goes back as the original does
         copyModulation(signalOf(idFrom), signalOf(idTo), true, true);
     };
     storePlayModeControlModulation();
-    if (quick.PlayMode != kQuickArp) // there they have one in common
+    if (quick.PlayMode != kQuickArp) // there, all sources have one control
         std::fill(std::begin(m_aPlayModeModulation), std::end(m_aPlayModeModulation), m_aPlayModeModulation[c]);
     recallPlayModeControlModulation(); // a new synth mode chooses the play mode anew, with what is there
     for (int s = 0; s < kQuasarSources; ++s) {

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 // How sources play the recording: as grains, as partials or as spectra, each with one effect. A source's four knobs
-// stand for what matters then
+// stand for the parameters that matter for this effect
 namespace QuasarSharedLib2 {
 
 static constexpr int kEffectParams[] = { kQAS1SynthModeGran, kQAS1SynthModeAdd, kQAS1SynthModeSpec }; // by mode
@@ -83,13 +83,13 @@ void SampleQuasarPreset::changeSynthMode(QuickSynthMode eMode, int iEffect, int 
         return;
     const bool bLoading = isLoading();
     const HistoryStep step(*this);
-    // What is analysed at the moment does for this, too, unless a source needs something else
+    // A running analysis does for this change, too, unless a source needs another one
     const bool bAnalyse = !bLoading && (uAnalyse || (m_uStaleSources && !m_pImport));
     const std::shared_ptr<SampleImport> pUnfinished = bAnalyse ? finishPendingImport() : nullptr;
     for (int s = 0; s < kQuasarSources; ++s) {
         if (!(uChanged >> s & 1))
             continue;
-        if (!m_bRepeating && !bLoading) // else the source becomes another one
+        if (!m_bRepeating && !bLoading) // otherwise the source is being replaced
             storeSynthModeValues(s);
         storeSynthControlModulationData(s, quick.SynthMode[s], false);
         quick.SynthMode[s] = eMode;
@@ -98,7 +98,7 @@ void SampleQuasarPreset::changeSynthMode(QuickSynthMode eMode, int iEffect, int 
             aEffects[s] = iEffect;
             setSynthModeType(eMode, iEffect, s);
         }
-        // The new knobs are there at once, so what they are given while the sound is analysed is theirs
+        // The new knobs are there at once, so that changes during the analysis go to them
         recallSynthControlModulationData(s, eMode, -1);
         setSynthModeValuesToPreviousOrDefault(s);
     }
@@ -138,7 +138,7 @@ bool SampleQuasarPreset::lacksSoundOfMode(int iSource)
 }
 
 // Settings that were saved while a new mode or effect still waited for its analysis, or for the recording, have the
-// sound of the old one, or none. They get the rest here, as it was to come there
+// sound of the old one, or none. The rest of that change is made here
 void SampleQuasarPreset::completeSynthModes()
 {
     for (int s = 0; s < kQuasarSources; ++s) {
@@ -170,7 +170,7 @@ void SampleQuasarPreset::completeSynthModes()
         analyseStaleSources(nullptr);
 }
 
-// Once the sound is there that the mode needs
+// Completes a change of mode or effect, once the sound has been analysed for it
 void SampleQuasarPreset::postChangeSynthMode(unsigned uChanged, unsigned uModeChanged, bool bAnalysed)
 {
     QuasarShellInterface& shell = *getShellInterface();
@@ -348,7 +348,7 @@ void SampleQuasarPreset::setDefaultSynthParamsForCurrentSource()
     setDefaultSynthParamsForSource(getCurrentSource());
 }
 
-// So does their modulation: entries of the sources carry it over, the last is the clipboard
+// Modulation comes back with the mode, too: the sources' entries keep it, the last entry is the clipboard
 
 void SampleQuasarPreset::storeSynthControlModulationData(int iSource, int iMode, bool bToClipboard)
 {

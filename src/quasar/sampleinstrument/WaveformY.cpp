@@ -10,14 +10,15 @@ namespace QuasarSharedLib2 {
 static constexpr int kWaveformY = 1; // in the menu of modulators
 static constexpr int kMax = 16;      // among the properties of notes
 
-// Depths have fewer slots than parameters. There, the constant of the handle takes back the middle of its motion, too
+// Depths have fewer slots than parameters. There, the constant of the handle takes back the middle of the handle's
+// motion, too
 static bool hasSlotsForMotion(QuasarAudioLib2::ControlSignal const& signal) { return signal.m_uMaxModulators > 5; }
 
 static int motionSlotOf(QuasarAudioLib2::ControlSignal const& signal) { return hasSlotsForMotion(signal) ? 5 : 1; }
 
 void SampleQuasarPreset::setMaxPropertyDepthForWaveformYModulator(ControlSignal* pSignal, int iSlot)
 {
-    // Volumes and what play modes drive begin at the lowest place
+    // Volumes and parameters that play modes drive count the height from its lowest place
     const bool bFromLowest = OfSources(pSignal->m_iParamID, kAAmp) || isControlSignalForPlayModeControl(pSignal);
     const float fMotion = hasSlotsForMotion(*pSignal) ? 0.0f : heightDriveOf(*pSignal).centre;
     const float fBack = fMotion - (bFromLowest ? 0.0f : pSignal->getSlotDepth(iSlot) - 0.5f);
@@ -49,7 +50,7 @@ void SampleQuasarPreset::setOnForWaveformYMaxModulation(int iSource, int iRow, b
         switchSlot(pSignal, kMaxSlot, bOn);
 }
 
-// What a handle's height drives, its recorded motion drives as well
+// Parameters that a handle's height drives are also driven by its recorded motion
 
 SampleQuasarPreset::HeightDrive SampleQuasarPreset::heightDriveOf(ControlSignal const& signal)
 {
@@ -111,7 +112,7 @@ template <class F> void SampleQuasarPreset::forEachHeightTarget(F&& f) // f(Cont
 {
     for (int t = 0; t < kNumTargets; ++t) {
         const int id = getModulationTargets()[t];
-        if (OfSources(id, kAPos)) // the motion's other direction has these
+        if (OfSources(id, kAPos)) // positions are driven by horizontal motion
             continue;
         if (isPlayModeControl(id)) {
             for (ControlSignal* pSignal : getControlSignalsForPlayModeControl(id - kXyPad1x))
@@ -124,20 +125,20 @@ template <class F> void SampleQuasarPreset::forEachHeightTarget(F&& f) // f(Cont
     }
 }
 
-// After each change of curves, depths, or what the heights drive
+// Called after each change of curves, of depths, or of the parameters that heights drive
 void SampleQuasarPreset::assignMotionMSEGsToWaveformYTargets()
 {
     forEachHeightTarget([this](ControlSignal& signal) { routeHeightMotion(signal); });
 }
 
-// After a take, and when modulators are changed by hand
+// After a take, and when modulators are changed by hand: from now on, handle and motion share their range
 void SampleQuasarPreset::renewHeightRouting()
 {
     if (!m_bCatchingUp)
         m_bOldHeights = false;
 }
 
-// A preset has it only in its routings
+// A preset has this depth only in its routings
 void SampleQuasarPreset::readDepthOfHeightMotion()
 {
     m_bOldHeights = false;
