@@ -1,4 +1,4 @@
-// Versions 1 to 25. What concerns effects happens when these are read: OldEffects.cpp
+// Versions 1 to 25. Effects are updated when they are read: OldEffects.cpp
 #include "quasar/preset/legacy/OldPresets.h"
 
 namespace QuasarSharedLib2 {
@@ -50,7 +50,7 @@ static void AddMorphingAndArp(QuasarPreset& preset)
 
 static void UpdateFilterTypes(QuasarPreset& preset)
 {
-    // Sources had fewer than the main filters
+    // Sources had fewer types than the main filters
     static constexpr int kOfSources[] = { 0, 1, 0, 0, 0, 0, 0, 0, 2, 3, 2, 2,  2,  2,  2,  2, 4,
                                           5, 4, 4, 4, 4, 4, 4, 6, 7, 8, 9, 10, 11, 12, 13, 14 };
     for (FilterSettings& filter : preset.mainFilters)
@@ -117,7 +117,7 @@ static void UpdateRates(QuasarPreset& preset)
         preset.sequencers[i].Dur = rateOfVersion17(preset.sequencers[i].Dur);
     ControlSignalCSD& arpRate = preset.arps[preset.arpIndex(0)].Rat[0];
     arpRate.m_fValue = float(rateOfVersion17(int(arpRate.m_fValue * 31.0f + 0.5f))) / 31.0f;
-    // These go on to where they were
+    // These controls go on giving the rates that they gave
     for (RateControl const& control : vControls) {
         PerformValueBlock& block = preset.performValues[control.m_iControl];
         const float fRate = limit01(float(rateOfVersion17(control.m_iRate)) / 30.0f);
@@ -142,7 +142,7 @@ static void ResetLengths(QuasarPreset& preset)
             }
 }
 
-// A tie reached to the step behind it, which isn't tied itself any more
+// Of several tied steps the last one was marked, too; it isn't any more
 template <class Tie> static void ShortenTies(int iSteps, Tie&& tie)
 {
     for (int j = 0; j < iSteps; ++j)
@@ -154,7 +154,7 @@ static void UpdateTies(QuasarPreset& preset)
     for (SequencerSettings& seq : preset.sequencers)
         ShortenTies(seq.NStep, [&](int j) -> bool& { return seq.ties[j]; });
     for (int p = 0; p < kQuasarArpPatterns; ++p)
-        for (int a = 0; a < kQuasarArps; ++a) { // a single one gets all five turns
+        for (int a = 0; a < kQuasarArps; ++a) { // if there is only one, this shortens it five times
             ArpSettings& arp = preset.arps[preset.arpIndex(a)];
             ShortenTies(arp.NStep[p], [&](int j) -> bool& { return arp.steps[p][j].Tie; });
         }

@@ -28,7 +28,7 @@ struct Range
 };
 }
 
-// Where a map is full. False: nowhere
+// The first range in which a map has the value 1. False: there is none.
 static bool FindFullRange(Envelope const& map, float& fStart, float& fEnd)
 {
     int n = 0;
@@ -73,7 +73,7 @@ std::vector<int> QuasarPreset::findArpSwitches(int iArp, ControlSignal* pSignal,
         return {};
     if (MmpNum >= kMostMaps)
         return vPatterns;
-    // Where two meet, the later one goes on
+    // Where two ranges meet, the later one goes on
     std::stable_sort(vRanges.begin(), vRanges.end(),
                      [](Range const& a, Range const& b) { return a.m_fStart < b.m_fStart; });
     Envelope choice(2);
@@ -101,8 +101,8 @@ struct Lane
 };
 }
 
-// How many steps of one pattern last as long as a step of another: each had its own rate. Faster ones have a value for
-// each step
+// How many steps of one pattern last as long as a step of the other, since each had its own rate. 1 if the other one is
+// faster: then each step gets one of its values.
 static double RatioOfSteps(ArpSettings const& arp, int iPattern, int iOther)
 {
     const auto beats = [&arp](int p) {
@@ -118,7 +118,7 @@ static ArpStep const& StepOf(ArpSettings const& arp, int iOther, int iPattern, i
     return arp.steps[iOther][iCount ? i % iCount : std::min(i, kQuasarSteps - 1)];
 }
 
-// Until both begin together again, or as often as there is room
+// Repeats a pattern until both begin together again, or as often as there is room
 static void RepeatFor(ArpSettings& arp, int iOther, int iPattern)
 {
     const int iCount = arp.NStep[iPattern];

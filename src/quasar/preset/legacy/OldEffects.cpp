@@ -12,7 +12,7 @@ namespace QuasarSharedLib2 {
 namespace {
 constexpr int kOldSlots = 5;
 
-struct OldFlags // of the whole preset, but among the effects
+struct OldFlags // flags of the whole preset that texts have among the effects
 {
     bool m_bFilterCutoff, m_bFilterGain, m_bCompressor;
 };
@@ -40,7 +40,7 @@ private:
     int m_iFilter = 0;                              // type, as the text has it
 };
 
-// Those of two instances alternate
+// Calls f for each parameter of an old effect. Those of two instances alternate.
 template <class F> void ForEachParam(EffectType eType, int idFirst, int iCount, F&& f)
 {
     for (int id = idFirst; iCount > 0; ++id)
@@ -51,7 +51,7 @@ template <class F> void ForEachParam(EffectType eType, int idFirst, int iCount, 
 }
 }
 
-// Files of a rack alone count as today's, and so do their filters
+// Files of single racks count as today's version, and so do their filters
 static int FilterTypeOf(int iVersion, int iType, bool& bFat)
 {
     bFat = false;
@@ -126,7 +126,7 @@ float OldEffect::Setting(int iPlace) const
     return 0.0f;
 }
 
-// It was three levels between two frequencies, and has three bells today
+// The equaliser had three levels, separated by two frequencies, and has three bells today
 void OldEffect::UpdateEqualizer()
 {
     constexpr float kHighest = 22000.0f;
@@ -193,7 +193,7 @@ void OldEffect::Store(QuasarPreset& preset, int iRack, int iSlot, CarriedModulat
         preset.effectSettings[iRack][iSlot][iPlace] = f;
 }
 
-static float modulated(ControlSignalCSD const& signal, int iSlot) // to its end
+static float modulated(ControlSignalCSD const& signal, int iSlot) // with the slot's modulator at its end
 {
     return limit01(signal.m_fValue + 2.0f * (signal.getSlotDepth(iSlot) - 0.5f));
 }
@@ -234,7 +234,7 @@ bool QuasarPreset::loadLegacyEffect(QuasarLoadManager& loader, EffectType eType,
 bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager& loader, float* pLfoPeaks, int iRack, bool bSyncedTimes,
                                             float)
 {
-    // As texts have them
+    // In the order of the text
     static constexpr EffectType kOrder[] = {
         kEffectDelay,         kEffectOldDelay,   kEffectReverb,     kEffectFlanger,     kEffectOldFlanger,
         kEffectDistortion,    kEffectOldDistortion, kEffectFilter,  kEffectBandPass,    kEffectBandReject,

@@ -85,7 +85,7 @@ void QuasarPreset::updateLegacyMoogGain()
 static void ConvertMix(ControlSignalCSD& signal)
 {
     signal.scale(0.5f, false);
-    signal.invert(); // with what moves its modulators
+    signal.invert(); // and the depths of its modulators
 }
 
 void QuasarPreset::convertRingModMixParameters()

@@ -33,7 +33,7 @@ static void SetFlags(PresetLoad& load)
     preset.LegClip = preset.LegClip || iVersion < 56;
     preset.LegSpVol = preset.LegSpVol || iVersion < 58;
     preset.LegArpSu = preset.LegArpSu || (iVersion < 59 && load.restoresInstance);
-    if (iVersion < 77) // those that have it say the opposite
+    if (iVersion < 77) // presets that have the flag store its opposite
         preset.LegAdGai = !preset.LegAdGai && AnySource(preset, [iVersion](SourceSettings const& source) {
             return IsLoudSine(source, iVersion);
         });
@@ -52,7 +52,7 @@ void QuasarPreset::updateLegacyNoiseVolume()
 
 // --- Spectra as old analyses have them
 
-// Whether a source that is off can have today's
+// Whether old spectra can be converted while their source is off
 static bool CanConvert(QuasarAudioLib2::ZoneSpectralData const& data)
 {
     const int iValues = data.legacyFrames.getNumValuesPerPoint() / data.getNumChannels();
@@ -101,7 +101,7 @@ bool movesMorphingUp(QuasarPreset& preset, int iControl)
     return false;
 }
 
-// Up was down. Pads that move something there are turned with it
+// Morph positions were upside down. Pads that move them vertically are inverted, too.
 static void TurnMorphing(QuasarPreset& preset)
 {
     for (ControlSignalCSD* p : UpAndDown(preset))

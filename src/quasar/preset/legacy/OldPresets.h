@@ -11,11 +11,12 @@ namespace QuasarSharedLib2 {
 
 void updateFirstVersions(PresetLoad& load); // to version 25; not for projects, which bring their own state
 void updateOldFilters(QuasarPreset& preset, int iVersion);
-bool movesMorphingUp(QuasarPreset& preset, int iControl); // or down: a performance control, from 0 on
-bool morphsGrains(QuasarPreset& preset);                  // where each element has a place of its own
+// Whether a performance control (from 0 on) moves morphing up or down
+bool movesMorphingUp(QuasarPreset& preset, int iControl);
+bool morphsGrains(QuasarPreset& preset); // whether grains have a morph position of their own
 
-// Sources. Some elements play what others did, and take over their automation: m_uOtherElements has these, shifted by
-// the source
+// Sources. Some elements play the sound that another element had, and take over its automation: m_uOtherElements has
+// flags for these, shifted by the source.
 enum { kMadeAnalog = 1, kMadeNoise = 1 << kQuasarSources };
 void useAnalogElements(QuasarPreset& preset, int iVersion);
 void updateFirstSources(PresetLoad& load);
@@ -23,11 +24,11 @@ void updateOldSources(PresetLoad& load);
 void updateSpectralModes(QuasarPreset& preset);
 
 // Filters have been renumbered three times
-int filterTypeOfVersion6(int iType);         // as version 7 has it
+int filterTypeOfVersion6(int iType);         // to the numbers of version 7
 int todaysFilterType(int iType, bool& bFat); // of versions up to 128
 int filterTypeWithoutRemoved(int iType);     // of versions 129 to 147
 
-// These had other knobs before version 26, under the numbers of version 7
+// Types whose knobs worked differently before version 26, by the numbers of version 7
 constexpr int kOldRingModulator = 11;
 constexpr bool isOctaveTooLow(int iType) { return iType >= 15 && iType <= 32; }
 inline float octaveHigher(float fCutoff) { return convertHz(2.0f * HzOfControl(fCutoff)); }
@@ -37,12 +38,12 @@ constexpr float kLastFilterType = 38.0f;
 inline int filterTypeOf(float fSetting) { return int(fSetting * kLastFilterType + 0.5f); } // of an effect's filter
 inline float settingOfFilterType(int iType) { return std::clamp(float(iType) / kLastFilterType, 0.0f, 1.0f); }
 
-// Amplifiers up to version 130 went up to 0 dB, in proportion. The same levels by the other law, with or without
-// modulators
+// Amplifiers up to version 130 had a linear gain up to 0 dB. Converts a signal to the same levels by the other law,
+// with its modulators.
 void convertAmplifier(ControlSignalCSD& signal, bool bToOld);
 bool isAboveOldAmplifiers(ControlSignalCSD const& signal); // by today's law
 
-int rateOfVersion17(int iRate); // notes that synced rates count have become more
+int rateOfVersion17(int iRate); // today's number of a synced rate: there are more note lengths now
 
 inline float limit01(float f) { return std::clamp(f, 0.0f, 1.0f); }
 }

@@ -143,7 +143,7 @@ static void SwitchOffSpentGrains(QuasarPreset& preset, int iSource)
         source.GrOn = false;
 }
 
-// Morphed sources were all partials of a recording, or none
+// In a morph, either all sources played the partials of a recording, or none did
 static void JoinResyntheses(QuasarPreset& preset)
 {
     SourceSettings const* pFirst = std::find_if(std::begin(preset.sources), std::end(preset.sources), IsResynthesis);
@@ -226,7 +226,7 @@ static void UpdateVolumeMaps(QuasarPreset& preset, int iVersion)
             preset.modMapCurves[i].scale(std::cbrt(4.0f), 0);
 }
 
-// --- Correction of the pitch was a variation of partials
+// --- Pitch correction was part of the partials' variation
 
 static void CorrectPitch(SourceSettings& source)
 {
@@ -259,7 +259,7 @@ void updateOldSources(PresetLoad& load)
             CorrectPitch(source);
 }
 
-// Noise was a kind of spectra
+// Noise was a mode of the spectral element
 void updateSpectralModes(QuasarPreset& preset)
 {
     for (int s = 0; s < kQuasarSources; ++s)

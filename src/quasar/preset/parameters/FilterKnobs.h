@@ -14,9 +14,10 @@ struct TFilterKnob
     int m_iTypePlace = 0; // in effects: the setting that holds the filter's type
 };
 
-// Knobs of the sources' and the main filters; "current source" ones have no source of their own
+// The knob that a parameter of a source's filter or of a main filter is. Parameters that stand for the current source
+// are none.
 TFilterKnob filterKnobOf(int id);
-TFilterKnob effectFilterKnobOf(int iEffectType, int iPlace); // of what can be modulated
+TFilterKnob effectFilterKnobOf(int iEffectType, int iPlace); // iPlace: among those that can be modulated
 
 bool isEffectNonAutoParamAFilter(EffectType eType, int iPlace); // the setting is a menu of filter types
 
@@ -24,5 +25,5 @@ bool isEffectNonAutoParamAFilter(EffectType eType, int iPlace); // the setting i
 char const* filterKnobName(int iType, EFilterKnob eKnob);
 // bNotes: frequencies of combs and the like read as notes
 TValueForm filterKnobForm(int iType, EFilterKnob eKnob, bool bNotes);
-char const* filterKnobUnit(int iType, EFilterKnob eKnob, bool bNotes); // null: that of the parameter
+char const* filterKnobUnit(int iType, EFilterKnob eKnob, bool bNotes); // null: the parameter's own unit
 }

@@ -9,10 +9,10 @@ struct TMenu
 {
     int m_iFirst, m_iLast, m_iStep;
     StringTableType m_eTexts;
-    int m_iCount = 0; // only the first so many; 0: all
+    int m_iCount = 0; // only the first m_iCount items; 0: all
 };
 
-// By identifier
+// Sorted by identifier
 static constexpr TMenu s_aMenus[] = {
     { kArpMode, kArpMode, 1, kStringsArpModes },
     { kArpSrc, kArpSrc, 1, kStringsArpSources },

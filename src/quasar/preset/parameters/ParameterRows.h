@@ -2919,7 +2919,7 @@ constexpr EffectParameterInfo kEffectRows[] = {
     { "WsBipolr", "Wvshpr Bipolar", "", kParamBool, kShowByType, 0, 2, 1.0f, 0.0f, 0.0f },
 };
 
-// First row and number of rows: of what can be modulated, of settings
+// For each effect, first row and number of rows: of parameters that can be modulated, and of settings
 struct TEffectRows { uint8_t m_aAuto[2], m_aNonAuto[2]; };
 constexpr TEffectRows kEffectLists[kNumEffectKinds] = {
     { { 0, 1 }, { 0, 0 } }, // Amplifier

@@ -28,7 +28,7 @@ static constexpr TRackKeys MakeRackKeys()
 
 static constexpr TRackKeys kRackKeys = MakeRackKeys();
 
-// What the table says of a place of the racks, whatever effect is there
+// The table's row for a place of the racks, whatever effect is there
 static constexpr ParameterInfoRecord RackRow(int id)
 {
     const TQuasarEffectPlace place = QuasarEffectPlaceOf(id);
@@ -206,7 +206,8 @@ EffectType effectTypeForLegacyEffectParam(int id)
     return id < kDelSync ? find(kOldEffects) : find(kOldEffectSwitches);
 }
 
-// The first list of each effect can be modulated. Whatever isn't there is 0
+// The places that an effect's old parameters have in a slot: first those that can be modulated, then the settings. 0:
+// unused.
 struct Places
 {
     int m_iType;

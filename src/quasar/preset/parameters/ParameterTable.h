@@ -14,7 +14,8 @@ enum ParamType : uint16_t {
     kParamEditor     // what the editor shows
 };
 
-// How a value reads; the texts are in ValueTexts.h. Ranges belong to effects, kShowHzOrNote to knobs of some filters
+// How a value is shown; the texts are in ValueTexts.h. kShowRange and its variants are for effects, kShowHzOrNote is
+// for some knobs of filters.
 // clang-format off
 enum ParamDisplay : uint16_t {
     kShowByType, kShowList, kShowPercent, kShowFrom50, kShowBipolar, kShowPercentPlain, kShowDB, kShowLevelDB,
@@ -30,14 +31,14 @@ enum ParamDisplay : uint16_t {
 
 enum ParamFlags : uint16_t {
     kParamHasRule = 0x0001,    // postSetParam does something after it was set
-    kParamFromOne = 0x0002,    // integers are stored from 1
+    kParamFromOne = 0x0002,    // integers count from 1
     kParamLevel = 0x0004,      // modulation reaches down to 0
     kParamCutoff = 0x0008,     // follows keys by their pitch
     kParamModDepth = 0x0010,   // depth of a modulation slot of the current target
-    kParamVersion = 0x0020,    // of a filter: 0 in presets that know none
+    kParamVersion = 0x0020,    // version of a filter: 0 in presets that have none
     kParamHidden = 0x0040,
     kParamMidi = 0x0080,
-    kParamLimit = 0x0100,      // of small devices
+    kParamLimit = 0x0100,      // a limit for small devices
     kParamNumber = 0x0200,     // a number, no menu
     kParamOfModulator = 0x0400, // stands for the current modulator's, not the current source's
     kParamSampleInstrument = 0x0800
@@ -59,15 +60,17 @@ struct ParameterInfoRecord
     char const* name = ""; // may be empty
     char const* unit = "";
     uint16_t id = 0;
-    uint16_t currentSourceBaseID = 0; // what it stands for: the member of source A or of modulator 1; 0: itself
+    // For a parameter that stands for one of the current source or modulator: that of source A or of modulator 1.
+    // 0: it stands for itself
+    uint16_t currentSourceBaseID = 0;
     ParamType type = kParamEditor;
     ParamDisplay displayKind = kShowByType;
     uint16_t category = 0;
-    int16_t source = -1; // of none
+    int16_t source = -1; // -1: none
     uint16_t flags = 0;
     uint16_t valueCount = 0; // 0: continuous
     ParamDefault defaultValue;
-    uint32_t quickHelpID = 0; // no help
+    uint32_t quickHelpID = 0; // 0: no help
 };
 
 constexpr int kNumQuasarParams = 9034;
@@ -104,7 +107,7 @@ inline ParamType getParameterType(int id)
 
 QuasarParamID getParamIDByName(std::string const& sKey); // 0: there is none
 
-// A parameter of an effect. What sits in a slot gives meaning to the slot's places (QuasarEffectPlace)
+// A parameter of an effect. The effect in a slot decides what the slot's places mean (QuasarEffectPlace).
 struct EffectParameterInfo
 {
     char const* key;
@@ -123,7 +126,7 @@ struct EffectParameterInfo
 enum EffectTypeIndex : int { kNumEffectKinds = 17 };
 EffectTypeIndex getEffectTypeIndex(int iEffectType); // 1 to 17; 0: no effect
 
-// Null and 0 beyond 1 to 17; an effect without any has an address and 0
+// Null and 0: there is no such effect. An effect without such parameters has a pointer and 0.
 EffectParameterInfo const* getEffectAutoParamsByIndex(EffectTypeIndex eIndex, int& iCount);
 EffectParameterInfo const* getEffectNonAutoParamsByIndex(EffectTypeIndex eIndex, int& iCount);
 EffectParameterInfo const* getEffectParameterInfo(int iEffectType, bool bAuto, int iPlace); // null: no such place
@@ -140,7 +143,7 @@ ResourceType fileListParamToResourceType(int id);
 // A parameter together with what the effect in its slot makes of it
 struct QuasarParameterInfo
 {
-    QuasarParameterInfo(int id, int iEffectType) // of the slot; any for parameters outside the racks
+    QuasarParameterInfo(int id, int iEffectType) // iEffectType: of the slot; anything outside the racks
         : record(getParameterInfoRecord(id))
     {
         const TQuasarEffectPlace place = QuasarEffectPlaceOf(id);

@@ -4,7 +4,7 @@
 
 namespace QuasarSharedLib2 {
 
-static constexpr float kRate10Hz = 0.59668f, kShimmer30Hz = 0.91817f; // what shows "10.00" and "30"
+static constexpr float kRate10Hz = 0.59668f, kShimmer30Hz = 0.91817f; // values that are shown as "10.00" and "30"
 
 // clang-format off
 static constexpr TPartialEffect s_aAdditive[] = {
@@ -136,7 +136,7 @@ TPartialEffect const* getSpectralEffect(int iType)
 
 static float ShimmerHz(float fValue) { return 0.01f + 0.12f * fValue + 49.87f * std::pow(fValue, 6.0f); }
 
-// What other parameters show as well
+// The display kind of forms that other parameters have, too
 static ParamDisplay SharedKind(EPlaceForm eForm)
 {
     switch (eForm) {

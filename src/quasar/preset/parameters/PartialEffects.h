@@ -9,8 +9,8 @@ enum class EPlaceForm : uint8_t {
     Percent,
     Bipolar,    // -100 to 100 %
     Linear,     // m_fMin to m_fMax
-    Limited,    // the same, and what is typed can't lie outside
-    Whole,      // the same in whole numbers
+    Limited,    // as Linear, but typed values are limited to the range
+    Whole,      // as Linear, in whole numbers
     Square,     // m_fMin + m_fMax v²
     Semitones,  // 0 to 48, whole ones
     Switch,     // "Off" and "On"
@@ -44,7 +44,7 @@ TPartialEffect const* getAdditiveEffect(int iType);
 TPartialEffect const* getSpectralEffect(int iType);
 
 std::string displayEffectPlace(TEffectPlace const& place, float fValue);
-float convertEffectPlace(TEffectPlace const& place, std::string const& sText); // -1: not to be read
+float convertEffectPlace(TEffectPlace const& place, std::string const& sText); // -1: the text can't be read
 
 // bPrefix: "Additive FX Beating: " before it, bLetter: the source behind it. Empty where the effect has no such place
 std::string additiveEffectParamName(int iType, int iPlace, int iSource, bool bPrefix, bool bLetter);

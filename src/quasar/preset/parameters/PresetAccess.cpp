@@ -6,8 +6,9 @@
 #include <algorithm>
 #include <climits>
 
-// Parameters as host and editor read and set them: everything from 0 to 1, or everything as integers. What is set is
-// limited to what the engine expects, does what its rule says, and marks the setting as changed if a user did it.
+// Parameters as hosts and editors read and set them: as floats from 0 to 1, or as integers. New values are limited to
+// what the engine expects, apply the parameter's rule, and mark the setting as changed if they come from a user, from
+// automation or from the library.
 namespace QuasarSharedLib2 {
 
 using QuasarAudioLib2::ControlSignal;
@@ -102,7 +103,8 @@ float QuasarPreset::getParamFloat(int idAsked, bool bMaster)
     }
 }
 
-// Fewer modulators than before: those that are gone modulate nothing any more, and followers take the last one
+// For fewer modulators than before: those that are removed modulate nothing any more, and envelope followers take the
+// last one that is left
 static void RemoveModulatorsAbove(QuasarPreset& preset, int id, int iNewCount)
 {
     static constexpr struct
@@ -120,7 +122,7 @@ static void RemoveModulatorsAbove(QuasarPreset& preset, int id, int iNewCount)
                 preset.deleteLastModulatorOfType(count.m_eType);
 }
 
-// Or which of them leads
+// Whether a parameter decides which sources are morphed, or which of them leads
 static bool ChoosesMorphedSources(int id)
 {
     return id == kMorAll || id == kMorLinMd || (id >= kAOn && id <= kDOn) || (id >= kS1Solo && id <= kS4Solo) ||
@@ -147,7 +149,7 @@ void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventS
         shell.setSettingDirty(true);
 }
 
-// False: it was there already
+// False: the signal had this value already
 static bool Turn(QuasarPreset& preset, ControlSignal& signal, float fValue)
 {
     const bool bChanged = signal.m_fValue != fValue;
@@ -265,8 +267,8 @@ int limitParamInt(QuasarPreset& preset, ParameterInfoRecord const& record, int i
     if (id >= kMIDICtrlA && id <= kMIDICtrlD)
         return std::clamp(iValue, 0, 118);
     if ((id >= kMr1Id && id <= kM10Id && (id - kMr1Id) % 5 == 0) || (id >= kEf1Src && id <= kEf16Src) || id == kEfSrc)
-        return std::clamp(
-            iValue, 0, QuasarAudioLib2::getMaxModId(kModNoteProperty)); // other types have fewer; who uses them knows
+        return std::clamp(iValue, 0,
+                          QuasarAudioLib2::getMaxModId(kModNoteProperty)); // other types have fewer; readers check it
     if ((id >= kMsg1LoopS && id <= kMsg16LoopE) || id == kMsgLoopS || id == kMsgLoopE)
         return std::max(iValue, 0); // points of a curve that may still grow
     if (iCount < 1 || record.type != kParamInt)
@@ -277,14 +279,16 @@ int limitParamInt(QuasarPreset& preset, ParameterInfoRecord const& record, int i
     return std::clamp(iValue, std::min(iFirst, iLast), std::max(iFirst, iLast));
 }
 
-// Who chooses what is there already means it: an effect begins anew, a filter comes on. A song's lane only repeats it.
-// In the sample instrument, what came between may still wait to be stored
+// Whether a value can be ignored because it is set already. A user who chooses it again means it: an effect begins
+// anew, a filter is switched on. Automation only repeats it. In the sample instrument it always counts, since a change
+// in between may still wait to be stored.
 static bool OnlyRepeats(QuasarPreset const& preset, bool bChanged, EventSource eSource)
 {
     return !bChanged && eSource == kSourceAutomation && preset.getPlugInSubID() != kSampleInstrument;
 }
 
-// Wherever the transform pad is, some snapshot is the nearest. A lane that comes to that one from another chooses it
+// Whether automation comes from one snapshot to another. PerCur may have the new value already, since it is always the
+// snapshot nearest to the transform pad; but the song has chosen this one now.
 static bool ComesToSnapshot(QuasarPreset& preset, int id, int iValue, EventSource eSource)
 {
     if (id != kPerCur || eSource != kSourceAutomation)

@@ -165,7 +165,7 @@ bool loadModule(QuasarPreset& preset, ResourceType eType, std::string const& sPa
     default: break;
     }
     if (bLoaded)
-        moduleName(preset, eType)->clear(); // who took it from the library knows it
+        moduleName(preset, eType)->clear(); // callers that load from the library set it again
     TellLoaded(preset, bLoaded, sPath);
     return bLoaded;
 }

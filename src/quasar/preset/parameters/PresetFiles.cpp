@@ -6,7 +6,8 @@
 #include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>
 
-// Parameters that name a file: for host and editor the number of a file in a list, and whoever sets them loads it
+// Parameters that name a file. Hosts and editors see them as the number of a file in a list; setting them loads the
+// file.
 namespace QuasarSharedLib2 {
 
 static bool IsPicker(int id) { return id >= kEffectFileFactory && id <= kModArpFileUser; }
@@ -43,7 +44,8 @@ void QuasarPreset::setIntViaFileList(QuasarParamID id, int iIndex, bool bWithPre
     setParamString(id, sName + resourceExtension(eType), true, kSourceLibrary);
 }
 
-// What isn't in the list is its last, empty entry; without one, the first
+// The number of the parameter's file in the list. If it isn't there: the last entry, if that is empty, or else the
+// first.
 int QuasarPreset::getIntFromFileList(QuasarParamID id, bool bWithPrefix)
 {
     const ResourceType eType = fileListParamToResourceType(id);

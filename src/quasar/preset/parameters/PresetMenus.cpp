@@ -9,7 +9,8 @@ namespace QuasarSharedLib2 {
 
 using QuasarAudioLib2::ControlSignal;
 
-// Which modulator a slot or an envelope follower takes; kModNone for other parameters
+// Parameters that choose a modulator for a slot or for an envelope follower, and the type of modulators that they
+// choose from
 static bool IsModSlotIndex(int id) { return id >= kMr1Id && id <= kM10Id && (id - kMr1Id) % 5 == 0; }
 static bool IsFollowerSource(int id) { return id >= kEf1Src && id <= kEf16Src; }
 static int ChosenModType(QuasarPreset& preset, int id)
@@ -132,7 +133,7 @@ int QuasarPreset::getValueCount(QuasarParamID id)
 
 static bool In(int id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
 
-// Parameters of an element that is off in their source
+// Whether a parameter has no effect because its element, or another feature that it needs, is off in its source
 static bool IsOfSilentElement(QuasarPreset& preset, int id, int iSource)
 {
     SourceSettings const& source = preset.sources[iSource];
@@ -218,7 +219,7 @@ bool QuasarPreset::isParamHidden(QuasarParamID id)
     if (const int iArp = ArpOf(id); iArp >= 0 && (iArp == 0) != (ArpSourc == 0))
         return true;
 
-    if (In(id, kContrl1, kXyPad2y)) // called as users like
+    if (In(id, kContrl1, kXyPad2y)) // users name them, so the name isn't checked
         return false;
     const std::string sName = getParamName(id, true, false, true); // last, it takes longest
     return sName.empty() || (sName.size() > 6 && sName.find("(empty)") != std::string::npos) ||

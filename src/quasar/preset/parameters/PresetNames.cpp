@@ -4,7 +4,7 @@
 #include "quasar/preset/parameters/FilterKnobs.h"
 #include "quasar/preset/parameters/PartialEffects.h"
 
-// Names, units and categories. Knobs of filters and effects are called after what they do at the moment
+// Names, units and categories. Knobs of filters and effects are named after their present function.
 namespace QuasarSharedLib2 {
 
 using QuasarAudioLib2::ControlSignal;
@@ -80,7 +80,7 @@ std::string QuasarPreset::getPrefixAndRemoveFromName(std::string& sName)
     return {};
 }
 
-// As a target of modulation: with the letter of its source and the number of its modulator
+// The name as a target of modulation: with the letter of its source and the number of its modulator
 std::string QuasarPreset::getParamCSDisplayName(int id, int iModulator)
 {
     ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
@@ -198,7 +198,7 @@ std::string QuasarPreset::getFilterDisplayName(std::string& sName, int id, bool 
     const std::string sLetter = bOfSource ? sName.substr(sName.size() - 2) : "";
     if (bOfSource)
         sName.resize(sName.size() - 2);
-    sName.resize(bKeepPrefix ? sName.rfind(' ') + 1 : 0); // up to the last word; no space, nothing stays
+    sName.resize(bKeepPrefix ? sName.rfind(' ') + 1 : 0); // keeps all words but the last
     sName += filterKnobName(iType, eKnob);
     if (bWithSource)
         sName += sLetter;

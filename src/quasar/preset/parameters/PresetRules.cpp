@@ -18,13 +18,13 @@ struct TChange
     int m_iMember; // within its family
     bool m_bChanged;
 
-    template <class T, class V> void Set(T& place, V value) const // what the engine reads, too
+    template <class T, class V> void Set(T& place, V value) const // also for values that the engine reads
     {
         const CStoreLock lock(m_Preset.m_Mutex);
         place = value;
     }
-    // Sounds of earlier versions keep their ways until somebody edits them. What a song automates is no edit: it was
-    // made for these
+    // Sounds of earlier versions keep their old behaviour until somebody edits them. Automation is no edit: the song
+    // was made for that behaviour.
     bool IsEdit() const { return !CPlayingThread::Here(); }
     void EndOldWay(TShared<bool>& bOld) const
     {
@@ -144,8 +144,8 @@ static void OnAdditiveEffectSwitch(TChange const& c)
 
 static void OnRefresh(TChange const& c) { c.Refresh(); }
 
-// The old level is for noises that are there. A song may have it for one that is off at the moment; a new one goes
-// without
+// The old level of noises (LegSpVol) ends when a noise is switched and no other one sounds. Automation doesn't end it,
+// because the song may have switched the old noise off only for the moment.
 static void OnNoiseSwitch(TChange const& c)
 {
     bool bThere = false;
@@ -180,7 +180,7 @@ void restResonance(QuasarPreset& preset, ControlSignalCSD& resonance)
         return;
     bool bOn;
     const int iType = preset.getFilterTypeForParam(resonance.m_iParamID, bOn);
-    // Unless it was cleared or varied since
+    // false if the resonance was cleared or varied since
     const bool bMoved = resonance.m_bMovedByType && resonance.m_fValue == 0.5f;
     const bool bByHand = !CTellingLater::Here(),
                bMove = bByHand && isResonanceTwoSided(iType) &&
@@ -192,12 +192,13 @@ void restResonance(QuasarPreset& preset, ControlSignalCSD& resonance)
         resonance.m_fValue = bMove ? 0.5f : 0.0f;
         resonance.m_bMovedByType = bMove;
     }
-    // Hosts record it beside the type. The first change since a save is told as one of the whole sound
+    // Hosts have to record the resonance beside the type. Told twice, because the first change after a save is passed
+    // on as a change of the whole sound.
     for (int i = 0; i < 2; ++i)
         shell.notifyControlChanged(resonance.m_iParamID, bByHand ? kSourceUser : kSourceAutomation, -1);
 }
 
-static void OnSourceFilterType(TChange const& c) // who chooses one wants to hear it
+static void OnSourceFilterType(TChange const& c) // choosing a type switches the filter on
 {
     FilterSettings& filter = c.m_Preset.sources[c.m_iMember % kQuasarSources].F[c.m_iMember / kQuasarSources];
     if (!c.IsLoading())
@@ -287,7 +288,7 @@ static void OnArp(TChange const& c)
         c.m_Preset.switchOffLegacyArpMode();
 }
 
-// Effects: what the engine prepares aside
+// Effects: settings for which the engine has to prepare something
 
 static void OnEffectSetting(TChange const& c)
 {
@@ -379,7 +380,7 @@ static constexpr TRule kRules[] = {
     { kCSCur, kCSCur, OnModTarget },
     { kLfoNum, kLfoNum, OnRefresh },
     { kLfoCur, kLfoCur, OnCurrentLfo },
-    { kLfoSync, kLfoSync, OnRefresh }, // times and rates read as others
+    { kLfoSync, kLfoSync, OnRefresh }, // times and rates are shown differently
     { kAhdNum, kAhdCur, OnRefresh },
     { kAhdSync, kAhdSync, OnRefresh },
     { kMsgNum, kMsgCur, OnRefresh },

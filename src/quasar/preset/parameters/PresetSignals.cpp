@@ -45,7 +45,7 @@ QuasarParamID QuasarPreset::getParamIDResolvingCurrMod(QuasarParamID id)
                                                             : id;
 }
 
-// What stands for a parameter of the current arpeggiator, and the first of the family it stands for
+// Parameters that stand for one of the current arpeggiator, and the first one of the family that each stands for
 static constexpr struct
 {
     QuasarParamID m_eAlias, m_eFirst;
@@ -150,8 +150,9 @@ ControlSignal* QuasarPreset::getCSParamValue(QuasarParamID id, bool bSecond)
 
 ControlSignal* QuasarPreset::getEffectControlSignal(int id) { return getCSParamValue(QuasarParamID(id)); }
 
-// A member of a bank, if iIndex isn't negative; then down to the depth of a slot, and of a slot of that depth. Without
-// a slot and with bSecond: down to the depth that is being edited
+// iIndex: number of the modulator, if the parameter stands for the current one; -1: the current one. iSlot, iSubSlot:
+// descends to the depth of a slot, and from there to the depth of a slot of that depth. With bSecond and without a
+// slot: descends to the depth that is being edited.
 ControlSignal* QuasarPreset::getControlSignal(QuasarParamID id, bool bSecond, int iIndex, int iSlot, int iSubSlot,
                                               bool bNoNesting)
 {
@@ -201,7 +202,7 @@ ControlSignal* editedSignal(QuasarPreset& preset)
     return preset.getControlSignal(QuasarParamID(preset.CSCur.Get()), true, -1, -1, -1, false);
 }
 
-// The current member of a bank, and the one whose modulation is shown
+// The modulator that a parameter stands for: the current one, or with bSecond the one whose modulation is shown
 static TShared<int> QuasarSettings::*CurrentIndexMember(QuasarParamID id, bool bSecond)
 {
     if (id >= kLfoRate && id <= kLfoPhase)
@@ -236,7 +237,8 @@ void QuasarPreset::updateAllIndexedParams()
     CSArpCur = getParamInt(kArpCur, true);
 }
 
-// What an edit of a parameter really edits, and the parameter that chooses it if the editor shows another one
+// The parameter that an edit of `id` really changes. iIndexParam: the parameter that chooses the modulator, if the
+// editor shows another one; else 0.
 QuasarParamID QuasarPreset::checkModulationIndex(QuasarParamID id, int& iIndexParam)
 {
     iIndexParam = 0;
@@ -267,7 +269,7 @@ bool QuasarPreset::isModBiPolar(int iType, int iIndex) const
 
 void QuasarPreset::getMidiCtrlBiPolar(bool* pFlags) const
 {
-    constexpr int kFirst = 71, kLast = 78; // stored is one less
+    constexpr int kFirst = 71, kLast = 78; // controllers; stored numbers are one less
     for (int i = 0; i < 4; ++i)
         pFlags[i] = MIDICtrlBipolar && MIDICtrl[i] + 1 >= kFirst && MIDICtrl[i] + 1 <= kLast;
 }

@@ -11,7 +11,7 @@ namespace QuasarSharedLib2 {
 
 using QuasarAudioLib2::ControlSignal;
 
-// Of the LFO or AHDSR that a time or rate belongs to; envelope followers have none
+// Whether the LFO or AHDSR that a time or rate belongs to is synced; envelope followers never are
 static bool IsSynced(QuasarPreset& preset, QuasarParamID id)
 {
     id = preset.getParamIDResolvingCurrMod(id);
@@ -42,7 +42,7 @@ TValueForm paramValueForm(QuasarPreset& preset, int id)
     case kShowAmplifierGain: form.m_bOldAmplifier = preset.LegEfAmp; break;
     case kShowBeats: form.m_fLoopBeats = preset.getMotionDurationScaled(); break;
     case kShowDelayTime:
-    case kShowPhaserRate: { // of old presets; the slot's switch holds
+    case kShowPhaserRate: { // of old presets; the switch of the effect's slot counts
         const TQuasarEffectPlace place = QuasarEffectPlaceOf(preset.convertLegacyEffectParam(QuasarParamID(id)));
         form.m_bSync = place.m_iRack >= 0 && preset.effectSettings[place.m_iRack][place.m_iSlot][kFxDelSync] > 0.5f;
         break;
@@ -84,7 +84,7 @@ TValueForm effectValueForm(QuasarPreset& preset, TQuasarEffectPlace const& place
     return knobForm;
 }
 
-// Values that are items or numbers: from 0 to iCount - 1
+// The text of an item or of a number, both from 0 to iCount - 1
 static std::string ItemText(QuasarPreset& preset, QuasarParamID id, int iPosition, int iCount, bool bFromOne)
 {
     std::vector<std::string> vItems;
@@ -194,7 +194,7 @@ std::string QuasarPreset::getParamString(QuasarParamID idAsked, float v, bool bM
         return {};
     if (pRecord->displayKind == kShowByType)
         return TextByType(*this, *pRecord, v);
-    if (v == -1) // items of effects come as their number, as all items do
+    if (v == -1) // items come as their number, also those of effects
         v = parameterInfo(*this, id).type() == kParamInt ? float(getParamInt(id, false)) : getParamFloat(id, false);
 
     switch (pRecord->displayKind) {
@@ -373,11 +373,12 @@ float QuasarPreset::convertDepth(float fNumber)
     return (fNumber / (fSemitones ? fSemitones : 100) + 1) * 0.5f;
 }
 
-// A performance control shows the first thing it drives, if that has a length or a mode; else percents
+// A performance control shows the value of the first parameter that it drives, of those that have a length, a rate, a
+// speed or a mode; without any, percent
 namespace {
 struct TDriven
 {
-    // What the control makes of it
+    // The parameter's value if the control is at v
     float At(float v) const
     {
         const float fCurved = m_iMap ? m_Preset.getModMapValue(m_iMap, v) : v;

@@ -3,8 +3,8 @@
 #include "quasar/audio/samples/FileIO.h"
 #include <algorithm>
 
-// Undo of a single edit: what the edited parameter was before, and what said which object it belongs to. The host keeps
-// the history and asks for a small chunk of these instead of the whole setting.
+// Undo of a single edit: the old value of the edited parameter, and of those that chose the object that it belongs to.
+// The host keeps the history, and asks for a small chunk with these values instead of the whole setting.
 namespace QuasarSharedLib2 {
 
 static ChunkParamEntry CurrentValue(QuasarPreset& preset, QuasarParamID id)
@@ -58,10 +58,10 @@ void QuasarPreset::createUndoParam(QuasarParamID id)
             addUndoParam(bank.m_eCurrent);
     addUndoParam(id);
     if (id >= kMr1Type && id <= kM10Type && (id - kMr1Type) % 5 == 0)
-        addUndoParam(QuasarModSlotParam(kMr1On, (id - kMr1Type) / 5)); // which it may have switched
+        addUndoParam(QuasarModSlotParam(kMr1On, (id - kMr1Type) / 5)); // the new type may have switched the slot
 }
 
-// What it was about is gone
+// Called when the edited object is gone
 void QuasarPreset::forgetUndo()
 {
     m_eUndoParam = QuasarParamID(0);
@@ -78,7 +78,7 @@ bool QuasarPreset::hasUndoParamChanged()
     return false;
 }
 
-// The end of an edit: menus are steps of their own, the rest is one if something has changed
+// Ends an edit: menus and texts are told to the host as touched controls; others make an undo step if they have changed
 void QuasarPreset::saveUndoStep()
 {
     if (!m_eUndoParam)

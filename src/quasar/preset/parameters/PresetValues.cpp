@@ -9,9 +9,9 @@
 #include <climits>
 #include <cmath>
 
-// Plain reads and stores of parameters, by kind of value. Most have a place in the settings; others belong to the
-// current zone, to a modulation slot of the current target, or are worked out. Stores tell nobody and limit
-// nothing: the faces in PresetAccess.cpp do.
+// Plain reads and stores of parameters, by type of value. Most are members of the settings; others belong to the
+// current zone or to a modulation slot of the current target, or are computed. Stores notify nobody and limit nothing:
+// the operations in PresetAccess.cpp do.
 namespace QuasarSharedLib2 {
 
 using QuasarAudioLib2::ControlSignal;
@@ -34,7 +34,7 @@ static bool IsZoneParam(int id)
            (id >= kZnFileSrc && id <= kZnPitched);
 }
 
-// Hosts don't see these parameters, so whoever plays has no need to wait for one
+// Null on the thread that plays: hosts don't see zone parameters, so it needn't wait for a lock
 static std::shared_ptr<QuasarZone> CurrentZone(QuasarPreset& preset)
 {
     return CPlayingThread::Here() ? nullptr : preset.getCurrentZone();
@@ -170,8 +170,8 @@ static bool IsModSlotParam(int id) { return id >= kMr1On && id <= kM10Depth; }
 static int ModSlotOf(int id) { return (id - kMr1On) / 5; }
 static QuasarParamID FirstModSlotParam(int id) { return kMr1On + (id - kMr1On) % 5; }
 
-// Cleared slots hold 0.5, but their next modulator begins with 1. Where a host has set 0.5, it is stored a touch
-// higher. The sample instrument has depths without a modulator
+// Whether a depth is that of a cleared slot, which holds 0.5; its next modulator begins with 1. Where a host sets 0.5,
+// a slightly higher value is stored. In the sample instrument, depths count without a modulator, too.
 static bool IsCleared(QuasarPreset const& preset, ControlSignal const& signal, int iSlot, float fDepth)
 {
     return fDepth == 0.5f && signal.getSlotSelector(iSlot) == kModNone && preset.getPlugInSubID() != kSampleInstrument;
@@ -217,7 +217,7 @@ static void SetModSlotInt(QuasarPreset& preset, QuasarParamID id, int iValue)
     switch (FirstModSlotParam(id)) {
     case kMr1On: pSignal->setSlotActive(iSlot, iValue != 0); break;
     case kMr1Type: {
-        // Who fills an empty slot wants to hear it. One that was switched off stays off
+        // Filling an empty slot switches it on. A modulator that was switched off stays off.
         const bool bWasOn = pSignal->isSlotActive(iSlot), bWasEmpty = pSignal->getSlotSelector(iSlot) == kModNone;
         const float fDepth = getSlotDepth(preset, *pSignal, iSlot);
         if (bWasEmpty || iValue == kModNone)
@@ -304,7 +304,7 @@ void QuasarPreset::setIntParamValue(QuasarParamID id, int iValue)
     if (isParamCommand(id))
         return runParamCommand(*this, id, iValue);
 
-    // What is in a slot isn't a number only
+    // Effect types aren't just numbers: the effects have to be exchanged
     const bool bAdditive = id >= kAAdEfT1 && id <= kDAdEfT3, bSpectral = id >= kASpEfT1 && id <= kDSpEfT2;
     const bool bRack = id >= kSlt1On && id <= kSlt16Tp4 && (id - kSlt1On) % 2;
     if (bAdditive || bSpectral || bRack) {
@@ -424,8 +424,8 @@ void QuasarPreset::setFloatParamValue(QuasarParamID id, float fValue)
         Store(*this, *pFloat, fValue);
 }
 
-// Parameters that lie in their own place whatever is being edited: by far the most. The engine asks for some hundred of
-// them in each block, so what else there is to do stays out of their way.
+// Where parameters lie whose place doesn't depend on what is being edited: by far the most. The engine reads some
+// hundred of them in each block, so they skip everything that the others need.
 struct QuasarPreset::TPlace
 {
     uint16_t m_uIndex = 0; // ParameterIndex

@@ -341,7 +341,7 @@ float convertSyncRateToParam(std::string const& sText)
     return i < 0 ? -1.0f : float(i / 31.0 + 0.0001);
 }
 
-// Delays and the phaser take a part of the table
+// Delays and the phaser use only a part of the table
 static float DelaySyncRateToParam(std::string const& sText)
 {
     const int i = IndexOf(kStringsRates, sText) - 3;

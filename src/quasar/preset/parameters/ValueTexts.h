@@ -17,7 +17,7 @@ struct TValueForm
     ParamDisplay m_eKind = kShowByType;
     float m_fMin = 0, m_fMax = 0; // of ranges, and of kShowTimeMs
     bool m_bSync = false;         // rates and times read as note lengths, kShowHzOrNote as a note
-    bool m_bGlideTime = false;    // glides take a time, no matter how far they go
+    bool m_bGlideTime = false;    // glides take the same time for any interval
     bool m_bOldAmplifier = false; // as in old presets
     float m_fLoopBeats = 0;       // length of a recorded motion
     float m_fBase = 0;            // of kShowRangeLog: how much steeper its end is
@@ -25,7 +25,8 @@ struct TValueForm
 
 // Empty for kinds that need the preset: kShowByType, kShowList, and those from kShowDepth on except for kShowMorph
 std::string displayValue(TValueForm const& form, float fValue);
-// The value that shows this text, in whatever case; -1: not to be read. Also reads numbers with a unit behind them
+// The value that shows this text, in whatever case; -1: the text can't be read. Also reads numbers with a unit behind
+// them.
 float convertValue(TValueForm const& form, std::string const& sText);
 
 // Kinds that others need alone
@@ -89,7 +90,8 @@ template <class F> float findParam(F curve, float fTarget, float fTolerance)
     return fMid;
 }
 
-// Where on a host's fader any curve comes nearest to fTarget; of several places the middle of the first ones
+// The place on a host's fader where a curve of any shape comes nearest to fTarget; of several places in a row the
+// middle
 template <class F> float findPlace(F curve, float fTarget)
 {
     constexpr int kSteps = 10000;
