@@ -11,7 +11,7 @@
 
 // Moves all frequencies of a sound by the same number of Hertz, or multiplies it with a sine or another sound. An
 // envelope follower and an LFO can modulate shift and mix. The result can be delayed, and fed back through a soft
-// limiter. Runs at twice the sample rate at 44.1 and 48 kHz.
+// limiter. At 44.1 and 48 kHz it runs at twice the sample rate.
 class CFrequencyShifter final : public CBasicFX
 {
 public:

@@ -23,7 +23,7 @@ public:
         float m_fOutputCrossMix = 0.0f;                 // %
     };
 
-    // Frames for which it rings on. fLongest: delay and width together. All in the units of the settings.
+    // Frames for which it rings on. fLongest: delay and width together; it and fFeedback are in the settings' units.
     static long RegionGate(float fLongest, float fFeedback, float fFs)
     {
         return RingFrames(fLongest / 4.41f, 0.01f * std::abs(fFeedback), fFs);

@@ -19,7 +19,7 @@ public:
     void Reset() override;
     void Process() override;
 
-    void SetParameter(ModulationDelay::TParaID eID, float fValue); // parameters of all channels together change nothing
+    void SetParameter(ModulationDelay::TParaID eID, float fValue); // those that need all channels change nothing
     void SetBaseDelay(long lSamples);                              // exactly, 1 or more; kDelaySamples begins at 3
     void SetRateModulation(float* pBuffer);                        // Hertz, a value a sample; null: none
 

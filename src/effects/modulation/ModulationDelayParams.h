@@ -16,7 +16,7 @@ enum TParaID : long {
     kLfoMix,                      // % of LFO 2
     kConstantMod,                 // divides the width by LFO 1's rate, so that the pitch moves equally far at any rate
     kDelayMs, kWidthMs,
-    // Of all channels together
+    // Of all channels together, except the cuts
     kRandomSeed, kPhaseSpread, kPhaseMode, // see CSurroundPhase; degrees
     kUnlinkLfos,                           // not 0: every channel runs freely at its own rates
     kLfo1RateL, kLfo1RateR, kLfo2RateL, kLfo2RateR, // Hz; linked channels take the left ones

@@ -226,7 +226,7 @@ void CSingleModDelay::ModulateVolume(TRamp const& volume, long lFrames)
     };
     const float fLargest = 480.0f / m_pProcData.m_fFs; // a triangle of 120 Hz moves so far in a sample
     int iJumps = std::abs(m_fLastMod - pMod[0]) >= fLargest;
-    for (long i = 1; i < lFrames; ++i) // counted first, as most blocks have none
+    for (long i = 1; i < lFrames; ++i) // jumps are counted first, as most blocks have none
         iJumps += std::abs(pMod[i - 1] - pMod[i]) >= fLargest;
     long lFrom = 0;
     for (long i = 0; i < lFrames && iJumps > 0; ++i) {
