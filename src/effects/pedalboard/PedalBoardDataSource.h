@@ -29,5 +29,5 @@ public:
 private:
     template <class T, class F> T Ask(T none, F&& ask);
 
-    CPedalBoardShell* m_pBoard; // valid while providingPlugIn() answers so
+    CPedalBoardShell* m_pBoard; // valid while providingPlugIn() isn't null
 };

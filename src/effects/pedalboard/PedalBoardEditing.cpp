@@ -283,7 +283,7 @@ bool CPedalBoardShell::DeleteSplitMixFromProcessSlot(int iSplit, int iMix)
     m_bRouted = true;
     for (int s = std::max(iSplit, 0); s < iMix; ++s)
         SetParam(Slot(kSlotBus, s), 0.0f, kQuiet);
-    // Found by module, because deleting one may also delete the other if there are no pedals between them
+    // Found by module, because a deletion moves the slots behind it
     const long alModules[2] = { ModuleAt(iMix), ModuleAt(iSplit) };
     for (long lModule : alModules)
         for (int s = 0; s < m_lSlots && lModule >= 0; ++s)
