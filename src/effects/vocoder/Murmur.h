@@ -8,9 +8,9 @@
 #include "framework/BasicFX.h"
 #include "platform/HandOver.h"
 
-// A vocoder: gives a carrier the levels of a voice, band by band. The carrier comes from the track, the side chain, an
-// oscillator that follows the voice, or from what the outputs already hold. The sound is the same in blocks of any
-// length.
+// A vocoder: gives a carrier the levels of a voice, band by band. The voice comes from the track or the side chain; the
+// carrier, too, or from an oscillator that follows the voice, or from what the outputs already hold. The sound is the
+// same in blocks of any length.
 class CMurmur final : public CBasicFX
 {
 public:

@@ -149,8 +149,8 @@ long CMurmurFBShell::OnSetup()
     return 0;
 }
 
-// Levels that automation has set in an earlier block become part of m_aLevelsBefore, and so move with the bands. Those
-// of this block belong to the new number of bands.
+// Levels that automation has set in an earlier block become part of m_aLevelsBefore, and so move with the bands, unless
+// the number of bands had already changed. Those of this block belong to the new number of bands.
 void CMurmurFBShell::KeepSongLevels()
 {
     for (long i = 0; i < 2 * kNumBands; ++i)
