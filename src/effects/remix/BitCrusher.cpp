@@ -34,7 +34,7 @@ void CLiveRemixerFX_BitCrusher::FXStart()
 
 void CLiveRemixerFX_BitCrusher::FXProcess()
 {
-    constexpr float kSilence = 1e-6f; // stays as it is
+    constexpr float kSilence = 1e-6f; // softer samples stay as they are
     const long lFrames = m_Stage.Frames();
     m_Sweep.Process();
     const TRamp low = m_Low.Next(lFrames), high = m_High.Next(lFrames);

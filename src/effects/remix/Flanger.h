@@ -3,7 +3,7 @@
 #include "effects/remix/LiveRemixerFX.h"
 #include "effects/remix/SongRamp.h"
 
-// A comb whose frequency swings in time with the song, up from where it rests
+// A comb filter whose frequency swings in time with the song, from the set frequency upwards
 class CLiveRemixerFX_Flanger final : public CLiveRemixerFX
 {
 public:

@@ -13,9 +13,9 @@ public:
     CSoundMemory(long lChannels, long lFrames);
 
     void Begin(long lNow); // knows nothing
-    // Takes over the sound that another memory knows from lFrom on; that one has to go on recording. When full, this
-    // memory keeps its beginning and ignores new sound. bKeepsOwn: sound that it has recorded itself since it last
-    // began stays as it is.
+    // Takes over the sound that another memory knows from lFrom on; that one must not begin anew before this is copied.
+    // When full, this memory keeps its beginning and ignores new sound. bKeepsOwn: sound that it has recorded itself
+    // since it last began stays as it is.
     void Begin(long lNow, CSoundMemory const& before, long lFrom, bool bKeepsOwn);
     void Write(float* const* ppSound, long lFrames);
     void Read(long lChannel, long lFrom, long lFrames, float* pOut) const;

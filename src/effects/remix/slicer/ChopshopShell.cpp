@@ -325,7 +325,7 @@ bool ChopshopShell::TakeTurns(uint32_t uWaiting)
     return !vTurns.empty();
 }
 
-// Takes what a loaded setting has changed into the pattern. False: there was none.
+// Takes the parameters that a loaded setting has changed into the pattern. False: no setting was loaded.
 bool ChopshopShell::TakeParameters()
 {
     if (!m_bTurned.Take())

@@ -20,9 +20,9 @@ double LoopCalculator::Lead(long lFrame) const
     return m_dOffset + Travel(double(lFrame - m_lRepetition)) - double(lFrame);
 }
 
-// The song may have been faster or slower in that round. Looks back from m_Place if the way runs straight on from the
-// slice's start, otherwise from the slice's start. A way that has gained on the input since then reads sound that is
-// newer by as much.
+// The song may have been faster or slower in that round: m_Place tells by how much, for the sound dAgo frames before
+// it. A straight way is looked up where it begins: at m_Place or, for later repetitions, at the slice's start. Any
+// other way is looked up where it is at lFrame.
 double LoopCalculator::Age(long lRound, long lFrame) const
 {
     const double dFrames = double(lRound) * m_dLoop;
@@ -74,8 +74,9 @@ void LoopCalculator::SetRound(long lRound, long lFrame)
     FindRoundEnd(lFrame);
 }
 
-// The way either gains on the input or falls behind it: until its turn, from there to its end, and while it is held
-// there. It changes to an older round so early, and to a newer one so late, that both can be read during the fade.
+// The way has three parts: until its turn, from there to its end, and while it is held there. In each it only gains on
+// the input, or only falls behind it. It changes to an older round so early, and to a newer one so late, that both can
+// be read during the fade.
 void LoopCalculator::FindRoundEnd(long lFrame)
 {
     m_lRoundEnd = kOpen;
