@@ -273,8 +273,8 @@ void CVovorVerb::RunChunk(TChannel& c, const TChunk& chunk, const float* pDelays
                 Allpass(pLine, m_uMask, c.m_uPosition + size_t(lFrom - c.m_aNear[k]),
                         c.m_uPosition + size_t(lFrom - c.m_aFar[k]), chunk.m_aAllpass + lFrom, lTo - lFrom);
     };
-    // First those frames of each allpass that reach the end of the loop within this chunk: they don't depend on the new
-    // input, but it depends on them. The others follow below.
+    // The sound that enters the loop in this chunk contains the feedback from its end. So each allpass first processes
+    // only those frames that reach the end within the chunk; the others follow when the new sound is written.
     const auto ahead = [&](long k) { return std::max(n - c.m_aToEnd[k], 0L); };
     runStages([](long) { return 0L; }, ahead);
 

@@ -33,7 +33,7 @@ CConvolverBank::CConvolverBank(TResponse const& response, TReverbSpeakers const&
         }
     }
 
-    // After the split only the paths from each output's own source are left, and the sum of all sources plays them
+    // After the split only the path from each output's own source is left, and gets the sum of all sources
     std::map<long, std::vector<TFeed>> feeds;
     const long lEnd = response.Length(), lSplit = response.m_bPerSource ? response.m_lSplit : lEnd;
     for (TResponsePath const& path : response.m_vPaths) {

@@ -150,8 +150,9 @@ CReverbTank::TPlan CReverbTank::Plan()
     return plan;
 }
 
-// Each time round lowers all bands alike; the filters lower or raise single bands against that. What they raise
-// together is taken off the whole sound after them, and given back by the ring's gain.
+// Each time round, the ring lowers all bands by fAll, and the filters correct each band against that. So that they
+// never make the sound louder, their output is lowered by the sum of all that they raise (fGiven), and the ring gives
+// it back.
 void CReverbTank::PlanDecay(TPlan& plan, float fLoop)
 {
     const TSettings& s = m_Playing;
