@@ -90,7 +90,7 @@ private:
     static constexpr double kLongestRecording = 10.1; // seconds
     // Tap recording: how many so far (-1: none runs), and when it began, in seconds
     int m_iRecorded = -1;
-    double m_dRecordStart, m_dPlayedStart = 0.0; // m_dPlayedStart: by m_dPlayed
+    double m_dRecordStart, m_dPlayedStart = 0.0; // m_dPlayedStart: value of m_dPlayed
     bool m_bFull = false;                        // the last recording has used all taps
     TShared<double> m_dPlayed{ 0.0 };
     TShared<bool> m_bSongRecords{ false }; // the song's automation has begun the recording
