@@ -79,7 +79,7 @@ public:
         if (lIndex < kThreshold || lIndex >= kNumParams)
             return;
         if (lIndex == kAutoGain)
-            f = f == 0.0f ? 1.0f : 0.0f; // 0: made up for at 0 dB, above 0: off
+            f = f == 0.0f ? 1.0f : 0.0f; // level in dB whose gain is made up for; above 0: none
         m_pFX->Coefficients(-1, kCoreParams[lIndex], f);
     }
 
