@@ -153,7 +153,7 @@ void CDaroVazudoShell::EngineChange(long lIndex, float fValue)
     }
 }
 
-// Questions of the editor
+// Questions that the editor asks
 
 bool CDaroVazudoShell::ApplyMode() { return Engine().GetMode() == V::kMaster; }
 bool CDaroVazudoShell::UndefinedMode() { return Engine().GetMode() == V::kUndefined; }

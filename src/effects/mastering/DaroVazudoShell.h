@@ -78,7 +78,7 @@ private:
     std::unique_ptr<CDaroVazudoFX> m_pFX;
     CSyncValues m_Meters{ this };
     TShared<bool> m_bWanted{ false }, m_bAmountChanged{ true }, m_bGraphsChanged{ false };
-    TShared<bool> m_bAnalysed{ false }; // and OnIdle hasn't shown it yet
+    TShared<bool> m_bAnalysed{ false }; // an analysis has ended, and OnIdle hasn't shown it yet
     // Only for the main thread
     std::vector<unsigned char> m_vSetting; // the setting whose size was asked for last
     bool m_bFirstIdle = false, m_bAsks = false, m_bHostStatus = false, m_bStopped = false;

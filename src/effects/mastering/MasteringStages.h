@@ -11,7 +11,8 @@ struct TMasteringFindings
     enum EGain { kLeftGain, kRightGain, kLimiterGain, kNumGains = 20 };
     float m_afGains[kNumGains] = {}; // dB, in the order in which the stages take them
     float m_fWidth = 0.0f;
-    float m_fOriginal = -14.0f, m_fSoftest = -15.0f, m_fLoudest = -13.0f; // LUFS: as recorded; mastered, at either end
+    // In LUFS: the recording, and the mastered song with the loudness at -1 and at 1
+    float m_fOriginal = -14.0f, m_fSoftest = -15.0f, m_fLoudest = -13.0f;
 };
 
 // Gains of the middle and the sides for a width from -1 (mono) to 1
