@@ -53,7 +53,7 @@ private:
     std::array<std::unique_ptr<CLevelMeter>, kMaxChannels> m_apMeters;
     std::vector<TPeak> m_vPeaks = std::vector<TPeak>(kMaxPeaks);
     std::atomic<size_t> m_uPeaks{ 0 };
-    bool m_bClips = false; // whether the last piece did
+    bool m_bClips = false; // whether the last piece was too loud
     std::vector<TLevelEvent> m_vAutomation;
     TShared<long> m_lAttack{ 0 }, m_lRelease{ 0 }; // frames
     TShared<float> m_fMaxAttenuation{ 0.0f }, m_fAmount{ 0.0f };
