@@ -35,7 +35,8 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
     bool GetActivity() const { return m_bActive; } // whether any channel cuts
 
-    // The response in dB at an angle per sample, of the suppressor or the detector, as the editor draws it
+    // The response in dB at an angle per sample, of the suppressor or the detector, as the editor draws it: with one of
+    // the two band passes
     static float GetResponse(TDesign const& design, bool bSuppressor, float fAngle);
 
 private:
