@@ -58,7 +58,7 @@ public:
     virtual void setAdditiveEffectType(int iSource, int iSlot, AdditiveEffectType eType) = 0;
     virtual void setSpectralEffectType(int iSource, int iSlot, SpectralEffectType eType) = 0;
     virtual void prepareEffect(EffectType eType) = 0; // creates an effect that is inserted soon; without the mutex
-    virtual void prepareSpectra(QuasarPresetInterface& preset) = 0; // if it plays any; not on the audio thread
+    virtual void prepareSpectra(QuasarPresetInterface& preset) = 0; // if the preset plays any; not on the audio thread
     virtual void insertEffect(int iRack, int iSlot, EffectType eType, int iIndex) = 0;
     virtual void removeEffect(int iRack, int iSlot) = 0;
     virtual void swapEffects(int iRack, int iSlotA, int iSlotB) = 0;

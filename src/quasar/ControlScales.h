@@ -2,7 +2,7 @@
 #include "dsp/Units.h"
 #include <cmath>
 
-// What a control between 0 and 1 stands for, in the engine, in what the preset shows and in old files.
+// The values that controls from 0 to 1 stand for: in the engine, in the preset's texts and in old files.
 //
 // Static, so that each file has its own copy: the preset's files are compiled to give the same bits on every processor.
 

@@ -508,7 +508,7 @@ enum QuasarParamID : int {
 
 // An effect's parameters: their places among the 32 of each sort (modulated or not) that a slot of a rack has
 enum QuasarEffectPlace : int {
-    // Those that can be modulated: QuasarEffectParam
+    // Parameters that can be modulated: QuasarEffectParam
     kFxAmpAmp = 0,
     kFxComAmnt = 0, kFxComRelse,
     kFxCoPAttck = 0, kFxCoPRelse, kFxCoPThrsh, kFxCoPRatio, kFxCoPIGain, kFxCoPOGain,
@@ -529,7 +529,7 @@ enum QuasarEffectPlace : int {
     kFxRevSize = 0, kFxRevMix, kFxRevDamp, kFxRevDelay, kFxRevLoCut, kFxRevHiCut,
     kFxCRWet = 0, kFxCRFlt1Ct, kFxCRFlt1Rs, kFxCRFlt2Ct, kFxCRFlt2Rs, kFxCRSpread, kFxCRDry,
     kFxWSMix = 0, kFxWSPrGain, kFxWSPrFreq, kFxWSPoGain, kFxWSPoFreq,
-    // Those that can't: QuasarEffectSetting
+    // Settings, which can't be modulated: QuasarEffectSetting
     kFxComZest = 0,
     kFxCoPBasMd = 0,
     kFxDelSync = 0, kFxDelF1On, kFxDelF2On, kFxDelF1Typ, kFxDelF2Typ, kFxDelMono, kFxDelF1Ver, kFxDelF2Ver,

@@ -19,7 +19,7 @@ class ZoneSpectralData;
 struct ArpStep;
 }
 
-// Where one parameter is kept, and what is shown of it
+// The storage of one parameter, and its state for the display
 struct QuasarParamStorage
 {
     void* m_pStorage = nullptr;               // a ControlSignalCSD, text, or TShared number; null: kept elsewhere
@@ -76,7 +76,7 @@ public:
     virtual std::string getCategoryName(QuasarParamCategory eCategory) = 0;
     virtual float calculateDisplayValueForPlayModeControl(QuasarParamID id) = 0;
 
-    // What the chosen quality allows; 0: no limit
+    // Limits of the chosen quality; 0: no limit
     virtual bool isMobixThreeQuarterSR() = 0;
     virtual int getMobixMaxVoices() = 0;
     virtual bool isMobixFilterOversamplingOff() = 0;

@@ -20,7 +20,7 @@ class VXWorkerThread;
 class __KolxDictionary;
 enum eAudioFileTypeMask : uint64_t; // content/FileTypes.h
 
-// What engine, preset and importers ask of the plug-in around them
+// The plug-in as engine, preset and importers see it
 class QuasarShellInterface
 {
 public:

@@ -20,7 +20,7 @@ constexpr int kQuasarRackSlots = 16;
 constexpr int kQuasarBlock = 64;      // frames
 constexpr int kQuasarBlockPoints = 5; // of each control in a block, at frames 0, 16, 32, 48 and 64
 
-// What can modulate a parameter
+// Kinds of modulators
 enum ModType : int {
     kModNone,
     kModLfo,
@@ -97,7 +97,7 @@ enum TImportAnalysisType : int {
     kNoImport
 };
 
-// Effects of the racks. 14 to 19 are what old presets call 1, 3, 4, 6, 12 and 13
+// Effects of the racks. 14 to 19 are the types that old presets number 1, 3, 4, 6, 12 and 13
 enum EffectType : int {
     kEffectNone,
     kEffectDelay,
@@ -210,7 +210,7 @@ enum MidiTriggerEventMode : int { kTriggerReset = -1, kTriggerNoteOff, kTriggerN
 // How automation of the older synthesizer is read; any value but -1 and 0 acts as 1
 enum AutomationMapping : int { kAutomationUnknown = -1, kAutomationPlain, kAutomationMapped };
 
-// An event for the engine, with its place in the block it comes with
+// An event for the engine, with its frame in the block
 struct QuasarMidiEvent
 {
     int64_t sampleOffset = 0;

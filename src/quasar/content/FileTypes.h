@@ -1,7 +1,7 @@
 #pragma once
 #include "quasar/Types.h"
 
-// What file dialogs are asked for: one bit for each kind of file. Hosts know the numbers.
+// The kinds of files that dialogs offer, one bit for each. Hosts know the numbers.
 enum eAudioFileTypeMask : uint64_t {
     kFileAnalysis = 0x100000,
     kFilePreset = 0x200000,

@@ -66,7 +66,7 @@ struct MotionRecorder
 
     Handle handles[2][kQuasarSources]; // position and height; volume
 
-    // What is drawn. Also with the mutex held
+    // For the display. Also with the mutex held
     struct Shape
     {
         bool there = false, flat = true;

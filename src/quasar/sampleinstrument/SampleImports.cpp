@@ -250,7 +250,7 @@ SampleQuasarPreset::BeforeImport SampleQuasarPreset::readBeforeImport(SampleImpo
 void SampleQuasarPreset::applyImport(SampleImport& import)
 {
     const BeforeImport before = readBeforeImport(import);
-    m_bApplyingStoredValues = true; // what it sets is no user's choice
+    m_bApplyingStoredValues = true; // values that the import sets aren't the user's choice
     import.importer->finalise(import.error);
     m_bApplyingStoredValues = false;
     import.importer.reset();
@@ -335,7 +335,7 @@ void SampleQuasarPreset::followNewTempo(SampleImport const& import)
     enableSpeedSyncControl(bTempo);
 }
 
-// The switches show what the recording is like
+// The switches show whether the recording is reversed and at one pitch
 void SampleQuasarPreset::readTransform()
 {
     QuasarZone const* const pZone = findZone(*this, 0, 0);
@@ -406,7 +406,7 @@ bool SampleQuasarPreset::isPartOfSample(long lStart, long lEnd)
     return lStart >= 0 && lStart < lEnd && getZoneSamplePositions(0, 0, lOldStart, lOldEnd, lFrames) && lEnd <= lFrames;
 }
 
-// What depends on the recording
+// Values that depend on the recording
 
 void SampleQuasarPreset::postImportNewFile(bool bRefreshModMaps, bool bReapplyPlayMode, bool bAnnounceEffects)
 {

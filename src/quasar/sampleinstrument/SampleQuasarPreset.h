@@ -15,8 +15,8 @@ struct SampleImport;
 // plays in four sources; a play mode decides what moves them. It edits the preset as a user would, through the same
 // setters, so the order of its steps matters: each reads what those before it wrote.
 //
-// All but the setters of single values, the recorder's sampling and what the shell shows runs on the main thread.
-// Signals and curves are written with the preset's mutex held (editSignal, setModMap).
+// Everything runs on the main thread, except for the setters of single values, the recorder's sampling and the values
+// that the shell displays. Signals and curves are written with the preset's mutex held (editSignal, setModMap).
 class SampleQuasarPreset final : public QuasarPreset
 {
 public:
@@ -262,7 +262,7 @@ public:
     void preSaveCustom() override;
     void saveCustom(QuasarSaveManager& saver) override;
 
-    // --- What all of these use
+    // --- Used by all of these
     class HistoryStep // all that changes in its scope is undone together; those within another one open none
     {
     public:

@@ -57,7 +57,7 @@ public:
     TShared<int> HorizontalSnap, ModSource[4];
     TShared<bool> FilterGlobalMode;
     TShared<int> SourceFilterType[kQuasarSources], FilterType; // positions of the short menu
-    TShared<int> SelectedParamID, CurrentTarget, SelectSource; // what the editor shows
+    TShared<int> SelectedParamID, CurrentTarget, SelectSource; // selected in the editor
     TShared<bool> Edit[kQuasarSources], AllSources;
 
     // Recorded motion. The duration is a share of 64 beats, the loop's ends are shares of the duration

@@ -101,7 +101,7 @@ void SampleQuasarShell::OnRendered()
     if (std::exchange(m_bDisplayRead, true))
         return;
     SampleQuasarPreset& preset = *Preset();
-    // Sources that take turns show where they are one after the other
+    // Sources that take turns show their positions only in their turns
     const int iOn = preset.quick.PlayMode == kQuickArp ? preset.getNumActiveSources() : 0;
     const int iTurn = iOn ? int(m_pAudio->getArpSequencerPhase(0) * float(8 * iOn)) % iOn : 0;
     for (int s = 0, iRank = 0; s < kQuasarSources; ++s) {

@@ -100,7 +100,7 @@ private:
     std::string m_sWaitingFile; // a long recording, until the user has answered
     long m_lImportStart = -1, m_lImportEnd = -1;
 
-    // What the editor draws while notes play: read with the preset's mutex, once for each of the host's blocks
+    // Values that the editor draws while notes play: read with the preset's mutex, once for each of the host's blocks
     enum EDisplay : unsigned {
         kPlayPosition = 0,
         kMotionX = 16,

@@ -344,7 +344,7 @@ void SampleQuasarPreset::setBoolParamValue(QuasarParamID id, bool bValue)
 void SampleQuasarPreset::setFilterGlobalMode(bool bGlobal)
 {
     if (bGlobal == quick.FilterGlobalMode)
-        return; // what is remembered belongs to the other mode
+        return; // the remembered switches belong to the other mode
     storeQuick(kQAFilterGlobalMode, bGlobal);
     bool& bMain = m_aSavedFilterOn[kQuasarSources];
     if (bGlobal) {

@@ -220,7 +220,7 @@ void SampleQuasarPreset::copyCurrentSourceToAll()
     storePlayModeControlModulation();
     if (quick.PlayMode != kQuickArp) // there, all sources have one control
         std::fill(std::begin(m_aPlayModeModulation), std::end(m_aPlayModeModulation), m_aPlayModeModulation[c]);
-    recallPlayModeControlModulation(); // a new synth mode chooses the play mode anew, with what is there
+    recallPlayModeControlModulation(); // a new synth mode chooses the play mode anew, with the modulation that is there
     for (int s = 0; s < kQuasarSources; ++s) {
         if (s == c)
             continue;

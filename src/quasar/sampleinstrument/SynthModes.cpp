@@ -358,7 +358,7 @@ void SampleQuasarPreset::storeSynthControlModulationData(int iSource, int iMode,
         controls.target = targets.ids[k];
         ControlSignal const* const pSignal = targets.ids[k] == kNoParam ? nullptr : signalOf(targets.ids[k]);
         if (!pSignal && !bToClipboard)
-            continue; // what it had comes back with an effect that has this knob
+            continue; // its modulation comes back with an effect that has this knob
         for (int i = 0; i < 5; ++i)
             controls.slots[i] = pSignal ? StoredSlot{ pSignal->isSlotActive(i), pSignal->getSlotSelector(i),
                                                       pSignal->getSlotId(i), pSignal->getSlotDepth(i) }
@@ -431,7 +431,7 @@ void SampleQuasarPreset::pasteSynthControlValuesAndModulation(int iSource, int i
     updatePerformModulationCache();
 }
 
-// Knobs and what they stand for
+// Knobs, and the parameters that they stand for
 
 void SampleQuasarPreset::setQQValueFromSynthParam(int iSource, int iKnob)
 {

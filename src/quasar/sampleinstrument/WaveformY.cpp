@@ -32,7 +32,7 @@ void SampleQuasarPreset::setMaxPropertyDepthForWaveformYModulator(ControlSignal*
 int SampleQuasarPreset::slotWithActiveWaveformYModulation()
 {
     ModRow aRows[4];
-    const int iRows = rowsOfTarget(quick.SelectedParamID, aRows); // the others show an earlier target
+    const int iRows = rowsOfTarget(quick.SelectedParamID, aRows); // other rows still show an earlier target
     for (int i = 0; i < iRows; ++i)
         if (quick.ModSource[aRows[i].row] == kWaveformY && getParamInt(QuasarModSlotParam(kMr1On, aRows[i].slot), true))
             return aRows[i].row;

@@ -35,7 +35,7 @@ void EngineStream::AddEvent(int64_t lTime, QuasarMidiEvent const& event)
     m_aEvents[m_iEvents++].sampleOffset = lTime;
 }
 
-// From the host's time line, which jumps, to frames since the reset. What is late comes at once.
+// From the host's time line, which jumps, to frames since the reset. Late events come at once.
 void EngineStream::ConvertEvents(THostBlock const& host)
 {
     for (; m_iConverted < m_iEvents; ++m_iConverted) {

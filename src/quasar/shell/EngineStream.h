@@ -2,7 +2,7 @@
 #include "quasar/Types.h"
 
 // Turns a host's blocks of any length into the engine's blocks of 64 frames, and back. Events keep their distances:
-// what comes in is heard EventLatency frames later, however the host cuts its blocks. Without latency events come as
+// each is heard EventLatency frames after it came, however the host cuts its blocks. Without latency events come as
 // soon as they can, up to 63 frames late.
 //
 // All of it belongs to the audio thread; nothing is allocated.

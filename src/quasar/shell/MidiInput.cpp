@@ -1,4 +1,4 @@
-// What the host plays, what the shell itself makes of it, and notes that editors trigger
+// MIDI events from the host, the shell's own reactions to them, and notes that editors trigger
 #include "platform/Clocks.h"
 #include "platform/Host.h"
 #include "quasar/ParamIDs.h"

@@ -92,7 +92,7 @@ long QuasarBaseShell::CtrlGetFlags(long id)
     return lFlags | (m_lInfoFlags & kHidesParameters ? C::kFlagHidden | C::kFlagNotInUse : 0);
 }
 
-// What the editor shows and the keys for snapshots stay with the instance
+// The editor's views and the keys for snapshots stay with the instance
 bool QuasarBaseShell::ComesBackOtherwise(long id) const
 {
     return id == kEffectRack || id == kArpStepViewMode || id == kRmOctKey || id == kQAViewMode;

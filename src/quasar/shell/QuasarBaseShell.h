@@ -27,7 +27,7 @@ struct TResourceFolder
 };
 
 // The plug-in around engine and preset, for the synthesizer and the sample instrument. Its files:
-// - QuasarBaseShell.cpp: set-up, teardown, and what engine and preset ask it for
+// - QuasarBaseShell.cpp: set-up, teardown, and functions for engine and preset
 // - BlockProcessing.cpp, MidiInput.cpp: the audio thread
 // - ParameterBridge.cpp: parameters for the host, whose index is the parameter's own number; there are no controllers
 // - SettingsAndIdle.cpp, FilesAndDialogs.cpp: the main thread

@@ -41,7 +41,7 @@ void Panner::process(float* pLeft, float* pRight, int iFrames, const SProcessPar
 
 void Panner::process(float fPan, int iFrames, float* pLeft, float* pRight)
 {
-    const auto gain = [](float x) { // of the side that x leads to: 1 in the middle, 3 dB at its end
+    const auto gain = [](float x) { // gain of the side that x leads to: 1 in the middle, 3 dB at its end
         constexpr float kSide = 0.70794578f, c = 2.0f - 4.0f * kSide;
         return (c * x * x + (1.0f - c) * x) / kSide;
     };

@@ -2,7 +2,7 @@
 
 namespace QuasarAudioLib2 {
 
-// A gain that glides to a new value over a block; the first one after a reset is there at once
+// A gain that glides to a new value over a block; the first gain after a reset holds at once
 class BlockGain
 {
 public:

@@ -23,7 +23,7 @@ public:
 
     void rest() override;
 
-    // Both are copied. Without a waveform, the sound passes as it is
+    // Sound and curve are copied. Without a waveform, the input passes as it is
     void setWaveform(const float* pLeft, const float* pRight, int iFrames, float fRate) override;
     void setEnvelope(const Envelope* pEnvelope, bool) override;
     void updatePreRender() override { m_bEdited = true; } // a later block requests a new response
@@ -39,7 +39,7 @@ private:
     void Convolve(float* pLeft, float* pRight, const SProcessParams& params);
     void Filter(int iFilter, const SProcessParams& params, float* pLeft, float* pRight);
 
-    // What responses are made of
+    // The sound and the settings from which responses are made
     struct TRecipe
     {
         std::shared_ptr<const StereoSound> m_pSource;

@@ -63,7 +63,7 @@ void Flanger::process(const TSettings& s, int iFrames, float* pLeft, float* pRig
     m_fPhase -= 2048.0f * std::floor(m_fPhase / 2048.0f);
 }
 
-// The peak of what enters the lines
+// Answers the peak of the signal that enters the lines
 template <bool bFades> float Flanger::Run(const TSettings& s, int iFrames, float* pLeft, float* pRight)
 {
     const SineLutTemplate<2048u> sine;

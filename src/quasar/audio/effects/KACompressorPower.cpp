@@ -14,7 +14,7 @@ void KACompressorPower::reset(float fSampleRate)
 void KACompressorPower::process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float, double)
 {
     enum { kAttack, kRelease, kThreshold, kRatio, kInputGain, kOutputGain };
-    // Exponential from one end to the other
+    // An exponential curve from fMin to fMax
     const auto range = [](float v, float fMin, float fMax, float fBase) {
         return fMin + (fMax - fMin) * (std::pow(fBase, v) - 1.0f) / (fBase - 1.0f);
     };

@@ -13,7 +13,7 @@ struct ModSources;
 struct SProcessParams
 {
     const QuasarAudioLib2::ModSources& mods; // for KAEffect::Param
-    float* scratchLeft;                      // 64 floats to work in; what they hold on entry means nothing
+    float* scratchLeft;                      // 64 floats to work in; their values on entry mean nothing
     float* scratchRight;
 };
 

@@ -14,7 +14,7 @@ public:
     void setAttack(double dMilliseconds); // also sets how far it looks ahead, in frames of the present sample rate
     void setRelease(double dMilliseconds) { m_Release.setTc(dMilliseconds); }
     void setSampleRate(double dSampleRate); // looks ahead by as many frames as before
-    void initRuntime();                     // forgets what it has heard
+    void initRuntime();                     // clears the delay and forgets all peaks
 
     double getThresh() const { return m_dThresholdDB; }
     double getAttack() const { return m_Attack.getTc(); }

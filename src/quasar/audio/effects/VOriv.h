@@ -21,7 +21,7 @@ private:
     float m_fFrequency = -1.0f; // that the peak is designed for
     KAFilterBiquad m_aHighPass[2], m_aPeak[2];
     SlewFollower m_Follower{ 0.0075f, 0.05f }; // of the lifted signal
-    float m_fGain = 1.0f, m_fGainStep = 0.0f;  // of the limiter, and how it recovers
+    float m_fGain = 1.0f, m_fGainStep = 0.0f;  // of the limiter, and its recovery for each sample
 };
 
 } // namespace QuasarAudioLib2

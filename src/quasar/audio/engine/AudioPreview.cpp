@@ -12,7 +12,7 @@ void AudioPreview::Start(const float* pLeft, const float* pRight, int iFrames, f
     const float* const apSources[2] = { pLeft, pRight };
     for (int c = 0; c < m_iChannels; ++c) {
         std::copy_n(apSources[c], m_iFrames, m_aSound[c].data());
-        if (iFrames >= kCapacity) { // what is cut off fades within its last second
+        if (iFrames >= kCapacity) { // a sound that is cut off fades out in its last second
             const int iFade = 44100;
             for (int i = 0; i < iFade; ++i)
                 m_aSound[c][size_t(kCapacity - 1 - i)] *= float(i) / float(iFade);

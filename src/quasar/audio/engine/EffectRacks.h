@@ -14,14 +14,15 @@ namespace QuasarAudioLib2 {
 class EffectRacks
 {
 public:
-    // Reverbs take milliseconds to create, so effects are created here, without the mutex, before they are inserted
+    // Effects are created without the mutex, because reverbs take milliseconds, and are kept here until they are
+    // inserted
     void Prepare(EffectType eType, std::unique_ptr<KAEffect> pEffect);
     std::unique_ptr<KAEffect> TakePrepared(EffectType eType); // null: there is none
 
     // pEffect: ready to play; null: the slot becomes empty. bFades: the new effect fades in, and the old one fades out,
     // so this comes before the slot's parameters change
     void Insert(int iRack, int iSlot, EffectType eType, std::unique_ptr<KAEffect> pEffect, bool bFades);
-    void Swap(int iRack, int iSlotA, int iSlotB); // they keep their sound and read their new slots' parameters
+    void Swap(int iRack, int iSlotA, int iSlotB); // the effects keep their sound and read their new slots' parameters
     void FreeRemoved();                           // any thread but the audio thread, without the mutex
 
     EffectType GetType(int iRack, int iSlot) const { return m_aSlots[iRack][iSlot].m_eType; }

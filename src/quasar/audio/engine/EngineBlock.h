@@ -45,11 +45,12 @@ void ClearBlocks(float* p, int iBlocks);
 inline float KeyFollow(int iNote) { return float(iNote - 60) / 120.0f; }
 float TunedKeyFollow(QuasarPresetInterface& preset, float fNote);
 
-// What a voice works in: nine buses of 64 frames, left and right. Each voice has its own until the block is done.
+// The memory in which a voice works: nine buses of 64 frames, left and right. Each voice has its own until the block is
+// done.
 constexpr int kVoiceScratch = 9 * 2 * kQuasarBlock;
 constexpr int kBendRows = 17; // 0: all channels; then one for each
 
-// What all voices and arpeggiators share while one block is rendered, and the notes that start and end in it
+// The data that all voices and arpeggiators share while one block is rendered, and the notes that start and end in it
 struct EngineBlock
 {
     QuasarAudio& m_Audio;

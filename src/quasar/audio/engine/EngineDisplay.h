@@ -4,8 +4,8 @@
 
 namespace QuasarAudioLib2 {
 
-// What the editor draws while notes play. The audio thread writes it with each block, any thread reads: neither waits,
-// and values may come from two blocks.
+// Values that the editor draws while notes play. The audio thread writes them with each block, any thread reads them:
+// neither waits, and values may come from two blocks.
 struct EngineDisplay
 {
     static constexpr int kMaxPartials = 600, kMaxBins = 1024, kVoiceTaps = 6, kEngineTaps = 3;

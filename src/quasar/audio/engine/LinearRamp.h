@@ -42,6 +42,6 @@ struct LinearRamp
     }
 
     float m_fCurrent = 0.0f, m_fTarget = 0.0f, m_fStep = 0.0f;
-    float m_fRate = 1.0f; // share of a whole way that one step takes
+    float m_fRate = 1.0f; // the part of the way to a target that one step takes
 };
 }

@@ -70,7 +70,7 @@ void QuasarArpeggiator::updateArpStatus(int iArp, const EngineBlock& block, bool
 
 // Keys
 
-int QuasarArpeggiator::orderOf(const HeldNote& note) const // from below, or as they came
+int QuasarArpeggiator::orderOf(const HeldNote& note) const // a key's place: from the lowest one, or in order of arrival
 {
     return int(std::count_if(m_Notes.begin(), m_Notes.end(), [&](const HeldNote& other) {
         return isByPitch() ? other.m_iNote < note.m_iNote : &other < &note;

@@ -72,7 +72,7 @@ private:
     void joinChord(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate);
     void startNote(int iArp, const EngineBlock& block, QuasarVoiceManager& voices, const bool* pSources, float fGate,
                    int iOffset, const HeldNote& held);
-    int pitchOf(const HeldNote& held) const; // as this step plays it
+    int pitchOf(const HeldNote& held) const; // the pitch at which this step plays a key
     const HeldNote& nextNote(const EngineBlock& block) const;
     void beginOrder();
     void goOn();

@@ -95,7 +95,7 @@ public:
     void sendNoteOff(int iSource, int iNote);
 
     // QuasarAudioModulators.cpp: modulators that all voices and the effects share
-    void triggerGlobalMods(const EngineBlock& block); // those that notes restart
+    void triggerGlobalMods(const EngineBlock& block); // restarts those that begin with each note
     void triggerGlobalAhdsrs(const EngineBlock& block, bool bOnlyReleased);
     void releaseGlobalAhdsrs(const EngineBlock& block, int iOffset); // unless something still holds a note
     void advanceGlobalAhdsrs(const EngineBlock& block);
@@ -204,7 +204,7 @@ private:
     LinearRamp m_aMidiRamps[kNumMidiModulators], m_PressureRamp;
     struct MidiModulator
     {
-        int m_iController = -1; // that it follows; -1: none
+        int m_iController = -1; // the one that it follows; -1: none
         bool m_bBipolar = false;
         bool operator==(const MidiModulator&) const = default;
     };

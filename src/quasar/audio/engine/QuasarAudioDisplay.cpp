@@ -186,7 +186,7 @@ bool QuasarAudio::getModulatorDisplayData(ModType eType, int iIndex, float* pVal
     if (eType != kModEnvFollower)
         return true;
 
-    // A follower is drawn together with what it follows
+    // A follower is drawn together with its input
     const auto eInput = ModType(m_pPreset->getEnvFollowerType(iIndex));
     const int iInput = m_pPreset->getEnvFollowerSource(iIndex);
     if (eInput == kModEnvFollower && iInput >= kFirstGlobalTap)

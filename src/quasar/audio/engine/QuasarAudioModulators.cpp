@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Modulators that all voices and the effects share, and what a player moves: perform controls and snapshots
+// Modulators that all voices and the effects share, and the player's controls: perform controls and snapshots
 
 namespace QuasarAudioLib2 {
 

@@ -33,7 +33,7 @@ private:
     };
     void start(QuasarPresetInterface& preset);
     void stop();
-    // What the voice plays in a block
+    // One block: its place in the recording, and its output
     struct Sound
     {
         QuasarPresetInterface& m_Preset;

@@ -52,7 +52,7 @@ public:
     void noteOff(const EngineBlock& block, int iNote, int iContext, int iOffset, int iChannel = -1);
     void resetNoteSteppedAModulationSources(int iSlot);
 
-    // Keys move between voices and arpeggiators when those are switched: what was transferred is played again with the
+    // Keys move between voices and arpeggiators when those are switched: transferred keys are played again with the
     // next block
     void transferAllHeldNotes();
     template <class F> void transferHeldNotesMatching(F&& matches)
@@ -137,7 +137,7 @@ private:
                       QuasarVoice& voice, bool bLegato);
     void limitVoices(const SourceSettings& settings, int iContext, QuasarVoice* pFirst);
     NoteSteps noteSteps(int iSlot) const;
-    NoteSteps takeNoteSteps(int iSlot); // and advances them
+    NoteSteps takeNoteSteps(int iSlot); // the present steps; advances the counters
     void publishNoteSteps(const EngineBlock& block, int iVelocity, const NoteSteps& steps) const;
     void publishNote(const EngineBlock& block, const QuasarVoice& voice) const;
     void publishKey(const EngineBlock& block, int iNote, float fPitchOffset) const;

@@ -10,7 +10,8 @@ class QuasarShellInterface;
 
 namespace QuasarAudioLib2 {
 
-// What all voices of an engine use in turn, so that each needn't have its own. It outlives them and stays where it is.
+// Objects that all voices of an engine use in turn, so that each voice needn't have its own. This outlives the voices
+// and is never moved.
 struct VoiceShared
 {
     explicit VoiceShared(QuasarShellInterface* pShell) : m_pShell(pShell) {}
@@ -25,7 +26,8 @@ struct VoiceShared
     XFadeCache m_XFades;
     RetiredZones m_RetiredZones;
 
-    // Contexts of all envelope followers: for those that hear 64 frames, and for those that follow a modulator's points
+    // Contexts of all envelope followers: for followers of sound, 64 frames at a time, and for followers of a
+    // modulator's points
     CProcData m_FollowsAudio{ kQuasarBlock, 44100.0f, 16L };
     CProcData m_FollowsPoints{ 4, 44100.0f / 16.0f, 1L };
 

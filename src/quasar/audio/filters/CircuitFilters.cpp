@@ -84,7 +84,7 @@ struct TOTA
     static auto Step(unsigned uMode, float fs)
     {
         const float w = OTAHighPass(fs), hw = 1.0f / (1.0f + w);
-        // Mode 0: the offset is removed in the feedback, else at the output
+        // The offset that is subtracted comes from the high-pass in the feedback (mode 0) or from one at the output
         const float fFeedback = uMode == 0 ? 1.0f : 0.0f;
         return [=, tap = CascadeTap(uMode)](auto x, auto& s, const auto& c) {
             const auto v = OTASample(x, s, c, w, hw, tap);

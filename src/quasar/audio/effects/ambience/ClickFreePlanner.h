@@ -14,7 +14,7 @@ struct AmbienceSettings
     float m_fLowCorner = 60.0f, m_fHighCorner = 6000.0f; // Hz
     float m_fLowTime = 0.5f, m_fHighTime = 0.5f;         // decay beyond the corners, as a multiple of m_fTime
     float m_fDiffusion = 1000.0f;                        // where the all-passes turn the phase by 90 degrees, Hz
-    bool m_bHold = false;                                // what sounds goes on for ever, nothing new comes in
+    bool m_bHold = false;                                // the present sound goes on for ever, no input comes in
 };
 
 // Turns settings into the plan, the filters and the gains of the reverb's network. A new network takes the place of the
