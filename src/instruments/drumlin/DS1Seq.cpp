@@ -317,7 +317,7 @@ long CDS1Seq::Process(long lPosition, long lFrames)
         return News(kHalted);
     }
     if (bSong && !bSongPlayed) {
-        // Unless a key has begun a pattern, which came with the song or right behind the end of the one before
+        // In step with the song, unless a key has just begun a pattern
         if (!step.m_bByKey)
             m_eBegin = kInStep;
         if (!m_bKeys && !bStays) {

@@ -341,7 +341,7 @@ void CDS1Shell::TakePatternKey(TPatternKey key)
 
 void CDS1Shell::ForgetPatternKeys()
 {
-    PressPatternKeys(true); // no pattern plays on whose key was released before
+    PressPatternKeys(true); // ends patterns whose keys were released before
     Seq().ForgetKeys();
 }
 

@@ -151,7 +151,7 @@ float CDS1VoiceFaders::ValueAt(long lParam, float fPart)
 namespace {
 struct TSection
 {
-    long m_lTag, m_lFirst, m_lEnd; // of parameters, or words in the array
+    long m_lTag, m_lFirst, m_lEnd; // range: a drum's parameters from 0 on; for kSteps words of the whole setting
 };
 } // namespace
 static constexpr TSection kSections[] = {

@@ -31,7 +31,7 @@ struct TTineTone
     bool m_bDifference = false; // true: the coil differentiates; false: it is a high-pass
     float m_fCoilHz = 300.0f, m_fCoilQ = 1.0f, m_fCoilGain = 1.0f;
     float m_fLeft = 1.0f, m_fRight = 1.0f;
-    int m_iModel = -1; // if another model strikes a ringing key, the old sound ends on its own
+    int m_iModel = -1; // if another model strikes a ringing key, the old sound fades out quickly
 };
 
 // The keys of an electric piano: a hammer strikes a bar, a pickup hears it. Eight keys are computed side by side, and

@@ -90,7 +90,7 @@ enum ERandomGroup : int {
     kRandomAll = 1, kRandomString = 2, kRandomObjects = 4, kRandomTone = 8, kRandomNoTensionMod = 16
 };
 enum ERandomPoint : int { kRandomSelected, kRandomAllPoints, kRandomCentre, kRandomCorners };
-// Entries of the menus of object types: object 1 has the exciters, object 3 the disturbers, object 2 all of them
+// Entries of the type menus: object 1 has the exciters, object 3 the disturbers, object 2 both and kExternalObject
 inline constexpr int kExciterTypes = 8, kDisturberTypes = 6;
 enum EObjectType : int {
     kNoObject, kImpulseObject, kStrikeObject, kGravStrikeObject, kPickObject, kBowObject, kWideBowObject, kBlowObject,

@@ -25,7 +25,7 @@ struct TMonolithLines
         kMorphY,
         kMorphScan,
         kVibratoCtrl,
-        kChannelPressure, // 0 until keys send a pressure of their own
+        kChannelPressure, // the channel's pressure, once keys have their own; 0 before
         kPressure,
         kGlide, // semitones from the struck key to where the glide is now
         kBend,

@@ -14,7 +14,7 @@ class COrganPresets
 public:
     static constexpr long kBFlat = 10, kB = 11, kMorphed = 12; // C# is 1, none is 0
 
-    // bSimple: as drawbars are moved, the preset "Morph" and the one at the morph's fader stay the same
+    // bSimple: when drawbars are moved, the preset "Morph" and the one at the morph's fader are kept equal
     COrganPresets(CPlugInShell& shell, COrgan& organ, bool bSimple);
 
     void ControlChange(long lParam);

@@ -170,7 +170,7 @@ void CTestOscillator::RenderSweep(float* pOut, long lFrames)
         const double t = double(lFrame) / dLength;
         return m_bLogarithmic ? m_dStart * std::pow(m_dEnd / m_dStart, t) : m_dStart + (m_dEnd - m_dStart) * t;
     };
-    const auto TurnBack = [&] { // at the end, or behind it when the time was shortened
+    const auto TurnBack = [&] { // at the sweep's end, or past it if its time was shortened
         if (m_lSwept < m_lSweepFrames)
             return;
         m_lSwept = 0;

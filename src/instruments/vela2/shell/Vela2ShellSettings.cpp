@@ -289,7 +289,7 @@ void CVela2Shell::RestoreValues(TSetting const& setting, bool bSound)
             load(l);
     if (!isFixed(kVectorMode)) {
         if (bSound)
-            m_pSynth->m_Fixed = setting.Fixed(); // what the mode shows is loaded after it
+            m_pSynth->m_Fixed = setting.Fixed(); // first, because the mode may show these values
         load(kVectorMode);
     }
 
