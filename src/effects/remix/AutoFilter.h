@@ -4,7 +4,7 @@
 #include "effects/remix/SweptFilters.h"
 #include "framework/Source.h"
 
-// A low-pass whose cutoff swings in time with the song, up or down from where it rests
+// A low-pass whose cutoff swings in time with the song, up or down from the set cutoff
 class CLiveRemixerFX_AutoFilter final : public CLiveRemixerFX
 {
 public:

@@ -9,7 +9,7 @@ public:
 
     void Set(float f);
     void SetResonance(float f) { m_Resonance.SetValue(f, false); }
-    void Reset(); // goes on without a glide
+    void Reset(); // jumps to the newest values
     void Process();
 
     // One value per control block

@@ -69,7 +69,7 @@ void CLiveRemixerFX_Downsampler::Hold(size_t c)
 {
     const long lFrames = m_Stage.Frames();
     double* const pSums = m_vSums[c].data();
-    const double dBase = pSums[m_lHistory - 1]; // so that they stay small
+    const double dBase = pSums[m_lHistory - 1]; // subtracted, so that the sums stay small
     for (long i = 0; i < m_lHistory; ++i)
         pSums[i] -= dBase;
     float* const pOut = m_Stage.Out(long(c));

@@ -131,14 +131,14 @@ void CLiveRemixerFX_FreezeReverb::Hear(EPlace ePlace, float* const* ppSound, lon
     TSet& set = m_aSets[ePlace];
     if (IsIn() && ePlace == m_ePlayed)
         return;
-    if (!IsIn() && std::exchange(m_bFrozen, false)) // it has left at once
+    if (!IsIn() && std::exchange(m_bFrozen, false)) // it has left without a fade
         Apply();
     const auto isSilent = [=](size_t c) { return Vec::MaxMagnitude(ppSound[c], Vec::TLen(lFrames)) == 0.0f; };
     long lSilent = 0;
     while (lSilent < m_Stage.m_lChannels && isSilent(size_t(lSilent)))
         ++lSilent;
     set.m_lSilent = lSilent == m_Stage.m_lChannels ? set.m_lSilent + lFrames : 0;
-    if (float(set.m_lSilent) > 3.0f * kIdleTime * m_Stage.m_fFs) // nothing is left in there
+    if (float(set.m_lSilent) > 3.0f * kIdleTime * m_Stage.m_fFs) // the reverberation is over: the rooms rest
         return;
     set.m_Input.SetLength(CGlide::Frames(kInputOpensMs, m_Stage.m_fFs));
     const TRamp input = set.m_Input.To(1.0f, lFrames);

@@ -132,7 +132,7 @@ long CLiveRemixer::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
-// Answers how many frames may run before the next one comes in
+// Answers how many frames may run before the next effect comes in
 long CLiveRemixer::BringIn(long lFrames)
 {
     TRemixStage& stage = m_Stage;

@@ -12,7 +12,7 @@ class CSoundMemory
 public:
     CSoundMemory(long lChannels, long lFrames);
 
-    void Begin(long lNow); // knows nothing
+    void Begin(long lNow); // begins empty
     // Takes over the sound that another memory knows from lFrom on; that one must not begin anew before this is copied.
     // When full, this memory keeps its beginning and ignores new sound. bKeepsOwn: sound that it has recorded itself
     // since it last began stays as it is.

@@ -38,7 +38,7 @@ void CLiveRemixerFX_TapeDelay::FXProcess()
 {
     constexpr double kLongestMs = 5000.0;
     double dMs = 1000.0 * m_Stage.m_Song.FramesOfNote(m_dNotes) / double(m_Stage.m_fFs);
-    while (dMs > kLongestMs) // stays in time
+    while (dMs > kLongestMs) // half the time is still in time with the song
         dMs *= 0.5;
     // The tape doesn't freeze before it has gone round twice. Then it stays frozen, and follows a new time slowly.
     const bool bFull = double(m_lFills) >= 0.002 * dMs * double(m_Stage.m_fFs);

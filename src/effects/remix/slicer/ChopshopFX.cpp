@@ -366,7 +366,7 @@ long ChopshopFX::OnProcess(TProcessInfo* pInfo)
         ProcessPieces(pInfo, CFilterGlide::kMaxFrames);
         return lFrames;
     }
-    if (m_bNews && m_lJoinLeft > 0 && m_lJoinLeft < lFrames) { // a change that waits doesn't wait for the host's block
+    if (m_bNews && m_lJoinLeft > 0 && m_lJoinLeft < lFrames) { // a waiting change begins right after the join
         ProcessPieces(pInfo, lFrames, m_lJoinLeft);
         return lFrames;
     }

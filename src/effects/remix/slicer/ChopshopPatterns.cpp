@@ -118,7 +118,7 @@ std::unique_ptr<CCTRLMenu> ChopshopShell::MakeLibraryMenu()
         std::make_unique<CCTRLMenu>("Patterns", "Patterns", "", long(1 + vEntries.size()), this,
                                     C::kFlagCommand | C::kFlagTakenOver | C::kFlagNotSaved | C::kFlagMomentary, true);
     pMenu->SetSelectionName(0, kCustomName, nullptr, nullptr, kCustom, false);
-    m_vLibrary.assign(1, {}); // none
+    m_vLibrary.assign(1, {}); // position 0 holds no pattern
     m_iPlainEntry = 0;
     for (TEntry const& entry : vEntries) {
         if (entry.m_sName == kCustomName && entry.m_iValue < kUserValue)

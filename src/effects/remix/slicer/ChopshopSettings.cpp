@@ -229,7 +229,7 @@ void ChopshopShell::Notify(long lCode, void const* pData)
     if (!values.IsValid() || !m_pFX)
         return;
     if (lCode == kSplit || lCode == kMerge) {
-        if (m_iSlot == 0) // stays as it is
+        if (m_iSlot == 0) // pattern 0 is off, and can't be changed
             return;
         TriggerFullSettingUndoStep();
         const CHold hold(this);

@@ -153,7 +153,7 @@ bool ChopshopShell::TurnValue(Pattern& pattern, long lIndex, float fValue) const
     SliceHandler slices(pattern.m_vSlices);
     if (lIndex == kNumSlices) {
         const int iSlices = int(std::ceil(fValue));
-        if (iSlices == slices.NumSlices()) // they stay where they are
+        if (iSlices == slices.NumSlices()) // the same number: slices stay where they are
             return false;
         slices.SetNumSlices(iSlices);
         return true;
@@ -196,7 +196,7 @@ double ChopshopShell::Meant(Pattern& pattern, long lIndex, float fValue) const
 void ChopshopShell::TurnBySong(long lIndex, float fValue)
 {
     const int iSlot = int(CtrlValue(kSlot));
-    if (iSlot == 0) // stays as it is
+    if (iSlot == 0) // pattern 0 is off, and can't be changed
         return;
     m_ToEngine.Add(iSlot, lIndex, fValue);
     ControllerChanged();
@@ -260,7 +260,7 @@ void ChopshopShell::ControlChange(long lIndex)
     default:
         if (!IsOwnParam(lIndex))
             return;
-        m_FromEngine.Forget(m_iSlot, lIndex); // this is newer
+        m_FromEngine.Forget(m_iSlot, lIndex); // the new value replaces theirs
         m_ToEngine.Forget(m_iSlot, lIndex);
         if (m_pFX->Turns() != m_uKnownTurns) // the engine plays its own pattern until ours has its turns
             TurnBySong(lIndex, fValue);
@@ -348,7 +348,7 @@ bool ChopshopShell::TakeParameters()
 void ChopshopShell::TurnPattern(long lIndex, float fValue)
 {
     Pattern& pattern = ActivePattern();
-    if (m_iSlot == 0) // stays as it is
+    if (m_iSlot == 0) // pattern 0 is off, and can't be changed
         return ShowPattern();
     TurnValue(pattern, lIndex, fValue);
     if (lIndex == kDeclick || lIndex == kLength)

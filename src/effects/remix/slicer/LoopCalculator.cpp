@@ -99,7 +99,8 @@ void LoopCalculator::FindRoundEnd(long lFrame)
             const long l = lBefore + (lChange - lBefore) / 2;
             (hasChanged(l) ? lChange : lBefore) = l;
         }
-        if (lChange >= lEnd || (!bGains && Lead(std::min(lChange + 2 * m_lFade, lEnd)) > dLimit)) // for a moment only
+        // Not for a moment only
+        if (lChange >= lEnd || (!bGains && Lead(std::min(lChange + 2 * m_lFade, lEnd)) > dLimit))
             continue;
         m_lRoundEnd = lChange;
         m_lNextRound = m_lRound + (bGains ? 1 : -1);

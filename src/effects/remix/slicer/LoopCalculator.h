@@ -27,7 +27,7 @@ public:
     void NextRound();
 
     double Position(long lFrame) const { return m_dFrom + Travel(double(lFrame - m_lRepetition)); }
-    // Frame by frame, at whole positions
+    // True: it reads frame by frame, at whole positions
     bool IsStraight() const { return m_dSpeed == 1.0 && m_Bend.IsStraight() && m_dGained == 0.0; }
 
 private:
@@ -43,7 +43,7 @@ private:
     Chopshop::CBend m_Bend;
     long m_lFade = 0, m_lRepetitions = 1;
     long m_lRepetition = 0, m_lRepetitionEnd = 0, m_lStart = 0, m_lEnd = -1;
-    long m_lRound = 0, m_lNextRound = 0, m_lRoundEnd = kOpen; // rounds ago
+    long m_lRound = 0, m_lNextRound = 0, m_lRoundEnd = kOpen; // the first two: how many rounds ago
     double m_dFrom = 0.0;
     // Added in this repetition, so that a changed way goes on from the old position
     double m_dGained = 0.0;

@@ -17,7 +17,7 @@ public:
     static constexpr size_t kMost = Chopshop::kNumPatterns * Chopshop::kNumOwnParams;
 
     void Add(int iPattern, long lIndex, float fValue); // any thread
-    uint32_t Count() const { return m_uCount; }        // of the newest one
+    uint32_t Count() const { return m_uCount; }        // of the newest turn
     // Both append to vTurns, in the order of the turns. Take takes all, and costs nothing when there are none.
     void Take(std::vector<TTurn>& vTurns);
     void TakeUntil(uint32_t uCount, std::vector<TTurn>& vTurns);
