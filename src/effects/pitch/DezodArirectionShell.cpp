@@ -69,7 +69,7 @@ public:
             return;
         const auto set = [&](C* p, long lNew) {
             p->SetFaderPosition(lNew, lMode, this, lIndex, eSource, false);
-            m_pShell->RememberControlChange(p->GetIndex()); // whoever asked, the engine needs it
+            m_pShell->RememberControlChange(p->GetIndex()); // the engine needs the value, whoever has set it
         };
         if (lIndex != pBypass->GetIndex()) {
             m_bSwitchedOn = false;
@@ -327,7 +327,7 @@ private:
     {
         GetController(int(lIndex))->SetValue(fValue, lMode);
         if (!(lMode & C::kChange))
-            RememberControlChange(lIndex); // the engine needs it all the same
+            RememberControlChange(lIndex); // without kChange the engine would miss the value
     }
 
     // Root, scale and the switches of the twelve notes agree with each other
@@ -377,7 +377,7 @@ private:
         const int iRoot = int(CtrlValue(kRoot)), iScale = int(CtrlValue(kScale));
         if (iRoot == 0 && iScale == kUserNotes)
             return;
-        if (iScale == kUserNotes) // with a root: all of its notes
+        if (iScale == kUserNotes) // once a root is chosen: all notes
             Turn(kScale, kAllNotes, kWithRules);
         const CMySet<int> notes = NotesOfScale(iScale, std::max(iRoot - 1, 0));
         for (int i = 0; i < 12; ++i) {

@@ -176,7 +176,7 @@ void CPitchShift::ReadTap(TChannel& channel, TTap& tap, double dSpeed, long lFro
     const auto fRest = float(tap.m_dDelay - double(lDelay));
     if (dSpeed == 0.0 && fRest == 0.0f)
         return channel.m_Line.ReadAtPosition(m_lWrite + lFrom - lDelay, pOut, lFrames);
-    // Never ahead of the sound
+    // The tap must not overtake the newest sample
     const auto fSpeed = float(std::min(dSpeed, std::max(tap.m_dDelay - kNearest, 0.0) / double(lFrames)));
     alignas(64) float aDelays[kPiece];
     for (long i = 0; i < lFrames; ++i)

@@ -101,7 +101,7 @@ long CVoiceShifter::Coefficients(long lIndex, float fValue)
 void CVoiceShifter::Reset()
 {
     m_ProcData.m_lTotalFrames = m_ProcData.m_lTotalBlocks = 0;
-    m_Cutter.Reset(); // and the analyser
+    m_Cutter.Reset(); // also resets the analyser
     m_Player.Reset();
     for (auto& pChannel : m_vChannels) {
         pChannel->m_HighPass.Reset();

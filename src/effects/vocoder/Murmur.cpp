@@ -202,7 +202,7 @@ void CMurmur::Render(TPair voice, TPair carrier, float* const* ppOut, long lOffs
     m_bVocodes = bVocodes;
     if (bVocodes) {
         if (m_Settings.m_eUnvoiced == kBlend && !m_Settings.m_bFreeze) {
-            const float fBanks = bStereo ? 2.0f : 1.0f; // each filter bank brings one copy
+            const float fBanks = bStereo ? 2.0f : 1.0f; // the copy counts once for each filter bank
             Vec::Scale(pLeftCopy, fBanks, pLeftSum, Vec::TLen(lFrames));
             Vec::Scale(pRightCopy, fBanks, pRightSum, Vec::TLen(lFrames));
         } else {

@@ -37,7 +37,7 @@ void CMurmurSynthesis::Set(TSettings const& settings)
     m_Settings = settings;
     const TSettings& s = m_Settings;
     float fLow = s.m_fLow, fHigh = s.m_fHigh;
-    if (s.m_fStretch < 1.0f) { // around the middle
+    if (s.m_fStretch < 1.0f) { // narrows the range around its middle
         const float fMiddle = std::sqrt(fLow * fHigh);
         fLow = fMiddle * std::pow(fLow / fMiddle, s.m_fStretch);
         fHigh = fMiddle * std::pow(fHigh / fMiddle, s.m_fStretch);
