@@ -260,7 +260,7 @@ void CFrequencyShifter::Shift(float* const* ppMain, long lFrames)
         Feed(ppMain[0], 0, i, aIn[0], v[1] * fSin - v[0] * fCos);
         if (m_lNumOutputs < 2)
             continue;
-        if (m_Width.Moves() || i == 0) { // the right carrier is turned by the width
+        if (m_Width.Moves() || i == 0) { // the width is a phase offset of the right carrier
             const float fTurn = 3.1415927f * m_Width.At(i / lFactor);
             fTurnCos = std::cos(fTurn);
             fTurnSin = std::sin(fTurn);

@@ -116,8 +116,7 @@ bool CBinauralPanFX::Move(float fAngle, float fRadius, bool bJump)
     };
     const float fStereoBase = m_lNumInputs == 2 ? m_Pan.m_fStereoBase : 0.0f;
     const float fTurn = std::abs(fAngle - m_fAngle);
-    // Half a turn with swapped stereo sides only mirrors the sources, left stays left: so they jump instead of turning
-    // round
+    // Half a turn together with swapped stereo sides only mirrors the sources: they jump there instead of turning round
     bJump |= fTurn > 175.0f && fTurn < 185.0f && fStereoBase * m_StereoBase.m_fTarget < 0.0f &&
              std::abs(fStereoBase + m_StereoBase.m_fTarget) <= 50.0f;
     const auto isMoving = [](TLinearRamp const& ramp) { return ramp.m_fCurrent != ramp.m_fTarget; };

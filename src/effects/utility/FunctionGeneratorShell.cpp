@@ -84,7 +84,7 @@ public:
 
     void ControlChange(long lIndex) override
     {
-        if (lIndex == kOscillator) // while it sounds there is no silence to skip
+        if (lIndex == kOscillator) // it sounds without an input, and never ends
             SetRegionGate(CtrlValue(kOscillator) > 0.0f ? std::numeric_limits<long>::max() : 0);
     }
     void EngineChange(long lIndex, float) override

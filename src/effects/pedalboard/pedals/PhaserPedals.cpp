@@ -81,7 +81,7 @@ private:
 
 namespace {
 enum EDuoSweepParam : int {
-    kDuoRate, kOrder, kDuoFeedback, kFloor, kCeiling, kTone, kNumKnobs, // of each phaser, counted from:
+    kDuoRate, kOrder, kDuoFeedback, kFloor, kCeiling, kTone, kNumKnobs, // of each phaser, from its first one on:
     kFirst = 3, kSecond = 9, kOutputMix = 15
 };
 } // namespace
