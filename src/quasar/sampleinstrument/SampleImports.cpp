@@ -10,8 +10,8 @@
 #include <cmath>
 #include <tuple>
 
-// One recording for all sources, analysed as each one's synth mode needs it. There is one job at a time: a new one ends
-// the old one first, and takes over its remaining work.
+// One recording for all sources, analysed as each source's synth mode needs it. There is one job at a time: a new one
+// ends the old one first, and takes over its remaining work.
 namespace QuasarSharedLib2 {
 
 TImportAnalysisType SampleQuasarPreset::analysisTypeForSource(int iSource, bool& bFormants)

@@ -80,7 +80,7 @@ void SampleQuasarShell::OnCatchUp()
 
 void SampleQuasarShell::OnIdle()
 {
-    const CHold hold(this); // a bounce doesn't wait for a host that hears of something
+    const CHold hold(this); // news for the host waits until this ends, so a bounce needn't wait for the host
     const std::unique_lock change(Preset()->m_ChangeMutex, std::try_to_lock);
     if (!change) // another thread is in the middle of a change, for which the host may save: next time
         return;

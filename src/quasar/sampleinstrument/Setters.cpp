@@ -432,7 +432,7 @@ void SampleQuasarPreset::setParamFloat(int id, float fValue, bool bMaster, Event
         }
     } else if ((id == kQARecordLoopStart && fValue > quick.RecordLoopEnd) ||
                (id == kQARecordLoopEnd && fValue < quick.RecordLoopStart))
-        return; // automation may bring them in any order
+        return; // only automation may bring start and end in any order
     if (id == kSSTempo)
         for (int s = 0; s < kQuasarSources; ++s)
             QuasarPreset::setParamFloat(kASSTempo + s, fValue, true, kSourceLibrary);
@@ -443,7 +443,7 @@ void SampleQuasarPreset::setParamFloat(int id, float fValue, bool bMaster, Event
         const int i = id - kQAS1SynthModeParam1;
         if (const int idTarget = getQuickQuasarSynthIDs(i % 4).ids[i / 4]; idTarget != kNoParam)
             setFloat(idTarget, fValue);
-        storeSynthModeValue(i % 4, i / 4, fValue); // a new mode begins with it, once it is analysed
+        storeSynthModeValue(i % 4, i / 4, fValue); // a new mode begins with this value, once its sound is analysed
     } else if (OfSources(id, kAF1Cut) || id == kF1Cut)
         snapCutoffToNote(id);
     if (In(id, kContrl1, kContrl8))

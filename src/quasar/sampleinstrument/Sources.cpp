@@ -29,7 +29,7 @@ void SampleQuasarPreset::clearSource(int iSource, bool bClearModulation)
     for (QuasarParamID id : { kAAmp, kAPan, kATunCrs, kATunFin, kAF1Cut, kAF1Res }) // but not their modulation
         setFloat(id + iSource, getParamDefaultFloat(id + iSource));
     setParamToDefault(kAF1On + iSource);
-    setParamToDefault(kQAS1FilterType + iSource); // and with it the filter's own
+    setParamToDefault(kQAS1FilterType + iSource); // and with it the type of the filter itself
     setAllQQValuesFromSynthParams();
     saveSamplePositionOfTouchHandle(iSource);
 }

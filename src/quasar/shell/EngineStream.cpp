@@ -106,7 +106,7 @@ void EngineStream::Process(THostBlock const& host, Engine& engine)
         if (m_iTaken == kQuasarBlock)
             RenderBlock(host, engine);
         const int iFrames = std::min(kQuasarBlock - m_iTaken, host.m_iFrames - iDone);
-        for (int c = 0; c < 2; ++c) // the input first: the output may lie over it
+        for (int c = 0; c < 2; ++c) // the input first: the output may be in the same buffer
             if (host.m_apInputs[c])
                 std::copy_n(host.m_apInputs[c] + iDone, iFrames, m_aIn[c] + m_iTaken);
         for (int c = 0; c < 2; ++c)

@@ -430,7 +430,7 @@ void QuasarBaseShell::GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::ve
         std::string sName;
         if (kEditorParams.Has(id)) {
             if (!In(id, kGuiMod2Menu, kGuiMod10Menu) &&
-                !In(id, kGuiGroupStarts002, kGuiGroupStarts080)) // one of each that repeats is enough
+                !In(id, kGuiGroupStarts002, kGuiGroupStarts080)) // the first one of those that repeat is enough
                 sName = m_pPreset->getParamName(id, false, false, true);
         } else if (iHelp == id) {
             sName = m_pPreset->getParamCSDisplayName(id, -1);

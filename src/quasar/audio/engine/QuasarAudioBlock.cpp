@@ -186,7 +186,7 @@ void QuasarAudio::processRack(const EngineBlock& block, int iRack, const SProces
         return;
     m_aiQuietFrames[iRack] = IsQuiet(pLeft, pRight) ? std::min(m_aiQuietFrames[iRack] + kQuasarBlock, TailLimit()) : 0;
 
-    // On to the main rack, or past it
+    // Sends the rack's output to the main rack, or past it
     float fSend, fSendEnd;
     const ControlSignal& send = *block.m_Preset.getCSParamValue(kEfxMastA + (iRack - 1));
     m_aSendRenderers[iRack].getStartEndValues(block.m_Mods, send, fSend, fSendEnd, true);

@@ -171,8 +171,7 @@ void ClickFreePlanner::Rebuild(float fFadeSeconds)
         m_Plan.m_aiPositions[p] = aiPositions[i];
         m_Plan.m_aiGaps[p] = aiGaps[i];
         m_afWays[p] = float(aiGaps[aiReaders[i]] + 1);
-        // One line of a pair adds its partner, the other one subtracts it: the first of the pair and the second by
-        // turns
+        // One line of a pair adds its partner, the other one subtracts it; which one it is alternates from pair to pair
         m_Plan.m_afMix[p] = (i + i / 2) % 2 ? -1.0f : 1.0f;
 
         // Input from the left is heard mainly on the left; each line's place between the sides differs a little
