@@ -3,8 +3,8 @@
 
 // Sample-rate converter for 32-bit float, one buffer per channel, any two rates. It pulls its input. Output frame k
 // lies at the input time k * in / out + phase: there is no delay, before the first input frame the signal counts as
-// zero, and a caller whose input has ended delivers silence. Nothing allocates after creation but a changed quality or
-// complexity.
+// zero, and a caller whose input has ended delivers silence. After creation, only a changed quality or complexity
+// allocates.
 struct AudioStreamDescription
 {
     double rate = 0.0;
@@ -27,28 +27,28 @@ struct AudioBufferList
 AudioBufferList* AudioBufferListCreate(unsigned uBuffers); // cleared; released with free
 
 struct AudioConverter;
-// Sets packets to what it delivers, at most what is asked for, and points the list to its own data. 0 packets: none
-// now.
+// Called for input. Sets packets to the number that it delivers, at most what is asked for, and points the list to its
+// own data. 0 packets: there is none now.
 typedef int (*AudioConverterInputProc)(AudioConverter*, unsigned& packets, AudioBufferList& list, void** descriptions,
                                        void* context);
 
 enum EAudioConverterProperty { kConverterQuality, kConverterComplexity, kConverterPrimeMethod, kConverterInitialPhase };
 constexpr unsigned kConverterComplexityNormal = 0x6e6f726d, kConverterComplexityBest = 0x62617473; // 'norm', 'bats'
 constexpr unsigned kConverterQualityLow = 32, kConverterPrimeNormal = 1;
-// The output frames that the filter reaches to either side
+// How many frames of output the filter reaches to either side
 struct AudioConverterPriming
 {
     unsigned leading, trailing;
 };
 
-// Null for what it can't convert
+// Null if it can't convert between these
 AudioConverter* AudioConverterNew(const AudioStreamDescription& in, const AudioStreamDescription& out);
 void AudioConverterDispose(AudioConverter* p);
 int AudioConverterReset(AudioConverter* p); // forgets the input, keeps the settings
-// Writes up to `frames` frames and sets `frames` to their number: fewer only when the input has none
+// Writes up to `frames` frames and sets `frames` to their number, which is only smaller if the input has no more
 int AudioConverterFill(AudioConverter* p, AudioConverterInputProc pInput, void* pContext, unsigned& frames,
                        AudioBufferList& out);
-// The phase is in input frames, from 0 to below 1
+// dValue for the phase is in input frames, from 0 to below 1
 int AudioConverterSet(AudioConverter* p, EAudioConverterProperty eProperty, double dValue);
 double AudioConverterGet(AudioConverter* p, EAudioConverterProperty eProperty);
 AudioConverterPriming AudioConverterGetPriming(AudioConverter* p);

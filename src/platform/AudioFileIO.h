@@ -8,20 +8,20 @@
 
 struct CChunkData;
 
-// What a sound file says of itself
+// What a sound file says about itself
 struct AudioFileInfo
 {
     uint32_t m_uFileType = 0, m_uSampleRate = 0, m_uChannels = 0, m_uBitsPerSample = 0;
     int64_t m_llFrames = 0;
-    // For those who map the file into memory: where linear samples begin, and how they lie there
+    // For callers that map the file into memory: where linear samples begin, and their format
     int64_t m_llDataOffset = 0;
     int m_iSampleKind = 0; // 0 integers, 1 floats
     bool m_bSwapped = false, m_bCompressed = false;
 
     int m_iTransientMarks = 0;
-    float m_fBeats = 0.0f;     // twice their number; 0: not known
+    float m_fBeats = 0.0f;     // twice the number of beats; 0: not known
     int m_iTags = 0;           // 1 for a loop that knows its beats
-    bool m_bNoStretch = false; // it says itself that it is no loop, but may have a tempo
+    bool m_bNoStretch = false; // the file says that it is no loop; it may still have a tempo
     double m_dTempo = 0.0;     // beats per minute; 0: not known
     int m_iTempoMarkers = 0, m_iMarkers = 0;
     uint8_t m_uRootKey = 0; // 0: none
@@ -54,26 +54,26 @@ public:
     CAudioFileIO(CFileRef const& file, unsigned uMode);
     ~CAudioFileIO();
 
-    short Open(CFileRef const& file, unsigned uMode); // 0 read, 2 read for playing, 8 import: all the same here
-    // A new file appears whole, when it is closed, or not at all. The length is a guess. 32 bits are floats.
+    short Open(CFileRef const& file, unsigned uMode); // 0 read, 2 read for playing, 8 import; all work alike here
+    // A new file appears when it is closed, and only if it is complete. lFrames is a guess. 32 bits are floats.
     short CreateAndOpen(CFileRef const& file, long lFrames, TAudioBusFormat eFormat, int iBits, long lRate,
                         unsigned uType);
     short CreateAndOpenChannels(CFileRef const& file, long lChannels, int iBits, long lRate, unsigned uType);
-    short Close();  // tells whether a new file stands
+    short Close();  // answers whether a new file was written completely
     void Discard(); // closes; a new file doesn't appear
     bool IsOpen() const;
 
-    // Interleaved, full scale 1.0. What lies behind the end is silence.
+    // Interleaved, full scale 1.0. Frames behind the end read as silence.
     short Read(float* pTo, long lStart, long lFrames);
     short ReadInt16(short* pTo, long lStart, long lFrames);
     short Write(float const* pFrom, long lStart, long lFrames);
     short WriteInt16(short const* pFrom, long lStart, long lFrames);
-    // The mean of the channels, released with delete[]; null when there is nothing. A length of 0 means all.
+    // The mean of the channels, released with delete[]; null if there is nothing to read. llLength 0: all.
     float* CreateMonoBuffer(long long& llFrames, long long llStart, long long llLength);
 
     short AddChunk(CChunkData const& chunk, bool b);
-    short AddChunk(unsigned uID, void const* pBody, long lSize, bool b); // replaces one that is there
-    bool FindChunk(unsigned uID, CChunkData& out) const;                 // a copy
+    short AddChunk(unsigned uID, void const* pBody, long lSize, bool b); // replaces a chunk with this identifier
+    bool FindChunk(unsigned uID, CChunkData& out) const;                 // out gets a copy
 
     AudioFileInfo const& Info() const { return m_Info; }
     long GetSampleRate() const { return long(m_Info.m_uSampleRate); }
@@ -81,8 +81,8 @@ public:
     long GetNumFrames() const { return long(m_Info.m_llFrames); }
 
 private:
-    struct TDecoder; // what libsndfile reads for us
-    struct TNewFile; // what is being written
+    struct TDecoder; // what libsndfile decodes
+    struct TNewFile; // a file that is being written
 
     AudioFileInfo m_Info;
     TAudioContainer m_Container;
@@ -90,7 +90,7 @@ private:
     std::unique_ptr<TNewFile> m_pNew;
 };
 
-// By extension or content; 0: none that we know
+// By extension or content; 0: no known type
 unsigned CFileUtilFileType(CFileRef const& file);
 struct TAudioFileExtension
 {

@@ -5,7 +5,7 @@
 
 class CFileRef;
 
-// A sound's waveform to look at: for every 256 frames the smallest and the largest sample of all channels
+// A sound's waveform for display: for every 256 frames the smallest and the largest sample of all channels
 class MDOverview
 {
 public:
@@ -13,7 +13,7 @@ public:
 
     MDOverview() = default;
     explicit MDOverview(long lFrames);
-    void Add(float const* pInterleaved, long lStart, long lFrames, long lChannels); // in any pieces
+    void Add(float const* pInterleaved, long lStart, long lFrames, long lChannels); // pieces may come in any order
     long NumPairs() const { return long(m_vBytes.size() - kHeader) / 2; }
     bool IsEmpty() const { return m_vBytes.empty(); }
     float Min(long lPair) const { return float(m_vBytes[kHeader + 2 * lPair]) / 128.0f; }
@@ -25,8 +25,9 @@ private:
     static constexpr long kHeader = 8;
     static long SizeFor(long lFrames) { return kHeader + 2 * ((lFrames + kFramesPerPair - 1) / kFramesPerPair); }
 
-    std::vector<int8_t> m_vBytes; // as files keep it
+    std::vector<int8_t> m_vBytes; // in the format of files
 };
 
-bool ReadOverviewFromAudioFile(CFileRef const& file, long lFrames, MDOverview& out); // false: none that fits
+// False: there is none of this length
+bool ReadOverviewFromAudioFile(CFileRef const& file, long lFrames, MDOverview& out);
 bool WriteOverviewToAudioFile(CFileRef const& file, MDOverview const& overview);

@@ -1,7 +1,7 @@
 #pragma once
 
-// The modified Bessel function of order 0, for Kaiser windows. The standard library's writes a variable that all
-// threads share.
+// The modified Bessel function of order 0, for Kaiser windows. The standard library's version isn't thread-safe: it
+// writes a variable that all threads share.
 inline double BesselI0(double x)
 {
     double dSum = 1.0, dTerm = 1.0;

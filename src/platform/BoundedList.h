@@ -3,7 +3,7 @@
 #include <array>
 #include <cstddef>
 
-// A list in its own memory, for the audio thread. What comes when it is full is dropped.
+// A list of at most N elements in its own memory, for the audio thread. Elements added to a full list are dropped.
 template <class T, size_t N> class TBoundedList
 {
 public:

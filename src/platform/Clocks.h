@@ -6,6 +6,6 @@ uint64_t MonotonicTicks();
 inline uint64_t MonotonicTicksApprox() { return MonotonicTicks(); }
 constexpr double absTimeToNsFactor() { return 1.0; } // nanoseconds a tick
 double MonotonicSeconds();
-double RealMonotonicSeconds();   // never moved
-double CoarseMonotonicSeconds(); // the same in steps of some milliseconds, for next to no time
+double RealMonotonicSeconds();   // tests can't move it
+double CoarseMonotonicSeconds(); // MonotonicSeconds in steps of some milliseconds, which costs next to nothing
 double WallClockSeconds();       // since 1970

@@ -28,16 +28,16 @@ __KolxString* KolxStringCreate(char const* pText); // null for null and for inva
 __KolxString* KolxStringCreate(char const* pText, long lBytes);
 inline __KolxString* KolxStringCreate(const std::string& s) { return KolxStringCreate(s.data(), long(s.size())); }
 char const* KolxStringUTF8(__KolxString const* pString); // null for null
-// False and untouched when it doesn't fit
+// False, and pBuffer stays as it is, if the text doesn't fit
 bool KolxStringGetUTF8(__KolxString const* pString, char* pBuffer, long lSize);
 __KolxString* KolxStringFormat(char const* pFormat, ...); // printf, and %@ for an object
-// Never 0 for different texts; case, accents' spelling and width ignored first, runs of digits by value
+// Never 0 for different texts. Case, accents' spelling and width count last; runs of digits compare by value.
 int KolxStringCompareLocalized(__KolxString const* a, __KolxString const* b);
 std::u16string KolxStringUTF16(__KolxString const* pString);
 std::u16string UTF16FromUTF8(std::string_view sText);
-std::string UTF8FromUTF16(std::u16string_view sText); // half a pair becomes U+FFFD
+std::string UTF8FromUTF16(std::u16string_view sText); // an unpaired surrogate becomes U+FFFD
 bool IsValidUTF8(std::string_view sText);
-// Copies what fits, with its terminator, and never cuts a character in two. Answers the length of the source.
+// Copies as much as fits, with a terminator, and never cuts a character in two. Answers the length of the source.
 size_t utf8_strlcpy(char* pTo, char const* pFrom, size_t uSize);
 
 // A number that remembers its kind
@@ -93,14 +93,14 @@ public:
 };
 extern __KolxBoolean const* const kKolxTrue;
 extern __KolxBoolean const* const kKolxFalse;
-extern __KolxNull const* const kKolxNull; // an object that says "nothing"; not a null pointer
+extern __KolxNull const* const kKolxNull; // an object that stands for "nothing"; not a null pointer
 inline __KolxBoolean const* KolxNumberWithBool(bool b)
 {
     return static_cast<__KolxBoolean const*>(KolxRetain(b ? kKolxTrue : kKolxFalse));
 }
 inline bool KolxBoolIsTrue(void const* p) { return p == kKolxTrue; }
 
-// Read any value: 0 for null and for other types; a truth value is 0 or 1
+// Read a value of any type: 0 for null and for types other than numbers; a truth value is 0 or 1
 int IntFromKolxNumber(void const* p);
 long LongFromKolxNumber(void const* p);
 bool BoolFromKolxNumber(void const* p);

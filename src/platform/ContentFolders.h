@@ -3,19 +3,19 @@
 
 class CFileRef;
 
-// Where systems keep their users' things. All of the user's lie below PlatformConfig's home.
+// Folders in which systems keep users' files. All folders of the user lie below PlatformConfig's home.
 enum class EUserFolder { Desktop, Documents, Music, Library, Support };
 std::string UserFolder(EUserFolder eFolder);
 std::string TemporaryFolder();
 
-// A library that several programs share, where a host has one. There is none here, and who asks goes on without.
+// A content library that several programs share, if a host has one. Here there is none, and callers do without.
 inline void const* GetVXFolderPathFactory() { return nullptr; }
 
 // A folder of the project: kind 0 the project's own, 14 its samples, 19 what was imported. Empty without a project;
 // nothing is created.
 CFileRef GetProjectDirectoryRefForBase(CFileRef const& project, int iKind, bool, int, int);
 
-// Tells in which of the known folders a path lies, and walks on from there
+// Tells in which of the known folders a path lies, and then steps through the rest of the path
 class VXPathClassifier
 {
 public:
@@ -31,9 +31,9 @@ public:
     enum EDomain { kNoDomain, kUser, kSystem };
 
     void classify(const std::string& sPath); // absolute
-    // Steps over the next component when it has the name, without regard to case
+    // Steps over the next component if it has this name; case doesn't matter
     bool nextComponentIs(char const* pName, bool = true, bool = true);
-    size_t nextComponentPos() const { return m_uPosition; } // behind what was stepped over
+    size_t nextComponentPos() const { return m_uPosition; } // behind the components that were stepped over
     bool hasComponents() const { return m_uPosition < m_sPath.size(); }
     std::string nextComponent() const;
 
@@ -42,9 +42,9 @@ public:
     int bundleKind = 0; // 1 a library, 2 a bundle with a name
     std::string bundleName;
     int libraryCode = 0;
-    bool relocated = false, additional = false; // other systems' content; never here
+    bool relocated = false, additional = false; // for other systems' content; always false here
 
-    // Length of the prefix that stands for a folder in stored paths, 0 without one. Kinds: 1 shared content, 2 the
+    // Length of the prefix that stands for a folder in stored paths; 0: there is none. iKind: 1 shared content, 2 the
     // file's own folder, 3 libraries, 4 presets, 5 samples
     static size_t hasTunerackSearchPrefix(const std::string& sPath, int& iKind);
 
@@ -67,5 +67,5 @@ public:
         kImpulseResponses = 12
     };
     void clear() {}
-    int identifyContentDir(VXPathClassifier& classifier); // and steps over it; 0: none of them
+    int identifyContentDir(VXPathClassifier& classifier); // also steps over it; 0: it is none of them
 };

@@ -14,7 +14,8 @@ public:
     CContiguousAllocator(const CContiguousAllocator&) = delete;
     CContiguousAllocator& operator=(const CContiguousAllocator&) = delete;
 
-    // The array of pointers stays the caller's, and gets its values later. A second request for it replaces the first.
+    // The array of pointers stays the caller's, and is filled by ExecuteAllocationAndUpdatePointers. A second request
+    // for the same array replaces the first.
     template <class T> void NeedArrayOfBuffers(T** ppArray, long lBuffers, long lLength)
     {
         Need(ppArray, lBuffers, lLength, sizeof(T),
@@ -22,7 +23,8 @@ public:
     }
     void NeedArrayOfBuffers(DSPSplitComplex* pArray, long lBuffers, long lLength);
 
-    // Zeroes everything; the old memory goes when the new one stands. Throws std::bad_alloc and changes nothing then.
+    // Zeroes all buffers. The old memory is freed after the new one was allocated. If that fails, it throws
+    // std::bad_alloc and changes nothing.
     void ExecuteAllocationAndUpdatePointers();
     void Clear() { m_Memory.Clear(); } // also on the audio thread
 
@@ -32,7 +34,7 @@ private:
     {
         void* m_pArray;
         long m_lBuffers;
-        size_t m_uBytes; // of one buffer, with what fills it up
+        size_t m_uBytes; // for one buffer, including padding
         TAssign m_pAssign;
     };
     void Need(void* pArray, long lBuffers, long lLength, size_t uElement, TAssign pAssign);

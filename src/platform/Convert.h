@@ -1,8 +1,8 @@
 #pragma once
 #include <cstdint>
 
-// Float to integer, towards zero, for values from outside: held at the ends of the type, and NaN becomes 0. A plain
-// cast of such values is undefined and gives far-off table indices.
+// Float to integer, rounded towards zero, for values from outside: clipped to the type's range, and NaN becomes 0. A
+// plain cast of such values is undefined and gives far-off table indices.
 template <class F> inline int32_t ToInt32(F f)
 {
     if (!(f >= F(-2147483648.0)))

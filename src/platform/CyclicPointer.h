@@ -1,16 +1,16 @@
 #pragma once
 #include <algorithm>
 
-// A place in a buffer whose end meets its beginning
+// A position in a ring buffer
 template <class T> class CyclicPointer
 {
 public:
-    CyclicPointer() = default; // on nothing: may be moved, not read
+    CyclicPointer() = default; // without a buffer: may be moved, not read
     CyclicPointer(T* pStart, long lLength) : m_p(pStart), m_pStart(pStart), m_lLength(lLength) {}
 
     T* Get() const { return m_p; }
     long Position() const { return m_p - m_pStart; }
-    CyclicPointer& operator+=(long l) // by any distance, back as well
+    CyclicPointer& operator+=(long l) // by any distance, also backwards
     {
         if (m_lLength > 0) {
             const long lPlace = (Position() + l) % m_lLength;
@@ -20,7 +20,7 @@ public:
     }
     CyclicPointer& operator-=(long l) { return *this += -l; }
 
-    // From here on, without moving; at most the buffer's length
+    // Read or write from this position on, without moving; at most the buffer's length
     void Read(T* pTo, long lCount) const
     {
         const long lFirst = std::min(lCount, m_lLength - Position());

@@ -4,8 +4,8 @@
     #include <immintrin.h>
 #endif
 
-// While one of these lives, this thread treats denormal numbers as zero, so that recursions that ring out cost no time.
-// The mode that was set before comes back at the end.
+// While such an object exists, this thread treats denormal numbers as zero, so that recursions that ring out cost no
+// time. Its destructor restores the mode that was set before.
 class CFlushDenormals
 {
 public:
@@ -24,7 +24,8 @@ public:
     }
 
 private:
-    // Most hosts have it on. A product that would be denormal tells sooner than the processor's register.
+    // Most hosts have set this mode already. A product that would be denormal tells that faster than the processor's
+    // register.
     static bool IsOn() noexcept
     {
         float fTiny = 1e-39f, fLeast = 1.2e-38f;

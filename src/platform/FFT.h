@@ -21,13 +21,12 @@ struct DSPDoubleComplex
     double re, im;
 };
 
-// Fourier transforms of 2^log2n points, in split form and without any scaling. A set-up serves all sizes up to its own
-// and does not allocate in a transform; a second thread that uses it at the same time may.
+// Fourier transforms of 2^log2n points, in split form and without any scaling. A set-up serves all sizes up to its own.
+// Transforms don't allocate, unless two threads use one set-up at the same time.
 //
 //   complex   forward X[k] = sum x[n] e^(-2 pi i k n / N); forward and back gives the input times N
 //   real      even samples in re, odd ones in im, N/2 each. Forward gives 2 X[k]: element 0 holds bin 0 in re and bin
-//   N/2 in im,
-//             the others their own bin. Forward and back gives the input times 2 N.
+//             N/2 in im, the others their own bin. Forward and back gives the input times 2 N.
 struct OpaqueFFTSetup;
 struct OpaqueFFTSetupD;
 inline constexpr unsigned kMaxFFTOrder = 24;

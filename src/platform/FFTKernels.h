@@ -7,19 +7,19 @@
 // of W consecutive values: a transform down the rows works in all lanes at once, then one pass joins the lanes.
 // Included by FFT.cpp and FFTWide.cpp only.
 
-// Factors and orders for M points, which the kernels read strictly forwards, and the kernels themselves
+// Factors and orders for M points, in the order in which the kernels read them, and the kernels themselves
 template <class T> struct TFFTPlan
 {
     size_t M = 0, L = 0;
-    std::vector<uint8_t> radices; // of the row passes: their product is L
+    std::vector<uint8_t> radices; // of the row passes; their product is L
     std::vector<uint32_t> order;  // first row that each block of the first pass reads
     CAlignedBuffer<T> rows, last, split;
     void (*complex)(const TFFTPlan&, const T* inRe, const T* inIm, T* outRe, T* outIm, T* sRe, T* sIm) = nullptr;
     void (*join)(const TFFTPlan&, T* re, T* im) = nullptr; // N/2 complex bins to N real ones
-    void (*part)(const TFFTPlan&, const T* inRe, const T* inIm, T* outRe, T* outIm) = nullptr; // and back
+    void (*part)(const TFFTPlan&, const T* inRe, const T* inIm, T* outRe, T* outIm) = nullptr; // the way back
 };
 
-// Sets the kernels for lanes of 64 bytes, which the processor must have; false where there are none
+// Sets the kernels for lanes of 64 bytes, which the processor must support; false: there are none
 bool SetWideFFTKernels(TFFTPlan<float>& plan);
 bool SetWideFFTKernels(TFFTPlan<double>& plan);
 
@@ -28,7 +28,7 @@ template <class T> using TPlan = TFFTPlan<T>;
 #define FFT_INLINE inline __attribute__((always_inline))
 #define FFT_INLINE_LAMBDA __attribute__((always_inline))
 
-// V for values, A and U for memory: aligned, and of any alignment
+// Types of W lanes. V: values; A: aligned memory; U: memory of any alignment.
 template <class T, int W> struct TLanes;
 template <class T> struct TLanes<T, 1>
 {
@@ -65,8 +65,8 @@ template <class V> FFT_INLINE void Dft4(TPair<V>& a, TPair<V>& b, TPair<V>& c, T
     d = { d0r - d1i, d0i + d1r };
 }
 
-// R points through load(0 ... R - 1) and store(0 ... R - 1, value). Everything is loaded before the first store. The
-// even half is done before the odd one is loaded, which saves registers.
+// A transform of R points, which it reads by load(0 ... R - 1) and writes by store(0 ... R - 1, value). Everything is
+// loaded before the first store. The even half is computed before the odd one is loaded, which saves registers.
 template <class T, class V, int R, class FLoad, class FStore> FFT_INLINE void Dft(FLoad load, FStore store)
 {
     typedef TPair<V> P;
@@ -148,7 +148,7 @@ template <class T, int W> struct TKernel
             const V a = v[0], b = v[1];
             v[0] = __builtin_shufflevector(a, b, 0, 2);
             v[1] = __builtin_shufflevector(a, b, 1, 3);
-        } else if constexpr (W == 4 && sizeof(T) == 8) { // halves of 128 bits first: cheap as loads
+        } else if constexpr (W == 4 && sizeof(T) == 8) { // halves of 128 bits first, because they are cheap as loads
             const V a = __builtin_shufflevector(v[0], v[2], 0, 1, 4, 5),
                     b = __builtin_shufflevector(v[0], v[2], 2, 3, 6, 7);
             const V c = __builtin_shufflevector(v[1], v[3], 0, 1, 4, 5),
@@ -166,7 +166,7 @@ template <class T, int W> struct TKernel
             v[1] = __builtin_shufflevector(a, c, 2, 3, 6, 7);
             v[2] = __builtin_shufflevector(b, d, 0, 1, 4, 5);
             v[3] = __builtin_shufflevector(b, d, 2, 3, 6, 7);
-        } else if constexpr (W == 16) { // squares of four, then these among themselves
+        } else if constexpr (W == 16) { // transposes squares of four, then these squares among themselves
             V a[16];
             for (int i = 0; i < 16; i += 4) {
                 const V p = __builtin_shufflevector(v[i], v[i + 1], 0, 16, 1, 17, 4, 20, 5, 21, 8, 24, 9, 25, 12, 28,
@@ -233,7 +233,7 @@ template <class T, int W> struct TKernel
         }
     }
 
-    // ... then in place; s rows are transformed already
+    // ... then in place; stretches of s rows are transformed already
     template <int R> static const T* Further(size_t L, size_t s, const T* factors, A* sRe, A* sIm)
     {
         for (size_t uBlock = 0; uBlock < L; uBlock += R * s) {
@@ -262,7 +262,7 @@ template <class T, int W> struct TKernel
         return factors + 2 * (R - 1) * (s - 1);
     }
 
-    // Across the lanes, to natural order
+    // The last pass: across the lanes, to natural order
     static void Last(const TPlan<T>& plan, const A* sRe, const A* sIm, T* outRe, T* outIm)
     {
         const size_t L = plan.L;
@@ -310,8 +310,8 @@ template <class T, int W> struct TKernel
         Last(plan, sRe, sIm, outRe, outIm);
     }
 
-    // Bins k and M - k together. The last vector meets its own mirror image at M / 2 and writes that value twice,
-    // equally.
+    // Handles bins k and M - k together. The last vector meets its own mirror image at M / 2 and writes that value
+    // twice, with the same result.
     static void Join(const TPlan<T>& plan, T* re, T* im)
     {
         const size_t M = plan.M;
@@ -352,7 +352,7 @@ template <class T, int W> struct TKernel
     }
 };
 
-// Too few points for lanes: one butterfly does it all
+// For too few points for lanes: one butterfly does it all
 template <class T, int M> void SmallComplex(const TPlan<T>&, const T* inRe, const T* inIm, T* outRe, T* outIm, T*, T*)
 {
     typedef TPair<T> P;

@@ -9,11 +9,11 @@ public:
     explicit CFilePathStorage(CFileRef const& file, char const* pText = nullptr)
         : CFileRef(file), m_sText(pText ? pText : "")
     {}
-    // The map leads from old paths, of files or folders, to new ones; the longest that fits counts
+    // pMap leads from old paths of files or folders to new ones; the longest path that fits is used
     static CFilePathStorage TranslateAccordingToMap(CFileRef const& file, __KolxDictionary const* pMap);
 
-    __KolxDictionary* CreatePList(int iType) const; // new
-    bool SetFromPList(void const* pList);           // false and unchanged when it is none
+    __KolxDictionary* CreatePList(int iType) const; // answers a new one
+    bool SetFromPList(void const* pList);           // false, and unchanged, if pList isn't such a list
     char const* PathText() const { return m_sText.c_str(); }
     bool HasPathText() const { return !m_sText.empty(); }
 

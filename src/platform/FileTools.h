@@ -4,8 +4,8 @@
 #include <string_view>
 
 bool ReadFileContent(const std::string& sPath, std::string& sContent);
-// A file that is written beside its target and replaces it in the end, so that a failure leaves the old one as it was.
-// What is no file, as /dev/null, is written to, and a link stays one.
+// A file that is written beside its target and replaces it at the end, so that a failure leaves the old one as it was.
+// A target that isn't a regular file, such as /dev/null, is written directly, and a link stays a link.
 class CFileReplacement
 {
 public:
@@ -13,8 +13,8 @@ public:
     ~CFileReplacement(); // without Finish the target stays as it was
     CFileReplacement(const CFileReplacement&) = delete;
     CFileReplacement& operator=(const CFileReplacement&) = delete;
-    const std::string& Path() const { return m_sPath; } // the file to write
-    bool IsBeside() const { return m_sPath != m_sTarget; }
+    const std::string& Path() const { return m_sPath; }    // the file to write
+    bool IsBeside() const { return m_sPath != m_sTarget; } // false: the target is written directly
     bool Finish();
 
 private:
@@ -23,4 +23,4 @@ private:
 bool ReplaceFile(const std::string& sPath, const std::function<bool(const std::string& sTemporary)>& write);
 bool ReplaceFileContent(const std::string& sPath, std::string_view sContent);
 
-std::string FileExtension(const std::string& sPath); // without its point
+std::string FileExtension(const std::string& sPath); // without the dot

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <string>
 
-// A file to which long work writes what it does; off until somebody asks for it. Not for the audio thread.
+// A file to which long work writes what it does; off until startLoggingToFile. Not for the audio thread.
 class VXFormattedLog
 {
 public:
@@ -14,7 +14,7 @@ public:
     VXFormattedLog& operator=(const VXFormattedLog&) = delete;
 
     bool startLoggingToFile(const std::string& sFolder, const std::string& sSubfolder, const std::string& sFile, bool,
-                            bool, bool); // begins anew
+                            bool, bool); // replaces an older file
     bool isLogging() const { return m_bLogging && m_bEnabled; }
     void write(char const* pFormat, ...) __attribute__((format(printf, 2, 3)));
 
@@ -22,6 +22,6 @@ public:
 
 private:
     std::atomic<bool> m_bLogging{ false };
-    std::mutex m_Mutex; // of the file
+    std::mutex m_Mutex; // protects the file
     FILE* m_pFile = nullptr;
 };

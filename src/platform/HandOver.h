@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <memory>
 
-// Computes what follows from values that any thread may change, without a wait. Call Run after a change of a TShared
-// value that compute() reads. When another thread is already computing, that one computes once more, so the last result
-// knows every change.
+// Computes a result from values that any thread may change, without waiting. Call Run after changing a TShared value
+// that compute() reads. If another thread is already computing, that thread computes once more, so the last result
+// includes every change.
 class CRecompute
 {
 public:
@@ -43,7 +43,7 @@ public:
         unsigned uFree = m_uFree.load(std::memory_order_relaxed);
         while (!uFree || !m_uFree.compare_exchange_weak(uFree, uFree & (uFree - 1), std::memory_order_acquire))
             if (!uFree)
-                uFree = m_uFree.load(std::memory_order_relaxed); // only with more than four writers at once
+                uFree = m_uFree.load(std::memory_order_relaxed); // happens only with more than four writers at once
         const unsigned iSet = unsigned(std::countr_zero(uFree));
         m_aSets[iSet] = set;
         const unsigned iOld = m_uWaiting.exchange(iSet | kFresh, std::memory_order_acq_rel) & ~kFresh;
@@ -56,10 +56,10 @@ public:
         m_Recompute.Run([&] { Publish(make()); });
     }
 
-    // The reader: true when a set has arrived since the last Latest()
+    // For the reader: true if a set has arrived since the last Latest()
     bool HasNew() const noexcept { return m_uWaiting.load(std::memory_order_relaxed) & kFresh; }
 
-    // The reader: the newest whole set; it stays valid and unchanged until the next call
+    // For the reader: the newest whole set; it stays valid and unchanged until the next call
     const T& Latest() noexcept
     {
         if (HasNew())
@@ -70,15 +70,15 @@ public:
 private:
     static constexpr unsigned kSets = 6, kFresh = 8;
 
-    T m_aSets[kSets]{}; // one is read, one waits, the others are free to write
+    T m_aSets[kSets]{}; // one is being read, one waits, the others are free to write
     std::atomic<unsigned> m_uFree{ (1u << kSets) - 4 };
     std::atomic<unsigned> m_uWaiting{ 1 };
     CRecompute m_Recompute;
-    unsigned m_iRead = 0; // the reader's
+    unsigned m_iRead = 0; // the set that the reader has
 };
 
-// The same for large objects that are made once and filled again and again. One waits in here; either side exchanges
-// its own for it. One thread fills, one reads, and neither waits.
+// The same for large objects that are created once and filled again and again. One object waits in here; either side
+// exchanges its own for it. One thread fills, one reads, and neither waits.
 template <class T> class TExchange
 {
 public:
@@ -87,9 +87,9 @@ public:
     TExchange(const TExchange&) = delete;
     TExchange& operator=(const TExchange&) = delete;
 
-    void Put(std::unique_ptr<T>& p) { Swap(p, kFresh); } // the filled one; then p is another, to be filled
+    void Put(std::unique_ptr<T>& p) { Swap(p, kFresh); } // gives the filled object; p is then another one, to be filled
     bool HasNew() const { return m_uWaiting.load(std::memory_order_relaxed) & kFresh; }
-    void Take(std::unique_ptr<T>& p) { Swap(p, 0); } // the newest one, for one that isn't needed any more
+    void Take(std::unique_ptr<T>& p) { Swap(p, 0); } // gives an object that isn't needed any more for the newest one
 
 private:
     static constexpr uintptr_t kFresh = 1;

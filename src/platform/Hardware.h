@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
 
-// What the machine is. Whether memory is left: HVHardwareUtilities_HasEnoughMemoryFor in platform/SystemServices.h.
+// What the machine is. For free memory see HVHardwareUtilities_HasEnoughMemoryFor in platform/SystemServices.h.
 class HVHardwareUtilitiesProtocol
 {
 public:
@@ -15,18 +15,19 @@ class HVHardwareUtilities final : public HVHardwareUtilitiesProtocol
 {
 public:
     int SocFamily() override { return -1; }
-    int machineCpuType() override { return 0x0100000C; } // everywhere: what asks runs on any processor here
+    // On every machine: the code that asks for it runs on any processor here
+    int machineCpuType() override { return 0x0100000C; }
     unsigned long long physicalRAM() override;
     static bool processIsTranslated() { return false; }
 };
 
-// Cores, and threads that they run at once. False when the system doesn't tell.
+// Cores, and the threads that they run at once. False if the system doesn't tell.
 bool NumberOfProcessors(int& iCores, int& iThreads);
 
-// Whether code for registers of 64 bytes can run and is faster
+// Whether code for registers of 64 bytes can run here and is faster
 bool HasWideLanes();
 
-// Counts memory for hosts that share it among processes. Ours don't, and whoever asks goes on without.
+// Counts memory for hosts that share it among processes. Here there is none, and callers do without.
 namespace MemoryAvailability {
 class Manager
 {
@@ -37,6 +38,6 @@ public:
 };
 }
 
-// Told on the default notification centre when memory runs short; from level 1 on caches are emptied
+// Posted on the default notification centre when memory runs short; from level 1 on caches are emptied
 inline constexpr char kMemoryNotification[] = "VXHardwareDidReceiveMemoryNotification";
-inline constexpr char kMemoryNotificationLevel[] = "VXHardwareMemoryNotificationLevel"; // in its user information
+inline constexpr char kMemoryNotificationLevel[] = "VXHardwareMemoryNotificationLevel"; // key in its user information

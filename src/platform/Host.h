@@ -29,26 +29,26 @@ public:
 
 enum eAudioFileDialogFlags : int {};
 
-// What the host's sampler is asked about an instrument file (CHost::SamplerInstrumentQuery). The first question answers
-// a handle for all others; groups and zones are handles, too, and 0 is none.
+// Questions to the host's sampler about an instrument file (CHost::SamplerInstrumentQuery). kSamplerOpen answers a
+// handle for all others; groups, zones and sounds are handles, too, and 0 is none.
 enum ESamplerQuery : int {
     kSamplerOpen, kSamplerClose,
-    kSamplerLoadFile,     // item: a CFileRef; 0 in the low 16 bits: done
-    kSamplerLoadSettings, // item and argument: data and size; not 0: done
+    kSamplerLoadFile,     // item: a CFileRef; success: the low 16 bits of the answer are 0
+    kSamplerLoadSettings, // item and argument: data and size; success: not 0
     kSamplerFirstZone = 6, kSamplerNextZone = 8,
 
-    // Of a zone. Levels in dB
+    // About a zone. Levels in dB
     kSamplerZoneSoundLowVelocity, kSamplerZoneSoundHighVelocity, kSamplerZoneLevel, kSamplerZoneGroupLevel,
-    kSamplerZoneSound, kSamplerSoundFile, // the file: of the sound
+    kSamplerZoneSound, kSamplerSoundFile, // kSamplerSoundFile is asked with a sound
     kSamplerZoneSoundLowKey, kSamplerZoneSoundHighKey, kSamplerZoneRootKey, kSamplerZoneFixedPitch,
-    // Of its sound
+    // About a zone's sound
     kSamplerSoundChannels = 21, kSamplerSoundFrames, kSamplerSoundRate, kSamplerSoundData,
 
     // Groups. Levels in thousandths of a dB
     kSamplerPrepareGroups, kSamplerFirstGroup, kSamplerNextGroup, kSamplerGroupName, // the name: a char const*
     kSamplerGroupLowKey, kSamplerGroupHighKey, kSamplerGroupLowVelocity, kSamplerGroupHighVelocity,
     kSamplerGroupPlaysOnNoteOn, kSamplerGroupPlaysOnNoteOff, kSamplerGroupVolume, kSamplerGroupPan,
-    // What has to hold for a group to play: whether there is such a condition, then its values
+    // Conditions for a group to play: whether there is one, then its values
     kSamplerGroupNeedsA = 39, kSamplerGroupValueA, kSamplerGroupNeedsB, kSamplerGroupValueB, kSamplerGroupNeedsTempo,
     kSamplerGroupLowTempo, kSamplerGroupHighTempo, kSamplerGroupNeedsKeyswitch, kSamplerGroupKeyswitch,
     kSamplerGroupNeedsController, kSamplerGroupController, kSamplerGroupLowController, kSamplerGroupHighController,
@@ -64,8 +64,8 @@ enum ESamplerQuery : int {
 };
 static_assert(kSamplerGroupHighC == 54 && kSamplerGroupAfter == 56 && kSamplerZoneFile == 82);
 
-// What a host offers its plug-ins. A host overrides what it has; everything else answers neutrally. It outlives the
-// plug-ins.
+// What a host offers its plug-ins. A host overrides what it has; the defaults are neutral answers. It has to outlive
+// the plug-ins.
 class CHost
 {
 public:
@@ -75,7 +75,7 @@ public:
     virtual float GetTuningReference() { return 0.0f; }                  // cents above 440 Hz
     virtual float GetNoteTuning(long lNote, long lTime) { return 0.0f; } // cents from equal temperament
     virtual int ReservedQueryA() { return 1; }
-    // On any thread. The value isn't where the parameter stands: CtrlGetFaderPosition tells that. Editors report
+    // Called on any thread. lValue isn't the parameter's position: ask CtrlGetFaderPosition for that. Editors report
     // parameters with kFlagTakenOver as kHintChangedSilently; ../framework/README.md says how to record them.
     virtual long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource) { return 0; }
     virtual void Notice(int iCode) {}
@@ -113,15 +113,15 @@ public:
             *pHandled = false;
         return -1;
     }
-    // Copies an outside file into the project and tells later, on the main thread, where it is now and whether the
-    // project is still the same. False: the host has no such service, and the file is used where it lies.
+    // Copies an outside file into the project. Later, on the main thread, done is told where the file is now and
+    // whether the project is still the same. False: the host has no such service, and the file is used where it lies.
     virtual bool ImportFileToProject(CFileRef const& file, int iKind, std::function<void(CFileRef const&, bool)> done)
     {
         return false;
     }
 };
 
-// A host with the standard speakers
+// A host with the standard speaker positions
 class CSpeakerHost : public CHost
 {
 public:

@@ -9,8 +9,8 @@ enum class KolxType {
     None, String, Number, Boolean, Null, Array, Dictionary, Set, Data, Date, URL, UUID, Bundle, Timer, Object
 };
 
-// The root of all reference-counted platform objects. They travel as `void const*`, so it must stay at offset 0: derive
-// from it first and by single inheritance.
+// The root of all reference-counted platform objects. They are passed as `void const*`, so it must stay at offset 0:
+// derive from it first and by single inheritance.
 class KolxObject
 {
 public:
@@ -56,7 +56,7 @@ size_t KolxHash(void const* p);
 std::string KolxDescription(void const* p);
 void KolxShowIf(bool bShow, void const* p); // prints the description to standard error
 
-// Reads a value that came as `void const*`: null for null and for another type
+// Casts an object that was passed as `void const*`; null for null and for another type
 template <class T> T const* KolxCast(void const* p)
 {
     return p ? dynamic_cast<T const*>(static_cast<KolxObject const*>(p)) : nullptr;
@@ -87,7 +87,7 @@ public:
         ref.m_p = p;
         return ref;
     }
-    T* Detach() { return std::exchange(m_p, nullptr); } // gives it to the caller
+    T* Detach() { return std::exchange(m_p, nullptr); } // the caller then owns the reference
     T* Get() const { return m_p; }
     T* operator->() const { return m_p; }
     T& operator*() const { return *m_p; }
@@ -98,7 +98,7 @@ private:
 };
 template <class T> KolxRef<T> KolxAdopt(T* p) { return KolxRef<T>::Adopt(p); }
 
-// Objects lent while one of these lives stay alive until it ends
+// Objects that are lent while such an object exists on the thread stay alive until it is destroyed
 class KolxReleaseScope
 {
 public:
@@ -111,8 +111,8 @@ private:
     size_t m_uStart;
 };
 
-// Hands the caller's reference to the innermost scope of this thread and returns the object. Without a scope it lives
-// until the main loop's next turn, on other threads until the thread ends.
+// Hands the caller's reference to the innermost KolxReleaseScope of this thread and returns the object. Without a
+// scope the object lives until the main loop's next turn, on other threads until the thread ends.
 void const* KolxLend(void const* p);
 template <class T> T const* KolxLendRef(KolxRef<T> ref) { return static_cast<T const*>(KolxLend(ref.Detach())); }
-void KolxEmptyRootScope(); // the main loop, after each turn
+void KolxEmptyRootScope(); // called by the main loop after each turn

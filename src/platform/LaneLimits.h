@@ -12,7 +12,7 @@ inline TFloat8 Max8(TFloat8 a, TFloat8 b) { return a > b ? a : b; }
 inline TFloat8 Clamp8(TFloat8 v, float fMin, float fMax) { return Min8(Max8(v, Splat8(fMin)), Splat8(fMax)); }
 inline TFloat8 ClampLanes(TFloat8 v, float fMin, float fMax) { return Clamp8(v, fMin, fMax); }
 inline TFloat4 ClampLanes(TFloat4 v, float fMin, float fMax) { return Min4(Max4(v, Splat4(fMin)), Splat4(fMax)); }
-// For code that runs with four lanes and with eight
+// For code that is compiled for four lanes and for eight
 inline TFloat4 MinLanes(TFloat4 a, TFloat4 b) { return Min4(a, b); }
 inline TFloat8 MinLanes(TFloat8 a, TFloat8 b) { return Min8(a, b); }
 inline TFloat4 MaxLanes(TFloat4 a, TFloat4 b) { return Max4(a, b); }

@@ -19,7 +19,7 @@ inline constexpr bool kWideLanes = true;
 inline constexpr bool kWideLanes = false;
 #endif
 
-// The same types for memory of any alignment and for float arrays seen as lanes
+// The same types for memory of any alignment, and for float arrays that are read as lanes
 typedef float TFloat4U __attribute__((vector_size(16), aligned(4), may_alias));
 typedef float TFloat8U __attribute__((vector_size(32), aligned(4), may_alias));
 
@@ -27,7 +27,7 @@ inline TFloat4 Load4(const float* p) { return *reinterpret_cast<const TFloat4U*>
 inline void Store4(float* p, TFloat4 v) { *reinterpret_cast<TFloat4U*>(p) = v; }
 inline TFloat8 Load8(const float* p) { return *reinterpret_cast<const TFloat8U*>(p); }
 inline void Store8(float* p, TFloat8 v) { *reinterpret_cast<TFloat8U*>(p) = v; }
-// For code that runs with one vector of four and with two at once
+// For code that is compiled for one vector of four and for two at once
 template <class V> V LoadLanes(const float* p)
 {
     if constexpr (sizeof(V) == sizeof(TFloat8))
@@ -40,8 +40,8 @@ inline void StoreLanes(float* p, TFloat8 v) { Store8(p, v); }
 inline TFloat4 Splat4(float f) { return TFloat4{ f, f, f, f }; }
 inline TFloat8 Splat8(float f) { return TFloat8{ f, f, f, f, f, f, f, f }; }
 inline constexpr TFloat8 kCountTo8 = { 1.0f, 2.0f, 3.0f, 4.0f, 5.0f, 6.0f, 7.0f, 8.0f };
-// The smaller and the larger, b where one of them is not a number. Written out, the compiler takes three instructions
-// for one when a bound is a constant.
+// The smaller and the larger value; b if one of them is NaN. The built-in functions are used because the compiler makes
+// three instructions of the plain expression if a bound is a constant.
 #if defined(__SSE__)
 inline TFloat4 Min4(TFloat4 a, TFloat4 b) { return __builtin_ia32_minps(a, b); }
 inline TFloat4 Max4(TFloat4 a, TFloat4 b) { return __builtin_ia32_maxps(a, b); }
@@ -87,7 +87,7 @@ inline void Transpose4(TFloat4* p)
     p[3] = __builtin_shufflevector(b, d, 2, 3, 6, 7);
 }
 
-// The same in both halves
+// The same in both halves of eight lanes
 inline void Transpose4(TFloat8* p)
 {
     const TFloat8 a = __builtin_shufflevector(p[0], p[1], 0, 8, 1, 9, 4, 12, 5, 13),

@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <vector>
 
-// LAPACK and BLAS with 64-bit integers; matrices column after column. The last arguments are the lengths of the option
-// texts. Only cblas_dgemv and dgesv_ are for the audio thread. Never link a library that brings the 32-bit version: the
-// names are the same.
+// LAPACK and BLAS with 64-bit integers; matrices are stored column after column. The last arguments are the lengths of
+// the option texts. Only cblas_dgemv and dgesv_ are for the audio thread. Never link a library that brings the 32-bit
+// version: the names are the same.
 extern "C" {
 void dgesv_(const int64_t* n, const int64_t* nrhs, double* a, const int64_t* lda, int64_t* ipiv, double* b,
             const int64_t* ldb, int64_t* info);
@@ -33,9 +33,9 @@ void cblas_dgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE trans, int64_t m, int64_t 
                  int64_t lda, const double* x, int64_t incx, double beta, double* y, int64_t incy);
 }
 
-// Matrices row after row
+// The matrices below are stored row after row
 namespace Vec {
-// (rows x inner) times (inner x cols); out is neither of them
+// (rows x inner) times (inner x cols); out must be neither of them
 template <class T> inline void MatMul(const T* a, const T* b, T* out, TLen rows, TLen cols, TLen inner)
 {
     Clear(out, rows * cols);
@@ -44,7 +44,7 @@ template <class T> inline void MatMul(const T* a, const T* b, T* out, TLen rows,
             for (TLen c = 0; c < cols; ++c)
                 out[r * cols + c] += a[r * inner + k] * b[k * cols + c];
 }
-// in is rows x cols; out is another matrix
+// `in` is rows x cols; out must be another matrix
 template <class T> inline void Transpose(const T* in, T* out, TLen rows, TLen cols)
 {
     for (TLen r = 0; r < rows; ++r)
@@ -57,7 +57,7 @@ template <class T> inline void SubMatrixCopy(const T* in, T* out, TLen rows, TLe
         Copy(in + r * strideIn, out + r * strideOut, cols);
 }
 
-// Filters with a signal of n + taps - 1 values; Correlate takes the kernel unreversed
+// FIR filters. The signal has n + taps - 1 values; Correlate doesn't reverse the kernel
 template <class T> inline void Convolve(const T* signal, const T* kernel, T* out, TLen n, TLen taps)
 {
     for (TLen i = 0; i < n; ++i) {
@@ -73,7 +73,8 @@ template <class T> inline void Correlate(const T* signal, const T* kernel, T* ou
         out[i] = Dot(signal + i, kernel, taps);
 }
 
-// An odd kernel of P x Q centred on each element; where it reaches over the border the result is 0
+// Filters an image with an odd kernel of P x Q, centred on each element; where it reaches over the border the result is
+// 0
 template <class T> inline void Filter2D(const T* image, TLen rows, TLen cols, const T* kernel, TLen P, TLen Q, T* out)
 {
     Clear(out, rows * cols);

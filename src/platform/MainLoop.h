@@ -2,8 +2,8 @@
 #include "platform/KolxObject.h"
 #include <functional>
 
-// The process has one main run loop. The thread that initialises the library for its host owns it, in tests the one
-// that runs the test. Nothing on it happens unless that thread pumps it.
+// The process has one main run loop. It belongs to the thread that initialises the library for its host, in tests to
+// the one that runs the test. Nothing on it happens unless that thread pumps it.
 
 class __KolxRunLoopTimer final : public KolxObject
 {
@@ -19,7 +19,7 @@ private:
     TCallback m_pCallback = nullptr;
     void* m_pInfo = nullptr;
     std::atomic<bool> m_bValid{ true };
-    long m_lOrder = 0; // of adding
+    long m_lOrder = 0; // counts the timers that were added
 };
 
 // Times are seconds of the loop's clock (MainLoop::Now); interval 0 fires once. A late timer fires once, not once for
@@ -27,18 +27,18 @@ private:
 __KolxRunLoopTimer* KolxTimerCreate(double dFirstFire, double dInterval, double dTolerance,
                                     __KolxRunLoopTimer::TCallback pCallback, void* pInfo);
 void KolxTimerAdd(__KolxRunLoopTimer* pTimer);
-void KolxTimerRemove(__KolxRunLoopTimer* pTimer);     // keeps its schedule
+void KolxTimerRemove(__KolxRunLoopTimer* pTimer);     // the timer keeps its schedule
 void KolxTimerInvalidate(__KolxRunLoopTimer* pTimer); // for good; safe inside the callback
 
 namespace MainQueue {
-void Async(std::function<void()> task); // in order, on the main thread, never inside the call itself
+void Async(std::function<void()> task); // tasks run in order, on the main thread, never inside this call itself
 void AsyncAfter(double dSeconds, std::function<void()> task);
 }
 namespace MainLoop {
 double Now();
-double CoarseNow();            // in steps of some milliseconds, for next to no time
+double CoarseNow();            // Now() in steps of some milliseconds, which costs next to nothing
 void Run(double dSeconds);     // pumps in real time
-void RunOnce();                // whatever is due; for hosts, some times a second
+void RunOnce();                // runs whatever is due; hosts call it some times a second
 void Advance(double dSeconds); // tests: moves the loop's clock and runs what is due on the way, without sleeping
 void Claim();                  // makes the calling thread the main thread
 }

@@ -3,18 +3,18 @@
 #include <memory>
 #include <string>
 
-// A whole file as memory, read-only. All who open it at the same time share it.
+// A whole file as read-only memory. Everybody who opens it at the same time shares it.
 class CMappedFile
 {
 public:
-    static std::shared_ptr<const CMappedFile> Open(std::string const& sPath); // null when that can't be
+    static std::shared_ptr<const CMappedFile> Open(std::string const& sPath); // null if it can't be opened
     ~CMappedFile();
     CMappedFile(const CMappedFile&) = delete;
     CMappedFile& operator=(const CMappedFile&) = delete;
 
     unsigned char const* Bytes() const { return m_pBytes; }
     size_t Size() const { return m_uSize; }
-    void Prefetch(size_t uFrom, size_t uBytes) const; // so that reading it does not wait for the disk
+    void Prefetch(size_t uFrom, size_t uBytes) const; // reads a part ahead, so that using it doesn't wait for the disk
 
 private:
     CMappedFile(unsigned char const* pBytes, size_t uSize) : m_pBytes(pBytes), m_uSize(uSize) {}

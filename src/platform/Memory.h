@@ -7,7 +7,7 @@ long PageSize();
 // audio thread meets no page fault
 void TickleMemoryRange(const void* p, size_t uBytes);
 
-// The same before the audio thread is the first to write somewhere. Others may use that memory meanwhile
+// The same for memory to which the audio thread will be the first to write. Others may use that memory meanwhile.
 void PrepareMemoryForWriting(const void* p, size_t uBytes);
 
 // Room for a lot of data of which little may ever be used: it takes up memory only where it was written, and reads as
@@ -15,13 +15,13 @@ void PrepareMemoryForWriting(const void* p, size_t uBytes);
 class CSparseMemory
 {
 public:
-    explicit CSparseMemory(size_t uBytes); // the system may refuse: then there is none
+    explicit CSparseMemory(size_t uBytes); // if the system refuses, size() is 0
     ~CSparseMemory();
     CSparseMemory(const CSparseMemory&) = delete;
 
     unsigned char* data() const { return m_p; } // at the start of a page
     size_t size() const { return m_uBytes; }
-    void Forget(size_t uFrom, size_t uBytes); // gives whole pages back, which are zeros again
+    void Forget(size_t uFrom, size_t uBytes); // gives whole pages back to the system; they then read as zeros again
 
 private:
     unsigned char* m_p = nullptr;

@@ -14,9 +14,9 @@ struct VXMidiEvent
     uint8_t articulation = 0;
     uint16_t wordA = 0; // bit 0: a program change has a bank
     uint32_t wordB = 0;
-    bool noteOffMark = false; // came as a note-on of velocity 0; the value is 0x80000000
+    bool noteOffMark = false; // the event came as a note-on of velocity 0; value is then 0x80000000
 
-    // 7 bits to 32 and back: 0, 64 and 127 become 0, the middle and the maximum
+    // 7 bits to 32 and back: 0, 64 and 127 become 0, the centre and the maximum
     TMidi2Data _M1toM2Data(int iValue) const
     {
         const uint32_t v = uint32_t(iValue) & 0x7F;
@@ -95,7 +95,7 @@ public:
         SetMidi1Message(uStatus, iData1, iData2);
     }
 
-    // The kind that counts: a marked note-on is a note-off
+    // The kind that counts: a note-on with noteOffMark is a note-off
     uint8_t Kind() const
     {
         return (status & 0xF0) == 0x90 && noteOffMark && value == 0x80000000 ? 0x80 : status & 0xF0;
@@ -124,8 +124,8 @@ public:
         }
     }
 
-    long m_lTime = 0;     // sample position, counted as TProcessInfo::m_lPosition: no offset into the block
-    long m_lTag = 0;      // where a note comes from, for who made it; 0: played
+    long m_lTime = 0; // sample position on the same scale as TProcessInfo::m_lPosition, not an offset into the block
+    long m_lTag = 0;  // where a note comes from, for the plug-in that made it; 0: played
     int8_t m_iDetune = 0; // cents
     uint8_t m_uPort = 0;
     uint16_t m_uFaderTarget = 0xFFFF; // the controller that a fader event addresses
@@ -134,7 +134,7 @@ public:
     uint64_t m_uExtra = 0x0000000CFFFFFFFF;
     [[no_unique_address]] TExtension m_Extension;
     bool m_bRealtime = false; // played live
-    long m_lLength = 0;       // samples, for notes that know it
+    long m_lLength = 0;       // samples, for notes whose length is known
 };
 
 // Takes the events that a plug-in sends during a block

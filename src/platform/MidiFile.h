@@ -9,7 +9,7 @@ struct TMidiFile
     struct TEvent
     {
         uint64_t m_uTick;
-        uint32_t m_uTempo; // microseconds a quarter note; 0: the bytes are a message
+        uint32_t m_uTempo; // microseconds per quarter note; 0: the event is the message in m_aBytes
         uint8_t m_aBytes[3];
     };
     struct TTrack
@@ -26,7 +26,8 @@ struct TMidiFile
     struct TSignature
     {
         uint64_t m_uTick;
-        uint8_t m_aBytes[4]; // numerator, power of two below it, ticks of a metronome's click, 32nd notes in 24 ticks
+        // Numerator, denominator as a power of two, MIDI clocks per metronome click, 32nd notes per quarter note
+        uint8_t m_aBytes[4];
     };
 
     uint32_t m_uTicksPerBeat = 0;
@@ -34,10 +35,10 @@ struct TMidiFile
     std::vector<TTrack> m_vTracks;
 
     double Beats(uint64_t uTicks) const { return double(uTicks) / double(m_uTicksPerBeat); }
-    // By their starts; what is never released ends with the track
+    // Sorted by start; notes that are never released end with the track
     std::vector<TNote> NotesOf(const TTrack& track) const;
 };
 
-// Formats 0 and 1 with beats. Answers what is wrong with the file, or nothing.
+// Reads formats 0 and 1 with times in beats. Answers what is wrong with the file, or an empty text.
 std::string LoadMidiFile(const std::string& sPath, TMidiFile& file);
 std::string ParseMidiFile(const std::string& sContent, TMidiFile& file);

@@ -2,9 +2,9 @@
 #include <cstdint>
 #include <string>
 
-// Notes, keys, scales and chords. Nothing here allocates but names.
+// Notes, keys, scales and chords. Nothing here allocates, except for names.
 
-// Small numbers from 0 to 127 in rising order
+// A set of small numbers from 0 to 127, in rising order
 template <class T> class CMySet
 {
 public:
@@ -64,7 +64,7 @@ struct CKeyEnh
 {
     int m_iKey = 0;
     unsigned char m_ucSpelling = kSharps;
-    // As scores in that key do: F and the black keys but F sharp take flats
+    // Spells the key as scores do: F and the black keys except F sharp take flats
     void MakeSensefulEnh(int = 0)
     {
         if (m_ucSpelling == kSpellingOpen)
@@ -99,15 +99,16 @@ public:
 
     static char const* GetNameForScaleType(TScaleType type); // "" for an unknown one
 
-    void SetScaleType(TScaleType type); // the user's own is what was last given
+    void SetScaleType(TScaleType type); // for kUserScale: the notes that were given last
     void SetRootNote(CNote const& note) { m_iRoot = note.KeyEnh().m_iKey; }
     void SetFromRootKeyEnhAndScaleType_DontResetCustomScaleData(CKeyEnh const& root, TScaleType type);
     void SetFromRootKeyEnhAndScaleType_ResetCustomScaleData(CKeyEnh const& root, TScaleType type);
     void SetFromRootKeyEnhAndCustomScaleKeyNrSet_ResetCustomScaleData(CKeyEnh const& root, CMySet<int> const& keys);
 
     CMySet<int> ToKeyNrSet() const;                 // C = 0
-    TScaleType FindScaleTypeForCustomScale() const; // one that has the notes of the user's own; 0: none
-    // A note of the scale stays. Of two that are as near the lower one; without notes in the scale any note stays.
+    TScaleType FindScaleTypeForCustomScale() const; // a scale type with the same notes as the user's own scale; 0: none
+    // A note of the scale stays. Of two equally near notes the lower one is taken; without notes in the scale any note
+    // stays.
     long NoteQuantizeToScaleNote(CNote note, TQuantizeToScaleDirection eDirection) const;
     long NoteQuantizeToScaleNote(CNote note, int iDirection) const
     {
@@ -128,12 +129,12 @@ struct CChordNamePrefs
 };
 inline CChordNamePrefs GetCurrentChordNamePrefs() { return {}; }
 
-// A root and intervals above it. The root sounds only when 0 is one of them.
+// A root and intervals above it. The root sounds only if 0 is one of the intervals.
 class CChordHeavy
 {
 public:
     static constexpr int DefaultWrapIntvl = 24;
-    explicit CChordHeavy(int iWrapInterval) : m_iWrap(iWrapInterval) {} // intervals are folded below it
+    explicit CChordHeavy(int iWrapInterval) : m_iWrap(iWrapInterval) {} // larger intervals are folded below it
 
     void SetUndef()
     {

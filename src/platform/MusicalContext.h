@@ -4,12 +4,12 @@
 constexpr double kSongUnitsPerQuarter = 960.0 * 4294967296.0;
 constexpr int kSongUnitsToTicks = 28; // shift
 
-// What the host publishes before each block, for the sample position of the block's first frame
+// What the host publishes before each block, valid for the block's first frame
 struct TransportState
 {
-    long lPosition = 0;     // samples, the block's
+    long lPosition = 0;     // sample position of the block
     long lSongPosition = 0; // units
-    long lTempo = 120000;   // quarter notes a minute, times 1000; SetBPM tells it each plug-in, too
+    long lTempo = 120000;   // quarter notes per minute, times 1000; each plug-in also gets the tempo by SetBPM
     long lNumerator = 4, lDenominator = 4;
     long lBarStart = 0, lCycleStart = 0, lCycleEnd = 0; // units
     bool bPlaying = false, bCycling = false;
@@ -17,8 +17,8 @@ struct TransportState
     bool bStatus = false;
 };
 
-// Each thread that publishes has a transport of its own, so that tests can render side by side; other threads see the
-// one published last
+// Each thread that publishes has a transport of its own, so that tests can render in parallel; other threads see the
+// state that was published last
 void SetTransportState(TransportState const& state); // the audio thread, before each block; never waits
 TransportState GetTransportState();
 void ResetTransportState(); // tests
@@ -31,10 +31,11 @@ public:
     CMusicalContext(long lPosition, long lFrames, float fSampleRate, TCallback pCallback = nullptr, bool bFlag = false);
 
     float fSampleRate;
-    long lTempo;                   // as above, always positive
+    long lTempo;                   // as in TransportState, but always positive
     long lNumerator, lDenominator; // always at least 1
-    long lBlockStart, lBlockEnd;   // units, at the first frame and behind the last; runs on past the cycle's end
-    long lBarStart;                // of the bar that holds the block's start
+    // Units, at the first frame and behind the last; the end may lie beyond the cycle's end
+    long lBlockStart, lBlockEnd;
+    long lBarStart; // start of the bar in which the block starts
     long lCycleStart, lCycleEnd;
     bool bPlaying, bCycling;
     long lTick, lTickOffset; // first whole tick of the block, and its offset in samples

@@ -9,17 +9,17 @@ struct Notification
     __KolxDictionary const* userInfo;
 };
 
-// Tells everybody who asked for a name or an object, at once and on the poster's thread
+// Tells all observers of a name or an object, at once and on the thread that posts
 class KolxNotificationCenter
 {
 public:
     KolxNotificationCenter();
     ~KolxNotificationCenter();
     static KolxNotificationCenter& Default();
-    static KolxNotificationCenter& Distributed(); // between programs, in theory; here inside the process
+    static KolxNotificationCenter& Distributed(); // between programs on other systems; here within the process
 
     void Post(char const* pName, void const* pObject, __KolxDictionary const* pUserInfo);
-    // Null name or object: any. Observers are not retained. The answer names the entry.
+    // pName or pObject null: any. Observers are not retained. Answers the entry's number, for RemoveObserver.
     long AddObserver(void const* pObserver, char const* pName, void const* pObject,
                      std::function<void(Notification const&)> callback);
     // Safe inside a callback; no call begins after they return
@@ -39,8 +39,8 @@ struct AlertRecord
     double timeout;
 };
 
-// There is no screen: an alert is recorded and answered at once, by a handler that the host sets or with what a test
-// prepared
+// There is no screen: an alert is recorded and answered at once, by the handler that the host has set or with the
+// answer that a test has prepared
 int ShowAlert(AlertLevel eLevel, char const* pHeader, char const* pMessage, char const* pButton,
               double dTimeoutSeconds);
 void SetAlertHandler(std::function<int(AlertRecord const&)> handler);

@@ -3,8 +3,8 @@
 #include <memory>
 #include <utility>
 
-// Hands large objects (responses, tables) to the audio thread, which plays the newest one. What it has replaced comes
-// back to the other side and is deleted there. One thread publishes at a time; neither side waits.
+// Hands large objects (responses, tables) to the audio thread, which plays the newest one. Replaced objects come back
+// to the publishing side and are deleted there. One thread publishes at a time; neither side waits.
 template <class T> class TObjectHandOver
 {
 public:
@@ -30,17 +30,17 @@ public:
             delete std::exchange(p, p->m_pNext);
     }
 
-    // The audio thread
+    // For the audio thread:
     bool HasNew() const { return m_pWaiting.load(std::memory_order_relaxed) != nullptr; }
     const T* Playing() const { return m_pPlaying ? m_pPlaying->m_pObject.get() : nullptr; }
-    const T* TakeNew() // what was playing must not be used any more; null before the first one
+    const T* TakeNew() // the object played before must not be used any more; null before the first one
     {
         TakeNewAndFade();
         EndFade();
         return Playing();
     }
 
-    // The same for those that cross-fade: until the fade ends, what was playing may still be used. One fade at a time.
+    // The same for cross-fades: until EndFade, the object played before may still be used. One fade at a time.
     void TakeNewAndFade()
     {
         if (TNode* const pNew = m_pWaiting.exchange(nullptr, std::memory_order_acquire))
@@ -64,5 +64,5 @@ private:
         TNode* m_pNext;
     };
     std::atomic<TNode*> m_pWaiting{ nullptr }, m_pReturned{ nullptr };
-    TNode *m_pPlaying = nullptr, *m_pFading = nullptr; // the audio thread's
+    TNode *m_pPlaying = nullptr, *m_pFading = nullptr; // only the audio thread uses them
 };

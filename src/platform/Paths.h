@@ -16,9 +16,9 @@ public:
     static std::string deleteFilenameExtension(const std::string& sPath); // keeps the folder
     static bool isValidFilenameExtension(const std::string& sExtension, const std::vector<std::string>& vExtensions,
                                          bool bCaseSensitive);
-    // Where in the path the part inside the folder begins; 0: it doesn't lie there
+    // Where the part of the path inside the folder begins; 0: the path doesn't lie in the folder
     static size_t isPathWithinDirectory(const std::string& sPath, const std::string& sFolder, bool = false);
-    static bool comparePaths(const std::string& sA, const std::string& sB);  // but for doubled and trailing slashes
+    static bool comparePaths(const std::string& sA, const std::string& sB);  // ignores doubled and trailing slashes
     static std::string simplifyPath(const std::string& sPath, bool = false); // without "//", "/./" and "x/.."
     static std::string stripTrailingSlashesInPath(const std::string& sPath);
 };
@@ -27,10 +27,11 @@ public:
 class VXFSUtils
 {
 public:
-    // False when there is nothing. Times in seconds since 1970: of the last change of any kind, and of the content's.
+    // False if nothing lies there. Times are in seconds since 1970: pChanged of the last change of any kind, pModified
+    // of the content's.
     static bool fileSizeAndTimes(const std::string& sPath, unsigned long long* pSize, long* pChanged, long* pModified);
-    static bool createDirectory(const std::string& sPath, bool bWithParents); // true when it is there afterwards
-    // The absolute path, links followed or not. The last component may be missing, its folder not.
+    static bool createDirectory(const std::string& sPath, bool bWithParents); // true if the folder exists afterwards
+    // The absolute path, with links followed or not. The last component may be missing, but its folder must exist.
     static bool resolvePath(const std::string& sPath, std::string& sResult, bool, bool bFollowLinks, bool, int);
     static void makePathAbsolute(std::string& sPath);
     static void expandTildeInPath(std::string& sPath);
@@ -41,7 +42,7 @@ public:
     static bool isDirectory(const std::string& sPath);
     static bool deleteFile(const std::string& sPath, bool = false);
     static bool deleteDirectory(const std::string& sPath, bool, bool bWithContent);
-    static bool copyFile(const std::string& sFrom, const std::string& sTo); // replaces what is there
+    static bool copyFile(const std::string& sFrom, const std::string& sTo); // replaces an existing file
     static std::string homeDirectoryForUser(const std::string& sUser);
     static std::string realUserNameAndHomeDirectory(std::string& sHome); // answers the name
 };

@@ -1,7 +1,8 @@
 #pragma once
 #include <string>
 
-// Where everything lies and who the host is. Set once before first use; empty fields take their defaults.
+// Where the library's and the user's folders are, and which host this is. Set it once before first use; empty fields
+// take their defaults.
 struct PlatformConfig
 {
     std::string home;                    // the user's home folder; default: HOME, or else the account's

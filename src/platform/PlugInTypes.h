@@ -6,29 +6,31 @@
 
 enum EPlugInID : int32_t {};
 
-// Where a change of a parameter comes from. Other values pass through.
+// Where a change of a parameter comes from. Unknown values are passed on as they are.
 enum EventSource : int32_t {
-    kSourceMirror = 0,                                  // follows the tempo, the host's bypass or a loaded setting
+    kSourceMirror = 0,                                  // a parameter follows tempo, bypass or a loaded setting
     kSourceRule = 3,
-    kSourceUser = 5,                                    // this and the next two mark the setting changed
-    kSourceAutomation = 7,                              // the host plays it
+    kSourceUser = 5,                                    // the user; this and the next two mark the setting changed
+    kSourceAutomation = 7,                              // the host plays recorded automation
     kSourceLibrary = 8
 };
 
-// What a report to the host says; most come with a parameter, those marked * with -1
+// What a plug-in reports to the host (CHost::NotifyAutomation). Most reports come with a parameter's index, those
+// marked * with -1.
 enum TAutoCallbackHint : int32_t {
     kHintTouchBegins = 0,
     kHintTouchEnds = 1,
-    kHintChanged = 2, // record it, unless the source is kSourceAutomation
-    kHintChangedSilently = 3, // as by CtrlSetFaderPosition with kSourceUser: a host records its own knobs itself
+    kHintChanged = 2, // the host records the new position, unless the source is kSourceAutomation
+    // The host doesn't record it; for instance it turned the knob itself (CtrlSetFaderPosition with kSourceUser)
+    kHintChangedSilently = 3,
     kHintLatency = 4,    // *
     kHintRegionGate = 5, // *
     kHintTakeOver = 6,
     kHintAllMayHaveChanged = 7,    // *
     kHintSettingDirty = 8,         // *
-    kHintDescriptionsChanged = 11, // one parameter, or all
+    kHintDescriptionsChanged = 11, // names, texts or menus of one parameter have changed; -1: of all
     kHintDropAutomation = 13,
-    kHintReadAutomation = 14, // one after the other: the parameter is another one now
+    kHintReadAutomation = 14, // comes after kHintDropAutomation: the index now stands for another parameter
     kHintProcessDelay = 16,   // *
     kHintUndoStep = 22        // *
 };
@@ -47,7 +49,7 @@ struct TConvertAutoParam
     bool a = false;
     bool b = false;
 };
-// Bit 0 of the flags: do not convert
+// Bit 0 of flags: do not convert
 struct TConvertAutoEvent
 {
     long index = 0;

@@ -10,11 +10,11 @@
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter" // they say what an override gets
 
-// Editors and other clients of one plug-in, and what they are told
+// Editors and other users of one plug-in, and the news that they get
 
-// Names of properties and sync values. Borrowed results; foreign objects read as 0.
+// Identifiers of properties and sync values. The results are borrowed; objects of other kinds read as 0.
 void const* MakePropertyID(long lMain);
-void const* MakeCompletePropertyID(long lMain, long lSub); // sub -1: all
+void const* MakeCompletePropertyID(long lMain, long lSub); // lSub -1: all
 void const* MakeCustomPropertyID(long lMain, long lSub, void const* pCustom);
 void const* MakeSyncValueID(long lIndex, long lChannel);
 inline bool EditorIDsEqual(void const* a, void const* b) { return KolxEqual(a, b); }
@@ -54,14 +54,14 @@ public:
     virtual void Notified(long lCode, void const* pValue) {}
 };
 
-// The plug-in as its users see it. On the main thread news reaches them at once unless it is to be delayed; from other
-// threads it waits, without a lock or an allocation, for the next idle tick.
+// The plug-in as its users see it. News sent on the main thread reaches them at once, unless it is to be delayed; from
+// other threads it waits, without a lock or an allocation, for the next IdleTick.
 class VXProxyPlugIn
 {
 public:
-    // What users and plug-in tell each other by a number; a plug-in's own ones begin at 1000
+    // Numbers of messages between users and the plug-in; a plug-in's own ones begin at 1000
     enum EUserNews : long {
-        // To the plug-in, by Notify. A user that leaves still counts.
+        // To the plug-in, by Notify. A user that leaves is still among the users then.
         kNewsUserConnected = 5,
         kNewsUserLeaves = 6,
         // To users, by BroadcastNotification
@@ -101,8 +101,8 @@ public:
     virtual void SetProperty(void const*, void const*) {}
     virtual void Notify(long, void const*) {}
     virtual void UserIdle() {}
-    virtual bool IsSetUp() const { return true; } // else it doesn't idle
-    virtual bool TellsLater() const { return false; } // news from the main thread waits, too
+    virtual bool IsSetUp() const { return true; }     // false: IdleTick doesn't call UserIdle
+    virtual bool TellsLater() const { return false; } // true: news from the main thread waits, too
 
     virtual void BroadcastParameterInfoChange(long lID, void const* pValue, bool bDelayed);
     virtual void BroadcastParameterMenuItemsChange(long lID, void const* pValue, bool bDelayed);
@@ -112,7 +112,8 @@ public:
     virtual void BroadcastPropertyChange(void const* pPropertyID, void const* pValue, bool bDelayed);
     virtual void BroadcastNotification(long lCode, void const* pValue, bool bDelayed);
     virtual bool BroadcastParameterValueChangeAlwaysDelayed(long) const { return false; }
-    virtual int DelayedParameterChangeCapacity() { return 10; } // so many changes a user expects one by one
+    // Up to this number, users get waiting changes one by one
+    virtual int DelayedParameterChangeCapacity() { return 10; }
     virtual bool IsParameterUsed(long) const { return true; }
 
     bool AcceptUserSideChanges() const { return m_bAcceptUserSideChanges; }
@@ -121,7 +122,7 @@ public:
     // For the host
     long long ConnectUser(VXPlugInUser* pUser, bool bIsUserInterface);
     void DisconnectUser(long long llUser);
-    void IdleTick(); // main thread, about every 50 ms: what waited, then UserIdle
+    void IdleTick(); // on the main thread, about every 50 ms: delivers waiting news, then calls UserIdle
 
 private:
     enum EKind : int { kInfo, kMenuItems, kState, kValue, kValueStrings, kProperty, kNotification };
@@ -152,8 +153,8 @@ public:
 
 protected:
     explicit VXPlugInUserDataCpp(char const* pKind);             // a new record
-    VXPlugInUserDataCpp(char const* pKind, void const* pValues); // one that came; invalid when of another kind
-    void Put(char const* pKey, void const* pNew) { m_pValues->Put(pKey, pNew); } // takes the reference
+    VXPlugInUserDataCpp(char const* pKind, void const* pValues); // a received one; invalid if it is of another kind
+    void Put(char const* pKey, void const* pNew) { m_pValues->Put(pKey, pNew); } // takes over the reference
     void PutText(char const* pKey, __KolxString const* pText)
     {
         if (pText)
@@ -362,7 +363,7 @@ private:
     KolxRef<__KolxDictionary> m_pValues;
 };
 
-// The tree that editors build their controls from: dictionaries of name, identifier and flags
+// The tree from which editors build their controls: dictionaries of name, identifier and flags
 class VXPlugInParameterTreeCreator
 {
 public:
@@ -376,7 +377,7 @@ private:
     KolxRef<__KolxArray> m_pTree = KolxAdopt(__KolxArray::CreateMutable());
 };
 class __KolxBundle;
-// Stored parameter trees. New arrays, or null.
+// Reads and writes parameter trees in files. Answers new arrays, or null.
 class PlugInPListHandler
 {
 public:
@@ -385,8 +386,8 @@ public:
     static void WriteLibraryPlist(__KolxArray const* pTree, char const* pName);
 };
 
-// Callbacks by context. Entries may come and go during a walk; once Remove has returned, nothing is called for its
-// context.
+// A list of callbacks, named by their contexts. Entries may be added and removed during Iterate; after Remove has
+// returned, nothing is called for its context.
 class CAddRemoveIterateList
 {
 public:
@@ -405,16 +406,16 @@ private:
     std::vector<TEntry> m_vEntries;
 };
 
-// What view data sources connect to
+// Where view data sources connect to a plug-in
 class VXBaseViewDataSourceConnection
 {
 public:
     virtual ~VXBaseViewDataSourceConnection() = default;
     CAddRemoveIterateList m_DataSources;
-    std::atomic<bool> m_bClosing{ false }; // the plug-in is going away
+    std::atomic<bool> m_bClosing{ false }; // the plug-in is being deleted
 };
 
-// Makes editors, for hosts with a user interface. Without one there are none.
+// Makes editors, for hosts with a user interface. Without a factory there are none.
 class KitViewController;
 class VXPlugInViewLoader
 {

@@ -5,9 +5,9 @@
 #include <mutex>
 
 // Work that an engine needs and that takes too long for the audio thread: filters to design, responses to transform.
-// Any thread may ask for it. While somebody listens, one thread does it for all engines; everywhere else, and in
-// offline renders, it is done on return, so that the next frame has it. It runs on one thread at a time, reads what any
-// thread may change, and hands over what it makes.
+// Any thread may request it. If the request comes from a thread that plays live, one background thread does the work
+// for all engines; otherwise, and in offline renders, it is done when Request returns, so that the next frame has it.
+// The work runs on one thread at a time, reads only values that any thread may change, and hands over its result.
 class CPreparation
 {
 public:
@@ -17,7 +17,7 @@ public:
     CPreparation& operator=(const CPreparation&) = delete;
 
     void Request();
-    // For engines, before each block: an offline render does not start without what was asked for live
+    // For engines, before each block: finishes work that was requested live, if the block is rendered offline
     void FinishOffline()
     {
         if (!m_pTask->IsDone())

@@ -4,15 +4,15 @@
 
 class __KolxString;
 
-// Long work tells here how far it is. Any thread but the audio thread.
+// Long work reports its progress here. Any thread but the audio thread.
 constexpr unsigned long kVXProgressIndicatorEmptyID = 0;                         // calls with it do nothing
-unsigned long VXAcquireProgressIndicator(__KolxString const* pTitle, int iKind); // the kind is a style
+unsigned long VXAcquireProgressIndicator(__KolxString const* pTitle, int iKind); // iKind: a style
 void VXSetProgressIndicatorInfoText(unsigned long uID, __KolxString const* pText);
-// From 0 to 1. Answers 1 once the user has cancelled the work, else 0.
+// fValue: 0 to 1. Answers 1 if the user has cancelled the work, else 0.
 int VXSetProgressIndicatorValue(unsigned long uID, float fValue, float fSmallestStep = 0.0f);
 void VXReleaseProgressIndicator(unsigned long uID);
 
-// The host's side
+// For the host
 struct TProgressIndicator
 {
     unsigned long m_uID;

@@ -5,10 +5,10 @@
 class CProgressBarConcentrator
 {
 public:
-    // A job begins, or begins again; the detail may be null
+    // A job begins, or begins again; pDetail may be null
     static void Request(char const* pName, unsigned long uID, char const* pDetail, char const* pStatus);
     static void Update(char const* pName, unsigned long uID, float fProgress); // 0 to 1
     static void Release(char const* pName, unsigned long uID);
-    // Shows what has changed. The first caller does the work of all until a job ends.
+    // Shows what has changed. The first caller does this for all jobs until a job ends.
     static void Process(unsigned long uCaller);
 };

@@ -4,7 +4,7 @@
 #include <vector>
 
 // How far the long work of one plug-in is, counted in steps. A step can be cut into steps of its own. Any thread but
-// the audio thread; the host sees what refreshAll hands on.
+// the audio thread; refreshAll passes the progress on to the host.
 class VXProgressIndicatorManager
 {
 public:
@@ -13,11 +13,12 @@ public:
     VXProgressIndicatorManager(const VXProgressIndicatorManager&) = delete;
     VXProgressIndicatorManager& operator=(const VXProgressIndicatorManager&) = delete;
 
-    // Interval: the shortest time between two redraws, in seconds. Without steps they come with the first context.
+    // fInterval: the shortest time between two updates on the screen, in seconds. uSteps 0: the first context brings
+    // them.
     unsigned long newProgressIndicator(const std::string& sTitle, float fInterval, unsigned uSteps,
                                        bool bCanBeCancelled = true);
-    void pushNewContext(unsigned long uID, unsigned uSteps); // the next step falls into so many
-    void popCurrentContext(unsigned long uID);               // and is done
+    void pushNewContext(unsigned long uID, unsigned uSteps); // divides the next step into uSteps smaller ones
+    void popCurrentContext(unsigned long uID);               // that step is then done
     void incrementProgressIndicator(unsigned long uID, unsigned uCount, const std::string& sText);
     bool wasProgressIndicatorCancelled(unsigned long uID);
     void deleteProgressIndicator(unsigned long uID);
@@ -36,7 +37,7 @@ private:
         std::vector<TContext> m_vContexts;
         std::string m_sText;
         bool m_bChanged = false;
-        double m_dShown = -1.0; // when, in seconds
+        double m_dShown = -1.0; // when it was last shown, in seconds
 
         float Value() const;
     };

@@ -4,15 +4,15 @@
 // A uniform 32-bit number, different in every run of the process. Any thread, the audio thread too.
 uint32_t PlatformRandom32() noexcept;
 
-// For tests: the numbers that follow are the same each time
+// For tests: makes the following numbers the same each time
 void SeedPlatformRandom32(uint64_t uSeed) noexcept;
 
-// Chance that an engine and its voices share. Who draws may step the state itself; the order of draws is part of a
-// sound. One thread at a time.
+// A random generator that an engine and its voices share. Callers may also step the state themselves; the order of
+// draws is part of a sound. One thread at a time.
 class VXRandomnessSource
 {
 public:
-    // Reproducible: the seed as it stands. Otherwise every source starts elsewhere.
+    // bReproducible: begins with uSeed; otherwise every source begins elsewhere
     VXRandomnessSource(char const* pName, uint32_t uSeed, bool bReproducible)
         : state(bReproducible ? uSeed : PlatformRandom32()), m_pName(pName)
     {}

@@ -2,7 +2,8 @@
 #include <algorithm>
 #include <cstdint>
 
-// While there is one on a thread, a plug-in works there, perhaps within another one. What matters most counts.
+// While such an object exists on a thread, a plug-in works there, perhaps within another plug-in. Of several, the
+// highest EWork counts.
 class CRenderThread
 {
 public:
@@ -18,14 +19,14 @@ public:
     CRenderThread(const CRenderThread&) = delete;
     CRenderThread& operator=(const CRenderThread&) = delete;
 
-    static bool IsPlaying() { return s_eWork >= kPlays; } // a block, live or offline
+    static bool IsPlaying() { return s_eWork >= kPlays; } // renders a block, live or offline
     static bool IsOffline() { return s_eWork == kRendersOffline; }
-    // Somebody listens, so the thread must not be late, nor between two blocks, when automation comes. On the main
-    // thread nobody does.
+    // Somebody listens, so the thread must not be late; also between two blocks, when automation comes. The main thread
+    // never counts as live.
     static bool IsLive();
 
 private:
     static thread_local EWork s_eWork;
-    static thread_local bool s_bPlayed; // the last block was live
+    static thread_local bool s_bPlayed; // whether the last block on this thread was live
     const EWork m_eOld;
 };

@@ -2,8 +2,8 @@
 #include <atomic>
 #include <type_traits>
 
-// One value that two threads touch: a relaxed atomic that reads and writes like its type. It orders nothing else;
-// values that must fit together cross through THandOver.
+// One value that two threads use: a relaxed atomic that reads and writes like its type. It doesn't order other memory
+// accesses; values that must fit together cross through THandOver.
 template <class T> class TShared
 {
 public:
@@ -25,10 +25,10 @@ public:
         return value;
     }
 
-    // Takes the value and leaves another one, in one step, so that no change in between is lost
+    // Reads the value and sets another one in a single step, so that no change in between is lost
     T Exchange(T value) noexcept { return m_Value.exchange(value, std::memory_order_acq_rel); }
 
-    // Takes a mark away, if it is there; costs next to nothing when it isn't
+    // Clears a flag and answers whether it was set; costs next to nothing if it wasn't
     bool Take() noexcept requires std::is_same_v<T, bool> { return Get() && Exchange(false); }
     T operator+=(T value) noexcept requires std::is_integral_v<T>
     {

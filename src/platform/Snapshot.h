@@ -4,8 +4,8 @@
 #include <utility>
 #include <vector>
 
-// An object that any thread may read, the audio thread too, while one thread at a time puts another one in its place.
-// Nobody waits: what was replaced goes with a later replacement, once nobody reads.
+// An object that any thread may read, the audio thread too, while one thread at a time replaces it. Nobody waits:
+// replaced objects are deleted with a later replacement, once nobody reads.
 template <class T> class TSnapshot
 {
 public:
@@ -21,7 +21,7 @@ public:
             m_vOld.clear();
     }
 
-    // Calls f with the object, or null before the first one; it stays until f returns
+    // Calls f with the object, or with null before the first one; the object stays alive until f returns
     template <class F> auto Read(F&& f) const
     {
         const struct TReader

@@ -3,14 +3,14 @@
 #include <string>
 #include <vector>
 
-// What a value shows when several were posted since the last look
+// What a value shows if several were posted since the screen was last updated
 enum UIPostProcessAlg : int {
     kSyncLatest = 0, kSyncMaximum = 3, kSyncMinimum = 4, kSyncMean = 5,
-    kSyncPeak = 6                                       // the maximum, which then stays a while and falls; dB
+    kSyncPeak = 6                                       // the maximum, which stays for a while and then falls; in dB
 };
 
-// Live values on their way from the audio thread to the screen, as meters and modulators have them. Defined and
-// undefined in sessions on the main thread; posting never waits. Identifier 0 is nobody's.
+// Live values, such as meters and modulators, on their way from the audio thread to the screen. They are defined and
+// undefined in sessions on the main thread; posting never waits. Identifier 0 belongs to nobody.
 class UISyncManager
 {
 public:
@@ -18,7 +18,7 @@ public:
 
     static UISyncManager* SharedInstance(int);
 
-    // Its definitions hold from the end of the outermost session on
+    // Definitions made in a session take effect when the outermost session ends
     class Session
     {
     public:
@@ -38,11 +38,11 @@ public:
     void ParameterUndefine_MT(TID id);
     void SetDecayRateForParameterWithID(TID id, double dBPerSecond);
     void SetHoldTimeForParameterWithID(TID id, double dSeconds);
-    // Without b it returns to the initial one, half a second after the last post
+    // If b is false, the value returns to the initial one, half a second after the last post
     void SetReturnLastKnownValueForParameterWithID(TID id, bool b);
 
     void SetValueAtSamplePosition(TID id, double dValue, long long llPosition, double); // one thread per value
-    double GetValueForNextUIScreenUpdate(TID id); // main thread; takes what was posted
+    double GetValueForNextUIScreenUpdate(TID id); // on the main thread; uses up what was posted
     void ResetParameterBuffer(TID id);
 
     struct DefinedValue
@@ -65,7 +65,7 @@ private:
     std::unique_ptr<TImpl> m_pImpl;
 };
 
-// The values that one plug-in shows: identifiers from the owner's address and an index of its choosing
+// The values that one plug-in shows. Identifiers are made of the owner's address and an index that the owner chooses.
 class CSyncValues
 {
 public:
@@ -83,7 +83,7 @@ public:
     }
     void Define(unsigned uIndex, char const* pName, double dMin, double dMax, double dInitial, UIPostProcessAlg eAlg,
                 double dDecay = 0.0);
-    void Undefine(); // all of them
+    void Undefine(); // all values
     void Post(unsigned uIndex, double dValue, long long llPosition) const
     {
         UISyncManager::SharedInstance(0)->SetValueAtSamplePosition(ID(uIndex), dValue, llPosition, 0.0);

@@ -7,9 +7,10 @@
 #include <string>
 #include <vector>
 
-void* AllocateAligned(size_t uBytes, size_t uAlignment, bool bClear);   // released with free; null on failure
-bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes); // below half of what is free
-void SimulateLowMemory(bool bLow);                                      // tests
+void* AllocateAligned(size_t uBytes, size_t uAlignment, bool bClear); // released with free; null on failure
+// Whether it is less than half of the free memory
+bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes);
+void SimulateLowMemory(bool bLow); // for tests
 
 int setupThread(pthread_t& thread); // real-time priority; non-zero without the right to it
 
@@ -53,9 +54,9 @@ void PSwapInt16(void* p, long lCount);
 void PSwapInt32(void* p, long lCount);
 void PSwapCopyInt32(void* pTo, void const* pFrom, long lCount);
 void SwapData(void* p, int const* pWidths, long lCount); // each field by its width
-void SwapEmbeddedFSSpec(void* pTo, void const* pFrom);   // the 70 bytes that old settings name a file with
+void SwapEmbeddedFSSpec(void* pTo, void const* pFrom);   // converts the 70 bytes by which old settings name a file
 
-// Vector kernels of the host's own. There are none here: plain code does the same, and a test may ask for voices one by
+// Vector kernels that some hosts bring. Here there are none: plain code does the same. A test may ask for voices one by
 // one.
 class VUraDER
 {
@@ -65,21 +66,21 @@ public:
     static void SetDefaultMode() {}
     static int ID(); // 2: voices one by one, otherwise in groups of four
     static bool IsFeatureEnabled(int) { return false; }
-    static void SetOneByOne(bool b); // tests
+    static void SetOneByOne(bool b); // for tests
 };
 
-// Which modifier keys are held: 0x20000 is Shift. The host's user interface sets them, and tests do.
+// Which modifier keys are held; 0x20000 is Shift. The host's user interface or a test sets them.
 bool VXCGEventCheckFlags(unsigned long uMask);
 void SetEventFlags(unsigned long uFlags);
 
-// What the process serves, set with the host type
+// What kind of host the process serves; set with the host type
 bool GlobalIsSkiffleDesko();
 bool GlobalIsSkiffleMobix();
 void SetSkiffleHost(bool bDesktop, bool bMobile);
 bool AmIBeingTested();
 void SetBeingTested(bool b);
 inline bool GlobalIsTestApp() { return false; }
-// Hosts whose content comes packed; there are none here
+// Hosts whose content comes packed. There are none here.
 inline bool IsZPMModeANY() { return false; }
 inline bool IsZPMModeTessera() { return false; }
 inline bool IsZPMModeSkiffleMobix() { return false; }

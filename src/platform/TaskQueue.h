@@ -6,12 +6,12 @@
 class TaskQueue
 {
 public:
-    enum class Priority { Background, Low, Default, High }; // decides only which waiting task comes first
+    enum class Priority { Background, Low, Default, High }; // only decides which waiting task runs first
 
-    explicit TaskQueue(char const* pLabel, Priority ePriority = Priority::Default); // the label is for people
+    explicit TaskQueue(char const* pLabel, Priority ePriority = Priority::Default); // the label is for debugging
     static TaskQueue& Global(Priority ePriority = Priority::Default);
 
-    // Runs on some thread, side by side with others; the queue need not live that long
+    // Runs the task on some thread, in parallel with others; the queue may be deleted before
     void Async(std::function<void()> task);
     void Sync(const std::function<void()>& task) { task(); } // on the caller's thread
 
@@ -20,17 +20,18 @@ private:
     Priority m_ePriority;
 };
 
-// Tasks that somebody waits for
+// Tasks that can be waited for
 class TaskGroup
 {
 public:
     TaskGroup();
-    ~TaskGroup(); // waits
+    ~TaskGroup(); // waits for all tasks
     TaskGroup(const TaskGroup&) = delete;
     TaskGroup& operator=(const TaskGroup&) = delete;
 
     void Async(TaskQueue& queue, std::function<void()> task);
-    // Until all have run. Takes on those that wait for a thread, so that a task may wait for a group of its own.
+    // Waits until all tasks have run. Meanwhile it runs waiting tasks itself, so that a task may wait for a group of
+    // its own.
     void Wait();
 
     struct TCount;

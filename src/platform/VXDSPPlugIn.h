@@ -14,8 +14,8 @@ class __KolxDictionary;
 class __KolxString;
 struct TProcessInfo;
 
-// What a host drives a plug-in through; ../framework/README.md tells what it calls when, and on which thread. The order
-// is the interface's: add at the end only.
+// The interface through which a host drives a plug-in; ../framework/README.md tells what a host calls when, and on
+// which thread. The order of the functions is part of the interface: add new ones at the end only.
 class VXDSPPlugIn
 {
 public:
@@ -25,16 +25,16 @@ public:
         kControlSpread, kControlSize, kControlLFELevel, kControlCentreLevel, kControlGainReduction, kControlLeftPan,
         kControlRightPan, kControlMidiMonoMode, kControlMonoModeBendRange, kControlNeedsLargeBuffer, kControlOnOff
     };
-    // What SetSettings shall take from a setting. The player's part: who controls what, and what editors show. Each
+    // What SetSettings takes from a setting. The player's part is which controls move what, and what editors show. Each
     // parameter says where it belongs (CCTRLController::ERestriction).
     enum ELoadFlags : long {
-        kLoadAsDefault = 1 << 0,           // all, and some parameters have it as their default from then on
+        kLoadAsDefault = 1 << 0,           // all; some parameters also take their value as their new default
         kLoadSound = 1 << 1,               // all but the player's part
         kLoadSoundAndControllers = 1 << 5, // all but what editors show
-        kLoadPlayersPart = 1 << 6,         // nothing else
-        kLoadFillsKit = 1 << 7,            // a drum kit that has no last drum gets one
-        kLoadUpdate = 1 << 8,              // all, with what the plug-in had found out
-        // Songs and steps of the undo history come with none but these: all is taken
+        kLoadPlayersPart = 1 << 6,         // only the player's part
+        kLoadFillsKit = 1 << 7,            // a drum kit without a last drum gets one
+        kLoadUpdate = 1 << 8,              // all, including what the plug-in had found out by itself
+        // Songs and undo steps are loaded with none but these flags: then everything is taken
         kLoadWhole = 1 << 3 | 1 << 4 | kLoadFillsKit | kLoadUpdate | 1 << 9
     };
 
@@ -51,7 +51,8 @@ public:
     virtual long ReservedA() { return 0; }
     virtual void ReservedB() {}
     virtual void SetHost(CHost* pHost) = 0;
-    // Counts once: later calls answer 0 and change nothing. Another rate or longer blocks take a new plug-in.
+    // Only the first call counts: later ones answer 0 and change nothing. Another rate or longer blocks take a new
+    // plug-in.
     virtual long Setup(float fFs, long lMaxFrames, long lMode, renderQuality eQuality) = 0;
     virtual void SetIsOnBus(bool bOnBus) = 0;
     virtual renderQuality GetRenderQuality() = 0;
@@ -85,8 +86,9 @@ public:
     virtual bool SetRootKey(unsigned char uKey, bool b) { return false; }
     virtual int GetRootKey() const { return 0; }
     virtual int GetIconId() const { return -1; }
-    virtual long GetSpecialControl(TSpecialControl eControl) const { return -1; } // a parameter's index
-    virtual long GetProcessDelay() { return 0; } // frames; when it changes, SetHostNotificationCallback's is told
+    // Answers a parameter's index; -1: none
+    virtual long GetSpecialControl(TSpecialControl eControl) const { return -1; }
+    virtual long GetProcessDelay() { return 0; } // latency in frames; the notification callback tells when it changes
     virtual long GetMaxNumUsedVoices(bool bReset) { return -1; }
     virtual long GetNumUsedVoices() { return -1; }
     virtual DrvPlugInType GetPlugInType() const = 0;
@@ -98,7 +100,8 @@ public:
     virtual bool GetInfoFlagBit7() = 0;
     virtual bool GetInfoFlagBit21() = 0;
     virtual bool UsesNonPSTSettings() = 0;
-    // Is told what to ask again, on any thread: CPlugInShell::EHostNews, as kNewsProcessDelay for GetProcessDelay
+    // The callback is told what to ask again, on any thread. Its number is a CPlugInShell::EHostNews, such as
+    // kNewsProcessDelay for GetProcessDelay.
     virtual void SetHostNotificationCallback(void (*pCallback)(void*, long), void* pContext) = 0;
     virtual bool GetNeedPermanentProcess() = 0;
     virtual bool GetNeedsContinueProcess() = 0;
@@ -107,19 +110,19 @@ public:
     virtual bool SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary) { return false; }
     virtual __KolxDictionary const* GetFaderEventDict(int iSlot) { return nullptr; }
     virtual long ReservedD() { return 0; }
-    virtual void SetBPM(float fBPM) = 0; // each plug-in, new ones too; the same tempo as in SetTransportState
+    virtual void SetBPM(float fBPM) = 0; // for each plug-in, new ones too; the same tempo as in SetTransportState
     virtual void Reset() = 0;
-    virtual long Execute(TProcessInfo* pInfo) = 0; // 0, or the status of the set-up that failed or never came
+    virtual long Execute(TProcessInfo* pInfo) = 0; // answers 0, or the status of a set-up that failed or never came
     virtual long NotifyTuningChanged(long lTime) = 0;
     virtual long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) { return 0; } // on the thread that calls Execute
-    virtual void Idle() {} // the main thread, beside MainLoop::RunOnce(), which moves meters and timers
+    virtual void Idle() {} // on the main thread, together with MainLoop::RunOnce(), which moves meters and timers
     virtual void TickleMemory() {}
-    // How long it may ring once its input has ended, in frames; the highest number: for ever. Some instruments don't
-    // know and answer 0 (Quasar, organs, electric pianos, drums): they play on until they are silent.
+    // How long the plug-in may ring after its input has ended, in frames; the greatest long: for ever. Some instruments
+    // don't know and answer 0 (Quasar, organs, electric pianos, drums): they play on until they are silent.
     virtual long GetRegionGate() = 0;
     virtual float GetSampleRate() = 0;
-    // Pedals, Chopshop and most MIDI effects then let everything pass. All others sound as before: the host mutes an
-    // instrument, and instead of an effect it plays what goes in, as late as GetProcessDelay says.
+    // While bypassed, pedals, Chopshop and most MIDI effects let everything pass. All others sound as before, and the
+    // host does the bypass: it mutes an instrument, and replaces an effect by its input, delayed by GetProcessDelay.
     virtual void SetBypass() = 0;
     virtual void ClrBypass() = 0;
     virtual void SetHostTag(long long llTag) = 0;
@@ -128,18 +131,19 @@ public:
     virtual long CtrlGetFlags(long lIndex) = 0; // CCTRLController::EFlags
     virtual bool CtrlSetUIHighlightFlag(long lIndex) = 0;
     virtual bool CtrlClrUIHighlightFlag(long lIndex) = 0;
-    virtual void CtrlGetName(long lIndex, char* pBuffer, unsigned long uSize) = 0; // an internal one has none
+    // Empty if hosts can't reach the parameter
+    virtual void CtrlGetName(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual void CtrlGetNameNoAccessCheck(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual void CtrlGetShortName(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual void CtrlGetPath(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual void CtrlGetPathNoAccessCheck(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual long CtrlGetValueString(long lIndex, char* pBuffer, unsigned long uSize, long lPosition) = 0;
-    // Of the text that CtrlGetValueString has answered last, as µs, ms or s; so ask right behind it
+    // The unit of the text that CtrlGetValueString answered last, which may be µs, ms or s; so ask right after it
     virtual long CtrlGetUnitString(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual bool CtrlGetValue(long lIndex, float& fValue) = 0;
     virtual long CtrlGetFaderPosition(long lIndex) = 0;
     virtual void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) = 0;
-    virtual float CtrlGetPresetValue(long lIndex) = 0; // the default
+    virtual float CtrlGetPresetValue(long lIndex) = 0; // the default value
     virtual bool CtrlGetFaderPosEnabled(long lIndex, long lPosition) = 0;
     virtual bool CtrlMapFaderPosToValue(long lIndex, long lPosition, float& fValue) = 0;
     virtual bool CtrlMapValueToFaderPos(long lIndex, float fValue, long& lPosition) = 0;
@@ -155,7 +159,7 @@ public:
     virtual long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) = 0;
     virtual long GetUsedFiles(std::vector<CFileRef>& vFiles) { return 0; }
     virtual long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) { return 0; }
-    // Where the files are now, and where they were
+    // vNew: where the files are now; vOld: where they were
     virtual long SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)
     {
         return 0;
@@ -180,7 +184,7 @@ public:
     virtual long ReservedI() { return 0; }
     virtual long ReservedJ() { return 1; }
 
-    long long m_llHostField1 = -1, m_llHostField2 = -1; // the host's
+    long long m_llHostField1 = -1, m_llHostField2 = -1; // for the host's use
 };
 
 #pragma GCC diagnostic pop

@@ -12,7 +12,7 @@ namespace Vec {
 using TLen = unsigned long;
 template <class T> using TArg = std::type_identity_t<T>; // scalars follow the vectors' type
 
-// One value
+// Without input vectors, and copies
 template <class T> inline void Clear(T* out, TLen n)
 {
     if (n)
@@ -95,7 +95,7 @@ template <class T> inline void Clip(const T* x, TArg<T> lo, TArg<T> hi, T* out, 
     for (TLen i = 0; i < n; ++i)
         out[i] = x[i] < lo ? lo : x[i] > hi ? hi : x[i];
 }
-// What lies below t becomes t
+// Values below t become t
 template <class T> inline void Threshold(const T* x, TArg<T> t, T* out, TLen n)
 {
     for (TLen i = 0; i < n; ++i)
@@ -290,7 +290,7 @@ template <class T> inline T Dot(const T* a, const T* b, TLen n)
     return SumOf<T>(n, [=](TLen i) { return a[i] * b[i]; });
 }
 
-// In lanes by hand: the compiler leaves this one alone, since an order matters where there is no number
+// Written in lanes, because the compiler doesn't vectorise it: with NaN the order of comparisons matters
 template <class T, class F> inline T BestOf(TLen n, T first, F&& better, const T* x)
 {
     typedef T TLanes __attribute__((vector_size(8 * sizeof(T)), aligned(alignof(T)), may_alias));
@@ -332,7 +332,7 @@ template <class T> inline T MaxMagnitude(const T* x, TLen n)
 template <class T> inline TLen MaxIndex(const T* x, TLen n) { return n ? TLen(std::max_element(x, x + n) - x) : 0; }
 template <class T> inline TLen MinIndex(const T* x, TLen n) { return n ? TLen(std::min_element(x, x + n) - x) : 0; }
 
-// Ramps. An index of 32 bits becomes a number in one step.
+// Ramps. The index has 32 bits, because that converts to floating point in one instruction.
 template <class T> inline void Ramp(TArg<T> start, TArg<T> step, T* out, TLen n)
 {
     for (int32_t i = 0; i < int32_t(n); ++i)
@@ -384,7 +384,7 @@ template <class T> inline void InterpLinear(const T* table, const T* pos, T* out
         out[i] = table[j] + f * (table[j + 1] - table[j]);
     }
 }
-// Also reads one entry before the position's
+// Also reads the entry before the position
 template <class T> inline void InterpQuadratic(const T* table, const T* pos, T* out, TLen n)
 {
     for (TLen i = 0; i < n; ++i) {
@@ -393,7 +393,7 @@ template <class T> inline void InterpQuadratic(const T* table, const T* pos, T* 
         out[i] = table[j - 1] * (T(0.5) * (f2 - f)) + table[j] * (T(1) - f2) + table[j + 1] * (T(0.5) * (f2 + f));
     }
 }
-// Position in * scale + offset, held inside the table
+// Reads the table at in * scale + offset, clipped to the table
 template <class T>
 inline void TableLookup(const T* in, TArg<T> scale, TArg<T> offset, const T* table, long size, T* out, TLen n)
 {
@@ -406,7 +406,8 @@ inline void TableLookup(const T* in, TArg<T> scale, TArg<T> offset, const T* tab
         out[i] = table[j] + (p - T(j)) * (table[k] - table[j]);
     }
 }
-// The curve through rising points (x, y), at 0, 1, ... n - 1; held before the first and behind the last point
+// Samples the curve through rising points (x, y) at 0, 1, ... n - 1; before the first and behind the last point their
+// values hold
 template <class T> inline void PiecewiseLinear(const T* x, const T* y, long points, T* out, TLen n)
 {
     long k = 0;
@@ -423,7 +424,7 @@ template <class T> inline void PiecewiseLinear(const T* x, const T* y, long poin
     }
 }
 
-// Conversions: nearest, ties to even
+// Conversions round to the nearest integer, ties to even
 template <class T> inline void FloatToInt32(const T* in, int32_t* out, TLen n)
 {
     for (TLen i = 0; i < n; ++i)

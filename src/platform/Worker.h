@@ -5,8 +5,8 @@
 #include <string>
 #include <thread>
 
-// A thread of one's own for work that takes long. Any thread may ask for it, the audio thread too. What is asked for
-// while it works is served by one more run.
+// A thread of its owner's for work that takes long. Any thread may request a run, the audio thread too. Requests that
+// come during a run are served together by one more run.
 class CWorker
 {
 public:
@@ -16,9 +16,9 @@ public:
     CWorker& operator=(const CWorker&) = delete;
 
     void Request();
-    bool IsIdle() const { return m_uDone == m_uRequests; } // everything that was asked for is done
-    // For engines: a render on the main thread, which no clock drives, must not run ahead of what is being made for it.
-    // Returns at once on every other thread, unless that renders offline too.
+    bool IsIdle() const { return m_uDone == m_uRequests; } // everything that was requested is done
+    // For engines. A render offline or on the main thread has no clock, so it waits here for the work instead of
+    // running ahead of it. Returns at once on all other threads.
     void WaitOffline() const;
     void Stop(); // waits for a run in progress; later requests do nothing
 
