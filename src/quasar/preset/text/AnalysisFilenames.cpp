@@ -37,7 +37,8 @@ std::string extractZoneNameFromQsaFilename(std::string const& sName, bool bLegac
         std::regex("^(.*?)_[0-9]+(-[0-9]+-[0-9]+)?(_[rpo25])?$"),
     };
     static constexpr int kOrder[2][5] = { { 0, 1, 2, 3, 4 }, { 2, 3, 0, 1, 4 } };
-    constexpr size_t kLongestFilename = 255; // beyond that it was none, and matching would take a lot of stack
+    // Longer texts are no filenames, and matching them would take a lot of stack
+    constexpr size_t kLongestFilename = 255;
     std::smatch match;
     if (sName.size() <= kLongestFilename)
         for (int i : kOrder[bLegacy])

@@ -6,7 +6,7 @@
 namespace QuasarSharedLib2 {
 
 bool isAnalysisFilename(std::string const& sPath);
-// Each part may be empty; source and number belong to the first
+// Each part may be empty; iSource and iIndex are part of the first
 std::string constructQsaFilename(std::string const& sName, std::string const& sZone, std::string const& sContent,
                                  int iSource, int iIndex);
 // Without folder and extension. Names of the old library look different

@@ -21,7 +21,7 @@ static void ControlLines(SectionLines& text, ArpSettings& arp)
     text.line(kArpLatch, arp.Lat);
 }
 
-// The signals of a single one are its own wherever they stand; switches belong to each place
+// A single arpeggiator has the same signals in all five places; switches belong to each place
 static void TriggerLine(SectionLines& text, ArpSettings const& from, ArpSettings& arp, int iPattern)
 {
     int iTrigger = from.Trig[iPattern];

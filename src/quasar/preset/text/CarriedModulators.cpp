@@ -169,7 +169,7 @@ void CarriedModulators::append(QuasarPreset& preset, float* pLfoPeaks)
             shift(*p);
         return modulator;
     };
-    // Signals belong to their places
+    // Signals get the identifiers of their new places
     const auto take = [&](auto& to, auto& from) {
         const auto vTo = SignalsOf(to), vFrom = SignalsOf(shifted(from));
         for (size_t i = 0; i < vTo.size(); ++i)

@@ -3,13 +3,14 @@
 
 namespace QuasarSharedLib2 {
 
-// Modulators that effects bring along when they have a text of their own. It counts them from its first one on, so
-// modulation slots have other numbers there than in the preset.
+// Modulators that are saved with effects in a text of their own. The text counts them from 0 on, so modulation slots
+// have other numbers there than in the preset.
 class CarriedModulators
 {
 public:
     // Saving
-    void collect(QuasarPreset& preset, int iRack); // all that the effects use, and what modulates those; -1: all racks
+    // All that the effects use, and the modulators of those; -1: all racks
+    void collect(QuasarPreset& preset, int iRack);
     template <class Signal> Signal renumbered(Signal signal) const // as the text has it
     {
         renumber(signal);
@@ -18,9 +19,11 @@ public:
     void save(QuasarSaveManager& saver) const;
 
     // Loading. Old texts with effects have them, too
-    bool read(QuasarLoadManager& loader, bool bSyncedTimes); // false: the text breaks off. Without a section: none
+    // False: the text breaks off. Without the section there are none.
+    bool read(QuasarLoadManager& loader, bool bSyncedTimes);
     bool empty() const { return !m_bSection; }
-    // With the preset's mutex held: as many as there is room for, behind those that are there. Then slots can follow
+    // Adds the modulators behind the preset's own, as many as there is room for; with the preset's mutex held. After
+    // that, shift() gives slots their new numbers.
     void append(QuasarPreset& preset, float* pLfoPeaks);
     void shift(ControlSignal& signal) const;
 
@@ -29,7 +32,7 @@ private:
 
     void renumber(ControlSignal& signal) const;
 
-    std::vector<int> m_avNumbers[kKinds]; // in the preset, by those of the text
+    std::vector<int> m_avNumbers[kKinds]; // numbers in the preset, by the numbers in the text
 
     bool m_bSection = false;
     std::vector<LoadedLfo> m_vLfos;

@@ -43,7 +43,7 @@ static void SaveEffect(QuasarSaveManager& saver, int iRack, int iSlot, int iType
     for (int i = 0; i < iParams; ++i) {
         ControlSignalCSD& signal = preset.effectParams[iRack][iSlot][i];
         if (iType == kEffectAmplifier && preset.LegEfAmp && saver.getMode() < kSaveModePresetFile) {
-            ControlSignalCSD todays = pCarried ? pCarried->renumbered(signal) : signal; // for other sounds
+            ControlSignalCSD todays = pCarried ? pCarried->renumbered(signal) : signal; // other sounds will load it
             convertAmplifier(todays, false);
             saver.saveControlSignal(pParams[i].key, todays, bModulation);
         } else if (pCarried) {
@@ -171,8 +171,8 @@ struct EffectText
     {
         return m_eType == kEffectAmplifier && !m_vParams.empty() && isAboveOldAmplifiers(m_vParams[0].second);
     }
-    void Store(QuasarPreset& preset) const;       // with its mutex held. The type is there
-    void LoadImpulse(QuasarPreset& preset) const; // without
+    void Store(QuasarPreset& preset) const;       // with its mutex held; the slot has the type already
+    void LoadImpulse(QuasarPreset& preset) const; // without the mutex
 
 private:
     void ReadParam(QuasarLoadManager& loader, int iPlace, char const* pKey);
@@ -210,7 +210,7 @@ bool EffectText::Read(QuasarLoadManager& loader)
     EffectParameterInfo const* pParams = getEffectAutoParamsByIndex(getEffectTypeIndex(iType), iMostParams);
     EffectParameterInfo const* pSettings = getEffectNonAutoParamsByIndex(getEffectTypeIndex(iType), iMostSettings);
 
-    // Three of its settings were modulated before
+    // Three settings of this reverb could be modulated before
     const bool bOldAmbience = iVersion < 135 && m_eType == kEffectAmbience;
     if (bOldAmbience)
         iParams -= 3;
@@ -233,7 +233,7 @@ bool EffectText::Read(QuasarLoadManager& loader)
     }
     for (int i = iFirst; i < iParams; ++i)
         ReadParam(loader, i, pParams[i].key);
-    // Whole presets tell what their attack times mean
+    // Gate attack times once had another scale. Whole presets that don't have today's get 0.
     if (m_eType == kEffectAmbience && loader.getMode() >= kLoadModePresetFile &&
         !loader.getSummary().has(QuasarPresetSummary::kRescaledAcousticReverbGateAttack))
         for (auto& [iPlace, signal] : m_vParams)
@@ -311,7 +311,7 @@ void EffectText::Store(QuasarPreset& preset) const
         preset.effectSettings[m_iRack][m_iSlot][iPlace] = f;
     if (m_eType == kEffectConvolution)
         m_bCurve ? preset.setConvRevEnv(m_iRack, m_iSlot, m_Curve) : preset.clearConvRevEnv(m_iRack, m_iSlot);
-    if (m_eType == kEffectWaveshaper) // whose bipolar switch counts
+    if (m_eType == kEffectWaveshaper) // after the settings, because its bipolar switch counts
         m_bCurve ? preset.setWaveshaperEnv(m_iRack, m_iSlot, m_Curve, true)
                  : preset.clearWaveshaperEnv(m_iRack, m_iSlot);
 }
@@ -358,13 +358,13 @@ bool QuasarPreset::loadEffects(QuasarLoadManager& loader, float* pLfoPeaks, int 
     if ((loader.getMode() == kLoadModeEffectRack && !carried.read(loader, bSyncedTimes)) || loader.getText().brokeOff())
         return false;
 
-    // All is there
+    // Everything was read
     const auto typeAt = [&](int r, int s) {
         const auto p = effects.find(r * kQuasarRackSlots + s);
         return p != effects.end() ? p->second.m_eType : bClearFirst ? kEffectNone : EffectType(SltType[r][s].Get());
     };
     if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio();
-        pAudio && loader.getMode() < kLoadModePresetFile) // those of whole presets are there
+        pAudio && loader.getMode() < kLoadModePresetFile) // effects of whole presets are prepared already
         ForEachSlot(iRack, [&](int r, int s) {
             if (const EffectType eType = typeAt(r, s); eType != kEffectNone && eType != SltType[r][s])
                 pAudio->prepareEffect(eType);
@@ -390,7 +390,7 @@ bool QuasarPreset::loadEffects(QuasarLoadManager& loader, float* pLfoPeaks, int 
                 carried.shift(param.second);
             effect.Store(*this);
         }
-        // Old songs reach the main rack's effects by these
+        // Old songs address the main rack's effects by these
         for (int i = 0; iRack <= 0 && i < kStoredLegacySlots; ++i) {
             const int s = aLegacySlots[i];
             const bool bThere = s >= 0 && s < kQuasarRackSlots && SltType[0][s] == primaryEffectType(EffectType(i));

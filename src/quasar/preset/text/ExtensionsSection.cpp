@@ -1,5 +1,5 @@
-// What came later than all other sections, with the list of what the text's writer knew already; and what is done for
-// texts whose writer didn't
+// The section of values that were added after all other sections, with a list of the features that the text's writer
+// knew already; and updates for texts whose writer didn't know them
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/modulation/SlotWalk.h"
@@ -9,7 +9,7 @@
 
 namespace QuasarSharedLib2 {
 
-// What small devices did before they had a choice
+// The limits that small devices had before they could be chosen
 static void SetOldDeviceLimits(QuasarPreset& preset)
 {
     preset.MobixMaxVoices = 6;
@@ -99,7 +99,7 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
     text.line(kFilterFreqNoteMode, preset.FilterFreqNoteMode);
     text.line(kMIDICtrlBipolar, preset.MIDICtrlBipolar);
     text.capability(kCapMidiCC74AutoAssignment, true);
-    if (!pLoad) // the engine may read all this
+    if (!pLoad) // saving changes nothing, since the engine may read all this
         return true;
 
     preset.MaxPartials = std::clamp<int>(preset.MaxPartials, 0, 600);
@@ -110,11 +110,11 @@ bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLo
 }
 
 // How presets of earlier versions sound, as far as no other section tells, and which sources have a newer sound.
-// Without it, they would change with the second time that a song is opened
+// Without this section, the sound would change when a song is opened for the second time.
 void oldSoundSection(SectionLines& text, QuasarPreset& preset)
 {
     const bool bToFile = text.saver() && text.saver()->getMode() == kSaveModePresetFile;
-    TShared<bool> bOff = false, &bWheel = bToFile ? bOff : preset.LegModWl; // it belongs to the instance
+    TShared<bool> bOff = false, &bWheel = bToFile ? bOff : preset.LegModWl; // the wheel's flag belongs to the instance
     const bool bNewGrains = std::any_of(std::begin(preset.sources), std::end(preset.sources),
                                         [](SourceSettings const& source) { return bool(source.grainsFollowWave); });
     if (text.saver() && !preset.LegComp && !preset.LegAdOpt && !bWheel && !bNewGrains)
@@ -153,7 +153,7 @@ void loadExtensions(PresetLoad& load)
 
 // --- Texts whose writers knew less
 
-// The end of the loop was set by the speed
+// The end of the loop used to be set by the speed
 static void SeparateLoopEnd(QuasarPreset& preset, int iSource)
 {
     SourceSettings& source = preset.sources[iSource];

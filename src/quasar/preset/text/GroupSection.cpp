@@ -15,7 +15,7 @@ struct StartValues
 
 static void StartLines(SectionLines& text, StartValues& values)
 {
-    text.lineIfThere(kStType, values.m_iType); // of a kind that isn't known, nothing becomes
+    text.lineIfThere(kStType, values.m_iType); // conditions of an unknown type are left out
     text.line(kStLgcOp, values.m_iOp);
     switch (values.m_iType) {
     case kStartRoundRobin: text.line(kStRRPos, values.m_iPosition); break;
@@ -122,7 +122,7 @@ bool QuasarPreset::saveGroup(QuasarSaveManager& saver, std::shared_ptr<KAZoneGro
     return true;
 }
 
-// Counts may say anything: what has no line doesn't exist
+// The counts in a text may be wrong: groups and conditions without a line don't exist
 static size_t LineOf(QuasarLoadManager const& loader) { return loader.getText().getLineNumber(); }
 
 bool QuasarPreset::loadGroup(QuasarLoadManager& loader, int iSource, KAZoneGroup& group)

@@ -1,4 +1,4 @@
-// What a preset says about itself, and what the preset database hears of it
+// The header of a preset, and what the preset database is told
 #include "platform/Paths.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
@@ -40,7 +40,7 @@ void headerSection(SectionLines& text, QuasarPreset& preset, PresetHeader& heade
     if (text.hasSince(38))
         text.path(kPrsetLoc, header.presetLocation);
 
-    // How old presets behave. Files of their own start without two of these
+    // Flags for the behaviour of old presets. Preset files don't keep two of them.
     if (text.hasSince(50))
         text.line(kLegSpGai, bToFile ? bOff : preset.LegSpGai);
     if (text.hasSince(52))
@@ -62,7 +62,7 @@ void headerSection(SectionLines& text, QuasarPreset& preset, PresetHeader& heade
     if (text.hasSince(131))
         text.line(kLegEfAmp, preset.LegEfAmp);
 
-    // The instance's own
+    // Values that belong to the instance
     if (text.hasSince(158) || (text.hasSince(156) && text.hadBefore(157))) {
         text.line(kBrowse1, header.browse1);
         text.line(kBrowse2, header.browse2);
@@ -93,7 +93,7 @@ static void StampAuthor(QuasarSaveManager& saver)
         sAuthor = kNoAuthor;
 }
 
-// A file that the database knows by another place becomes a preset of its own
+// A file that the database knows at another place becomes a preset of its own
 static uint32_t RegisterFile(QuasarPresetDatabase& database, QuasarPreset& preset, std::string const& sPath)
 {
     QuasarShellInterface* pShell = preset.getShellInterface();

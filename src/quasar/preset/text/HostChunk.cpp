@@ -9,8 +9,8 @@
 #include <optional>
 #include <shared_mutex>
 
-// The sound as hosts keep it: the preset's text, after the analyses that no file has. Steps of their undo history may
-// be a few parameters instead.
+// The sound as hosts keep it: the preset's text, after the analyses that aren't in any file. Steps of the hosts' undo
+// history may be a few parameters instead.
 namespace QuasarSharedLib2 {
 
 template <class F> static void WithEditor(QuasarShellInterface& shell, F&& f)

@@ -8,7 +8,7 @@ enum TImportAnalysisType : int;
 
 namespace QuasarSharedLib2 {
 
-// What the host tells when it saves or loads a setting. Nothing has to be there
+// What the host tells when it saves or loads a setting. Any of it may be missing.
 struct THostSettings
 {
     explicit THostSettings(__KolxDictionary const* pDictionary);

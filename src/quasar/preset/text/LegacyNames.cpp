@@ -11,7 +11,7 @@ namespace QuasarSharedLib2 {
 
 // --- Parameters
 
-// Of a source: "B-AdVol" was "S2AdVol"
+// Keys of a source: "B-AdVol" was "S2AdVol"
 static constexpr std::string_view kSourceKeys[] = {
     "Amp", "Pan", "TunCrs", "TunFin", "Strtch", "FilMix", "AdVol", "AdSym", "AdPVar", "AdNOsc", "AdPtch",
     "AdAmp", "AdPan", "AdDet", "VAVol", "VASym", "VAShpe", "VAUnis", "VAPhas", "VANOsc", "VAOn", "NsOn",

@@ -3,13 +3,13 @@
 #include "quasar/Types.h"
 #include <string_view>
 
-// What texts of older versions call things by
+// Names that texts of older versions have
 namespace QuasarSharedLib2 {
 
 std::string_view legacyParamKey(QuasarParamID id); // before version 60; empty: as today
 bool isRetiredKey(std::string_view sKey);          // of a parameter that is gone
 
-// Performance controls 1 to 8 have changed places twice: where they are now. Null: nowhere else
+// Performance controls 1 to 8 have changed places twice: the places that they have now. Null: still the same
 int const* performControlPlaces(int iVersion);
 
 // Files of the library, by their lower-case path in the folder of their kind. Empty: that one has no other name today

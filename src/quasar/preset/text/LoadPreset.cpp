@@ -1,4 +1,4 @@
-// A text becomes the preset. The order of the steps is that of the text; old ones rely on it
+// Loads a preset from its text. The steps have the order of the text, and updates of old presets rely on it.
 #include "platform/Paths.h"
 #include "quasar/ProgressBar.h"
 #include "quasar/ShellInterface.h"
@@ -31,7 +31,7 @@ QuasarLoadError QuasarPreset::load(std::string const& sPath, bool bForRandomizer
     return eError;
 }
 
-// Versions 83 to 109 have them before the sources; until 107 all sources share those of the first
+// Versions 83 to 109 have the groups before the sources; until 107 all sources share those of the first
 static void LoadOldGroups(PresetLoad& load)
 {
     if (load.version < 83 || load.version > 109)
@@ -93,7 +93,7 @@ void tuneToSemitones(QuasarPreset& preset)
     }
 }
 
-// Today's texts are limited line by line, older ones when they have become today's
+// Values of today's texts are limited line by line, those of older texts after they were updated
 static void LimitValues(QuasarPreset& preset)
 {
     for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords)

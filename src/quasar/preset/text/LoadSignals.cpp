@@ -11,7 +11,7 @@ namespace QuasarSharedLib2 {
 static constexpr int kAftertouch = 16; // note properties
 static constexpr int kFirstByPitch = 26;
 
-// --- What note properties were called before
+// --- Numbers of note properties in earlier versions
 
 int QuasarLoadManager::notePropertyType(int iID, bool& bBipolarAftertouch, bool& bPolyAftertouch, bool bBipolar,
                                         int iVersion) const
@@ -104,7 +104,7 @@ struct QuasarLoadManager::StoredSlot
     int m_iType = kModNone, m_iID = 0, m_iModMap = 0;
     bool m_bOff = false;
     bool m_bBipolarAftertouch = false; // only earlier versions had it; translateSlot finds out
-    TSignalLine m_Depth{ 0.5f };       // none
+    TSignalLine m_Depth{ 0.5f };       // 0.5: no modulation
 
     explicit StoredSlot(QuasarSettingsLoader& text)
     {

@@ -78,7 +78,7 @@ bool modulatorSection(SectionLines& text, SequencerSettings& seq)
     if (!text.section(kSectionSeq))
         return false;
     if (text.isLoading())
-        seq.clearSteps(); // the text has those that count
+        seq.clearSteps(); // the text only has the steps that are played
     text.line(kSeqTrig, seq.Trig);
     text.line(kSeqQuant, seq.Quant);
     text.line(kSeqDur, seq.Dur);
@@ -160,7 +160,7 @@ bool QuasarPreset::loadLfo(QuasarLoadManager& loader, int iLfo, float& fPeak, bo
     return true;
 }
 
-// --- The others
+// --- The other modulators
 
 template <class T> static bool Save(QuasarSaveManager& saver, T& modulator, bool bModulation)
 {
@@ -258,7 +258,7 @@ static bool ReadOldSteps(QuasarLoadManager& loader, ArpStep* pSteps, int iCount)
 }
 
 namespace {
-// What patterns had for themselves, too
+// Values that each pattern had until version 104
 struct OldPattern
 {
     int m_iTrigger = 0;

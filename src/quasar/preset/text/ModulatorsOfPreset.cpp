@@ -89,7 +89,7 @@ bool QuasarPreset::loadModulators(QuasarLoadManager& loader, float* pLfoPeaks, i
     return true;
 }
 
-// --- What is only read over
+// --- Sections that are skipped
 
 bool QuasarPreset::loadFakeSeq(QuasarLoadManager& loader, bool)
 {

@@ -22,7 +22,7 @@ using QuasarAudioLib2::FileIO;
 
 static constexpr int kUsualSize = 200 * 1024;
 
-// The clipboard is for this process alone
+// Whether a file is on the clipboard, which is for this process alone
 static bool IsInClipboard(QuasarPreset& preset, std::string const& sPath)
 {
     QuasarSystemFeatures const* const pFeatures = preset.getShellInterface()->getSystemFeatures();
@@ -115,7 +115,7 @@ bool QuasarPreset::saveSource(int iSource, std::string const& sPath, bool bModul
     });
 }
 
-// Sources are read where they are. This one can bring the old one back
+// Sources are read in place. If that fails, this text brings the old one back.
 static std::string TextOfSource(QuasarPreset& preset, int iSource)
 {
     const std::scoped_lock groups(preset.m_GroupMutex);
@@ -277,7 +277,7 @@ bool QuasarPreset::loadModMap(int i, std::string const& sPath)
                          [&](QuasarLoadManager& loader) { return loadModMap(loader, i); });
 }
 
-// Of the arpeggiator that is shown
+// Patterns of the arpeggiator that is shown
 bool QuasarPreset::saveArp(int iPattern, std::string const& sPath)
 {
     return SaveFile(*this, sPath, kSaveModeArpeggiator, kSaveFlagCopySamples,

@@ -1,5 +1,5 @@
-// Sounds and waves that a text names are loaded, and its effects made, while the engine still plays the old preset: the
-// silence while it is exchanged is short
+// Loads the sounds and waves that a text names, and makes its effects, while the engine still plays the old preset. So
+// the silence during the exchange is short.
 #include "quasar/AudioInterface.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"

@@ -40,7 +40,8 @@ template <class T> static void VoiceLines(SectionLines& text, QuasarParamID idFi
             text.line(idFirst + i, a[i]);
 }
 
-// Voices that four small devices may have: all of them or none. Only some texts call them as the parameters
+// How many voices four small devices may have: all four limits are set, or none. Only some texts have the parameters'
+// keys for them.
 static void DeviceLines(SectionLines& text, QuasarPreset& preset)
 {
     static constexpr char const* kKeys[] = { "NmVZoCall3", "NmVZoCall4", "NmVZoSlate1", "NmVZoSlate2" };
@@ -67,7 +68,7 @@ static void LimitVoices(QuasarPreset& preset)
         i = std::clamp<int>(i, 1, iMaxVoices);
 }
 
-// Up counts upwards, down downwards; texts have them either way
+// Pitch bend ranges are positive upwards and negative downwards; texts may have either sign
 static void BendLines(SectionLines& text, QuasarPreset& preset, QuasarParamID idFirst, TShared<int> (&a)[5])
 {
     for (int i = 0; i < (text.hasSince(103) ? 5 : 1); ++i) {

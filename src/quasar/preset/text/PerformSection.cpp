@@ -27,7 +27,8 @@ static void LabelLine(SectionLines& text, QuasarParamID id, CSharedText& sLabel)
         sLabel = s;
 }
 
-// One snapshot after the other, and at last the values in force. An edit that goes away again isn't saved
+// One snapshot after the other, then the current values. An edit that is taken back later (mode 2 of SnapUpd) isn't
+// saved.
 static void SnapshotLines(SectionLines& text, QuasarPreset& preset)
 {
     const int iSnapshots = text.hasSince(20) ? kSnapshots + 1 : kSnapshots;
@@ -95,7 +96,7 @@ static void FinishLoad(QuasarPreset& preset, PresetLoad const& load, int iSnapsh
 
     const auto limit = [](TShared<float>& f) { f = std::clamp<float>(f, 0.0f, 1.0f); }; // voices take them as they are
     const auto limitBlock = [&](PerformValueBlock& block, bool bInRange) {
-        for (TShared<float>& f : block.snapshot) // an edit between them may take the nearest one that far
+        for (TShared<float>& f : block.snapshot) // edits between snapshots may move the nearest one that far
             f = bInRange ? std::clamp<float>(f, 0.0f, 1.0f) : std::clamp<float>(f, -4.0f, 5.0f);
         limit(block.current);
     };
@@ -154,7 +155,7 @@ bool performSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad)
     }
     for (int k = 0; k < kSnapshots; ++k)
         LabelLine(text, kCont1Lbl + k, preset.labels[k]);
-    for (int k = kSnapshots; k < 12; ++k) // these are named as their values
+    for (int k = kSnapshots; k < 12; ++k) // their labels have the keys of their values
         LabelLine(text, kContrl1 + k, preset.labels[k]);
     if (text.hadBefore(48)) {
         int i;
@@ -187,7 +188,7 @@ bool performSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad)
     return true;
 }
 
-// --- What factory presets have to have
+// --- Requirements for factory presets
 
 void QuasarPreset::validatePresetForSave(QuasarSaveManager& saver)
 {

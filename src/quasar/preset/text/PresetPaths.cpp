@@ -53,7 +53,7 @@ static std::vector<FileReference> FilesOf(QuasarPreset& preset, bool bRenameOnly
                 const bool bLoaded = loadZoneAudioData(preset, *pZone, s, sPath, sPath, vWholeFiles, {});
                 updateFormantAnalysis(preset, s);
                 const std::lock_guard edit(preset.m_EditMutex);
-                pZone->forgetPartialWeights(); // of what took its place until now
+                pZone->forgetPartialWeights(); // they belong to the sound that was there until now
                 return bLoaded;
             });
             if (!bSampleInstrument)

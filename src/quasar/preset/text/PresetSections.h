@@ -5,10 +5,11 @@
 // has no such section there
 namespace QuasarSharedLib2 {
 
-// What a preset says about itself, as far as that isn't simply stored
+// Values of a preset's header that need more than storing
 struct PresetHeader
 {
-    std::string name, author, attributes, tags, searchAttributes, searchText, searchColumns; // texts of the database
+    // As texts of the preset database
+    std::string name, author, attributes, tags, searchAttributes, searchText, searchColumns;
     std::string dataLocation, presetLocation;
     uint32_t presetId = 0;
     int quality = 3, sort = 0, octaveKey = 0, guiMode = 0;
@@ -23,8 +24,8 @@ struct PresetLoad
 
     QuasarLoadManager& loader;
     const int version;
-    // A project, or a test: the instance becomes what it was. Otherwise what belongs to the instance stays, unless the
-    // host wants it back
+    // restoresInstance: for projects and tests, the instance becomes what it was. takesInstanceSettings: settings that
+    // belong to the instance are taken from the text; otherwise they stay.
     const bool restoresInstance, takesInstanceSettings;
     PresetHeader header;
     float lfoPeaks[kQuasarModulators] = {}; // of their shapes
@@ -44,10 +45,10 @@ bool masterSection(SectionLines& text, QuasarPreset& preset);
 bool arpSection(SectionLines& text, QuasarPreset& preset);
 bool morphSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad);
 bool extensionsSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad);
-void loadExtensions(PresetLoad& load); // also where there are none
+void loadExtensions(PresetLoad& load); // also for texts without extensions
 void oldSoundSection(SectionLines& text, QuasarPreset& preset);
 
-bool saveEffectCurves(QuasarSaveManager& saver, int iRack, int iSlot, int iType); // and its impulse response
+bool saveEffectCurves(QuasarSaveManager& saver, int iRack, int iSlot, int iType); // also the impulse response
 
 // Of sources
 void loadGroups(QuasarLoadManager& loader, int iSource);
@@ -57,5 +58,5 @@ bool saveZoneAudio(QuasarSaveManager& saver, int iSource, int iZone);
 void saveZone(QuasarSaveManager& saver, QuasarZone& zone, int iSource, int iZone);
 std::shared_ptr<QuasarZone> readZone(QuasarLoadManager& loader, int iSource, int iZone, bool bLegacy); // null: bad text
 void updateByCapabilities(PresetLoad& load);
-void tuneToSemitones(QuasarPreset& preset); // texts have four digits, so whole ones are half a cent off
+void tuneToSemitones(QuasarPreset& preset); // texts have four digits, so whole semitones are half a cent off
 }

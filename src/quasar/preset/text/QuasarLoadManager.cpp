@@ -85,7 +85,7 @@ QuasarLoadError QuasarLoadManager::initialise(QuasarSettingsLoader& text)
         if (IsWholePreset(m_eMode)) {
             beginWholePreset();
             shell.setValueBroadcastSuppressed(true);
-            // These are the player's: the empty sound would take one for its filter
+            // MIDI controllers belong to the player, and clear() would take one for the filter of the empty sound
             const std::vector<int> vControllers(std::begin(m_pPreset->MIDICtrl), std::end(m_pPreset->MIDICtrl));
             try {
                 m_pPreset->clear({});
@@ -149,7 +149,7 @@ bool QuasarLoadManager::bringBackOldPreset()
     QuasarLoadManager loader("", m_pPreset, kLoadModeHostProject, kLoadFlagInstance | kLoadFlagFromHost);
     QuasarLoadError eError = loader.initialise(text);
     if (eError == kLoadOK)
-        eError = m_pPreset->load(loader, nullptr); // the rest of its end is ours
+        eError = m_pPreset->load(loader, nullptr); // this manager's finalise does the rest
     for (int s = 0; s < kQuasarSources; ++s)
         bringBackSounds(*m_pPreset, s, m_Before.m_avSounds[s]);
     m_pPreset->PrsetLoc = m_Before.m_sPrsetLoc;
@@ -183,7 +183,7 @@ void QuasarLoadManager::finalise(QuasarLoadError eError)
     const bool bTouched = m_aLocks[2].owns_lock(), bHalfLoaded = bTouched && eError != kLoadOK;
     bool bNewDelay = false, bNewRate = false;
     if (bWholePreset) {
-        // A file that isn't taken leaves the sound alone; a song has none to go back to
+        // If a file can't be loaded, the old sound comes back; a song has none to go back to
         if ((bHalfLoaded && !bringBackOldPreset()) ||
             (IsFromSong(m_eMode) && eError != kLoadOK && eError != kLoadNoFile))
             m_pPreset->clearToInitialState();
@@ -196,7 +196,7 @@ void QuasarLoadManager::finalise(QuasarLoadError eError)
     for (int i = 2; i >= 0; --i)
         m_aLocks[i] = {};
 
-    // Whoever hears of it may ask back from another thread
+    // Without the mutexes, because hosts may ask back from another thread
     if (bTouched)
         m_pPreset->updateHostParameterList();
     if (bNewDelay)

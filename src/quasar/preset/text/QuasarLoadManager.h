@@ -33,12 +33,12 @@ enum QuasarLoadMode : int {
 };
 
 enum QuasarLoadFlags : uint32_t {
-    kLoadFlagInstance = 0x1, // with what else belongs to the instance: its quality, keys for snapshots
-    kLoadFlagFromHost = 0x4, // which knows that it loads
+    kLoadFlagInstance = 0x1, // also loads what belongs to the instance: its quality, keys for snapshots
+    kLoadFlagFromHost = 0x4, // the host knows that it loads
     kLoadFlagRandomizer = 0x10,
-    kLoadFlagUpdating = 0x20,        // progress says so
+    kLoadFlagUpdating = 0x20,        // the progress bar says "Updating"
     kLoadFlagParameters = 0x40,      // only some parameters: an undo step
-    kLoadFlagDataLocation = 0x80,    // bare names of samples are looked for there first
+    kLoadFlagDataLocation = 0x80,    // samples without a folder are looked for in DataLoc first
     kLoadFlagNewEnvFollowers = 0x100 // slots name followers, though the text has none
 };
 
@@ -59,11 +59,11 @@ public:
                                                                     std::string const& sPath, uint32_t& uFlags);
     static uint32_t defaultFlagsForMode(QuasarLoadMode eMode);
 
-    // First initialise; what was read is only touched when it answers kLoadOK. Then the sections; finalise in any case.
-    // For a whole preset, its mutexes are held in between: they needn't be before
+    // First call initialise. Read the sections only if it answers kLoadOK, and call finalise in any case. For a whole
+    // preset, its mutexes are held in between; the caller needn't hold them before.
     QuasarLoadError initialise(QuasarSettingsLoader& text);
     void finalise(QuasarLoadError eError);
-    void forgetOldPreset();                                                 // all was read
+    void forgetOldPreset();                                                 // when everything was read
     void addAlert(std::string const& sText) { m_vAlerts.push_back(sText); } // shown at the end, all together
 
     QuasarPreset& getPreset() const { return *m_pPreset; }
@@ -79,10 +79,10 @@ public:
 
     std::vector<AudioAssetRef> m_vAssets; // stay alive until the end
 
-    // --- Lines: LoadLines.cpp. With a key, that one is expected; otherwise the parameter's
+    // --- Lines: LoadLines.cpp. sKey: the key that is expected; empty: the parameter's
     bool readSection(QVR_SECTION_ID eID);
     bool readString(std::string& sLine);
-    std::string getNextCSNameInPreset(); // of a modulated value; else empty, and the line is skipped
+    std::string getNextCSNameInPreset(); // of a modulated value; empty: another line, which is skipped
     bool readBoolValue(bool& b, std::string_view sKey) { return readBoolParamValue(b, QuasarParamID(0), sKey, false); }
     bool readIntValue(int& i, std::string_view sKey) { return readIntParamValue(i, QuasarParamID(0), sKey, false); }
     bool readFloatValue(float& f, std::string_view sKey)
@@ -93,7 +93,7 @@ public:
     {
         return readStringParamValue(s, QuasarParamID(0), sKey, false);
     }
-    // False only without defaults; then the value stays as it was
+    // False only if the line is missing and bDefault is off; then the value stays as it was
     bool readBoolParamValue(bool& b, QuasarParamID id, std::string_view sKey = {}, bool bDefault = true);
     bool readIntParamValue(int& i, QuasarParamID id, std::string_view sKey = {}, bool bDefault = true);
     bool readUIntParamValue(uint32_t& u, QuasarParamID id, std::string_view sKey = {}, bool bDefault = true);
@@ -104,10 +104,10 @@ public:
 
     std::string_view getParamName(QuasarParamID id) const; // its key in this text
     static bool paramNameMatches(std::string_view sExpected, std::string_view sFound);
-    bool isDeprecatedParam(std::string_view sKey); // and skips it
+    bool isDeprecatedParam(std::string_view sKey); // also skips the lines of a deprecated one
 
     // --- Values of several lines: LoadSignals.cpp
-    // iEffectType: of the slot that an effect's parameter is read for; -1: what is there
+    // iEffectType: of the effect that the parameter belongs to; -1: the one that is in the slot
     void readControlSignalParam(ControlSignal& signal, QuasarParamID id, std::string_view sKey = {},
                                 int iEffectType = -1);
     int notePropertyType(int iID, bool& bBipolarAftertouch, bool& bPolyAftertouch, bool bBipolar, int iVersion) const;
@@ -126,7 +126,7 @@ public:
     float dBAdjustmentForLegacyWaveNoise(std::string const& sPath) const;
 
 private:
-    bool takeValue(QuasarParamID id, std::string_view sKey, std::string_view& sValue); // and goes on to the next line
+    bool takeValue(QuasarParamID id, std::string_view sKey, std::string_view& sValue); // also goes on to the next line
     void openFiles();                                                                  // OpenFiles.cpp
     void beginWholePreset();
     void keepOldPreset();
@@ -147,7 +147,7 @@ private:
     uint32_t m_uFlags;
     uint32_t m_uZPMMode = 0;
 
-    // The preset before a file took its place, in case that one breaks off
+    // The preset before a file took its place, in case the file breaks off
     struct
     {
         std::string m_sText, m_sPrsetLoc, m_sDataLoc;

@@ -132,7 +132,7 @@ static void TakeCapability(Summary& summary, std::string_view sKey, std::string_
         summary.summaryFlags &= ~kCapabilityFlags[eKey];
 }
 
-// A section as it stands there, up to the first empty line
+// Takes a section's lines unchanged, up to the first empty one
 template <class Line> static void TakeRawSection(QuasarSettingsLoader& text, std::string& sRaw, Line&& line)
 {
     std::string_view sKey, sValue;

@@ -80,7 +80,7 @@ QuasarSaveManager::QuasarSaveManager(std::string const& sPath, QuasarPreset* pPr
         m_aZoneFiles[s].resize(size_t(std::max<int>(pPreset->numZones[s], 0)) + 1);
 }
 
-// By those that were asked for, by what is saved, and where
+// Adds the flags that follow from the given ones, from what is saved, and from its place
 void QuasarSaveManager::completeFlags()
 {
     if (hasFlag(kSaveFlagEmbedAnalysisOnly))
@@ -110,7 +110,7 @@ void QuasarSaveManager::completeFlags()
         m_uFlags |= kSaveFlagValidate;
 }
 
-// Where files go that are saved with the preset
+// Chooses the folder for files that are saved with the preset
 void QuasarSaveManager::chooseDataDir()
 {
     if (m_eMode < kSaveModeHostProject)
@@ -126,7 +126,7 @@ void QuasarSaveManager::chooseDataDir()
         m_sDataDir = Join(m_sDataDir, m_sSaveName);
 }
 
-// What is there already isn't written again
+// Lists the factory's files, since files that exist already aren't written again
 void QuasarSaveManager::listFactoryFiles()
 {
     std::vector<std::string> vExtensions = m_pFeatures->m_audioFileExtensions;
@@ -231,7 +231,7 @@ bool QuasarSaveManager::finalise(QuasarAudioLib2::FileIO& output, __KolxDictiona
         writeQsaFilesToChunk(output);
     else if (bFiles)
         bAll = writeFilesToSettingsDictionary(pDictionary);
-    output.writeBytes(m_sText.data(), int(m_sText.size())); // also without its files: it is the sound
+    output.writeBytes(m_sText.data(), int(m_sText.size())); // even if files are missing: it is the sound
     return bAll;
 }
 

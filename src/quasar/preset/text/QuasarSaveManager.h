@@ -48,7 +48,7 @@ enum QuasarSaveFlags : uint32_t {
     kSaveFlagValidate = 0x4000,
     kSaveFlagSampleInstrument = 0x8000,
     kSaveFlagConvertSamples = 0x10000,
-    kSaveFlagTextOnly = 0x20000 // no files: whoever reads the text has the sounds still
+    kSaveFlagTextOnly = 0x20000 // no files: the reader of the text still has the sounds
 };
 
 // Writes one preset, or a part of one, as text, and the files that it uses. Made, written to, finalised and thrown
@@ -70,7 +70,7 @@ public:
     bool hasFlag(QuasarSaveFlags eFlag) const { return m_uFlags & eFlag; }
     std::string const& getPresetPath() const { return m_sPresetPath; }
     std::string const& getSaveName() const { return m_sSaveName; }
-    bool isNameFromTime() const { return m_bNameFromTime; }      // there was none
+    bool isNameFromTime() const { return m_bNameFromTime; }      // there was no name
     std::string const& getDataDir() const { return m_sDataDir; } // where its files go
     std::string const& getCategoryDir() const { return m_sCategoryDir; }
 
@@ -102,15 +102,16 @@ public:
     void saveStepSeqData(SequencerSettings const& seq);
     void saveArpStepData(ArpStep const* pSteps, int iCount);
 
-    // --- Files that the preset uses. An effect's are found by rack and slot, a zone's by source and its number from
-    // 1 on; 0 is the source's own. What becomes of each is decided once: SavedFiles.cpp
+    // --- Files that the preset uses. An effect's file is found by rack and slot, a zone's by source and the zone's
+    // number from 1 on; 0 is the source's own. What becomes of each file is decided once: SavedFiles.cpp
     std::shared_ptr<QuasarSavedFile> computeSavedFile(int iFirst, int iSecond, bool bZone, AudioAssetRef const& asset,
                                                       std::string const& sOrigin, std::string const& sZoneName,
                                                       std::string const& sRememberedName);
     std::shared_ptr<QuasarSavedFile> getSavedFile(int iFirst, int iSecond, bool bZone) const;
-    // Does it, and points the preset at what was written: WriteFiles.cpp. False: it couldn't be written
+    // Writes the file as it was decided, and makes the preset use the written one: WriteFiles.cpp. False: it couldn't
+    // be written.
     bool saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile, QuasarAudioLib2::QsaMarkers const* pMarkers);
-    // What the text calls them, after that. Empty: there is none
+    // The names of the files in the text, after they were written. Empty: there is none.
     std::string referenceFilename(std::shared_ptr<QuasarSavedFile> const& pFile);
     std::string referenceOriginFilename(std::shared_ptr<QuasarSavedFile> const& pFile);
     std::string convertSavedFilename(std::string const& sPath) const; // of any other file
@@ -119,13 +120,14 @@ public:
     // the host doesn't get all files
     bool finalise(QuasarAudioLib2::FileIO& output, __KolxDictionary* pDictionary, bool bFailed);
     std::string const& getText() const { return m_sText; }
-    void bringBackFiles(); // when the text couldn't be written: the old one expects them as they were
+    void bringBackFiles(); // when the text couldn't be written: the old text needs the old files
     void addValidationWarning(std::string const& sWarning, bool bInvalid = false);
     void showWarnings(); // a dialog: not while the preset is locked
 
     // --- Presets for small devices: ReducedContent.cpp. No host asks for them here
     uint32_t getZPMMode() const { return m_uZPMMode; } // 0: usual ones
-    // Copies of the zones that are enough around a note, and which they are. False: all are to be saved
+    // vZones gets copies of the few zones around a note that are enough, vIndices their numbers. False: all zones are
+    // to be saved.
     bool filterSourceZonesForZPM(int iSource, int iNote, std::vector<std::shared_ptr<QuasarZone>>& vZones,
                                  std::vector<int>& vIndices);
     static std::string mapDirPrefix(std::string const& sPath, bool bToOldLayout); // empty: it lies elsewhere
@@ -144,7 +146,7 @@ private:
 
     void computeSavedQsaFile(QuasarSavedFile& file, std::string const& sZoneName);
     void computeQsaFilename(QuasarSavedFile& file, std::string const& sZoneName);
-    std::string ownFilename(std::string const& sPath, AudioAsset const* pAsset); // no other analysis has it
+    std::string ownFilename(std::string const& sPath, AudioAsset const* pAsset); // a name that no other analysis has
     void computeSavedSampleFile(QuasarSavedFile& file, std::string const& sZoneName);
     std::string targetForOrigin(QuasarSavedFile const& file, std::string const& sPath) const; // empty: it stays
     bool isSavedFileInDataDir(std::string const& sPath) const;
@@ -182,10 +184,11 @@ private:
     std::string m_sText;
     std::vector<std::shared_ptr<QuasarSavedFile>> m_aZoneFiles[kQuasarSources];
     std::shared_ptr<QuasarSavedFile> m_aEffectFiles[kQuasarRacks][kQuasarRackSlots];
-    std::vector<VXDirEntry> m_vFactoryFiles;     // when new ones are made
-    std::map<std::string, std::string> m_Copies; // of samples, by their source
+    std::vector<VXDirEntry> m_vFactoryFiles;     // for factory presets: files that exist already
+    std::map<std::string, std::string> m_Copies; // paths of copied samples, by their source
     std::map<std::string, AudioAsset const*> m_AnalysisFiles;
-    std::vector<std::pair<std::string, AudioAssetRef>> m_vReplaced; // what they held before lies beside them
+    // Overwritten analyses; their old files lie beside them
+    std::vector<std::pair<std::string, AudioAssetRef>> m_vReplaced;
     std::vector<std::string> m_vWarnings;
 
     static VXFormattedLog s_zpmLogFile;

@@ -9,10 +9,10 @@ struct QuasarSavedFile
 {
     AudioAssetRef asset;
     std::shared_ptr<QuasarSavedFile> sameAs; // another zone has the same asset: that one is saved
-    std::string assetFilename;               // by which the text knows it in the end
+    std::string assetFilename;               // the name that the text will have for it
     std::string sourcePath, targetPath;
-    std::string originPath, originTargetPath;       // what the sound was made from
-    std::string qsaSourcePath, qsaSourceTargetPath; // and what it was analysed from
+    std::string originPath, originTargetPath;       // file that the sound was made from
+    std::string qsaSourcePath, qsaSourceTargetPath; // file that it was analysed from
     int sourceIndex = 0;                            // source or rack
     int zoneNumber = 0;                             // zone from 1 on, 0 for the source's own; or slot
     bool isImpulseResponse = false;

@@ -20,21 +20,21 @@ public:
     QVR_SECTION_ID getHeader() const { return m_eHeader; } // the first line; kSectionNone: no section that is known
     int getVersion() const { return m_iVersion; }          // -1: none
 
-    // Of the current line, without what ends it
+    // Lines are handed out without their line break
     bool getNextLine(); // false at the end, where the line is empty
     bool getNextNonEmptyLine();
     size_t getLineNumber() const { return m_uLineNumber; } // counts from 1
     bool hasLine() const { return m_uLength > 0; }
     bool isEmptyLine() const { return m_sContent.empty(); }
     std::string_view getLine() const { return m_sLine; }       // with blanks around it
-    std::string_view getContent() const { return m_sContent; } // without
+    std::string_view getContent() const { return m_sContent; } // without blanks around it
     bool isSection(std::string_view& sName) const;
 
-    // What should come next. When the text ends before it, or its last line is something else, the text broke off: what
-    // was read isn't all. A last line with its values may do without a line break
+    // These say what should come next. If the text ends before it, or if its last line is something else, the text
+    // broke off and wasn't read completely. A last line that has its values needs no line break.
     bool expectMore();                                                  // false: nothing but blanks from here on
     bool expectParam(std::string_view& sKey, std::string_view& sValue); // in the current line
-    void missValues() { m_bBrokeOff |= m_bWithinLine; }                 // the line had fewer than it should
+    void missValues() { m_bBrokeOff |= m_bWithinLine; }                 // the line had fewer values than it should
     bool brokeOff() const { return m_bBrokeOff || m_bLeftLastLine; }
 
     void rewind();               // to the first line of the text

@@ -67,7 +67,7 @@ size_t QuasarSaveManager::isInSharedPresets(std::string const& sPath) const
 
 std::string QuasarSaveManager::mapDirPrefix(std::string const& sPath, bool bToOldLayout)
 {
-    // How hosts had it, and how the shared library has it
+    // Folders in the hosts' layout, and in that of the shared library
     static constexpr char const* kFolders[][2] = {
         { "Application Support/Tessera/Quasar Samples", "Application Support/Rozerorazo Didozad/Quasar Samples" },
         { "Application Support/Tessera/Drumlin Samples", "Application Support/Rozerorazo Didozad/Drumlin Samples" },
@@ -134,7 +134,7 @@ bool QuasarSaveManager::chooseReducedSample(QuasarSavedFile& file)
     return false;
 }
 
-// --- What it takes
+// --- Memory that the sounds take
 
 int QuasarPreset::zpmMaxWrittenPartials(int iSource)
 {

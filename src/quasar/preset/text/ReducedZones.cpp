@@ -10,7 +10,7 @@ namespace QuasarSharedLib2 {
 
 using Zones = std::vector<std::shared_ptr<QuasarZone>>;
 
-// The loudest zone that plays one of the notes and begins with them; then the nearest
+// Of the zones that start with notes of this range, the one for the highest velocity, and of several the nearest one
 static std::shared_ptr<QuasarZone> BestZone(Zones const& vZones, KAZoneGroup const* pGroup, int iLow, int iHigh)
 {
     std::shared_ptr<QuasarZone> pBest;

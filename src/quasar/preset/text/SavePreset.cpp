@@ -28,7 +28,7 @@ bool QuasarPreset::save(QuasarSaveManager& saver)
     const std::scoped_lock groups(m_GroupMutex);
     const std::scoped_lock zones(m_EditMutex);
     if (m_bLoading)
-        return false; // the host asks from within it
+        return false; // the host asks during a load
     preSaveCustom();
     const auto identity = std::tuple(Name, Comments, Stars, presetTags, presetAttributes);
     ChooseFiles(saver);

@@ -12,7 +12,7 @@ static float Finite(float f, float fOtherwise) { return std::isfinite(f) ? f : f
 
 void QuasarSaveManager::saveControlSignal(std::string_view sKey, ControlSignalCSD const& shared, bool bModulation)
 {
-    ControlSignalCSD signal = shared; // the song may be changing its slots; nobody waits for the other
+    ControlSignalCSD signal = shared; // the song may be changing its slots; neither waits for the other
     saveSignalLevel(sKey, signal, 0, bModulation);
 }
 
@@ -42,7 +42,7 @@ void QuasarSaveManager::saveSignalLevel(std::string_view sKey, ControlSignal& si
     if (iActive || bMoved)
         (m_sText += ' ') += std::to_string(iActive && bAllSlots ? iUsed : iActive);
     if (bMoved)
-        m_sText += " 1"; // earlier versions leave it out
+        m_sText += " 1"; // earlier versions ignore it
     endLine();
 
     const std::string sIndent(size_t(2 * iLevel + 2), ' ');

@@ -41,7 +41,7 @@ bool QuasarSaveManager::isInFactorySampleDir(std::string const& sPath) const
                            m_pFeatures->isInFactoryLocation(sPath, kContentSamples));
 }
 
-// Nothing that outlives this process may need what lies on the clipboard. Steps of the undo history don't
+// Presets that outlive this process mustn't need files on the clipboard. Steps of the undo history don't outlive it.
 bool QuasarSaveManager::isOnlyOnClipboard(std::string const& sPath) const
 {
     return m_pFeatures && !hasFlag(kSaveFlagEmbedAnalysisOnly) && m_pFeatures->isInClipboard(sPath);
@@ -191,11 +191,11 @@ static std::string ContentLetters(AudioAsset& asset, SourceSettings const& sourc
     return s;
 }
 
-// Zones change places and files keep their names, so another zone's may have the number of this one
+// Zones change places and files keep their names, so another zone's file may have the number of this zone
 std::string QuasarSaveManager::ownFilename(std::string const& sPath, AudioAsset const* pAsset)
 {
     if (m_AnalysisFiles.empty())
-        for (const bool bEdited : { false, true }) // a file belongs to the one that still is what it has
+        for (const bool bEdited : { false, true }) // a file belongs to the zone whose analysis wasn't edited
             for (int s = 0; s < kQuasarSources; ++s)
                 forEachZone(*m_pPreset, s, [=, this](QuasarZone const& zone) {
                     if (zone.getQsa() && zone.audioAsset->hasFlag(AudioAsset::kEdited) == bEdited)
@@ -279,7 +279,7 @@ void QuasarSaveManager::computeSavedSampleFile(QuasarSavedFile& file, std::strin
     file.originTargetPath = targetForOrigin(file, file.originPath);
 }
 
-// --- What the text calls them
+// --- Names of the files in the text
 
 std::string QuasarSaveManager::referenceTo(std::string const& sPath, bool bInMemory)
 {

@@ -53,7 +53,7 @@ void SectionLines::line(QuasarParamID id, int& i)
     if (m_pSaver)
         return m_pSaver->saveIntParamValue(id, i);
     m_pLoader->readIntParamValue(i, id);
-    // What older texts have is translated first
+    // Values of older texts are updated before they are limited
     if (ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
         pRecord && pRecord->valueCount && m_pLoader->getVersion() == kPresetVersion)
         i = limitParamInt(m_pLoader->getPreset(), *pRecord, i);
@@ -69,7 +69,7 @@ void SectionLines::line(QuasarParamID id, float& f, int iDecimals)
     m_pSaver ? m_pSaver->saveFloatParamValue(id, f, iDecimals) : (void)m_pLoader->readFloatParamValue(f, id);
 }
 
-// In a bounce the song may be replacing it
+// In a bounce, the song may be replacing the text meanwhile
 static std::string CopyOf(std::string const& s, QuasarPreset& preset)
 {
     const std::lock_guard lock(preset.m_Mutex);

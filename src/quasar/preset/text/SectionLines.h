@@ -42,11 +42,11 @@ public:
     }
     void line(QuasarParamID id, std::string& s);
     void line(QuasarParamID id, ControlSignalCSD& signal);
-    void path(QuasarParamID id, std::string& sPath); // found again when it is loaded
+    void path(QuasarParamID id, std::string& sPath); // the file is looked for when the text is loaded
     bool curve(std::string_view sKey, Envelope& curve);
-    void steps(SequencerSettings& seq);                 // as many as it has
-    void flag(std::string_view sKey, TShared<bool>& b); // of no parameter. Only there when it is set
-    void capability(QVR_CAPABILITY_KEY eKey, bool b);   // while loading, the summary has told already
+    void steps(SequencerSettings& seq);                 // as many as the sequencer has
+    void flag(std::string_view sKey, TShared<bool>& b); // of no parameter; the line is only there if the flag is set
+    void capability(QVR_CAPABILITY_KEY eKey, bool b);   // ignored while loading: the summary has it already
 
     // False, and the value as it was, when the line is missing
     bool lineIfThere(QuasarParamID id, bool& b);
@@ -60,7 +60,7 @@ public:
         return bThere;
     }
 
-    // For what a text may have and this preset doesn't take
+    // For a line that the text may have, but whose value is only taken if bTake is set
     template <class T> void lineIf(bool bTake, QuasarParamID id, T& value)
     {
         T other = value;

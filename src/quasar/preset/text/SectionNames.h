@@ -32,11 +32,11 @@ enum QVR_SECTION_ID : int {
     kSectionExtensions,
     kSectionQuickQuasar,
     kSectionTagging,
-    kSectionOldSound, // earlier programs read over it
+    kSectionOldSound, // earlier programs skip it
     kNumSections
 };
 
-// What the writer of a text knew already: a line with 0 or 1 each
+// Features that the writer of a text knew already: a line with 0 or 1 for each
 enum QVR_CAPABILITY_KEY : int {
     kCapNone,
     kCapMobileQualityMode,

@@ -20,7 +20,7 @@ struct ShapeData
         float m_aPans[2][kUnison] = {};
         float m_aRatios[2][2][kUnison] = {}; // without detuning, and fully detuned
     };
-    // What effects on partials mix: two rows each
+    // Tables of the effects on partials, which mix the two rows of a table
     using Table = float[2][kPartials];
 
     Source m_aSources[kQuasarSources];

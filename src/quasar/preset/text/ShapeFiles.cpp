@@ -253,7 +253,8 @@ bool QuasarPreset::loadSpectralAmpOption(int iSource, std::string const& sPath)
     return true;
 }
 
-// What old presets chose a table for is an effect now, with one of its parameters in the place of the old control
+// Old presets chose a table of levels, pitches or pans. Today that is an effect, and one of its parameters takes the
+// place of the old control.
 struct OldTable
 {
     char const* m_pName;
@@ -371,7 +372,8 @@ void QuasarPreset::getAdditiveEffectPitchA(float** ppRows) { RowsOf(m_pShapes->m
 void QuasarPreset::getAdditiveEffectPitchB(float** ppRows) { RowsOf(m_pShapes->m_aPitchTables, 1, ppRows); }
 
 namespace {
-// How the analog element's voices are spread; the same for all. Files are read when they are first needed and there
+// How the analog element's voices are spread; the same for all instances. Each file is read when it is first needed, or
+// later if it wasn't there.
 class CUnisonTables
 {
 public:

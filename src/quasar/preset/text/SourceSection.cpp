@@ -15,7 +15,7 @@ namespace QuasarSharedLib2 {
 
 // --- Lines
 
-// Three effects on partials and two on spectra; texts before the current ones had a third
+// Three effects on partials and two on spectra; older texts had a third one on spectra
 static void EffectSwitchLines(SectionLines& text, SourceSettings& source, bool bPartials)
 {
     if (bPartials) {
@@ -396,7 +396,7 @@ QuasarLoadError QuasarPreset::loadSource(QuasarLoadManager& loader, int iSource,
     updateOldSourceElements(loader, iSource);
 
     iZones = std::max(iZones, 0);                // each has a section of its own, or the text is bad
-    std::vector<std::shared_ptr<KAZone>> vZones; // what was there before goes with it
+    std::vector<std::shared_ptr<KAZone>> vZones; // later the old zones, which are freed last
     {
         const QuasarJobContext steps({ nullptr, pBar }, unsigned(iZones));
         for (int z = 0; z < iZones; ++z) {

@@ -177,7 +177,7 @@ bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarke
     return false;
 }
 
-// Other instances may play it, too. Their songs mustn't need this preset's files
+// Whether other instances play this sound, too: their songs mustn't need this preset's files
 bool QuasarSaveManager::isUsedElsewhere(AudioAssetRef const& asset) const
 {
     int iHere = 0;

@@ -11,7 +11,7 @@ namespace QuasarSharedLib2 {
 
 using QuasarAudioLib2::QsaLoadCallbacks;
 
-// Version 7 knew how loud the whole is at each marker, but didn't say so
+// Gives each marker full weight in the editor's view of the whole sound, which analyses of version 7 don't have yet
 static void AddMarkerWeights(Envelope& weights, WarpPoints const& markers)
 {
     constexpr float kNear = 1.0f / 130.0f; // seconds
@@ -35,7 +35,7 @@ static void EndAt(Envelope& partial, float fLast)
         partial.setValue(partial.insertEvenIfExists(fLast), 0.0f, 0);
 }
 
-// Analyses of old versions become today's
+// Updates analyses of old versions
 static void UpdateAnalysis(QuasarPreset& preset, QuasarZone& zone, bool bOpenPartials)
 {
     const QuasarPreset::EditLock lock(preset);
@@ -46,7 +46,7 @@ static void UpdateAnalysis(QuasarPreset& preset, QuasarZone& zone, bool bOpenPar
     };
     if (zone.getQsa()->version < 12 && zone.getQsa()->additiveAnalysisPitch != zone.rootKey) {
         if (zone.getQsa()->additiveAnalysisPitch != -1)
-            zone.detachQsa(); // others play it with another root key
+            zone.detachQsa(); // others may play it with another root key
         zone.getQsa()->additiveAnalysisPitch = zone.rootKey;
     }
     if (!isEmpty() && (zone.getQsa()->version == 7 || bOpenPartials)) {

@@ -12,7 +12,7 @@
 namespace QuasarSharedLib2 {
 
 namespace {
-// What a text has beside the zone's own values. Loops belong to the markers for morphing
+// Values of a text that aren't the zone's own. The loop belongs to the markers for morphing.
 struct ZoneValues
 {
     std::string m_sFile, m_sSource;
@@ -125,7 +125,7 @@ void saveZone(QuasarSaveManager& saver, QuasarZone& zone, int iSource, int iZone
     text.section(kSectionZone);
     ZoneLines(text, zone, values, preset.getPlugInSubID() == kSampleInstrument);
     ZoneMarkers other = zone.morphMarkersCurrent ? zone.otherMarkers : zone.markers;
-    if (other.loopStart != 1 || other.loopEnd != 2) // where its loop is read
+    if (other.loopStart != 1 || other.loopEnd != 2) // readers take markers 1 and 2 as its loop
         other.reduceToKeyMarkers();
     const bool bMorph = preset.isSourceInMorphMode(iSource), bNamed = bMorph && saver.getMode() < kSaveModePresetFile;
     saver.saveWarpPointsParam(bNamed ? kZnSlceMk : kZnWarpMk, (bMorph ? ofMorphing : other).times);
