@@ -87,7 +87,7 @@ public:
 
     mutable std::recursive_mutex m_GroupMutex; // zones' groups
     mutable std::recursive_mutex m_EditMutex;  // zones and their analysis
-    mutable std::recursive_mutex m_Mutex;      // what the engine reads; the shell tries it for each block
+    mutable std::recursive_mutex m_Mutex;      // data that the engine reads; the shell tries to lock it for each block
 
     // Takes m_EditMutex and m_Mutex, in their order
     struct EditLock
@@ -111,7 +111,7 @@ public:
     virtual void importToAllSources(std::string const&, bool, long, long) override {}
     virtual void postSetSettings(std::string const&) override {}
 
-    void readSystemFeatures(); // what the preset needs to know of them
+    void readSystemFeatures(); // copies those that the preset needs
     void purgeUnusedAssets();
     void prepareSpectra(); // before new sounds are played; not on the audio thread
 
@@ -326,7 +326,7 @@ public:
     float getPerformVolumeValue();
     void computePerCurFromXY(bool bUpdateValues, int idTarget); // -1: all; else a control's parameter or kPerVol
     void computePerXYFromCur(bool bUpdateValues, int idTarget);
-    void setRemixPadPerformValueFromCurrentValue(int iControl); // or kPerVol
+    void setRemixPadPerformValueFromCurrentValue(int iControl); // iControl: a control, or kPerVol
     void initialiseSnapshots(bool bRandomise, bool const* pControls, bool const* pSnapshots);
     void storeSnapshot(int iSnapshot); // -1: the current one
     void swapSnapshots(int iA, int iB);
@@ -546,7 +546,8 @@ public:
     bool loadFormantShape(int iSource, int iShape, std::string const& sPath);
     bool loadLfoShape(int iLfo, std::string const& sPath, float& fPeak);
     AudioAssetRef findLfoShape(std::string const& sPath); // a sine when there is no such file
-    float setLfoShape(int iLfo, AudioAssetRef& shape);    // with m_Mutex held. Its peak; the caller frees the old one
+    // With m_Mutex held. Answers the peak; the caller frees the old shape
+    float setLfoShape(int iLfo, AudioAssetRef& shape);
     int computeLfoShapeMode(int iLfo);
     static bool loadCsv(std::string const& sPath, float* pValues, int iMaxCount);
     ConvolutionWaveformInfo* getConvolutionWaveformInfo(int iRack, int iSlot);
@@ -760,7 +761,7 @@ public:
     void validateEnvFollowerSources();
     bool hasNewEnvFollowers();
 
-    // --- What only the sample instrument does
+    // --- Operations of the sample instrument, which do nothing here
     float calculateDisplayValueForPlayModeControl(QuasarParamID) override { return -1.0f; }
     void recalculateHandlePositions() override {}
     void clearSourcesAndModulation() override {}

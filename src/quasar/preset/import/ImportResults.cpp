@@ -216,7 +216,7 @@ void QuasarImportManager::placeZones(int iSource, std::vector<std::shared_ptr<KA
 {
     auto& vNew = zones[iSource];
     std::vector<std::shared_ptr<KAZone>> vZones;
-    std::vector<size_t> vPlaces; // of the new ones
+    std::vector<size_t> vPlaces; // indices of the new zones
     if (hasFlag(kImportReanalyses)) {
         vZones = preset.sourceZones[iSource];
         for (size_t i = 0; i < vNew.size(); ++i) {
@@ -381,7 +381,7 @@ void QuasarImportManager::findBestLoopIndices(WarpPoints const& times, double dS
     }
 }
 
-// What the user is told
+// Messages for the user
 
 void QuasarImportManager::reportIssues()
 {

@@ -1,4 +1,4 @@
-// What is found out about the regions of an import, and the files that keep it
+// Analyses the regions of an import, and keeps the results in files
 #include "analysis/transients/TransientService.h"
 #include "dsp/Units.h"
 #include "platform/AudioContainer.h"
@@ -275,7 +275,7 @@ void QuasarImportManager::analyseRegion(int iSource, ImportRegion const& region,
     const auto newAnalyser = [&] {
         pAnalyser = std::make_unique<AudioAnalyser>(*r.sample->getSample(), loaded.range, 0.0f, bStereo, job);
     };
-    if (pitchLock != kPitchLockOff) { // only what has a pitch can be brought to another
+    if (pitchLock != kPitchLockOff) { // only sounds with a pitch can be brought to another one
         newAnalyser();
         bool bPitched;
         int iNote;
@@ -303,7 +303,7 @@ void QuasarImportManager::analyseRegion(int iSource, ImportRegion const& region,
         if (r.error != 0)
             return;
         const auto lFrames = long(r.sample->getSample()->numFrames());
-        if (hasFlag(kImportReverses)) { // what was left out at the start is at the end now
+        if (hasFlag(kImportReverses)) { // the part that was left out at the start is at the end now
             loaded.range = { 0, lFrames - loaded.range.first };
             if (loaded.loop.second > 0)
                 loaded.loop = { lFrames - loaded.loop.second, lFrames - loaded.loop.first };

@@ -68,7 +68,7 @@ void QuasarPreset::switchArpLegacySource(int iArp)
 
 void QuasarPreset::switchOffLegacyArpMode()
 {
-    if (!LegV1Arp) { // as always but during a load
+    if (!LegV1Arp) { // it is only on during a load
         legacyArp = 0;
         return;
     }

@@ -13,7 +13,7 @@ template <class Is> static bool AnySource(QuasarPreset const& preset, Is&& is)
     return std::any_of(std::begin(preset.sources), std::end(preset.sources), is);
 }
 
-// --- Flags for what has sounded differently
+// --- Flags for presets that sounded differently
 
 // Sines without symmetry were louder
 static bool IsLoudSine(SourceSettings const& source, int iVersion)

@@ -1,4 +1,4 @@
-// Sources of earlier versions: first while each of them is read, then what needs the whole preset
+// Sources of earlier versions: first the updates while each source is read, then those that need the whole preset
 #include "platform/Paths.h"
 #include "quasar/preset/legacy/OldPresets.h"
 #include "quasar/preset/text/Numbers.h"

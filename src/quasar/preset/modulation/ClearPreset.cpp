@@ -5,7 +5,7 @@
 
 namespace QuasarSharedLib2 {
 
-static constexpr int kSampleInstrument = 366; // as plug-in
+static constexpr int kSampleInstrument = 366; // number of this plug-in
 
 void QuasarPreset::clear(ClearOptions const& options)
 {

@@ -1,6 +1,6 @@
 #include "quasar/preset/modulation/SlotWalk.h"
 
-// Curves between modulators and what they modulate. Slots count them from 1, 0 is none
+// Modulation maps: curves between modulators and their targets. Slots count them from 1, 0 is none
 namespace QuasarSharedLib2 {
 
 void QuasarPreset::replaceCurve(Envelope& curve, Envelope&& by)
@@ -13,7 +13,7 @@ void QuasarPreset::replaceCurve(Envelope& curve, Envelope&& by)
 
 float QuasarPreset::getModMapValue(int iModMap, float f) const
 {
-    const std::lock_guard lock(m_Mutex); // in a bounce the song may be replacing it
+    const std::lock_guard lock(m_Mutex); // in a bounce, the song may be replacing the curve
     return modMapCurves[iModMap - 1].getCurveValueAt(f);
 }
 

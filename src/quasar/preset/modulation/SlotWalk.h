@@ -21,7 +21,7 @@ struct SlotPlace
     int modMap() const { return m_pSignal->getSlotOption(m_iSlot); }
 };
 
-// f(ControlSignalCSD&, identifier) for each parameter that can be modulated
+// Calls f(ControlSignalCSD&, identifier) for each parameter that can be modulated
 template <class F> void forEachSignal(QuasarSettings& settings, F&& f)
 {
     for (TQuasarParamRange const& range : { kModulatedParams, kPlainParams })
@@ -31,7 +31,7 @@ template <class F> void forEachSignal(QuasarSettings& settings, F&& f)
                     f(*static_cast<ControlSignalCSD*>(p), id);
 }
 
-// f(SlotPlace const&) for each slot of a signal, and for those of its depth if f answers true
+// Calls f(SlotPlace const&) for each slot of a signal, and for the slots of its depth if f answers true
 template <class F> void forEachSlot(ControlSignalCSD& signal, int id, F&& f)
 {
     if (!signal.modData())
@@ -118,8 +118,8 @@ inline TShared<int>* currentModulator(QuasarSettings& settings, int iType)
     }
 }
 
-// What a slot makes of a value. fAmount: -1 to 1. fSource: 0 to 1, what comes out of the modulation map if there is
-// one; fMiddle is where the source does nothing, 0 or 0.5
+// Applies a slot to a value. fAmount: -1 to 1. fSource: the modulator, 0 to 1, after the modulation map if there is
+// one. fMiddle: where the modulator does nothing, 0 or 0.5.
 inline float modulatedValue(float fValue, float fAmount, float fSource, float fMiddle, bool bMultiplies)
 {
     if (!bMultiplies)

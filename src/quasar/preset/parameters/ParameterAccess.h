@@ -2,7 +2,7 @@
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/parameters/ValueTexts.h"
 
-// What the files of the preset's parameters share
+// Functions that the files of the preset's parameters share
 namespace QuasarSharedLib2 {
 
 // The parameter that stores the value of `id`: another one if `id` stands for the current modulator or arpeggiator
@@ -34,7 +34,7 @@ TValueForm effectValueForm(QuasarPreset& preset, TQuasarEffectPlace const& place
 
 constexpr int kSampleInstrument = 366; // number of this plug-in
 
-// What follows every change: the parameter's rule, and news for the host
+// Call it after every change: applies the parameter's rule, and tells the host
 void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventSource eSource);
 
 // Called when a filter gets another type. A resonance that nobody has turned rests at 0; but with types whose resonance

@@ -11,7 +11,7 @@ enum ParamType : uint16_t {
     kParamFloat,     // 0 to 1
     kParamModulated, // 0 to 1, with a control signal
     kParamText,
-    kParamEditor     // what the editor shows
+    kParamEditor     // state of the editor
 };
 
 // How a value is shown; the texts are in ValueTexts.h. kShowRange and its variants are for effects, kShowHzOrNote is
@@ -140,7 +140,7 @@ int placeOfLegacyEffectParam(int id, bool& bParam); // in a slot today; bParam: 
 // The kind of file that a parameter names; kNumResourceTypes: none
 ResourceType fileListParamToResourceType(int id);
 
-// A parameter together with what the effect in its slot makes of it
+// A parameter, together with the row of the effect in its slot
 struct QuasarParameterInfo
 {
     QuasarParameterInfo(int id, int iEffectType) // iEffectType: of the slot; anything outside the racks

@@ -4,7 +4,7 @@
 #include "quasar/preset/parameters/ParameterMenus.h"
 #include <algorithm>
 
-// Items and value counts that depend on the sound, what is hidden, and where help is
+// Items and value counts that depend on the sound, hidden parameters, and help texts
 namespace QuasarSharedLib2 {
 
 using QuasarAudioLib2::ControlSignal;
@@ -129,7 +129,7 @@ int QuasarPreset::getValueCount(QuasarParamID id)
     return info.effectInfo ? info.effectInfo->valueCount : info.record ? info.record->valueCount : 0;
 }
 
-// What hosts and menus show
+// Which parameters and items hosts and menus show
 
 static bool In(int id, int iFirst, int iLast) { return id >= iFirst && id <= iLast; }
 
@@ -157,7 +157,7 @@ static bool IsOfSilentElement(QuasarPreset& preset, int id, int iSource)
     return !source.FmtSOn && (In(id, kAFmtSSh, kDFmtSSe) || In(id, kAFmtSS1, kDFmtSS4));
 }
 
-// Parameters of modulators beyond those in use
+// Whether a parameter belongs to a modulator beyond those in use
 static bool IsOfUnusedModulator(QuasarPreset& preset, int id)
 {
     static constexpr struct

@@ -230,7 +230,7 @@ std::string QuasarPreset::getSpectralEffectParamName(SpectralEffectType eType, i
     return spectralEffectParamName(eType, iPlace, iSource, bWithPrefix, bWithSource);
 }
 
-// Type -1: what is in the slot
+// iType -1: the type in the slot
 float QuasarPreset::getAdditiveEffectParamDefaultValue(int iSource, int iParam, int iType) const
 {
     if (iParam < 0 || iParam >= 12)

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <iterator>
 
-// What else changes when a parameter was set. One row for each family, sorted by identifier
+// Rules: what else changes when a parameter is set. One row for each family, sorted by identifier
 namespace QuasarSharedLib2 {
 
 struct TChange

@@ -30,7 +30,7 @@ bool isSameText(std::string_view sA, std::string_view sB)
                       [&](char a, char b) { return small(a) == small(b); });
 }
 
-// Integer part, also of what no integer can hold
+// The integer part; 0 if no integer can hold it
 static int Whole(float f) { return f >= -2e9f && f <= 2e9f ? int(f) : 0; }
 
 static float Clamp01(float f) { return f > 1 ? 1.0f : f > 0 ? f : 0.0f; }
@@ -52,7 +52,7 @@ static int IndexOf(StringTableType eTable, std::string const& sText) // -1: none
     return -1;
 }
 
-// What values stand for
+// Values and the quantities that they stand for
 
 static float UpperCurve(float fU) // 1 to 5
 {

@@ -54,7 +54,7 @@ float convertSyncRateToParam(std::string const& sText);
 float convertAdditiveRippleGroup(std::string const& sText);
 float convertStringToMidi(std::string const& sText); // a number or a name; -1: neither
 
-// Values and what they stand for
+// Conversions between values and the quantities that they stand for
 float stretchForParam(float fValue); // speed, 1 in the middle
 float formantSizeForParam(float fValue);
 float convertTimeToParam(float fSeconds);

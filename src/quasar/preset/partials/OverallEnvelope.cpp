@@ -27,7 +27,7 @@ std::vector<float> QuasarAdditiveUtils::valuesAt(QuasarZone& zone, std::vector<f
         Envelope const& partial = data.partialEnvelopes[size_t(k)];
         if (partial.empty() || partial.getNumValuesPerPoint() != 3)
             continue;
-        int iHint = 0, iAtFirst = 0; // of points at one time the last one counts
+        int iHint = 0, iAtFirst = 0; // of several points at one time the last one counts
         while (iAtFirst + 1 < partial.getNumPoints() && partial.getX(iAtFirst + 1) == partial.getX(0))
             ++iAtFirst;
         for (size_t i = 0; i < vTimes.size(); ++i) {

@@ -29,7 +29,7 @@ void PartialEdit::begin(QuasarZone* pZone)
         QuasarAudioLib2::Envelope& partial = data.partialEnvelopes[size_t(k)];
         if (k >= data.numPartials && !(partial.getMax(0) > 0.0f))
             partial.clear();             // edits skip unused partials, and the sound would stay as long as these are
-        partial.setNumValuesPerPoint(3); // those that were never filled have another shape
+        partial.setNumValuesPerPoint(3); // partials that were never filled have another number
     }
     pDraft->m_Qsa.pitchOffset = qsa.pitchOffset;
     m_Utils.m_pDraft = std::move(pDraft);

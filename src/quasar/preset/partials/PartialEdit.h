@@ -5,7 +5,7 @@
 
 namespace QuasarSharedLib2 {
 
-// Copies of what an edit of a zone's partials changes
+// Copies of the data that an edit of a zone's partials changes
 struct PartialDraft
 {
     QuasarZone& m_Zone;

@@ -147,7 +147,7 @@ struct PerformValueBlock
 {
     TShared<float> snapshot[8];
     TShared<float> current;
-    TShared<float> pending; // SnapUpd 2: what the snapshot being edited held before
+    TShared<float> pending; // SnapUpd 2: the value that the edited snapshot had before
 };
 constexpr int kPerformSources = 17; // controls 1 to 8, both pads (x, y), attack to release, mod wheel
 
@@ -179,7 +179,7 @@ public:
     int getMasterFormantSource(int iSource) const;
     QuasarParamID getParamIDForMasterSource(QuasarParamID id) const;
     bool isArpeggiatorOn(int iArp);
-    QuasarParamID convertLegacyEffectParam(QuasarParamID id) const; // where a slot has it now; 0: nowhere
+    QuasarParamID convertLegacyEffectParam(QuasarParamID id) const; // identifier that it has in a slot now; 0: none
     int arpIndex(int iArp) const { return LegV1Arp ? legacyArp.Get() : iArp; }
 
     // Answers for the engine
@@ -336,7 +336,7 @@ public:
     std::vector<std::string> presetTags;
     std::vector<int> presetAttributes, searchAttributes, searchColumns; // numbers of the preset database
 
-    // What small devices can do
+    // Limits for small devices
     TShared<int> Quality, MaxPartials, MobixMaxVoices, MobixAcousticReverbMaxQuality;
     TShared<int> MobixGranularMaxDensity, MobixGranularMaxTaps, MobixPhaserMaxPoles;
     TShared<bool> MobixStereoVoices, MobixFilterOversampling, MobixThreeQuarterSR;

@@ -11,7 +11,7 @@
 namespace QuasarSharedLib2 {
 
 namespace {
-// What each level of `Quality` allows; level 0 takes the single parameters instead. 0: no limit
+// The limits of each level of `Quality`; with level 0 the single parameters count instead. 0: no limit
 struct QualityLevel
 {
     bool m_bThreeQuarterSR;

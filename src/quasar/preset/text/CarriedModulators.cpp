@@ -20,7 +20,7 @@ static std::vector<ControlSignalCSD*> SignalsOf(SequencerSettings& seq)
     return { &seq.Shuff, &seq.Attck, &seq.Sustn, &seq.Relse };
 }
 
-// f(signal, slot) for each slot with a modulator, also of depths
+// Calls f(signal, slot) for each slot with a modulator, also for the slots of depths
 template <class F> static void ForEachUsedSlot(ControlSignal& signal, F&& f)
 {
     for (int n = 0; n < signal.m_uMaxModulators; ++n) {
@@ -128,7 +128,7 @@ bool CarriedModulators::read(QuasarLoadManager& loader, bool bSyncedTimes)
         loader.readIntParamValue(i, id);
         v.assign(size_t(std::clamp(i, 0, iMost)), fresh);
     };
-    // What the text doesn't tell, modes of MSEGs for example, is as in the last of them
+    // Values that the text doesn't have, modes of MSEGs for example, come from the preset's last modulator
     const int iLast = kQuasarModulators - 1;
     readCount(m_vLfos, kLfoNum, LoadedLfo{ preset.lfos[iLast], {} }, kQuasarModulators);
     readCount(m_vAhdsrs, kAhdNum, preset.ahdsrs[iLast], kQuasarModulators);

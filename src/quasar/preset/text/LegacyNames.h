@@ -12,7 +12,7 @@ bool isRetiredKey(std::string_view sKey);          // of a parameter that is gon
 // Performance controls 1 to 8 have changed places twice: the places that they have now. Null: still the same
 int const* performControlPlaces(int iVersion);
 
-// Files of the library, by their lower-case path in the folder of their kind. Empty: that one has no other name today
+// Files of the library, by their lower-case path in the folder of their kind. Empty: the file has the same name today
 std::string_view renamedLibraryFile(ResourceType eType, int iVersion, std::string_view sOld);
 std::string_view renamedFactorySample(std::string_view sOld);
 float legacyNoiseLevel(std::string_view sFile); // dB that a noise was louder by

@@ -254,7 +254,7 @@ bool QuasarLoadManager::readWarpPoints(WarpPoints& points)
     return true;
 }
 
-// --- Steps: a line for each of their properties. What is missing from one is 0
+// --- Steps: a line for each of their properties. Missing values are 0
 
 template <class Set> static void ReadSteps(QuasarSettingsLoader& text, int iCount, Set&& set)
 {

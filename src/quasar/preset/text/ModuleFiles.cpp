@@ -54,7 +54,7 @@ static bool SaveFile(QuasarPreset& preset, std::string const& sPath, QuasarSaveM
     return bSaved;
 }
 
-// eSection: what the file has to begin with; kSectionNone: anything
+// eSection: the section that the file has to begin with; kSectionNone: any
 template <class F>
 static bool LoadFile(QuasarPreset& preset, std::string const& sPath, QuasarLoadMode eMode, QVR_SECTION_ID eSection,
                      F&& read, uint32_t uFlags = 0)

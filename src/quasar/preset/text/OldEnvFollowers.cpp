@@ -6,7 +6,7 @@
 // texts are written like that, too, as long as no follower needs more
 namespace QuasarSharedLib2 {
 
-static constexpr int kFollowsInput = 7; // as type
+static constexpr int kFollowsInput = 7; // type of these followers
 static constexpr int kOldInputs = 8;
 static constexpr float kOldGain = 0.09f, kOldAttack = 0.2951f, kOldRelease = 0.4404f;
 

@@ -22,7 +22,7 @@ struct ZoneFile
 static AudioAssetRef OpenZone(AudioAssetManager& assets, QuasarLoadManager const& loader, ZoneFile const& file,
                               std::vector<AudioAssetRef>& vWholeFiles)
 {
-    // Those that aren't there are looked for later
+    // Files that aren't there are looked for later
     const std::string sPath =
         loader.convertSamplePath(QuasarSystemFeatures::convertFileReference(file.m_sStored), false);
     if (isAnalysisFilename(sPath))

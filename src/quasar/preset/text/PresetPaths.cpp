@@ -11,7 +11,7 @@
 namespace QuasarSharedLib2 {
 
 namespace {
-// A file that the preset uses: its path, and what is to be done when it lies elsewhere
+// A file that the preset uses: its path, and the function that replaces it by a file at another place
 struct FileReference
 {
     std::string m_sPath;

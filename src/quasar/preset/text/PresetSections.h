@@ -17,7 +17,7 @@ struct PresetHeader
     bool oldSpectralEngine = false; // versions 78 to 144
 };
 
-// What one load knows until its end
+// Data that a load needs until its end
 struct PresetLoad
 {
     explicit PresetLoad(QuasarLoadManager& l);

@@ -116,8 +116,8 @@ public:
     std::string referenceOriginFilename(std::shared_ptr<QuasarSavedFile> const& pFile);
     std::string convertSavedFilename(std::string const& sPath) const; // of any other file
 
-    // --- The end. What was saved goes to the output: the chunk with files in memory, if any, then the text. False when
-    // the host doesn't get all files
+    // --- The end. Writes the chunk with files in memory, if any, and then the text to the output. False: the host
+    // doesn't get all files
     bool finalise(QuasarAudioLib2::FileIO& output, __KolxDictionary* pDictionary, bool bFailed);
     std::string const& getText() const { return m_sText; }
     void bringBackFiles(); // when the text couldn't be written: the old text needs the old files

@@ -21,7 +21,8 @@ void QuasarSaveManager::saveSignalLevel(std::string_view sKey, ControlSignal& si
 {
     const auto number = [this](float f) { appendNumber(m_sText, f, 4); };
     const bool bAllSlots = hasFlag(kSaveFlagSampleInstrument);
-    // Whole presets also keep what is off for the moment; parts of them don't bring its modulators along
+    // Whole presets also keep slots that are switched off. Parts of presets don't, because they don't bring the
+    // modulators of such slots along.
     const bool bOffToo = !bAllSlots && m_eMode >= kSaveModePresetFile;
     const int iUsed = bOffToo ? signal.m_uMaxModulators : signal.m_uNumModulators.Get();
     const auto isKept = [&](int n) { return signal.isSlotActive(n) || (bOffToo && signal.getSlotSelector(n)); };
@@ -82,7 +83,7 @@ template <class At> static void AppendRow(std::string& sText, int iPoints, int i
 
 void QuasarSaveManager::saveEnvelope(std::string_view sKey, Envelope const& shared)
 {
-    std::unique_lock lock(m_pPreset->m_Mutex); // in a bounce the song may be replacing it
+    std::unique_lock lock(m_pPreset->m_Mutex); // in a bounce, the song may be replacing the curve
     const Envelope envelope = shared;
     lock.unlock();
     const int iPoints = envelope.getNumPoints(), iRows = envelope.getNumValuesPerPoint();

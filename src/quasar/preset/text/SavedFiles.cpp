@@ -159,7 +159,7 @@ void QuasarSaveManager::computeSavedQsaFile(QuasarSavedFile& file, std::string c
     }
     if (bNewName)
         computeQsaFilename(file, sZoneName.empty() ? m_pPreset->getZoneNameForAudioAsset(file.asset) : sZoneName);
-    else if (file.asset->hasFlag(AudioAsset::kEdited)) // others may still play what was there
+    else if (file.asset->hasFlag(AudioAsset::kEdited)) // others may still play the old file
         file.assetFilename = ownFilename(sOld, file.asset.get());
     file.needsSave = true;
     file.inMemory = hasFlag(kSaveFlagEmbedFiles) &&

@@ -212,7 +212,7 @@ float* QuasarPreset::getFormantCurve(int iSource, int iCurve)
     return m_pShapes->m_aSources[iSource].m_aFormants[iCurve];
 }
 
-// ---- Volumes of partials and bins: a modulation map, or what old presets had in its place
+// ---- Volumes of partials and bins: a modulation map, or the table that old presets had in its place
 
 // "Fmt 1" to "Fmt 32"; -1: something else
 static int ModMapOf(std::string const& sText)

@@ -234,7 +234,7 @@ static void LastLines(SectionLines& text, QuasarPreset& preset, SourceSettings& 
     if (text.hasSince(90))
         text.line(kSPCorMd, source.PCorMd);
     if (text.hasSince(75))
-        text.ofSources(kSAEfxRot, preset, &SourceSettings::EfxRot); // each source has those of all
+        text.ofSources(kSAEfxRot, preset, &SourceSettings::EfxRot); // each source's section has the routings of all
     text.line(kAdPhLk, source.AdPhLk);
 }
 
@@ -328,7 +328,7 @@ bool QuasarPreset::saveSource(int iSource, QuasarSaveManager& saver, bool bModul
 static void LoadShapes(QuasarPreset& preset, int iSource, int iVersion)
 {
     SourceSettings& source = preset.sources[iSource];
-    const bool bOldGain = preset.LegAdGai; // only another shape of the user's would end that
+    const bool bOldGain = preset.LegAdGai; // only a user who chooses another shape ends the old gain
     preset.loadAdditiveShape(iSource, source.AdShpe);
     preset.LegAdGai = bOldGain;
     if (iVersion >= 126 && source.AdAmpS.find("Fmt ") != std::string::npos)
@@ -385,7 +385,8 @@ QuasarLoadError QuasarPreset::loadSource(QuasarLoadManager& loader, int iSource,
     for (int s = 0; s < kQuasarSources; ++s)
         aRoutings[s] = sources[s].EfxRot;
     LastLines(text, *this, source);
-    for (int s = 0; s < kQuasarSources; ++s) // those of the other sources belong to the preset that it comes from
+    // The routings of other sources belong to the preset that the file comes from
+    for (int s = 0; s < kQuasarSources; ++s)
         if (loader.getMode() == kLoadModeSource && s != iSource)
             sources[s].EfxRot = aRoutings[s];
     text.lineIfThere(kZnNum, iZones);

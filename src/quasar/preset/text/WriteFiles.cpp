@@ -9,8 +9,8 @@
 #include "quasar/preset/zones/QuasarZone.h"
 #include <filesystem>
 
-// Writes the files that are saved with a preset. What lies there already is never lost: another file of the same name
-// stays, and each file is written beside its target first.
+// Writes the files that are saved with a preset. Existing files are never lost: another file of the same name stays,
+// and each file is written beside its target first.
 namespace QuasarSharedLib2 {
 
 namespace fs = std::filesystem;

@@ -2,7 +2,7 @@
 #include "quasar/Types.h"
 #include "quasar/audio/zones/KAZoneInterface.h"
 
-// What the engine reads of a zone. Levels, tunings and pan are 0 to 1, as the parameters of the same names
+// The data of a zone that the engine reads. Levels, tunings and pan are 0 to 1, as the parameters of the same names
 class KAZone : public KAZoneInterface
 {
 public:

@@ -20,7 +20,7 @@ void QuasarPreset::updateSoloState(int iSource, bool bSolo)
     const std::lock_guard lock(m_Mutex);
     const int iSoloed = SoloedSource(*this);
     if (!bSolo && iSoloed < 0)
-        return; // what was remembered is out of date
+        return; // the remembered states are out of date
     for (int s = 0; s < kQuasarSources; ++s) {
         if (bSolo && iSoloed < 0)
             m_aOnBeforeSolo[s] = sources[s].On.Get();

@@ -143,7 +143,7 @@ void QuasarPreset::clearZones(int iSource, std::shared_ptr<KAZoneGroup> const& p
     clearZone(iSource, 0, pGroup, bWholePreset);
 }
 
-// f(KAZoneStartKeyswitch const&) for each key switch, until it answers true
+// Calls f(KAZoneStartKeyswitch const&) for each key switch, until it answers true
 template <class F> static bool AnyKeyswitch(std::vector<std::shared_ptr<KAZoneGroup>> const& vGroups, F&& f)
 {
     for (auto const& pGroup : vGroups)

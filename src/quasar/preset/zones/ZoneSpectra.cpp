@@ -1,4 +1,4 @@
-// What belongs to a zone's sound: markers that follow the sample, and spectra
+// Parts of a zone that depend on its sound: markers that follow the sample, and spectra
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/SpectralSoundAnalyser.h"
 #include "quasar/preset/QuasarPreset.h"
