@@ -111,7 +111,7 @@ float AudioAnalyser::getTempo(float& fBeats)
 
 struct AudioAnalyser::Pitches
 {
-    std::unique_ptr<CPliantManipulatorConcrete> m_pNotes; // has the events of the lists
+    std::unique_ptr<CPliantManipulatorConcrete> m_pNotes; // owns the events in the lists below
     CPliantPitchEvents m_Notes, m_Clarities, m_Levels;    // of frames
     bool m_bFound = false;
     int m_iRootKey = 60;

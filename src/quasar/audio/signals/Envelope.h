@@ -88,7 +88,7 @@ public:
     void erase(int iFirst, int iLast); // without iLast
 
     // Moves. A point stops at its neighbours
-    bool setX(int n, T x) { return setX(n, x, 0); } // false: it was stopped
+    bool setX(int n, T x) { return setX(n, x, 0); } // false: a neighbour was in the way
     bool setX(int n, T x, T minGap);
     void clampPointsX(T lo, T hi);
     void movePointsX(T from, T to, T delta, bool bAscending);

@@ -15,7 +15,7 @@ public:
     {
         const unsigned uAdded = m_uAdded.load(std::memory_order_relaxed);
         if (uAdded - m_uFreed.load(std::memory_order_acquire) == kMost)
-            return; // full: nobody has freed any for a long time
+            return; // full, because Free wasn't called for long: the zone is released here
         m_apZones[uAdded % kMost] = std::move(pZone);
         m_uAdded.store(uAdded + 1, std::memory_order_release);
     }

@@ -5,7 +5,7 @@
 
 namespace QuasarAudioLib2 {
 
-static constexpr double kCarried = 100.0; // added to m_dCarry: a wrap may leave a rest of 0, which means none there
+static constexpr double kCarried = 100.0; // added to m_dCarry, where 0 means no wrap: the rest may be 0, too
 
 void applyLoopingToUnitSourceTimes(double dLoopStart, double dLoopEnd, double dStep, LoopMode eMode, bool bReverse,
                                    double& dStart, SourcePlace& place)

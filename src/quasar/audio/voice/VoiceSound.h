@@ -211,7 +211,7 @@ struct VoiceSound
     Source m_aSources[kQuasarSources];
     unsigned m_uPlain = 1;      // another number whenever a source becomes plain, or one of its controls changes
     bool m_bCentred;            // both sides of all voices are the same, unless a voice has a place of its own
-    bool m_bPanned;             // a pan is moved, so voices that play one side only need both
+    bool m_bPanned;             // a pan is off the centre, so voices with only one side need both
     bool m_bRecordings = false; // some sources play more than oscillators and noise
     Control m_aControls[kNumVoiceControls];
     const float* m_pNoteHz; // 129

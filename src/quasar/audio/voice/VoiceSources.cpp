@@ -76,8 +76,8 @@ void QuasarVoice::processSources(const EngineBlock& block, float* pScratch)
             processAlone(c, s, fade.Of(s, { Level(s, x.m_fStart, y.m_fStart), Level(s, x.m_fEnd, y.m_fEnd) }));
 }
 
-// When other sources are morphed than before, the old and the new ones fade out within a block, and fade in with the
-// next one
+// When other sources are morphed than before, all of them, old and new, fade out within this block and in within the
+// next
 QuasarVoice::GroupFade QuasarVoice::followMorph(const Context& c)
 {
     unsigned uMorphed = 0;

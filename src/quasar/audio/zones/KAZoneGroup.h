@@ -20,7 +20,7 @@ public:
 
     std::shared_ptr<KAZoneStartInterface> addStart(std::shared_ptr<KAZoneStartInterface> pStart,
                                                    KAZoneStartLogicOp eOp);
-    // The new one; empty when the old one isn't in the list
+    // Answers pNew; empty if pOld isn't in the list
     std::shared_ptr<KAZoneStartInterface> replaceStart(std::shared_ptr<KAZoneStartInterface> const& pOld,
                                                        std::shared_ptr<KAZoneStartInterface> pNew);
     bool removeStart(std::shared_ptr<KAZoneStartInterface> const& pStart);

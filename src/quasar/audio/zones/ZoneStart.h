@@ -23,7 +23,7 @@ enum KAZoneStartKind : int {
     kStartController
 };
 
-// A performance control (its parameter's number - 1), or from here on a MIDI controller
+// Below kFirstMidiController a performance control (its parameter's number - 1), from there on a MIDI controller
 enum KAZoneStartControllerID : int { kFirstMidiController = 16 };
 
 // Key switches are stored as numbers: up to 7 performance snapshots, then the ten values of the source's own key switch

@@ -23,7 +23,7 @@ public:
     // Called in each block before the operations below. pParams: four settings, 0 to 1
     void process(const ValuePair* pParams, const AdditiveEffectBlock& block);
 
-    // By default, as for effects on something else than levels: halves all levels
+    // Halves all levels, unless an effect does something else with them
     virtual void mulAmps(bool bEnd, int iCount, float* pAmps) const;
     // pDeviations: how far partials are from their harmonics, in multiples of the pitch
     virtual void getHz(bool bEnd, int iCount, const float* pDeviations, float* pHz) const;

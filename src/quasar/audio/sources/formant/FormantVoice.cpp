@@ -12,7 +12,7 @@ static constexpr float kHop = float(kHopSeconds);
 static constexpr float kPointHz = 44100.0f / 2048.0f;
 static constexpr int kLast = kFormantPoints - 1;
 
-// Average formants, for sources that have none when others do: line spectral pairs in cycles per sample
+// Default formants, for sources that have none when others do: line spectral pairs in cycles per sample
 static constexpr float kDefaultPairs[] = {
     0.016946f, 0.023463f, 0.030995f, 0.040555f, 0.049962f, 0.058315f, 0.066416f, 0.075946f, 0.082893f, 0.091991f,
     0.098772f, 0.10817f,  0.1169f,   0.12583f,  0.13505f,  0.14207f,  0.15012f,  0.15836f,  0.16771f,  0.17396f,

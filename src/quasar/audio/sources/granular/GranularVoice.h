@@ -73,7 +73,7 @@ public:
         float m_fRandomTime = 0.0f, m_fRandomPan = 0.0f;
         bool m_bFollowWave = false; // grains continue the wave of the grains before them
         bool m_bLegacy = false;     // grains may pass the end of a loop that turns
-        bool m_bOver = false;       // no new grains begin, and the others end
+        bool m_bOver = false;       // no new grains begin, and the others fade out
 
         bool IsTone(const SampleSeam& loop) const;
         SampleSeam GrainLoop() const; // the loop that grains go round; empty: none
@@ -110,7 +110,7 @@ private:
             const float f = float(std::max(i, 0)) / float(m_iFade);
             return f * f * (3.0f - 2.0f * f); // corners would be heard
         }
-        // Frames that it still has when another one begins
+        // Frames that this grain has left when the next one begins
         int Remaining(const Grain& next) const
         {
             return std::min(m_iLength - m_iElapsed, m_iGoes - m_iFade) - (next.m_iFirst - m_iFirst);

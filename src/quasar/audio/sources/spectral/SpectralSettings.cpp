@@ -45,7 +45,7 @@ float SpectralEffectPair::process(SpectralSettings const& settings, SpectralEffe
 
 void GetCurveGains(Envelope const& curve, float fShift, int iBins, float* pGains)
 {
-    static const struct Places // on the curve, of all bins of the largest frames
+    static const struct Places // where the bins of the largest frames lie on the curve
     {
         Places()
         {

@@ -13,7 +13,7 @@ class SpectralVoice
 public:
     // A note begins. pWaits: samples until each source's first frame, so that not all are computed at once
     void reset(int const* pWaits);
-    void stop(); // gives back its effects, which notes share
+    void stop(); // gives back the memory of its effects, which all notes share
     // Adds a block. iSource: whose pitch and effects hold; pRight may be null
     void process(int iSource, SpectralSettings const& settings, float fSampleRate, SpectralWork& work, float* pLeft,
                  float* pRight, VXRandomnessSource& random);
