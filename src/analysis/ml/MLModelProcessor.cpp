@@ -270,7 +270,7 @@ void MLModelProcessor::Release(TModels const& vModels)
 
 void MLModelProcessor::ReleaseModelsOnMainThreadIfNeeded()
 {
-    if (m_pPending.load()) // until it plays, the one before may be needed
+    if (m_pPending.load()) // until this set plays, the one before it may be needed
         return;
     std::erase_if(m_vpReady, [this](auto const& p) {
         const bool bOld = p.get() != m_pActive.load() && p.get() != m_pAskedFor;

@@ -20,7 +20,7 @@ public:
     // The main thread
     virtual long QueryFirstActiveModel() = 0; // its latency in frames, 0 without one
     virtual void UpdateModelsOnMainThread(std::vector<VAVozivuzOvuzadov::ModelData const*> const& vModels) = 0;
-    virtual void ReleaseModelsOnMainThreadIfNeeded() = 0; // now and then
+    virtual void ReleaseModelsOnMainThreadIfNeeded() = 0; // to be called now and then
     virtual void UpdateConditioning(std::span<float> values) = 0;
     virtual bool IsSwapPending() = 0; // the models asked for last don't play yet
 };
@@ -30,7 +30,7 @@ public:
 class MLModelProcessor final : public IMLModelProcessor
 {
 public:
-    using TModels = std::vector<VAVozivuzOvuzadov::ModelData const*>; // one a channel, which outlive the processor
+    using TModels = std::vector<VAVozivuzOvuzadov::ModelData const*>; // one a channel; they must outlive the processor
 
     // The models get the first control as an input; their loudness is corrected for its value
     MLModelProcessor(CProcData& procData, unsigned char ucChannels, float fFadeMs,

@@ -76,7 +76,7 @@ private:
     TVoice m_Song, m_Held;
     CRealTimeWarpMarkerProvider m_RealTime;
     EAPitchProvider const* m_pPitch = nullptr;
-    std::vector<double> const* m_pMarks = nullptr; // those of an analysis, without a provider
+    std::vector<double> const* m_pMarks = nullptr; // period marks of an analysis; null with a provider
     std::vector<CAlignedBuffer<float>> m_vGrain, m_vPlayed;
     std::vector<float*> m_vpGrain, m_vpPlayed, m_vpOut;
 

@@ -11,8 +11,8 @@ public:
     struct TGroup
     {
         float m_fHz = 0.0f, m_fLevel = 0.0f; // fundamental; its loudest partial in dB
-        int64_t m_llOnset = -1;              // samples: the earliest partial's, if it isn't left from a note before
-        long m_lAge = 0, m_lMisses = 0;      // misses: since it was last heard
+        int64_t m_llOnset = -1;              // samples: of the earliest partial, without those of earlier notes
+        long m_lAge = 0, m_lMisses = 0;      // m_lMisses: spectra since it was last heard
         long m_lPredecessor = -1;            // index in the last spectrum's list; -1: new
         int m_iNoteChange = 0;               // semitones that a tone has moved since the last spectrum
     };
@@ -61,7 +61,8 @@ public:
     float m_fTuning = 440.0f;     // Hz
     long m_lAgeThreshold = 12;    // a tone is older than this
     long m_lSecondChanceTime = 4; // for which a tone may be missing
-    // Partials that a group needs: a new one at a given frequency; how many more for one anywhere; one that goes on
+    // Partials that a new group needs at a frequency that is asked for; how many more it needs for Find; and how many
+    // keep an earlier group
     long m_lMinPartials = 3, m_lExtraPartials = 2, m_lMinLivingPartials = 2;
 
 private:

@@ -3,7 +3,7 @@
 #include "analysis/notes/NoteFinderMatch.h"
 #include "framework/BasicFX.h"
 
-// A note finder that listens to what passes through
+// A note finder as an effect, which leaves the sound as it is
 template <class TFinder> class CNoteFinderFX final : public CBasicFX
 {
 public:

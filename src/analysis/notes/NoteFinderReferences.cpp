@@ -20,7 +20,7 @@ static bool SameNotes(VXDSPEvent const* a, VXDSPEvent const* b, size_t uCount)
     return std::equal(a, a + uCount, b, [](auto const& x, auto const& y) { return x.m_u8Data1 == y.m_u8Data1; });
 }
 
-// Marks what the matching must know of each event's neighbours
+// Limits the windows of the events, and flags what the matching must know of their neighbours
 static void Annotate(VXDSPEvents& events, int64_t llFast, int64_t llLongestWindow)
 {
     for (VXDSPEvent& event : events) {

@@ -119,7 +119,7 @@ VXDSPEvents VXDSPNoteFinderService::compileEvents(unsigned long uProgress)
     compileNextEvents(vSilence.data(), m_pProcData->m_lPosition + m_pProcData->m_lFrames, (long long)vSilence.size());
     VXDSPEvents events = *m_pFinder->GetAllEventsPointer();
     // Removes overtones that only flared up, with all their events
-    std::array<bool, 256> abOvertone{}; // by note number: whether the latest note was one
+    std::array<bool, 256> abOvertone{}; // by note number: whether its latest note was an overtone
     const auto isOvertone = [&](VXDSPEvent const& e) {
         bool& bOvertone = abOvertone[e.m_u8Data1];
         if (e.m_u16Status != 0xA0) // pitch has no length

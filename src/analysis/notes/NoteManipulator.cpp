@@ -296,7 +296,7 @@ bool CPliantManipulatorConcrete::AnalyzeNote(CPliantPitchEvent* pNote)
     pNew->SetValue(float(dSum / double(frames.size())));
     pNew->SetOffset(0.0f);
     const auto next = std::find_if(m_vNotes.begin(), m_vNotes.end(), [=](CPliantPitchEvent const* p) {
-        return p != pNew && p->Position() > pNew->Position() && p->End() > pNew->End(); // it may reach into that one
+        return p != pNew && p->Position() > pNew->Position() && p->End() > pNew->End(); // the new note may reach into p
     });
     if (next != m_vNotes.end())
         Identifier().CheckForSlur(*pNew, **next);

@@ -140,7 +140,8 @@ void CPartialTracker::BasicTracking(TChannel& channel)
     }
 }
 
-// The detection nearest to a partial within a quarter tone. One that lies nearer to the next partial is left to that.
+// The detection nearest to a partial within a quarter tone. Of several, those nearer to the next partial are left to
+// that.
 CPartialTrackerPeak* CPartialTracker::FindMatch(CPartialTrackerPeak const& partial, CPartialTrackerPeak const* pNext,
                                                 CPartialTrackerHist& detections) const
 {

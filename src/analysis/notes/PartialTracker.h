@@ -54,7 +54,7 @@ public:
     long GetHopSize() const { return m_TimeToFreq.GetHop(); }
     long GetMaxSpectrumSize() const { return m_TimeToFreq.GetNumBins(); }
     long GetHopPos() const { return m_lHopPos; }                // of the samples that the latest spectrum has brought
-    long GetCurrentSamplePos() const { return m_lSpectrumPos; } // where partials begin that are new in it
+    long GetCurrentSamplePos() const { return m_lSpectrumPos; } // the start of partials that are new in it
 
     // The current partials; null, or the value behind each line, if there is none
     CPartialTrackerHist* GetCurrentPeaks(long lChannel);

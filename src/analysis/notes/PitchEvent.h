@@ -32,7 +32,7 @@ extern char const kKey_PN_VibratoStartPosition[]; // the host's, like the two th
 extern char const kKey_PN_VibratoStopPosition[];
 extern char const kKey_PN_Selected[];
 
-// A note that was found in a recording of one voice, or what one frame of its analysis says
+// A note found in a recording of one voice, or one value of a frame of its analysis: pitch, confidence or level
 class CPliantPitchEvent
 {
 public:
@@ -79,7 +79,7 @@ public:
     explicit CPliantPitchEventConcrete(CPliantPitchEvent const* pEvent); // without the named values
     explicit CPliantPitchEventConcrete(CUnArchiver& archive);
     CPliantPitchEventConcrete(CPliantPitchEventConcrete const& other);
-    CPliantPitchEventConcrete& operator=(CPliantPitchEventConcrete const& other); // keeps its offset
+    CPliantPitchEventConcrete& operator=(CPliantPitchEventConcrete const& other); // copies all but the offset
 
     void SetValueForKey(std::string_view sKey, float fValue) override;
     void SetValueForKey(std::string_view sKey, long long llValue) override;
@@ -102,7 +102,7 @@ public:
     void SetValue(float fValue) { m_fValue = fValue; }
     void SetKind(eEventKinds eKind) { m_eKind = eKind; }
 
-    // What differs, one bit each; all bits set for an event of another kind
+    // Compare sets one bit for each property that differs, and all bits for an event of another kind
     enum eComparison : int { eComparePosition, eCompareDuration, eCompareValue, eCompareOffset };
     int Compare(CPliantPitchEvent const* pOther) const;
     static bool AssessCompareResult(int iMask, eComparison eWhat);

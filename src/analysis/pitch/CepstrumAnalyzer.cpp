@@ -8,8 +8,7 @@ void CCepstrumAnalyzer::TickleMemory()
     m_Transform.TickleMemory();
 }
 
-// Turns powers into logarithms. Bins too far below the loudest, and all above the last group of loud bins that counts,
-// are set to the floor.
+// Turns powers into logarithms. The first m_lRegions groups of loud bins are kept; all others are set to the floor.
 void CCepstrumAnalyzer::FlattenSpectrum()
 {
     const long lLast = m_Transform.Half();

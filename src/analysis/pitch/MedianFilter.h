@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-// The last values of a signal, and what can be said of them. Statistics of none are 0.
+// The last values of a signal, and statistics of them, which are 0 while there are no values
 class CMedianFilter
 {
 public:

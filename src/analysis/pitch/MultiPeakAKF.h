@@ -48,7 +48,7 @@ public:
     void SetOverlap(int iOverlap);
     void SetMaxFrequency(float fHz) { m_fMinLag = m_pProcData.m_fFs / fHz; }
     void SetMinFrequency(float fHz) { m_fMaxLag = m_pProcData.m_fFs / fHz; }
-    // bRefine leaves out what lies below the spectrum's first valley; bMagnitude takes magnitudes for powers
+    // bRefine leaves out what lies below the spectrum's first valley; with bMagnitude, magnitudes replace the powers
     void Analysis(float const* pFrame, CMultiPeakData& record, bool bRefine, bool bMagnitude);
     long Latency() const { return FrameLength() / 2; }
     static float Maximum(float fBefore, float fAt, float fBehind, float* pOffset); // of a parabola

@@ -142,7 +142,7 @@ std::vector<float> pitchInferenceFixedSequenceLength(std::vector<float>& vSound,
         vVoicing.push_back(track.m_vVoicing[u]);
         vLevels.push_back(track.m_vLevels[u]);
     }
-    while (!vHz.empty() && vHz.size() < kLeastFrames) { // it has none when it was cancelled
+    while (!vHz.empty() && vHz.size() < kLeastFrames) { // a cancelled analysis has no frames
         vHz.push_back(kNoHz);
         vVoicing.push_back(0.0f);
         vLevels.push_back(kNoLevel);

@@ -54,7 +54,7 @@ private:
     unsigned long m_uID;
 };
 
-// What a file already keeps of an analysis, and what a new one adds
+// The results of a pitch analysis that a file keeps: reads them, and adds those of a new analysis
 class CPitchFile
 {
 public:

@@ -25,7 +25,7 @@ struct TTrackCharacter
     double m_dJump = 0.0; // semitones from frame to frame that count as one
     double m_dHop = 0.0;  // seconds
 };
-// Corrects octave errors, then removes excursions, where the pitch leaves that of the stretch and comes back
+// Corrects octave errors, then removes excursions, where the pitch moves away and comes back
 void fixOctErrorsAndSmoothLongSection(int iStart, int iEnd, std::vector<float>& vPitch,
                                       std::vector<float> const& vUnreliable, TTrackCharacter const& track);
 

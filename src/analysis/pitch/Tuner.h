@@ -32,7 +32,7 @@ private:
     double m_dHoldStart = 0.0, m_dLast = -1e9;
 };
 
-// Names the note that sounds. The sound passes through. What it shows may be asked for on any thread.
+// Names the note that sounds. The sound passes through. The note can be read on any thread.
 class CTuner final : public CBasicFX
 {
 public:

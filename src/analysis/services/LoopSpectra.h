@@ -48,6 +48,6 @@ private:
     long m_lFrames, m_lBins, m_lSelected = 0; // m_lSelected is a multiple of 4
     bool m_bComplete = true;
     double m_dAverage = 0.0;
-    std::vector<float> m_vMagnitudes, m_vRows; // frame by frame: all bins; the selected ones, weighted
+    std::vector<float> m_vMagnitudes, m_vRows; // for each frame: all bins; the selected bins, weighted
     std::vector<double> m_vEnergies;
 };

@@ -161,7 +161,7 @@ short FileData::Load(CFileRef const& file, int nStorage)
     CAudioFileIO io(file, 0);
     const long lFrames = std::min(io.GetNumFrames(), long(m_nFrames)), lChannels = io.GetNumChannels();
     if (!io.IsOpen() || lFrames < m_nFrames || lChannels != m_nChannels)
-        return kParameterError; // it has changed
+        return kParameterError; // the file has changed
     auto pSound = std::make_unique<TSound>();
     if (nStorage != 2 || !MapFile(file, io.Info(), *pSound)) {
         *pSound = {};
@@ -273,7 +273,7 @@ bool FileData::IntegrityCheck()
     if (!SimpleIntegrityCheck() || !IsAudioInRAM())
         return false;
     bool bGood = false;
-    ReadTransients([&](std::vector<long> const& v) { // engines ask, too
+    ReadTransients([&](std::vector<long> const& v) { // the copy, since engines call this, too
         bGood = !v.empty() && v.front() == 0 && v.back() <= long(m_nFrames) &&
                 std::adjacent_find(v.begin(), v.end(), std::greater_equal<long>()) == v.end();
     });

@@ -117,7 +117,7 @@ void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, b
 void CSFResampler::Render(double dRatio, unsigned n, float** ppOut, unsigned uAt)
 {
     const bool bStraight = dRatio == 1.0 && m_dPhase == 0.0;
-    if (bStraight && !m_bFilled) { // nothing to interpolate, now or from before
+    if (bStraight && !m_bFilled) { // nothing to interpolate, and nothing was read ahead
         for (unsigned c = 0; c < m_uChannels; ++c)
             m_vpScratch[c] = ppOut[c] + uAt;
         m_pClient->getData(double(m_iRead), n, m_vpScratch.data());
@@ -180,7 +180,7 @@ long CSFResampler::FillDblMarkerRangeForPosition(tDblMarkerRange* pRange, double
         return fill(m_Range, m_Segment);
     if (!m_pProvider)
         return 0;
-    if (dPosition < m_Segment.m_dStart) { // what leads to the start plays as it is
+    if (dPosition < m_Segment.m_dStart) { // before the current range, the sound plays as it is
         const double dLength = m_Segment.m_dStart - dPosition;
         *pRange = {
             double(m_Range.iOriginalPos) - dLength, dLength, dPosition, dLength, false, m_Range.bStartAtTransient

@@ -67,7 +67,7 @@ private:
     CWarpMarkerChecker m_Checker;
     tMarkerRange m_Range; // the current one
     TSegment m_Segment;
-    double m_dCarry = 0.0; // fractions that segments in whole frames have left out
+    double m_dCarry = 0.0; // the fraction of a frame that rounding has cut from the last segment
     double m_dFactor = 1.0, m_dTarget = 1.0;
     double m_dPhase = 0.0; // between two client frames
     int64_t m_iRead = 0;   // the next frame to ask for

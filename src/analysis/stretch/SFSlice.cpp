@@ -75,7 +75,7 @@ void CSFSlice::SwingEnd(TFeederSlot const& slot, float fDecay, CFeederInstructio
     const int S = slot.Source(), iEnd = slot.m_iEnd;
     const int iFade = std::min(Frames(kLoopFadeSeconds), S / 4), iSwings = slot.m_iLength / S;
     const int iHold = std::max((slot.Gap() / iSwings - 2 * iFade) / 2, 0);
-    const int iRest = slot.Gap() - 2 * iSwings * (iFade + iHold); // of rounding
+    const int iRest = slot.Gap() - 2 * iSwings * (iFade + iHold); // what rounding leaves
     list.Add(kCopy, S - iFade + iRest, slot.m_iStart);
     for (int i = 0; i < std::min(iSwings, kMaxSwings); ++i) {
         list.Add(kCrossfadeReverse1, iFade, iEnd - iFade + (i ? 0 : iRest), iEnd, fDecay);

@@ -19,7 +19,7 @@ char const kKey_QuillonLoopTempoTolerance[] = "QuillonLoopTempoTolerance";
 
 float CStretchFeeder::sfDecayMin = 0.1f, CStretchFeeder::sfDecayMax = 2.0f;
 
-// The user's preference for how copies are made, which goes before what hosts ask for
+// The user's preference for how copies are made, which takes precedence over what hosts ask for
 static eElasticPreRenderMode PreRenderOverride()
 {
     static const eElasticPreRenderMode s_eMode = [] {
@@ -220,7 +220,7 @@ void CStretchFeeder::MakeList(int64_t iPosition, unsigned uFrames)
     m_iListEnd = iPosition + uFrames;
     if (range.IsVoid() || range.CheckLocation(iPosition) != 0)
         return;
-    if (range.iWarpLength > kEndless || range.OriginalEnd() > kEndless) // no slice: as it is
+    if (range.iWarpLength > kEndless || range.OriginalEnd() > kEndless) // this is no slice: it plays as it is
         return m_List.Add(kCopy, int(uFrames), ToInt32(range.OriginalPosForWarpPos(double(iPosition))));
     m_iListEnd = range.WarpEnd();
     m_WarpMarkerChecker.SetAndCheckNewMarker(range, true);

@@ -70,7 +70,7 @@ void CRealTimeWarpMarkerProvider::SetStretchFactorAtPosition(double dFactor, lon
 long CRealTimeWarpMarkerProvider::FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool)
 {
     if (m_iLastTransient == -1) {
-        static constexpr double kLength = 1e9; // of the source; there is no end to be seen
+        static constexpr double kLength = 1e9; // frames of the source; the end is not known yet
         pRange->iOriginalPos = Round(m_dOriginalAnchor);
         pRange->iOriginalLength = Round(kLength);
         pRange->iWarpPos = Round(m_dWarpAnchor);

@@ -15,7 +15,7 @@ public:
     VXDSPBPMCounterService(long lFrames, float fFs, float* pLeft, float* pRight, long lBlockSize); // right may be null
     virtual ~VXDSPBPMCounterService();
 
-    bool Process(); // analyses it again
+    bool Process(); // analyses the sound anew
     bool Process(unsigned long uProgress);
     float GetDisplayBPM() const;
     float GetMostConfidentBPM(float& fConfidence) const;

@@ -195,7 +195,7 @@ void CBPMDetector::MergeCandidates()
             const float fSum = float(first.m_i32Score += second.m_i32Score), fSecond = float(second.m_i32Score);
             first.m_fBPM = (first.m_fBPM * fSum + second.m_fBPM * fSecond) / (fSum + fSecond);
             m_vCandidates.erase(m_vCandidates.begin() + long(b));
-            a = size_t(-1); // all over again
+            a = size_t(-1); // compare all pairs again
             break;
         }
 }

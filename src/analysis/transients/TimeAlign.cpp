@@ -42,7 +42,8 @@ float CTimeAlign::MaxTimeDiff(TRecording const& a, TRecording const& b)
 
     const bool bMatch = fFarthest / fewer.m_fBeat < 0.25f && float(uFewer) / float(uMore) > 0.75f && uFewer < 8;
     const float fByOnsets = bMatch ? std::max(2.0f * fFarthest, kNarrowest) : kWidest;
-    // The path leaves the diagonal by half of the answer: every onset has to be in reach, with room around it
+    // The path may leave the diagonal by up to half of the value returned: every onset has to be in reach, with room
+    // around it
     const float fReach = std::min(3.0f * fFarthest, kWidest);
     const float fConfidence = std::max(a.m_fConfidence, b.m_fConfidence);
     if (!(fConfidence > kSure))

@@ -61,7 +61,7 @@ CTransients VXDSPTransientService::TransientsFromFile(CFileRef const& file, long
     m_List.m_iMaterial = before.m_iMaterial;
     const float fBPMBefore = std::exchange(m_fBPM, 0.0f);
     if (m_pTempo && !IsCancelled())
-        m_pTempo->ResetHistory(); // there may be nothing to read
+        m_pTempo->ResetHistory(); // even if there is nothing to read below
     CAudioFileIO io;
     if (!file.IsValid() || io.Open(file, 0) != 0)
         return m_List;

@@ -53,7 +53,7 @@ long long VXDSPTransientService::ProcessWithTimeHints(float* pIn, long long llFr
         if (llFrom >= m_lHintPrefix || m_llConsumed == 0) {
             found = TransientFromHint(pIn, llFrom, llTo);
             found.m_llPosition += m_llConsumed;
-        } else { // it reaches back into the call before
+        } else { // it also needs the end of the sound of the call before
             std::vector<float> vSound = m_vHintHistory;
             vSound.insert(vSound.end(), pIn, pIn + std::max(llTo, 0LL));
             const long long llKept = (long long)(m_vHintHistory.size());

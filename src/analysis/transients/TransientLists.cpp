@@ -160,7 +160,8 @@ float VXDSPTransientService::NormalizeAmplitudes(CTransients& list, float fLeast
     return fLargest / fMax;
 }
 
-// Counts strengths in equal steps up to the largest. The threshold, as a share of that, lies where they are few.
+// Counts strengths in equal steps up to the largest. The threshold is half their mean for an fFraction
+// of 0, else the emptiest step near that share of the largest.
 void VXDSPTransientService::CreateHistogram(CTransients& list, unsigned& uBins, float& fThreshold, float fFraction)
 {
     static constexpr double kAround = 1.3;

@@ -217,7 +217,7 @@ void VXDSPTransientService::Collect(std::vector<TFound> const& vFound)
     }
     if (vFound.empty())
         return;
-    // Only the end of the old ones can lie behind a new one
+    // Only the last of the old ones can be later than a new one
     const auto middle = m_Collected.begin() + lOld;
     std::stable_sort(middle, m_Collected.end(), IsEarlier);
     std::inplace_merge(std::upper_bound(m_Collected.begin(), middle, *middle, IsEarlier), middle, m_Collected.end(),

@@ -661,7 +661,7 @@ void CZaziVedFX::DrawTiltCurve()
         m_Tilt.FillResponseLUT(lPoints, vHz.data(), m_vSineTable.data());
         m_Tilt.SetSineTable(m_vSineTable.data());
     }
-    m_Tilt.GetGraphData(m_vGraph.data(), lPoints, 2, 1); // all of it
+    m_Tilt.GetGraphData(m_vGraph.data(), lPoints, 2, 1); // there is no band 2: the curve of all bands
     for (float& f : m_vGraph)
         f *= 2.0f;
 }

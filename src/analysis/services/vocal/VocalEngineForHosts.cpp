@@ -117,7 +117,7 @@ void CZaziVed::ReInitAnalyzeBufferFromRecordingBuffer(long long llFrom, long lon
 int CZaziVed::SetMatchEQReferenceId(int iReference)
 {
     m_Engine.SetMatchEQReferenceId(iReference);
-    if (m_Engine.m_lMode != E::kCapture && m_Engine.m_lMode != E::kApply) // else the next analysis does it
+    if (m_Engine.m_lMode != E::kCapture && m_Engine.m_lMode != E::kApply) // in those, the next analysis learns it
         m_Engine.LearnReference();
     return 1;
 }

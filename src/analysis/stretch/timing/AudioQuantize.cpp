@@ -22,7 +22,7 @@ void CAudioQuantizeFX::SetGrid(float fIntensity, int iDivisions)
     static constexpr struct
     {
         int m_iDivisions;
-        float m_fFrom, m_fStrength, m_fSlope; // from that intensity on; the slope for each percent
+        float m_fFrom, m_fStrength, m_fSlope; // the lowest intensity; the slope adds strength for each percent
         int m_iUsed;
     } kChoices[] = {
         { 16, 75.0f, 1.0f, 0.0f, 16 },        { 16, 33.0f, 0.5f, 0.0f, 8 },  { 16, 20.0f, 0.25f, 0.0f, 4 },

@@ -6,7 +6,7 @@
 #include <vector>
 
 // Moves the onsets of a live sound onto the song's grid. The output is a second late, so that onsets are known before
-// they sound; what lies between two of them becomes longer or shorter by one splice in its decay. While the song
+// they sound; what lies between two of them is lengthened or shortened by one splice in its decay. While the song
 // stands, the sound passes at once.
 class CAudioQuantizeFX final : public CBasicFX
 {
