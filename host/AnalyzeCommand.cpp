@@ -47,7 +47,7 @@ private:
     std::string m_sText;
 };
 
-// For analyses that report to an indicator they are given
+// For analyses that report their progress to an indicator that they are given
 template <class F> static auto WithIndicator(F&& analyse)
 {
     return WithProgress([&] {
@@ -58,11 +58,11 @@ template <class F> static auto WithIndicator(F&& analyse)
     });
 }
 
-// The detector knows one octave of tempi; which of two a listener taps it can't tell
+// The detector folds tempi into one octave; it can't tell at which multiple a listener would tap
 static void AnalyzeTempo(const TSoundFile& recording, bool bJson)
 {
     const TSoundFile file(recording, 1.0f);
-    static constexpr float kFastest = 200.05f; // what has 200 is often measured a little above
+    static constexpr float kFastest = 200.05f; // a tempo of 200 is often measured a little higher
     const float fBPM = WithIndicator([&](unsigned long uProgress) {
         float fConfidence = 0.0f;
         return VXDSPBPMCounterService(file.m_Ref, 1024, uProgress).GetMostConfidentBPM(fConfidence);
@@ -79,7 +79,7 @@ static void AnalyzeTempo(const TSoundFile& recording, bool bJson)
         std::printf("no tempo found\n");
 }
 
-// Those that an editor shows at first: the weakest are mostly echoes of others
+// The transients that an editor shows at first: the weakest are mostly echoes of others
 static CTransients GetVisibleTransients(const TSoundFile& file)
 {
     const auto pService = FindTransients(file);
@@ -91,7 +91,8 @@ static CTransients GetVisibleTransients(const TSoundFile& file)
 
 static void AnalyzeTransients(const TSoundFile& recording, bool bJson)
 {
-    const bool bKnown = CAudioFileIO(recording.m_Ref, 0).Info().m_iTransientMarks > 0; // as loops keep theirs
+    // Loops contain their own transients
+    const bool bKnown = CAudioFileIO(recording.m_Ref, 0).Info().m_iTransientMarks > 0;
     const TSoundFile loud(recording, 1.0f), &file = bKnown ? recording : loud;
     CReport report(bJson, { "time", "strength" });
     for (const CTransient& transient : GetVisibleTransients(file))
@@ -124,7 +125,7 @@ static std::unique_ptr<CPliantPitchEvents, TDeleteEvents> FindPitch(const TSound
                    : nullptr;
     }));
     if (LibraryFilesAreMissed())
-        throw TFailure(""); // the log says so
+        throw TFailure(""); // the log has told the reason
     if (!pEvents)
         throw TFailure("the pitch can't be analysed");
     return pEvents;
@@ -151,10 +152,10 @@ struct TNote
     double m_dVelocity; // 0 to 127
 };
 
-// Only a new note gets brighter at once; vibrato and changes of the bow have transients, too. Compared are the levels
-// of the sound's differences on both sides. A string that is plucked again rang brightly before: there the third
-// differences tell more, but a blown note still unfolds after its start, and a key that is let go clicks while the
-// sound fades.
+// Keeps transients at which the sound gets brighter at once, because only new notes do that; vibrato and changes of the
+// bow have transients, too. It compares the levels of the sound's first differences on both sides. A string that is
+// plucked again was bright before: there the third differences tell more, but a blown note still unfolds after its
+// start, and a key that is released clicks while the sound fades.
 static void KeepNewNotes(const TSoundFile& file, CTransients& transients)
 {
     static constexpr double kNear = 0.005, kFar = 0.025, kFarAgain = 0.015, kUnfolds = 0.075; // seconds
@@ -181,14 +182,14 @@ static void KeepNewNotes(const TSoundFile& file, CTransients& transients)
         const bool bUnfolds = !notes.empty() && double(ll - notes.back().m_llPosition) < kUnfolds * file.m_dFs;
         if (Rises(false, ll, kFar, kBrighter) ||
             (!bUnfolds && Rises(false, ll, kFar, 1.0) && Rises(true, ll, kFarAgain, kBrighterAgain))) {
-            t.m_fStrength = 1.0f; // weak ones would begin no note
+            t.m_fStrength = 1.0f; // weak transients would begin no note
             notes.push_back(t);
         }
     }
     transients = std::move(notes);
 }
 
-static constexpr double kSoftest = -70.0; // dB; for both finders a velocity of 0
+static constexpr double kSoftest = -70.0; // dB; both finders give it a velocity of 0
 
 static std::vector<TNote> FindNotesOfOneVoice(const TSoundFile& file)
 {
@@ -213,12 +214,12 @@ static std::vector<TNote> FindNotesOfChords(const TSoundFile& file)
     const VXDSPEvents events = WithIndicator(
         [&](unsigned long uProgress) { return VXDSPNoteFinderService(ref, 1024).compileEvents(uProgress); });
     std::vector<TNote> vNotes;
-    for (VXDSPEvent const& e : events) // their velocities end at 12
+    for (VXDSPEvent const& e : events) // this finder's velocities end at 12
         vNotes.push_back({ e.m_llPosition, e.m_llLength, e.m_u8Data1, 10.0 * double(e.m_u8Data2) });
     return vNotes;
 }
 
-// Of the mains, or whatever else is heard where nobody plays
+// Removes notes that are the hum of the mains, or any other sound in the background
 static void LeaveOutHum(std::vector<TNote>& vNotes)
 {
     static constexpr double kHum = -42.0; // dB below the loudest note
@@ -249,7 +250,7 @@ static void AnalyzeNotes(const TSoundFile& recording, bool bJson)
 static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
 {
     CSoundReader sound(file.m_Ref.GetPath());
-    // It looks for maxima once a piece
+    // The meter looks for maxima once per piece
     const long lChannels = sound.Channels(), lPiece = std::max(long(file.m_dFs / 100.0), 1L);
     if (lChannels == 3 || lChannels == 5 || lChannels > long(VXDSPMeteringService::kMaxChannels))
         throw TFailure("can't tell which speakers " + std::to_string(lChannels) + " channels are for");
@@ -270,7 +271,7 @@ static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
         peaks.Process(vpPiece.data(), lChannels, n);
         progress.Show(double(lDone += n) / double(sound.Frames()));
     }
-    std::vector<float> vSilence(64); // for the last peaks alone
+    std::vector<float> vSilence(64); // pushes the last peaks through the meter
     std::fill(vpPiece.begin(), vpPiece.end(), vSilence.data());
     peaks.Process(vpPiece.data(), lChannels, long(vSilence.size()));
 
@@ -279,7 +280,7 @@ static void AnalyzeLoudness(const TSoundFile& file, bool bJson)
     const struct
     {
         char const *m_pKey, *m_pName, *m_pUnit;
-        float m_fValue, m_fNone; // up to this there is none
+        float m_fValue, m_fNone; // values up to m_fNone mean: not measured
     } aValues[] = {
         { "integrated", "integrated", "LUFS", LastsFor(0.4) ? meter.GetIntegrated() : kSilence, kSilence },
         { "range", "range", "LU", meter.GetRange(), -1.0f },

@@ -23,7 +23,7 @@ private:
     std::multimap<std::string, std::string> m_Options;
 };
 
-// The whole text as a number with a point, whatever the locale; false when it is none or not finite
+// Reads the whole text as a number with a point, whatever the locale; false if it isn't one, or not finite
 bool ReadNumber(const std::string& sText, double& dValue);
 // The shortest text that reads back as the same number
 std::string NumberText(float fValue);

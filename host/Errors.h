@@ -1,14 +1,14 @@
 #pragma once
 #include <stdexcept>
 
-// What ends the program with one line on standard error
+// Exceptions that end the program with one line on standard error
 
-// Could not do it: exit status 1. Without a text, a plug-in has told its user why
+// The program could not do it: exit status 1. Without a text: a plug-in has told its user the reason
 struct TFailure : std::runtime_error
 {
     using runtime_error::runtime_error;
 };
-// Unusable arguments: exit status 2
+// The arguments can't be used: exit status 2
 struct TUsageError : std::runtime_error
 {
     using runtime_error::runtime_error;

@@ -4,7 +4,7 @@
 #include <bit>
 #include <numeric>
 
-// The bits of the mask
+// The bits of the channel mask
 enum ESpeakerBit : unsigned {
     kLeft = 0x1,
     kRight = 0x2,
@@ -24,7 +24,7 @@ enum ESpeakerBit : unsigned {
     kTopBackLeft = 0x8000,
     kTopBackCentre = 0x10000,
     kTopBackRight = 0x20000,
-    // The mask has none for these: no single bits, but they stand where such channels lie
+    // The mask has no bits for these. They aren't single bits, but sort such channels to their place.
     kTopSideLeft = kTopFrontRight + 1,
     kTopSideRight
 };
@@ -32,7 +32,7 @@ enum ESpeakerBit : unsigned {
 std::vector<unsigned> SpeakersOf(const std::vector<int>& vMap)
 {
     static constexpr unsigned kBits[] = {
-        // from SF_CHANNEL_MAP_LEFT on
+        // The first one is SF_CHANNEL_MAP_LEFT
         kLeft,     kRight,        kCentre,        kLeft,           kRight,       kCentre,       kBackCentre,
         kBackLeft, kBackRight,    kLFE,           kLeftCentre,     kRightCentre, kSideLeft,     kSideRight,
         kTop,      kTopFrontLeft, kTopFrontRight, kTopFrontCentre, kTopBackLeft, kTopBackRight, kTopBackCentre
@@ -56,8 +56,8 @@ std::vector<unsigned> FileSpeakersFor(TAudioBusFormat eLayout)
                 return true;
         return false;
     };
-    const bool bSide = Has(kSpeakerCs) && Has(kSpeakerLs); // then the surrounds are beside the listener
-    const bool bTopMiddle = !Has(kSpeakerLt);              // the only ones up there
+    const bool bSide = Has(kSpeakerCs) && Has(kSpeakerLs); // with a rear centre, the surrounds are beside the listener
+    const bool bTopMiddle = !Has(kSpeakerLt);              // the layout's only top speakers
     const unsigned aBits[kNumSpeakers] = { kLeft,
                                            kRight,
                                            kSideLeft,
@@ -88,7 +88,7 @@ unsigned MaskOf(const std::vector<unsigned>& vSpeakers)
     return bNamed ? std::accumulate(vSpeakers.begin(), vSpeakers.end(), 0u) : 0u;
 }
 
-// Where each of these lies in the file; empty when one is missing
+// The position of each wanted speaker in the file; empty if one is missing
 static std::vector<long> Find(const std::vector<unsigned>& vWanted, const std::vector<unsigned>& vFileSpeakers)
 {
     const auto lChannels = long(vFileSpeakers.size());
@@ -98,7 +98,7 @@ static std::vector<long> Find(const std::vector<unsigned>& vWanted, const std::v
     std::vector<long> vChannels;
     for (const unsigned u : vWanted) {
         long l = FindOne(u);
-        if (l == lChannels) // one pair of surrounds lies at the side or at the back
+        if (l == lChannels) // a single pair of surrounds is at the side or at the back
             l = FindOne(u == kBackLeft    ? kSideLeft
                         : u == kBackRight ? kSideRight
                         : u == kSideLeft  ? kBackLeft

@@ -26,7 +26,7 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup)
     const long lStatus =
         m_pPlugIn->Setup(float(setup.m_dRate), setup.m_lMaxFrames, 0, VXDSPPlugIn::renderQuality(setup.m_lQuality));
     if (LibraryFilesAreMissed())
-        throw TFailure(""); // the log says so
+        throw TFailure(""); // the log has told the reason
     if (lStatus != 0)
         throw TFailure(entry.m_sName + " refused to be set up (status " + std::to_string(lStatus) + ")");
     long lIn = 0, lOut = 0;
@@ -46,14 +46,15 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup)
     SetTempi({ { 0.0, 0.0, setup.m_dTempo } });
     if (constexpr long kHostTells = 1, kPatchStarts = 1; dynamic_cast<CLooperShell*>(m_pPlugIn.get()))
         m_pPlugIn->CtrlSetValue(kHostTells, kPatchStarts); // loopers are silent without a patch
-    // Not for hosts that play live: blocks now wait for what is made aside
+    // Tells the plug-in that nobody listens live: its blocks then wait for background work
     const KolxReleaseScope scope;
     m_pPlugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
 }
 
 CHostedPlugIn::~CHostedPlugIn() = default;
 
-// Many files say again what holds already, which begins no block: the sound may depend on where blocks begin
+// Many files repeat a signature that holds already. That must not begin a block, because the sound may depend on where
+// blocks begin.
 static bool IsNew(const TSignature& s, const TSignature& before)
 {
     const double dBars = (s.m_dBeat - before.m_dBeat) / std::ldexp(4.0 * before.m_aBytes[0], -before.m_aBytes[1]);
@@ -105,7 +106,7 @@ void CHostedPlugIn::At(const TTimedEvent& timed)
 
 void CHostedPlugIn::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
 {
-    if (pEvent->status >= 0x80 && pEvent->status < 0xF0) // others are for hosts with faders
+    if (pEvent->status >= 0x80 && pEvent->status < 0xF0) // other events are for hosts with faders
         m_vSent.push_back({ double(pEvent->m_lTime) / m_Setup.m_dRate,
                             { uint8_t(pEvent->Kind() | pEvent->Channel()), uint8_t(pEvent->GetData1()),
                               uint8_t(pEvent->GetData2()) } });
@@ -118,10 +119,11 @@ void CHostedPlugIn::Idle(double dTime)
     MainLoop::Advance(std::max(dTime - MainLoop::Now(), 0.0));
 }
 
-// What the plug-in loads or analyses in the background belongs to the sound. Some of it goes on only while blocks come.
+// Work that the plug-in does in the background, such as loading and analysing, belongs to the sound. Some of it only
+// goes on while blocks come.
 void CHostedPlugIn::FinishLoading()
 {
-    constexpr double kPatience = 120.0; // for what shows no progress
+    constexpr double kPatience = 120.0; // seconds without any sign of progress
     CProgress progress;
     for (double dStart = MainLoop::Now();;) {
         const std::vector<TProgressIndicator> vOpen = OpenProgressIndicators();
@@ -137,7 +139,7 @@ void CHostedPlugIn::FinishLoading()
         if (bPending) {
             for (auto& v : m_vIn)
                 std::fill(v.begin(), v.end(), 0.0f);
-            const std::pair timed(m_dNanoseconds, m_lTimedFrames); // of the song alone
+            const std::pair timed(m_dNanoseconds, m_lTimedFrames); // these blocks don't count
             Execute(m_Setup.m_lMaxFrames);
             std::tie(m_dNanoseconds, m_lTimedFrames) = timed;
         }
@@ -157,7 +159,7 @@ void CHostedPlugIn::Prepare(const TSong& song)
 {
     const long lPosition = m_lPosition, lTimedFrames = m_lTimedFrames;
     const double dNanoseconds = m_dNanoseconds;
-    // Some analyse the whole song before they play it, and ask for it when they idle
+    // Some plug-ins analyse the whole song before they play it, and ask for it in an idle call
     bool bHeard = false;
     m_Host.m_onSongWanted = [&] {
         if (song.m_pInput && !std::exchange(bHeard, true)) {
@@ -171,7 +173,7 @@ void CHostedPlugIn::Prepare(const TSong& song)
     m_Host.m_onSongWanted = nullptr;
     if (bHeard)
         song.Rewind();
-    if (m_lPosition != lPosition) { // what was played until now is no part of the sound
+    if (m_lPosition != lPosition) { // the blocks until now don't belong to the sound
         m_pPlugIn->Reset();
         m_pPlugIn->SetBPM(float(m_vTempi[0].m_dTempo));
         m_uPart = 0;
@@ -187,16 +189,18 @@ void CHostedPlugIn::Play(const TSong& song, const TOutput& output)
     m_Host.Check();
     PlayOnce(song, output);
     Idle();
-    FinishLoading(); // what it has begun meanwhile may go wrong, too
-    Idle();          // then it says so
+    FinishLoading(); // work that began while it played may go wrong, too
+    Idle();          // the plug-in then tells
     m_Host.Check();
     m_Host.CheckAnswers();
 }
 
 double CHostedPlugIn::RingsFor()
 {
-    constexpr float kHeard = 0.001f, kFalls = 0.8f; // -60 dB; from span to span
-    constexpr double kPause = 3.0, kSpan = 10.0;    // seconds; between two echoes, longer than most loops
+    // -60 dB; a level that falls less from span to span goes on for ever
+    constexpr float kHeard = 0.001f, kFalls = 0.8f;
+    // Seconds: the longest pause between two echoes; a span is longer than most loops
+    constexpr double kPause = 3.0, kSpan = 10.0;
     const CFlushDenormals flush;
     for (auto& v : m_vIn)
         std::fill(v.begin(), v.end(), 0.0f);
@@ -225,7 +229,8 @@ double CHostedPlugIn::RingsFor()
 
 double CHostedPlugIn::SendsFor()
 {
-    constexpr double kPause = 30.0, kLongest = 300.0; // seconds; between two notes, and for all of them
+    // Seconds: the longest pause between two notes, and the longest time in all
+    constexpr double kPause = 30.0, kLongest = 300.0;
     const double dRate = m_Setup.m_dRate, dStart = double(m_lPosition) / dRate;
     const auto IsNote = [](const TTimedEvent& event) { return (event.m_aBytes[0] & 0xE0) == 0x80; };
     CProgress progress;
@@ -244,10 +249,11 @@ double CHostedPlugIn::SendsFor()
         const bool bPause = dTime > dLast + kPause;
         if (dTime > dStart + kLongest)
             return bPause ? dLast - dStart : std::numeric_limits<double>::infinity();
-        if (!bPause || std::exchange(dAsked, dLast) == dLast) // long songs have many events
+        // Asks once for each last note, because long songs have many events
+        if (!bPause || std::exchange(dAsked, dLast) == dLast)
             continue;
         const std::vector<TTimedEvent> vEnds = EndsOf(m_vSent, dTime);
-        if (std::none_of(vEnds.begin(), vEnds.end(), IsNote)) // else an end may still come
+        if (std::none_of(vEnds.begin(), vEnds.end(), IsNote)) // else the end of a note may still come
             return dLast - dStart;
     }
 }
@@ -264,9 +270,10 @@ void CHostedPlugIn::PlayOnce(const TSong& song, const TOutput& output)
     const double dRate = m_Setup.m_dRate;
     const long lSkip = long(Latency()), lStart = m_lPosition, lIdleFrames = long(0.05 * dRate);
     const double dExpected = double((song.m_pInput ? song.m_pInput->Frames() : 0) + song.m_lFrames + lSkip);
-    long lEnd = song.m_pInput ? std::numeric_limits<long>::max() : song.m_lFrames + lSkip; // until the input has ended
+    // With an input: until that has ended
+    long lEnd = song.m_pInput ? std::numeric_limits<long>::max() : song.m_lFrames + lSkip;
     auto itAction = m_Actions.begin();
-    const double dStart = MainLoop::Now(); // timers go by the song's time, however fast it is rendered
+    const double dStart = MainLoop::Now(); // timers follow the song's time, however fast it is rendered
     const CFlushDenormals flush;
     CProgress progress;
 
@@ -303,7 +310,7 @@ void CHostedPlugIn::PlayOnce(const TSong& song, const TOutput& output)
     }
 }
 
-// Answers how many frames it had; an instrument's input is silent
+// Answers how many frames the input had; an instrument's input is silent
 long CHostedPlugIn::ReadInput(const TSong& song, long lFrames)
 {
     if (song.m_pInput)
@@ -326,7 +333,7 @@ void CHostedPlugIn::PublishTransport()
     transport.lTempo = std::lround(tempo.m_dTempo * 1000.0);
     transport.lNumerator = signature.m_aBytes[0];
     transport.lDenominator = 1L << signature.m_aBytes[1];
-    transport.lBarStart = std::llround(signature.m_dBeat * kSongUnitsPerQuarter); // from there plug-ins count on
+    transport.lBarStart = std::llround(signature.m_dBeat * kSongUnitsPerQuarter); // plug-ins count bars from there
     transport.bPlaying = true;
     SetTransportState(transport);
 }

@@ -13,7 +13,8 @@
 class CPlugInShell;
 class CSoundReader;
 
-// A plug-in set up and driven as a host does it: layout, set-up, transport, blocks, latency, time spent inside Execute
+// A plug-in that is set up and driven as a host does it: layout, set-up, transport, blocks, latency. Measures the time
+// spent in Execute.
 class CHostedPlugIn : private IMidiEventSink
 {
 public:
@@ -23,69 +24,72 @@ public:
         long m_lMaxFrames = 512;
         long m_lQuality = 0;
         double m_dTempo = 120.0;
-        long m_lChannels = 0;                // of the sound to process; 0: there is none
-        std::vector<unsigned> m_vSpeakers{}; // of these channels, as in FileSpeakers.h; empty: not known
-        long m_lSideChains = 0;              // channels of its side chain
-        long m_lLayout = -1;                 // its identifier; -1: the one that suits the channels
+        long m_lChannels = 0;                // channels of the sound to process; 0: there is none
+        std::vector<unsigned> m_vSpeakers{}; // speakers of these channels, as in FileSpeakers.h; empty: not known
+        long m_lSideChains = 0;              // channels of the side chain's sound
+        long m_lLayout = -1;                 // identifier of the layout; -1: the one that suits the channels
     };
 
-    CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup); // throws TFailure when the plug-in refuses
+    CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup); // throws TFailure if the plug-in refuses
     ~CHostedPlugIn();
 
     CPlugInShell& PlugIn() { return *m_pPlugIn; }
     CProgramHost& Host() { return m_Host; }
     const TPlugInEntry& Entry() const { return m_Entry; }
     const TSetup& Setup() const { return m_Setup; }
-    long Layout() const { return m_lLayout; }               // the identifier of the one in use; -1: it has none
-    long NumOutputs() const { return long(m_vOut.size()); } // channels of all busses
-    TAudioBusFormat OutputLayout();                         // of the one bus; several have none
-    double Latency();                                       // frames
+    long Layout() const { return m_lLayout; }               // identifier of the layout in use; -1: the plug-in has none
+    long NumOutputs() const { return long(m_vOut.size()); } // channels of all output busses
+    TAudioBusFormat OutputLayout(); // layout of the only output bus; kBusNone if there are several
+    double Latency();               // frames
 
-    // In order of time, the tempi from 0 on; at first there is the tempo of the set-up. Without a signature it is 4/4.
+    // Both in order of time, the tempi from 0 on. Until this is called, the tempo of the set-up holds. Without a
+    // signature it is 4/4.
     void SetTempi(std::vector<TTempo> vTempi, const std::vector<TSignature>& vSignatures = {});
     const std::vector<TTempo>& Tempi() const { return m_vTempi; }
 
-    // What a host does every 50 ms, up to a time of the main loop: only then some changes are complete
+    // Does what a host does every 50 ms, up to dTime of the main loop, because some changes are only complete then
     void Idle(double dTime = 0.0);
 
-    // What happens while it plays. The action is called before the block that holds the time, with its sample position.
+    // Things to do while it plays. The action is called before the block that contains the time, with the time's sample
+    // position.
     void At(double dSeconds, std::function<void(long lTime)> action);
     void At(const TTimedEvent& event); // sends it to the plug-in
 
-    // What is played: the input to its end and m_lFrames on, or m_lFrames of silence without one
+    // What to play: the input to its end and then m_lFrames more, or without an input m_lFrames of silence
     struct TSong
     {
         CSoundReader* m_pInput;
-        CSoundReader* m_pSideChain; // as many channels as the set-up says
+        CSoundReader* m_pSideChain; // has as many channels as the set-up says
         long m_lFrames;
         void Rewind() const;
     };
-    // Lets it hear the song if it wants to, and waits for what it has begun, such as an import: what is set next comes
-    // after that
+    // Lets the plug-in hear the song if it wants to, and waits for work that it has begun, such as an import. Settings
+    // made after this call aren't replaced by that work.
     void Prepare(const TSong& song);
-    // Takes each piece of the sound; without one it is only played
+    // Gets each piece of the sound; without it the song is only played
     using TOutput = std::function<void(float const* const* ppChannels, long lFrames)>;
-    void Play(const TSong& song, const TOutput& output); // latency is taken off the start
-    // How many seconds it would go on after that, while nothing more comes in; 0 for what doesn't end
+    void Play(const TSong& song, const TOutput& output); // the latency is cut off at the start
+    // How many seconds the plug-in would ring after that without further input; 0 if it never ends
     double RingsFor();
 
-    // How many seconds after that the last note would begin or end that it still sends, while nothing more comes in;
-    // 0 when there is none, infinity for what goes on
+    // How many seconds after that the last note begins or ends that the plug-in still sends without further input; 0:
+    // it sends none, infinity: it never stops
     double SendsFor();
 
-    const std::vector<TTimedEvent>& SentEvents() const { return m_vSent; } // by the plug-in
+    const std::vector<TTimedEvent>& SentEvents() const { return m_vSent; } // MIDI events that the plug-in has sent
     double NsPerFrame() const { return m_lTimedFrames ? m_dNanoseconds / double(m_lTimedFrames) : 0.0; }
 
     std::set<long> m_Set; // the parameters that the user has set
 
 private:
-    void MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override; // the plug-in sends it
+    void MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override; // called by the plug-in for each event that it sends
     void FinishLoading();
     void PlayOnce(const TSong& song, const TOutput& output);
     long ReadInput(const TSong& song, long lFrames);
-    long FrameAt(double dSeconds) const { return std::lround(dSeconds * m_Setup.m_dRate); } // of all that has a time
+    // For everything that has a time
+    long FrameAt(double dSeconds) const { return std::lround(dSeconds * m_Setup.m_dRate); }
     void PublishTransport();
-    long BlockLength() const; // of the next one: a new tempo or metre begins a block
+    long BlockLength() const; // of the next block; a new tempo or metre begins a block
     void Execute(long lFrames);
 
     const TPlugInEntry m_Entry;
@@ -93,19 +97,19 @@ private:
     std::unique_ptr<CPlugInShell> m_pPlugIn;
     TSetup m_Setup;
     long m_lLayout;
-    long m_lInputs = 0; // channels of the first bus; side chains lie behind it
+    long m_lInputs = 0; // channels of the first input bus; the side chain's channels follow
     std::vector<std::vector<float>> m_vIn, m_vOut;
     std::vector<float*> m_vpIn, m_vpOut;
     long m_lPosition = 0;
     std::vector<TTempo> m_vTempi;
-    struct TPart // of the song, in one tempo and metre
+    struct TPart // a part of the song with one tempo and metre
     {
         long m_lStart; // frame
         TTempo m_Tempo;
         TSignature m_Signature;
     };
     std::vector<TPart> m_vParts;
-    size_t m_uPart = 0;                                         // at m_lPosition
+    size_t m_uPart = 0;                                         // the part at m_lPosition
     std::multimap<double, std::function<void(long)>> m_Actions; // by time
     std::vector<TTimedEvent> m_vSent;
     double m_dNanoseconds = 0.0; // inside Execute, without the first half second

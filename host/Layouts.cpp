@@ -13,7 +13,7 @@ static std::string FormatName(TAudioBusFormat eFormat)
                : std::to_string(NumChannelsForFormat(eFormat)) + " channels";
 }
 
-// Busses of one format in a row are counted
+// Names the busses; several of one format in a row are counted
 static std::string BusNames(tIOConfig const& layout, bool bInputs)
 {
     TAudioBusFormat const* const pFormats = bInputs ? layout.inputs : layout.outputs;
@@ -39,9 +39,9 @@ static long ChannelsOf(TAudioBusFormat const* pFormats, long lBusses, long lBus)
     return lBus < lBusses ? NumChannelsForFormat(pFormats[lBus]) : 0;
 }
 
-// The first layout with the sound's speakers and as many channels out; else with as many channels in and out; else as
-// many in; else, for a mono sound, a stereo layout that gets it on both sides. Instruments take the first stereo
-// output. Of equal ones, the side chain decides.
+// Chooses a layout, in this order: with the sound's speakers and as many output channels; with as many input and output
+// channels; with as many input channels; for a mono sound, a stereo layout, which gets it on both sides. Instruments
+// take the first stereo output. Among equally good layouts the side chain decides.
 static long BestLayout(CPlugInShell& plugIn, long lChannels, long lSideChains, std::vector<unsigned> vSpeakers)
 {
     if (vSpeakers.empty() && lChannels == 4)

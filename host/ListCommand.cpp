@@ -42,7 +42,7 @@ static void List(const std::vector<std::string>& vWords)
         std::printf("%s]\n", s.c_str());
         return;
     }
-    // By category; old plug-ins and tests have one that begins with a dash, and come last
+    // Sorts by category. Old plug-ins and tests come last: their categories begin with a dash.
     const auto Group = [](const TPlugInEntry& entry) {
         std::string s = !entry.m_bBuilt ? "Not built" : entry.m_sCategory;
         if (s.empty())

@@ -58,7 +58,7 @@ TNotes ReadMidiFile(const std::string& sPath, double dTempo)
     return notes;
 }
 
-// Quarter notes into the song
+// The time in quarter notes since the song's start
 static double BeatAt(const std::vector<TTempo>& vTempi, double dTime)
 {
     const TTempo* p = &vTempi[0];
@@ -71,7 +71,7 @@ static double BeatAt(const std::vector<TTempo>& vTempi, double dTime)
 void WriteMidiFile(const std::string& sPath, const std::vector<TTimedEvent>& vEvents, const std::vector<TTempo>& vTempi,
                    const std::vector<TSignature>& vSignatures, double dSeconds)
 {
-    constexpr int kTicks = 15360; // a quarter note; a tick is less than two samples
+    constexpr int kTicks = 15360; // ticks per quarter note; a tick is less than two samples
     std::vector<std::pair<long, std::string>> vMessages;
     const auto Add = [&](double dTime, const std::string& s) {
         vMessages.emplace_back(std::lround(BeatAt(vTempi, dTime) * kTicks), s);
@@ -94,7 +94,8 @@ void WriteMidiFile(const std::string& sPath, const std::vector<TTimedEvent>& vEv
             vMessages.emplace_back(std::lround(signature.m_dBeat * kTicks),
                                    "\xFF\x58\x04" + std::string(signature.m_aBytes, signature.m_aBytes + 4));
     for (const TTimedEvent& event : vEvents) {
-        const bool bOneByte = (event.m_aBytes[0] & 0xE0) == 0xC0; // program change, channel pressure
+        // Program change and channel pressure have one data byte
+        const bool bOneByte = (event.m_aBytes[0] & 0xE0) == 0xC0;
         Add(event.m_dTime, std::string(event.m_aBytes, event.m_aBytes + (bOneByte ? 2 : 3)));
     }
     std::stable_sort(vMessages.begin(), vMessages.end(), [](auto& a, auto& b) { return a.first < b.first; });

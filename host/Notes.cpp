@@ -20,7 +20,7 @@ static std::vector<std::string> Split(const std::string& sText, char c)
     return v;
 }
 
-// -1 when it is none
+// -1: not a note's name
 static long KeyOfName(const std::string& s)
 {
     static constexpr int kSteps[] = { 9, 11, 0, 2, 4, 5, 7 }; // A to G
@@ -49,7 +49,8 @@ static void Sort(std::vector<TTimedEvent>& v)
 std::vector<TTimedEvent> EndsOf(const std::vector<TTimedEvent>& vEvents, double dTime)
 {
     constexpr uint8_t kSustain = 64, kSostenuto = 66;
-    std::map<std::pair<uint8_t, uint8_t>, int> open; // by what ends it; notes as often as they sound
+    // By the event that ends it; for notes the number of times that they sound
+    std::map<std::pair<uint8_t, uint8_t>, int> open;
     for (const TTimedEvent& event : vEvents) {
         const uint8_t uKind = event.m_aBytes[0] & 0xF0, uChannel = event.m_aBytes[0] & 0x0F, u = event.m_aBytes[1];
         if (uKind == 0x90 && event.m_aBytes[2])

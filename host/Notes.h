@@ -10,13 +10,14 @@ struct TTimedEvent
     uint8_t m_aBytes[3]; // status and data
 };
 
-// From m_dTime (seconds) on, which is m_dBeat quarter notes into the song: quarter notes a minute
+// A tempo in quarter notes per minute. It holds from m_dTime on (seconds), which is m_dBeat quarter notes into the
+// song.
 struct TTempo
 {
     double m_dTime, m_dBeat, m_dTempo;
 };
 
-// From m_dTime on, as above; the bytes are those of MIDI files
+// A time signature that holds from m_dTime on, as above; the bytes are those of MIDI files
 struct TSignature
 {
     double m_dTime, m_dBeat;
@@ -26,13 +27,13 @@ struct TSignature
 struct TNotes
 {
     std::vector<TTimedEvent> m_vEvents;
-    std::vector<TTempo> m_vTempi; // from the start on; empty when the notes bring none
+    std::vector<TTempo> m_vTempi; // from the start on; empty if the notes bring none
     std::vector<TSignature> m_vSignatures;
 };
 
-// What these events leave sounding gets its end, and a pedal that is left down comes up
+// Events that end all notes that vEvents leave sounding, and release pedals that are left down
 std::vector<TTimedEvent> EndsOf(const std::vector<TTimedEvent>& vEvents, double dTime);
 
-// As a user names them: a MIDI file, or "C3:0.0:0.5:100,E3:0.5:0.5:90" with note (C3 is 60, or a number), start and
-// length in seconds, velocity. A tempo holds over those of a file; 0: none. Throws TFailure or TUsageError.
+// Reads notes as a user writes them: a MIDI file, or "C3:0.0:0.5:100,E3:0.5:0.5:90" with note (C3 is 60, or a number),
+// start and length in seconds, velocity. dTempo replaces a file's tempi; 0: keeps them. Throws TFailure or TUsageError.
 TNotes ReadNotes(const std::string& sText, double dTempo);

@@ -28,7 +28,7 @@ TShown ShownAt(CPlugInShell& plugIn, long lIndex, long lPosition)
              value.GetValue() };
 }
 
-// Where the plug-in itself places a text, which it may read as something else; -1: nowhere
+// The position that the plug-in itself finds for a text, which it may read in another way; -1: none
 static long Placed(CPlugInShell& plugIn, long lIndex, const std::string& sText)
 {
     const KolxReleaseScope scope;
@@ -44,20 +44,21 @@ static bool IsNoteValue(const std::string& s) // "1/8t", "2 Bars"
             std::isdigit((unsigned char)s[u + 1]));
 }
 
-// No number, whatever it stands for
+// Whether the text isn't a number, whatever value it stands for
 static bool IsWord(const std::string& sShown)
 {
     double d;
     return !IsNoteValue(sShown) && !ReadQuantity(sShown, UnitBehind(sShown), d);
 }
 
-// The number in what is shown. One without a unit, as of a menu of bars and seconds, has any unit only when it is 0.
+// Reads the number in a shown text. In a menu that mixes bars and seconds, a number without a unit only counts if it is
+// 0.
 static bool ReadShown(const std::string& sShown, const std::string& sUnit, double& dValue)
 {
     return ReadQuantity(sShown, sUnit, dValue) && (dValue == 0.0 || sUnit.empty() || !UnitBehind(sShown).empty());
 }
 
-// Half of what the last digit counts
+// Half a step of the last digit
 static double Rounding(const std::string& sShown, const std::string& sUnit)
 {
     const size_t uEnd = std::min(sShown.find_first_not_of("+-0123456789."), sShown.size()), uPoint = sShown.find('.');
@@ -66,7 +67,8 @@ static double Rounding(const std::string& sShown, const std::string& sUnit)
     return ReadQuantity("0." + std::string(uDecimals, '0') + "5" + UnitBehind(sShown), sUnit, d) ? std::abs(d) : 0.0;
 }
 
-// The unit that a number alone is in. Where there are several, as ms and s, it is the one that the plug-in reads.
+// The unit of a number that is typed without one. If the scale has several, such as ms and s, it is the one that the
+// plug-in assumes.
 static std::string FindUnit(CPlugInShell& plugIn, const TParameter& p)
 {
     std::vector<std::string> vShown, vUnits;
@@ -82,7 +84,8 @@ static std::string FindUnit(CPlugInShell& plugIn, const TParameter& p)
         if (!ReadQuantity(s, UnitBehind(s), d))
             continue;
         vShown.push_back(s);
-        for (const std::string& sUnit : { UnitBehind(s), UnitBehind("1 " + shown.m_sUnit) }) // "k Hz" and "Hz"
+        // The text may contain a prefix: "k Hz" as well as "Hz"
+        for (const std::string& sUnit : { UnitBehind(s), UnitBehind("1 " + shown.m_sUnit) })
             if (std::find(vUnits.begin(), vUnits.end(), sUnit) == vUnits.end())
                 vUnits.push_back(sUnit);
     }
@@ -103,7 +106,7 @@ void DescribeScale(CPlugInShell& plugIn, TParameter& p)
     TShown first = At(0), last = At(lLast);
     p.m_sUnit = FindUnit(plugIn, p);
     double dFirst, dLast, d;
-    // Some scales begin or end in their middle
+    // Some scales have their lowest or highest value in the middle
     for (long l = std::max(lMiddle - 1, 0L); l <= std::min(lMiddle + 1, lLast); ++l)
         if (const TShown shown = At(l); ReadShown(first.All(), p.m_sUnit, dFirst) &&
                                         ReadShown(last.All(), p.m_sUnit, dLast) &&
@@ -112,7 +115,7 @@ void DescribeScale(CPlugInShell& plugIn, TParameter& p)
             ((d < dFirst) == (dFirst <= dLast) ? first : last) = shown;
     p.m_sRange = (first.m_sUnit == last.m_sUnit ? first.m_sText : first.All()) + " to " + last.All();
 
-    // Numbers as they are shown, or else the values behind all four
+    // Uses the numbers that are shown, or if any of the four isn't a number, the values behind them
     if (double dNow, dDefault; ReadShown(first.All(), p.m_sUnit, dFirst) && ReadShown(last.All(), p.m_sUnit, dLast) &&
                                ReadShown(p.m_sText, p.m_sUnit, dNow) && ReadShown(p.m_sDefault, p.m_sUnit, dDefault)) {
         p.m_fMin = float(dFirst);
@@ -123,19 +126,20 @@ void DescribeScale(CPlugInShell& plugIn, TParameter& p)
     }
     p.m_fMin = first.m_fValue;
     p.m_fMax = last.m_fValue;
-    for (const TShown& shown : { first, At(lMiddle), last }) // they may be in another unit, as a gain from 0 to 1
+    // The values may be in another unit than the texts, such as a gain from 0 to 1
+    for (const TShown& shown : { first, At(lMiddle), last })
         if (const std::string s = shown.All();
             IsNoteValue(s) ||
             (ReadShown(s, p.m_sUnit, d) && std::abs(d - double(shown.m_fValue)) > Rounding(s, p.m_sUnit)))
             p.m_bInUnit = false;
 }
 
-// The position that shows this very text, with or without its unit, or a menu's sub-menu
+// The position that shows exactly this text, with or without its unit or a menu's sub-menu
 static long FindText(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
 {
-    constexpr long kFew = 1000; // can be looked through
+    constexpr long kFew = 1000; // up to this many positions it looks at each
     const std::string sPlain = PlainText(sText);
-    // Many buttons read the same whether they are pressed or not; what they read presses them
+    // Many buttons show the same text whether they are pressed or not; that text presses them
     const bool bButton = p.m_lFlags & CCTRLController::kFlagMomentary &&
                          std::all_of(p.m_vEntries.begin(), p.m_vEntries.end(), [&](const TParameter::TEntry& entry) {
                              return entry.m_sText == p.m_vEntries[0].m_sText;
@@ -152,7 +156,7 @@ static long FindText(CPlugInShell& plugIn, const TParameter& p, const std::strin
     if (lFound >= 0)
         return lFound;
     double d;
-    const bool bNumber = ReadNumber(sText, d); // whose unit counts
+    const bool bNumber = ReadNumber(sText, d); // a number alone has to fit together with its unit
     const auto Shows = [&](long l, const std::string& sWanted) {
         const TShown shown = l < 0 ? TShown() : ShownAt(plugIn, p.m_lIndex, l);
         return shown.m_bThere && (WithoutSpaces(shown.All()) == sWanted ||
@@ -172,7 +176,7 @@ static long FindText(CPlugInShell& plugIn, const TParameter& p, const std::strin
     return -1;
 }
 
-// A number that a menu shows in another way, or the value that stands behind an entry
+// Finds a number that a menu shows in another way, or the value behind an entry
 static long FindEntry(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
 {
     const bool bValues = plugIn.GetController(int(p.m_lIndex));
@@ -183,7 +187,7 @@ static long FindEntry(CPlugInShell& plugIn, const TParameter& p, const std::stri
         if (!ReadQuantity(sText, UnitBehind(sShown), dWanted) || !ReadQuantity(sShown, UnitBehind(sShown), dThere) ||
             float(dThere) != float(dWanted))
             continue;
-        if (bValues && entry.m_fValue == float(dWanted)) // "-1 s" rather than "-1 Oct"
+        if (bValues && entry.m_fValue == float(dWanted)) // prefers "-1 s" to "-1 Oct"
             return entry.m_lPosition;
         if (lFound < 0)
             lFound = entry.m_lPosition;
@@ -198,7 +202,7 @@ static long FindEntry(CPlugInShell& plugIn, const TParameter& p, const std::stri
     return -1;
 }
 
-// Where a scale shows words alone, the number behind one counts, as of a menu's entry
+// If a scale only shows words, a number means the value behind one of them, as for a menu's entries
 static long FindValue(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
 {
     double d;
@@ -210,8 +214,8 @@ static long FindValue(CPlugInShell& plugIn, const TParameter& p, const std::stri
     return value.IsValid() ? value.GetPosition() : -1;
 }
 
-// The position that shows the nearest number. The search begins where the plug-in places it: texts have fewer digits
-// than values, and some faders have millions of positions.
+// Finds the position that shows the nearest number. The search begins at the position that the plug-in finds, because
+// texts have fewer digits than values, and some faders have millions of positions.
 static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::string& sText)
 {
     constexpr long kLooks = 200;
@@ -251,13 +255,13 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
         Look(Placed(plugIn, p.m_lIndex, s));
     if (dBest <= dExact)
         return { best.m_lPosition };
-    // A word may stand for it, as "Off" for 0, and so may a pair, as "0 | 100" for 100
+    // The value may be shown as a word, such as "Off" for 0, or as a pair, such as "0 | 100" for 100
     if (const long l = Placed(plugIn, p.m_lIndex, sNumber); l >= 0 && sUnit == p.m_sUnit)
         if (const TShown shown = ShownAt(plugIn, p.m_lIndex, l);
             shown.m_fValue == float(dWanted) && IsWord(shown.All()))
             return { l };
 
-    // All over the scale, then closer and closer around the best place
+    // Looks all over the scale, then closer and closer around the best position
     for (long lFrom = 0, lTo = p.m_lPositions, lStep = 0; lStep != 1;) {
         lStep = std::max((lTo - lFrom) / kLooks, 1L);
         for (long l = lFrom; l < lTo; l += lStep)
@@ -270,7 +274,7 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
         const long l = FindValue(plugIn, p, sText);
         return { l, std::abs(double(ShownAt(plugIn, p.m_lIndex, l).m_fValue) - dWanted) > dExact };
     }
-    // Words at the ends may reach further, as "Mute" for -96 dB or "-inf dB"
+    // Words at the ends may stand for values beyond the numbers, such as "Mute" for -96 dB or "-inf dB"
     const bool bEndless = p.m_sRange.starts_with("-inf") || p.m_sRange.starts_with("-∞");
     double dLow = lowest.m_dNumber, dHigh = highest.m_dNumber;
     for (const long l : { 0L, p.m_lPositions })
@@ -281,8 +285,8 @@ static TPlace FindNumber(CPlugInShell& plugIn, const TParameter& p, const std::s
     if ((dWanted < dLow - Rounding(lowest.m_sShown, sUnit) - dExact && !bEndless) ||
         dWanted > dHigh + Rounding(highest.m_sShown, sUnit) + dExact)
         return {};
-    // What is shown may be rounded or cut off, and the value behind it far nearer. One in another unit tells nothing,
-    // but places beside it may read the same then.
+    // Numbers may be shown rounded or cut off, while the value behind is far nearer. A value in another unit doesn't
+    // help here, but positions beside this one may then show the same number.
     const long l = best.m_lPosition;
     const double dBehind = double(ShownAt(plugIn, p.m_lIndex, l).m_fValue), dOff = std::abs(dBehind - dWanted),
                  dRounding = Rounding(best.m_sShown, sUnit) + dExact;
@@ -303,7 +307,7 @@ TPlace FindPlace(CPlugInShell& plugIn, const TParameter& p, const std::string& s
         return { FindEntry(plugIn, p, sText) };
     if (const TPlace place = FindNumber(plugIn, p, sText); place.m_lPosition >= 0)
         return place;
-    // A part of what is shown, as "C3" or "60" of "C3 (60)"
+    // The text may be a part of what is shown, such as "C3" or "60" of "C3 (60)"
     const std::string sWanted = WithoutSpaces(sText);
     const long l = Placed(plugIn, p.m_lIndex, sText);
     const std::string sShown = l < 0 ? "" : WithoutSpaces(ShownAt(plugIn, p.m_lIndex, l).All());

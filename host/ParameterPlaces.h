@@ -4,8 +4,8 @@
 class CPlugInShell;
 struct TParameter;
 
-// Where on its fader a parameter shows what a person types. The plug-in answers as it answers editors: hosts' calls
-// leave out what only editors reach.
+// Finds the fader position at which a parameter shows what a person types. It asks the plug-in in the way of editors,
+// because the calls for hosts leave out what only editors reach.
 
 struct TShown
 {
@@ -16,12 +16,12 @@ struct TShown
 };
 TShown ShownAt(CPlugInShell& plugIn, long lIndex, long lPosition);
 
-// Unit, ends and value of a parameter that is no menu
+// Fills in unit, ends and value of a parameter that isn't a menu
 void DescribeScale(CPlugInShell& plugIn, TParameter& p);
 
 struct TPlace
 {
-    long m_lPosition = -1; // none shows that
-    bool m_bOther = false; // it is the nearest number, but another one
+    long m_lPosition = -1; // -1: no position shows the text
+    bool m_bOther = false; // the position shows the nearest number, not the same one
 };
 TPlace FindPlace(CPlugInShell& plugIn, const TParameter& p, const std::string& sText);

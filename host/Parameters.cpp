@@ -27,7 +27,7 @@ static bool Exists(CPlugInShell& plugIn, long l)
 {
     return plugIn.GetController(int(l)) || (l > 0 && plugIn.CtrlGetRange(l) > 0);
 }
-// The plug-in keeps it as it is: it wouldn't load a setting that has another value
+// Whether the plug-in keeps the parameter as it is, because it wouldn't load a setting with another value
 static bool IsKept(CPlugInShell& plugIn, long l)
 {
     C const* const p = plugIn.GetController(int(l));
@@ -46,7 +46,7 @@ static long LastPosition(CPlugInShell& plugIn, long l)
     return p ? p->GetMaxPosition() : plugIn.CtrlGetRange(l);
 }
 
-// What a call writes into a buffer
+// The text that a call writes into a buffer
 template <class F> static std::string Text(F&& call)
 {
     char aText[256] = "";
@@ -90,7 +90,7 @@ static std::string ShownNow(CPlugInShell& plugIn, long l)
 static std::vector<TParameter::TEntry> Entries(CPlugInShell& plugIn, long l, long lLast)
 {
     std::vector<TParameter::TEntry> vEntries;
-    if (plugIn.GetController(int(l)) || lLast <= 1) { // then it has no items, or leaves some out
+    if (plugIn.GetController(int(l)) || lLast <= 1) { // then the plug-in lists no items, or leaves some out
         for (long lPosition = 0; lPosition <= lLast; ++lPosition)
             if (const TShown shown = ShownAt(plugIn, l, lPosition); shown.m_bThere)
                 vEntries.push_back({ lPosition, shown.m_sText, shown.m_fValue });
@@ -146,8 +146,8 @@ static TParameter Describe(CPlugInShell& plugIn, long l)
     return Describe(plugIn, l, plugIn.GetParameterPositionValue(l));
 }
 
-// Other fixed ones follow from something that can change, and menus that others lead can still be set, unless the
-// plug-in itself calls them read-outs
+// Other fixed parameters follow from something that can change, and menus that follow others can still be set, unless
+// the plug-in itself calls them read-outs
 bool TParameter::IsReadOut() const
 {
     constexpr long kShows = C::kFlagFixed | C::kFlagNotSaved, kLedMenu = C::kFlagMenu | C::kFlagTakenOver;
@@ -179,7 +179,7 @@ static void Move(CPlugInShell& plugIn, long l, long lPosition, EventSource eSour
         plugIn.CtrlSetFaderPosition(l, lPosition, eSource);
 }
 
-// As macros do, which fall back while the others keep what they did
+// Whether the parameter moves others, as macros do: a macro falls back, while the others keep their new positions
 static bool MovesOthers(CPlugInShell& plugIn, long lIndex)
 {
     const auto Others = [&] {
@@ -234,7 +234,7 @@ std::vector<TParameter> ListParameters(CPlugInShell& plugIn, TPositions const* p
     return vParameters;
 }
 
-// Another layout may have other parameters
+// Tells how to list the parameters in this layout, because another one may have others
 static std::string HowToList(const CHostedPlugIn& hosted)
 {
     return "'vxhost show " + NameToType(hosted.Entry()) +
@@ -253,7 +253,8 @@ long FindParameter(CHostedPlugIn& hosted, const std::string& sKey, const std::st
     std::vector<std::string> vNames;
     bool bGroups = false;
     for (long i = 0; i < plugIn.GetNumControllers(); ++i) {
-        if (!Exists(plugIn, i) || Flags(plugIn, i) & C::kFlagPlaceholder) // a heading may have a parameter's name
+        // A heading may have the same name as a parameter
+        if (!Exists(plugIn, i) || Flags(plugIn, i) & C::kFlagPlaceholder)
             continue;
         const bool bListed = IsListed(plugIn, i);
         if (!bListed && !plugIn.GetController(int(i)))
@@ -282,11 +283,13 @@ long FindParameter(CHostedPlugIn& hosted, const std::string& sKey, const std::st
     return vFound.empty() ? vKept[0] : vFound[0];
 }
 
-// Some menu entries do something at once and fall back, mostly to one that says nothing. So does what only hosts tell a
-// plug-in. Plug-ins without controller objects also keep choices that show only once something else is on.
+// Whether the value does something at once and then falls back, as some menu entries do, mostly to an entry that says
+// nothing. The same holds for what only hosts tell a plug-in. Plug-ins without controller objects also keep choices
+// that only show once something else is on.
 static bool IsCommand(CPlugInShell& plugIn, const TParameter& p)
 {
-    constexpr long kTold = C::kFlagHidden | C::kFlagNotSaved; // and not taken over, as what hosts can't reach is
+    // Hidden but not taken over: parameters that hosts can't reach are both
+    constexpr long kTold = C::kFlagHidden | C::kFlagNotSaved;
     if (p.m_lFlags & (C::kFlagCommand | C::kFlagMomentary) || (p.m_lFlags & (kTold | C::kFlagTakenOver)) == kTold)
         return true;
     std::string sRest = PlainText(ShownNow(plugIn, p.m_lIndex));
@@ -295,7 +298,7 @@ static bool IsCommand(CPlugInShell& plugIn, const TParameter& p)
                                      sRest.empty() || sRest == "none");
 }
 
-// Another one of its name stands for it now, as a delay in the other unit
+// Whether another parameter of the same name replaces it at present, such as a delay in the other unit
 static bool IsReplaced(CPlugInShell& plugIn, const TParameter& p)
 {
     if (!(p.m_lFlags & C::kFlagNotInUse) || p.m_lFlags & C::kFlagTakenOver)
@@ -307,7 +310,8 @@ static bool IsReplaced(CPlugInShell& plugIn, const TParameter& p)
     return false;
 }
 
-// Once, however often lanes and repeated songs bring that value. Of what comes while it plays, once for each parameter.
+// Prints a text once, however often lanes and repeated songs bring that value; for changes while it plays, only one
+// text for each parameter
 static void Tell(const TParameter& p, EventSource eSource, const std::string& sText)
 {
     static std::set<std::string> s_Told;
@@ -316,7 +320,7 @@ static void Tell(const TParameter& p, EventSource eSource, const std::string& sT
         std::fprintf(stderr, "vxhost: %s\n", sText.c_str());
 }
 
-// Answers why it can't be, or nothing, and then whether it is another number, the nearest one
+// Answers why the value can't be set, or an empty text. bOther: the parameter got the nearest number instead.
 static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std::string& sValue, EventSource eSource,
                           bool& bOther)
 {
@@ -335,11 +339,12 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
         return p.m_sName + " can't be '" + sValue + "'; it takes " + p.m_sRange;
     C* const pCtrl = plugIn.GetController(int(l));
     if (pCtrl && pCtrl->GetPosition() == lPosition) {
-        if (eSource == kSourceAutomation && pCtrl->GetFaderPosEnabled(lPosition)) // rules hear where lanes want it
+        // So that rules hear where the lane wants it
+        if (eSource == kSourceAutomation && pCtrl->GetFaderPosEnabled(lPosition))
             pCtrl->SetFaderPosition(lPosition, C::kModeHost, nullptr, -1, eSource, false);
         return "";
     }
-    const bool bFree = !pCtrl || pCtrl->GetFaderPosEnabled(lPosition); // else it becomes another one
+    const bool bFree = !pCtrl || pCtrl->GetFaderPosEnabled(lPosition); // else it gets another position
     if (!bFree && p.m_lFlags & (C::kFlagCommand | C::kFlagMomentary | C::kFlagNotSaved)) {
         Tell(p, eSource, "'" + sValue + "' has nothing to do");
         return "";
@@ -348,26 +353,27 @@ static std::string TrySet(CHostedPlugIn& hosted, const TParameter& p, const std:
     const size_t uFiles = hosted.Host().m_vFiles.size();
     hosted.Host().m_bCancelled = false;
     Move(plugIn, l, lPosition, eSource);
-    // Some of it waits for an idle call, and the first one behind a block still leaves it to the next block
+    // Some plug-ins apply the change in an idle call, and the first one after a block may still leave it to the next
+    // block
     for (int i = 0; !pCtrl && eSource == kSourceAutomation && i < 2; ++i)
         if (plugIn.GetParameterPositionValue(l) != lPosition)
             hosted.Idle();
     hosted.Host().Check();
     if (plugIn.GetParameterPositionValue(l) == lPosition || ShownNow(plugIn, l) == sWanted ||
         (bFree && IsCommand(plugIn, p)) || hosted.Host().m_vFiles.size() < uFiles ||
-        hosted.Host().m_bCancelled) // it has loaded one, or asked for it
+        hosted.Host().m_bCancelled) // the parameter has loaded a file, or asked for one
         return "";
     return p.m_sName + " can't be '" + sValue + "' with the other settings; it is " + ShownNow(plugIn, l);
 }
 
-// Which other parameter is in the way of a value that was refused: tries them, those beside it first. Leaves the
-// plug-in as it falls.
+// Finds the parameter that keeps a value from being set, by trying others, the nearest ones first. Leaves the plug-in
+// in any state.
 static std::string FindObstacle(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource)
 {
     constexpr double kPatience = 1.0; // seconds
     constexpr long kMostEntries = 40;
     CPlugInShell& plugIn = hosted.PlugIn();
-    hosted.Host().m_vFiles.clear(); // no entry may find a file to write
+    hosted.Host().m_vFiles.clear(); // so that no menu entry gets a file to write
     SetAlertHandler([](AlertRecord const&) { return 0; });
     const double dEnd = MainLoop::Now() + kPatience;
     for (long n = 2; n < 2 * plugIn.GetNumControllers(); ++n) {
@@ -409,7 +415,7 @@ void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue,
     try {
         if (!p.IsReadOut() && !IsKept(plugIn, lIndex))
             sWhyNot += FindObstacle(hosted, lIndex, sValue, eSource);
-    } catch (const TFailure&) { // one that was tried wants more than a new value
+    } catch (const TFailure&) { // a parameter that was tried needs more than a new value
     }
     throw TUsageError(sWhyNot);
 }

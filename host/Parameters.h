@@ -7,7 +7,7 @@
 class CHostedPlugIn;
 class CPlugInShell;
 
-// One parameter as a person reads it. What it shows can be set.
+// One parameter as a person reads it. Every text that it shows can also be used to set it.
 struct TParameter
 {
     struct TEntry
@@ -18,20 +18,20 @@ struct TParameter
     };
     long m_lIndex;
     std::string m_sName, m_sShortName, m_sGroup, m_sKind;
-    std::string m_sUnit;             // that a number alone is read in
-    std::string m_sText, m_sDefault; // as it stands, and by default
+    std::string m_sUnit;             // the unit in which a number alone is read
+    std::string m_sText, m_sDefault; // its current text, and that of the default
     std::string m_sRange;            // both ends as the parameter shows them
-    float m_fMin, m_fMax;            // to be printed: the ends, the first one first
-    float m_fValue, m_fDefault;      // the same, as it stands and by default
-    bool m_bInUnit = true;           // all four are
-    long m_lPositions;               // the last one
+    float m_fMin, m_fMax;            // values at both ends, for printing; the first position's first
+    float m_fValue, m_fDefault;      // the current value and the default, for printing
+    bool m_bInUnit = true;           // whether these four numbers are in m_sUnit
+    long m_lPositions;               // the last position
     long m_lFlags;
-    std::vector<TEntry> m_vEntries; // of a menu
-    bool IsReadOut() const;         // only shows something
-    bool IsForHosts() const;        // they see it now
-    bool IsInSemitones() const;     // although its unit is "s", as old instruments write
+    std::vector<TEntry> m_vEntries; // entries of a menu
+    bool IsReadOut() const;         // whether it only shows something
+    bool IsForHosts() const;        // whether hosts see it now
+    bool IsInSemitones() const;     // although its unit is "s", as old instruments write it
 };
-// Where parameters stand, by index. A choice may bring another one, or another scale.
+// Positions of all parameters, by index. Choosing a menu entry may bring another parameter, or another scale.
 struct TPosition
 {
     std::string m_sName, m_sShown;
@@ -39,15 +39,16 @@ struct TPosition
 };
 using TPositions = std::map<long, TPosition>;
 TPositions PositionsOf(CPlugInShell& plugIn);
-// Without defaults, they are where they stand; what came later has the plug-in's own
+// pDefaults null: the defaults are the current positions. Parameters that came later have the plug-in's own default.
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn, TPositions const* pDefaults = nullptr);
 
-// Names those that were set and stand elsewhere in a plug-in that has loaded the setting. Leaves that one as it falls.
+// Names the parameters that were set and have another position in a plug-in that has loaded the setting. It may change
+// values of that plug-in.
 std::vector<std::string> ListUnsaved(CHostedPlugIn& hosted, CPlugInShell& loaded);
 
-// By index or name (Group/Name where names repeat), without regard to case. Of several with one name, the one that can
-// have the value is meant. Throws TUsageError.
+// By index or name (Group/Name where names repeat), without regard to case. If several have the name, the one that can
+// have the value is taken. Throws TUsageError.
 long FindParameter(CHostedPlugIn& hosted, const std::string& sKey, const std::string& sValue);
-// The value is what the parameter shows, a menu entry or a number in any unit of its kind; of numbers, the nearest one
-// that it has. Throws TUsageError that says what would be right.
+// sValue is what the parameter shows, a menu entry, or a number in any unit of its kind; the parameter gets the nearest
+// number that it has. Throws TUsageError that says what would be right.
 void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource);

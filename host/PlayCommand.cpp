@@ -10,17 +10,17 @@
 #include <cmath>
 #include <cstdio>
 
-static constexpr double kRingsOut = 2.0; // seconds after the last event, unless told otherwise
+static constexpr double kRingsOut = 2.0; // seconds after the last event, unless --seconds says otherwise
 
-// An effect may send notes long after it has got the last one
+// An effect may go on sending notes long after its last input
 static void PlayThrough(const CArguments& arguments, CHostedPlugIn& hosted, const CHostedPlugIn::TSong& song,
                         double dSeconds, const TNotes& notes)
 {
     const std::string& sOut = arguments.Plain()[1];
-    CheckWritable(sOut); // or the settings would be replaced without it
+    CheckWritable(sOut); // now, because otherwise the settings would be replaced without it
     hosted.Play(song, nullptr);
     CheckScript(hosted);
-    FinishPlaying(arguments, hosted); // before it plays on
+    FinishPlaying(arguments, hosted); // before the plug-in plays on
     std::vector<TTimedEvent> vEvents = hosted.SentEvents();
     if (const double dMore = arguments.Has("seconds") ? 0.0 : hosted.SendsFor(); std::isinf(dMore)) {
         std::fprintf(stderr, "vxhost: %s ends while notes still come; --seconds N plays on\n", sOut.c_str());
@@ -73,7 +73,7 @@ void Play(const TPlugInEntry& entry, const CArguments& arguments)
     hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
     output.Finish();
     FinishPlaying(arguments, hosted);
-    if (dSeconds >= dLastNote + kRingsOut) // who wants less wants it cut
+    if (dSeconds >= dLastNote + kRingsOut) // a user who asks for less wants it cut
         CheckEnd(hosted, sOut, "--seconds", dSeconds);
 }
 

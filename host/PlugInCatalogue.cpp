@@ -25,7 +25,7 @@ std::string TPlugInEntry::Number() const
     return std::to_string(m_lID) + (m_lSubID ? ":" + std::to_string(m_lSubID) : "");
 }
 
-// Makes it, and asks it
+// Creates the plug-in and asks it
 static void Describe(TPlugInEntry& entry)
 {
     static constexpr char const* kTypes[] = { "effect", "instrument", "midi" };
@@ -43,7 +43,7 @@ static void Describe(TPlugInEntry& entry)
     }
 }
 
-// The table's rows for a kind of host; nothing is made yet
+// The table's rows for a kind of host; creates no plug-in
 static std::vector<TPlugInEntry> ListRows(EHostKind eHost)
 {
     CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::TDSPLibType(int(eHost)));
@@ -68,7 +68,7 @@ std::vector<TPlugInEntry> ListPlugIns(EHostKind eHost)
     return vEntries;
 }
 
-// Every function "NewInstance...Shell()" that the library exports, by class name
+// All functions "NewInstance...Shell()" that the library exports, by class name
 static std::map<std::string, CPlugInShell* (*)()> ExportedFactories()
 {
     std::map<std::string, CPlugInShell* (*)()> factories;
@@ -164,7 +164,7 @@ std::vector<std::string> SharedIdentifiers(const std::vector<TPlugInEntry>& vEnt
 
 static std::string Label(const TPlugInEntry& entry) { return entry.Number() + " " + entry.m_sName; }
 
-// Those that fit, what the table has first
+// All plug-ins that fit, those in the table first; vOthers gets the rest
 static std::vector<TPlugInEntry> FindAll(const std::string& sText, std::vector<TPlugInEntry>& vOthers)
 {
     double dID = 0.0, dSubID = 0.0;
@@ -176,7 +176,7 @@ static std::vector<TPlugInEntry> FindAll(const std::string& sText, std::vector<T
                      : PlainText(entry.m_sName) == PlainText(sText);
     };
     std::vector<TPlugInEntry> vRows = ListRows(EHostKind::All), vFound;
-    CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::kMainHost); // plug-ins ask what host they serve
+    CDSPLibLoader::InitPlugInsForHost(CDSPLibLoader::kMainHost); // because plug-ins ask which host they serve
     for (TPlugInEntry& entry : vRows) {
         if (!bByID || Fits(entry))
             Describe(entry);
@@ -192,7 +192,7 @@ static std::vector<TPlugInEntry> FindAll(const std::string& sText, std::vector<T
     return vFound;
 }
 
-// Plug-ins with a name that is nearly right, or those of a category with such a name
+// Names of plug-ins that are nearly right, or the plug-ins of a category with such a name
 static std::string Suggest(const std::string& sText, const std::vector<TPlugInEntry>& vOthers)
 {
     std::vector<std::string> vNames;

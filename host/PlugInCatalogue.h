@@ -5,33 +5,34 @@
 
 class CPlugInShell;
 
-// One plug-in that the library can make, or will make once it is built
+// One plug-in that the library can create, or will be able to create once it is built
 struct TPlugInEntry
 {
-    long m_lIndex = -1; // place in the exported list; -1 for plug-ins outside the table
+    long m_lIndex = -1; // position in the exported list; -1 for plug-ins outside the table
     long m_lID = 0, m_lSubID = 0;
-    std::string m_sName, m_sCategory; // a plug-in that is not built yet has its class's name
+    std::string m_sName, m_sCategory; // for a plug-in that isn't built yet, the name of its class
     std::string m_sType;              // "effect", "instrument" or "midi"
     bool m_bBuilt = false;
     CPlugInShell* (*m_pFactory)() = nullptr;
     std::string m_sWhat = {}; // what it does, in a few words; may be empty
 
-    std::unique_ptr<CPlugInShell> Create() const; // null when it is not built
-    std::string Number() const;                   // "154" or, with a sub-identifier, "213:20"
+    std::unique_ptr<CPlugInShell> Create() const; // null if it isn't built
+    std::string Number() const;                   // the identifier: "154" or, with a sub-identifier, "213:20"
 };
 
 enum class EHostKind : int { Main = 1, Live = 8, Desktop = 32, Mobile = 64, All = 0x69 };
 
-// Initialises the library for a kind of host and lists what it offers, in list order
+// Initialises the library for a kind of host and lists the plug-ins that it offers, in list order
 std::vector<TPlugInEntry> ListPlugIns(EHostKind eHost);
-// Instruments that hosts make by functions of their own: Quasar and Sample Quasar
+// Instruments that hosts create by functions of their own: Quasar and Sample Quasar
 std::vector<TPlugInEntry> ListInstruments();
-// Those, and plug-ins with an exported factory but no row in the table: templates and development plug-ins
+// These instruments, and plug-ins with an exported factory but no row in the table: templates and development plug-ins
 std::vector<TPlugInEntry> ListUnlistedPlugIns();
-// A line for each identifier that plug-ins of several names have: settings of one would load in the others
+// A line for each identifier that plug-ins with different names share: settings of one would load in the others
 std::vector<std::string> SharedIdentifiers(const std::vector<TPlugInEntry>& vEntries);
 
-// By identifier ("154"), identifier and sub-identifier ("213:20") or name without regard to case. Looks through every
-// host's list, then through the unlisted ones. Throws TUsageError when nothing or more than one thing fits.
+// Finds a plug-in by identifier ("154"), identifier and sub-identifier ("213:20") or name without regard to case. Looks
+// through every host's list, then through the unlisted ones. Throws TUsageError if none or several fit.
 TPlugInEntry FindPlugIn(const std::string& sText);
-std::string NameToType(const TPlugInEntry& entry); // that finds it: with quotes, or the identifier where names repeat
+// A text by which FindPlugIn finds it: the name with quotes, or the identifier if names repeat
+std::string NameToType(const TPlugInEntry& entry);

@@ -53,7 +53,7 @@ CHostedPlugIn::TSetup SetupOf(const CArguments& arguments)
     return setup;
 }
 
-// What is read before there is a plug-in, which may write to a --file
+// Files that are read before there is a plug-in. A plug-in may write to a --file.
 static std::vector<std::string> FilesRead(const CArguments& arguments)
 {
     return { arguments.Plain()[0], arguments.Text("notes"), arguments.Text("side-chain") };
@@ -86,7 +86,7 @@ std::unique_ptr<CSoundReader> OpenSideChain(const CArguments& arguments, CHosted
 }
 
 namespace {
-// "KEY=VALUE", or "KEY=VALUE@SECONDS" for a change while the sound plays, as automation makes it
+// "KEY=VALUE", or "KEY=VALUE@SECONDS" for a change while the sound plays, like automation
 struct TSetting
 {
     explicit TSetting(const std::string& s)
@@ -113,8 +113,8 @@ void CheckTimes(const CArguments& arguments, double dSeconds)
                                               : std::string("while something plays")));
 }
 
-// A setting that makes the plug-in ask for a file needs one. Further questions may be cancelled, also those of a song
-// that is played again.
+// A setting that makes the plug-in ask for a file needs one. Further questions may be cancelled, also those when the
+// song is played again.
 template <class F> static void WithItsFile(CHostedPlugIn& hosted, const std::string& sSetting, bool bAgain, F&& set)
 {
     CProgramHost& host = hosted.Host();
@@ -133,7 +133,7 @@ static void Set(const std::string& sSetting, CHostedPlugIn& hosted, const CHoste
     if (!setting.m_bTimed) {
         WithItsFile(hosted, sSetting, false, [&] {
             SetParameter(hosted, lIndex, sValue, kSourceUser);
-            hosted.Prepare(song); // it may bring other parameters
+            hosted.Prepare(song); // because the plug-in may then have other parameters
         });
         return;
     }
@@ -145,9 +145,9 @@ static void Set(const std::string& sSetting, CHostedPlugIn& hosted, const CHoste
     });
 }
 
-static bool s_bSongOver = false; // what a script prints from there on says nothing about the result
+static bool s_bSongOver = false; // later output of a script isn't about the result
 
-// A plug-in that runs programs of the user's own gets the first file as its program
+// If the plug-in runs the user's own scripts, the first file is its script
 static void GiveScript(CHostedPlugIn& hosted)
 {
     using EScript = CMidiScriptsBaseShell::EScript;
@@ -159,7 +159,7 @@ static void GiveScript(CHostedPlugIn& hosted)
         if (!s_bSongOver)
             std::fputs(pText, stderr);
     });
-    hosted.Idle(MainLoop::Now() + 0.1); // it says what is wrong with it
+    hosted.Idle(MainLoop::Now() + 0.1); // time for the script to print its faults
     if (eScript == EScript::Fails)
         throw TFailure(vFiles.front() + " is no script that runs");
     if (eScript == EScript::Runs)
@@ -171,7 +171,7 @@ void CheckScript(CHostedPlugIn& hosted)
     auto* const pShell = dynamic_cast<CMidiScriptsBaseShell*>(&hosted.PlugIn());
     if (!pShell)
         return;
-    hosted.Idle(MainLoop::Now() + 0.1); // then it has printed all
+    hosted.Idle(MainLoop::Now() + 0.1); // time for the script to finish printing
     s_bSongOver = true;
     const CMidiScriptsBaseShell::TScriptError error = pShell->GetScriptError();
     if (error.m_bFatal)
@@ -180,7 +180,7 @@ void CheckScript(CHostedPlugIn& hosted)
         std::fprintf(stderr, "vxhost: the script fails at times: %s\n", error.m_sText.c_str());
 }
 
-// Quasar plays on without samples of a setting that it can't read, and says nothing
+// Quasar says nothing if it can't read a setting's samples, and plays on without them
 static void CheckSamples(CHostedPlugIn& hosted)
 {
     using namespace QuasarSharedLib2;
@@ -202,33 +202,34 @@ void ApplySettings(const CArguments& arguments, CHostedPlugIn& hosted, const CHo
         hosted.Host().m_sProject = folder.string();
     }
     if (arguments.Has("save-settings"))
-        CheckWritable(arguments.Text("save-settings")); // or the sound would be replaced without it
+        CheckWritable(arguments.Text("save-settings")); // now, because otherwise the sound would be replaced without it
     hosted.Host().m_vRead = FilesRead(arguments);
     for (const std::string& sFile : arguments.All("file")) {
         std::error_code error;
-        // Of a damaged one they would play what is there. Pipes can be read only once.
+        // Checks the file, because plug-ins would play what is left of a damaged one. Pipes can be read only once.
         if (std::filesystem::is_regular_file(sFile, error) && !CheckSound(sFile, sFile))
             std::fprintf(stderr, "vxhost: plug-ins may not read all of %s; they do of an uncompressed copy\n",
                          sFile.c_str());
         hosted.Host().m_vFiles.push_back(sFile);
     }
     if (arguments.Has("settings")) {
-        const std::string sPath = arguments.Text("settings"), sSetting = ReadWholeFile(sPath); // once: it may be a pipe
+        // Read once, because it may be a pipe
+        const std::string sPath = arguments.Text("settings"), sSetting = ReadWholeFile(sPath);
         LoadSettings(hosted.PlugIn(), sPath, sSetting);
-        if (hosted.Host().MatchAgain()) // now it knows all that is missing
+        if (hosted.Host().MatchAgain()) // now that all missing files are known
             LoadSettings(hosted.PlugIn(), sPath, sSetting);
     }
     GiveScript(hosted);
     if (arguments.Has("set"))
-        hosted.Prepare(song); // what it finds by itself would replace them
+        hosted.Prepare(song); // work that the plug-in begins by itself would replace the values
     for (const std::string& sSetting : arguments.All("set"))
         Set(sSetting, hosted, song);
     CheckSamples(hosted);
-    if (arguments.Plain().size() > 1) { // there is a result; a setting may have named that file
+    if (arguments.Plain().size() > 1) { // there is a result; the setting may use the file with its name
         const std::set<std::string> files = FilesOf(hosted.PlugIn());
         CheckApart(arguments.Plain()[1], { files.begin(), files.end() });
     }
-    hosted.PlugIn().Reset(); // the sound starts with these values
+    hosted.PlugIn().Reset(); // so that the sound starts with these values
 }
 
 static void PrintTime(const CHostedPlugIn& hosted, FILE* pTo)
@@ -240,18 +241,18 @@ static void PrintTime(const CHostedPlugIn& hosted, FILE* pTo)
         std::fprintf(pTo, "too short to time: the first half second is not counted\n");
 }
 
-// Names what was set and isn't there once the setting is loaded again
+// Names the parameters that were set and have another value once the setting is loaded again
 static void TellUnsaved(CHostedPlugIn& hosted, const std::string& sPath, const std::string& sSetting)
 {
     std::vector<std::string> vNames;
-    SetAlertHandler([](AlertRecord const&) { return 0; }); // the user has seen them
+    SetAlertHandler([](AlertRecord const&) { return 0; }); // the user has seen these alerts
     try {
         CHostedPlugIn loaded(hosted.Entry(), hosted.Setup());
         loaded.Host().m_sProject = hosted.Host().m_sProject;
         LoadSettings(loaded.PlugIn(), sPath, sSetting);
         loaded.Prepare({});
         vNames = ListUnsaved(hosted, loaded.PlugIn());
-    } catch (const std::exception&) { // the result is there all the same
+    } catch (const std::exception&) { // the result was written anyway
     }
     std::string s;
     for (const std::string& sName : vNames)
@@ -262,7 +263,7 @@ static void TellUnsaved(CHostedPlugIn& hosted, const std::string& sPath, const s
 
 void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted)
 {
-    hosted.Idle(MainLoop::Now() + 0.1); // what was measured last belongs to the settings
+    hosted.Idle(MainLoop::Now() + 0.1); // so that the last measurements get into the settings
     if (arguments.Has("save-settings")) {
         const std::string sPath = arguments.Text("save-settings"), sSetting = SaveSettings(hosted.PlugIn(), sPath);
         if (!hosted.m_Set.empty())
@@ -274,13 +275,13 @@ void FinishPlaying(const CArguments& arguments, CHostedPlugIn& hosted)
 
 void CheckEnd(CHostedPlugIn& hosted, const std::string& sResult, char const* pOption, double dSeconds)
 {
-    constexpr double kShort = 0.3; // as of filters; nobody misses that
+    constexpr double kShort = 0.3; // as long as filters ring; nobody misses that
     if (const double d = hosted.RingsFor(); d > kShort)
         std::fprintf(stderr, "vxhost: %s ends while the sound still rings; %s %.0f lets it ring out\n", sResult.c_str(),
                      pOption, std::ceil(dSeconds + d));
 }
 
-// Why there may be silence, or a bass that drums along
+// Explains silence, or a bass that plays the drums' notes
 static void TellChannels(const TNotes& notes, const std::string& sFile, bool bSounds)
 {
     std::set<int> channels;

@@ -9,7 +9,7 @@
 #include <filesystem>
 #include <utility>
 
-static constexpr int kMayAsk = 1, kQuiet = 4; // how a plug-in looks for files
+static constexpr int kMayAsk = 1, kQuiet = 4; // flags by which a plug-in says how it looks for files
 
 long CProgramHost::NotifyAutomation(long lID, TAutoCallbackHint eHint, long, EventSource)
 {
@@ -49,18 +49,18 @@ bool CProgramHost::TakeAnswer(CFileRef* pInOut)
     if (m_vFiles.empty() || !pInOut)
         return false;
     std::error_code error;
-    pInOut->Set(std::filesystem::absolute(m_vFiles.front(), error).c_str()); // settings keep it
+    pInOut->Set(std::filesystem::absolute(m_vFiles.front(), error).c_str()); // absolute, because settings store it
     m_vFiles.pop_front();
     return true;
 }
 
-// Files in it that the user has named, too, are no other ones
+// Drops answers that are files of the project, which were found already
 void CProgramHost::DropFilesOfProject()
 {
     std::erase_if(m_vFiles, [&](const std::string& s) { return IsAmong(s, m_vInProject); });
 }
 
-// A project may have moved with all that belongs to it
+// Finds a file although the project has moved with everything that belongs to it
 std::string CProgramHost::FindInProject(const std::string& sPath)
 {
     namespace fs = std::filesystem;
@@ -79,8 +79,8 @@ std::string CProgramHost::FindInProject(const std::string& sPath)
     return "";
 }
 
-// How much of their ends two paths have in common: 2 for each whole name, and 1 where capitals are the same, too, or
-// where a file has only become another kind of file
+// How much of their ends two paths have in common: 2 for each whole name, and 1 more if case matches, too; 1 if only
+// the file's extension differs
 static int Likeness(const std::string& a, const std::string& b)
 {
     int iLikeness = 0;
@@ -95,7 +95,8 @@ static int Likeness(const std::string& a, const std::string& b)
     }
 }
 
-// Files with the name of a missing one are that one, from the nearest folder. The others go in order.
+// Answers with the same name as a missing file are taken for it, from the most similar folder. The others are given in
+// order.
 void CProgramHost::Match()
 {
     constexpr int kMost = 64;
@@ -139,7 +140,7 @@ bool CProgramHost::MatchAgain()
     return true;
 }
 
-// A plug-in asks for it in a dialog next
+// The plug-in asks for the file in a dialog next
 bool CProgramHost::CheckFile(char const* pPath)
 {
     std::string s = FindInProject(pPath);
@@ -154,7 +155,7 @@ bool CProgramHost::CheckFile(char const* pPath)
 
 void CProgramHost::FileIsMissing(const std::string& sPath)
 {
-    if (m_sProblem.empty()) // or the user's own file is
+    if (m_sProblem.empty()) // the first problem counts
         m_sProblem = "can't find " + sPath + ", which the setting refers to; --file says where it is now";
 }
 
@@ -163,20 +164,20 @@ void CProgramHost::FileIsSilent(const std::string& sPath)
     std::string sFound = CFileRef(sPath.c_str()).IsFile() ? sPath : FindInProject(sPath);
     if (sFound.empty())
         sFound = Locate(sPath, kQuiet);
-    if (m_sProblem.empty()) // or one is missing
+    if (m_sProblem.empty()) // the first problem counts
         m_sProblem = "the plug-in can't read the sound of " + (sFound.empty() ? sPath : sFound);
 }
 
 CFileRef* CProgramHost::GetProjectFile() { return m_sProject.empty() ? nullptr : new CFileRef(m_sProject.c_str()); }
 
-// The program has time to read it all
+// Reads the whole file, because the program has time
 CAudioDataProvider* CProgramHost::OpenDiskStream(CFileRef const& file)
 {
     auto pStream = std::make_unique<CRAMPlayer>(file);
     return pStream->numFrames() ? pStream.release() : nullptr;
 }
 
-// Where the reference says it is, or else in the project, or where the user says
+// Looks where the reference says, then in the project, then at the user's answers
 int CProgramHost::FindSampleFile(int, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*)
 {
     constexpr int kNotFound = -43;

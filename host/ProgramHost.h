@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// What the program offers its plug-in
+// What the program offers its plug-in as a host
 class CProgramHost : public CSpeakerHost
 {
 public:
@@ -21,31 +21,34 @@ public:
     CAudioDataProvider* OpenDiskStream(CFileRef const& file) override;
     int FindSampleFile(int iKind, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*) override;
 
-    void Check() const;        // throws TFailure for what went wrong behind these calls
-    void CheckAnswers() const; // and for files that nothing asked for
+    void Check() const;        // throws TFailure for anything that went wrong during these calls
+    void CheckAnswers() const; // also throws for files that nothing asked for
 
-    // After a setting has asked for all that it misses: whether to load it again, because one went to another's place
+    // Call it after a setting has asked for all files that it misses. True: load the setting again, because a file was
+    // given in another's place.
     bool MatchAgain();
 
-    void FileIsSilent(const std::string& sPath); // where a setting says it is; the plug-in can't read what was found
+    // sPath: where a setting says the file is. The plug-in can't read the file that was found.
+    void FileIsSilent(const std::string& sPath);
 
     std::deque<std::string> m_vFiles; // the answers to file dialogs, in order; without one, they are cancelled
-    std::vector<std::string> m_vRead; // what the command reads: no plug-in may write there
-    std::string m_sProject;           // the folder for what belongs to the song; none at first
-    std::function<void(long lParameter)> m_onChange;    // a parameter has a new position
-    std::function<void()> m_onSongWanted;               // the plug-in wants to hear the whole song before this returns
-    bool m_bCancelled = false;                          // a file dialog, for want of an answer
+    std::vector<std::string> m_vRead; // files that the command reads: no plug-in may write there
+    std::string m_sProject;           // the folder for files that belong to the song; none at first
+    std::function<void(long lParameter)> m_onChange; // called when a parameter has a new position
+    // Called when the plug-in wants to hear the whole song before the call returns
+    std::function<void()> m_onSongWanted;
+    bool m_bCancelled = false;                          // a file dialog was cancelled for want of an answer
     inline static std::atomic<bool> m_bWarned{ false }; // a plug-in has told its user that something went wrong
 
 private:
-    bool TakeAnswer(CFileRef* pInOut); // to a dialog
+    bool TakeAnswer(CFileRef* pInOut); // answers a dialog
     void FileIsMissing(const std::string& sPath);
-    std::string FindInProject(const std::string& sPath); // by the last parts of where it was; empty: not there
+    std::string FindInProject(const std::string& sPath); // looks for the last parts of the path; empty: not there
 
     void DropFilesOfProject();
-    std::vector<std::string> m_vInProject; // what was found there
+    std::vector<std::string> m_vInProject; // files that were found there
 
-    // What settings miss, in the order in which they ask for it
+    // Files that settings miss, in the order in which they ask for them
     struct TMissing
     {
         std::string m_sPath;   // where a setting says it is
@@ -54,7 +57,7 @@ private:
     };
     std::vector<TMissing> m_vMissing;
     void Match();
-    std::string Locate(const std::string& sMissing, int iMode); // its answer
+    std::string Locate(const std::string& sMissing, int iMode); // the user's answer for a missing file
     std::string m_sProblem;
     std::atomic<int> m_iNotice{ 0 };
 };

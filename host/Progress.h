@@ -4,7 +4,7 @@
 #include <chrono>
 #include <cstdio>
 
-// How far a long piece of work is, on standard error when that is a terminal; nothing for what is done within a second
+// Shows on standard error how far long work is, if that is a terminal; shows nothing for work that ends within a second
 class CProgress
 {
 public:
@@ -20,7 +20,7 @@ public:
             return;
         m_tNext = tNow + std::chrono::milliseconds(200);
         m_bShown = true;
-        std::fprintf(stderr, "%3d %%\r", int(100.0 * std::min(dDone, 1.0))); // what is said meanwhile covers it
+        std::fprintf(stderr, "%3d %%\r", int(100.0 * std::min(dDone, 1.0))); // messages printed meanwhile overwrite it
     }
 
 private:

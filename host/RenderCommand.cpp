@@ -41,16 +41,16 @@ static void Render(const std::vector<std::string>& vWords)
 
     if (hosted.NumOutputs() == 0)
         throw TFailure(entry.m_sName + " has no sound output; 'vxhost play' writes the notes of MIDI effects");
-    const long lExpected = input.Frames() ? input.Frames() + lTail : 0; // a stream may not know
+    const long lExpected = input.Frames() ? input.Frames() + lTail : 0; // 0 if a stream doesn't tell its length
     if (lExpected)
         CheckTimes(arguments, double(lExpected) / input.Rate());
     CSoundWriter output(sOut, input.Rate(), hosted.NumOutputs(), lExpected, hosted.OutputLayout());
     hosted.Play(song, [&](float const* const* pp, long lFrames) { output.Write(pp, lFrames); });
-    for (long i = 1; i < lRepeat; ++i) { // only to be timed
+    for (long i = 1; i < lRepeat; ++i) { // only for --time
         song.Rewind();
         hosted.Play(song, nullptr);
     }
-    if (input.IsMP3()) // some count more frames than they hold
+    if (input.IsMP3()) // some MP3 files count more frames than they contain
         output.FillUp();
     output.Finish();
     FinishPlaying(arguments, hosted);

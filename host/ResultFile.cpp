@@ -17,8 +17,8 @@ static void RemoveAndEnd(int iSignal)
     for (std::atomic<char const*>& pPath : s_apGuarded)
         if (char const* p = pPath)
             unlink(p);
-    signal(iSignal, SIG_DFL); // only now: a second signal must not end the program before the files are gone
-    raise(iSignal);           // follows this handler
+    signal(iSignal, SIG_DFL); // only now, because a second signal must not end the program before the files are gone
+    raise(iSignal);           // takes effect when this handler returns
 }
 
 static void CatchSignals()
@@ -26,7 +26,8 @@ static void CatchSignals()
     for (int iSignal : { SIGINT, SIGTERM, SIGHUP }) {
         struct sigaction action = {}, before = {};
         action.sa_handler = RemoveAndEnd;
-        if (sigaction(iSignal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL) // not under nohup
+        // Not if the signal is ignored, as under nohup
+        if (sigaction(iSignal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
             sigaction(iSignal, &action, nullptr);
     }
 }
@@ -96,7 +97,8 @@ void CheckReadable(const std::string& sPath)
 
 void CheckWritable(const std::string& sPath)
 {
-    if (CFileReplacement(sPath).IsBeside()) // a pipe's reader would take this for all
+    // Not for pipes, because their reader would take the empty file for the result
+    if (CFileReplacement(sPath).IsBeside())
         CResultFile file(sPath);
 }
 

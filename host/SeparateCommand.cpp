@@ -14,7 +14,7 @@
 
 static std::atomic<int> s_iSignal{ 0 };
 
-// Ctrl-C and the like wait until the separation has put its files away
+// Delays Ctrl-C and similar signals until the separation has removed its files
 class CSignalsNoted
 {
 public:
@@ -23,7 +23,8 @@ public:
         struct sigaction action = {};
         action.sa_handler = [](int i) { s_iSignal = i; };
         for (size_t i = 0; i < std::size(kSignals); ++i)
-            if (sigaction(kSignals[i], nullptr, &m_aBefore[i]) == 0 && m_aBefore[i].sa_handler != SIG_IGN) // as nohup
+            // Unless the signal is ignored, as under nohup
+            if (sigaction(kSignals[i], nullptr, &m_aBefore[i]) == 0 && m_aBefore[i].sa_handler != SIG_IGN)
                 sigaction(kSignals[i], &action, nullptr);
     }
     ~CSignalsNoted()
@@ -79,7 +80,7 @@ static void Separate(const std::vector<std::string>& vWords)
                                   });
         iError = errno;
         if (!bDone && bNewFolder)
-            std::filesystem::remove(folder, error); // it is empty
+            std::filesystem::remove(folder, error); // removes it only if it is empty
     }
     if (!bDone)
         throw TFailure("can't separate '" + arguments.Plain()[0] + "' into '" + folder.string() + "'" +

@@ -25,7 +25,7 @@ void LoadSettings(CPlugInShell& plugIn, const std::string& sPath, const std::str
         throw TFailure(sPath + " is no setting of this plug-in (status " + std::to_string(lStatus) + ")");
 }
 
-// Of any plug-in
+// Whether it is a setting of any plug-in
 static bool IsSetting(const std::string& s)
 {
     using namespace QuasarSharedLib2;
@@ -76,7 +76,7 @@ std::string SaveSettings(CPlugInShell& plugIn, const std::string& sPath)
     const std::set<std::string> before = FilesOf(plugIn);
     const std::string sContent = ContentOf(plugIn);
     WriteWholeFile(sPath, sContent);
-    std::map<std::string, int> written; // by folder
+    std::map<std::string, int> written; // number of files by folder
     for (const std::string& s : FilesOf(plugIn))
         if (!before.contains(s))
             ++written[std::filesystem::path(s).parent_path().string()];

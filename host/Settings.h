@@ -4,10 +4,11 @@
 
 class CPlugInShell;
 
-// A plug-in's setting in a file: the bytes it hands to a host, or, when it has more to say, a property list of both
-// parts. Throw TFailure.
+// A plug-in's setting in a file: the bytes that it gives to a host, or, if there is a dictionary too, a property list
+// of both parts. These functions throw TFailure.
 void LoadSettings(CPlugInShell& plugIn, const std::string& sPath, const std::string& sContent);
-void CheckIsSetting(const std::string& sPath); // throws TUsageError when something else would be replaced
-// Answers the content, and says where files lie that were written with it
+// Throws TUsageError if the file is something else, which would be replaced
+void CheckIsSetting(const std::string& sPath);
+// Answers the content, and tells the user where files lie that were written with it
 std::string SaveSettings(CPlugInShell& plugIn, const std::string& sPath);
-std::set<std::string> FilesOf(CPlugInShell& plugIn); // that it plays
+std::set<std::string> FilesOf(CPlugInShell& plugIn); // files that the plug-in plays

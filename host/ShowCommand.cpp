@@ -58,19 +58,19 @@ static void PrintJson(const TPlugInEntry& entry, CHostedPlugIn& hosted, const TP
     std::printf("%s]}\n", s.c_str());
 }
 
-// Followed by spaces up to the width that people see
+// The text, filled up with spaces to a width in characters
 static std::string Column(std::string s, long lWidth)
 {
     const long lSeen = std::count_if(s.begin(), s.end(), [](char c) { return (c & 0xC0) != 0x80; });
     return s.append(size_t(std::max(lWidth - lSeen, 0L)), ' ');
 }
 
-// Those that hosts see first
+// Prints the parameters, those that hosts see first
 static void PrintParameters(std::vector<TParameter> vParameters)
 {
     std::erase_if(vParameters, [](auto& p) { return p.m_lFlags & CCTRLController::kFlagPlaceholder; }); // headings
     std::stable_partition(vParameters.begin(), vParameters.end(), [](auto& p) { return p.IsForHosts(); });
-    std::map<std::string, long> longMenus; // and the first parameter that has them
+    std::map<std::string, long> longMenus; // the first parameter with each long menu
     bool bForHosts = true;
     for (const TParameter& p : vParameters) {
         if (!p.IsForHosts() && std::exchange(bForHosts, false))
@@ -96,7 +96,7 @@ static void Show(const std::vector<std::string>& vWords)
     const TPlugInEntry entry = FindPlugIn(arguments.Plain()[0]);
     CHostedPlugIn::TSetup setup;
     setup.m_lLayout = arguments.Whole("io", -1, 0, 1000000);
-    if (setup.m_lLayout < 0 && entry.m_sType == "effect") // as most sounds are
+    if (setup.m_lLayout < 0 && entry.m_sType == "effect") // because most sounds are stereo
         setup.m_lLayout = LayoutForStereo(*entry.Create());
     CHostedPlugIn hosted(entry, setup);
     const TPositions defaults = PositionsOf(hosted.PlugIn());

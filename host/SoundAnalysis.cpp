@@ -51,7 +51,7 @@ TSoundFile::TSoundFile(const std::string& sPath) : m_Ref(InputPath(sPath).c_str(
 TSoundFile::TSoundFile(const TSoundFile& other, float fPeak)
     : m_iCopy(MakeCopy()), m_Ref(PathOf(m_iCopy).c_str()), m_dFs(other.m_dFs)
 {
-    static constexpr float kBackground = 0.001f; // -60 dB: the hum of a room
+    static constexpr float kBackground = 0.001f; // -60 dB, such as the hum of a room
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSound(CAudioFileIO(other.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
     if (!pSound)
@@ -138,9 +138,9 @@ std::unique_ptr<VXDSPTransientService> FindTransients(const TSoundFile& file)
     });
 }
 
-static constexpr int kHarmonics = 12; // from 0, the constant part
+static constexpr int kHarmonics = 12; // harmonic 0 is the constant part
 
-// Which share of a windowed sound each harmonic of this period has
+// The share of a windowed sound that each harmonic of this period has
 static std::array<double, kHarmonics> SharesOfHarmonics(float const* pSound, std::vector<float> const& vWindow,
                                                         double dPeriod)
 {
@@ -162,20 +162,20 @@ static std::array<double, kHarmonics> SharesOfHarmonics(float const* pSound, std
     return adShares;
 }
 
-// 1 for what repeats itself exactly. Of long periods fewer fit into a window.
+// 1 for sound that repeats exactly. Corrects for long periods, of which fewer fit into a window.
 static double ClarityOf(CAKFAnalysisService const& service, CMultiPeakData const& record)
 {
     const double dPeriod = double(std::abs(CAKFAnalysisService::PeriodOf(record)));
     return std::max(double(record.m_fClarity), 0.0) / (1.0 - dPeriod / double(service.WindowSize()));
 }
 
-// One voice repeats itself from period to period. Several at once hardly do, or only with a period that none of them
-// has, and at which there is no sound then.
+// A single voice repeats from period to period. Several voices hardly do, or only with a common period that none of
+// them has, and at whose frequency there is no sound then.
 bool IsOneVoice(const TSoundFile& file)
 {
     static constexpr int kBlock = 4096;
     static constexpr float kQuiet = 30.0f; // dB below the loudest frame
-    static constexpr float kHigh = 260.0f; // Hz; hardly anybody plays distorted chords that repeat themselves as fast
+    static constexpr float kHigh = 260.0f; // Hz; hardly any distorted chords repeat that fast
     static constexpr double kTrace = 0.001, kClearly = 0.01, kDistorted = 0.08;
     long long llFrames = 0;
     const std::unique_ptr<float[]> pSound(CAudioFileIO(file.m_Ref, 0).CreateMonoBuffer(llFrames, 0, 0));
@@ -202,7 +202,8 @@ bool IsOneVoice(const TSoundFile& file)
             continue;
         double dClarity = ClarityOf(service, records[i]);
         float fPeriod = CAKFAnalysisService::PeriodOf(records[i]);
-        const auto uLow = size_t((lEnd + lWindow / 2) / forLow.HopSize() - 1); // with the same middle
+        // The record of the longer window with the same middle
+        const auto uLow = size_t((lEnd + lWindow / 2) / forLow.HopSize() - 1);
         if (uLow < recordsForLow.size() && ClarityOf(forLow, recordsForLow[uLow]) > dClarity) {
             dClarity = ClarityOf(forLow, recordsForLow[uLow]);
             fPeriod = CAKFAnalysisService::PeriodOf(recordsForLow[uLow]);
@@ -210,18 +211,18 @@ bool IsOneVoice(const TSoundFile& file)
         ++dFrames;
         dClarities += dClarity;
         const auto adShares = SharesOfHarmonics(pSound.get() + lEnd - lWindow, vWindow, double(fPeriod));
-        // Two notes a fifth apart have every second and every third of these harmonics, and both have the sixth. The
-        // others come from distortion alone, and are weak.
+        // Two notes a fifth apart contain every second and every third of these harmonics, and both contain the sixth.
+        // The other harmonics only come from distortion, and are weak.
         double dSingle = 0.0, dShared = 0.0;
         for (int k = 1; k < kHarmonics; ++k)
             (k % 2 && k % 3 ? dSingle : dShared) += adShares[k];
         const bool bSingle = dSingle > kDistorted * dShared;
         dSingles += bSingle || std::abs(fPeriod) * kHigh < fFs;
-        // In low notes amps may leave little of those, too, but no gaps on either side of the sixth
+        // Low notes through an amp may have little of these, too, but no gaps on either side of the sixth
         dDense +=
             std::max(adShares[5], adShares[7]) > kTrace && adShares[5] * adShares[7] > 0.15 * adShares[6] * adShares[6];
         dFundamentals += adShares[1] > kTrace;
-        // In the 7th harmonic a fifth or fourth has only a little distortion, and a fourth has hardly a 2nd or 5th one
+        // The 7th harmonic of a fifth or fourth is only weak distortion, and a fourth hardly has a 2nd or 5th one
         const double d7Or11 = std::max(adShares[7], adShares[11]);
         dHarmonics += (std::max(adShares[2], adShares[5]) > 0.05 * adShares[4] &&
                        d7Or11 > std::max({ kTrace, 0.04 * adShares[3], 0.1 * adShares[4], 0.5 * adShares[6] })) ||

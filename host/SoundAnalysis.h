@@ -7,7 +7,7 @@
 #include <memory>
 #include <string>
 
-// Runs an analysis beside this thread, which shows what it reports
+// Runs an analysis on another thread, while this one shows its progress
 template <class F> auto WithProgress(F&& analyse)
 {
     CProgress progress;
@@ -21,19 +21,20 @@ template <class F> auto WithProgress(F&& analyse)
 struct TSoundFile
 {
     explicit TSoundFile(const std::string& sPath); // throws TFailure for a file without sound
-    // The mean of its channels, brought to this peak: detectors go by absolute levels. Background noise stays soft.
+    // The mean of the channels, scaled to this peak, because detectors go by absolute levels. Background noise isn't
+    // raised.
     TSoundFile(const TSoundFile& other, float fPeak);
     struct TRate
     {
         double m_d;
     };
-    TSoundFile(const TSoundFile& other, TRate rate); // the same at another one
+    TSoundFile(const TSoundFile& other, TRate rate); // the same sound at another sample rate
     ~TSoundFile();
     TSoundFile(const TSoundFile&) = delete;
-    int m_iCopy = -1; // in memory, also of what a pipe brought: the analyses read a file several times
+    int m_iCopy = -1; // number of a copy in memory, also for sound from a pipe: the analyses read a file several times
     CFileRef m_Ref;
-    double m_dFs, m_dGain = 0.0; // dB above the other one
+    double m_dFs, m_dGain = 0.0; // m_dGain: dB above the original
 };
 
 std::unique_ptr<VXDSPTransientService> FindTransients(const TSoundFile& file);
-bool IsOneVoice(const TSoundFile& file); // or an instrument that plays one note at a time
+bool IsOneVoice(const TSoundFile& file); // also true for an instrument that plays one note at a time

@@ -12,7 +12,7 @@ CSoundReader::CSoundReader(const std::string& sPath)
     const SF_INFO& info = m_Source.Info();
     const std::string sWhyNot = m_Source.Get() ? "" : sf_strerror(nullptr);
     const int iKind = info.format & SF_FORMAT_TYPEMASK;
-    // Of a pipe, libsndfile misses the beginning of their sound, or all of it
+    // From a pipe, libsndfile loses the beginning of these formats' sound, or all of it
     const bool bFilesOnly =
         iKind == SF_FORMAT_CAF || iKind == SF_FORMAT_RF64 || sWhyNot.find("flac") != std::string::npos;
     if (std::error_code error; bFilesOnly && !std::filesystem::is_regular_file(InputPath(sPath), error))
@@ -102,7 +102,7 @@ void CSoundWriter::WriteHeader(uint64_t uFrames)
     const auto Put = [&](auto value) { s.append(reinterpret_cast<char const*>(&value), sizeof value); };
     s += bLong ? "RF64" : "RIFF";
     Put(Short(uBytes + kHeader - 8));
-    s += bLong ? "WAVEds64" : "WAVEJUNK"; // room for the long lengths, should they be needed in the end
+    s += bLong ? "WAVEds64" : "WAVEJUNK"; // leaves room for long lengths, in case they are needed at the end
     Put(uint32_t(28));
     for (uint64_t u : { uBytes + kHeader - 8, uBytes, uFrames })
         Put(bLong ? u : 0);
@@ -116,7 +116,7 @@ void CSoundWriter::WriteHeader(uint64_t uFrames)
     Put(uint32_t(m_dRate) * uint32_t(4 * m_uChannels));
     Put(uint16_t(4 * m_uChannels));
     Put(uint16_t(32));
-    Put(uint16_t(m_uSpeakers ? 22 : 0)); // bytes that follow
+    Put(uint16_t(m_uSpeakers ? 22 : 0)); // number of bytes that follow
     if (m_uSpeakers) {
         Put(uint16_t(32));
         Put(m_uSpeakers);
@@ -166,7 +166,7 @@ void CSoundWriter::Finish()
     }
     m_File.Finish();
     const float fAbove = 20.0f * std::log10(m_fPeak);
-    if (fAbove >= 0.05f) // less would be told as 0.0
+    if (fAbove >= 0.05f) // less would be printed as 0.0
         std::fprintf(stderr, "vxhost: %s is up to %.1f dB above full scale; players clip that\n", m_sPath.c_str(),
                      double(fAbove));
 }

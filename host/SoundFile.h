@@ -5,45 +5,49 @@
 #include <string>
 #include <vector>
 
-// A sound file, read piece by piece: whatever libsndfile reads. Throws TFailure, also for what CheckSound refuses.
+// Reads a sound file piece by piece: whatever libsndfile reads. Throws TFailure, also for files that CheckSound
+// refuses.
 class CSoundReader
 {
 public:
     explicit CSoundReader(const std::string& sPath);
     double Rate() const { return m_Source.Info().samplerate; }
     long Channels() const { return long(m_vChannels.size()); }
-    long Frames() const { return m_Source.KnowsLength() ? long(m_Source.Info().frames) : 0; } // 0: only the end tells
+    // 0: not known before the end
+    long Frames() const { return m_Source.KnowsLength() ? long(m_Source.Info().frames) : 0; }
     bool IsMP3() const { return m_Source.IsMP3(); }
     const std::vector<unsigned>& Speakers() const { return m_vSpeakers; } // see FileSpeakers.h
 
-    // Answers how many frames there were; silence follows. Channels beyond the file's repeat its last one.
+    // Answers how many frames there were; the rest is filled with silence. Channels beyond the file's repeat its last
+    // one.
     long Read(float* const* ppTo, long lChannels, long lFrames);
     void Rewind();
-    void ArrangeFor(TAudioBusFormat eLayout); // before the first Read: its channels come as the library wants them
+    // Call it before the first Read: the channels then come in the library's order
+    void ArrangeFor(TAudioBusFormat eLayout);
 
 private:
-    void Fill(); // the next piece
+    void Fill(); // reads the next piece
 
     std::string m_sPath;
-    std::vector<unsigned> m_vSpeakers; // of the file's channels
-    std::vector<long> m_vOrder;        // which of them each of ours is
+    std::vector<unsigned> m_vSpeakers; // speakers of the file's channels
+    std::vector<long> m_vOrder;        // the file's channel for each of ours
     CSoundSource m_Source;
     std::vector<std::vector<float>> m_vChannels; // one piece of the sound
     std::vector<float> m_vInterleaved;
-    long m_lNext = 0, m_lEnd = 0; // of the piece's frames
+    long m_lNext = 0, m_lEnd = 0; // the next frame in the piece, and the piece's end
 };
 
-// Writes 32-bit float WAV, or RF64 for what is too long for that. A length that isn't known is all ones, as other
-// programs write it; so is one that is too long for a pipe, where libsndfile misreads RF64. Throws TFailure.
+// Writes 32-bit float WAV, or RF64 for longer sound. In a pipe, an unknown length is written as all ones, as other
+// programs do; so is one that is too long for WAV, because libsndfile misreads RF64 in pipes. Throws TFailure.
 class CSoundWriter
 {
 public:
-    // Frames: as many as expected, for a pipe, where the header can't be corrected later; 0: not known. Channels that
-    // come in the order of a layout are written in that of files.
+    // lFrames: the expected number, for pipes, where the header can't be corrected later; 0: not known. Channels in the
+    // order of eLayout are written in the order of files.
     CSoundWriter(const std::string& sPath, double dRate, long lChannels, long lFrames,
                  TAudioBusFormat eLayout = kBusNone);
     void Write(float const* const* ppFrom, long lFrames);
-    void FillUp(); // with silence, what a pipe was promised
+    void FillUp(); // with silence, up to the number of frames that a pipe was promised
     void Finish();
 
 private:
@@ -54,7 +58,7 @@ private:
     double m_dRate;
     uint64_t m_uChannels, m_uFrames = 0, m_uExpected;
     uint32_t m_uSpeakers = 0;   // the channel mask; 0: none
-    std::vector<long> m_vOrder; // which of our channels each of the file's is
+    std::vector<long> m_vOrder; // our channel for each of the file's
     std::string m_sPath;
     std::vector<float> m_vInterleaved;
     float m_fPeak = 0.0f;

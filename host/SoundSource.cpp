@@ -18,13 +18,14 @@ template <class T> static T ReadAt(char const* p)
     return value;
 }
 
-// Whether the last page of an Ogg file lacks its end, or isn't the last one that there was. Behind that may lie a tag.
+// Whether the last page of an Ogg file is incomplete, or pages are missing behind it. A tag may follow the last page.
 static bool IsPageCutOff(std::ifstream& file, uintmax_t uLength)
 {
     constexpr uintmax_t kLongest = 65307;
     std::string s(size_t(std::min(uLength, 2 * kLongest)), 0);
     file.seekg(std::streamoff(uLength - s.size())).read(s.data(), std::streamsize(s.size()));
-    const size_t uPage = s.rfind("OggS"), uHead = uPage + 27; // its last byte counts those that follow, each a length
+    // The header's last byte is the number of bytes that follow, each of them a length
+    const size_t uPage = s.rfind("OggS"), uHead = uPage + 27;
     if (uPage == std::string::npos)
         return false;
     if (uHead > s.size() || uHead + uint8_t(s[uHead - 1]) > s.size())
@@ -36,7 +37,7 @@ static bool IsPageCutOff(std::ifstream& file, uintmax_t uLength)
     return uEnd > s.size() || (uEnd < s.size() && !bLast);
 }
 
-// Whether the samples of a WAV, AIFF or CAF file lack their end. Where only tags do, or a wrong length is told, they
+// Whether the samples of a WAV, AIFF or CAF file are incomplete. If only tags are, or a length is wrong, the samples
 // are whole.
 static bool IsSoundCutOff(std::ifstream& file, uintmax_t uLength)
 {
@@ -49,7 +50,7 @@ static bool IsSoundCutOff(std::ifstream& file, uintmax_t uLength)
         return false;
     TAudioContainer::TChunk const& last = container.m_vChunks.back();
     uint32_t uSaid = 0;
-    const bool bCountsHeader = // as simple recorders do, with or without its first 8 bytes
+    const bool bCountsHeader = // some simple recorders count the header, with or without its first 8 bytes
         container.m_uType == kAudioFileTypeWave && Read(&uSaid, last.m_llHeader + 4, 4) &&
         (uSaid == uLength || uSaid + 8 == uLength);
     return (last.m_uID == FourCC("data") || last.m_uID == FourCC("SSND")) && !bCountsHeader;
@@ -60,7 +61,7 @@ static bool IsCutOff(const std::string& sPath)
 {
     std::error_code error;
     const uintmax_t uLength = std::filesystem::file_size(sPath, error);
-    if (error) // a pipe, which may wait for another writer when it is opened again
+    if (error) // a pipe, where opening it again may wait for another writer
         return false;
     std::ifstream file(sPath, std::ios::binary);
     char a[28] = {};
@@ -80,7 +81,8 @@ static bool IsCutOff(const std::string& sPath)
                            : sKind == "FORM" ? Big(4)
                            : sKind == ".snd" ? Big(4) + Big(8)
                                              : 0;
-    const uint64_t uStream = sKind == "FORM" ? 0x7F000000 : 0x7FFF0000; // their writers leave this or more
+    // Programs that write streams leave at least this length
+    const uint64_t uStream = sKind == "FORM" ? 0x7F000000 : 0x7FFF0000;
     return uSaid > uLength && uSaid < uStream && (sKind == ".snd" || IsSoundCutOff(file, uLength));
 }
 
@@ -92,7 +94,7 @@ void CheckLength(const std::string& sPath, const std::string& sName)
 
 static void CheckSamples(float const* pSamples, size_t uCount, const std::string& sName)
 {
-    constexpr float kLoudest = 1e10f; // the square of what is far beyond that is no number any more
+    constexpr float kLoudest = 1e10f; // the squares of much larger samples are infinite
     if (!std::all_of(pSamples, pSamples + uCount, [](float f) { return std::abs(f) < kLoudest; }))
         throw TFailure(sName + " is damaged: it holds samples that are no numbers, or far too large");
 }
@@ -104,7 +106,8 @@ CSoundSource::CSoundSource(const std::string& sPath)
         return;
     m_Channels = CFileChannels(m_pFile.get(), m_Info);
     std::error_code error;
-    if (!std::filesystem::is_regular_file(sPath, error)) { // streams' writers leave about 2 or 4 GB, or still more
+    // Programs that write streams leave a length of about 2 or 4 GB, or much more
+    if (!std::filesystem::is_regular_file(sPath, error)) {
         const double dBytes = double(m_Info.frames) / m_Info.samplerate * sf_current_byterate(m_pFile.get());
         const auto IsNear = [=](double d) { return std::abs(dBytes - d) < 0x10000; };
         if (IsNear(0x7F000000) || IsNear(0x80000000) || IsNear(0x100000000))
@@ -117,16 +120,16 @@ CSoundSource::CSoundSource(const std::string& sPath)
             m_pFile.reset(pFile);
             m_pFrames = std::move(pFrames);
         } else if (!pFrames->AreCounted()) {
-            m_Info.frames = SF_COUNT_MAX; // it is guessed from the file's length, and a picture in there counts, too
+            m_Info.frames = SF_COUNT_MAX; // libsndfile guesses it from the file's length, which may include a picture
         }
     }
 }
 
 long CSoundSource::Read(float* pTo, long lFrames, const std::string& sName)
 {
-    constexpr long kMP3Piece = 64;              // an error takes all with it that is asked for at once
-    constexpr sf_count_t kMP3Margin = 3 * 1152; // they may count what holds no sound
-    constexpr sf_count_t kMargin = 64;          // others may count their header
+    constexpr long kMP3Piece = 64;              // an error loses everything that is read in the same call
+    constexpr sf_count_t kMP3Margin = 3 * 1152; // MP3 files may count frames without sound
+    constexpr sf_count_t kMargin = 64;          // other files may count their header
     long lDone = 0;
     bool bError = false;
     for (long n = 1; n > 0 && lDone < lFrames; lDone += n) {
@@ -159,7 +162,7 @@ bool CheckSound(const std::string& sPath, const std::string& sName, std::ostream
     CheckLength(sPath, sName);
     CSoundSource source(sPath);
     if (!source.Get())
-        return true; // the library may read it all the same
+        return true; // the library may still be able to read it
     const SF_INFO& info = source.Info();
     const auto WriteHeader = [&](long long llFrames) {
         if (pCopy)

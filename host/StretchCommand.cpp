@@ -15,7 +15,7 @@
 #include <cstdio>
 #include <optional>
 
-// A file's own transients, or those that an analysis finds
+// The file's own transients, or those that an analysis finds
 static std::vector<long> TransientsOf(const TSoundFile& file, FileData const& sound)
 {
     if (sound.Transients().size() > 2)
@@ -27,7 +27,7 @@ static std::vector<long> TransientsOf(const TSoundFile& file, FileData const& so
     return vTransients;
 }
 
-// For the types that play one voice; the engine needs it until its end
+// The pitch analysis, for the types that play one voice; the engine needs it until its end
 static std::unique_ptr<tEAPliantData> PitchOf(const TSoundFile& file)
 {
     return WithProgress([&] {
@@ -51,8 +51,8 @@ static std::shared_ptr<FileData> Load(const TSoundFile& file, int nStorage)
     return pSound;
 }
 
-// The phase vocoder's frames have a length for the rates of music programs. At lower ones they last so long that drums
-// smear.
+// The phase vocoder's frames have a length for the usual sample rates of music. At lower rates they last so long that
+// drums smear.
 static double EngineRate(CElasticAudio::eElasticAudioType eType, FileData const& sound)
 {
     const double dFs = sound.samplerate(), dRate = std::fmod(44100.0, dFs) == 0.0 ? 44100.0 : 48000.0;
@@ -61,7 +61,7 @@ static double EngineRate(CElasticAudio::eElasticAudioType eType, FileData const&
     return bVocoder && dFs < 44100.0 && bFits ? dRate : dFs;
 }
 
-// What the engine plays, in order
+// The source from which the engine reads, in order
 class CStretched final : public CWavekitSRC_DataSource
 {
 public:
@@ -113,7 +113,7 @@ static void Stretch(const std::vector<std::string>& vWords)
     std::optional<TSoundFile> copy;
     if (const double dRate = EngineRate(eType, *pSound); dRate != recording.m_dFs) {
         copy.emplace(recording, TSoundFile::TRate{ dRate });
-        pSound = Load(*copy, pSound->numChannels() > 2 ? 0 : 2); // played from there, if it can be
+        pSound = Load(*copy, pSound->numChannels() > 2 ? 0 : 2); // played from the copy's file, if possible
         for (long& l : vTransients)
             l = std::lround(double(l) * dRate / recording.m_dFs);
     }

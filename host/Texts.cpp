@@ -30,7 +30,7 @@ std::string WithoutSpaces(const std::string& s)
     return sPlain;
 }
 
-// How many letters have to be changed, added or left out
+// How many letters have to be changed, added or removed
 static size_t Distance(const std::string& a, const std::string& b)
 {
     std::vector<size_t> v(b.size() + 1);
@@ -78,7 +78,7 @@ static constexpr struct
 {
     char const* m_pName;
     EKind m_eKind;
-    double m_dFactor; // to the first unit of its kind
+    double m_dFactor; // factor to the first unit of its kind
 } kUnits[] = {
     { "hz", EKind::Frequency, 1.0 },   { "khz", EKind::Frequency, 1e3 },   { "s", EKind::Time, 1.0 },
     { "sec", EKind::Time, 1.0 },       { "second", EKind::Time, 1.0 },     { "seconds", EKind::Time, 1.0 },
@@ -102,7 +102,7 @@ static auto const* FindUnit(const std::string& sName)
     return p == std::end(kUnits) ? nullptr : p;
 }
 
-// Some parameters have spaces before their unit, or dots or a remark behind it, as "50 % (-6 dB)"
+// Some parameters have spaces before their unit, or dots or a remark behind it, such as "50 % (-6 dB)"
 static std::string UnitName(const std::string& s)
 {
     const std::string sAll = WithoutSpaces(s), sName = sAll.substr(0, sAll.find('(', 1));
@@ -111,7 +111,7 @@ static std::string UnitName(const std::string& s)
 
 static bool IsSameUnit(const std::string& a, const std::string& b)
 {
-    constexpr size_t kWord = 3; // "1 grain", "2 grains"
+    constexpr size_t kWord = 3; // letters from which on a plural counts: "1 grain", "2 grains"
     return a == b || (a.size() >= kWord && a + "s" == b) || (b.size() >= kWord && b + "s" == a);
 }
 
