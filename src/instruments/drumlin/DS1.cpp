@@ -218,7 +218,7 @@ void CDS1::PlayNote(TEvent& event, bool bOn)
     if (event.index < kFirstKey || event.index > 127)
         return;
     if (bOn && bSequencer && (event.m_lTime < m_lBlockStart || event.m_uExtra <= m_uSeqStoppedAt))
-        return; // it swung into a stop or a jump
+        return; // its swing has delayed it past a stop or a jump
     const long lDrum = std::min<long>(event.index - kFirstKey, CDS1Backplane::kKeyDrum);
     if (event.m_lTag == CDS1Backplane::kPreListen && !bOn)
         return drums.StopPreListen(lDrum);

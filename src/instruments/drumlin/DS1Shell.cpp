@@ -290,7 +290,7 @@ void CDS1Shell::ShowNews()
     if (m_bKeysLeft.Take())
         Set(kPatternTrigger, 0.0f, kForHost);
     if (const long p = news.m_lNewPattern.Exchange(-1); p >= 0 && p != long(CtrlValue(B::kPattern))) {
-        Set(B::kPattern, float(p), kFully & ~C::kChange); // nobody has chosen it, and the engine is there already
+        Set(B::kPattern, float(p), kFully & ~C::kChange); // the user didn't choose it, and the engine plays it already
         ShowPattern(p);
     }
     if (const long lState = news.m_lState;

@@ -316,7 +316,7 @@ private:
     long m_lStep = 0;                  // the step that the editor shows; -1: none
     float m_afLevels[kDrums] = {};     // from which linked faders measure a move
     // m_lTempVoice: the drum whose row the trigger menu changes in the view of all drums; -1: the shown one. m_lLinked:
-    // "Global Modifier2 "; 4: the next solo or mute is the only one
+    // "Global Modifier2 "; 4: the next solo or mute ends all others
     long m_lTempVoice = -1, m_lLinked = 0;
     bool m_bDialogOpen = false, m_bIntoSecondKit = false;
     std::string m_asSecondNames[kDrums];

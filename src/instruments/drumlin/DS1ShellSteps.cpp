@@ -74,7 +74,7 @@ void CDS1Shell::SequencerChange(long lIndex, float f)
     }
 }
 
-// So that editing knows at once what the engine will hear
+// Changes the sequencer at once: editing must not wait until the engine gets the values
 void CDS1Shell::PatternParamChange(long lIndex, float f)
 {
     const long p = (lIndex - B::kSeqLength) % CDS1Seq::kPatterns;

@@ -600,7 +600,7 @@ void CDS1Voice::Stop()
 
 void CDS1Voice::FadeInto(CTailRing& ring, float* const* ppWork, bool bStereo, long lValid, float fGain)
 {
-    const long lFade = CTailRing::kFrames - m_ProcData.m_lControlBlockSize; // behind what is left
+    const long lFade = CTailRing::kFrames - m_ProcData.m_lControlBlockSize; // behind the m_lLeft frames that are left
     float* const apBefore[2] = { m_apOutput[0], m_apOutput[1] };
     std::copy_n(ppWork, 2, m_apOutput);
     CDS1Voice* p = this;

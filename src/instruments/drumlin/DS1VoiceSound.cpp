@@ -440,7 +440,7 @@ void CDS1Voice::TakeSound(bool bStereo, long lFrames)
         std::copy_n(m_apOutput[bStereo ? c : 0] + lFrames, m_lLeft, m_aLeft[c].data());
 }
 
-// Level and pan, from the mix into the outputs, behind what is left
+// Level and pan, from the mix into the outputs, behind the frames that are left from the last block
 void CDS1Voice::RenderOutput(bool bStereo, bool bFade)
 {
     if (IsBarePreview()) {

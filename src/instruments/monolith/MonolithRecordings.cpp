@@ -238,7 +238,7 @@ void CMonolith::SetRecordedTimes(long lEnv, std::vector<float> const& vTimes)
     }
 }
 
-// ---- Graphs. The playing envelopes belong to the audio thread, so there are others to draw.
+// ---- Graphs. The playing envelopes belong to the audio thread, so graphs show copies of them.
 
 static constexpr float kShownNote = 2000.0f; // milliseconds of a whole note and of a bar
 

@@ -405,7 +405,7 @@ void COrgan::MidiAction()
         return;
     const uint8_t uKind = event.Kind();
     if (uKind != 0x80 && uKind != 0x90 && uKind != 0xB0)
-        return CSynth::MidiAction(); // which removes it
+        return CSynth::MidiAction(); // also removes the event
     if (m_lKeyboardMode == kSplit && uKind == 0xB0 && !IsForKeys(event)) {
         if (event.GetData1() == kMidiVolume)
             m_pHeardVolume = this;

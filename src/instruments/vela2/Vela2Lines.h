@@ -34,7 +34,7 @@ struct TVela2Common
         kSineLevel, kFMIndex, kCutoff1, kCutoff2, kReso1, kReso2, kFM, kDrive, kBlend, kParallel, kBypass,
         kVecMix, kVecXY,                                // 1: the vector envelope plays the levels, or the pad
         kOscShare,                                      // of each oscillator: 0 while its wave is exchanged
-        kMin = kOscShare + 3, kMax = kMin + kRoutes, kShare = kMax + kRoutes, // of the routes; the latter as kOscShare
+        kMin = kOscShare + 3, kMax = kMin + kRoutes, kShare = kMax + kRoutes, // of the routes; kShare is like kOscShare
         kNumValues = kShare + kRoutes
     };
 };

@@ -468,7 +468,7 @@ void CMonolithShell::AddParameters()
             static_cast<CCTRLMenu*>(GetController(iMenu))->EnableValue(float(iEntry), false, false, false);
 }
 
-// Hosts that can't switch the mode always have it
+// In hosts that can't switch MIDI mono mode it is always on
 void CMonolithShell::AddMonoMode()
 {
     const int iFlags = C::kFlagTakenOver | (m_bSupportsSwitchableMIDIMonoMode ? C::kFlagUnrestricted : C::kFlagFixed);

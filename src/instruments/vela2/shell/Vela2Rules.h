@@ -23,7 +23,7 @@ private:
     struct TClient
     {
         int m_iWatched;
-        long m_lZero; // where its value is 0
+        long m_lZero; // the position at which its value is 0
         TShared<long> m_lCentre, m_lLow, m_lHigh;
         TShared<long> m_lReference{ 0 }; // its position with the macro at 0; may lie beyond centre and ends
         // On which side of the centre people have left it; 0: at the centre, where it stays

@@ -26,7 +26,7 @@ CVela2Shell::CVela2Shell(long lSubID)
 
 CVela2Shell::~CVela2Shell()
 {
-    ClearDependencies(); // they reach for the parameters through this class
+    ClearDependencies(); // rules access the parameters through this class
     if (--m_i32Instances == 0)
         DeallocateStaticData();
 }
