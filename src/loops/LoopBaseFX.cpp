@@ -40,9 +40,9 @@ void CLoopBaseFX::SetLength(long lBeats)
 }
 
 // The first engine that finds the group's action finished stores the position of its block. All engines take their
-// commands with the next block, because some may have played this one already. If this block holds a point to start at,
-// the others take them at once, and only those are late. A host whose position stands still doesn't keep the engines
-// waiting.
+// commands with the next block, because some may have played this one already. But if this block holds a point to start
+// at, engines that haven't played it yet take them at once, and only the others are late. A host whose position stands
+// still doesn't keep the engines waiting.
 bool CLoopBaseFX::MayTakeCommands(bool bPoint)
 {
     const int64_t llBefore = std::exchange(m_llBlockBefore, m_lBlockStart);

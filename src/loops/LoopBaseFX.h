@@ -81,7 +81,7 @@ protected:
     void StartClick();
     long FrameAfterCountIn(long lFrames); // advances the count-in: call it once a block
     void ResetCountIn() { m_bCountInArmed = m_bCountingIn = false; }
-    void AntiClickPlaybackFadeIn(); // over the first 5 ms that the next function gets
+    void AntiClickPlaybackFadeIn(); // begins a fade-in of 5 ms, which the next function applies
     void RenderAntiClickStartingFadeIn(float* const* ppBuffers, long lFrames, long lOffset);
     void RenderSilence(float* const* ppBuffers, long lFrames) const;
     void ResetFadeOut();

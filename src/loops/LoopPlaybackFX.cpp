@@ -395,7 +395,7 @@ void CLoopPlaybackFX::FollowController(bool bWouldJump)
         m_eMode = kLooperWaitingToPlay;
     } else if (!m_Controller.IsPlaying() || (m_eMode == kLooperFadingOut && m_Controller.IsFadedOut())) {
         m_bStoppedAtEnd = m_eMode != kLooperStopping;
-        m_bWasPlayingAtReset = false; // it has ended since
+        m_bWasPlayingAtReset = false; // playing has ended since the reset
         Stop();
     } else if (m_eMode == kLooperFadingIn && !m_Controller.IsFading()) {
         m_eMode = kLooperPlaying;

@@ -486,7 +486,8 @@ void CLoopRecorderFX::Start(eLooperTransportMode eMode, long lFrame)
             m_lPassFrames = m_lPosition + lLeft;
             m_dCarry = dLeft - double(lLeft);
         }
-    } else if (bNew && (m_lGroup == 0 || m_bPlayFromSong)) { // else it goes with what its group begins with
+    } else if (bNew && (m_lGroup == 0 || m_bPlayFromSong)) {
+        // Other loops of a group keep no place in the song: they start when the group starts
         KeepPlace(lFrame - m_lMissed);
     }
     AntiClickPlaybackFadeIn();

@@ -84,7 +84,7 @@ void CLoopRecorderFX::Render(float* const* ppIn, float* const* ppOut, long lFram
     if (isPlaying()) {
         for (long lDone = 0, n; lDone < lFrames; lDone += n) {
             n = std::min(lFrames - lDone, m_lPassFrames - m_lPosition);
-            if (m_PunchOut.m_lLeft > 0 && m_PunchOut.m_lPosition > m_lPosition) // the sound after it is still written
+            if (m_PunchOut.m_lLeft > 0 && m_PunchOut.m_lPosition > m_lPosition) // the sound there isn't written yet
                 n = std::min(n, m_PunchOut.m_lPosition - m_lPosition);
             m_lFadeOutLeft = Sound(m_lPosition, From(ppOut, m_lChannels, lDone).data(), n, m_lFadeOutLeft);
             const TChannels apIn = From(ppIn, m_lChannels, lDone);

@@ -54,7 +54,7 @@ protected:
     static constexpr long kSilently = CCTRLController::kSnap | CCTRLController::kFilter;
     void Set(long lIndex, float fValue, long lMode = kSilently);
     void SetAndReport(long lIndex, float fValue, TAutoCallbackHint eHint);
-    void FollowMetronomePref(long lIndex, TAutoCallbackHint eHint); // now and then
+    void FollowMetronomePref(long lIndex, TAutoCallbackHint eHint); // call it now and then
 
     long WriteSettings(void* pBuffer, bool bFile, std::span<CLooperSettings::TChunk const> chunks); // or their size
     void ReadValues(void const* pBlob, int iExcept); // except for parameters with one of these flags

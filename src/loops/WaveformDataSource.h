@@ -31,7 +31,7 @@ public:
     virtual ~VXDSPFileMarkersDataSource() = default;
     virtual KolxRef<__KolxArray> markerInformation() = 0;   // a dictionary for each; null without markers
     virtual double currentMarkerPosition() = 0;             // of the marker that is playing, a little ahead
-    virtual void setPlaybackPosition(double dPosition) = 0; // goes to the marker before it
+    virtual void setPlaybackPosition(double dPosition) = 0; // goes to the last marker up to there
     virtual KolxRef<__KolxString> fileName() = 0;
     virtual bool isEmpty() = 0;
     virtual bool isUsingBeats() = 0;
