@@ -80,7 +80,7 @@ private:
     void FindPlace();
     void Shuffle();
     bool PlayStep(long lPosition, long lFrames);
-    bool FindRhythmStep(bool bWrapped, bool& bNotesBegin); // false: the last one goes on
+    bool FindRhythmStep(bool bWrapped, bool& bNotesBegin); // false: the last step goes on
     void PlayNotes(CArpStep const& step, bool bOdd, long lTime);
     void PlanChord(long lOn);
     void Plan(CArpMidiNote note, long lOn);
@@ -93,7 +93,7 @@ private:
     std::span<CArpMidiNote const> m_Notes, m_Chord;
     TBoundedList<uint16_t, 8 * kMaxArpNotes + 8> m_Shuffled;
     CMidiArpNoteQueue m_Queue;
-    TStruck m_Struck; // the last one since the hand has begun
+    TStruck m_Struck; // the last step that was played since the hand has begun
     CScaleHeavy m_Scale;
     uint32_t m_uRandom;
     int m_iTranspose = 0, m_iRhythmSteps = 0, m_iCycleSteps = 0;

@@ -6,7 +6,7 @@
 class CMidiArpNoteSorter
 {
 public:
-    // Four variations of each
+    // The first of four variations of each order
     enum EOrder : int { kUp = 0, kDown = 4, kUpDown = 8, kOutsideIn = 12, kRandom = 16, kAsPlayed = 20 };
     struct TSettings
     {

@@ -200,7 +200,7 @@ bool CMidiTranslatedScriptsShell::OnSetSettings(void const* pBlob, long, long)
         const auto pTree = ReadPList(pBody, iLength - 8);
         auto const* const pDictionary = KolxCast<__KolxDictionary>(pTree.Get());
         if (pDictionary && pDictionary->Get("processorID")) {
-            m_bChosen = true; // whatever the menu says: fixed ones leave it as it was
+            m_bChosen = true; // so that the menu's value, which LoadValues sets, doesn't choose another processor
             Choose(eMidiProcessorID(NumberInDict(pDictionary, "processorID", eNoProcessor)));
         }
     }

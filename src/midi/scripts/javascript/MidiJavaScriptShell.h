@@ -111,8 +111,8 @@ private:
     Semaphore m_Done{ 0 };
     TShared<bool> m_bAnswered{ false };
     TShared<long> m_lLiveDelay{ 0 }; // m_lDelay as hosts know it: a reset doesn't change it
-    long m_lToldDelay = 0;           // for the main thread
-    // For the audio thread
+    long m_lToldDelay = 0;           // used by the main thread only
+    // Used by the audio thread only
     bool m_bAtWork = false;
     bool m_bForget = false; // there was a reset: what the script makes of its present block is dropped
     long m_lDelay = 0;      // frames
