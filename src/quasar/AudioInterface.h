@@ -14,8 +14,9 @@ class Envelope;
 constexpr float kTempoUntilTold = 120.0f; // beats a minute, until the host gives a tempo; not every host does
 }
 
-// The engine as shell and preset see it. Blocks and clearNotes run on the audio thread. Functions that change effects
-// or preview sounds need the preset's mutex; values that the editor draws are read without a lock.
+// The engine as shell and preset see it. Blocks run on the audio thread. They need the preset's mutex, and so do reset,
+// clearNotes, previewAudio, and inserting, removing or swapping effects. Values that the editor draws are read without
+// a lock.
 class QuasarAudioInterface
 {
 public:

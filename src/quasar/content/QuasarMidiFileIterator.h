@@ -12,7 +12,8 @@ public:
     explicit QuasarMidiFileIterator(std::string const& sPath);
     bool rewind(); // false: no notes
     bool hasNextEvent() const { return m_uNext < m_vNotes.size(); }
-    // The note-on, and where the note starts and ends in beats. After the last one 0 and 0, and the event as it was.
+    // Stores the note-on, and answers the note's start and end in beats. After the last note: 0 and 0, and event stays
+    // as it is.
     std::pair<double, double> getNextNoteEventAndBeatPos(QuasarMidiEvent& event);
 
 private:

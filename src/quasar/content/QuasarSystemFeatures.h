@@ -34,16 +34,16 @@ public:
     bool m_universalContentLibrary = false;
     std::vector<std::string> m_searchEnginePaths;
 
-    KolxRef<__KolxBundle const> m_mainBundle, m_dspBundle, m_editorBundle; // of the host, of this library
+    KolxRef<__KolxBundle const> m_mainBundle, m_dspBundle, m_editorBundle; // of the host, this library and its editor
     std::string m_mainResourcesFolder, m_dspResourcesFolder, m_editorResourcesFolder;
 
     std::string m_userName, m_homeFolder, m_tempFolder, m_realDesktopFolder, m_desktopFolder, m_documentsFolder,
         m_musicFolder, m_systemLibraryFolder, m_userLibraryFolder, m_systemAppSupportFolder, m_userAppSupportFolder;
 
     std::string m_factoryContentRoot, m_legacyContentRoot, m_userContentRoot;
-    std::string m_editorLibrariesFolder; // factory libraries of the editor
-    std::string m_dspQuasarResources;    // and of this library: waves, tables, presets of modules
-    std::string m_userTempFolder;        // clipboards; of this process alone
+    std::string m_editorLibrariesFolder; // factory content for the editor
+    std::string m_dspQuasarResources;    // factory content of this library: waves, tables, presets of modules
+    std::string m_userTempFolder;        // for clipboards; only this process uses it
     std::string m_factoryLoopsFolder, m_factoryImpulseResponsesFolder;
     std::vector<std::string> m_additionalSampleFolders;
 
@@ -90,8 +90,8 @@ public:
     // Below the library's folder. Presets of single modules lie in "Subsettings", unless the plain name is asked for.
     static std::string subdirectoryForResourceType(ResourceType eType, bool bPlain);
 
-    // The content of a folder, with one of the extensions. One level: iDepth says how far to look for files before a
-    // folder is listed; 0 lists all folders.
+    // Lists one level: the folder's files with one of the extensions, and its folders. iDepth 0: all of them; else only
+    // those in which such files are found, iDepth levels deep at most.
     static void getDirectoryList(std::string const& sFolder, KATree& tree, std::vector<std::string> const& vExtensions,
                                  int iDepth, bool bPackagesAsFolders, bool bScanFlag);
     // Everything below a folder, each real folder once: links may point upwards. Numbers the files on from uFiles.

@@ -88,7 +88,7 @@ long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long 
     if (const THostImport import(pDictionary); import.m_iContext == kImportContext) {
         if (import.m_vFiles.size() != 1)
             return kErrSetting;
-        if (CheckCompatibility(pData, lSize, nullptr)) // a setting that waited for the set-up, like the recording
+        if (CheckCompatibility(pData, lSize, nullptr)) // setting and recording both came before the set-up
             QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary);
         auto const* const pRange = KolxCast<__KolxArray>(pDictionary->Get("SettingsImportSampleStartEnd"));
         const bool bRange = pRange && pRange->Count() >= 2;

@@ -129,7 +129,7 @@ bool SampleQuasarPreset::lacksSoundOfMode(int iSource)
         return false;
     QuasarAudioLib2::QsaFile const* const pQsa = pZone->getQsa();
     const int iMode = quick.SynthMode[iSource];
-    // Spectra come with a quiet partial. A pure tone has no more of them itself, but no spectra either
+    // An analysis as spectra also has one quiet partial. A pure tone has one partial, too, but no spectra
     const bool bSpectra = pQsa && pQsa->spectralData->getNumFrames() > 0;
     const bool bThere = iMode == kQuickGranular   ? !pQsa
                         : iMode == kQuickAdditive ? pQsa && (!bSpectra || pQsa->additiveData->numPartials > 1)

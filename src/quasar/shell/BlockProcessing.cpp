@@ -185,7 +185,7 @@ void QuasarBaseShell::reset(bool bForce)
 {
     if (!m_pAudio)
         return;
-    QuasarPreset* const pPreset = m_pPreset.get(); // null while it is made
+    QuasarPreset* const pPreset = m_pPreset.get(); // null while it is being created
     const bool bReduced = pPreset && pPreset->isMobixThreeQuarterSR();
     const float fRate = bReduced ? 0.75f * m_fSampleRate : m_fSampleRate;
     const bool bNewRate = fRate != m_pAudio->getSampleRate();

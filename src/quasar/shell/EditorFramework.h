@@ -45,7 +45,7 @@ public:
     virtual void prepareHostLoad() = 0;
 
 protected:
-    ~Quasar2EditorInterface() = default; // DeleteQuasar2Editor
+    ~Quasar2EditorInterface() = default; // use DeleteQuasar2Editor
 };
 
 // All presets of the user and the factory
@@ -84,7 +84,7 @@ public:
                                     QuasarSharedLib2::QuasarPresetSummary const& summary) = 0;
 };
 
-// The functions that the bundle exports; null: it doesn't
+// The functions that the bundle exports; null: it doesn't have this one
 struct TEditorFramework
 {
     explicit TEditorFramework(__KolxBundle const* pBundle);

@@ -74,16 +74,16 @@ private:
     const bool m_bEventLatency;
     bool m_bReduced = false;
     int64_t m_lHostFrames = 0, m_lEngineFrames = 0; // since the reset
-    TMoment m_Next;                                 // of the next engine block, noted when the host was there
+    TMoment m_Next;                                 // start of the next engine block, noted while the host is there
     bool m_bNextKnown = false;
 
     // The engine's block: its input fills up while its output is taken
     int m_iTaken = kQuasarBlock;
     alignas(32) float m_aIn[2][kQuasarBlock] = {};
-    alignas(32) float m_aPlayedIn[2][kQuasarBlock]; // while the engine reads it
+    alignas(32) float m_aPlayedIn[2][kQuasarBlock]; // the last full input, for the engine
     alignas(32) float m_aOut[2][kQuasarBlock] = {};
 
-    // At the reduced rate: between two frames of the engine, in quarters
+    // At the reduced rate: the place between two frames of the engine, in quarters
     int m_iPhase = 0;
     float m_aFrom[2] = {}, m_aTo[2] = {}, m_aLastIn[2] = {};
 

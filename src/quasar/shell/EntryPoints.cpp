@@ -39,7 +39,7 @@ void QuasarPluginCancelRefreshLibrary() { Quasar2Shell::CancelRefresh(); }
 
 bool QuasarPluginDeletePreset(char const* pPath)
 {
-    Quasar2Shell shell; // there may be no other
+    Quasar2Shell shell; // because there may be no other instance
     const std::shared_ptr<QuasarPresetDatabase> pDatabase = shell.getPresetDatabase();
     return pDatabase && pPath && pDatabase->deletePreset(pPath);
 }

@@ -83,7 +83,7 @@ static int Existing(std::string const& sCandidate, std::string& sResult, bool bN
 int QuasarBaseShell::resolveResourcePath(std::string const& sPath, std::string& sResult, bool bEditorLibraries,
                                          bool bNoCheck)
 {
-    const std::string s = sPath; // may be the result
+    const std::string s = sPath; // a copy, because sResult may be sPath itself
     sResult = s;
     int iKind;
     const size_t uPrefix = VXPathClassifier::hasTunerackSearchPrefix(s, iKind);
@@ -112,7 +112,7 @@ int QuasarBaseShell::resolvePresetPath(std::string const& sPath, std::string& sR
 int QuasarBaseShell::resolveSamplePath(std::string const& sPathGiven, std::string& sResult, bool bHostKind3,
                                        bool bInteractive, bool bQuiet, __KolxDictionary* pDictionary)
 {
-    const std::string sPath = sPathGiven; // may be the result
+    const std::string sPath = sPathGiven; // a copy, because sResult may be sPathGiven itself
     sResult = sPath;
     if (m_iSampleSearchBudget == 0 || sPath.empty())
         return kNotFound;
@@ -167,7 +167,7 @@ int QuasarBaseShell::resolveSamplePath(std::string const& sPathGiven, std::strin
     if (iResult != kNotFound)
         return iResult;
     if (iAsk)
-        m_bInteractiveSampleSearch = false; // once is enough
+        m_bInteractiveSampleSearch = false; // the user is only asked once
     if (!bQuiet && m_iSampleSearchBudget > 0)
         --m_iSampleSearchBudget;
     return kNotFound;
@@ -224,7 +224,7 @@ std::vector<std::string> const* QuasarBaseShell::getResourceFileList(ResourceTyp
                                                                                 : nullptr;
 }
 
-// Which files were imported here
+// The history of imported files
 
 int QuasarBaseShell::addToImportHistory(CFileRef const& file)
 {

@@ -99,7 +99,8 @@ void QuasarBaseShell::triggerMidiNote(MidiTriggerEventMode eMode, int iNote, int
     }
 }
 
-// One note, and only while nothing else is held. Its end comes with a later block than its start.
+// Starts or ends the note that an editor triggers. It starts only while no other note is held, and ends in a later
+// block.
 void QuasarBaseShell::AddTriggeredNote(EngineStream::TBlock& block)
 {
     uint8_t uStatus = 0;

@@ -27,7 +27,7 @@ int Quasar2Shell::buildLegacyAutomationMap(AutomationMapping eMapping, bool bPer
         for (int id = idFirst; id <= idLast; ++id)
             v.push_back(id);
     };
-    const auto addArps = [&](int iFirst, int iLast) { // 0 is that of all sources
+    const auto addArps = [&](int iFirst, int iLast) { // 0: the arpeggiator of all sources
         for (int k = 0; k < kArpControls; ++k)
             add(kSAArpCur + k * kQuasarArps + iFirst, kSAArpCur + k * kQuasarArps + iLast);
     };
@@ -36,7 +36,7 @@ int Quasar2Shell::buildLegacyAutomationMap(AutomationMapping eMapping, bool bPer
         add(0, 416);
         return int(v.size());
     }
-    add(0, kRemixY); // 0 is none
+    add(0, kRemixY); // 0 is no parameter
     add(kAAmp, kDAdNOsc);
     add(kASpVol, kDSpVol);
     add(kASpHp, kDF3Res);
@@ -74,7 +74,7 @@ int Quasar2Shell::convertLegacyAutomationIndex(long lIndex) const
     return lIndex >= 0 && size_t(lIndex) < m_vOldAutomation.size() ? m_vOldAutomation[size_t(lIndex)] : -1;
 }
 
-// Parameters of elements that other elements have replaced; those of source A, which the other sources' follow
+// Parameters of elements that other elements have replaced. The table has source A's; B's to D's come right behind them
 static constexpr struct
 {
     int m_iFrom, m_iTo, m_iMade;
@@ -96,7 +96,7 @@ bool Quasar2Shell::CheckCompatibility(void const* pBlob, long lSize, std::vector
         return false;
     if (lSize < 0)
         lSize = long(strnlen(pText, 1 << 20));
-    const auto pList = KolxAdopt(isPropertyList(pText, lSize)); // of another host
+    const auto pList = KolxAdopt(isPropertyList(pText, lSize)); // from another host
     if (auto const* const pWrapper = KolxCast<__KolxDictionary>(pList.Get());
         pWrapper && uint32_t(LongFromKolxNumber(pWrapper->Get("manufacturer"))) == FourCC("KesA") &&
         uint32_t(LongFromKolxNumber(pWrapper->Get("subtype"))) == FourCC("KeC2"))

@@ -29,7 +29,7 @@ static void CopyText(char* pBuffer, unsigned long uSize, std::string const& s)
 }
 static KolxRef<__KolxString> Text(std::string const& s) { return KolxAdopt(KolxStringCreate(s)); }
 
-// Whether its positions are whole numbers
+// Whether a parameter's positions are whole numbers
 static bool IsStepped(QuasarPreset& preset, long id)
 {
     const ParamType eType = parameterInfo(preset, int(id)).type();
@@ -149,7 +149,7 @@ bool QuasarBaseShell::CtrlGetValue(long id, float& fValue)
 
 long QuasarBaseShell::CtrlGetFaderPosition(long id)
 {
-    constexpr long kPadNames = 1000000, kArpeggiated = 8191; // how hosts ask for them
+    constexpr long kPadNames = 1000000, kArpeggiated = 8191; // the numbers by which hosts ask for these two
     if (id == kPadNames)
         return kRemixCellNames;
     if (id == kArpeggiated)
@@ -196,7 +196,7 @@ void QuasarBaseShell::SendKnobsAgain(long idType)
             if (const TSentPosition sent = m_aSentPositions[EffectKnob(id)]; sent.m_uMoment == m_uSentMoment)
                 QuasarBaseShell::CtrlSetFaderPosition(id, sent.m_iPosition, kSourceAutomation);
     };
-    constexpr int kOfPartials = 4 * kQuasarSources; // a morph has one effect for all sources
+    constexpr int kOfPartials = 4 * kQuasarSources; // knobs of all sources: a morph has one effect for them
     if (In(idType, kAAdEfT1, kDAdEfT3))
         send(kAAdEP1 + int(idType - kAAdEfT1) / kQuasarSources * kOfPartials, kOfPartials);
     else if (In(idType, kASpEfT1, kDSpEfT3))
@@ -229,7 +229,7 @@ void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource 
         if (lPosition == kLearn) {
             m_dLearnStart = MonotonicSeconds();
             m_bLearnBegins = true;
-            m_iLearned = -1; // of an earlier try
+            m_iLearned = -1; // forgets an earlier try
             m_iLearnSlot = int(id) - kMIDICtrlA;
         } else if (lPosition == kOff || In(lPosition, kFirst, 122)) {
             m_pPreset->setParamInt(int(id), int(std::max(lPosition - 4, 0L)), true, kSourceLibrary);

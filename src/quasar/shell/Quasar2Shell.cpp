@@ -191,7 +191,7 @@ long Quasar2Shell::OnSetNonPSTSettings(void const* pData, long lSize, long lFlag
     }
     if (const long lStatus = QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary))
         return lStatus;
-    if (m_pPreset->takeOfSampleInstrument()) // the controls of sources that are off get something to do
+    if (m_pPreset->takeOfSampleInstrument()) // controls of sources that are off get other parameters
         m_pPreset->updatePerformControlsInSampleQuasarPreset();
     return 0;
 }

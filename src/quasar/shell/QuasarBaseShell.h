@@ -192,7 +192,7 @@ public:
     void sendMessage(int id) override; // a parameter that moved; any thread
 
 protected:
-    virtual std::unique_ptr<QuasarSharedLib2::QuasarPreset> CreatePreset(); // with the set-up
+    virtual std::unique_ptr<QuasarSharedLib2::QuasarPreset> CreatePreset(); // called by the set-up
     virtual void OnRendered() {} // after each of the engine's blocks, with the preset's mutex held
     // For destructors of subclasses
     void ReleaseEngine();
@@ -252,7 +252,7 @@ private:
 
     // Changed with the preset's mutex held
     NoteTail m_Tail;
-    bool m_bSounds = false, m_bRunning = false; // the last block that was rendered
+    bool m_bSounds = false, m_bRunning = false; // in the last block that was rendered
     double m_dNextBlock = 0.0;                  // beats
 
     // Requests to the audio thread. Nearly always there is none, and reading costs less than an exchange.
@@ -262,7 +262,7 @@ private:
     std::atomic<int> m_iFade{ kNoFade };
     std::atomic<bool> m_bRestart{ true }; // drops the sound that was rendered ahead
     std::atomic<bool> m_bReducedRate{ false };
-    std::atomic<std::thread::id> m_AudioThread{}; // that rendered the last block
+    std::atomic<std::thread::id> m_AudioThread{}; // the thread that rendered the last block
     std::atomic<int> m_iNoteOnWanted{ -1 };       // note and velocity
     std::atomic<int> m_iTriggeredNote{ -1 };      // the last one
     std::atomic<bool> m_bNoteOffWanted{ false };

@@ -43,7 +43,7 @@ public:
     // meanwhile hold from the next sound on, without a fade
     virtual void rest() { reset(m_fSampleRate); }
 
-    // For some effects only. Called with the preset's mutex held, except setWaveform, which copies the sound
+    // For some effects only. The first three are called with the preset's mutex held, the others also without it
     virtual void setBPFilter(KAEffect*, bool /*bComesLater*/) {} // a band reject's band-pass filter; null: none
     // Fades what a band-pass filter has removed from the last block
     virtual void fadeRejected(const float* /*pGains*/) {}

@@ -95,7 +95,7 @@ struct EngineBlock
     int BendRangeOf(int iChannel) const { return m_iMidiMonoMode && iChannel != m_iBaseChannel ? m_iBendRange : 0; }
 };
 
-// Values that note properties which count notes have for a new note
+// For a new note: the values of all note properties that count notes
 struct NoteSteps
 {
     float m_fSpeed;

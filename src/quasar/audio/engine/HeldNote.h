@@ -12,7 +12,7 @@ struct HeldNote
     float m_fPitchOffset; // semitones
     int m_iVelocity;
     int m_iChannel;
-    bool m_bHeld;             // false: only the pedal holds the note
+    bool m_bHeld;             // false: only the pedal or a latch holds the note
     float m_fPressure = 0.0f; // the key's own or that of all keys, whichever moved last
     bool m_bEnds = false;     // its note-off comes later in this block
 };

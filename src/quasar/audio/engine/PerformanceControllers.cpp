@@ -35,7 +35,7 @@ void QuasarVoiceManager::setModMidiValue(int iController, int iRow, float fValue
         pVoice->setModMidiValue(iController, iRow, fValue);
 }
 
-// For voices of the played key, not for notes of arpeggiators
+// Sets the pressure of a played key and its voices, but not of notes that arpeggiators play
 float QuasarVoiceManager::setPolytouch(float fValue, int iKey)
 {
     for (HeldNote& held : m_HeldNotes)

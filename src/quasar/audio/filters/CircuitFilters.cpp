@@ -250,7 +250,7 @@ template <class TCircuit, class V, int kVectors> [[gnu::flatten]] void RunLanes(
     const auto state = [](size_t k) { return [k](const TChannel& c) { return c.m_state->data() + 4 * k; }; };
     const auto reached = [](const TChannel& c) { return &c.m_reached->m_fCutoff; };
 
-    const TChannel* ap[kVectors * kLanes]; // the last one again where there are fewer
+    const TChannel* ap[kVectors * kLanes]; // if there are fewer, the last one is repeated
     for (int j = 0; j < kVectors * kLanes; ++j)
         ap[j] = run.m_pChannels + std::min(j, run.m_iCount - 1);
     TLanes<TState, V> aLanes[kVectors];
