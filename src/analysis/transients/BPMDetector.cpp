@@ -114,7 +114,7 @@ bool CBPMDetector::AddToHistory(CTransients& history, const CTransient& transien
     return history.size() >= 3;
 }
 
-// An interval to an earlier transient gives a tempo if it is an even multiple of the latest interval
+// An interval to an earlier transient gives a tempo if it is 2, 4, 6 or up to 16 times the latest interval
 bool CBPMDetector::CompareIntervals(const CTransients& history, bool bAdaptive)
 {
     static constexpr double kMostBeats = 17.0, kOffBeat = 0.01;

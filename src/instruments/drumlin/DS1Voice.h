@@ -234,7 +234,7 @@ private:
     float* Line(long lLine) const { return m_pControl + lLine * m_ProcData.m_lNumControlBlocks; }
     float* RouteLine(long e) const { return Line(kFirstRouteLine + e); }
     float* Audio(long lLine) const { return m_pAudio + lLine * m_ProcData.m_lMaxFrames; }
-    // Also while it fades out. At a new hit, sources of the last one don't fade any more.
+    // Also true while the source fades out. At a new hit, sources of the last one don't fade any more.
     bool IsSent(EPath ePath, long s) const { return !m_bJump && m_aaSend[ePath][s].m_Share.Value() > 0.0f; }
     bool IsRendered(long s) const { return m_aOn[s] || IsSent(kFilterPath, s) || IsSent(kDirectPath, s); }
     static bool Glides(long e) { return e > kAmp && e < kPan; } // levels and pan glide where they are applied

@@ -176,7 +176,7 @@ void CVela2Backplane::EditPoints(TVela2Points const& points)
         if (float const* const pLevels = envelope.GetLevel(i)) {
             std::copy_n(pLevels, TVela2Points::kDims, m_Points.m_aLevels[i].begin());
             m_Points.m_afTimes[i] = envelope.GetTime(i);
-        } else { // behind the end, where the edits may have left anything
+        } else { // behind the end, where edits may have left any values
             m_Points.m_aLevels[i] = points.m_aLevels[i];
             m_Points.m_afTimes[i] = points.m_afTimes[i];
             ForVoices([&](V& v) {

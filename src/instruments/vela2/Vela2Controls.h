@@ -35,8 +35,8 @@ public:
     // rate of its own, its times are shown as shares of it.
     bool GetVecEnvTimeString(long lPoint, char* pValue, unsigned long uValue, char* pUnit, unsigned long uUnit) const;
 
-    // The mix lies in a triangle, so that X leaves Y only a part of its range. fTolerance: a value that is so little
-    // outside may stay.
+    // The mix lies in a triangle, so that X leaves Y only a part of its range. fTolerance: how far outside a value
+    // may lie and stay as it is.
     static constexpr float kInTriangle = 0.001f;
     static float InTriangle(float fX, float fY, float fTolerance = 0.0f);
     static void OscLevelsFromXY(float fX, float fY, float* pLevels);
