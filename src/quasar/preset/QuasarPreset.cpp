@@ -28,7 +28,7 @@ QuasarPreset::~QuasarPreset()
     if (m_sSourceClipboard.empty())
         return;
     VXFSUtils::deleteFile(m_sSourceClipboard);
-    // Analyses stay for undone steps that have them
+    // Analysis files stay, because undo steps may still use them
     VXFSUtils::deleteDirectory(VXPathUtils::deleteLastPathComponent(m_sSourceClipboard), false, false);
 }
 

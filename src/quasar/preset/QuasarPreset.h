@@ -199,7 +199,7 @@ public:
     int getCurrentModulationTarget() override { return CSCur; }
 
     // --- Filters and effects as their knobs show them: parameters/
-    int getFilterTypeForParam(int id, bool& bFilterOn); // -1: of no filter
+    int getFilterTypeForParam(int id, bool& bFilterOn); // -1: it belongs to no filter
     std::string getFilterDisplayName(std::string& sName, int id, bool bKeepPrefix, bool bWithSource);
     void getFilterParamString(int id, float fValue, std::string& sText, int iFilterType);
     float convertFilterParamString(int id, float fNumber, std::string const& sText, int iFilterType);
@@ -258,10 +258,10 @@ public:
     bool deleteLastModulatorOfType(ModType eType);
     void copyModulation(ControlSignal* pFrom, ControlSignal* pTo, bool bDepths, bool bClearSurplus);
     void applyFactorToDepthOfModulation(ModType eType, int iSource, float fFactor, bool bBipolar);
-    float getModMapValue(int iModMap, float f) const; // counts from 1
+    float getModMapValue(int iModMap, float f) const; // iModMap counts from 1
     void setModMap(int iModMap, Envelope const& curve);
     void clearModMap(int iModMap);
-    void removeModMap(int iModMap); // from all slots; counts from 1
+    void removeModMap(int iModMap); // from all slots; iModMap counts from 1
     bool deleteLastModMap();
     void removeUnreferencedModulators(ModType eType);
     int countModMapUsers(int iModMap); // slots, and sources whose partials or spectra it shapes; counts from 1

@@ -1,4 +1,4 @@
-// From files to assets
+// Loads assets from files
 #include "platform/Paths.h"
 #include "quasar/preset/assets/AudioAssetManager.h"
 #include <algorithm>

@@ -174,7 +174,7 @@ void QuasarImportManager::applyResultsToZone(int iSource, QuasarZone& zone, Anal
     if (!hasFlag(kImportKeepsMarkers)) {
         ZoneKeyMarkers markers = r.markers;
         if (analysisTypes[iSource] == kImportSampler && markers.m_dLoopStart == markers.m_dLoopEnd) {
-            markers.m_dLoopStart = markers.m_dRegionStart; // samplers can't hold a sound at a place
+            markers.m_dLoopStart = markers.m_dRegionStart; // samplers can't hold a sound at one point
             markers.m_dLoopEnd = markers.m_dRegionEnd;
         }
         zone.markers.set(markers, bAllFour);
@@ -274,7 +274,7 @@ void QuasarImportManager::matchMorphedLoops()
             constexpr double kNear = 0.06; // seconds: as far as earlier versions moved the end of a file's loop
             ZoneMarkers& markers = zone.morphMarkersCurrent ? zone.markers : zone.otherMarkers;
             const double dFrom = markers.timeOf(markers.loopStart), dTo = markers.timeOf(markers.loopEnd);
-            if (dFrom == dTo && markers.times.getNumPoints() == 4) { // more are the user's own
+            if (dFrom == dTo && markers.times.getNumPoints() == 4) { // more markers are the user's own
                 vHeld.push_back(&markers);
                 uHeld |= 1u << s;
             } else if (dFrom <= markers.times.minX() + kNear && dTo >= markers.times.maxX() - kNear)

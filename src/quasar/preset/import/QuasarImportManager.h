@@ -64,7 +64,7 @@ struct AnalysisResults
 struct ImportRegion
 {
     std::string path;
-    // first frame, and the frame behind the last; both 0: whole sample, no loop
+    // First frame, and the frame behind the last; both 0: whole sample, no loop
     std::pair<int64_t, int64_t> samples, loop;
     int rootKey = -1; // -1: to be found out
 };

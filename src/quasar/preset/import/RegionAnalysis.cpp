@@ -212,7 +212,7 @@ struct QuasarImportManager::SampleAnalysis
     }
     bool isRhythmic() const { return known().tempoConfidence >= kRhythmic; }
 
-    // At the rate that spectra, partials and formants need
+    // The analyser at the sample rate that spectra, partials and formants need
     AudioAnalyser& spectralAnalyser()
     {
         if (analyser->getSampleRate() != QuasarAudioLib2::kAnalysisRate) {

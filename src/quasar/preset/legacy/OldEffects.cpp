@@ -95,7 +95,7 @@ void OldEffect::ReadSettings(QuasarLoadManager& loader)
             m_vSettings.emplace_back(iPlace == kFxDelF1Typ ? kFxDelF1Fat : kFxDelF2Fat, bFat);
         }
         if (id == kDelF2Ty2 && (loader.getVersion() == 23 || loader.getVersion() == 24))
-            loader.readIntParamValue(i, id); // it is there twice
+            loader.readIntParamValue(i, id); // the text has this line twice
     });
 }
 
@@ -268,7 +268,7 @@ bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager& loader, float* pL
     if ((loader.getMode() == kLoadModeEffectRack && !carried.read(loader, bSyncedTimes)) || loader.getText().brokeOff())
         return false;
 
-    // All is there
+    // Everything was read
     if (QuasarAudioInterface* pAudio = getShellInterface()->getAudio())
         for (const auto& [iSlot, effect] : vEffects)
             pAudio->prepareEffect(effect.m_eType);

@@ -50,7 +50,7 @@ void QuasarPreset::updateLegacyNoiseVolume()
     LegSpVol = LegSpVol && AnySource(*this, [](SourceSettings const& source) { return source.On && source.NsOn; });
 }
 
-// --- Spectra as old analyses have them
+// --- Spectra of old analyses
 
 // Whether old spectra can be converted while their source is off
 static bool CanConvert(QuasarAudioLib2::ZoneSpectralData const& data)

@@ -133,7 +133,7 @@ void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventS
 {
     if (getParameterInfoRecord(id)->flags & kParamHasRule)
         preset.postSetParam(id, bChanged);
-    const bool bSolo = id >= kS1Solo && id <= kS4Solo; // "off" ends that of any source
+    const bool bSolo = id >= kS1Solo && id <= kS4Solo; // "off" ends the solo of any source
     // Zones have other markers while they are morphed, and sources the effects of the one that leads
     if (bool bAny; (bChanged || bSolo) && ChoosesMorphedSources(id)) {
         if (CPlayingThread::Here())
@@ -262,7 +262,7 @@ int limitParamInt(QuasarPreset& preset, ParameterInfoRecord const& record, int i
 {
     const int id = record.id, iCount = record.valueCount ? record.valueCount : preset.getValueCount(QuasarParamID(id));
     for (QuasarParamID eCurrent : { kLfoCur, kAhdCur, kMsgCur, kSeqCur, kEfCur, kMxyCurX, kMxyCurY, kMmpCur })
-        if (id == eCurrent) // presets may have the current one before they have their number
+        if (id == eCurrent) // presets may set the current one before the number of modulators
             return std::clamp(iValue, 0, (id == kMmpCur ? kQuasarModMaps : kQuasarModulators) - 1);
     if (id >= kMIDICtrlA && id <= kMIDICtrlD)
         return std::clamp(iValue, 0, 118);

@@ -124,7 +124,7 @@ bool QuasarPreset::getStringParamValue(QuasarParamID id, std::string* pValue)
     return true;
 }
 
-// Where the presets of a kind of module are
+// The folder with the presets of a kind of module
 static std::string ModuleFolder(QuasarPreset& preset, ResourceType eType, bool bUser)
 {
     if (bUser)

@@ -221,7 +221,7 @@ bool QuasarPreset::isParamHidden(QuasarParamID id)
 
     if (In(id, kContrl1, kXyPad2y)) // users name them, so the name isn't checked
         return false;
-    const std::string sName = getParamName(id, true, false, true); // last, it takes longest
+    const std::string sName = getParamName(id, true, false, true); // checked last, because it takes longest
     return sName.empty() || (sName.size() > 6 && sName.find("(empty)") != std::string::npos) ||
            (!bMain && sName.find("Leg") != std::string::npos);
 }

@@ -529,7 +529,7 @@ static float DefaultOfSignal(QuasarPreset& preset, QuasarParamID id, QuasarParam
     if (info.effectInfo)
         return info.effectInfo->defaultValue;
     if (iFilter < 0) {
-        // In a morph all play the effects of the one that leads
+        // In a morph, all sources play the effects of the leading one
         if (const int i = id - kAAdEP1; id >= kAAdEP1 && id <= kDAdEP12)
             return preset.getAdditiveEffectParamDefaultValue(
                 i % 4, i / 4, preset.sources[preset.getMasterAdditiveSource(i % 4)].AdEfT[i / 16]);

@@ -33,7 +33,7 @@ void QuasarAdditiveUtils::choosePoints(QuasarZone& zone, Envelope& out, float fD
         weighPoints(zone, iPartial);
     Envelope const& weights = weightsOf(zone, iPartial);
     const float fThreshold = (1.5f - fDetail * fDetail * fDetail) / 1.5f;
-    const int iLast = weights.getNumPoints() - 1; // always there, or edits would leave the end behind
+    const int iLast = weights.getNumPoints() - 1; // always shown, or edits would leave the end of the sound behind
     for (int i = 0; i <= iLast; ++i) {
         const float f = 1.0f - weights.getValue(i, 0);
         if (fThreshold >= f * f * f || i == iLast)

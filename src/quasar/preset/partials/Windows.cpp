@@ -100,7 +100,7 @@ void QuasarAdditiveUtils::addWindowedVectorToScaledSummedEnvelopes(Envelope* pFi
         for (int i = iFirst + 1; i < iLast; ++i) {
             const float x = env.getX(i), w = getTriangularWindow(a, b, c, x);
             float f = env.getValue(i, iRow);
-            if (bMultiply) { // each keeps its share
+            if (bMultiply) { // each partial keeps its share of the sum
                 const float fSum = sum.getValueAt(x - a);
                 f = fSum != 0.0f ? f * cube(cubeRoot(fSum) + fChange * w) / fSum : 0.0f;
             } else if (k == 0) // none has a share: the first one gets all

@@ -18,7 +18,7 @@ using QuasarAudioLib2::ControlSignal;
 using QuasarAudioLib2::ControlSignalCSD;
 using QuasarAudioLib2::Envelope;
 
-// The sound: every parameter, and what else the engine reads beside them. Members that hold a parameter are named after
+// The sound: every parameter, and the other data that the engine reads. Members that hold a parameter are named after
 // its key in presets: `A-AdVol` is sources[0].AdVol, `Lfo3Rate` lfos[2].Rate, `MorAll` MorAll. Those that begin with a
 // small letter belong to no parameter. Where a key has a number in it, an array stands in its place: `B-F2Cut` is
 // sources[1].F[1].Cut.
@@ -142,7 +142,7 @@ struct ArpSettings
     ArpStep steps[kQuasarArpPatterns][kQuasarSteps];
 };
 
-// A performance control: its value in each of the eight snapshots, and the one in force. The engine knows this layout
+// A performance control: its value in each of the eight snapshots, and the current one. The engine knows this layout
 struct PerformValueBlock
 {
     TShared<float> snapshot[8];
@@ -417,7 +417,7 @@ public:
     TShared<bool> LegComp, LegEfAmp;
     TShared<int> EffectRack;
 
-    // Zones, by source. numZones is the length of the list; the engine's managers come with the shell's set-up
+    // Zones, by source. numZones is the length of the list; the managers are the engine's, and the shell sets them
     TShared<int> numZones[kQuasarSources] = {}, currentZones[kQuasarSources] = {}, zonePages[kQuasarSources] = {};
     std::vector<std::shared_ptr<KAZone>> sourceZones[kQuasarSources];
     static constexpr int kFirstDeletedZone = 1 << 20;                // indices of deleted zones begin there

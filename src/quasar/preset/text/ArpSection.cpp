@@ -71,7 +71,7 @@ static void UseSingleArp(QuasarPreset& preset, int iArp)
     preset.LegV1Arp = true;
 }
 
-// Before version 91 there is one, and its patterns follow among the modulators
+// Before version 91 there is one arpeggiator, and its patterns follow among the modulators
 static void SingleArpLines(SectionLines& text, QuasarPreset& preset)
 {
     if (text.hadBefore(9)) {

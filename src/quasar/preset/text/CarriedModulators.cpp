@@ -55,7 +55,7 @@ void CarriedModulators::collect(QuasarPreset& preset, int iRack)
         if (iRack < 0 || r == iRack)
             for (auto& slot : preset.effectParams[r])
                 std::for_each(std::begin(slot), std::end(slot), visit);
-    // These may bring more, which come at the end of the lists
+    // Modulators may use further ones, which are added at the end of the lists
     size_t aDone[kKinds] = {};
     const auto visitNew = [&](int iKind, auto& modulators) {
         const bool bNew = aDone[iKind] < m_avNumbers[iKind].size();

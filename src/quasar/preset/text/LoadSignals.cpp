@@ -128,7 +128,7 @@ struct QuasarLoadManager::StoredSlot
     }
 };
 
-// Earlier versions counted modulators otherwise
+// Earlier versions numbered modulators differently
 void QuasarLoadManager::translateSlot(StoredSlot& slot, bool bByPitch)
 {
     int& iID = slot.m_iID;
@@ -234,7 +234,7 @@ bool QuasarLoadManager::readEnvelope(Envelope& envelope)
         read.insert(f, nullptr, 0);
     for (int i = 0; i < int(vPlaces.size()); ++i) {
         read.setValue(i, vRows[0][size_t(i)], 0);
-        if (iRows > 1) // straight when the text tells nothing of it
+        if (iRows > 1) // straight if the text has no second row
             read.setValue(i, vRows[1].empty() ? 0.5f : vRows[1][size_t(i)], 1);
     }
     read.transfer(envelope);

@@ -146,7 +146,7 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
                 LegSpVol = bOldNoise;
             tuneToSemitones(*this);
             bool bMorphed;
-            updateMorphingWarpMarkers(bMorphed); // others may have more of them
+            updateMorphingWarpMarkers(bMorphed); // other zones may have more markers
             joinMorphedEffects(iSource, effects);
             return true;
         }

@@ -32,7 +32,7 @@ bool filtersSection(SectionLines& text, QuasarPreset& preset)
 
 // --- Output and voices
 
-// Most of it exists once for all sources and, since version 103, once for each of them
+// Most of these exist once for all sources and, since version 103, once for each of them
 template <class T> static void VoiceLines(SectionLines& text, QuasarParamID idFirst, T (&a)[5], int iSince = 0)
 {
     for (int i = 0; i < (text.hasSince(103) ? 5 : 1); ++i)

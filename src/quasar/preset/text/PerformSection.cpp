@@ -135,7 +135,7 @@ bool performSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad)
         const bool bFactory = pSaver->hasFlag(kSaveFlagValidate), bFile = pSaver->getMode() == kSaveModePresetFile;
         const std::string& sName = pSaver->getSaveName();
         if (bFactory || (bFile && sName != "#default" && sName != "#init"))
-            iOctave = 0; // it belongs to the player
+            iOctave = 0; // the octave belongs to the player
         if (bFactory) {
             fX = 0.0f;
             fY = 1.0f;

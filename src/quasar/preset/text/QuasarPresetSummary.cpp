@@ -7,7 +7,7 @@ namespace QuasarSharedLib2 {
 
 using Summary = QuasarPresetSummary;
 
-// By capability
+// Flags of the summary, by capability
 static constexpr uint32_t kCapabilityFlags[kNumCapabilities] = { 0,
                                                                  Summary::kMobileQualityMode,
                                                                  Summary::kExtraLoopAndTempoParameters,

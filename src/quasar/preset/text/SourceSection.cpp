@@ -109,7 +109,7 @@ static void LevelLines(SectionLines& text, SourceSettings& source)
     text.line(kSAdPtch, source.AdPtch);
     text.line(kSAdAmp, source.AdAmp);
     if (text.isLoading())
-        text.line(kSAdAmp, unused); // some have it twice
+        text.line(kSAdAmp, unused); // some texts have this line twice
     text.line(kSAdPan, source.AdPan);
     text.line(kSAdDet, source.AdDet);
     if (text.hasSince(126))
@@ -156,7 +156,7 @@ static void LevelLines(SectionLines& text, SourceSettings& source)
         text.line(kSSampVl, source.SampVl);
 }
 
-// Versions 118 to 135 have other names. False: one is missing that has no default
+// Versions 118 to 135 have other keys for formants. False: a line is missing that has no default.
 static bool ReadOldFormants(QuasarLoadManager& loader, SourceSettings& source)
 {
     const struct

@@ -176,7 +176,7 @@ static bool IsFromOtherMode(bool bMorph, bool bNamed, WarpPoints const& first, W
 static bool ReadMarkers(QuasarLoadManager& loader, QuasarZone& zone, ZoneValues const& values)
 {
     zone.markers = zone.otherMarkers = ZoneMarkers();
-    zone.otherMarkers.times.clear(); // the preset finds them
+    zone.otherMarkers.times.clear(); // the preset computes them (computeOtherWarpMarkers)
     std::string_view sName, sValue;
     const bool bNamed = loader.getText().expectParam(sName, sValue) && sName == getParameterInfoRecord(kZnSlceMk)->key;
     if (!loader.readWarpPoints(zone.markers.times) ||

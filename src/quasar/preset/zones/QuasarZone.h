@@ -68,7 +68,7 @@ public:
     // Markers
     void swapWarpMarkers();
     void setLoopMarkersFromSample();
-    // Moves them to whole frames, or to the file's own loop if that is less than 2 frames away
+    // Moves the ends of the loop to whole frames, or to the file's own loop if that is less than 2 frames away
     void adjustLoopMarkersForLegacyPreset();
 
     // bAddSpec: the spectra are the noise beside the partials

@@ -11,7 +11,7 @@ struct ZoneMarkers
 {
     ZoneMarkers(); // the four of a new zone
 
-    double timeOf(int iMarker) const; // seconds; of the nearest one that there is
+    double timeOf(int iMarker) const; // seconds; of the nearest existing marker
     void set(std::initializer_list<double> times, int iLoopStart, int iLoopEnd);
     // Sets start and end only if the whole sound loops, unless bAllFour. A loop of length 0 holds the sound at that
     // point.
