@@ -220,7 +220,7 @@ void CLoopRecorderFX::TakeImport()
     m_bHeard = true;
     Commit();
     m_Loops.Publish(m_Loop);
-    m_bChanged.store(false, std::memory_order_release); // it is what the file holds
+    m_bChanged.store(false, std::memory_order_release); // the loop is what the file holds
     m_bWaveformChanged = m_bHasSound = true;
     m_iImport.store(kNoImport, std::memory_order_release);
 }

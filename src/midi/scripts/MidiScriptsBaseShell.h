@@ -208,7 +208,7 @@ private:
     uint8_t m_aauDenominator[16][128] = {}; // of the metre as each key went down
     double m_dBeatLength = 1.0; // length of a beat by which events are delayed, in beats of the present metre
     CMidiEventQueue* m_pOut = nullptr;
-    CMidiEventQueue m_Kept{ 256 }; // used only within functions
+    CMidiEventQueue m_Kept{ 256 }; // events that a function puts back; empty between calls
     TBlock const* m_pBlock = nullptr;
     CMusicalContext const* m_pContext = nullptr; // for processors that count in beats
     long m_lEventTime = -1;

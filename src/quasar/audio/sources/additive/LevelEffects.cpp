@@ -62,7 +62,7 @@ void AdditiveEffectAmpVA::mulAmps(bool bEnd, int iCount, float* pAmps) const
     MulSlope(At(bEnd, m_Tone), iCount, pAmps);
     const float fPulse = At(bEnd, m_Pulse);
     const int iPulse = int(fPulse);
-    if (iPulse <= 30) { // between whole numbers, the gaps of the lower one close while those of the higher one open
+    if (iPulse <= 30) { // between n and n + 1, the gaps of n close while those of n + 1 open
         const float fOpen = fPulse - float(iPulse);
         for (int i = iPulse - 1; i < iCount; i += iPulse)
             pAmps[i] *= fOpen;

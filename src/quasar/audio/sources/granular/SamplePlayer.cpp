@@ -146,7 +146,7 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
         if (iDone == kQuasarBlock && (m_bForwards ? m_dPlace < dTurn : m_dPlace >= dTurn))
             break;
 
-        if (!bounds.m_bLoops) { // over
+        if (!bounds.m_bLoops) { // the sound ends here
             for (auto& aChannel : aSound)
                 std::fill(aChannel + iDone, std::end(aChannel), 0.0f);
             m_dPlace = m_bForwards ? bounds.m_iEnd : -2.0;

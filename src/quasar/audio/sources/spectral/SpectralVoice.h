@@ -30,10 +30,10 @@ private:
         int m_iLastFrame;    // -1: none yet
         float m_fBlockEnd;   // seconds in the recording, where the last block has come to
         float m_fWayBack;    // seconds that the last blocks went back, faster than any glide, as a smoothed jump does
-        bool m_bLeaptBack;   // since the last frame, as a loop does
+        bool m_bLeaptBack;   // the place has leapt back since the last frame, as in a loop
         bool m_bSharpStart;  // the last frame began without a fade
         bool m_bOnset;       // an onset has been reached and waits for the next frame
-        float m_fOnsetTime;  // of the last one
+        float m_fOnsetTime;  // of the last onset
         float m_fTimeOffset; // seconds by which the recording is played later, so that onsets are heard
         int m_iOnsetHint;
         TonePhases m_aPhases[2];
