@@ -7,16 +7,16 @@
 #include <unistd.h>
 #include <vector>
 
-static constexpr int64_t kMaxFillers = 1 << 20; // bytes; then the file is written anew without them
+static constexpr int64_t kMaxFillers = 1 << 20; // bytes; beyond that the file is written anew without them
 static constexpr int64_t kMaxChunk = 1 << 30;
-static constexpr int64_t kLongLengths = 28; // the filler behind a WAVE file's head that keeps room for them
+static constexpr int64_t kLongLengths = 28; // the filler behind a WAVE file's header that leaves room for long lengths
 
 static TAudioContainer::TReader Reader(CFileIO& io)
 {
     return [&io](void* p, int64_t llFrom, int64_t llBytes) { return io.ReadAt(p, llBytes, llFrom) == 0; };
 }
 
-// The length in the file's head says where its chunks end
+// Corrects the length in the file's header, which says where its chunks end
 static short WriteFormSize(CFileIO& io, TAudioContainer const& file, int64_t llEnd)
 {
     if (file.m_uType == kAudioFileTypeNative)
@@ -31,7 +31,7 @@ static short WriteFormSize(CFileIO& io, TAudioContainer const& file, int64_t llE
     return io.Write(s.data() + 4, 4, 4);
 }
 
-// Writes the file anew without what lies idle in it
+// Writes the file anew without its fillers
 static short WriteCompact(CFileIO& io, TAudioContainer const& file)
 {
     CFileReplacement target(io.ExpandedPath());
@@ -65,8 +65,8 @@ static short WriteCompact(CFileIO& io, TAudioContainer const& file)
     return target.Finish() ? 0 : PosixErrorToOSErr();
 }
 
-// Puts a chunk into a filler or behind the last one, and makes a filler of its predecessor; without a body only that.
-// Lengths come last, so that the file is whole at any time.
+// Puts a chunk into a filler or behind the last chunk, and turns its predecessor into a filler; without a body it does
+// only the latter. Lengths are written last, so that the file is whole at any time.
 static short ChangeChunk(CFileIO& io, TAudioContainer const& file, unsigned uID, void const* pBody, int64_t llSize)
 {
     TAudioContainer::TChunk const* const pOld = file.Find(uID);
@@ -115,7 +115,7 @@ static short ChangeChunk(CFileIO& io, TAudioContainer const& file, unsigned uID,
     return now.Parse(Reader(io), io.GetEOF()) ? WriteCompact(io, now) : 0;
 }
 
-// Opens a file that can carry chunks; a damaged one can't
+// Opens a file that can carry chunks; false for a damaged one
 static bool OpenCarrier(CFileRef const& file, bool bWrite, CFileIO& io, TAudioContainer& container)
 {
     return file.IsFile() && (bWrite ? io.OpenReadWrite(file) : io.OpenRead(file)) == 0 &&
@@ -173,7 +173,7 @@ short CFileUtilAddData(CFileRef const& file, CChunkData const& chunk, char const
     if (!chunk.data || chunk.size < 0 || chunk.size > kMaxChunk || !file.IsFile())
         return file.IsFile() ? -50 : -43;
     std::vector<unsigned char> vBody(chunk.data, chunk.data + chunk.size);
-    vBody.reserve(1); // so that an empty body has a place too
+    vBody.reserve(1); // so that an empty body has memory, too
     if (pSwap)
         pSwap(vBody.data(), chunk.size, 1);
     CFileIO io;

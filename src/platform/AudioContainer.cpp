@@ -6,7 +6,7 @@
 static constexpr long kMaxChannels = 64, kMaxChunks = 10000;
 
 namespace {
-// Numbers of either byte order in a piece of the file
+// Reads numbers of either byte order from a piece of the file
 class CFields
 {
 public:
@@ -41,16 +41,16 @@ private:
 static void ReadWaveFormat(const CFields& fields, TPCMFormat& format)
 {
     uint64_t uTag = fields.Get(0, 2);
-    if (uTag == 0xFFFE && fields.Has(26)) // extensible: the tag stands further behind
+    if (uTag == 0xFFFE && fields.Has(26)) // an extensible format has its tag further behind
         uTag = fields.Get(24, 2);
     if (uTag != 1 && uTag != 3)
         return;
     format = { long(fields.Get(4, 4)), long(fields.Get(2, 2)), int(fields.Get(14, 2)), uTag == 3, false };
     if (const uint64_t uFrame = fields.Get(12, 2); uFrame && uFrame != uint64_t(format.BytesPerFrame()))
-        format = {}; // gaps between samples
+        format = {}; // there are gaps between samples: unknown
 }
 
-// A sample rate as AIFF has it: 80 bits with 64 of mantissa
+// A sample rate in AIFF's format: 80 bits, 64 of them mantissa
 static double Extended(const CFields& fields, size_t uAt)
 {
     return std::ldexp(double(fields.Get(uAt + 2, 8)), int(fields.Get(uAt, 2) & 0x7FFF) - 16383 - 63);
@@ -123,7 +123,7 @@ bool TAudioContainer::Parse(const TReader& read, int64_t llFileSize)
         if (bRF64 && bData && llSize == 0xFFFFFFFF)
             llSize = llLongData;
         if (llSize < 0 || llSize > llRest) {
-            m_bWhole = m_bWhole && bNative && bData && llSize == -1; // which stands for the rest of the file
+            m_bWhole = m_bWhole && bNative && bData && llSize == -1; // -1 stands for the rest of the file
             llSize = llRest;
         }
         m_vChunks.push_back({ uID, llPlace, llBody, llSize });
@@ -139,7 +139,7 @@ bool TAudioContainer::Parse(const TReader& read, int64_t llFileSize)
         else if (bData) {
             const int64_t llSkip = bNative ? 4 : m_uType == kAudioFileTypeWave ? 0 : 8 + int64_t(fields.Get(0, 4));
             m_llData = llBody + std::min(llSkip, llSize);
-            m_llFrames = std::max<int64_t>(llSize - llSkip, 0); // in bytes so far
+            m_llFrames = std::max<int64_t>(llSize - llSkip, 0); // in bytes; converted to frames below
         }
         llPlace = llBody + Padded(llSize);
     }
@@ -178,11 +178,11 @@ std::string TAudioContainer::MakeHeader(uint32_t uID, int64_t llSize) const
 static std::string MakeWaveHeader(TPCMFormat const& format, uint64_t uFrames, uint64_t uBehind)
 {
     const uint64_t uBytes = uFrames * uint64_t(format.BytesPerFrame()), uRiff = 72 + uBytes + (uBytes & 1) + uBehind;
-    const bool bLong = uRiff > 0xFFFFFFFF; // then the short lengths are all ones
+    const bool bLong = uRiff > 0xFFFFFFFF; // the short lengths are then all ones
     std::string s = bLong ? "RF64" : "RIFF";
     const auto put = [&s](uint64_t u, int iBytes) { Put(s, u, iBytes, false); };
     put(bLong ? 0xFFFFFFFF : uRiff, 4);
-    s += bLong ? "WAVEds64" : "WAVEJUNK"; // room for the long lengths, should they be needed in the end
+    s += bLong ? "WAVEds64" : "WAVEJUNK"; // leaves room for long lengths, in case they are needed at the end
     put(28, 4);
     for (uint64_t u : { uRiff, uBytes, uFrames })
         put(bLong ? u : 0, 8);
@@ -253,7 +253,7 @@ static std::string MakeNativeHeader(TPCMFormat const& format, uint64_t uFrames)
     put(uint64_t(format.m_iBits), 4);
     s += "data";
     put(4 + uFrames * uint64_t(format.BytesPerFrame()), 8);
-    put(0, 4); // edits
+    put(0, 4); // number of edits
     return s;
 }
 

@@ -10,10 +10,10 @@
 
 namespace {
 constexpr double kPhases = 256.0; // filter rows per period of the lower rate
-constexpr long kRoom = 2048;      // input frames held beyond the filter's reach
+constexpr long kRoom = 2048;      // input frames that the buffers hold beyond the filter's reach
 constexpr int kBadParameter = -50;
 
-// Periods of the lower rate to each side; the part of it that passes; dB
+// Reach in periods of the lower rate to each side; the share of that rate's band that passes; stop band in dB
 struct TDesign
 {
     double dReach, dCutoff, dStopBand;
@@ -27,9 +27,9 @@ struct AudioConverter
     double phase = 0.0;
 
     bool bDesigned = false;
-    long lTaps = 1, lBefore = 0;              // the filter begins so many frames before the reading position
+    long lTaps = 1, lBefore = 0;              // lBefore: the filter begins that many frames before the reading position
     long lPhases = 1;                         // per input frame
-    CAlignedBuffer<float> rows, kernel;       // lPhases + 1 filters; the one between two of them
+    CAlignedBuffer<float> rows, kernel;       // lPhases + 1 filters; the one interpolated between two of them
     std::vector<CAlignedBuffer<float>> input; // per channel, frames from lFirst on
     long lHeld = 0, lPosition = 0;            // frames in the buffers; reading position in them
     double dFraction = 0.0;
@@ -47,7 +47,7 @@ struct AudioConverter
     int Fill(AudioConverterInputProc pInput, void* pContext, unsigned& frames, AudioBufferList& list);
 };
 
-// A Kaiser-windowed sinc, read at all fractions of an input frame
+// Computes a Kaiser-windowed sinc for all fractions of an input frame
 void AudioConverter::Prepare()
 {
     if (bDesigned)
@@ -60,7 +60,8 @@ void AudioConverter::Prepare()
     lBefore = std::max(lHalf - 1, 0L);
     lPhases = std::max(long(std::ceil(kPhases * dScale)), 1L);
 
-    std::vector<double> window(4097); // smooth: lines between so many points are exact enough
+    // Linear interpolation between this many points of the smooth window is exact enough
+    std::vector<double> window(4097);
     for (size_t i = 0; i < window.size(); ++i) {
         const double x = double(i) / 4096.0;
         window[i] = BesselI0(dBeta * std::sqrt(1.0 - x * x)) / dPeak;
@@ -82,7 +83,7 @@ void AudioConverter::Prepare()
             row[i] = d;
             dSum += d;
         }
-        for (long i = 0; i < lTaps; ++i) // a constant stays what it is at every fraction
+        for (long i = 0; i < lTaps; ++i) // normalised, so that a constant stays the same at every fraction
             rows[p * lTaps + i] = float(row[i] / dSum);
     }
     kernel.Allocate(size_t(lTaps));
@@ -109,7 +110,7 @@ int AudioConverter::Fill(AudioConverterInputProc pInput, void* pContext, unsigne
     int iStatus = 0;
     long lDone = 0;
     while (lDone < lFrames) {
-        if (lPosition + lAfter > lHeld) { // the filter reaches beyond what is held
+        if (lPosition + lAfter > lHeld) { // the filter needs frames that aren't in the buffers yet
             const long lDrop = std::min(lPosition - lBefore, lHeld);
             if (lHeld + 1 > lRoom || lDrop > lRoom / 2 || lPosition + lAfter > lRoom) {
                 for (CAlignedBuffer<float>& buffer : input)

@@ -11,8 +11,9 @@
 #include <cstring>
 #include <new>
 
-static constexpr long kPiece = 16384;                      // frames that are converted at once
-static constexpr long kMinRate = 1000, kMaxRate = 1000000; // others are damage, and would blow up what follows
+static constexpr long kPiece = 16384; // frames that are converted at a time
+// Other rates are damage, and would make later computations explode
+static constexpr long kMinRate = 1000, kMaxRate = 1000000;
 
 struct CAudioFileIO::TDecoder
 {
@@ -24,17 +25,17 @@ struct CAudioFileIO::TDecoder
     void GoTo(long lFrame) { m_lNext = long(sf_seek(m_pFile, lFrame, SEEK_SET)); }
 
     CFileRef m_Ref;
-    std::unique_ptr<CMP3Frames> m_pFrames; // of an MP3 that libsndfile alone doesn't read whole
+    std::unique_ptr<CMP3Frames> m_pFrames; // for an MP3 that libsndfile alone doesn't read completely
     SNDFILE* m_pFile = nullptr;
     SF_INFO m_Info = {};
     CFileChannels m_Channels;
-    long m_lNext = 0; // the frame that comes next; -1: not known
+    long m_lNext = 0; // the next frame that m_pFile reads; -1: not known
     std::mutex m_Mutex;
 };
 
-// For so many samples libsndfile may decode wrongly behind a leap. The bits of an MP3's frame may begin 9 frames before
-// it, and where there are checksums, frames that lack bits spoil 9 more. Below 32 kHz frames are smaller, and it may be
-// 85. In a Vorbis file it may be off until the next page.
+// The number of frames that libsndfile may decode wrongly after a seek. The bits of an MP3's frame may begin 9 frames
+// before it, and in files with checksums, frames with missing bits spoil 9 more. Below 32 kHz frames are smaller, and
+// it may be 85 frames. In a Vorbis file the decoder may be wrong until the next page.
 static long LeadOf(SF_INFO const& info)
 {
     if (IsMP3(info))
@@ -45,7 +46,7 @@ static long LeadOf(SF_INFO const& info)
 long CAudioFileIO::TDecoder::ReadOn(float* pTo, long lFrames)
 {
     const long lDone = std::max(long(sf_readf_float(m_pFile, pTo, lFrames)), 0L);
-    m_lNext = lDone == lFrames ? m_lNext + lDone : -1; // an error may have swallowed more
+    m_lNext = lDone == lFrames ? m_lNext + lDone : -1; // an error may have lost more frames
     return lDone;
 }
 
@@ -55,13 +56,13 @@ long CAudioFileIO::TDecoder::ReadThere(float* pTo, long lStart, long lFrames)
         const long lFrom = std::max(lStart - lLead, 0L);
         if (m_lNext < lFrom || m_lNext > lStart) {
             if (!IsMP3(m_Info))
-                GoTo(0); // from elsewhere libsndfile misses what lies less than 2 seconds ahead in a Vorbis file
+                GoTo(0); // in a Vorbis file libsndfile would miss a target less than 2 seconds ahead
             GoTo(lFrom);
         }
         while (m_lNext >= 0 && m_lNext < lStart)
             ReadOn(pTo, std::min(lStart - m_lNext, lFrames));
     }
-    // Others find their place behind a hole so; for an MP3 it would be another leap
+    // Other formats find their place behind a gap by this seek; for an MP3 it would cause new errors
     if (m_lNext != lStart || !IsMP3(m_Info))
         GoTo(lStart);
     return m_lNext == lStart ? ReadOn(pTo, lFrames) : 0;
@@ -72,7 +73,7 @@ long CAudioFileIO::TDecoder::Read(float* pTo, long lStart, long lFrames)
     const long lDone = ReadThere(pTo, lStart, lFrames);
     if (lDone == lFrames || !IsMP3(m_Info) || m_pFrames)
         return lDone;
-    Take(std::make_unique<CMP3Frames>(m_Ref)); // it is damaged, or ends early
+    Take(std::make_unique<CMP3Frames>(m_Ref)); // the file is damaged, or ends early
     return ReadThere(pTo, lStart, lFrames);
 }
 
@@ -97,9 +98,9 @@ struct CAudioFileIO::TNewFile
     CFileReplacement m_Target;
     TPCMFormat m_Format;
     uint32_t m_uType = 0;
-    int64_t m_llStart = 0; // of the samples
+    int64_t m_llStart = 0; // where the samples start
     std::vector<TChunk> m_vChunks;
-    short m_sStatus = 0; // of the first thing that went wrong
+    short m_sStatus = 0; // status of the first error
 };
 
 CAudioFileIO::CAudioFileIO() = default;
@@ -206,7 +207,7 @@ short CAudioFileIO::Close()
                                                     int64_t(sBehind.size()) - (container.Padded(llBytes) - llBytes));
         const auto note = [&](short s) { pNew->m_sStatus = pNew->m_sStatus ? pNew->m_sStatus : s; };
         if (pNew->m_uType != kAudioFileTypeWave && pNew->m_uType != kAudioFileTypeNative && llBytes > 0xFFFF0000)
-            note(-50); // more than its lengths can tell
+            note(-50); // the file is longer than its lengths can tell
         note(CFileIO::Write(sBehind.data(), long(sBehind.size()), long(pNew->m_llStart + llBytes)));
         note(CFileIO::Write(sHeader.data(), long(sHeader.size()), 0));
         CFileIO::Close();
@@ -229,7 +230,7 @@ void CAudioFileIO::Discard()
     Close();
 }
 
-// 8 bits in a WAVE file count from 0
+// Whether samples are unsigned: WAVE files have 8 bits that way
 static bool IsUnsigned(uint32_t uType, TPCMFormat const& format)
 {
     return uType == kAudioFileTypeWave && format.m_iBits <= 8 && !format.m_bFloat;
@@ -352,13 +353,13 @@ short CAudioFileIO::AddChunk(unsigned uID, void const* pBody, long lSize, bool)
         return 0;
     }
     CChunkData chunk;
-    chunk.data = static_cast<unsigned char*>(const_cast<void*>(pBody)); // which is only read
+    chunk.data = static_cast<unsigned char*>(const_cast<void*>(pBody)); // the body is only read
     chunk.size = lSize;
     chunk.identifier = uID;
     const CFileRef file(*this);
     if (const short s = CFileUtilAddData(file, chunk, nullptr, 0, nullptr))
         return s;
-    return Open(file, 0); // the file may have been written anew
+    return Open(file, 0); // opened again, because the file may have been written anew
 }
 
 bool CAudioFileIO::FindChunk(unsigned uID, CChunkData& out) const

@@ -7,10 +7,10 @@
 #include <type_traits>
 
 static constexpr int64_t kMaxBody = 1 << 24;
-static constexpr size_t kRegionMark = 28; // bytes of a mark in a region of a native file
+static constexpr size_t kRegionMark = 28; // bytes of a marker within a region of a native file
 
 namespace {
-// A chunk's body with its numbers in the file's byte order; reading behind the end gives 0
+// Reads numbers in the file's byte order from a chunk's body; behind its end it reads 0
 class CBody
 {
 public:
@@ -48,7 +48,7 @@ static TAudioFileMarker Marker(int64_t llFrame, unsigned char const* pName, size
     return marker;
 }
 
-// By the identifier that loops name
+// Markers by their identifiers, which loops refer to
 static std::map<uint32_t, TAudioFileMarker> ReadMarkers(CFileIO const& io, TAudioContainer const& file)
 {
     std::map<uint32_t, TAudioFileMarker> markers;
@@ -75,7 +75,7 @@ static std::map<uint32_t, TAudioFileMarker> ReadMarkers(CFileIO const& io, TAudi
             if (u + 7 + uLength > marks.Size())
                 break;
             markers[uint32_t(marks.Get(u, 2))] = Marker(int64_t(marks.Get(u + 2, 4)), marks.Bytes() + u + 7, uLength);
-            u += 7 + uLength + !(uLength & 1); // name and its length fill an even number of bytes
+            u += 7 + uLength + !(uLength & 1); // the name with its length is padded to an even number of bytes
         }
     }
     return markers;
@@ -96,7 +96,7 @@ static void ReadWaveMusic(CFileIO const& io, TAudioContainer const& file, AudioF
     const CBody sampler(io, file, FourCC("smpl")), instrument(io, file, FourCC("inst")), acid(io, file, FourCC("acid"));
     if (sampler.Size() >= 36) {
         info.m_uRootKey = uint8_t(sampler.Get(12, 4) & 127);
-        if (sampler.Get(28, 4) > 0 && sampler.Size() >= 60) { // its end is the last frame played
+        if (sampler.Get(28, 4) > 0 && sampler.Size() >= 60) { // the end is the last frame that is played
             info.m_llLoopStart = int64_t(sampler.Get(44, 4));
             info.m_llLoopLength = int64_t(sampler.Get(48, 4)) + 1 - info.m_llLoopStart;
         }
@@ -122,12 +122,12 @@ static void ReadAIFFMusic(CFileIO const& io, TAudioContainer const& file, AudioF
     const auto begin = markers.find(uint32_t(instrument.Get(10, 2))),
                end = markers.find(uint32_t(instrument.Get(12, 2)));
     if (instrument.Get(8, 2) != 0 && begin != markers.end() && end != markers.end()) {
-        info.m_llLoopStart = begin->second.m_llFrame; // marks stand between frames
+        info.m_llLoopStart = begin->second.m_llFrame; // markers stand between frames
         info.m_llLoopLength = end->second.m_llFrame - begin->second.m_llFrame;
     }
 }
 
-// A region with the two marks of its loop, which the instrument names
+// Reads a region with the two markers of its loop, to which the instrument refers
 static bool ReadNativeMusic(CFileIO const& io, TAudioContainer const& file, AudioFileInfo& info)
 {
     const CBody instrument(io, file, FourCC("inst")), regions(io, file, FourCC("regn"));
@@ -185,7 +185,8 @@ void ReadAudioFileInfo(CFileIO const& io, TAudioContainer const& file, AudioFile
     info.m_iTempoMarkers = int(vTempos.size());
     if (!vTempos.empty())
         info.m_dTempo = vTempos[0].m_dTempo;
-    if (const CBody tags(io, file, FourCC("basc")); tags.Size() >= 12) { // in one byte order everywhere
+    // The chunk has the same byte order in all files
+    if (const CBody tags(io, file, FourCC("basc")); tags.Size() >= 12) {
         info.m_iTags = 1;
         info.m_fBeats = 2.0f * float(tags.Get(4, 4, true));
         info.m_bNoStretch = tags.Get(0, 4, true) == 0;
@@ -234,7 +235,7 @@ short GetAudioFileInfo(CFileRef const& file, unsigned, AudioFileInfo* pInfo, voi
 }
 
 namespace {
-// A chunk's body in the byte order of its file
+// Builds a chunk's body in the byte order of its file
 class CNewBody
 {
 public:
@@ -282,7 +283,8 @@ static short WriteWaveMusic(CAudioFileIO& file, bool bLoop, uint32_t uStart, uin
             .Add(0, 4)
             .Add(1, 4)
             .Add(0, 4);
-        sampler.Add(1, 4).Add(0, 4).Add(uStart, 4).Add(uEnd - 1, 4).Add(0, 8); // the last frame that is played
+        // uEnd - 1: the last frame that is played
+        sampler.Add(1, 4).Add(0, 4).Add(uStart, 4).Add(uEnd - 1, 4).Add(0, 8);
         if (const short s = marks.AddTo(file, FourCC("cue ")))
             return s;
         if (const short s = sampler.AddTo(file, FourCC("smpl")))
@@ -311,7 +313,7 @@ static short WriteNativeMusic(CAudioFileIO& file, bool bLoop, uint32_t uStart, u
 {
     if (bLoop) {
         CNewBody regions(true);
-        regions.Add(0, 4).Add(1, 4).Add(1, 4).Add(3, 4).Add(2, 4); // one region that loops forward, with two marks
+        regions.Add(0, 4).Add(1, 4).Add(1, 4).Add(3, 4).Add(2, 4); // one region that loops forward, with two markers
         for (uint32_t i : { 0u, 1u })
             regions.Text(i ? "slen" : "slbg").Real(double(i ? uEnd : uStart)).Add(i + 1, 4).Add(~0ull, 8).Add(0, 4);
         if (const short s = regions.AddTo(file, FourCC("regn")))

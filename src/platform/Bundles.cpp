@@ -59,7 +59,7 @@ __KolxURL* __KolxURL::AppendComponent(char const* pName, bool bIsFolder) const
 
 static std::mutex s_Mutex;
 
-// "key" = "text"; with backslash escapes. Lines that are none are passed over.
+// Reads lines of "key" = "text"; with backslash escapes. Other lines are skipped.
 static void ReadTexts(__KolxDictionary& texts, const std::string& s)
 {
     size_t u = 0;

@@ -8,7 +8,7 @@
 #include <cstring>
 #include <limits>
 
-// Shared constants that are never destroyed
+// A shared constant that is never destroyed
 template <class T> union TForever
 {
     template <class... TArgs> constexpr explicit TForever(TArgs... args) : m_Object(args...) {}
@@ -26,7 +26,7 @@ static std::string Indent(int i) { return std::string(size_t(2 * i), ' '); }
 
 // Text
 
-// Bytes of the character that starts here, 0 when it is none
+// Bytes of the character that starts here; 0: not valid UTF-8
 static size_t CharacterLength(std::string_view s)
 {
     const auto Byte = [&](size_t i) { return i < s.size() ? (unsigned char)s[i] : 0u; };
@@ -39,7 +39,7 @@ static size_t CharacterLength(std::string_view s)
             return 0;
     if ((c == 0xE0 && Byte(1) < 0xA0) || (c == 0xED && Byte(1) >= 0xA0) || (c == 0xF0 && Byte(1) < 0x90) ||
         (c == 0xF4 && Byte(1) >= 0x90))
-        return 0; // too long a form, half a pair, or beyond the last character
+        return 0; // too long a form, half a surrogate pair, or beyond the last character
     return n;
 }
 
@@ -107,7 +107,7 @@ size_t utf8_strlcpy(char* pTo, char const* pFrom, size_t uSize)
 
 __KolxString* KolxStringFormat(char const* pFormat, ...)
 {
-    // Objects become text first, in a second format without them; everything else is left to printf, one item at a time
+    // Objects are turned into text first, which leaves a format without them; the rest is left to printf, item by item
     std::string sOut;
     va_list args;
     va_start(args, pFormat);
@@ -161,7 +161,7 @@ __KolxString* KolxStringFormat(char const* pFormat, ...)
     return KolxStringCreate(sOut);
 }
 
-// A letter without case, accent and width; a combining accent is nothing
+// The letter without case, accent and width; 0 for a combining accent
 static char32_t PlainLetter(char32_t c)
 {
     // From U+00C0 to U+00FF
@@ -181,7 +181,7 @@ static char32_t PlainLetter(char32_t c)
     return c >= 'A' && c <= 'Z' ? c + 32 : c;
 }
 
-// The character with its accent brought to one spelling: base letter and combining accent, without case
+// 1 if the character has an accent, in either spelling: an accented letter, or a letter and a combining accent
 static int AccentOf(char32_t c, char32_t cNext)
 {
     return cNext >= 0x300 && cNext < 0x370 ? 1 : c >= 0xC0 && c < 0x180 && PlainLetter(c) != c ? 1 : 0;
@@ -276,7 +276,7 @@ long __KolxNumber::Long() const
     if (!IsFloat())
         return m_lValue;
     if (!(m_dValue >= -9.2e18))
-        return m_dValue < 0.0 ? std::numeric_limits<long>::min() : 0; // not a number: 0
+        return m_dValue < 0.0 ? std::numeric_limits<long>::min() : 0; // NaN becomes 0
     return m_dValue <= 9.2e18 ? long(m_dValue) : std::numeric_limits<long>::max();
 }
 

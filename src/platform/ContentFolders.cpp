@@ -113,6 +113,7 @@ int VXContentIdentifier::identifyContentDir(VXPathClassifier& classifier)
     for (const auto& folder : aFolders)
         if (classifier.nextComponentIs(folder.m_pName))
             return folder.m_eCode;
-    const std::string s = classifier.nextComponent(); // whose samples it holds is asked next
+    // Not stepped over, because callers ask next whose samples the folder holds
+    const std::string s = classifier.nextComponent();
     return s.ends_with("Samples") || s.ends_with("Sampler Files") ? kSamples : 0;
 }

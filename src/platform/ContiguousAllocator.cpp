@@ -15,7 +15,7 @@ void CContiguousAllocator::Need(void* pArray, long lBuffers, long lLength, size_
         *it = request;
 }
 
-// Both parts of a split vector lie one behind the other
+// The imaginary part of each buffer lies behind its real part
 void CContiguousAllocator::NeedArrayOfBuffers(DSPSplitComplex* pArray, long lBuffers, long lLength)
 {
     Need(pArray, 2 * lBuffers, lLength, sizeof(float), [](void* p, long i, unsigned char* pMemory) {

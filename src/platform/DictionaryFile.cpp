@@ -19,7 +19,7 @@ bool CDictionaryFile::Open(CFileRef const& file)
     return Read();
 }
 
-// Null: there is something that can't be read
+// Null: the file can't be read
 CDictionaryFile::TEntries CDictionaryFile::ReadFile() const
 {
     if (!m_File.IsValid() || !m_File.Exists())

@@ -58,7 +58,8 @@ template <class T, int W> void FillPlan(TPlan<T>& plan, const CRoots<T>& roots)
     if (uTwos == 1)
         plan.radices = { 2 };
     else {
-        const unsigned uFours = uTwos % 3 == 0 ? 0 : 3 - uTwos % 3; // as many eights as possible, first
+        // As many radix-8 passes as possible, and these first
+        const unsigned uFours = uTwos % 3 == 0 ? 0 : 3 - uTwos % 3;
         plan.radices.assign((uTwos - 2 * uFours) / 3, 8);
         plan.radices.insert(plan.radices.end(), uFours, 4);
     }
@@ -144,7 +145,7 @@ template <class T> std::unique_ptr<TPlan<T>> MakePlan(unsigned uOrder, const CRo
     return pPlan;
 }
 
-// One plan per size for the whole process; never freed, since any set-up may use it
+// One plan per size for the whole process; never freed, because any set-up may use it
 template <class T> const TPlan<T>* s_apPlans[kMaxFFTOrder + 1];
 
 template <class T> void MakePlans(unsigned uOrder)
@@ -153,7 +154,7 @@ template <class T> void MakePlans(unsigned uOrder)
     const std::lock_guard<std::mutex> lock(s_Mutex);
     if (s_apPlans<T>[uOrder])
         return;
-    const CRoots<T> roots(uOrder + 1); // the real transform of twice the size
+    const CRoots<T> roots(uOrder + 1); // one order more, for the real transform of twice the size
     for (unsigned i = 0; i <= uOrder; ++i)
         if (!s_apPlans<T>[i])
             s_apPlans<T>[i] = MakePlan<T>(i, roots).release();
@@ -166,8 +167,8 @@ template <class T> struct TSetup
     std::atomic<bool> busy{ false };
 };
 
-constexpr size_t kStackPoints = 2048; // so many need no scratch of the set-up
-// At a power-of-two distance both halves compete for the same cache lines
+constexpr size_t kStackPoints = 2048; // up to this many points are computed on the stack, without the set-up's scratch
+// A gap between real and imaginary parts: at a power-of-two distance both would compete for the same cache lines
 template <class T> constexpr size_t kGap = 2112 / sizeof(T);
 
 template <class T> void Run(TSetup<T>* pSetup, const TPlan<T>& plan, const T* inRe, const T* inIm, T* outRe, T* outIm)
@@ -196,7 +197,7 @@ template <class T, class S> void Complex(TSetup<T>* pSetup, const S* pIn, const 
 
 template <class T, class S> void Real(TSetup<T>* pSetup, const S* pIn, const S* pOut, unsigned log2n, int dir)
 {
-    if (!log2n) { // one sample, in re
+    if (!log2n) { // a single sample, in re
         pOut->re[0] = dir > 0 ? T(2) * pIn->re[0] : pIn->re[0];
         return;
     }

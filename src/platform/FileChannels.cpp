@@ -9,7 +9,7 @@ static constexpr int kL = SF_CHANNEL_MAP_LEFT, kR = SF_CHANNEL_MAP_RIGHT, kC = S
                      kLFE = SF_CHANNEL_MAP_LFE, kLb = SF_CHANNEL_MAP_REAR_LEFT, kRb = SF_CHANNEL_MAP_REAR_RIGHT,
                      kCb = SF_CHANNEL_MAP_REAR_CENTER, kLs = SF_CHANNEL_MAP_SIDE_LEFT, kRs = SF_CHANNEL_MAP_SIDE_RIGHT;
 
-// In Vorbis and Opus files of 3 to 8 channels
+// Channel orders of Vorbis and Opus files with 3 to 8 channels
 static constexpr int kFewest = 3, kMost = 8;
 static constexpr int kVorbis[][kMost] = {
     { kL, kC, kR },
@@ -20,7 +20,7 @@ static constexpr int kVorbis[][kMost] = {
     { kL, kC, kR, kLs, kRs, kLb, kRb, kLFE },
 };
 
-static long PlaceOf(int iSpeaker) // in other files
+static long PlaceOf(int iSpeaker) // the speaker's position in other files
 {
     static constexpr int kPlaces[] = {
         kL, SF_CHANNEL_MAP_FRONT_LEFT, kR, SF_CHANNEL_MAP_FRONT_RIGHT, kC, SF_CHANNEL_MAP_FRONT_CENTER,
@@ -29,7 +29,7 @@ static long PlaceOf(int iSpeaker) // in other files
     return std::find(std::begin(kPlaces), std::end(kPlaces), iSpeaker) - std::begin(kPlaces);
 }
 
-// Opus files may have channels that are for no speakers. Only libsndfile's log tells, also of a pipe.
+// Opus files may have channels that aren't for speakers. Only libsndfile's log tells this, also for pipes.
 static bool IsForSpeakers(SNDFILE* pOpus)
 {
     static constexpr char kFamily[] = "Channel Mapping  :";

@@ -46,6 +46,7 @@ bool CFilePathStorage::SetFromPList(void const* p)
     CFileRef file;
     if (!file.SetFromBinaryPList(pFile, false) && !pText)
         return false;
-    *this = CFilePathStorage(file, pText ? pText->Text().c_str() : file.GetPath()); // names may be no text
+    // A path that isn't valid UTF-8 was stored without a text
+    *this = CFilePathStorage(file, pText ? pText->Text().c_str() : file.GetPath());
     return true;
 }

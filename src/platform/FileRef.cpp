@@ -69,7 +69,8 @@ __KolxString* CFileRef::CopyFileSystemPath(tPathStyle) const
     return IsValid() ? KolxStringCreate(ExpandedPath()) : nullptr;
 }
 
-// For people: names are bytes, and those that aren't UTF-8 are read as Latin-1, which old archives have
+// The name for people: file names are bytes, and those that aren't UTF-8 are read as Latin-1, which old archives
+// contain
 static std::string Readable(fs::path const& name) { return UTF8FromUTF16(UTF16FromUTF8(name.native())); }
 
 bool CFileRef::GetFileName(char* pBuffer, long lSize) const
@@ -95,7 +96,7 @@ std::string CFileRef::Extension() const { return FileExtension(m_sPath); }
 CFileRef CFileRef::Parent() const { return CFileRef(fs::path(m_sPath).parent_path().c_str()); }
 __KolxURL* CFileRef::CreateURL() const { return __KolxURL::CreateFromPath(ExpandedPath().c_str(), IsFolder()); }
 
-// Bytes in a property list, as a text where they are one
+// The bytes for a property list: a text if they are valid UTF-8
 static KolxObject* MakeStored(std::string const& s)
 {
     if (KolxObject* const p = KolxStringCreate(s))

@@ -11,10 +11,10 @@ struct CFileServer::TFile
     FileInfo m_Info;
     std::filesystem::file_time_type m_Written;
     std::unique_ptr<float[]> m_pAudio;
-    std::map<unsigned, unsigned> m_Clients; // and when each registered it
+    std::map<unsigned, unsigned> m_Clients; // clients, and the number of their registration
 };
 
-// 0, or why there is no audio
+// Answers 0, or a status if there is no audio
 static short Load(CFileRef const& file, CFileServer::FileInfo& info, std::unique_ptr<float[]>& pAudio)
 {
     CAudioFileIO io;
@@ -73,7 +73,7 @@ void CFileServer::UnRegister(unsigned uClient)
 
 std::vector<CFileServer::FileInfo> CFileServer::GetFileInfoVector(unsigned uClient)
 {
-    std::map<unsigned, FileInfo> files; // by time of registration
+    std::map<unsigned, FileInfo> files; // by number of registration
     for (auto const& pFile : m_vFiles)
         if (const auto i = pFile->m_Clients.find(uClient); i != pFile->m_Clients.end())
             files.emplace(i->second, pFile->m_Info);

@@ -17,7 +17,7 @@ bool ReadFileContent(const std::string& sPath, std::string& sContent)
     char aBlock[65536];
     while (const size_t u = std::fread(aBlock, 1, sizeof aBlock, pFile))
         sContent.append(aBlock, u);
-    const bool bGood = !std::ferror(pFile); // a folder opens, but doesn't read
+    const bool bGood = !std::ferror(pFile); // a folder can be opened, but not read
     std::fclose(pFile);
     return bGood;
 }
@@ -44,7 +44,7 @@ CFileReplacement::~CFileReplacement()
 bool CFileReplacement::Finish()
 {
     if (struct stat old; IsBeside() && stat(m_sTarget.c_str(), &old) == 0)
-        chmod(m_sPath.c_str(), old.st_mode & 07777); // who may read the old file may read the new one, nobody else
+        chmod(m_sPath.c_str(), old.st_mode & 07777); // the new file gets the permissions of the old one
     if (IsBeside() && std::rename(m_sPath.c_str(), m_sTarget.c_str()) != 0)
         return false;
     m_sPath = m_sTarget;

@@ -31,7 +31,7 @@ void VXFormattedLog::write(char const* pFormat, ...)
         const std::lock_guard<std::mutex> lock(m_Mutex);
         if (m_pFile) {
             std::vfprintf(m_pFile, pFormat, arguments);
-            std::fflush(m_pFile); // what is read after a crash
+            std::fflush(m_pFile); // so that the text can be read after a crash
         }
     }
     va_end(arguments);

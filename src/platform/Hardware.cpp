@@ -10,7 +10,7 @@ unsigned long long HVHardwareUtilities::physicalRAM()
            static_cast<unsigned long long>(sysconf(_SC_PAGESIZE));
 }
 
-// Threads of one core name the same siblings
+// Counts different lists of siblings, because threads of one core have the same list
 static int NumberOfCores()
 {
     std::set<std::string> cores;
@@ -33,7 +33,7 @@ bool NumberOfProcessors(int& iCores, int& iThreads)
     return true;
 }
 
-// Processors before these slow down for lanes of 64 bytes
+// Older processors than these get slower with registers of 64 bytes
 bool HasWideLanes()
 {
 #if defined(__x86_64__)

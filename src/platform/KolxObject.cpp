@@ -23,7 +23,7 @@ void KolxShowIf(bool bShow, void const* p)
 }
 
 namespace {
-// One stack of lent objects a thread; a scope owns what lies above its start
+// A stack of lent objects for each thread; a scope owns the objects above its start
 struct TLent
 {
     std::vector<void const*> m_vObjects;
@@ -31,7 +31,7 @@ struct TLent
 
     void CutTo(size_t uStart)
     {
-        while (m_vObjects.size() > uStart) { // a destructor may lend again
+        while (m_vObjects.size() > uStart) { // one by one, because a destructor may lend again
             void const* p = m_vObjects.back();
             m_vObjects.pop_back();
             KolxRelease(p);

@@ -12,11 +12,12 @@ bool IsMP3(SF_INFO const& info)
 // ---- Headers, as big-endian numbers
 
 static bool IsMono(uint32_t u) { return (u >> 6 & 3) == 3; }
-static uint32_t VersionOf(uint32_t u) { return u >> 19 & 3; } // 3: 1; 2: 2, with half the sample rates; 0: 2.5
+// 3: version 1; 2: version 2, with half the sample rates; 0: version 2.5
+static uint32_t VersionOf(uint32_t u) { return u >> 19 & 3; }
 static uint32_t LayerOf(uint32_t u) { return 4 - (u >> 17 & 3); }
 static int SamplesOf(uint32_t u) { return LayerOf(u) == 1 ? 384 : LayerOf(u) == 2 || VersionOf(u) == 3 ? 1152 : 576; }
 
-// In bytes; 0: it is no header, or leaves the size open
+// Size of a frame in bytes; 0: this is no header, or it leaves the size open
 static int SizeOf(uint32_t u)
 {
     static constexpr int kRates[] = { 44100, 48000, 32000 };
@@ -24,7 +25,8 @@ static int SizeOf(uint32_t u)
         { 32, 64, 96, 128, 160, 192, 224, 256, 288, 320, 352, 384, 416, 448 }, // version 1, layers 1 to 3
         { 32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384 },
         { 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320 },
-        { 32, 48, 56, 64, 80, 96, 112, 128, 144, 160, 176, 192, 224, 256 }, // others, layer 1
+        // Other versions: layer 1, then layers 2 and 3
+        { 32, 48, 56, 64, 80, 96, 112, 128, 144, 160, 176, 192, 224, 256 },
         { 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160 },
     };
     const uint32_t uVersion = VersionOf(u), uLayer = LayerOf(u), uBitrate = u >> 12 & 15, uRate = u >> 10 & 3;
@@ -44,7 +46,7 @@ CMP3Frames::CMP3Frames(CFileRef const& file) : m_File(file, 0), m_llEnd(m_File.G
     int64_t llStart = 0;
     if (TAudioContainer::TChunk const* const p = container.Find(FourCC("data"))) {
         llStart = p->m_llBody;
-        if (p->m_llSize > 0) // 0: the recording was cut short, and goes on to the file's end
+        if (p->m_llSize > 0) // size 0: the recording was interrupted, and its sound goes on to the file's end
             m_llEnd = llStart + p->m_llSize;
     }
     m_llFirst = Find(llStart);
@@ -89,7 +91,7 @@ int64_t CMP3Frames::TagAt(int64_t ll)
     return 0;
 }
 
-// The next frame that two of its kind follow; the end if there is none
+// The next frame that is followed by two of its kind; the end if there is none
 int64_t CMP3Frames::Find(int64_t ll, int64_t* pllJunk)
 {
     while (ll < m_llEnd) {
@@ -107,7 +109,7 @@ int64_t CMP3Frames::Find(int64_t ll, int64_t* pllJunk)
     return m_llEnd;
 }
 
-// It lies behind the first frame's side information
+// Looks for the frame count, which lies behind the first frame's side information
 bool CMP3Frames::FindCount()
 {
     const int64_t llSideInfo = VersionOf(m_uFirst) == 3 ? (IsMono(m_uFirst) ? 17 : 32) : IsMono(m_uFirst) ? 9 : 17;
@@ -132,9 +134,10 @@ int64_t CMP3Frames::Gather()
         int64_t llJunk = 0;
         const int64_t llNext = Find(ll, &llJunk);
         const bool bDamage = llJunk > 0 && llNext < m_llEnd;
-        const bool bOtherKind = SizeOf(HeaderAt(ll)) > 0; // a damaged header, or another recording
+        const bool bOtherKind = SizeOf(HeaderAt(ll)) > 0; // a frame with a damaged header, or another recording
         m_bWhole = m_bWhole && (bDamage ? llJunk <= kMostBetween && !bOtherKind : llJunk <= kMostBehind);
-        Add(ll - llFrom - (bDamage ? llLast : 0), llFrom); // its end may be lost, and the rest would be loud noise
+        // Leaves out the last frame before damage: its end may be lost, which would sound as loud noise
+        Add(ll - llFrom - (bDamage ? llLast : 0), llFrom);
         llFrames -= bDamage;
         if (bDamage)
             Add(kSeam, kNowhere);
@@ -143,7 +146,7 @@ int64_t CMP3Frames::Gather()
     return llFrames;
 }
 
-// ---- What libsndfile reads
+// ---- What libsndfile reads, in place of the file
 
 sf_count_t CMP3Frames::Seek(sf_count_t ll, int iFrom)
 {
@@ -177,7 +180,7 @@ SNDFILE* CMP3Frames::Open(SF_INFO& info)
     if (llFrames == 0)
         return nullptr;
     using T = CMP3Frames;
-    m_llBehind = m_bCounted ? 0 : int64_t(1) << 40; // so that its guess is never too low
+    m_llBehind = m_bCounted ? 0 : int64_t(1) << 40; // so that libsndfile's guess is never too low
     SF_VIRTUAL_IO io = {};
     io.get_filelen = [](void* p) { return sf_count_t(static_cast<T*>(p)->Size() + static_cast<T*>(p)->m_llBehind); };
     io.seek = [](sf_count_t ll, int iFrom, void* p) { return static_cast<T*>(p)->Seek(ll, iFrom); };

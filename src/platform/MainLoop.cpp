@@ -26,7 +26,7 @@ struct TLoop
     std::vector<TDelayed> m_vDelayed;
     std::deque<std::function<void()>> m_Tasks;
     std::thread::id m_Thread = std::this_thread::get_id();
-    TShared<double> m_dSkipped{ 0.0 }; // what Advance added to real time
+    TShared<double> m_dSkipped{ 0.0 }; // time that Advance has added to real time
     long m_lOrder = 0;
 
     double Now() const { return RealMonotonicSeconds() + m_dSkipped; }
@@ -47,8 +47,8 @@ struct TLoop
         return m_Tasks.size();
     }
 
-    // Runs the earliest thing due by dNow; false when there is none. uTasks is how many tasks of the queue it may still
-    // take.
+    // Runs the earliest task or timer that is due by dNow; false if there is none. uTasks: how many tasks of the queue
+    // it may still run.
     bool RunNext(double dNow, size_t& uTasks)
     {
         std::unique_lock<std::mutex> lock(m_Mutex);
@@ -102,7 +102,7 @@ struct TLoop
     }
     void Remove(__KolxRunLoopTimer* pTimer)
     {
-        std::vector<KolxRef<__KolxRunLoopTimer>> vGone; // released outside the lock
+        std::vector<KolxRef<__KolxRunLoopTimer>> vGone; // released after the lock
         const std::lock_guard<std::mutex> lock(m_Mutex);
         const auto it =
             std::find_if(m_vTimers.begin(), m_vTimers.end(), [=](const auto& p) { return p.Get() == pTimer; });
@@ -115,7 +115,7 @@ struct TLoop
 
 static TLoop& Loop()
 {
-    static TLoop* s_pLoop = new TLoop; // lives as long as the process: timers may be removed at exit
+    static TLoop* s_pLoop = new TLoop; // lives as long as the process, because timers may be removed at exit
     return *s_pLoop;
 }
 
@@ -164,7 +164,7 @@ double MainLoop::CoarseNow() { return CoarseMonotonicSeconds() + Loop().m_dSkipp
 void MainLoop::RunOnce()
 {
     const double dNow = Loop().Now();
-    size_t uTasks = Loop().NumTasks(); // what they queue waits for the next turn, so that a turn ends
+    size_t uTasks = Loop().NumTasks(); // tasks that these tasks add wait for the next turn, so that each turn ends
     while (Loop().RunNext(dNow, uTasks)) {
     }
     KolxEmptyRootScope();

@@ -12,7 +12,7 @@ long PageSize()
 
 void TickleMemoryRange(const void* p, size_t uBytes)
 {
-    static std::atomic<unsigned char> s_uSink; // keeps the compiler from leaving the reads out
+    static std::atomic<unsigned char> s_uSink; // keeps the compiler from removing the reads
     if (!p || !uBytes)
         return;
     const uintptr_t uStart = reinterpret_cast<uintptr_t>(p), uEnd = uStart + uBytes, uPage = uintptr_t(PageSize());
@@ -26,7 +26,7 @@ void TickleMemoryRange(const void* p, size_t uBytes)
 
 void PrepareMemoryForWriting(const void* p, size_t uBytes)
 {
-#ifdef MADV_POPULATE_WRITE // older systems leave it to whoever writes
+#ifdef MADV_POPULATE_WRITE // on older systems the first writer gets the page faults
     const uintptr_t uStart = reinterpret_cast<uintptr_t>(p), uFirst = uStart - uStart % uintptr_t(PageSize());
     madvise(reinterpret_cast<void*>(uFirst), uStart + uBytes - uFirst, MADV_POPULATE_WRITE);
 #endif
@@ -37,7 +37,7 @@ CSparseMemory::CSparseMemory(size_t uBytes)
     void* const p = mmap(nullptr, uBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (p != MAP_FAILED) {
 #ifdef MADV_NOHUGEPAGE
-        madvise(p, uBytes, MADV_NOHUGEPAGE); // or a single byte takes up 2 MB
+        madvise(p, uBytes, MADV_NOHUGEPAGE); // otherwise a single byte takes up 2 MB
 #endif
         m_p = static_cast<unsigned char*>(p);
         m_uBytes = uBytes;

@@ -4,7 +4,7 @@
 #include <deque>
 
 namespace {
-// Reads big-endian numbers and never beyond its end. After a fault everything reads as 0 and nothing is left.
+// Reads big-endian numbers and never beyond its end. After an error it reads only 0, and nothing is left.
 class CTrackReader
 {
 public:
@@ -102,7 +102,7 @@ std::string ParseMidiFile(const std::string& s, TMidiFile& midi)
         return "it has no MIDI header";
     CTrackReader file(s, 4, s.size());
     const uint32_t uHeader = file.Number(4), uFormat = file.Number(2);
-    file.Number(2); // tracks: those that are there count
+    file.Number(2); // the number of tracks; the tracks that are there count
     midi.m_uTicksPerBeat = file.Number(2);
     if (uHeader < 6 || uFormat > 1 || midi.m_uTicksPerBeat == 0 || midi.m_uTicksPerBeat & 0x8000)
         return "only formats 0 and 1 with beats are read";
@@ -145,7 +145,7 @@ std::vector<TMidiFile::TNote> TMidiFile::NotesOf(const TTrack& track) const
             const double dStart = Beats(event.m_uTick);
             sounding.push_back(vNotes.size());
             vNotes.push_back({ dStart, Beats(track.m_uEnd) - dStart, uChannel, event.m_aBytes[1], event.m_aBytes[2] });
-        } else if (!sounding.empty()) { // the one that has sounded longest
+        } else if (!sounding.empty()) { // ends the note that has sounded longest
             TNote& note = vNotes[sounding.front()];
             note.m_dLength = Beats(event.m_uTick) - note.m_dStart;
             sounding.pop_front();

@@ -1,7 +1,7 @@
 #include "platform/MusicTheory.h"
 #include <iterator>
 
-// The semitones of a scale or chord as bits
+// The semitones of a scale or chord, one bit each
 template <class... T> static constexpr unsigned Tones(T... tones) { return (0u | ... | (1u << tones)); }
 static constexpr unsigned RotateKeys(unsigned uPattern, int iUp)
 {
@@ -106,7 +106,7 @@ struct TNamedChord
     char const* m_pSuffix;
 };
 } // namespace
-// Where an octave can't tell two names apart the first one counts
+// If two names have the same notes within an octave, the first one counts
 static constexpr TNamedChord kChords[] = {
     { Tones(0, 4, 7), "" },
     { Tones(0, 3, 7), "m" },
@@ -120,7 +120,7 @@ static constexpr TNamedChord kChords[] = {
     { Tones(0, 3, 6), "dim" },
     { Tones(0, 4, 8), "aug" },
     { Tones(0, 7), "5" },
-    { Tones(0), "" }, // one note
+    { Tones(0), "" }, // a single note
     { Tones(0, 3, 6, 9), "dim7" },
     { Tones(0, 3, 6, 10), "m7♭5" },
     { Tones(0, 5, 7, 10), "7sus4" },
@@ -196,7 +196,7 @@ void CChordHeavy::SetRootNoteAndEnh_ToLikeliestRegardingNoteSet(CMySet<unsigned 
                 iBest = iRoot;
             }
     };
-    tryRoot(iBass); // of equals the first one stays
+    tryRoot(iBass); // the bass comes first, because the first of equally good roots stays
     for (int i = 0; i < 12; ++i)
         if (uKeys >> i & 1)
             tryRoot(i);

@@ -5,14 +5,15 @@
 #include <cstdint>
 #include <cstring>
 
-// One writer, any reader: the state in words, between two equal and even counts
+// The published state in words. One thread writes, any may read: the words are whole if the count is even and the same
+// before and after reading.
 static constexpr size_t kWords = (sizeof(TransportState) + 7) / 8;
 static std::atomic<uint64_t> s_aWords[kWords];
 static std::atomic<uint64_t> s_uCount{ 0 };
 static thread_local TransportState s_Own;
 static thread_local bool s_bOwn;
 static thread_local uint64_t s_uOwnEpoch;
-static std::atomic<uint64_t> s_uEpoch{ 1 }; // a reset makes every thread forget its own
+static std::atomic<uint64_t> s_uEpoch{ 1 }; // a reset makes every thread forget its own state
 
 void SetTransportState(TransportState const& state)
 {
@@ -21,7 +22,7 @@ void SetTransportState(TransportState const& state)
     s_uOwnEpoch = s_uEpoch.load(std::memory_order_relaxed);
     uint64_t uCount = s_uCount.load(std::memory_order_relaxed);
     if (uCount & 1 || !s_uCount.compare_exchange_strong(uCount, uCount + 1, std::memory_order_acquire))
-        return; // another thread is at it: either state will do
+        return; // another thread is writing; either state will do
     uint64_t aWords[kWords] = {};
     std::memcpy(aWords, &state, sizeof state);
     for (size_t i = 0; i < kWords; ++i)
@@ -72,14 +73,14 @@ CMusicalContext::CMusicalContext(long lPosition, long lFrames, float fFs, TCallb
     const double dUnitsPerSample =
         bPlaying && fFs > 0.0f ? double(lTempo) / (60000.0 * double(fFs)) * kSongUnitsPerQuarter : 0.0;
     if (dUnitsPerSample > 0.0) {
-        const auto songPosition = [&](long l) { // held where an absurd tempo would run over
+        const auto songPosition = [&](long l) { // clipped where an absurd tempo would overflow
             return t.lSongPosition +
                    std::llround(std::clamp(double(l - t.lPosition) * dUnitsPerSample, -0x1p61, 0x1p61));
         };
         lBlockStart = songPosition(lPosition);
         lBlockEnd = songPosition(lPosition + lFrames);
         if (const long lCycle = lCycleEnd - lCycleStart; bCycling && lCycle > 0 && t.lSongPosition < lCycleEnd &&
-                                                         lBlockStart >= lCycleEnd) { // a part behind the jump
+                                                         lBlockStart >= lCycleEnd) { // the part after a jump back
             lBlockStart -= lCycle;
             lBlockEnd -= lCycle;
         }

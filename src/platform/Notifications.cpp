@@ -17,7 +17,7 @@ struct TObserver
 } // namespace
 struct KolxNotificationCenter::TImpl
 {
-    std::recursive_mutex m_Mutex; // held during callbacks, so that a removal waits for them
+    std::recursive_mutex m_Mutex; // held during callbacks, so that removing an observer waits for them
     std::vector<std::shared_ptr<TObserver>> m_vObservers;
     long m_lNext = 1;
 
@@ -46,7 +46,7 @@ KolxNotificationCenter& KolxNotificationCenter::Distributed()
 void KolxNotificationCenter::Post(char const* pName, void const* pObject, __KolxDictionary const* pUserInfo)
 {
     const std::lock_guard<std::recursive_mutex> lock(m_pImpl->m_Mutex);
-    const auto vObservers = m_pImpl->m_vObservers; // callbacks may add and remove
+    const auto vObservers = m_pImpl->m_vObservers; // a copy, because callbacks may add and remove observers
     const Notification notification = { pName, pObject, pUserInfo };
     for (const auto& pObserver : vObservers)
         if (!pObserver->m_bGone && (pObserver->m_bAnyName || pObserver->m_sName == pName) &&
@@ -79,7 +79,8 @@ static std::function<int(AlertRecord const&)> s_AlertHandler;
 
 int ShowAlert(AlertLevel eLevel, char const* pHeader, char const* pMessage, char const* pButton, double dTimeoutSeconds)
 {
-    const auto Text = [](char const* p) { return UTF8FromUTF16(UTF16FromUTF8(p ? p : "")); }; // file names may be none
+    // File names may not be valid UTF-8
+    const auto Text = [](char const* p) { return UTF8FromUTF16(UTF16FromUTF8(p ? p : "")); };
     const AlertRecord record = { eLevel, Text(pHeader), Text(pMessage), Text(pButton), dTimeoutSeconds };
     std::unique_lock<std::mutex> lock(s_AlertMutex);
     s_vAlerts.push_back(record);

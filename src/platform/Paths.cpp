@@ -28,7 +28,7 @@ std::string VXPathUtils::addPathComponent(const std::string& sBase, const std::s
 std::string VXPathUtils::lastPathComponent(const std::string& sPath)
 {
     const std::string s = stripTrailingSlashesInPath(sPath);
-    return s.substr(s.rfind('/') + 1); // npos + 1 is 0
+    return s.substr(s.rfind('/') + 1); // if there is no '/', npos + 1 is 0
 }
 
 std::string VXPathUtils::nameFromPath(const std::string& sPath)
@@ -48,7 +48,7 @@ std::string VXPathUtils::currPathComponent(const std::string& sPath, size_t uPos
     return uPosition < sPath.size() ? sPath.substr(uPosition, sPath.find('/', uPosition) - uPosition) : "";
 }
 
-// Where the dot before the extension is, or npos
+// Position of the dot before the extension, or npos
 static size_t ExtensionDot(const std::string& sPath)
 {
     const size_t uName = sPath.rfind('/') + 1, uDot = sPath.rfind('.');
@@ -138,7 +138,7 @@ bool VXFSUtils::resolvePath(const std::string& sPath, std::string& sResult, bool
     if (path.empty() || !fs::is_directory(path.parent_path(), error))
         return false;
     const fs::path resolved = bFollowLinks ? fs::weakly_canonical(path, error) : path;
-    if (error) // a link that points to itself
+    if (error) // for instance a link to itself
         return false;
     sResult = VXPathUtils::stripTrailingSlashesInPath(resolved.string());
     return true;
@@ -200,7 +200,7 @@ bool VXFSUtils::deleteDirectory(const std::string& sPath, bool, bool bWithConten
     const std::string s = sPath.empty() ? "" : fs::weakly_canonical(sPath, error).string();
     if (error || s.empty() || s == "/" || s == fs::weakly_canonical(homeDirectoryForUser(""), error) || !isDirectory(s))
         return false;
-    if (isSymLink(sPath)) // only the link would go, or what it points to: neither was asked for
+    if (isSymLink(sPath)) // removing would delete the link or its target, and neither was asked for
         return false;
     return bWithContent ? fs::remove_all(s, error) > 0 && !error : rmdir(s.c_str()) == 0;
 }

@@ -13,7 +13,7 @@ static std::optional<PlatformConfig> s_Config;
 static std::string HomeFolder()
 {
     if (char const* pHome = std::getenv("HOME"); pHome && *pHome) {
-        std::error_code error; // without a slash at its end, so that paths begin with it
+        std::error_code error; // without a slash at its end, so that paths below it begin with it
         return (std::filesystem::absolute(pHome, error) / ".").lexically_normal().parent_path().string();
     }
     passwd const* pUser = getpwuid(getuid());
@@ -35,7 +35,8 @@ static std::string LibraryBundle()
         if (std::filesystem::is_directory(bundle / "Resources", error))
             break;
     }
-    return std::filesystem::weakly_canonical(bundle, error).string(); // where it belongs, when it is missing
+    // If the bundle is missing, this is where it belongs
+    return std::filesystem::weakly_canonical(bundle, error).string();
 }
 
 static void FillDefaults(PlatformConfig& config)

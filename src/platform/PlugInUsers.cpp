@@ -39,7 +39,7 @@ public:
 };
 } // namespace
 
-// The common ones stand ready, so that the audio thread makes none
+// Common identifiers are made in advance, so that the audio thread creates none
 static CPlugInID const* ReadyID(long lMain)
 {
     static const auto s_aReady = [] {
@@ -100,7 +100,7 @@ long VXSyncValueIDCpp::GetChannel() const
 
 // Broadcasts
 
-// What other threads have to say: one bit a parameter and kind, and a ring for everything else
+// News from other threads: one bit for each parameter and kind, and a ring for everything else
 struct VXProxyPlugIn::TWaiting
 {
     static constexpr size_t kIDs = 16384, kWords = kIDs / 64, kRing = 256;
@@ -132,7 +132,7 @@ struct VXProxyPlugIn::TWaiting
             KolxRelease(item.m_pValue);
         }
     }
-    // Any number of writers; a full ring drops what comes
+    // Any number of threads may call this; if the ring is full, the news is dropped
     void Put(EKind eKind, long lCode, void const* pProperty, void const* pValue)
     {
         size_t u = m_uIn.load(std::memory_order_relaxed);
@@ -174,7 +174,7 @@ VXProxyPlugIn::~VXProxyPlugIn() = default;
 
 void VXProxyPlugIn::Tell(EKind eKind, long lID, void const* pProperty, void const* pValue)
 {
-    const std::vector<TUser> vUsers = m_vUsers; // a user may connect or leave while it is told
+    const std::vector<TUser> vUsers = m_vUsers; // a copy, because a user may connect or leave meanwhile
     for (const TUser& user : vUsers) {
         if (std::none_of(m_vUsers.begin(), m_vUsers.end(), [&](const TUser& u) { return u.m_llID == user.m_llID; }))
             continue;

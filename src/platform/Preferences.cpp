@@ -6,7 +6,7 @@
 #include <mutex>
 
 static std::mutex s_Mutex;
-static KolxRef<__KolxDictionary> s_pValues, s_pChanges; // a null object among the changes removes its key
+static KolxRef<__KolxDictionary> s_pValues, s_pChanges; // a kKolxNull among the changes removes its key
 static bool s_bMemory;
 
 static std::string StorePath() { return HostDataFolder() + "/Preferences.plist"; }
@@ -75,7 +75,7 @@ bool PrefsSynchronize()
     std::error_code error;
     std::filesystem::create_directories(HostDataFolder(), error);
     if (!KolxPListWritePath(s_pValues.Get(), StorePath(), kPListXML))
-        return false; // the changes stay for the next try
+        return false; // the changes are kept for the next try
     s_pChanges = nullptr;
     return true;
 }

@@ -9,7 +9,7 @@ thread_local bool CRenderThread::s_bPlayed = false;
 
 bool CRenderThread::IsLive() { return (s_eWork == kNothing ? s_bPlayed : s_eWork == kPlays) && !IsMainThread(); }
 
-// The thread for all of them, as long as there is one
+// Runs the work of all CPreparation objects on one thread, which exists as long as any of them does
 class CPreparer
 {
 public:
@@ -52,9 +52,9 @@ private:
             pTask->Run();
     }
 
-    std::mutex m_Mutex; // of the list only
+    std::mutex m_Mutex; // protects only the list
     std::vector<std::shared_ptr<TTask>> m_vpTasks;
-    CWorker m_Worker{ "Preparations", [this] { Run(); } }; // last, so that it ends first
+    CWorker m_Worker{ "Preparations", [this] { Run(); } }; // the last member, so that its thread ends first
 };
 
 void CPreparation::TTask::Run()

@@ -13,7 +13,7 @@ struct TJob
 struct TName
 {
     std::map<unsigned long, TJob> m_Jobs;
-    unsigned long m_uIndicator = kVXProgressIndicatorEmptyID; // until it is first shown
+    unsigned long m_uIndicator = kVXProgressIndicatorEmptyID; // empty until the indicator is first shown
 };
 struct TRegistry
 {

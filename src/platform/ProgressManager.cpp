@@ -6,7 +6,7 @@
 
 float VXProgressIndicatorManager::TIndicator::Value() const
 {
-    float fValue = 0.0f, fStep = 1.0f; // of the whole
+    float fValue = 0.0f, fStep = 1.0f; // fStep: a step's share of the whole
     for (const TContext& context : m_vContexts) {
         fStep /= float(std::max(context.m_uSteps, 1u));
         fValue += fStep * float(context.m_uDone);

@@ -11,8 +11,8 @@ static constexpr int kMaxLevels = 64;
 using TObject = KolxRef<KolxObject const>;
 static TObject Own(KolxObject const* p) { return TObject::Adopt(p); }
 
-// Binary: a signature, then one value. A value is a tag and its content, little-endian; texts, bytes, arrays and
-// dictionaries start with a 32-bit count.
+// The binary form: a signature, then one value. A value is a tag and its content, little-endian; texts, bytes, arrays
+// and dictionaries start with a 32-bit count.
 static constexpr char kSignature[] = "kolxpl10";
 namespace {
 enum ETag : uint8_t { kTagFalse, kTagTrue, kTagNumber, kTagString = 16, kTagData, kTagDate, kTagArray, kTagDictionary };
@@ -244,7 +244,7 @@ static bool WriteXML(std::string& sOut, void const* p, int iLevel)
         return true;
     }
     case KolxType::String:
-        // Control characters have no place in XML; the binary form takes them
+        // XML can't contain control characters; the binary form can
         for (char c : KolxCast<__KolxString>(p)->Text())
             if ((unsigned char)c < 32 && c != '\t' && c != '\n' && c != '\r')
                 return false;
@@ -325,7 +325,7 @@ private:
         const size_t u = m_sIn.find(sEnd);
         m_sIn.remove_prefix(u == std::string_view::npos ? m_sIn.size() : u + sEnd.size());
     }
-    // The name of the next opening tag; m_bEmpty tells whether it closes itself
+    // Reads the name of the next opening tag; m_bEmpty tells whether the tag closes itself
     bool OpenTag(std::string_view& sTag)
     {
         SkipSpace();
@@ -459,7 +459,7 @@ private:
             return result.ec == std::errc() && result.ptr == pLast ? Own(KolxNumberWithLong(lValue)) : nullptr;
         }
         if (sKind == "real") {
-            // A 32-bit number is written with the digits that bring it back, so nothing is lost by reading 64 bits
+            // 32-bit floats are written with enough digits to restore them, so nothing is lost by reading 64 bits
             double dValue;
             const auto result = std::from_chars(pFirst, pLast, dValue);
             return result.ec == std::errc() && result.ptr == pLast ? Own(KolxNumberWithDouble(dValue)) : nullptr;

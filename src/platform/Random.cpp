@@ -10,7 +10,7 @@ static uint64_t FirstSeed()
 
 static std::atomic<uint64_t> s_uCounter{ FirstSeed() };
 
-// A counter, mixed until neighbours have nothing in common (splitmix64): no lock and no state to tear
+// Mixes a counter until neighbouring values have nothing in common (splitmix64). It needs no lock.
 uint32_t PlatformRandom32() noexcept
 {
     constexpr uint64_t kStep = 0x9E3779B97F4A7C15u;

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <vector>
 
-// A ring of texts. A slot's turn says who may use it: the writer whose number it is, then the reader one later.
+// A ring of texts. A slot's turn says who may use it: at n the writer of text n, at n + 1 its reader.
 class VXRealtimeLogger
 {
 public:
@@ -30,7 +30,7 @@ public:
                 return;
             }
             if (uTurn < uNumber)
-                return; // full
+                return; // the ring is full
             uNumber = m_uWritten.load(std::memory_order_relaxed);
         }
     }

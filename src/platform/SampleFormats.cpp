@@ -14,7 +14,7 @@ template <class T> static T Swapped(T value)
 }
 
 namespace {
-// One sample of a format; iBytes is 3 for 24 bits, which no type has
+// Reads and writes one sample of a format; iBytes may be 3 for 24 bits
 template <int iBytes, bool bFloat, bool bSwap> struct TSample
 {
     using TFloat = std::conditional_t<iBytes == 8, double, float>;
@@ -26,7 +26,7 @@ template <int iBytes, bool bFloat, bool bSwap> struct TSample
             std::memcpy(&f, p, sizeof f);
             return float(bSwap ? Swapped(f) : f);
         } else {
-            uint32_t u = 0; // the sample's bytes on top, so that the sign is in place
+            uint32_t u = 0; // gets the sample's bytes at its top, so that the sign bit is in place
             for (int i = 0; i < iBytes; ++i)
                 u |= uint32_t(p[bSwap ? iBytes - 1 - i : i]) << (8 * (4 - iBytes + i));
             return float(int32_t(u)) * 0x1p-31f;
@@ -69,7 +69,7 @@ template <int iBytes, bool bFloat, bool bSwap> struct TSample
 
 static_assert(std::endian::native == std::endian::little);
 
-// Calls choose with the format's TSample; null for an unknown one
+// Calls choose with the format's TSample; answers null for an unknown format
 template <class F>
 static auto WithFormat(int iBytes, int iKind, F&& choose) -> decltype(choose(TSample<2, false, false>()))
 {

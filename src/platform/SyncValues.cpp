@@ -9,12 +9,12 @@
 #include <utility>
 
 namespace {
-// What was posted since the last look. The reader changes the side to which the writer adds and takes the other one; a
-// post that is under way meanwhile counts for the next look.
+// Values posted since the screen was last updated. There are two: the reader changes the side to which the writer adds,
+// and reads the other one. A post during this change counts for the next update.
 struct TPosted
 {
     std::atomic<double> m_dLatest{ 0.0 }, m_dMin{ 0.0 }, m_dMax{ 0.0 }, m_dSum{ 0.0 };
-    std::atomic<unsigned> m_uCount{ 0 }; // may run over when nobody looks for weeks
+    std::atomic<unsigned> m_uCount{ 0 }; // may overflow if nobody reads for weeks
 
     void Add(double d)
     {
@@ -37,8 +37,8 @@ struct UISyncManager::TRecord
 
     TPosted m_aPosted[2];
     std::atomic<int> m_iSide{ 0 };
-    std::atomic<bool> m_bReset{ false }, m_bOld{ false }; // the latter: what was posted came before the reset
-    // The reader's
+    std::atomic<bool> m_bReset{ false }, m_bOld{ false }; // m_bOld: the values were posted before the reset
+    // Used by the reader only
     bool m_bShown = false;
     double m_dShown = 0.0, m_dPostTime = 0.0, m_dHoldUntil = 0.0, m_dReadTime = 0.0;
 };
@@ -54,17 +54,18 @@ struct UISyncManager::TImpl
 {
     std::recursive_mutex m_Mutex;
     int m_iDepth = 0;
-    std::unique_ptr<TTable> m_pNext; // while a session is open
+    std::unique_ptr<TTable> m_pNext; // the new table while a session is open
     std::atomic<TTable*> m_pActive{ new TTable };
     struct TRetired
     {
         double m_dTime;
         std::unique_ptr<TTable> m_pTable;
     };
-    std::vector<TRetired> m_vRetired; // a post may still look into them for a moment
+    std::vector<TRetired> m_vRetired; // old tables, kept for a while because a post may still be reading them
     bool m_bDropsLater = false;
 
-    // Also when no other session follows: a large project leaves a large table for every plug-in that was loaded
+    // Calls itself again later, in case no other session follows: a large project leaves a large table for every
+    // plug-in that was loaded
     void DropRetired()
     {
         const double dNow = RealMonotonicSeconds();
@@ -83,7 +84,7 @@ UISyncManager::UISyncManager() : m_pImpl(std::make_unique<TImpl>()) {}
 
 UISyncManager* UISyncManager::SharedInstance(int)
 {
-    static UISyncManager* const s_pManager = new UISyncManager; // for good: plug-ins may go late
+    static UISyncManager* const s_pManager = new UISyncManager; // never deleted, because plug-ins may be deleted late
     return s_pManager;
 }
 
@@ -149,7 +150,7 @@ void UISyncManager::ParameterUndefine_MT(TID id)
     ParameterUndefine_InSession(id);
 }
 
-// In the session at hand, or as published
+// Finds a value in the open session, or else in the published table
 UISyncManager::TRecord* UISyncManager::Edit(TID id)
 {
     if (!m_pImpl->m_pNext)
@@ -182,7 +183,7 @@ void UISyncManager::SetValueAtSamplePosition(TID id, double dValue, long long, d
     TRecord* const p = id ? Find(id) : nullptr;
     if (!p)
         return;
-    if (!std::isfinite(dValue)) // a held peak would never fall again
+    if (!std::isfinite(dValue)) // infinity would hold a peak for ever
         dValue = dValue > 0.0 ? p->m_Definition.m_dMax : p->m_Definition.m_dMin;
     TPosted& posted = p->m_aPosted[p->m_iSide.load(std::memory_order_acquire)];
     if (p->m_bOld.load(std::memory_order_relaxed) && p->m_bOld.exchange(false, std::memory_order_acq_rel))

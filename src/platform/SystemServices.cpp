@@ -42,7 +42,8 @@ void SimulateLowMemory(bool bLow) { s_bLowMemory = bLow; }
 bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes)
 {
     static TShared<double> s_dLastRead{ -10.0 };
-    static TShared<unsigned long long> s_uAvailable{ ~0ull }; // other threads may ask while it's first read
+    // The default is for other threads that ask during the first reading
+    static TShared<unsigned long long> s_uAvailable{ ~0ull };
     if (s_bLowMemory)
         return false;
     const double dNow = RealMonotonicSeconds();
@@ -72,7 +73,7 @@ static std::vector<std::string> s_vLog;
 
 static void Log(char const* pFormat, va_list args)
 {
-    // %@ takes an object out of the list where it stands; the rest is printf's, item by item
+    // %@ takes the next object from the arguments; the rest is left to printf, item by item
     std::string sLine;
     while (*pFormat) {
         if (*pFormat != '%') {
@@ -155,7 +156,7 @@ void SwapData(void* p, int const* pWidths, long lCount)
 
 void SwapEmbeddedFSSpec(void* pTo, void const* pFrom)
 {
-    static constexpr int kWidths[] = { 2, 4 }; // volume and folder, then the name
+    static constexpr int kWidths[] = { 2, 4 }; // the numbers of volume and folder; the name follows
     std::memmove(pTo, pFrom, 70);
     SwapData(pTo, kWidths, 2);
 }

@@ -10,7 +10,7 @@
 
 struct TaskGroup::TCount
 {
-    size_t m_uOpen = 0; // tasks that have not ended, under the pool's lock
+    size_t m_uOpen = 0; // tasks that have not ended; protected by the pool's lock
 };
 
 namespace {
@@ -22,7 +22,7 @@ struct TTask
 
 void Run(const std::function<void()>& task)
 {
-    const KolxReleaseScope scope; // these threads never end, so what is lent to them goes after each task
+    const KolxReleaseScope scope; // these threads never end, so objects lent to a task are released after it
     const CFlushDenormals flush;
 #ifdef VXDSP_DEBUG
     task();
@@ -54,7 +54,7 @@ public:
                 ++task.m_pGroup->m_uOpen;
             m_aTasks[size_t(ePriority)].push_back(std::move(task));
         }
-        m_Changed.notify_all(); // whoever waits for a group may want it too
+        m_Changed.notify_all(); // all, because threads that wait for a group may take the task, too
     }
 
     void Wait(const std::shared_ptr<TaskGroup::TCount>& pGroup)
@@ -72,7 +72,7 @@ private:
         for (unsigned i = 0; i < uThreads; ++i)
             m_vThreads.emplace_back([this] { Work(); });
     }
-    ~CPool() // what has not begun by the end of the process never does
+    ~CPool() // tasks that have not begun at the end of the process never run
     {
         {
             const std::lock_guard<std::mutex> lock(m_Mutex);
@@ -92,7 +92,7 @@ private:
                 m_Changed.wait(lock);
     }
 
-    // Takes the first task that suits, without the lock while it runs; false when there is none
+    // Runs the first task that suits, without holding the lock meanwhile; false if there is none
     template <class F> bool RunOne(std::unique_lock<std::mutex>& lock, F&& suits)
     {
         for (size_t i = std::size(m_aTasks); i-- > 0;) {
@@ -103,7 +103,7 @@ private:
             m_aTasks[i].erase(it);
             lock.unlock();
             Run(task.m_Run);
-            task.m_Run = nullptr; // what it holds goes before anybody hears that it has ended
+            task.m_Run = nullptr; // releases what the task holds before anybody hears that it has ended
             lock.lock();
             if (task.m_pGroup && --task.m_pGroup->m_uOpen == 0)
                 m_Changed.notify_all();

@@ -30,14 +30,14 @@ void CWorker::Stop()
 
 void CWorker::Run(const std::string& sName)
 {
-    pthread_setname_np(pthread_self(), sName.substr(0, 15).c_str()); // the system takes no more
+    pthread_setname_np(pthread_self(), sName.substr(0, 15).c_str()); // the system allows no longer name
     for (;;) {
         m_Wake.Wait();
         if (m_bStop)
             return;
         const unsigned uRequests = m_uRequests.load(std::memory_order_acquire);
         if (uRequests == m_uDone)
-            continue; // served together with an earlier one
+            continue; // an earlier run has served this request, too
         m_Work();
         m_uDone.store(uRequests, std::memory_order_release);
     }

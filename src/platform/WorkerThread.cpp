@@ -12,11 +12,11 @@ bool VXWorkerThread::start(int (*pJob)(void*), void* pContext)
     m_bRunning = true;
     try {
         m_Thread = std::thread([this, pJob, pContext] {
-            pthread_setname_np(pthread_self(), m_sName.substr(0, 15).c_str()); // the system takes no more
+            pthread_setname_np(pthread_self(), m_sName.substr(0, 15).c_str()); // the system allows no longer name
             pJob(pContext);
             m_bRunning = false;
         });
-    } catch (const std::system_error&) { // no more threads
+    } catch (const std::system_error&) { // the system allows no more threads
         m_bRunning = false;
     }
     return m_bRunning || m_Thread.joinable();

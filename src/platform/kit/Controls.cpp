@@ -31,7 +31,7 @@ void KitControl::SetDoubleValue(double dValue) { SetStringValue(ShortestText(dVa
 void KitControl::SendAction()
 {
     const KolxRef<KitControl> pKept(this);
-    if (const auto f = action; f && enabled) // it may give the control another one
+    if (const auto f = action; f && enabled) // a copy, because the action may give the control another one
         f(this);
 }
 

@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <functional>
 
-// A view with a value that the user changes, and an action for when it happened. The value is kept as text; as a number
-// it is what the text begins with, or 0.
+// A view with a value that the user changes, and an action that is called afterwards. The value is stored as text; read
+// as a number it is the number that the text begins with, or 0.
 class KitControl : public KitView
 {
 public:
@@ -18,7 +18,7 @@ public:
     void SetIntValue(int iValue) { SetStringValue(std::to_string(iValue)); }
     void SetFloatValue(float fValue);
     void SetDoubleValue(double dValue);
-    void SendAction(); // nothing happens while it is disabled
+    void SendAction(); // does nothing while the control is disabled
 
     std::function<void(KitControl*)> action;
     bool enabled = true, refusesFirstResponder = false;
@@ -58,7 +58,7 @@ public:
             delegate->textDidEndEditing(this);
     }
 
-    KitTextFieldDelegate* delegate = nullptr; // not kept
+    KitTextFieldDelegate* delegate = nullptr; // not retained
     bool editable = true, bezeled = true, bordered = false, squareBezel = false;
 };
 
@@ -69,12 +69,12 @@ public:
     explicit KitButton(EKind eKind = kPush, std::string sTitle = "", KitRect const& frame = {})
         : KitControl(frame), kind(eKind), title(std::move(sTitle))
     {}
-    // Its value is its state
+    // The value of a button is its state
     int State() const { return m_iState; }
     void SetState(int iState);
     std::string StringValue() const override { return std::to_string(m_iState); }
     void SetStringValue(std::string sValue) override { SetState(std::atoi(sValue.c_str())); }
-    void Click(); // as the user does: radio buttons of one view go off when another one goes on
+    void Click(); // acts like a click by the user; other radio buttons of the same view go off when this one goes on
 
     const EKind kind;
     std::string title;
@@ -90,14 +90,14 @@ public:
     explicit KitMenuItem(std::string sTitle, long lTag = 0) : title(std::move(sTitle)), tag(lTag) {}
     ~KitMenuItem() override;
     KitMenu* Menu() const { return m_pMenu; }
-    KitMenuItem* ParentItem() const; // whose submenu this one stands in
+    KitMenuItem* ParentItem() const; // the item that opens the submenu in which this one stands
     KitMenu* Submenu() const { return m_pSubmenu.Get(); }
     void SetSubmenu(KolxRef<KitMenu> pMenu);
 
     std::string title;
     long tag;
     bool enabled = true;
-    std::function<void(KitMenuItem*)> action; // instead of the button's
+    std::function<void(KitMenuItem*)> action; // called instead of the button's action
 
 private:
     friend class KitMenu;
@@ -122,7 +122,7 @@ private:
     KitMenuItem* m_pSuperItem = nullptr;
 };
 
-// Shows the chosen item of its menu. The first item that is added gets chosen.
+// Shows the selected item of its menu. The first item that is added gets selected.
 class KitPopUpButton : public KitControl
 {
 public:
@@ -149,7 +149,7 @@ class KitSlider : public KitControl
 {
 public:
     using KitControl::KitControl;
-    void SetStringValue(std::string sValue) override; // within its ends
+    void SetStringValue(std::string sValue) override; // clipped to minValue and maxValue
     float minValue = 0.0f, maxValue = 1.0f;
 };
 

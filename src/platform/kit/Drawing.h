@@ -5,8 +5,7 @@
 
 class __KolxBundle;
 
-// What views are measured in and drawn with. There is no screen: a canvas keeps a list of what was drawn. The y axis
-// points upwards.
+// Units and drawing of views. There is no screen: a canvas keeps a list of what was drawn. The y axis points upwards.
 
 struct KitPoint
 {
@@ -61,8 +60,8 @@ public:
     {
         enum EKind { kFill, kStroke, kText } kind;
         KitColor color;
-        KitRect rect;               // of a fill
-        std::vector<KitPoint> path; // of a stroke; of a text the place where it begins
+        KitRect rect;               // area of a fill
+        std::vector<KitPoint> path; // points of a stroke; for a text, where it begins
         double lineWidth = 1.0;
         std::string text{};
         KitFont font{};
@@ -82,7 +81,7 @@ private:
     std::vector<TMark> m_vMarks;
 };
 
-// The one exception of the toolkit
+// The only exception that the toolkit throws
 struct KitException
 {
     std::string name, reason;

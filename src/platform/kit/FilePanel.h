@@ -2,16 +2,17 @@
 #include <string>
 #include <vector>
 
-// Asks the user for a file. Without a screen the answer is one that a test has prepared, else the user cancels.
+// Asks the user for a file. There is no screen: the answer is the one that a test has prepared, otherwise the panel is
+// cancelled.
 class KitFilePanel
 {
 public:
     bool RunModal(); // false: cancelled
     std::string const& Path() const { return m_sPath; }
-    static void PrepareAnswer(std::string sPath); // of the next panel that nobody answers yet; empty: cancelled
+    static void PrepareAnswer(std::string sPath); // for the next panel without an answer; empty: cancelled
 
     std::string title, message, proposedName;
-    std::vector<std::string> allowedTypes; // extensions; none: any
+    std::vector<std::string> allowedTypes; // extensions; empty: any
 
 protected:
     std::string m_sPath;

@@ -4,8 +4,8 @@ class KitView;
 class KitWindow;
 class KitWindowDelegate;
 
-// Editors that stand in a window of the host's. It puts the "view" of the notification into one with its "title"; when
-// the user shuts it, it is only hidden.
+// For editors in a window of the host's. The host puts the "view" of the notification into a window with its "title".
+// When the user closes the window, it is only hidden.
 KitWindow* KitShowInHostWindow(char const* pNotification, char const* pTitle, KitView* pView,
-                               KitWindowDelegate* pDelegate); // null when no host has answered
-void KitCloseHostWindow(KitView* pView);                      // for good
+                               KitWindowDelegate* pDelegate); // null if no host has answered
+void KitCloseHostWindow(KitView* pView);                      // closes the window for good

@@ -1,7 +1,7 @@
 #include "platform/kit/Tables.h"
 #include <algorithm>
 
-// The first question loads the table
+// Loads the table when it is first asked for something
 void KitTableView::Load()
 {
     if (!m_bLoaded)
@@ -13,7 +13,7 @@ long KitTableView::NumberOfRows()
     return long(m_vRows.size());
 }
 
-// Often an action of a control in the cell is what changes the table: the cell outlives it
+// Keeps cells for reuse. A table is often changed by an action of a control in a cell, so the cell has to live on.
 void KitTableView::PutAside(TRow& row)
 {
     for (auto& pCell : row.m_vCells)

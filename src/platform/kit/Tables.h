@@ -31,7 +31,8 @@ public:
     using KitView::KitView;
 };
 
-// Rows of cells, each made when somebody asks for it. A cell stands directly in its row's view, that one in the table.
+// Rows of cells, which are made when they are first asked for. A cell is a subview of its row's view, which is a
+// subview of the table.
 class KitTableView : public KitView
 {
 public:
@@ -40,26 +41,26 @@ public:
 
     void AddColumn(KitTableColumn column) { m_vColumns.push_back(std::move(column)); }
     std::vector<KitTableColumn> const& Columns() const { return m_vColumns; }
-    long NumberOfRows();       // as of the last reload or change
-    virtual void reloadData(); // all cells go, and can be used again
-    void LayoutAll();          // makes those that are missing
+    long NumberOfRows();       // at the last reload or change
+    virtual void reloadData(); // puts all cells aside for reuse
+    void LayoutAll();          // makes all missing cells
     void InsertRow(long lRow);
     void RemoveRow(long lRow);
 
     long selectedRow() const { return m_lSelected; } // -1: none
     void SelectRow(long lRow);
-    long rowForView(KitView const* pView) const; // -1: it stands in none
+    long rowForView(KitView const* pView) const; // -1: it isn't in a row
     KitView* viewAtColumn_row(long lColumn, long lRow, bool bMakeIfNecessary);
 
-    // A cell that a reload has left over, else a new one from the template; null when there is none. The owner is who
-    // the template connects its controls to.
+    // A cell that was left over from a reload, else a new one from the template; null if there is no template. pOwner:
+    // the object to which the template connects its controls.
     KolxRef<KitView> makeViewWithIdentifier(std::string const& sIdentifier, KolxObject* pOwner);
     void RegisterTemplate(std::string const& sIdentifier, TCellFactory factory)
     {
         m_Templates[sIdentifier] = std::move(factory);
     }
 
-    KitTableDelegate* delegate = nullptr; // not kept
+    KitTableDelegate* delegate = nullptr; // not retained
     std::optional<KitColor> backgroundColor;
     bool allowsColumnSelection = true, allowsTypeSelect = true, allowsEmptySelection = true;
 
@@ -74,7 +75,7 @@ protected:
 private:
     struct TRow
     {
-        KolxRef<KitView> m_pView;               // null until it has a cell
+        KolxRef<KitView> m_pView;               // null until the row has a cell
         std::vector<KolxRef<KitView>> m_vCells; // by column
     };
     void Load();
@@ -91,7 +92,7 @@ private:
 
 class KitOutlineView;
 
-// Tells an outline what it shows. A null item is the root.
+// Tells an outline what it shows. The root is a null item.
 class KitOutlineDelegate
 {
 public:
@@ -105,18 +106,19 @@ public:
     }
 };
 
-// A table whose rows are the visible items of a tree. It keeps the items that its delegate made, by their places.
+// A table whose rows are the visible items of a tree. It keeps the items that its delegate has made, by their
+// positions.
 class KitOutlineView : public KitTableView
 {
 public:
     using KitTableView::KitTableView;
-    void reloadData() override;                                 // asks for all items again; everything is folded up
+    void reloadData() override;                                 // asks for all items again; all are collapsed then
     void Expand(KolxObject* pItem, bool bWithChildren = false); // null: the root
-    KolxObject* ParentOf(KolxObject* pItem) const;              // null for those at the top
+    KolxObject* ParentOf(KolxObject* pItem) const;              // null for items at the top
     long ChildIndexOf(KolxObject* pItem) const;                 // -1: not in this outline
     KolxObject* ItemAtRow(long lRow);
 
-    KitOutlineDelegate* outlineDelegate = nullptr; // not kept
+    KitOutlineDelegate* outlineDelegate = nullptr; // not retained
 
 protected:
     long CountRows() override;
@@ -129,7 +131,7 @@ private:
         TNode* m_pParent = nullptr;
         long m_lIndex = 0;
         bool m_bExpanded = false;
-        std::vector<std::unique_ptr<TNode>> m_vChildren{}; // made when it is expanded
+        std::vector<std::unique_ptr<TNode>> m_vChildren{}; // made when the item is expanded
     };
     TNode* Find(KolxObject* pItem) const;
     void Open(TNode& node, bool bWithChildren);

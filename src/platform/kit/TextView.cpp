@@ -35,7 +35,7 @@ void KitTextView::SetString(std::u16string sText)
     SetNeedsDisplay();
 }
 
-// New text looks like what stands before it
+// New text gets the attributes of the text before it
 void KitTextView::ReplaceRange(KitRange range, std::u16string_view sText)
 {
     range = Cut(range);
@@ -90,7 +90,7 @@ template <class F> void KitTextView::Change(KitRange range, F&& change)
     for (; it != m_Runs.end() && it->first < range.End(); ++it)
         change(it->second);
     const auto itEnd = it == m_Runs.end() ? it : std::next(it);
-    for (it = m_Runs.find(range.location); it != itEnd;) // equal neighbours become one
+    for (it = m_Runs.find(range.location); it != itEnd;) // joins neighbours with equal attributes
         it = it != m_Runs.begin() && std::prev(it)->second == it->second ? m_Runs.erase(it) : std::next(it);
     SetNeedsDisplay();
 }
@@ -125,8 +125,8 @@ void KitTextView::keyDown(KitEvent const& event)
     }
 }
 
-// With Command to the end of the line or the text; with Shift the selection grows. The caret is the selection's end
-// that moves, here always the one in the arrow's direction.
+// Moves the caret: with Command to the end of the line or the text; with Shift it extends the selection. The caret is
+// the moving end of the selection, here always the end in the arrow's direction.
 void KitTextView::Move(KitEvent const& event)
 {
     const bool bForward = event.key == KitKey::Right || event.key == KitKey::Down;
@@ -154,7 +154,7 @@ void KitTextView::Move(KitEvent const& event)
         lTo = std::clamp(lFrom + (bForward ? 1 : -1), 0L, Length());
     }
     if (lTo > 0 && lTo < Length() && m_sText[lTo] >= 0xDC00 && m_sText[lTo] < 0xE000)
-        lTo += bForward ? 1 : -1; // not into the middle of a character
+        lTo += bForward ? 1 : -1; // don't stop within a surrogate pair
     const long lOther = bForward ? m_Selection.location : m_Selection.End();
     m_Selection = !bGrow ? KitRange{ lTo, 0 } : KitRange{ std::min(lTo, lOther), std::abs(lTo - lOther) };
 }

@@ -6,7 +6,7 @@
 
 class KitScrollView;
 
-// What an undo runs registers what a redo runs
+// Runs undo and redo actions. Each undo action registers the action for redo while it runs.
 class KitUndoManager
 {
 public:
@@ -27,7 +27,7 @@ struct KitTextAttributes
     bool operator==(const KitTextAttributes&) const = default;
 };
 
-// Text that the user edits. Places and lengths count UTF-16 units; ranges are cut to the text.
+// A text that the user edits. Positions and lengths count UTF-16 units; ranges are clipped to the text.
 class KitTextView : public KitView
 {
 public:
@@ -35,9 +35,10 @@ public:
 
     std::u16string const& string() const { return m_sText; }
     long Length() const { return long(m_sText.size()); }
-    void SetString(std::u16string sText); // without didChangeText, as all that a program changes but InsertText
+    // Doesn't call didChangeText; of all changes by a program only InsertText does
+    void SetString(std::u16string sText);
     void ReplaceRange(KitRange range, std::u16string_view sText);
-    void InsertText(std::u16string_view sText); // in place of the selection, as if typed
+    void InsertText(std::u16string_view sText); // replaces the selection, as if typed
     void DeleteBackward();
     KitRange SelectedRange() const { return m_Selection; }
     void SetSelectedRange(KitRange range) { m_Selection = Cut(range); }
@@ -47,8 +48,8 @@ public:
     KitTextAttributes AttributesAt(long lPlace) const;
 
     virtual void insertNewline() { InsertText(u"\n"); }
-    virtual void didChangeText() {}               // after every edit of the user's and every InsertText
-    virtual void textDidBeginEditing() {}         // before the first key that comes here
+    virtual void didChangeText() {}               // called after each edit by the user and each InsertText
+    virtual void textDidBeginEditing() {}         // called before the first key
     void keyDown(KitEvent const& event) override; // text, return, delete and arrows
     void mouseDown(KitEvent const& event) override;
 
@@ -57,9 +58,9 @@ public:
     long NumberOfLines() const; // 1 for an empty text
     double ContentHeight() const { return double(NumberOfLines()) * font.LineHeight(); }
 
-    // For everything without attributes of its own
+    // For all text without attributes of its own
     KitFont font;
-    // Kept for whoever shows the text
+    // Only stored, for a program that shows the text
     struct TStyle
     {
         double tabInterval = 0.0;
@@ -79,12 +80,12 @@ private:
 
     std::u16string m_sText;
     KitRange m_Selection;
-    std::map<long, KitTextAttributes> m_Runs{ { 0, {} } }; // by where they begin
+    std::map<long, KitTextAttributes> m_Runs{ { 0, {} } }; // by their start
     KitUndoManager m_Undo;
     bool m_bEditing = false;
 };
 
-// Draws beside the text that it belongs to
+// Draws beside the text of its scroll view
 class KitRulerView : public KitView
 {
 public:
@@ -108,7 +109,7 @@ public:
     KitTextView* DocumentView() const { return m_pDocument; }
 
     double VisibleTop() const;       // points from the document's top
-    double VerticalScroller() const; // 0 top, 1 end; also 1 when everything is visible
+    double VerticalScroller() const; // 0: top, 1: end; also 1 if everything is visible
     void SetVerticalScroller(double dValue);
     void ScrollToEnd() { SetVerticalScroller(1.0); }
 
@@ -121,7 +122,7 @@ public:
     double lineScroll = 10.0;
 
 private:
-    double Beyond() const; // how much of the document is out of sight
+    double Beyond() const; // height of the document that doesn't fit into the view
 
     KitWeak<KitTextView> m_pDocument;
     KolxRef<KitRulerView> m_pRuler;

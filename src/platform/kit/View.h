@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
-// A user interface without a screen: views keep their state, drawing is recorded, and whoever holds a view can act as
+// A user interface without a screen: views keep their state, drawing is recorded, and code that holds a view can act as
 // its user. Everything here belongs on the main thread.
 
-// What KitWeak can point to
+// Base of objects to which KitWeak can point
 class KitObject : public KolxObject
 {
 protected:
@@ -20,7 +20,7 @@ private:
     std::shared_ptr<KitObject*> m_pSelf;
 };
 
-// Knows an object without keeping it: null once that is gone
+// Points to an object without retaining it; null once the object is gone
 template <class T> class KitWeak
 {
 public:
@@ -50,7 +50,7 @@ struct KitEvent
     enum EKind { kMouseDown, kMouseDragged, kMouseUp, kKeyDown };
     enum EModifier : unsigned { kShift = 1, kControl = 2, kOption = 4, kCommand = 8, kFunction = 16 };
     EKind kind = kKeyDown;
-    KitPoint point; // in the window
+    KitPoint point; // in the window's coordinates
     KitKey key = KitKey::Character;
     std::u16string characters{};
     unsigned modifiers = 0;
@@ -65,26 +65,26 @@ public:
     explicit KitView(KitRect const& frame = {}) : m_Frame(frame) {}
     ~KitView() override;
 
-    KitRect const& Frame() const { return m_Frame; } // in the superview
+    KitRect const& Frame() const { return m_Frame; } // in the superview's coordinates
     void SetFrame(KitRect const& frame);
     KitRect Bounds() const { return { 0.0, 0.0, m_Frame.width, m_Frame.height }; }
     KitPoint ConvertPointFromWindow(KitPoint point) const;
 
     KitView* Superview() const { return m_pSuperview; }
-    std::vector<KolxRef<KitView>> const& Subviews() const { return m_vSubviews; } // the last one lies on top
-    void AddSubview(KitView* pView);                                              // from wherever it was
+    std::vector<KolxRef<KitView>> const& Subviews() const { return m_vSubviews; } // the last one is on top
+    void AddSubview(KitView* pView);                                              // removes it from its old superview
     void AddSubview(KolxRef<KitView> const& pView) { AddSubview(pView.Get()); }
     void RemoveFromSuperview();
     void RemoveAllSubviews();
-    KitView* ViewWithTag(long lTag); // this one or one below it
+    KitView* ViewWithTag(long lTag); // this view or one below it
     KitWindow* Window() const;
 
     void SetNeedsDisplay() { m_bNeedsDisplay = true; }
     bool NeedsDisplay() const { return m_bNeedsDisplay; }
-    KitCanvas Display(); // draws it, without its subviews
+    KitCanvas Display(); // draws the view, without its subviews
 
     virtual void drawRect(KitCanvas&, KitRect const&) {}
-    // What a view doesn't handle goes to the one that holds it
+    // Events that a view doesn't handle go to its superview
     virtual void mouseDown(KitEvent const& event);
     virtual void mouseDragged(KitEvent const& event);
     virtual void mouseUp(KitEvent const& event);
@@ -103,7 +103,7 @@ private:
 
     KitRect m_Frame;
     KitView* m_pSuperview = nullptr;
-    KitWindow* m_pWindow = nullptr; // of a content view
+    KitWindow* m_pWindow = nullptr; // only set for a content view
     std::vector<KolxRef<KitView>> m_vSubviews;
     bool m_bNeedsDisplay = true;
 };
@@ -116,22 +116,22 @@ public:
     virtual void windowDidBecomeKey(KitWindow*) {}
 };
 
-// The desktop keeps a window from its making until it is closed for good
+// The desktop retains each window from Open until it is closed for good
 class KitWindow : public KitObject
 {
 public:
-    static KitWindow* Open(char const* pTitle, KitView* pContent); // not in front yet
+    static KitWindow* Open(char const* pTitle, KitView* pContent); // the window isn't in front yet
     static std::vector<KolxRef<KitWindow>> const& All();
 
     KitView* ContentView() const { return m_pContent.Get(); }
     std::string const& Title() const { return m_sTitle; }
     bool IsVisible() const { return m_bVisible; }
     void MakeKeyAndOrderFront();
-    void Close(); // hides it, unless it is released when closed
+    void Close(); // only hides it, unless releasedWhenClosed
     void MakeFirstResponder(KitView* pView) { m_pFirstResponder = pView; }
     KitView* FirstResponder() const { return m_pFirstResponder; }
 
-    KitWindowDelegate* delegate = nullptr; // takes itself away before it goes
+    KitWindowDelegate* delegate = nullptr; // must remove itself before it is deleted
     bool releasedWhenClosed = true;
 
 private:

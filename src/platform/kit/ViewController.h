@@ -3,7 +3,7 @@
 
 class __KolxBundle;
 
-// Owns a view, which its layout makes when somebody first asks for it
+// Owns a view, which is made by its layout when it is first asked for
 class KitViewController : public KitObject
 {
 public:
@@ -13,7 +13,7 @@ public:
     virtual long long PlugInUserID() const { return 0; } // 0: none
 
 protected:
-    virtual void awakeFromNib() {} // every view is there
+    virtual void awakeFromNib() {} // called when all views exist
     virtual void viewDidLoad() {}
 
 private:
@@ -21,7 +21,7 @@ private:
     KolxRef<KitView> m_pView;
 };
 
-// A layout fills the controller's view, and connects what stands in it to the controller. An unknown name leaves the
-// view empty.
+// Fills the controller's view, and connects its controls to the controller. A layout name that isn't registered leaves
+// the view empty.
 using KitLayout = void (*)(KitViewController& controller, KitView& view);
 bool KitRegisterLayout(char const* pName, KitLayout pLayout);
