@@ -822,7 +822,7 @@ public:
     TShared<int> m_aEnvFollowerUses[kQuasarModulators] = {}; // active slots
     TShared<unsigned> m_uModulatingArpPatterns{ 0 };
     TShared<bool> m_aEnvFollowerOn[kQuasarModulators] = {};
-    TShared<bool> m_bEditorShowsFollower = false; // then the current one runs
+    TShared<bool> m_bEditorShowsFollower = false; // true: the current follower runs
     // SnapUpd 2: the snapshot that `pending` belongs to; the last is the volume's
     TShared<int> m_aActiveSnapshot[kPerformSources + 1] = {};
     TShared<int> m_iSongSnapshot = -1; // snapshot that automation chose last; -1: none yet

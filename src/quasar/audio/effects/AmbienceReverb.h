@@ -16,7 +16,7 @@ public:
         AmbienceSettings m_Room;
         float m_fPredelay = 0.0f; // seconds, up to 0.5
         float m_fWidth = 1.0f;    // 0: mono
-        float m_fGate = 0.0f;     // exponent of the input's level in the wet gain; 0: no gate
+        float m_fGate = 0.0f;     // how strongly the wet level follows the input's; 0: no gate
         float m_fGateAttack = 10.0f, m_fGateRelease = 10.0f;   // ms
         float m_fLowCorner = 100.0f, m_fHighCorner = 10000.0f; // of the shelves, Hz
         float m_fLowGain = 0.0f, m_fHighGain = 0.0f;           // dB

@@ -36,7 +36,7 @@ public:
     // One block of a slot. The effect fades in and out when it is switched; while it is off, its state stands still
     void Process(int iRack, int iSlot, bool bOn, float* pLeft, float* pRight, const SProcessParams& params,
                  float fTempo, double dSongPosition);
-    // Behind the last slot: a new order of effects doesn't click
+    // Call it after the last slot, so that a new order of effects doesn't click
     void FinishBlock(int iRack, float* pLeft, float* pRight);
     template <class F> void ForEach(F&& f)
     {

@@ -149,7 +149,7 @@ void QuasarPreset::swapPerformKnobs(int idA, int idB)
 
 void QuasarPreset::updatePerformControlsInSampleQuasarPreset()
 {
-    // While A or B loops from start to end, its end lies on the controls of C or D
+    // While source A or B loops from start to end, the controls of C or D set its end
     const bool aEndControl[4] = { false, false, getSourceLoopMode(0) == kLoopStartEnd,
                                   getSourceLoopMode(1) == kLoopStartEnd };
     for (int s = 0; s < kQuasarSources; ++s) {

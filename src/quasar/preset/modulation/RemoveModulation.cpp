@@ -111,7 +111,7 @@ void QuasarPreset::applyFactorToDepthOfModulation(ModType eType, int iSource, fl
     std::vector<SlotPlace> vPlaces;
     findRoutings(eType, iSource, vPlaces);
     for (SlotPlace const& place : vPlaces) {
-        if (place.source() != iSource) // the number that the source has for cutoffs
+        if (place.source() != iSource) // a cutoff, for which the source has another number
             continue;
         ControlSignal& signal = *place.m_pSignal;
         const int s = place.m_iSlot, iModMap = place.modMap();

@@ -14,8 +14,7 @@ struct TFilterKnob
     int m_iTypePlace = 0; // in effects: the setting that holds the filter's type
 };
 
-// The knob that a parameter of a source's filter or of a main filter is. Parameters that stand for the current source
-// are none.
+// Which knob of a source's or a main filter the parameter is. Parameters that stand for the current source are none.
 TFilterKnob filterKnobOf(int id);
 TFilterKnob effectFilterKnobOf(int iEffectType, int iPlace); // iPlace: among those that can be modulated
 

@@ -22,7 +22,7 @@ void setSlotDepth(QuasarPreset const& preset, QuasarAudioLib2::ControlSignal& si
 int positionOfParamValue(int id, int iValue);
 int paramValueAtPosition(int id, int iPosition);
 bool isBendDown(int id);
-// To the values that it may have
+// Answers the nearest value that the parameter may have
 int limitParamInt(QuasarPreset& preset, ParameterInfoRecord const& record, int iValue);
 bool isShownFromOne(ParameterInfoRecord const& record); // whether a list shows numbers from 1 on
 

@@ -213,7 +213,7 @@ std::string QuasarPreset::getParamString(QuasarParamID idAsked, float v, bool bM
     }
     case kShowFilter: {
         std::string sText;
-        getFilterParamString(idAsked, v, sText, -1); // in a morph the leading source's filter plays
+        getFilterParamString(idAsked, v, sText, -1); // idAsked leads to the filter that plays in a morph
         return sText;
     }
     case kShowAdditiveEffect:

@@ -44,7 +44,7 @@ bool QuasarPreset::saveToHost(QuasarAudioLib2::FileIO& io, __KolxDictionary* pDi
         bool bText, bAllFiles;
         std::optional<QuasarSaveManager> saver;
         {
-            // One state for all of it; the engine plays on
+            // Nothing may change until all is written; the engine plays on
             const std::scoped_lock groups(m_GroupMutex);
             const std::scoped_lock zones(m_EditMutex);
             saver.emplace(host.m_sDataLocation, this, eMode, uFlags);

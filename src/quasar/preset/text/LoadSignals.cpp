@@ -117,7 +117,7 @@ struct QuasarLoadManager::StoredSlot
         line("Type", [&] {
             if (!takeNumber(sValue, m_iType))
                 return false;
-            if (m_iType == kModNone) // the modulator of a slot that is off stands behind it
+            if (m_iType == kModNone) // if the slot is off, its modulator's type comes next in the line
                 m_bOff = takeNumber(sValue, m_iType) && m_iType != kModNone;
             return true;
         });

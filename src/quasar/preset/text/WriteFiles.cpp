@@ -209,7 +209,7 @@ bool QuasarSaveManager::saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile,
                                             std::pair{ &file.qsaSourcePath, &file.qsaSourceTargetPath } })
         if (!pTarget->empty() && *pTarget != *pSource &&
             !putFile(*pSource, *pTarget, hasFlag(kSaveFlagConvertSamples), nullptr)) {
-            pTarget->clear(); // the text names it where it is
+            pTarget->clear(); // the text then names the file at its old place
             bAll = false;
         }
     file.saved = bAnalysis ? saveQsa(file, pMarkers) : saveSample(file);

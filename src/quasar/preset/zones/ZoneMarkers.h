@@ -19,7 +19,7 @@ struct ZoneMarkers
     int insert(double dTime); // the loop stays where it is. Answers the new marker's index
     void insertAt(int iMarker, double dTime);
     void limitLoop();
-    void repair(); // unusable markers, as files may have them, become those of a new zone
+    void repair(); // limits the loop; unusable markers, as files may have them, become those of a new zone
 
     // Adds markers where the other zone has them, in proportion, until there are as many
     void fillUp(WarpPoints const& from);
