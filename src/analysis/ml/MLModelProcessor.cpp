@@ -78,7 +78,7 @@ bool MLModelProcessor::TakePending(TModels const* pPending)
     TModels const* const pOld = m_pActive.exchange(pPending);
     if (m_pPending.compare_exchange_strong(pPending, nullptr))
         return true;
-    m_pActive = pOld; // taken back meanwhile
+    m_pActive = pOld; // the main thread has taken them back meanwhile
     return false;
 }
 

@@ -87,5 +87,5 @@ private:
     std::atomic<bool> m_bSwaps{ false }; // the audio thread may be changing both right now
 };
 
-// The gain that keeps the loudness at a control value: on the lines through the pairs, also beyond their ends
+// The gain that keeps the loudness the same at a control value, from straight lines through the pairs, also beyond them
 float CalculateLoudnessCompensation(std::vector<VAVozivuzOvuzadov::ModelLoudnessPair> const& vPairs, float fValue);

@@ -43,7 +43,7 @@ public:
 };
 std::shared_ptr<AudioSourceSeparationServiceFactory> GetProductionAudioSourceSeparationServiceFactory();
 
-// Whether the machine can do it at all, and whether there is room now
+// Whether the machine's processor and memory suffice, and whether there is enough free memory now
 bool AudioSourceSeparationServiceIsAvailable(unsigned long long ullMemory, HVHardwareUtilitiesProtocol* pHardware);
 bool AudioSourceSeparationServiceHasEnoughMemory(unsigned long long ullMemory);
 

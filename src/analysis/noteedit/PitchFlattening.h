@@ -18,6 +18,6 @@ bool PliantPitchOffLineProcess(CFileRef& file, float fPitch, ePitchLockMode eMod
                                std::vector<std::vector<float>>& vSound);
 bool PliantPitchOffLineProcess(CAudioDataProvider& source, float fPitch, ePitchLockMode eMode,
                                std::vector<std::vector<float>>& vSound);
-// The source is the file's sound, or there is no file
+// pSource: the sound of the file. pFile null: there is no file, and pSource itself is analysed.
 bool PliantPitchOffLineProcess(CFileRef* pFile, CAudioDataProvider* pSource, float fPitch, ePitchLockMode eMode,
                                std::vector<std::vector<float>>& vSound);

@@ -178,7 +178,7 @@ void CEAPliantPitch::PlaceGrain()
     m_WarpMarkerChecker.SetAndCheckNewMarker(range, true);
     if (!range.SamePositions(m_Range)) {
         const bool bFirst = m_Range.IsVoid();
-        // Otherwise the range only has another speed now
+        // False: the range goes on, and only its speed is new
         const bool bBegins = m_Song.m_dNext < double(range.iWarpPos) + 2.0 * Longest();
         m_Range = range;
         if (!bFirst && bBegins && range.bStartAtTransient)
@@ -213,8 +213,9 @@ double CEAPliantPitch::FirstMark(unsigned uPart) const
     return INFINITY;
 }
 
-// Marks from the part's first one on, so that a place sounds the same wherever playing began; the latest are kept. The
-// provider is asked only while its sound plays: until then it may still learn of pitches, and later it may be gone.
+// Adds marks up to dSource. They count from the part's first mark, so that a place sounds the same wherever playing
+// began; only the latest ones are kept. The provider is asked only while its sound plays: until then it may still learn
+// of pitches, and later it may be gone.
 void CEAPliantPitch::FollowPitch(TVoice& voice, double dSource) const
 {
     CAudioDataProvider const& source = *m_Song.m_Source.Source();
@@ -337,7 +338,7 @@ void CEAPliantPitch::renderPreview(CPliantManipulator* pNotes, float** ppOutputs
         for (double& dNext = m_Held.m_dNext; dNext - Longest() < double(m_Held.m_iPlayed + n);
              dNext += grain.m_dFall / (RateRatio() * dPitch))
             PutGrain(m_Held, grain, { 1.0, FormantOf(m_Held, fTranspose, fFormant), 1.0f });
-        for (unsigned c = 0; c < m_uChannels; ++c) // a host may listen to fewer
+        for (unsigned c = 0; c < m_uChannels; ++c) // the host may take fewer channels
             m_vpOut[c] = int(c) < iChannels ? ppOutputs[c] + iDone : m_vpPlayed[c];
         Read(m_Held, m_vpOut.data(), unsigned(n));
     }

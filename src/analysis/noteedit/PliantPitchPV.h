@@ -12,7 +12,7 @@ public:
     void SetEAPliantDataAndFileToRegionOffset(void* pData, unsigned long long ullOffset) override;
     void SetTransposeAndTempo(double, float fTempo, eElasticPreRenderMode eMode) override
     {
-        CEAPhaseVocoder::SetTransposeAndTempo(0.0, fTempo, eMode); // takes the stretch factor that was set
+        CEAPhaseVocoder::SetTransposeAndTempo(0.0, fTempo, eMode); // no transposition; a stretch factor still applies
     }
 
 private:

@@ -8,7 +8,7 @@ void CNoteFinderBlind::OnBlock()
         LoadCheck();
 }
 
-// An octave, an octave and a fifth, two octaves: strong harmonics
+// Whether a note lies an octave, an octave and a fifth, or two octaves above: strong harmonics
 static bool IsOvertone(int iNote, VXDSPEvent const& of)
 {
     const int iAbove = iNote - of.m_u8Data1;

@@ -311,7 +311,7 @@ bool VXDSPMusicAnalysis::WatchReturn()
            Change(kResumed, m_llPosition);
 }
 
-// All six strings were heard, and now they die away
+// The gesture: all six strings were heard, and now they die away
 bool VXDSPMusicAnalysis::WatchGesture(float* pIn, long lFrames)
 {
     static constexpr int kFrames = CMusicLevels::kFrames;

@@ -68,7 +68,7 @@ bool CNoteEvaluator::IsSame(CNoteEvaluator const& other) const
            m_iInside == other.m_iInside && m_iOutside == other.m_iOutside && m_fInsidePitch == other.m_fInsidePitch;
 }
 
-// 1 with the pitch in the middle of the band, a half with half a semitone beside it
+// The score is 1 for a pitch in the middle of the band, and a half for one that lies half a semitone beside it
 void CNoteEvaluator::CalcScore()
 {
     const float fInside = Value() - Centre();

@@ -37,7 +37,7 @@ public:
     void PushOutside(TNoteFrame const& frame);
 
     float Value() const override { return m_fInsidePitch / m_fInsideWeight; }
-    bool CheckInsidePitch() const; // in the middle half of the band
+    bool CheckInsidePitch() const; // true: the mean pitch lies in the middle half of the band
     bool CheckLength(long long llLeast) const;
     bool CheckConfidence(float fLeast) const { return Confidence() >= fLeast; }
     bool IsValid() const { return m_fBandLow != 0.0f && m_fBandWidth != 0.0f; }

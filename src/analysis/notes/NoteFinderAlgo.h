@@ -49,7 +49,7 @@ public:
     }
 
     long GetFFTSize() const { return kFrame; }
-    long GetAnalysisSpan() const { return kFrame * m_lDecimation; } // in samples, as the latencies
+    long GetAnalysisSpan() const { return kFrame * m_lDecimation; } // in samples, like the latencies
     long GetNoteOnLatency() const;
     long GetNoteOffLatency() const;
     // The tuning of the sound so far, within half a semitone of the set one
@@ -72,7 +72,7 @@ protected:
 
     virtual void OnSpectrum() {} // there are new partials
     virtual void OnReset() {}
-    virtual void OnSoundEnds(int64_t llEnd) {} // before it is forgotten
+    virtual void OnSoundEnds(int64_t llEnd) {} // called before the sound is forgotten
     virtual void OnWoundBack() {}              // the song was wound back, but the input goes on
     virtual void OnBlock() {}                  // before each block
 

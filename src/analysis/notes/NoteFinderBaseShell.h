@@ -9,7 +9,7 @@ extern char const* const VXDSPNoteFinderDataSourceEventsChangedNotification;
 extern char const* const VXDSPNoteFinderDataSourceReferenceEventsChangedNotification;
 extern char const* const VXDSPNoteFinderDataSourceFrameOffsetChangedNotification;
 
-// Base of the plug-ins that listen to a lesson. The sound passes through, and editors read what was found in the lists.
+// Base of the plug-ins that listen to a lesson. The sound passes through, and editors read the lists of events.
 class CNoteFinderBaseShell : public CPlugInShell
 {
 public:

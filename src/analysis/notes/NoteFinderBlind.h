@@ -68,7 +68,7 @@ private:
     // The chord check
     TShared<bool> m_bNextCheck{ false };
     bool m_bChecking = false;
-    bool m_bLastPassed = true;          // that chord may still sound: mistakes in the next one don't count yet
+    bool m_bLastPassed = true;          // the last chord may still sound: no mistakes are reported yet
     unsigned m_uExpected = 0;           // pitch classes as bits
     TBoundedList<int, 32> m_Overtones;  // notes of the chord that lie on harmonics of lower ones
     TBoundedList<int, 32> m_Neighbours; // wrong notes beside these

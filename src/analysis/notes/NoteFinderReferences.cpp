@@ -6,7 +6,7 @@
 
 static constexpr uint32_t kWithLess = VXDSPEvent::kFastChange | VXDSPEvent::kLenient;
 
-// The end of the chord that begins here
+// The end of the chord that begins at uFirst
 static size_t ChordEnd(VXDSPEvents const& events, size_t uFirst)
 {
     size_t u = uFirst;

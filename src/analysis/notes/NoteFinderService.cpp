@@ -122,7 +122,7 @@ VXDSPEvents VXDSPNoteFinderService::compileEvents(unsigned long uProgress)
     std::array<bool, 256> abOvertone{}; // by note number: whether its latest note was an overtone
     const auto isOvertone = [&](VXDSPEvent const& e) {
         bool& bOvertone = abOvertone[e.m_u8Data1];
-        if (e.m_u16Status != 0xA0) // pitch has no length
+        if (e.m_u16Status != 0xA0) // events of the pitch have no length
             bOvertone = e.m_llLength <= 1;
         return bOvertone;
     };

@@ -32,7 +32,7 @@ public:
     void setFrameOffset(long long llFrames); // position of the buffer's first sample
 
     VXDSPEvents* NoteEventsPointer();
-    bool compileNextEvents(float* pMono, long long llPosition, long long llFrames); // whether there are new ones
+    bool compileNextEvents(float* pMono, long long llPosition, long long llFrames); // true: there are new events
     // Analyses the service's own buffer; if the user cancels it, the events so far are the answer
     VXDSPEvents compileEvents();
     VXDSPEvents compileEvents(unsigned long uProgress);

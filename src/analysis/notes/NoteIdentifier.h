@@ -10,9 +10,9 @@ public:
     struct TSettings
     {
         float m_fGracePeriod = 0.1f;         // seconds that a note may leave its band
-        float m_fSearchInterval = 1.0f;      // semitones: the bands
-        float m_fSearchStep = 0.2f;          // from band to band
-        float m_fConfidenceThreshold = 0.5f; // of voiced frames and of notes
+        float m_fSearchInterval = 1.0f;      // semitones: the width of a band
+        float m_fSearchStep = 0.2f;          // semitones from band to band
+        float m_fConfidenceThreshold = 0.5f; // the least of voiced frames and of notes
         float m_fMinNoteLength = 0.04f;      // seconds
         float m_fGraceInterval = 5.0f;       // semitones within which a note may leave its band
     };
@@ -67,5 +67,5 @@ private:
     float m_fFs;
 };
 
-// The frames among events, with onsets marked: the frame just before a transient that isn't weak
+// Makes frames of these events. An onset is marked in the last frame before each transient that isn't weak.
 std::vector<TNoteFrame> NoteFrames(CPliantPitchEvents const& events, CTransients const& onsets);

@@ -127,7 +127,7 @@ void CPliantManipulatorConcrete::Identify()
     if (ReplaceNotes(notes))
         return;
     DeleteEvents(notes);
-    if (!m_vFrames.empty()) { // searched, and there are none
+    if (!m_vFrames.empty()) { // the frames were searched, and hold no notes
         DeleteEvents(m_vNotes);
         Recalculate();
     }

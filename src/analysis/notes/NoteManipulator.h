@@ -20,7 +20,7 @@ public:
 
     // The region has other ends now: its frames are those of the new range, notes and edits stay
     virtual void InitWithRange(CPliantPitchEvents const* pEvents, long long llStart, long long llEnd) {}
-    // While a region rests it needs no frames; notes and edits stay
+    // Frees the frames of a region that isn't used at present, and brings them back; notes and edits stay
     virtual void JettisonPitchData() {}
     virtual void RestorePitchData(CPliantPitchEvents const* pEvents) {}
 
@@ -135,12 +135,12 @@ private:
         float m_fOffset = 0.0f, m_fGain = 1.0f, m_fFormant = 0.0f;
     };
     static constexpr float kNoNote = -1e9f;
-    // What renderers read
+    // One frame, as renderers read it
     struct TRendered
     {
         long long m_llPosition = 0;
         TShared<float> m_fOffset{ 0.0f }, m_fGain{ 1.0f }, m_fFormant{ 0.0f };
-        TShared<float> m_fTranspose{ kNoNote }; // of the note there
+        TShared<float> m_fTranspose{ kNoNote }; // of the note at this frame
     };
     using TCorrections = std::vector<TCorrection>;
 

@@ -6,7 +6,7 @@
 
 // Refines the notes that were chosen: some are removed, the others extended until they meet
 
-static constexpr float kNearPitch = 7.0f; // semitones around a note where it may go on
+static constexpr float kNearPitch = 7.0f; // semitones that frames of a note may differ from its pitch
 
 // ---- Notes that only glide
 

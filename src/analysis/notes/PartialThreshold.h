@@ -12,7 +12,7 @@ public:
     void SetGlobalThreshold(float fDB);
     void SetUseAbsoluteThresh(bool bOn);
     void SetUseNoiseFloor(bool bOn);
-    void SetUseFreqDepThreshold(bool bOn, float fLastBinDB); // glides to this level at the highest frequency
+    void SetUseFreqDepThreshold(bool bOn, float fLastBinDB); // fLastBinDB: at the highest frequency
     void StartPollThresholdAlgo(float fSamples);
 
     void Compute(float const* pPower, long lBins); // once a spectrum

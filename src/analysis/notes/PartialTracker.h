@@ -53,7 +53,7 @@ public:
     long GetSecondChanceFrames() const { return m_lSecondChance; }
     long GetHopSize() const { return m_TimeToFreq.GetHop(); }
     long GetMaxSpectrumSize() const { return m_TimeToFreq.GetNumBins(); }
-    long GetHopPos() const { return m_lHopPos; }                // of the samples that the latest spectrum has brought
+    long GetHopPos() const { return m_lHopPos; }                // where the newest hop of the latest spectrum begins
     long GetCurrentSamplePos() const { return m_lSpectrumPos; } // the start of partials that are new in it
 
     // The current partials; null, or the value behind each line, if there is none
@@ -70,7 +70,7 @@ public:
     long GetMagPowerSpectrum(long lChannel, float* pPower) const; // answers the number of bins
     bool HasEnergyAtFreq(long lChannel, float fHz, float& fLevel) const;
 
-    // Earlier lists, 0 is the latest; in history mode only
+    // The lists of the last spectra, 0 is the latest; in history mode only
     CPartialTrackerHist const* GetHist(long lChannel, long lBack) const;
     long GetHistNumPeaks(long lChannel, long lFrames, long* pCounts) const;
     // One partial back through time, at most to its birth; answers the number of values

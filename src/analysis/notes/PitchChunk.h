@@ -33,7 +33,7 @@ public:
     unsigned NumDates() const { return unsigned(m_vPeriods.size()); }
     unsigned HopSize() const { return m_uHop; }
     std::vector<float> const& Periods() const { return m_vPeriods; }
-    // Periods in equal steps from the start on
+    // Periods in equal steps from the start on; uHop: samples from one to the next
     std::vector<float> CreatePitchBuffer(unsigned long& uHop) const;
 
     void PutDataIntoChunkData(CChunkData& chunk) const; // replaces what it holds; release with delete[]

@@ -142,7 +142,7 @@ void CPliantPitchEventConcrete::Encode(CArchiver& archive) const
     archive << KolxAdopt(KolxPListCreateData(pDictionary.Get(), kPListBinary)).Get();
 }
 
-// What is missing at the end reads as 0
+// Values that are missing at the end are read as 0
 CPliantPitchEventConcrete::CPliantPitchEventConcrete(CUnArchiver& archive)
 {
     if (uint8_t(archive) != kRecordVersion)
@@ -226,7 +226,7 @@ CPliantPitchEvents* CPliantPitchEventConcrete::ConvertChunkToVector(CChunkData c
         return nullptr;
     CUnArchiver archive = Archive(chunk);
     const long lCount = ReadHeader(archive, fReference);
-    if (size_t(lCount) > (archive.Size() + kRecordBytes - 1) / kRecordBytes) { // more than can be there
+    if (size_t(lCount) > (archive.Size() + kRecordBytes - 1) / kRecordBytes) { // more events than the chunk can hold
         bFailed = true;
         return nullptr;
     }

@@ -79,7 +79,7 @@ public:
     explicit CPliantPitchEventConcrete(CPliantPitchEvent const* pEvent); // without the named values
     explicit CPliantPitchEventConcrete(CUnArchiver& archive);
     CPliantPitchEventConcrete(CPliantPitchEventConcrete const& other);
-    CPliantPitchEventConcrete& operator=(CPliantPitchEventConcrete const& other); // copies all but the offset
+    CPliantPitchEventConcrete& operator=(CPliantPitchEventConcrete const& other); // keeps its offset, gain and formants
 
     void SetValueForKey(std::string_view sKey, float fValue) override;
     void SetValueForKey(std::string_view sKey, long long llValue) override;

@@ -47,7 +47,7 @@ void CNoteIdentifier::CheckForSlur(CPliantPitchEvent& first, CPliantPitchEvent c
             frame.m_fConfidence < m_Settings.m_fConfidenceThreshold)
             return;
 
-    size_t uTurn = FrameAt(m_Frames, llTo + 1); // behind the last frame at or before the end
+    size_t uTurn = FrameAt(m_Frames, llTo + 1); // index behind the last frame at or before llTo
     if (llFrom == llTo) {
         uTurn -= uTurn > 0;
         while (uTurn < m_Frames.size() && m_Frames[uTurn].m_llPosition <= first.Position())

@@ -31,7 +31,7 @@ void CSpectralPeakDetector::KeepMaxima(long lFirst, long lEnd)
         m_Maxima[l / kGroup] = Vec::MaxValue(m_Work.data() + l, Vec::TLen(std::min(kGroup, m_Spectrum.m_lNumBins - l)));
 }
 
-// The first one; quicker than a search that compares places too
+// The index of the first maximum; quicker than a search that also compares indices
 static long IndexOfMaximum(float const* p, long lCount)
 {
     return std::find(p, p + lCount - 1, Vec::MaxValue(p, Vec::TLen(lCount))) - p;
@@ -159,7 +159,7 @@ bool CSpectralPeakDetector::HasEnergy(long lFirst, long lLast, CPartialTrackerPe
     return peak.m_fEnergy >= m_fMinEnergy;
 }
 
-// Bins of one sine turn alike: the steps of the phase around the peak hardly differ
+// Whether the phase steps from bin to bin hardly differ around the peak, as for a single sine
 bool CSpectralPeakDetector::HasSteadyPhase(long lFirst, long lLast, long lPeakBin, CPartialTrackerPeak& peak) const
 {
     static constexpr float kMaxSpread = 0.2f; // radians

@@ -138,8 +138,8 @@ private:
 
     CAKFAnalysisService const& m_Service;
     HVTimeMarker& m_Marker;
-    // Time of the function's last call, if there is an indicator: with a common marker only one of the two would be
-    // called
+    // Time of the function's last call if there is an indicator, too: with a common marker, one of them would always
+    // put off the other
     mutable HVTimeMarker m_OwnMarker;
     const unsigned long m_uIndicator;
     const double m_dInterval; // seconds between calls of the function

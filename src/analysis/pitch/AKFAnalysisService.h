@@ -103,7 +103,7 @@ private:
     CProcData m_ProcData;
     CMultiPeakAKF m_Analyzer;
     long m_lWindow, m_lHop;
-    long m_lMinSegment; // records; in 50 ms, if 16 windows overlap
+    long m_lMinSegment; // in records: 50 ms, if 16 windows overlap
     float m_fMaxLag;    // longer periods are not doubted
     TRecords m_Results;
     TProgress m_fnProgress;

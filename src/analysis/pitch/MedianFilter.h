@@ -9,7 +9,7 @@ public:
     void Reset();
     void SetLength(long lLength); // up to the capacity; a longer history is filled up with the mean
     long GetLength() const { return m_lLength; }
-    float Push(float f); // answers how full it has become since the last reset, before this value: 0 to 1
+    float Push(float f); // answers how full it was before this value, 0 to 1; only a reset lowers that
     float GetFill() const { return m_fFill; }
 
     float GetAverage() const;

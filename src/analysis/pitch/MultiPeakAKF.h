@@ -3,7 +3,8 @@
 #include "framework/Gen.h"
 #include <vector>
 
-// What one frame says: how periodic and how loud it is, and up to four periods that it may have, the likeliest first
+// The result for one frame: how periodic and how loud it is, and up to four periods that it may have, the likeliest
+// first
 struct CMultiPeakData
 {
     struct TCandidate
@@ -51,7 +52,7 @@ public:
     // bRefine leaves out what lies below the spectrum's first valley; with bMagnitude, magnitudes replace the powers
     void Analysis(float const* pFrame, CMultiPeakData& record, bool bRefine, bool bMagnitude);
     long Latency() const { return FrameLength() / 2; }
-    static float Maximum(float fBefore, float fAt, float fBehind, float* pOffset); // of a parabola
+    static float Maximum(float fBefore, float fAt, float fBehind, float* pOffset); // of a parabola through all three
 
     // Set by owners
     float m_fLevelGateDB = 0.0f;

@@ -86,7 +86,7 @@ void CNeuralPitchTracker::Evaluate()
     m_fPeak = fPeak;
 }
 
-// The centre of the activations about a pitch
+// The frequency at the centre of the activations around a bin
 float CNeuralPitchTracker::HzAround(long lBin) const
 {
     float fWeight = 0.0f, fSum = 0.0f;
@@ -104,7 +104,7 @@ static float WindowCorrelation(float fLag)
     return (1.0f - fLag) * (2.0f + std::cos(x)) / 3.0f + std::sin(x) / (2.0f * float(M_PI));
 }
 
-// The peak of the autocorrelation near the period
+// The frequency of the autocorrelation's peak near the period of fHz
 float CNeuralPitchTracker::RefineAKF(float fHz, bool& bSure)
 {
     const float fMean = Vec::Mean(m_vFrame.data(), Vec::TLen(m_lFrames));

@@ -128,7 +128,7 @@ template <class F> std::vector<uint32_t> CREPEHMM::Decode(size_t uFrames, F&& ob
     std::vector<uint32_t> vPath(uFrames);
     size_t uState = size_t(std::max_element(vScores.begin(), vScores.end()) - vScores.begin());
     for (size_t t = uFrames - 1; t > 0; --t)
-        vPath[t] = uint32_t(uState = vFrom[t * n + uState]); // one frame later than it was decoded
+        vPath[t] = uint32_t(uState = vFrom[t * n + uState]); // before the transition: the pitch of frame t
     vPath[0] = uFrames > 1 ? vPath[1] : uint32_t(uState);
     return vPath;
 }

@@ -21,8 +21,8 @@ public:
     static std::vector<float> ParseCSVString(std::string const& sText, unsigned uStates);
 
     CREPEHMM();
-    // The likeliest pitches of every uStep-th frame. A frame that its confidence (one for each decoded frame) calls
-    // unvoiced says nothing.
+    // The likeliest pitches of every uStep-th frame. vConfidences has one value for each of these; unvoiced frames have
+    // no influence.
     std::vector<uint32_t> ViterbiDirect(std::vector<float> const& vActivations, std::vector<float> const& vConfidences,
                                         unsigned uStep) const;
     // The same from the pitches that were observed, each with a weight

@@ -4,7 +4,7 @@
 
 struct HVTimeMarker;
 
-// What a pitch model says of a recording, 100 times a second
+// The results of a pitch model for a recording, 100 a second
 struct TPitchTrack
 {
     std::vector<float> m_vHz;      // below 0: a guess where there is no pitch

@@ -6,8 +6,7 @@
 
 class CTransients;
 
-// What an analysis gives back: the chunks that a file may keep. Callers hand it in empty; only what is missing is
-// filled.
+// The results of an analysis: the chunks that a file may keep. Callers pass it empty; only missing chunks are added.
 struct CAKFAnalysisResults
 {
     CAKFAnalysisResults() = default;

@@ -18,7 +18,7 @@ static constexpr long kFramesPerSecond = kInferenceRate / kInferenceHop;
 // ---- Sound at the model's rate
 
 namespace {
-// Silence lies around the sound
+// Reads the sound for a rate converter, with silence before and behind it
 class CSoundFeed final : public CWavekitSRC_DataSource
 {
 public:

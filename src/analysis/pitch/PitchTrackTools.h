@@ -4,7 +4,7 @@
 
 // Work on the pitch track of a sample: semitones by frame. Onsets are given in frames.
 
-double computeOctaveProbability(double a, double b); // of a jump being an octave error; 0 to 1
+double computeOctaveProbability(double a, double b); // that a jump from a to b is an octave error; 0 to 1
 // The share of steps above twice dHalfJump among the steps between pitches from dLow to dHigh; NaN without any
 double computePropLargeJumps(int iStart, int iEnd, std::vector<float> const& vPitch, double dLow, double dHigh,
                              double dHalfJump);
@@ -20,9 +20,9 @@ struct TTrackCharacter
 {
     std::vector<float> m_vOnsets;
     double m_dJitter = 0.0;             // 0 to 1
-    double m_dLow = 0.0, m_dHigh = 0.0; // where most of it lies
+    double m_dLow = 0.0, m_dHigh = 0.0; // range of the pitches in steady stretches
     double m_dSteadyShare = 0.0;
-    double m_dJump = 0.0; // semitones from frame to frame that count as one
+    double m_dJump = 0.0; // least semitones from frame to frame that count as a jump
     double m_dHop = 0.0;  // seconds
 };
 // Corrects octave errors, then removes excursions, where the pitch moves away and comes back

@@ -63,7 +63,7 @@ private:
 
     CProcData m_ProcData;
     CAKF_Analyzer m_Period;   // finds the period
-    GaussFFT_Analyzer m_Fine; // and this one the exact frequency near it
+    GaussFFT_Analyzer m_Fine; // finds the exact frequency near it
     CTunerIntegrityCheck m_Check{ 1.0 };
     CAlignedBuffer<float> m_Mono;
     CGlide m_Output;

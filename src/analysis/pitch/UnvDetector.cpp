@@ -62,7 +62,7 @@ void CUnvDetector::MakeNoise(float fEnvelope, long i)
         m_apOutputs[c][i] = f + fKept * m_apOutputs[c][i];
 }
 
-static void Follow(float& fLevel, float f, float fWeight) // up at once
+static void Follow(float& fLevel, float f, float fWeight) // rises at once, falls slowly
 {
     fLevel = f > fLevel ? f : fLevel + fWeight * (f - fLevel + 1e-10f);
 }

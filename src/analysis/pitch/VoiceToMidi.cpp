@@ -113,7 +113,7 @@ std::string CVoiceToMidi::NoteName(int iNote)
 {
     if (iNote < 0 || iNote >= kNotes)
         return {};
-    const int iFromC = iNote + 9; // of octave 1
+    const int iFromC = iNote + 9; // semitones above the C of octave 1
     char const* const p = &"C C#D D#E F F#G G#A A#B "[iFromC % 12 * 2];
     return { p[0], p[1], char('1' + iFromC / 12) };
 }

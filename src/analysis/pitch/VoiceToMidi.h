@@ -28,7 +28,7 @@ public:
     std::array<float, kSemitones> GetSemitones() const; // any thread: magnitudes
 
 private:
-    static constexpr long kPiece = 256; // measured at a time, whatever the host's blocks are
+    static constexpr long kPiece = 256; // frames measured at a time, whatever the host's blocks
     void TakeResults();
 
     CProcData m_ProcData;

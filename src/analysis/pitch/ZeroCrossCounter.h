@@ -27,6 +27,6 @@ private:
     const float m_fRelease; // share of the distance to the peak that the envelope falls per sample
     float m_fEnvelope = 0.0f;
     bool m_bArmed = true;           // for an upward crossing
-    std::vector<long> m_vCrossings; // a ring of places
+    std::vector<long> m_vCrossings; // positions, in a ring
     size_t m_uCrossings = 0;        // since the last reset
 };

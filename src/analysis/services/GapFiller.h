@@ -7,7 +7,7 @@ class VXDSPGapFillerService
 public:
     enum eFillMode : unsigned {
         kFillModeFadeIn,  // leaves gaps as they are; the sound behind them fades in
-        kFillModePredict, // continues the sound before the gap, then cross-fades; at first
+        kFillModePredict, // the default: continues the sound before the gap, then cross-fades
         kFillModeMarker   // makes gaps audible
     };
 

@@ -25,7 +25,7 @@ public:
     CLoopSearch(float fFs, const float* pSound, long lFrames, long lStride, long lWindow, long lOverlap, EMatch eMatch,
                 std::function<bool()> fnStop = nullptr);
 
-    double Search(TRequest const& request, long& lStart, long& lEnd); // the lower the better; 1e19 for none
+    double Search(TRequest const& request, long& lStart, long& lEnd); // the score: the lower the better; 1e19: no loop
     // Where the beats lie within a 48th of a loop: 0 to 1. Only right after the search that found the loop.
     float FindBeatPhase(long lStart, long lEnd) const;
     double ContinuationScore(long lStart, long lEnd, long lCompare, float fLowHz, float fHighHz);
@@ -51,8 +51,8 @@ public:
     ~VXDSPLoopSearch();
 
     void SetSampleRate(float fFs);
-    void SetMinLoopLength(long long llFrames);         // 0: 3 seconds, as at first
-    void SetLoopSearchAnalyzeSize(long long llFrames); // how much is analysed; 0: 32 seconds, as at first
+    void SetMinLoopLength(long long llFrames);         // 0: 3 seconds, the default
+    void SetLoopSearchAnalyzeSize(long long llFrames); // how much is analysed; 0: 32 seconds, the default
     void SetOverlap(int iOverlap);
     void Cancel(); // any thread, while a search runs
 

@@ -137,7 +137,7 @@ CLoopSpectra::TPair CLoopSpectra::Search(TRange starts, TRange ends, long lLeast
                         return;
                     const double dScore = (vSums[lLower + n] - vSums[lLower]) / double(n * m_lSelected) /
                                           (m_vEnergies[lStart] + m_vEnergies[lEnd]);
-                    if (std::isfinite(dScore)) // silence is like silence, but no loop
+                    if (std::isfinite(dScore)) // silence is alike everywhere, but no loop
                         mine = std::min(mine, TPair{ dScore, lStart, lEnd });
                 };
                 for (long a = 0; a < lRows; ++a) {

@@ -35,7 +35,7 @@ public:
     void GetFilterBankGraphData(bool bReference, int iBand, float* pOut, long lPoints, long lScale); // dB
 
     long NumBands() const { return m_lBands; }
-    // The largest squared envelopes of the last block
+    // The highest level of each band in the last block, squared
     float* GetBandLevels(bool bReference) { return m_vLevels.data() + (bReference ? m_lBands : 0); }
     float* GetBandFrequencies() { return m_vFrequencies.data(); }
     // The filters' outputs; squared, unless SetFiltersOnly is on

@@ -5,7 +5,7 @@
 class CBasicFX;
 class CCompressor;
 
-// How loud a recording is, and what brings it to a loudness
+// Measures how loud a recording is, and brings it to another loudness by gain or compression
 class VXDSPLoudnessMeasure
 {
 public:

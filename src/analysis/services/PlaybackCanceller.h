@@ -39,7 +39,7 @@ private:
     const size_t m_uBlock;
     const float m_fStepSize;
     CLibFFT m_FFT;
-    TSpectrum m_Room;                        // the way from the loudspeaker to the microphone
+    TSpectrum m_Room;                        // transfer function from loudspeaker to microphone
     TFrame m_Played, m_Recorded, m_Cleaned;  // the last block and this one; in m_Cleaned this one comes first
     TFrame m_PlayedPowers, m_ErrorPowers;    // of the whitened sounds, smoothed
     bool m_bFollows = false;                 // false: m_PlayedPowers and m_ErrorPowers have no values yet

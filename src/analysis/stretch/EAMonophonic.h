@@ -4,8 +4,8 @@
 
 class EAPitchProvider;
 
-// Stretches one voice, whose pitch is known: it plays the source at its own speed, and when that is a whole period away
-// from its place in the time map, repeats or skips one
+// Stretches one voice, whose pitch is known: it plays the source at its own speed, and whenever it is a whole period
+// away from the place that the time map gives, it repeats or skips one
 class CEAMonophonic final : public CEATransposed
 {
 public:

@@ -37,7 +37,7 @@ int64_t CEAPhaseVocoder::StartAt(int64_t iPosition)
     return iPosition - int64_t(m_Processor.FFTSize() - Hop());
 }
 
-// Where the source is read for a frame. Half a frame on either side of a transient plays as it is.
+// Where the source is read for a frame. Half a frame on either side of a transient plays unstretched.
 CEAPhaseVocoder::TPlace CEAPhaseVocoder::PlaceFrame(int64_t iPosition)
 {
     const int64_t iHalf = int64_t(m_Processor.FFTSize()) / 2, iCentre = iPosition + iHalf;

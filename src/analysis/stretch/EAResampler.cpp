@@ -43,7 +43,7 @@ int CEAResampler::renderStretchedLoop(double dPosition, unsigned uFrames, float*
     return 0;
 }
 
-// Range after range, so that a loop's start follows its end without a seam
+// Reads range after range, so that a loop's start follows its end without a seam
 void CEAResampler::getData(double, unsigned uFrames, float** ppTo)
 {
     for (unsigned uDone = 0; uDone < uFrames;) {

@@ -55,7 +55,7 @@ void CEATransposed::reset()
     m_RealTime.SetStretchFactorAtPosition(m_dStretch * m_Resampler.Factor(), 0);
     m_WarpMarkerChecker.Reset();
     m_bStarted = false;
-    m_iPlayed = 0; // where the next stretch factor counts from
+    m_iPlayed = 0; // position from which the next stretch factor counts
 }
 
 int CEATransposed::renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs)

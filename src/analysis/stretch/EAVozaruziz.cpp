@@ -58,7 +58,7 @@ int64_t CEAVozaruziz::PlaceGrain(int64_t iPosition, unsigned uRise, unsigned uSi
     return iSource;
 }
 
-// Two halves one over the other always add up to 1
+// The windows of two halves that lie over each other always add up to 1
 void CEAVozaruziz::ApplyWindow(unsigned uRise, unsigned uFall)
 {
     const auto apply = [this](unsigned uFrom, unsigned uFrames, float fCrossfade, bool bFalls) {

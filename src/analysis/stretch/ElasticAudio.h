@@ -18,7 +18,7 @@ enum eElasticPreRenderMode : int {
     PreRenderBackground,
     PreRenderSynchronous, // at once, on the caller's thread
     PreRenderOff,         // never
-    PreRenderUndecided    // as by default
+    PreRenderUndecided    // means PreRenderDefaultPriority
 };
 
 // Plays a source at another tempo and pitch. Create it, tell it the sample rate, the source and the time map, reset it,
@@ -55,7 +55,7 @@ public:
         return TPtr(CreateElasticAudioObject(eType, bFollowWarpMarkerProvider, iChannels, iMaxFrames));
     }
 
-    // What types 6, 8 and 9 need to know of the region that they play: a tEAPliantData
+    // Makes the pitch data (tEAPliantData) that types 6, 8 and 9 need for the region that they play
     static void* CreatePliantDataFromPitchChunk(CChunkData& chunk, unsigned long long ullFileToRegion, float fFs);
     static void DestroyPliantData(void*& pData);
 

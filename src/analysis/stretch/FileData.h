@@ -82,7 +82,7 @@ public:
 
     bool AddChild(FileData* pChild);
     bool RemoveChild(FileData* pChild);
-    bool TestForChild(FileData* pChild) const; // whether it is one
+    bool TestForChild(FileData* pChild) const; // true: it is a clip of this file
 
     // Makes a copy stretched by dFactor, unless there is one whose factor lies from dFrom to dFrom + dWidth. Not on the
     // audio thread.
@@ -95,7 +95,7 @@ public:
 
 protected:
     void CopyDescription(FileData const& other);
-    void DropCopies(); // also those that are being made, for which it waits
+    void DropCopies(); // also those that are being made: waits until that has stopped
     void FinishWork(); // waits for the background; every destructor calls it first
 
     int m_nFrames = 0;

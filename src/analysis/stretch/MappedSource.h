@@ -30,6 +30,6 @@ private:
 
     CAudioDataProvider* m_pSource = nullptr;
     WarpMarkerProvider* m_pMap = nullptr;
-    tMarkerRange m_Range, m_Before; // Before ends where Range begins, if it is not void
+    tMarkerRange m_Range, m_Before; // m_Before ends where m_Range begins; void: there is none
     int64_t m_iShift = 0;
 };

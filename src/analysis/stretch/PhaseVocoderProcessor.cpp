@@ -118,7 +118,7 @@ void CEAPhaseVocoderProcessor::PhaseAdjust(float** ppFrames, double dAnalysisHop
     if (IsScaled())
         ScaleBins();
 
-    // Overlapping windows add up to their mean over the hop
+    // Overlapping windows add up to their mean divided by the hop fraction
     const unsigned uSize = FFTSize();
     const float fGain = m_bWindowOutput ? m_fHopFraction / (m_eWindow == kHann ? 0.375f : 0.5f) : 1.0f;
     for (unsigned c = 0; c < uChannels; ++c) {

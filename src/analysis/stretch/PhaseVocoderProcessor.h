@@ -91,7 +91,7 @@ private:
 
     CContiguousAllocator m_Memory;
     std::vector<DSPSplitComplex> m_vSpectrum, m_vBefore; // of each channel: this frame and the last one that moved on
-    bool m_bHeld = false;                                // there was no analysis hop since
+    bool m_bHeld = false;                                // true: the last frame had no analysis hop
     // By bin, of the loudest channel there; angles in turns
     float *m_pPower = nullptr, *m_pPowerBefore = nullptr;
     DSPSplitComplex m_Advance{};                        // its angle is the advance of the phase

@@ -1,7 +1,7 @@
 #pragma once
 #include "analysis/notes/PitchChunk.h"
 
-// What engines for one voice know of the region that they play. The owner makes it with
+// Pitch data of a region, for engines that play one voice. The owner makes it with
 // CElasticAudio::CreatePliantDataFromPitchChunk, and keeps it longer than any engine that has it.
 struct tEAPliantData
 {

@@ -96,7 +96,7 @@ void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, b
             }
             n = unsigned(std::min<int64_t>(n, m_Range.WarpEnd() - iPosition));
             dRatio = m_dFactor * NoteFactor(m_Range);
-            // Rounding lets the two drift by a frame or so; more is a jump
+            // Rounding lets the expected and the actual place drift apart by a frame or so; more is a jump
             const double dExpected = std::floor(ClientPosition(dPosition));
             if (std::abs(dExpected - CurrentPosition()) > 3.0) {
                 m_iRead = ToInt64(dExpected);

@@ -51,7 +51,7 @@ void CSFSlice::Cut(TFeederSlot const& slot, CFeederInstructions& list) const
         list.Add(kFadeOut, iFade, iOut);
         list.Add(kSilence, iRest - iFade);
         list.Add(kFadeIn, iFade, slot.m_iEnd - iFade);
-    } else { // both fades shorter than the place that they share
+    } else { // both fades are shorter than the piece that they share
         const int iBoth = iFade + iRest;
         list.Add(kCrossfade, iBoth, iOut, slot.m_iEnd - iBoth);
         if (iRest > 0)

@@ -58,7 +58,7 @@ void CSFSliceDice::MakeInstructions(TFeederSlot const& slot, float, CFeederInstr
     } else {
         RepeatEnd(slot, list);
     }
-    if (IsReversed()) { // the same from the slice's end on
+    if (IsReversed()) { // it sounds as forwards, but from its end to its start
         for (TFeederInstruction& piece : list)
             piece.Reverse(slot.m_iStart, slot.m_iEnd);
         std::reverse(list.begin(), list.end());
@@ -78,7 +78,7 @@ void CSFSliceDice::SwingEnd(TFeederSlot const& slot, CFeederInstructions& list)
 {
     static constexpr int kMaxPasses = 29;
     const int S = slot.Source(), G = slot.Gap(), iEnd = slot.m_iEnd, iFade = S / 4;
-    const int iHalves = int(2 * int64_t(G) / S); // gaps of half a slice
+    const int iHalves = int(2 * int64_t(G) / S); // the gap, counted in halves of a slice
     const int iPasses = std::min(iHalves | 1, kMaxPasses);
     const int iPass = std::min(iHalves & 1 ? S / 2 : G / (iHalves + 1), S - iFade), iHold = std::max(iPass - iFade, 0);
     const int iEnds = std::max(slot.m_iLength - iPasses * iHold - (iPasses + 1) * iFade, 0);

@@ -20,7 +20,7 @@ struct TFeederInstruction
     int m_iLength = 0;
     int m_iFirst = 0, m_iSecond = 0;
     float m_fDecay = 1.0f;                  // of the level, each frame; 0: back to full level
-    float m_fGain1 = 1.0f, m_fGain2 = 1.0f; // of what fades out and in
+    float m_fGain1 = 1.0f, m_fGain2 = 1.0f; // of the sound that fades out, of the one that fades in
     float m_fShape = 1.0f;                  // above 1: both fades are shorter than the piece
 
     // For a slice that plays backwards; decays stay

@@ -23,7 +23,7 @@ void CStretchStreamAudio::SetHostStretchFactor(double dFactor, eElasticPreRender
 double CStretchStreamAudio::CheckForStretch()
 {
     if (!m_pFile || m_dHostStretchFactor == 1.0)
-        m_pCopy.reset(); // the file keeps it
+        m_pCopy.reset(); // the file's cache keeps it
     else
         m_pFile->PreRenders().TryFind(m_dSearchFrom, m_dSearchWidth, m_pCopy);
     return m_pCopy ? m_pCopy->StretchFactor() : 1.0;

@@ -13,7 +13,8 @@ public:
     FileData* File() const { return m_pFile.get(); }
     // Asks for a copy; not on the audio thread
     void SetHostStretchFactor(double dFactor, eElasticPreRenderMode eMode);
-    // Takes the best copy that there is now. Answers its factor, 1 for the file itself: positions count frames of that.
+    // Takes the best copy that there is now. Answers its stretch factor, 1 for the file itself. Positions count frames
+    // of the one that is read.
     double CheckForStretch();
 
     unsigned numFrames() const override { return m_pCopy ? m_pCopy->NumFrames() : m_pFile ? m_pFile->numFrames() : 0; }

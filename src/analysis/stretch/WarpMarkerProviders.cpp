@@ -45,7 +45,7 @@ void CRealTimeWarpMarkerProvider::SetOriginalTransientPosition(long lPosition)
 
 void CRealTimeWarpMarkerProvider::SetStretchFactorAtPosition(double dFactor, long lPosition)
 {
-    if (!(dFactor > 0.001) || dFactor == m_dStretchFactor) // hosts may tell it with each block
+    if (!(dFactor > 0.001) || dFactor == m_dStretchFactor) // hosts may set it with each block
         return;
     m_dOriginalAnchor += (double(lPosition) - m_dWarpAnchor) / m_dStretchFactor;
     m_dWarpAnchor = double(lPosition);

@@ -4,7 +4,8 @@
 
 class CPliantManipulator;
 
-// A stretch of the map from the output's time to the source's: all of it goes at one speed. Positions in frames.
+// A part of the time map that plays at one speed: where it lies in the source, and where in the output. Positions in
+// frames.
 struct tMarkerRange
 {
     static constexpr int64_t kEndless = std::numeric_limits<int64_t>::max();
@@ -44,7 +45,7 @@ struct tMarkerRange
 };
 using CElasticMarker = tMarkerRange;
 
-// The same with parts of frames
+// The same with fractions of frames
 struct tDblMarkerRange
 {
     double dOriginalPos = 0.0, dOriginalLength = 0.0, dWarpPos = 0.0, dWarpLength = 0.0;

@@ -235,7 +235,7 @@ void CBPMDetector::Evaluate()
     AdjustRange();
 }
 
-// Tempi near an end of the range would jump between it and the other end
+// Moves the range of tempi, because a tempo near one end would jump between both ends
 void CBPMDetector::AdjustRange()
 {
     if (m_fBPM < 1.1f * float(m_lMinBPM))

@@ -11,7 +11,7 @@ public:
     CBPMDetector(CProcData& procData, long lBands, bool bWhole, float fHoldSeconds, bool bRefine);
 
     void Reset() override; // forgets the tempo, but not the latest transients
-    void ResetHistory();   // forgets those as well
+    void ResetHistory();   // forgets the latest transients, too
 
     // Takes the current block (null), or a transient that the caller has found. bAdaptive: weak transients don't count.
     void ProcessTransient(const CTransient* pTransient, bool bAdaptive);
@@ -25,7 +25,7 @@ public:
     void AllowHistory(float fSeconds) { m_lHistoryAllowance = long(fSeconds * m_pProcData.m_fFs); }
     void SetBPMTolerance(float fShare) { m_fBPMTolerance = fShare; }
     void SetConfidenceThreshold(long lMargin) { m_lConfidenceThreshold = lMargin; }
-    void SetKnownBPM(float fBPM); // from a file that tells it
+    void SetKnownBPM(float fBPM); // from a file that contains it
 
     float GetBPM() const { return m_fBPM; }         // 0: not found yet
     float GetBestBPM() const { return m_fBestBPM; } // the one with the largest lead so far

@@ -16,7 +16,7 @@ public:
     void SetInput(long lChannel, float* pBuffer) override { m_vInputs[lChannel] = pBuffer; }
     void SetOutput(long lChannel, float* pBuffer) override { m_vOutputs[lChannel] = pBuffer; }
     void Reset() override;
-    void Process() override; // nothing while a buffer is missing
+    void Process() override; // does nothing while a buffer is missing
     long GetLatency() override { return m_lWindow; }
     void SetHopFrames(int iHop); // from window to window; half a window at first
 

@@ -32,7 +32,7 @@ void CSlidingWindowMaximum::Process()
         for (long i = 0; i < lFrames; ++i)
             pNew[i] = std::max(pNew[i], std::abs(pIn[i]));
 
-    // Maxima of twice as many frames each time, and in the end of two halves that overlap
+    // Maxima of twice as many frames in each pass; the last one joins two parts that overlap
     float* const pMaxima = m_vMaxima.data();
     const long lAll = lFrames + m_lWindow - 1;
     std::copy_n(pNew - (m_lWindow - 1), lAll, pMaxima);

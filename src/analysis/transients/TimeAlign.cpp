@@ -19,7 +19,7 @@ struct CTimeAlign::TRecording
         m_fConfidence = std::min(4.0f * m_fConfidence, 1.0f);
     }
     std::vector<float> m_vOnsets;
-    float m_fBeat;              // its length; infinite without a tempo
+    float m_fBeat;              // share of the recording's length; infinite without a tempo
     float m_fConfidence = 0.0f; // of the tempo
 };
 
@@ -257,7 +257,7 @@ void CTimeAlign::ComputeTimeAlignment(bool&, CFloatMatrix const& a, CFloatMatrix
     const TMapping path = FindPath(a, b, fMaxDiff, std::max(20.0f * fMaxDiff, 1.0f));
     const size_t uMost = size_t(std::max(iMaxPoints, 2));
     mapping = path;
-    // The smallest tolerance that leaves few enough
+    // The smallest tolerance that leaves few enough points
     double dLow = 0.0, dHigh = 2.0;
     for (int i = 0; i < kRefinements && path.size() > uMost; ++i) {
         const double dTolerance = i == 0 ? kLeastTolerance : 0.5 * (dLow + dHigh);

@@ -13,7 +13,7 @@ static constexpr int kBands = 32, kCepstra = 13, kEnvelope = kCepstra + 1, kColu
 namespace {
 enum EColumn { kSlopes = kEnvelope, kPredictionError = 2 * kEnvelope, kOnsets };
 } // namespace
-static constexpr float kLeast = 6e-9f; // before a logarithm is taken
+static constexpr float kLeast = 6e-9f; // smaller values are raised to it before their logarithm is taken
 
 static std::vector<float> AtAnalysisRate(float const* pSound, int iFrames, float fFs)
 {
@@ -43,7 +43,7 @@ public:
             for (int b = 0; b < kBands; ++b)
                 m_aCosine[q][b] = (q ? 0.25 : std::sqrt(1.0 / kBands)) * std::cos(M_PI * q * (b + 0.5) / kBands);
     }
-    // From the magnitudes of a frame's bins
+    // Writes a row: the energy and the cepstrum, from the magnitudes of a frame's bins
     void Compute(float const* pMagnitudes, double* pRow) const
     {
         const float fEnergy = Vec::SumSquares(pMagnitudes + 1, kFrame / 2 - 1) / float(kFrame / 2);
@@ -103,7 +103,7 @@ static void AddSlopes(CFloatMatrix& features)
                 features(r, kSlopes + c) += double(k) / 60.0 * (features(r + k, c) - features(r - k, c));
 }
 
-// Brings every column to its weight
+// Scales every column by its deviation or range, and by the column's weight
 static void Normalise(CFloatMatrix& features)
 {
     const unsigned long uRows = features.m_uNumRows;

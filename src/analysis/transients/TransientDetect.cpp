@@ -113,8 +113,8 @@ void CTransientDetect::SetBand(long lDetector)
     SetBandRange(bAll ? 0 : lDetector, bAll ? NumDetectors() - 1 : lDetector);
 }
 
-// Only the highest rise in the lock's window counts. The window includes its attack; the rise has to stand for the
-// rest.
+// Only the highest rise in the lock's window counts. The window includes its attack; for the rest of it no higher rise
+// may follow.
 void CTransientDetect::UpdateStand(long l)
 {
     static constexpr long kReserve = 1024;
@@ -235,7 +235,7 @@ long CTransientDetect::ProcessStep(long lFrom)
     return lFrames;
 }
 
-// At most to the end of a step
+// Analyses these frames, which reach at most to the end of a step
 void CTransientDetect::Watch(const float* pIn, long lFrames, int64_t llPosition)
 {
     if (m_bRefine)

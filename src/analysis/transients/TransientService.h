@@ -25,7 +25,7 @@ public:
     void CancelProcess(); // Process does nothing from then on
     bool IsCancelled() const;
     void Init();
-    void SetBPMDefaultParams(int iWorker); // as Init does for each
+    void SetBPMDefaultParams(int iWorker); // sets up a worker as Init does
     void Reset();
 
     void TapTempoAnalysis(long long llPosition, float const* pIn, long long llFrames);
@@ -52,7 +52,7 @@ public:
     bool NextBundleV1(CTransients& list, CTransient& out, unsigned& uStart, unsigned& uNext, long long llDistance);
     CTransients BundleList(CTransients& list, unsigned uDistance);
     CTransients BundleListV1(CTransients& list, unsigned uDistance);
-    void FilterList(CTransients& list);                          // bundles of the visible ones
+    void FilterList(CTransients& list);                          // leaves bundles of the visible transients
     void FilterHearing(CTransients& list, float fMs, float fdB); // removes those that louder neighbours drown
     float NormalizeWeights(CTransients& list, float fLeast, float fLargest);
     float NormalizeAmplitudes(CTransients& list, float fLeast, float fLargest);

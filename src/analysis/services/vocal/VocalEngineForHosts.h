@@ -51,7 +51,7 @@ public:
     void ProcessOriginal(long long llFrames);        // to the outputs
     void ProcessEQ(int iFilter, long long llFrames); // 0: the low cut, 1: the tilt
     void ProcessMatchEQ(long long llFrames);         // while analysing it learns the inputs first
-    void ProcessMatchEQCorrectionAmount(float fRangeDb, long long llFrames); // the tilt, with other ends than 18 dB
+    void ProcessMatchEQCorrectionAmount(float fRangeDb, long long llFrames); // the tilt, with fRangeDb instead of 18 dB
     float ProcessCompressor(int iCompressor, long long llFrames);            // 0 to 2; answers the gain reduction in dB
 
     // Levels. Channels: 0 the first, 1 the second, 2 both

@@ -6,15 +6,15 @@
 #include <vector>
 
 // Moves the onsets of a live sound onto the song's grid. The output is a second late, so that onsets are known before
-// they sound; what lies between two of them is lengthened or shortened by one splice in its decay. While the song
-// stands, the sound passes at once.
+// they sound; the sound between two onsets becomes longer or shorter by one splice in its decay. While the song stands,
+// the sound passes at once.
 class CAudioQuantizeFX final : public CBasicFX
 {
 public:
     CAudioQuantizeFX(float fFs, long lChannels, long lMaxFrames);
 
-    // fIntensity: 0 to 100 %; low ones only move onsets near the grid, and to fewer notes. iDivisions: notes of the
-    // grid in a whole note, 16, 12, 8 or 4.
+    // fIntensity: 0 to 100 %. The lower it is, the nearer to the grid an onset must lie to be moved, and the fewer
+    // notes the grid uses. iDivisions: notes of the grid in a whole note, 16, 12, 8 or 4.
     void SetGrid(float fIntensity, int iDivisions);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
@@ -74,6 +74,6 @@ private:
     TSegment m_Segment;
     long m_lDone = 0;
     long m_lHabit = 0;           // how late onsets have been, on average
-    int m_iPlannedDivisions = 0; // when the last segment began; 0: none has
+    int m_iPlannedDivisions = 0; // m_iDivisions when the last segment began; 0: none has
     CGlide m_Delayed;            // 1 while the song plays
 };

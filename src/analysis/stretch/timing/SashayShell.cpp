@@ -49,7 +49,7 @@ public:
         AutomationCallback(-1, kHintProcessDelay, -1, kSourceLibrary);
     }
 
-    // Bypassed it plays straight, as late as before
+    // While bypassed, it plays straight, with the same latency
     long OnSetBypass() override { return PlayStraight(); }
     long OnClrBypass() override { return PlayStraight(); }
 
