@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <thread>
 
 using C = CCTRLController;
 
@@ -129,7 +130,8 @@ private:
     CFileRef m_File;
     std::vector<char> m_vSetting; // the setting as it was when its size was last asked for
     bool m_bReady = false;
-    TShared<bool> m_bShows{ false }, m_bStores{ false }, m_bChanged{ false };
+    TShared<std::thread::id> m_Shows; // sets parameters to show what there is; others may turn them meanwhile
+    TShared<bool> m_bStores{ false }, m_bChanged{ false };
 };
 } // namespace
 
@@ -175,17 +177,17 @@ void CRhodesShell::ShowKey(int iKey)
 {
     float af[kValues] = {};
     m_Values.GetValuesForPoint(float(iKey), af, kValues);
-    m_bShows = true;
+    m_Shows = std::this_thread::get_id();
     GetController(kBreakpoint)->SetValue(float(iKey));
     for (int i = 0; i < kValues; ++i)
         GetController(kHammer + i)->SetValue(af[i], C::kSnap | C::kFilter);
-    m_bShows = false;
+    m_Shows = std::thread::id();
 }
 
 void CRhodesShell::ControlChange(long lIndex)
 {
     CPlugInShell::ControlChange(lIndex);
-    if (!m_bReady || m_bShows)
+    if (!m_bReady || m_Shows == std::this_thread::get_id())
         return;
     m_bStores = m_bStores || (lIndex >= kHammer && lIndex < kHammer + kValues);
     m_bChanged = true;
@@ -351,7 +353,7 @@ bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)
     const int iVersion = int16_t(header.version), iMissing = iVersion >= 6 ? 0 : iVersion == 5 ? 1 : 3;
     m_bStores = false;
     m_bChanged = false; // forgets changes from before
-    m_bShows = true;
+    m_Shows = std::this_thread::get_id();
     for (int i = 1, iStored = 1; i < kNumParams && iVersion <= 6; ++i) {
         C* const pController = GetController(i);
         if ((i >= kCoilMode - iMissing && i < kCoilMode) || (iVersion == 6 && i >= int(header.count))) {
@@ -362,7 +364,7 @@ bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)
         std::memcpy(&f, p + 28 + 4 * iStored++, 4);
         pController->SetValue(f);
     }
-    m_bShows = false;
+    m_Shows = std::thread::id();
     m_Values = values;
     Publish();
     return true;
