@@ -58,7 +58,7 @@ template <class F> static auto WithIndicator(F&& analyse)
     });
 }
 
-// The detector folds tempi into one octave; it can't tell at which multiple a listener would tap
+// The detector finds tempi within one octave; it can't tell whether a listener would tap twice as fast
 static void AnalyzeTempo(const TSoundFile& recording, bool bJson)
 {
     const TSoundFile file(recording, 1.0f);

@@ -41,7 +41,7 @@ private:
 std::string InputPath(const std::string& sPath); // "-" is standard input
 void CheckReadable(const std::string& sPath);    // throws TFailure with the reason
 void CheckWritable(const std::string& sPath);    // the same, before there is anything to write
-// Whether the path leads to one of the other files, by whatever name; false for anything that isn't a regular file
+// Whether the path leads to one of the other files, by whatever name; always false for a pipe, a device and "-"
 bool IsAmong(const std::string& sPath, const std::vector<std::string>& vOthers);
 // Throws TUsageError if the result would replace a file that the same command uses
 void CheckApart(const std::string& sResult, const std::vector<std::string>& vUsed);

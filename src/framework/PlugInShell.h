@@ -221,7 +221,7 @@ public:
         kIsDelay = 32,           // it delays sound on purpose, beyond its latency
         kRemembersLoudness = 64, // one loud moment may change the sound much later
         kPlaysWhatItRecorded = 128, // it plays recordings, which settings don't contain
-        kLetsGoOnLoad = 256,        // loading a setting ends what people held, as no setting has that
+        kLetsGoOnLoad = 256,        // loading ends what people held, such as a solo: settings don't contain that
         kFollowsHost = 512          // it follows the host, whatever settings say
     };
     virtual unsigned GetPeculiarities() const { return 0; }

@@ -75,9 +75,8 @@ long CProcData::ControlRateForFsAndTimeResolution(float fFs, float fTimeResoluti
 
 void CProcData::SetControlRateInternal(long lRate)
 {
-    // The block's real length, so that times hold
     m_lControlBlockSize = m_lMaxFrames != 0 && m_lMaxFrames < lRate ? m_lMaxFrames : lRate;
-    m_fInvControlRate = 1.0f / float(m_lControlBlockSize); // as long as it really is, so that times hold
+    m_fInvControlRate = 1.0f / float(m_lControlBlockSize); // of the real length, so that times hold
 }
 
 long CProcData::GetFrames() const { return m_lFrames; }

@@ -27,8 +27,8 @@ struct TParamPoint
     float position, value;
 };
 
-// What only some parameters need. The names are short because the tables spell them out: { .plus = true, .path =
-// "Limiter" }
+// Fields that only some parameters need. Their names are short because the tables spell them out:
+// { .plus = true, .path = "Limiter" }
 struct TParamMore
 {
     // All kinds

@@ -13,7 +13,7 @@ public:
 
     MDOverview() = default;
     explicit MDOverview(long lFrames);
-    void Add(float const* pInterleaved, long lStart, long lFrames, long lChannels); // pieces may come in any order
+    void Add(float const* pInterleaved, long lStart, long lFrames, long lChannels); // in order, in pieces of any length
     long NumPairs() const { return long(m_vBytes.size() - kHeader) / 2; }
     bool IsEmpty() const { return m_vBytes.empty(); }
     float Min(long lPair) const { return float(m_vBytes[kHeader + 2 * lPair]) / 128.0f; }

@@ -112,7 +112,7 @@ public:
     virtual void BroadcastPropertyChange(void const* pPropertyID, void const* pValue, bool bDelayed);
     virtual void BroadcastNotification(long lCode, void const* pValue, bool bDelayed);
     virtual bool BroadcastParameterValueChangeAlwaysDelayed(long) const { return false; }
-    // Up to this number, users get waiting changes one by one
+    // So many changes at a time users want to get one by one
     virtual int DelayedParameterChangeCapacity() { return 10; }
     virtual bool IsParameterUsed(long) const { return true; }
 
