@@ -17,7 +17,7 @@
 #include <vector>
 
 #pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // they say what an override gets
+#pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
 // One layout of busses that a plug-in can run with. The host names it by its identifier.
 struct tIOConfig
@@ -53,7 +53,7 @@ public:
 
 enum : long {
     kErrLayout = -1001,                                 // channel layout not selected or not supported
-    kErrChannelCounts = -1002,                          // as many outputs as inputs are needed
+    kErrChannelCounts = -1002,                          // the plug-in needs as many outputs as inputs
     kErrAlreadySetUp = -1003,
     kErrNotSetUp = -1004,
     kErrNoHost = -1005,
@@ -211,7 +211,8 @@ public:
     virtual void OnBPMChange(float fBPM) {}
     virtual void OnOffline(bool bOffline) {} // for engines that need to know; a set-up within a bounce calls it, too
 
-    // How this plug-in differs from nearly all others: the life test then leaves out what can't hold. Say why.
+    // How this plug-in differs from nearly all others. The life test leaves out the checks that can't hold then. Where
+    // you return one, say why.
     enum EPeculiarity : unsigned {
         kGoesOnThroughReset = 1, // a phase or a level goes on when the plug-in is reset
         kOwnTimeGrid = 2,        // with other block lengths it sounds a little different
@@ -511,7 +512,8 @@ public:
     long GetNumChannelsOnOutputBus(long lBus) const { return NumChannelsForFormat(GetOutputBusFormat(lBus)); }
     long NumInputChannels() const { return m_lInputChannels; } // of the first bus
     long NumOutputChannels() const { return m_lOutputChannels; }
-    long* CreateChannelMapUItoDSP(TAudioBusFormat eFormat); // DSP channels from left to right as the host sees them
+    // The DSP channels sorted from left to right, by the host's angles
+    long* CreateChannelMapUItoDSP(TAudioBusFormat eFormat);
     void DeleteChannelMap(long* pMap) { delete[] pMap; }
     // The input pointers become those of the outputs, where the host has put the input
     void ConvertBus0ToInplace(TProcessInfo* pInfo);
@@ -529,7 +531,7 @@ public:
     tSignal GetSignalPresent() const { return m_eSignalPresent; }
     void SetAutomationReports(bool bOn) { m_bReportsOff = !bOn; }
     static bool SwapSettingsHeader(unsigned char* pTo, unsigned char const* pFrom); // answers whether it had to swap
-    static uint32_t GetPlugInIDFromSetting(void const* pBlob);                      // all ones when it is no setting
+    static uint32_t GetPlugInIDFromSetting(void const* pBlob);                      // all ones if it is no setting
     static __KolxString const* LocalizedString(__KolxString const* pKey, __KolxString const*, EAlertLocMode eMode);
     int LocalizableAlert(__KolxString const* pHeader, __KolxString const* pMessage, EAlertLocMode eMode);
     int LocalizableNotification(__KolxString const* pTitle, __KolxString const* pText, EAlertLocMode eMode);
@@ -585,8 +587,8 @@ protected:
     bool Rests() const { return m_lQuietFrames >= FramesOfRest(); }
 
     char const *m_pName, *m_pShortName, *m_pMenuName;
-    // What people hear, in the words in which they look for it: "pitch shifter", "tunes a voice to a scale"; up to 45
-    // characters. Without it lists show the kind of plug-in.
+    // Says what the plug-in does, in the words in which people look for it: "pitch shifter", "tunes a voice to a
+    // scale"; up to 45 characters. Without it lists show the kind of plug-in.
     char const* m_pWhat = nullptr;
     long m_lPlugInSubID;
     EPlugInID m_ePlugInID = EPlugInID(-1);
@@ -613,12 +615,12 @@ private:
 
     // For plug-ins whose parameters have other numbers outside
     virtual long LocalIndex(long lIndex) const { return lIndex; }
-    // By the host's 64-bit number; null for every number that is none of ours
+    // Takes the host's 64-bit index; null if the plug-in has no such parameter
     CCTRLController* ControllerAt(long lIndex) const
     {
         return lIndex >= 0 && lIndex < GetNumControllers() ? GetController(int(lIndex)) : nullptr;
     }
-    void CheckThread(char const* pWhat) const; // in debug builds: host calls that belong on the main thread
+    void CheckThread(char const* pWhat) const; // in debug builds, aborts unless this is the main thread
     void ResetController(long lIndex, long lMode);
     long TrySetup();
     bool ReadSetting(tSetHeader const& header, float const* pValues);
@@ -638,7 +640,8 @@ private:
     void PlayBlock(TProcessInfo* pInfo);
     void RunBlock(TProcessInfo* pInfo);
     void ListenForRest(TProcessInfo const* pInfo);
-    long FramesOfRest() const { return long(0.02f * m_fSampleRate); } // longer than a low wave stays near 0
+    // Longer than a low tone stays near 0 while it crosses it
+    long FramesOfRest() const { return long(0.02f * m_fSampleRate); }
     void Restart();
     KolxRef<__KolxArray> BuildParameterTree(bool bWithSyncValues);
     void const* AnswerParameterQuestion(long lQuestion, void const* pCustomData);
@@ -648,10 +651,10 @@ private:
     // CHold's lock; recursive, because a host that is told something live may call idle or save at once
     std::recursive_mutex m_CatchingUp;
     TShared<std::thread::id> m_Holder;          // the thread that has the lock
-    long m_lHolds = 0;                          // of m_Holder, one within the other
+    long m_lHolds = 0;                          // nested CHold objects of m_Holder
     std::vector<std::function<void()>> m_vNews; // for the host, once the lock is free
     std::atomic<bool> m_bCatchesUp{ false };
-    TShared<bool> m_bInBounce{ false }, m_bWaitedInVain{ false }; // a bounce's block is running; it didn't get the lock
+    TShared<bool> m_bInBounce{ false }, m_bWaitedInVain{ false }; // a bounce's block is running; its last wait failed
     uint32_t m_uIdleBlocks = 0;                                   // m_uBlocks at the last idle call
     std::atomic<bool> m_bInExecute{ false };                      // also while the plug-in is set up or reset
     std::atomic<uint32_t> m_uBlocks{ 0 };                         // blocks that have ended

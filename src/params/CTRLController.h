@@ -53,7 +53,7 @@ public:
         kFlagNeutralIsMax = 0x20000,
         kFlagNotSaved = 0x100000,
         kFlagLeads = 0x200000, // other parameters depend on it
-        kFlagLed = 0x400000, // it depends on other parameters
+        kFlagLed = 0x400000,   // it depends on other parameters
         kFlagHighestFirst = 0x800000, // a menu that begins with its highest entry; for hosts
         kFlagHighlighted = 0x1000000,
         kFlagNormalised = 0x2000000, // a number from 0 to 1 without a unit
@@ -139,7 +139,7 @@ public:
     void AddDependency(CDEPDependency* pRule, long lMask);
     void RemoveDependency(CDEPDependency* pRule);
     bool HasDependencies() const;
-    void MoveDependenciesTo(CCTRLController* pOther); // null: the rules are told that this controller goes
+    void MoveDependenciesTo(CCTRLController* pOther); // null: the rules are told that this controller is removed
 
     // The value of the position, 0 when none was set. Any thread.
     float GetValue() const;

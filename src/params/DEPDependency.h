@@ -4,7 +4,7 @@
 #include <vector>
 
 #pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // they say what an override gets
+#pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
 class CCTRLController;
 class CPlugInShell;

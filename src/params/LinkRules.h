@@ -130,7 +130,7 @@ private:
     enum { kA, kB };
 };
 
-// Tell the host when a parameter is touched: to note an undo step, or that a graph shows a preview
+// These tell the host when a parameter is touched: to store an undo step, or because a graph shows a preview
 class CDEPTriggerUndoStepOnTouch : public CDEPDependency
 {
 public:

@@ -30,7 +30,7 @@ public:
     CMapping* MappingForIndex(unsigned long uIndex); // the first one for a number that doesn't exist
     void SetPositions(float x, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource) const;
     void SelectAlternateMapping(int iSet);
-    // The first mapping of that name; false when there is none. Without a name all of them, and false.
+    // Set an end of the first mapping with this name; false if there is none. pName null: of all mappings, and false.
     bool SetMinimumForMappingWithName(float fValue, __KolxString const* pName)
     {
         return SetEnd(fValue, pName, &CMapping::SetMinimum);

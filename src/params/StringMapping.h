@@ -1,6 +1,6 @@
 #pragma once
 
-// What may take over a controller's texts; a controller owns at most one of each.
+// Classes that may take over a controller's texts; a controller owns at most one object of each.
 
 // Both directions between fader position and text
 class CCTRLFaderposStringMapper

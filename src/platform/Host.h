@@ -5,7 +5,7 @@
 #include <memory>
 
 #pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // they say what an override gets
+#pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
 class CAudioDataProvider;
 class CFilePathStorage;

@@ -8,7 +8,7 @@
 #include <vector>
 
 #pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // they say what an override gets
+#pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
 // Editors and other users of one plug-in, and the news that they get
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter" // they say what an override gets
+#pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
 class CFileRef;
 class CHost;
@@ -34,7 +34,7 @@ public:
         kLoadPlayersPart = 1 << 6,         // only the player's part
         kLoadFillsKit = 1 << 7,            // a drum kit without a last drum gets one
         kLoadUpdate = 1 << 8,              // all, including what the plug-in had found out by itself
-        // Songs and undo steps are loaded with none but these flags: then everything is taken
+        // Songs and undo steps are loaded with no flags but these, and everything in them is taken
         kLoadWhole = 1 << 3 | 1 << 4 | kLoadFillsKit | kLoadUpdate | 1 << 9
     };
 
