@@ -80,7 +80,7 @@ bool CStemWriter::Write(std::array<std::vector<float>, 2>& aChunk, long lPositio
     return IsGood(m_File.Write(m_vInterleaved.data(), lPosition, long(uFrames)));
 }
 
-// The sound of one plane of the model's spectra
+// Turns one plane of the model's spectra, a channel of a stem, into sound
 class CSynthesis
 {
 public:

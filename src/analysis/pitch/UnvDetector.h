@@ -32,7 +32,7 @@ private:
     struct TSection
     {
         float m_fB = 0.0f, m_fA1 = 0.0f, m_fA2 = 0.0f, m_fW1 = 0.0f, m_fW2 = 0.0f;
-        float Step(float x, float fZero) // zeros of w + fZero w1 + w2
+        float Step(float x, float fZero) // answers w + fZero w1 + w2
         {
             const float w = m_fB * x - m_fA1 * m_fW1 - m_fA2 * m_fW2 + 1e-10f;
             const float y = w + fZero * m_fW1 + m_fW2;

@@ -264,7 +264,7 @@ long CAudioQuantizeFX::BestSplice(int64_t llPlace, long lFrom, long lTo) const
             fBest = fDifference;
             lBest = l;
         }
-        l += fDifference <= 1.125f * fBest ? 1 : fDifference <= 1.5f * fBest ? 4 : 14; // if unlike, larger steps
+        l += fDifference <= 1.125f * fBest ? 1 : fDifference <= 1.5f * fBest ? 4 : 14; // larger steps if unlike
     }
     return lBest;
 }

@@ -70,7 +70,7 @@ long CSashay::OnProcess(TProcessInfo* pInfo)
     const TRamp aAccents[2] = { m_aAccents[0].Next(lFrames), m_aAccents[1].Next(lFrames) };
     float* apOther[2] = { m_vOther[0].data(), m_vOther[1].data() };
     const bool bOther = OtherIsNeeded(dStep);
-    if (bOther) { // first: the output may be the input
+    if (bOther) { // comes first, because the output may be the input
         TProcessInfo other(pInfo->m_lPosition, lFrames, pInfo->m_ppInputs, apOther, nullptr);
         const double dBehind = double(Latency(!m_bPlaysBeat) - Latency(m_bPlaysBeat));
         Play(!m_bPlaysBeat, &other, dPlace - dStep * dBehind, dStep, aAccents);
