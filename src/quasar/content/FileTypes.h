@@ -23,7 +23,7 @@ enum eAudioFileTypeMask : uint64_t {
     kFilePhaser = 0x8000000000,
     kFileCompressor = 0x10000000000,
     kFileMidi = 0x20000000000,
-    kFileImpulseResponse = 0x10000, // a bit that all sounds have, too
+    kFileImpulseResponse = 0x10000, // the masks of sounds have this bit, too
     kFileSavedSample = 0x347F7,
     kFileImport = 0x348A3, // sounds and instruments
     kFileSound = 0x340A3   // sounds alone

@@ -52,7 +52,7 @@ void SampleQuasarPreset::recalculateTempoBasedInfo()
     calculateLFORateSyncModMap();
     calculateLFODepthSyncModMap();
     calculateArpRateSyncModMap();
-    if (motionRecordDataExists()) { // its length is shown in the recording's beats
+    if (motionRecordDataExists()) { // the motion's length is shown in beats of the recording
         readMotionTimes();
         for (QuasarParamID id : { kQARecordLoopStart, kQARecordLoopEnd, kQARecordDuration })
             notify(id);

@@ -147,7 +147,8 @@ void SampleQuasarPreset::completeSynthModes()
         const int iMode = quick.SynthMode[s];
         if (iMode < kQuickGranular || iMode > kQuickSpectral)
             continue;
-        // Partials that weren't there have been switched off. Sounds of the synthesizer may have more than one on
+        // No element may be on: partials that weren't there have been switched off. Sounds of the synthesizer may have
+        // several on
         const auto iOn = std::count(aOn, aOn + 3, true);
         const bool bLacks = (iOn ? iOn == 1 && aOn[iMode] : iMode == kQuickAdditive) && lacksSoundOfMode(s);
         if (!iOn && !bLacks)

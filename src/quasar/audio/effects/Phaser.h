@@ -13,7 +13,7 @@ public:
     {
         int m_iStages = 4;
         float m_fRate = 0.0f;      // Hz
-        double m_dPhase = -1.0;    // of the sweep at the block's start, 0 to 1; below 0 it goes on
+        double m_dPhase = -1.0;    // of the sweep at the block's start, 0 to 1; below 0: goes on from the last block
         float m_fCentre = 1000.0f; // Hz
         float m_fOctaves = 0.0f;   // that the sweep spans
         float m_fFeedback = 0.0f;  // 0 to 1

@@ -27,7 +27,7 @@ inline TFloat8 ExactExp2(TFloat8 v)
 }
 inline TFloat4 ExactExp2(TFloat4 v) { return ::ExactExp2(v); }
 
-// tan(pi f / fs), f / fs up to the given share
+// tan(pi f / fs) for a note's frequency f; f / fs is fMaximum at most
 template <class V> V CutoffCoefficient(V vNote, float fs, float fMaximum)
 {
     const V f = 440.0f / fs * ExactExp2(vNote * (1.0f / 12.0f) - 5.75f);
@@ -276,7 +276,8 @@ template <class TCircuit, class V, int kVectors> [[gnu::flatten]] void RunLanes(
                                  (to.m_fResonance - at.m_fResonance) * fInvSteps,
                                  (to.m_fDrive - at.m_fDrive) * fInvSteps, (to.m_fLevel - at.m_fLevel) * fInvSteps };
         }
-        TLanes<TState, V> first = aLanes[0], second = aLanes[kVectors - 1]; // no array, so they stay in registers
+        // Not in an array, so that they stay in registers
+        TLanes<TState, V> first = aLanes[0], second = aLanes[kVectors - 1];
         for (int i = p * n; i + 3 < (p + 1) * n; i += 4) {
             V aFrames[kVectors][4];
             for (int g = 0; g < kVectors; ++g)
