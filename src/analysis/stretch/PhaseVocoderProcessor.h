@@ -32,7 +32,7 @@ public:
 
     void SetTranspose(double dFactor) { m_dTranspose = dFactor; } // moves the peaks of the spectrum
     void SetLaminationMode(ePVLamination eMode) { m_eLamination = eMode; }
-    void SetHopFraction(float fFraction) { m_fHopFraction = fFraction; } // synthesis hop divided by FFTSize(), for the level
+    void SetHopFraction(float fFraction) { m_fHopFraction = fFraction; } // synthesis hop / FFTSize(), for the level
     void SetEnableWindowOutput(bool bOn) { m_bWindowOutput = bOn; }
     // Peaks whose level has more than doubled since the last frame start with their analysed phases. Of the others, a
     // reset only affects those without a steady pitch.
