@@ -46,5 +46,5 @@ private:
     bool m_bCounted = false, m_bWhole = true;
     std::vector<TPiece> m_vPieces;
     int64_t m_llNext = 0;   // where libsndfile reads next
-    int64_t m_llBehind = 0; // bytes that libsndfile is told to follow
+    int64_t m_llBehind = 0; // bytes that libsndfile is told to expect beyond the real ones
 };

@@ -19,7 +19,7 @@ private:
     TCallback m_pCallback = nullptr;
     void* m_pInfo = nullptr;
     std::atomic<bool> m_bValid{ true };
-    long m_lOrder = 0; // counts the timers that were added
+    long m_lOrder = 0; // the order in which timers were added
 };
 
 // Times are seconds of the loop's clock (MainLoop::Now); interval 0 fires once. A late timer fires once, not once for

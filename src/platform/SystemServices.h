@@ -8,7 +8,7 @@
 #include <vector>
 
 void* AllocateAligned(size_t uBytes, size_t uAlignment, bool bClear); // released with free; null on failure
-// Whether it is less than half of the free memory
+// Whether uBytes is less than half of the free memory
 bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes);
 void SimulateLowMemory(bool bLow); // for tests
 

@@ -11,7 +11,7 @@ struct CTransient
     int64_t m_llPosition = 0; // in samples; -1 if a detector has found none
     float m_fStrength = 1e-6f;
     uint32_t m_uFlags = 0;
-    float m_fVisibility = 1e-6f; // shown if m_fStrength is at least this; 0 or less: hidden for good
+    float m_fVisibility = 1e-6f; // shown if m_fStrength is at least this; 0 or less: taken out, not shown
     uint32_t m_uLength = 0;      // samples to the end of its decay
     float m_fPeak = 0.0f;
     int32_t m_iSliceOffset = 0; // samples before the position, where a cut sounds best
