@@ -46,7 +46,7 @@ enum QuasarImportFlags : uint32_t {
 struct AnalysisResults
 {
     std::string path;
-    AudioAssetRef sample; // or its transformed copy
+    AudioAssetRef sample; // the region's sample, or a transformed copy of it
     AudioAssetRef analysis;
     ZoneKeyMarkers markers;
     int rootKey = -1; // -1: none
@@ -54,7 +54,7 @@ struct AnalysisResults
     LoopMode loopMode = kLoopNone;
     float peakLevel = 0.0f, fineTune = 0.5f, tempo = 0.0f; // tempo in beats per minute; 0: none
     bool pitched = false;
-    bool shared = false;  // with a source before this one
+    bool shared = false;  // copied from the results of another source
     bool missing = false; // there is no such sample
     bool analysisChanged = false;
     int error = 0; // status of the last file that was written

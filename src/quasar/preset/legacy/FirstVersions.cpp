@@ -38,7 +38,7 @@ static void AddMorphingAndArp(QuasarPreset& preset)
     } else
         preset.MorAll = preset.MorAll == 1 ? 3 : 5;
 
-    const int iSeq = std::clamp<int>(preset.SeqNum, 0, kQuasarModulators - 1); // a new one for the arpeggiator
+    const int iSeq = std::clamp<int>(preset.SeqNum, 0, kQuasarModulators - 1); // a new sequencer for the arpeggiator
     preset.clearArp();
     preset.clearSeq(iSeq);
     if (preset.ArpAmp.modData())

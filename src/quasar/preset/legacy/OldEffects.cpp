@@ -193,7 +193,7 @@ void OldEffect::Store(QuasarPreset& preset, int iRack, int iSlot, CarriedModulat
         preset.effectSettings[iRack][iSlot][iPlace] = f;
 }
 
-static float modulated(ControlSignalCSD const& signal, int iSlot) // with the slot's modulator at its end
+static float modulated(ControlSignalCSD const& signal, int iSlot) // the value with the slot's modulator at its maximum
 {
     return limit01(signal.m_fValue + 2.0f * (signal.getSlotDepth(iSlot) - 0.5f));
 }
@@ -203,7 +203,7 @@ bool isAboveOldAmplifiers(ControlSignalCSD const& signal)
     float fMost = signal.m_fValue;
     for (int n = 0; n < signal.m_uNumModulators; ++n)
         fMost = std::max(fMost, modulated(signal, n));
-    return fMost > 0.5f + 1e-4f; // 0 dB, as far as it was rounded
+    return fMost > 0.5f + 1e-4f; // more than 0 dB, apart from rounding
 }
 
 void convertAmplifier(ControlSignalCSD& signal, bool bToOld)
@@ -247,7 +247,7 @@ bool QuasarPreset::loadEffectsCompatibility(QuasarLoadManager& loader, float* pL
     bool aOn[kOldSlots];
     int aTypes[kOldSlots];
     for (int i = 0; i < kOldSlots; ++i) {
-        const int iNamed = i == 4 && iVersion < 8 ? 3 : i; // the last one had the name of the fourth
+        const int iNamed = i == 4 && iVersion < 8 ? 3 : i; // the last slot had the keys of the fourth
         loader.readBoolParamValue(aOn[i], QuasarSlotOn(0, iNamed));
         loader.readIntParamValue(aTypes[i], QuasarSlotType(0, iNamed));
     }

@@ -32,7 +32,7 @@ int todaysFilterType(int iType, bool& bFat)
 
 int filterTypeWithoutRemoved(int iType)
 {
-    for (const int iRemoved : { 7, 16, 24 }) // each counted without those before it
+    for (const int iRemoved : { 7, 16, 24 }) // each number is counted after the earlier removals
         iType -= iType >= iRemoved;
     return iType;
 }

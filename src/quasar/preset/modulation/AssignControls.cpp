@@ -64,7 +64,7 @@ private:
         f();
         m_Lock.lock();
     }
-    template <class F> void forEachEffect(EffectType eType, F&& f) // f(its parameters)
+    template <class F> void forEachEffect(EffectType eType, F&& f) // calls f with each effect's parameters
     {
         for (int r = 0; r < kQuasarRacks; ++r)
             for (int s = 0; s < kQuasarRackSlots; ++s)

@@ -129,7 +129,7 @@ bool QuasarPreset::importMidiToArp(std::string const& sPath, int iPattern)
         return false;
     {
         const std::lock_guard lock(m_Mutex);
-        resetSignal(arp.Shf[0], 0.0f); // all patterns use those of the first
+        resetSignal(arp.Shf[0], 0.0f); // all patterns use these signals of the first one
         resetSignal(arp.Sus[0], 1.0f);
         arps[ArpSourc].Quant[0] = 0;
         if (file.m_iCount)

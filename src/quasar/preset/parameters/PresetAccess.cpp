@@ -172,7 +172,7 @@ void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventS
     ParameterInfoRecord const* pRecord = getParameterInfoRecord(id);
     if (!pRecord || std::isnan(fValue))
         return;
-    fValue = std::clamp(fValue, 0.0f, 1.0f); // the engine takes it as it is
+    fValue = std::clamp(fValue, 0.0f, 1.0f); // the engine doesn't check the value
 
     bool bChanged = false;
     switch (pRecord->type) {

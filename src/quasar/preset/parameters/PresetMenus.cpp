@@ -18,7 +18,7 @@ static int ChosenModType(QuasarPreset& preset, int id)
     return preset.getParamInt(IsModSlotIndex(id) ? id - 1 : kEf1Type + (id - kEf1Src), false);
 }
 
-// Modulators in use, as menus count them
+// The number of modulators of a type, as menus list them
 static int CountOfModulators(QuasarPreset& preset, int iType)
 {
     switch (iType) {

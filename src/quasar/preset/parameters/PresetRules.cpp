@@ -15,7 +15,7 @@ struct TChange
     QuasarPreset& m_Preset;
     QuasarShellInterface& m_Shell;
     QuasarParamID m_eID;
-    int m_iMember; // within its family
+    int m_iMember; // index within its family of parameters
     bool m_bChanged;
 
     template <class T, class V> void Set(T& place, V value) const // also for values that the engine reads

@@ -13,7 +13,7 @@ using QuasarAudioLib2::ControlSignal;
 struct TModulatorAliases
 {
     QuasarParamID m_eFirst, m_eLast;
-    QuasarParamID m_eCurrent; // the parameter that says which one it is
+    QuasarParamID m_eCurrent; // the parameter that chooses the current modulator
     TShared<int> QuasarSettings::*m_pCurrent;
     int m_iMembers;
 };
@@ -269,7 +269,7 @@ bool QuasarPreset::isModBiPolar(int iType, int iIndex) const
 
 void QuasarPreset::getMidiCtrlBiPolar(bool* pFlags) const
 {
-    constexpr int kFirst = 71, kLast = 78; // controllers; stored numbers are one less
+    constexpr int kFirst = 71, kLast = 78; // numbers of MIDI controllers; stored numbers are one less
     for (int i = 0; i < 4; ++i)
         pFlags[i] = MIDICtrlBipolar && MIDICtrl[i] + 1 >= kFirst && MIDICtrl[i] + 1 <= kLast;
 }

@@ -96,13 +96,13 @@ static std::string ItemText(QuasarPreset& preset, QuasarParamID id, int iPositio
     return formatString("%d", iPosition + bFromOne);
 }
 
-// -1: the text is none of them
+// The value of the menu item with this text; -1: there is no such item
 static float ConvertItem(QuasarPreset& preset, QuasarParamID id, std::string const& sText, int iCount, bool bFromOne)
 {
     std::vector<std::string> vItems;
     preset.getParamItemValues(id, vItems);
     const int iHighest = std::max(iCount - 1, 1);
-    const bool bController = id >= kMIDICtrlA && id <= kMIDICtrlD; // "74 Bright": its number is enough
+    const bool bController = id >= kMIDICtrlA && id <= kMIDICtrlD; // for "74 Bright", "74" is enough
     const auto isMeant = [&](std::string const& s) {
         return isSameText(s, sText) || (bController && s.starts_with(sText + ' '));
     };
@@ -388,7 +388,7 @@ struct TDriven
     int m_id; // kNoParam: nothing of that kind
     ControlSignal const* m_pSignal = nullptr;
     int m_iMap = 0;        // 0: none
-    bool m_bThere = false; // the control modulates it
+    bool m_bThere = false; // the control modulates the parameter
     float m_fDepth = 0.5f;
 };
 }

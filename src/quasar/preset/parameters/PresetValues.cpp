@@ -196,7 +196,7 @@ static int GetModSlotInt(QuasarPreset& preset, int id)
     case kMr1On: return pSignal->isSlotActive(iSlot);
     case kMr1Type: return pSignal->getSlotSelector(iSlot);
     case kMr1ModMp: return pSignal->getSlotOption(iSlot);
-    case kMr1Id: return plainSource(pSignal->getSlotSelector(iSlot), pSignal->getSlotId(iSlot)); // as menus have it
+    case kMr1Id: return plainSource(pSignal->getSlotSelector(iSlot), pSignal->getSlotId(iSlot)); // numbered as in menus
     default: return 0;
     }
 }
@@ -429,7 +429,7 @@ void QuasarPreset::setFloatParamValue(QuasarParamID id, float fValue)
 struct QuasarPreset::TPlace
 {
     uint16_t m_uIndex = 0; // ParameterIndex
-    uint16_t m_uType = 0;  // ParamType and one; 0: elsewhere
+    uint16_t m_uType = 0;  // ParamType + 1; 0: the value is stored elsewhere
 };
 static constexpr int kPlaces = 12314;
 

@@ -29,7 +29,7 @@ std::string displayValue(TValueForm const& form, float fValue);
 // them.
 float convertValue(TValueForm const& form, std::string const& sText);
 
-// Kinds that others need alone
+// Single kinds, for use without a TValueForm
 std::string displayMinMaxInt(float fValue, int iMin, int iMax);
 std::string display100(float fValue);
 std::string displayN100To100(float fValue);
@@ -46,7 +46,7 @@ std::string displayDelaySec(float fValue, bool bSync); // beats, as a number or 
 std::string displaySyncRate(int iRate);                // "1/4T"; empty beyond the table
 std::string displayAdditiveRippleGroup(float fValue);
 
-bool readNumber(std::string const& sText, float& fNumber); // a finite one at its beginning
+bool readNumber(std::string const& sText, float& fNumber); // a finite number at the beginning of the text
 float convertDB(float fDB);
 float convertHz(float fHz);
 float convertBandwidth(float fOctaves);

@@ -96,7 +96,7 @@ public:
                                                         int iKind);
 
 protected:
-    QuasarZone* zoneAt(int iSource, int iZone) const; // null: it has no analysis
+    QuasarZone* zoneAt(int iSource, int iZone) const; // null: the zone has no analysis
     float addAmplitudes(QuasarZone& zone, Envelope& out, bool& bSilent, float fStep, float fFrom, bool bAlways);
 
     QuasarPreset* m_preset;
@@ -107,8 +107,8 @@ private:
     friend class PartialEdit;
 
     QuasarZone* currentZone() const;
-    QuasarAudioLib2::QsaFile& analysisOf(QuasarZone& zone) const; // while an edit is under way, its copy
-    Envelope& weightsOf(QuasarZone& zone, int iPartial) const;    // -1: of them all
+    QuasarAudioLib2::QsaFile& analysisOf(QuasarZone& zone) const; // during an edit: the copy that it changes
+    Envelope& weightsOf(QuasarZone& zone, int iPartial) const;    // -1: the overall envelope
 
     bool isPartial(int i) const;
     bool hasPoints(int iFirst, int iLast) const;

@@ -103,7 +103,7 @@ void QuasarAdditiveUtils::addWindowedVectorToScaledSummedEnvelopes(Envelope* pFi
             if (bMultiply) { // each partial keeps its share of the sum
                 const float fSum = sum.getValueAt(x - a);
                 f = fSum != 0.0f ? f * cube(cubeRoot(fSum) + fChange * w) / fSum : 0.0f;
-            } else if (k == 0) // none has a share: the first one gets all
+            } else if (k == 0) // no partial has a share: the first one gets all
                 f += bSilent ? fOffset : fOffset * w;
             env.setValue(i, std::clamp(f, fMin, fMax), iRow);
         }

@@ -11,7 +11,7 @@ public:
     // Saving
     // All that the effects use, and the modulators of those; -1: all racks
     void collect(QuasarPreset& preset, int iRack);
-    template <class Signal> Signal renumbered(Signal signal) const // as the text has it
+    template <class Signal> Signal renumbered(Signal signal) const // with the numbers of the text
     {
         renumber(signal);
         return signal;
@@ -28,7 +28,7 @@ public:
     void shift(ControlSignal& signal) const;
 
 private:
-    enum { kMaps, kKinds = kModSequencer + 1 }; // the others by their ModType
+    enum { kMaps, kKinds = kModSequencer + 1 }; // kinds: modulation maps, and modulators by their ModType
 
     void renumber(ControlSignal& signal) const;
 

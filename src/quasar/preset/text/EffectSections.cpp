@@ -43,7 +43,8 @@ static void SaveEffect(QuasarSaveManager& saver, int iRack, int iSlot, int iType
     for (int i = 0; i < iParams; ++i) {
         ControlSignalCSD& signal = preset.effectParams[iRack][iSlot][i];
         if (iType == kEffectAmplifier && preset.LegEfAmp && saver.getMode() < kSaveModePresetFile) {
-            ControlSignalCSD todays = pCarried ? pCarried->renumbered(signal) : signal; // other sounds will load it
+            // Other presets will load this effect
+            ControlSignalCSD todays = pCarried ? pCarried->renumbered(signal) : signal;
             convertAmplifier(todays, false);
             saver.saveControlSignal(pParams[i].key, todays, bModulation);
         } else if (pCarried) {
@@ -123,7 +124,8 @@ bool QuasarPreset::saveEffects(QuasarSaveManager& saver, bool bModulation, bool 
     if (bModulators)
         carried.collect(*this, iRack);
     saver.pushSection(kSectionEffects);
-    int iEffects = 0, aiTypes[kQuasarRacks][kQuasarRackSlots]; // automation may change them meanwhile
+    // Copies, because automation may change the types meanwhile
+    int iEffects = 0, aiTypes[kQuasarRacks][kQuasarRackSlots];
     ForEachSlot(iRack, [&](int r, int s) {
         saver.saveBoolParamValue(QuasarSlotOn(0, s), SltOn[r][s]); // all racks have the main rack's keys
         aiTypes[r][s] = SltType[r][s];
@@ -154,7 +156,7 @@ struct Impulse
     AudioAssetRef m_Asset;             // keeps the sound until the effect has it
 };
 
-// An effect as a text has it
+// An effect, as read from a text
 struct EffectText
 {
     int m_iRack = 0, m_iSlot = 0;

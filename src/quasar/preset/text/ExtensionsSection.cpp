@@ -131,7 +131,7 @@ void oldSoundSection(SectionLines& text, QuasarPreset& preset)
 static void BeWithoutExtensions(PresetLoad const& load)
 {
     QuasarPreset& preset = load.loader.getPreset();
-    if (load.takesInstanceSettings) // or those of the song before would stay
+    if (load.takesInstanceSettings) // otherwise the previous song's settings would stay
         preset.setParamToDefault(kMidiMonoMode, kMIDICtrlD);
     preset.OutputLimiterOn = HasLimiterByDefault(preset);
     SetOldDeviceLimits(preset);
@@ -193,7 +193,7 @@ void updateByCapabilities(PresetLoad& load)
     typedef QuasarPresetSummary S;
     if (!summary.has(S::kNormalisedLfos))
         for (int i = 0; i < preset.LfoNum; ++i)
-            if (load.lfoPeaks[i] > 0.0f && load.lfoPeaks[i] != 1.0f) // 0: its shape isn't there
+            if (load.lfoPeaks[i] > 0.0f && load.lfoPeaks[i] != 1.0f) // 0: the LFO's shape is missing
                 preset.applyFactorToDepthOfModulation(kModLfo, i, load.lfoPeaks[i], true);
     if (!summary.has(S::kModTriggerModes)) {
         for (int i = 0; i < preset.LfoNum; ++i)

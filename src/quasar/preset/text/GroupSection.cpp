@@ -97,12 +97,12 @@ static void GroupLines(SectionLines& text, KAZoneGroup& group, int& iStarts)
         group.m_sName.clear();
     else
         text.line(kGpName, group.m_sName);
-    text.lineIfThere(kGpTrig, iTrigger); // without one it would never start
+    text.lineIfThere(kGpTrig, iTrigger); // without a trigger the group would never start
     if (text.isLoading())
         group.m_eTrigger = KAZoneTrigger(iTrigger & 15);
     text.line(kGpFadTim, group.m_fFadeTime);
     text.line(kGpPoly, group.m_iPolyphony);
-    if (text.isLoading()) { // the engine takes them as they are
+    if (text.isLoading()) { // the engine doesn't check these values
         group.m_fFadeTime = std::clamp(group.m_fFadeTime, 0.0f, 3600.0f);
         group.m_iPolyphony = std::max(group.m_iPolyphony, 0);
     }

@@ -71,7 +71,7 @@ void headerSection(SectionLines& text, QuasarPreset& preset, PresetHeader& heade
         text.line(kGuiMode, header.guiMode);
     if (text.hasSince(159)) {
         int iSnapshotMode = text.isLoading() || text.saver()->getZPMMode() ? 1 : preset.SnapUpd.Get();
-        text.line(kSnapUpd, iSnapshotMode); // the next section has it again
+        text.line(kSnapUpd, iSnapshotMode); // the section of the performance controls repeats this line
         text.line(kRmOctKey, header.octaveKey);
     }
 }

@@ -14,7 +14,7 @@ struct THostSettings
     explicit THostSettings(__KolxDictionary const* pDictionary);
 
     std::string m_sDataLocation;
-    int m_iContext = 0; // 12 and 13: a step of its undo history
+    int m_iContext = 0; // 12 and 13: a step of the host's undo history
     bool m_bCopySamples = false, m_bCopyFactorySamples = false, m_bSongLoading = false;
 };
 
@@ -23,7 +23,7 @@ struct THostImport
 {
     explicit THostImport(__KolxDictionary const* pDictionary);
 
-    std::vector<std::string> m_vFiles; // empty: it is no import
+    std::vector<std::string> m_vFiles; // empty: the host asks for no import
     int m_iContext = 0;
     TImportAnalysisType m_eType = TImportAnalysisType(1);
     int m_iSource = 0;

@@ -94,7 +94,8 @@ static void FinishLoad(QuasarPreset& preset, PresetLoad const& load, int iSnapsh
     if (load.version < kPresetVersion)
         UpdateOldValues(preset, load.version);
 
-    const auto limit = [](TShared<float>& f) { f = std::clamp<float>(f, 0.0f, 1.0f); }; // voices take them as they are
+    // Voices don't check these values
+    const auto limit = [](TShared<float>& f) { f = std::clamp<float>(f, 0.0f, 1.0f); };
     const auto limitBlock = [&](PerformValueBlock& block, bool bInRange) {
         for (TShared<float>& f : block.snapshot) // edits between snapshots may move the nearest one that far
             f = bInRange ? std::clamp<float>(f, 0.0f, 1.0f) : std::clamp<float>(f, -4.0f, 5.0f);

@@ -231,7 +231,7 @@ bool QuasarSaveManager::finalise(QuasarAudioLib2::FileIO& output, __KolxDictiona
         writeQsaFilesToChunk(output);
     else if (bFiles)
         bAll = writeFilesToSettingsDictionary(pDictionary);
-    output.writeBytes(m_sText.data(), int(m_sText.size())); // even if files are missing: it is the sound
+    output.writeBytes(m_sText.data(), int(m_sText.size())); // needed even if files are missing
     return bAll;
 }
 

@@ -125,12 +125,13 @@ public:
     void showWarnings(); // a dialog: not while the preset is locked
 
     // --- Presets for small devices: ReducedContent.cpp. No host asks for them here
-    uint32_t getZPMMode() const { return m_uZPMMode; } // 0: usual ones
+    uint32_t getZPMMode() const { return m_uZPMMode; } // 0: a usual preset
     // vZones gets copies of the few zones around a note that are enough, vIndices their numbers. False: all zones are
     // to be saved.
     bool filterSourceZonesForZPM(int iSource, int iNote, std::vector<std::shared_ptr<QuasarZone>>& vZones,
                                  std::vector<int>& vIndices);
-    static std::string mapDirPrefix(std::string const& sPath, bool bToOldLayout); // empty: it lies elsewhere
+    // The same path in the other layout of sample folders; empty: the path is in none of these folders
+    static std::string mapDirPrefix(std::string const& sPath, bool bToOldLayout);
 
 private:
     static std::string_view keyOf(QuasarParamID id);
@@ -148,7 +149,8 @@ private:
     void computeQsaFilename(QuasarSavedFile& file, std::string const& sZoneName);
     std::string ownFilename(std::string const& sPath, AudioAsset const* pAsset); // a name that no other analysis has
     void computeSavedSampleFile(QuasarSavedFile& file, std::string const& sZoneName);
-    std::string targetForOrigin(QuasarSavedFile const& file, std::string const& sPath) const; // empty: it stays
+    // Empty: the file stays where it is
+    std::string targetForOrigin(QuasarSavedFile const& file, std::string const& sPath) const;
     bool isSavedFileInDataDir(std::string const& sPath) const;
     bool isSavedFileInCorrectLocation(std::string const& sPath, bool bStrict) const;
     bool isOnlyOnClipboard(std::string const& sPath) const;

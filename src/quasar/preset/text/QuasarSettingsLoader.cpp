@@ -142,7 +142,7 @@ bool QuasarSettingsLoader::expectParam(std::string_view& sKey, std::string_view&
     sKey = sValue = {};
     if (!expectMore())
         m_bBrokeOff = true;
-    m_bLeftLastLine = m_bWithinLine; // until it is taken
+    m_bLeftLastLine = m_bWithinLine; // until the caller takes the line
     size_t u = 0;
     while (u < m_sContent.size() && IsKeyChar(m_sContent[u], u == 0))
         ++u;

@@ -109,7 +109,7 @@ bool QuasarSaveManager::filterSourceZonesForZPM(int iSource, int iNote, Zones& v
     if (iMegabytes >= 100)
         return false;
 
-    const auto copyZones = [&] { // the preset keeps its own
+    const auto copyZones = [&] { // copies, because the preset's own zones stay as they are
         vZones.clear();
         forEachZone(*m_pPreset, iSource,
                     [&](QuasarZone const& zone) { vZones.push_back(std::make_shared<QuasarZone>(zone)); });

@@ -114,7 +114,7 @@ std::shared_ptr<QuasarSavedFile> QuasarSaveManager::computeSavedFile(int iFirst,
         return pFile;
 
     file.sourcePath = file.assetFilename;
-    if (!bZone) { // responses stay where they are
+    if (!bZone) { // impulse responses stay where they are
         if (m_uZPMMode) {
             file.targetPath = convertFactoryPathForZPM(InNativeFormat(file.assetFilename), file.sourcePath);
             file.needsSave = file.convert = true;
@@ -127,7 +127,7 @@ std::shared_ptr<QuasarSavedFile> QuasarSaveManager::computeSavedFile(int iFirst,
                bHasFile = !asset->hasFlag(AudioAsset::kNotSaved) && !asset->hasFlag(AudioAsset::kEdited);
     if (bAnalysis && !bPlays && bHasFile &&
         (m_uZPMMode || file.sourcePath.empty() || isSavedFileInCorrectLocation(file.sourcePath, false)))
-        return pFile; // it stays where it is
+        return pFile; // the file stays where it is
     if (hasFlag(kSaveFlagUseZoneSampleName) && !sRememberedName.empty())
         file.assetFilename = Join(m_sDataDir, VXPathUtils::lastPathComponent(sRememberedName));
     bAnalysis ? computeSavedQsaFile(file, sZoneName) : computeSavedSampleFile(file, sZoneName);
@@ -153,7 +153,7 @@ void QuasarSaveManager::computeSavedQsaFile(QuasarSavedFile& file, std::string c
             sOld.find("/Autosave/") != sOld.npos)
             bNewName = true;
         else if (!bStrict && !m_uZPMMode)
-            return; // it is used where it is
+            return; // the file is used where it is
         else if (!bStrict)
             bNewName = true;
     }

@@ -20,7 +20,7 @@ void SectionLines::flag(std::string_view sKey, TShared<bool>& shared)
 {
     bool b = false;
     if (m_pLoader) {
-        if (!m_pLoader->getText().isEmptyLine()) // a text may end without it
+        if (!m_pLoader->getText().isEmptyLine()) // a text may end before this line
             m_pLoader->readBoolValue(b, sKey);
         shared = b;
     } else if (shared)

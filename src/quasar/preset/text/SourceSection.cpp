@@ -125,7 +125,8 @@ static void LevelLines(SectionLines& text, SourceSettings& source)
         text.line(kSVASync, source.VASync);
     if (text.hasSince(86))
         text.line(kSNsVol, source.NsVol);
-    if (text.isLoading() || text.saver()->getMode() == kSaveModeSource) // presets have it among their extensions
+    // Presets have this line in their extensions section
+    if (text.isLoading() || text.saver()->getMode() == kSaveModeSource)
         text.line(kSNsTun, source.NsTun);
     if (text.hasSince(86)) {
         text.line(kSNsHp, source.NsHp);

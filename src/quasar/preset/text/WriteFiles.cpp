@@ -96,7 +96,7 @@ bool QuasarSaveManager::putFile(std::string const& sSource, std::string& sTarget
 
 bool QuasarSaveManager::saveSample(QuasarSavedFile& file)
 {
-    if (file.inMemory) // the host copies it
+    if (file.inMemory) // the host copies the file
         return true;
     if (m_uZPMMode && !chooseReducedSample(file))
         file.convert = false;
@@ -173,7 +173,7 @@ bool QuasarSaveManager::saveQsa(QuasarSavedFile& file, QuasarAudioLib2::QsaMarke
             bSame);
     if (bSame || replaceQsa(file, sData))
         return true;
-    file.data = std::move(sData); // a host can keep it
+    file.data = std::move(sData); // a host can keep the data instead
     return false;
 }
 
@@ -233,7 +233,7 @@ bool QuasarSaveManager::saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile,
     if (bAnalysis) {
         if (!file.qsaSourceTargetPath.empty() && file.zoneNumber > 0)
             m_pPreset->setQsaSourceFilename(file.sourceIndex, file.zoneNumber - 1, file.qsaSourceTargetPath);
-        if (!hasFlag(kSaveFlagEmbedAnalysisOnly)) { // else the disk still has the old one
+        if (!hasFlag(kSaveFlagEmbedAnalysisOnly)) { // otherwise the disk still has the old analysis
             file.asset->setFlag(AudioAsset::kNotSaved, false);
             file.asset->setFlag(AudioAsset::kEdited, false);
         }

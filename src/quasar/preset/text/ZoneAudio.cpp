@@ -46,11 +46,11 @@ static void UpdateAnalysis(QuasarPreset& preset, QuasarZone& zone, bool bOpenPar
     };
     if (zone.getQsa()->version < 12 && zone.getQsa()->additiveAnalysisPitch != zone.rootKey) {
         if (zone.getQsa()->additiveAnalysisPitch != -1)
-            zone.detachQsa(); // others may play it with another root key
+            zone.detachQsa(); // other zones may play this analysis with another root key
         zone.getQsa()->additiveAnalysisPitch = zone.rootKey;
     }
     if (!isEmpty() && (zone.getQsa()->version == 7 || bOpenPartials)) {
-        zone.setDirtyQsa(true); // a copy, if others have it
+        zone.setDirtyQsa(true); // makes a copy if other zones share the analysis
         auto& data = *zone.getQsa()->additiveData;
         if (zone.getQsa()->version == 7)
             AddMarkerWeights(data.overallEnvelope, zone.markers.times);
@@ -145,7 +145,7 @@ bool loadQsa(QuasarPreset& preset, QuasarZone& zone, QuasarAudioLib2::FileIO& io
 
 std::vector<AudioAssetRef> soundsOf(QuasarPreset const& preset, int iSource)
 {
-    const std::lock_guard edit(preset.m_EditMutex); // an import may bring others
+    const std::lock_guard edit(preset.m_EditMutex); // an import may replace the sounds
     std::vector<AudioAssetRef> v;
     forEachZone(preset, iSource, [&](QuasarZone const& zone) { v.push_back(zone.audioAsset); });
     return v;

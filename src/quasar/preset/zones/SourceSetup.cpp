@@ -51,7 +51,8 @@ void QuasarPreset::clearAdditive(int iSource)
     const std::lock_guard lock(m_Mutex);
     for (QuasarParamID id : { kAAdOn, kAAdShMd, kAAdMode, kAAdNOsc, kAAdShpe })
         setParamToDefault(id + iSource);
-    m_pShapes->m_aSources[iSource].m_pAdditiveCurve = nullptr; // or the old sound's would shape the new one
+    // Otherwise the old sound's curve would shape the new one
+    m_pShapes->m_aSources[iSource].m_pAdditiveCurve = nullptr;
     sources[iSource].AdAmpS = getParameterInfoRecord(kAAdAmpS)->defaultValue.m_p;
     setAdditiveEffectType(iSource, 0, kAdditiveAmpVA, true);
     setAdditiveEffectType(iSource, 1, kAdditiveNone, true);

@@ -21,7 +21,7 @@ void QuasarZone::setLoopMarkersFromSample()
     const QuasarPreset::EditLock lock(*m_pPreset);
     auto const* pSample = getSample();
     if (!pSample || pSample->getLoopEndSample() <= 0 || pSample->getLoopStartSample() < 0)
-        return; // it has no loop
+        return; // the sample has no loop
     const auto markerAt = [&](int iFrame) {
         const double d = iFrame / pSample->samplerate();
         const int i = markers.times.findNearest(d);
