@@ -39,9 +39,9 @@ static long ChannelsOf(TAudioBusFormat const* pFormats, long lBusses, long lBus)
     return lBus < lBusses ? NumChannelsForFormat(pFormats[lBus]) : 0;
 }
 
-// Chooses a layout, in this order: with the sound's speakers and as many output channels; with as many input and output
-// channels; with as many input channels; for a mono sound, a stereo layout, which gets it on both sides. Instruments
-// take the first stereo output. Among equally good layouts the side chain decides.
+// Chooses a layout with as many input channels as the sound; of several, one with the sound's speakers, and then one
+// with as many output channels. If there is none, a mono sound takes a stereo layout, which gets it on both sides.
+// Instruments take the first stereo output. Among equally good layouts the side chain decides.
 static long BestLayout(CPlugInShell& plugIn, long lChannels, long lSideChains, std::vector<unsigned> vSpeakers)
 {
     if (vSpeakers.empty() && lChannels == 4)

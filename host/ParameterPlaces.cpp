@@ -156,7 +156,7 @@ static long FindText(CPlugInShell& plugIn, const TParameter& p, const std::strin
     if (lFound >= 0)
         return lFound;
     double d;
-    const bool bNumber = ReadNumber(sText, d); // a number alone has to fit together with its unit
+    const bool bNumber = ReadNumber(sText, d); // a number without a unit is in the parameter's unit
     const auto Shows = [&](long l, const std::string& sWanted) {
         const TShown shown = l < 0 ? TShown() : ShownAt(plugIn, p.m_lIndex, l);
         return shown.m_bThere && (WithoutSpaces(shown.All()) == sWanted ||

@@ -146,8 +146,8 @@ static TParameter Describe(CPlugInShell& plugIn, long l)
     return Describe(plugIn, l, plugIn.GetParameterPositionValue(l));
 }
 
-// Other fixed parameters follow from something that can change, and menus that follow others can still be set, unless
-// the plug-in itself calls them read-outs
+// Read-outs have a flag of their own, or are fixed and not saved. Other fixed parameters follow from something that can
+// change, and menus that follow others can still be set, unless the plug-in itself calls them read-outs.
 bool TParameter::IsReadOut() const
 {
     constexpr long kShows = C::kFlagFixed | C::kFlagNotSaved, kLedMenu = C::kFlagMenu | C::kFlagTakenOver;

@@ -14,7 +14,7 @@
 #include <cstring>
 
 namespace {
-// An engine is used by one thread at a time: for a block, a reset or the set-up. Whoever comes second goes without.
+// An engine is used by one thread at a time: for a block, a reset or the set-up. A second thread does without it.
 class CTurn
 {
 public:

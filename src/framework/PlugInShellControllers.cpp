@@ -129,7 +129,7 @@ bool CPlugInShell::CtrlIsHostAccessible(CCTRLController const* p)
     return p && (p->GetFlags() & (kHiddenAndTaken | CCTRLController::kFlagAccessible)) != kHiddenAndTaken;
 }
 
-// What the host asks by index
+// The host's calls that name a parameter by its index
 
 static void CopyText(char* pBuffer, unsigned long uSize, char const* pText)
 {

@@ -121,7 +121,7 @@ void const* CPlugInShell::GetParameterMenuItems(long lID)
     }
     for (long i = 0, lLast = p->GetMaxPosition(); i <= lLast && lLast <= kMostListed; ++i) {
         const KolxRef<__KolxString> pText = PositionText(*p, i);
-        if (pText->Text().empty()) { // ends the menu; what stands behind it is hidden
+        if (pText->Text().empty()) { // ends the menu; later entries are hidden
             items.Add(VXPlugInUserDataCpp_ParameterMenuItem::VXPlugInUserDataCpp_ParameterMenuEndItem(i == lCurrent));
             break;
         }

@@ -271,7 +271,7 @@ bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
 {
     const long lStored = long(header.count), lSaved = GetNumSavedControllers(), lCount = std::min(lStored, lSaved);
 
-    // A plug-in that is pinned to a setting takes only that one, give or take a fifth of its fixed values
+    // A variant (with a sub-identifier) only takes settings in which at least four fifths of its fixed values are the same
     const float fTolerance = m_fSameSettingTolerance;
     long lCompared = 0, lDifferent = 0;
     for (long i = 1; i < lCount; ++i) {

@@ -281,7 +281,7 @@ CDEPModelLink::CDEPModelLink(CPlugInShell* pShell, long lModel, long lSwitch1, l
 
 void CDEPModelLink::UpdateRequest(long lIndex, long, long lMode, EventSource)
 {
-    // What the pairs' targets are set to, by model; the third has no values
+    // The values of the four pairs' targets, by model; the third pair has none
     constexpr int kModels = 9;
     static constexpr float kValues[4][kModels] = {
         { 0, 0, 0, 0, 0, 0, 0, 0, 1 }, { 3, 2, 2, 0, 0, 1, 3, 4, 5 }, {}, { 6, 3, 3, 1, 1, 1, 6, 6, 6 }
