@@ -271,7 +271,7 @@ bool CPlugInShell::ReadSetting(tSetHeader const& header, float const* pValues)
 {
     const long lStored = long(header.count), lSaved = GetNumSavedControllers(), lCount = std::min(lStored, lSaved);
 
-    // A variant (with a sub-identifier) only takes settings in which at least four fifths of its fixed values are the same
+    // A variant (with a sub-identifier) takes only settings with at least four fifths of its fixed values
     const float fTolerance = m_fSameSettingTolerance;
     long lCompared = 0, lDifferent = 0;
     for (long i = 1; i < lCount; ++i) {
