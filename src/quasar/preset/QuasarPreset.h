@@ -161,7 +161,7 @@ public:
     void setParamToDefault(QuasarParamID idFirst, QuasarParamID idLast = QuasarParamID(0)); // 0: only the first
     void setIntViaFileList(QuasarParamID id, int iIndex, bool bWithPrefix);
     int getIntFromFileList(QuasarParamID id, bool bWithPrefix);
-    // As hosts and editors read and set them: limited, with the parameter's rule, and the host hears of changes
+    // For hosts and editors. Setting a value limits it, applies the parameter's rule and tells the host
     float getParamFloat(int id, bool bMaster) override;
     void setParamFloat(int id, float fValue, bool bMaster, EventSource eSource) override;
     int getParamInt(int id, bool bMaster) override;
@@ -479,7 +479,7 @@ public:
     bool needsFourMarkers(int iSource); // for a new zone: those that it may be morphed with have four
     void computeOtherWarpMarkers(int iSource, int iZone, bool bReset);
     void updateMorphingWarpMarkers(bool& bAnyMorphing);
-    // Set by automation, for the shell's OnCatchUp: it updates morphed markers and effects, or calls
+    // Set by automation. The shell's OnCatchUp then updates morphed markers and effects, or calls
     // updatePerformModulationCache
     std::atomic<bool> m_bMorphDue{ false }, m_bRoutingsDue{ false };
     void resetMorphingWarpMarkers();
@@ -739,7 +739,7 @@ public:
     void updateOldSourceValues(QuasarLoadManager& loader, int iSource, bool bFilters); // before its groups
     void updateOldSourceElements(QuasarLoadManager& loader, int iSource);              // before its zones
     void updateOldSourceShapes(QuasarLoadManager& loader, int iSource);                // after its shapes
-    void updateOldSourceEffects(QuasarLoadManager& loader, int iSource);               // after its shapes, too
+    void updateOldSourceEffects(QuasarLoadManager& loader, int iSource);               // before the engine gets them
     bool loadEffectsCompatibility(QuasarLoadManager& loader, float* pLfoPeaks, int iRack, bool bSyncedTimes, float);
     bool loadLegacyEffect(QuasarLoadManager& loader, EffectType eType, int iRack, int iSlot); // only its parameters
     void updateLegacySVFCutoff();
@@ -807,7 +807,7 @@ public:
     TShared<unsigned> m_auSounds[kQuasarSources] = {};
     int m_iLegacyArps = 1;
     TShared<bool> m_aOnBeforeSolo[kQuasarSources] = {};
-    EffectValues m_aGivenEffects[kQuasarSources] = {}; // effect values that nobody has set; with m_Mutex held
+    EffectValues m_aGivenEffects[kQuasarSources] = {}; // values that count as never set; with m_Mutex held
 
     // The edit that is under way, with the parameters that chose the object that it edits; and files that commands
     // remember

@@ -217,7 +217,8 @@ private:
     int numSourcesImported = 0, numMorphedSources = 0;
 };
 
-// Imports nothing: moves the markers of morphed sources so that the same marker lies at the same moment of each sound
+// Imports nothing: moves the markers of morphed sources so that the same marker lies where the same is heard in each
+// sound
 class QuasarTimeAligner final : public QuasarImportManager
 {
 public:

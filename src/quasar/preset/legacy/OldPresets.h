@@ -13,7 +13,8 @@ void updateFirstVersions(PresetLoad& load); // to version 25; not for projects, 
 void updateOldFilters(QuasarPreset& preset, int iVersion);
 // Whether a performance control (from 0 on) moves morphing up or down
 bool movesMorphingUp(QuasarPreset& preset, int iControl);
-bool morphsGrains(QuasarPreset& preset); // whether grains have a morph position of their own
+// Whether grains are morphed, in a mode in which each element has a morph position of its own
+bool morphsGrains(QuasarPreset& preset);
 
 // Sources. Some elements play the sound that another element had, and take over its automation: m_uOtherElements has
 // flags for these, shifted by the source.

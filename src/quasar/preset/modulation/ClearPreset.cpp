@@ -5,7 +5,7 @@
 
 namespace QuasarSharedLib2 {
 
-static constexpr int kSampleInstrument = 366; // number of this plug-in
+static constexpr int kSampleInstrument = 366; // plug-in number of the sample instrument
 
 void QuasarPreset::clear(ClearOptions const& options)
 {

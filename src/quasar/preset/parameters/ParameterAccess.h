@@ -32,7 +32,7 @@ TValueForm paramValueForm(QuasarPreset& preset, int id);
 // How a parameter of an effect is shown, and its unit. Both depend on the slot's filter type and its sync switch.
 TValueForm effectValueForm(QuasarPreset& preset, TQuasarEffectPlace const& place, char const*& pUnit);
 
-constexpr int kSampleInstrument = 366; // number of this plug-in
+constexpr int kSampleInstrument = 366; // plug-in number of the sample instrument
 
 // Call it after every change: applies the parameter's rule, and tells the host
 void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventSource eSource);

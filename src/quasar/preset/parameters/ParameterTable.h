@@ -31,7 +31,7 @@ enum ParamDisplay : uint16_t {
 
 enum ParamFlags : uint16_t {
     kParamHasRule = 0x0001,    // postSetParam does something after it was set
-    kParamFromOne = 0x0002,    // integers count from 1
+    kParamFromOne = 0x0002,    // integers are stored from 1 on
     kParamLevel = 0x0004,      // modulation reaches down to 0
     kParamCutoff = 0x0008,     // follows keys by their pitch
     kParamModDepth = 0x0010,   // depth of a modulation slot of the current target

@@ -90,8 +90,8 @@ template <class F> float findParam(F curve, float fTarget, float fTolerance)
     return fMid;
 }
 
-// The place on a host's fader where a curve of any shape comes nearest to fTarget; of several places in a row the
-// middle
+// The place on a host's fader where a curve of any shape comes nearest to fTarget. If it is equally near over a range,
+// the middle of the first such range
 template <class F> float findPlace(F curve, float fTarget)
 {
     constexpr int kSteps = 10000;

@@ -10,7 +10,7 @@ struct PartialDraft
 {
     QuasarZone& m_Zone;
     QuasarAudioLib2::QsaFile m_Qsa; // partials and pitch
-    // Both kinds of markers that the zone has: the sound is the same
+    // The zone's markers and otherMarkers. Both belong to the same sound, so both follow an edit
     WarpPoints m_Markers, m_OtherMarkers;
     bool m_bFitEnd = false; // the last marker goes to where the sound ends
 

@@ -18,7 +18,7 @@ public:
     }
     void save(QuasarSaveManager& saver) const;
 
-    // Loading. Old texts with effects have them, too
+    // Loading. Old texts with effects have such modulators, too
     // False: the text breaks off. Without the section there are none.
     bool read(QuasarLoadManager& loader, bool bSyncedTimes);
     bool empty() const { return !m_bSection; }

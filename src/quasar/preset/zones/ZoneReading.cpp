@@ -1,5 +1,5 @@
-// The data of zones that the engine plays. It asks in each block and voice, so answers have to be found in a few steps;
-// a voice may ask for a zone that was removed meanwhile.
+// The data of zones that the engine plays. The engine asks in each block and voice, so answers have to be found in a
+// few steps; a voice may ask for a zone that was removed meanwhile.
 #include "quasar/AudioInterface.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/AudioFile.h"
