@@ -19,7 +19,7 @@ struct ImportCacheEntry
 // Owns all sounds and analyses of the process. A file is loaded only once for all instances. Unused assets stay for a
 // while, the longer the less memory they take together. For any thread but the audio thread.
 //
-// Its mutex is the innermost: no other mutex is taken while it is held.
+// Its m_Mutex is the innermost: of all other mutexes, only m_DataMutex may be taken while it is held.
 class AudioAssetManager
 {
 public:
