@@ -141,8 +141,8 @@ void QuasarPreset::swapEffects(int iRack, int iSlotA, int iSlotB)
         const std::lock_guard lock(m_Mutex);
         TShared<int>& iTypeA = SltType[iRack][iSlotA];
         TShared<int>& iTypeB = SltType[iRack][iSlotB];
-        // A band reject adds the signal that a band-pass filter removes. Neither is moved up past the other, and no band
-        // reject is moved into the first slot
+        // A band reject adds the signal that a band-pass filter removes. Neither is moved up past the other, and no
+        // band reject is moved into the first slot
         if ((iSlotA > iSlotB && (belong(iTypeA, iTypeB) || belong(iTypeB, iTypeA))) ||
             (iSlotB == 0 && isReject(iTypeA)))
             return;

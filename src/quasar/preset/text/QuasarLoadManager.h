@@ -93,7 +93,7 @@ public:
     {
         return readStringParamValue(s, QuasarParamID(0), sKey, false);
     }
-    // False only if the line is missing and there is no default (bDefault off, or no id); the value stays as it was then
+    // False only if the line is missing and there is no default (bDefault off, or no id); then the value stays
     bool readBoolParamValue(bool& b, QuasarParamID id, std::string_view sKey = {}, bool bDefault = true);
     bool readIntParamValue(int& i, QuasarParamID id, std::string_view sKey = {}, bool bDefault = true);
     bool readUIntParamValue(uint32_t& u, QuasarParamID id, std::string_view sKey = {}, bool bDefault = true);
