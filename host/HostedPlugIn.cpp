@@ -270,7 +270,7 @@ void CHostedPlugIn::PlayOnce(const TSong& song, const TOutput& output)
     const double dRate = m_Setup.m_dRate;
     const long lSkip = long(Latency()), lStart = m_lPosition, lIdleFrames = long(0.05 * dRate);
     const double dExpected = double((song.m_pInput ? song.m_pInput->Frames() : 0) + song.m_lFrames + lSkip);
-    // With an input: until that has ended
+    // With an input, the end is only known when that has ended
     long lEnd = song.m_pInput ? std::numeric_limits<long>::max() : song.m_lFrames + lSkip;
     auto itAction = m_Actions.begin();
     const double dStart = MainLoop::Now(); // timers follow the song's time, however fast it is rendered

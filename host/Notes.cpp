@@ -49,7 +49,7 @@ static void Sort(std::vector<TTimedEvent>& v)
 std::vector<TTimedEvent> EndsOf(const std::vector<TTimedEvent>& vEvents, double dTime)
 {
     constexpr uint8_t kSustain = 64, kSostenuto = 66;
-    // By the event that ends it; for notes the number of times that they sound
+    // What still sounds, by the event that ends it; for notes, how often each of them sounds
     std::map<std::pair<uint8_t, uint8_t>, int> open;
     for (const TTimedEvent& event : vEvents) {
         const uint8_t uKind = event.m_aBytes[0] & 0xF0, uChannel = event.m_aBytes[0] & 0x0F, u = event.m_aBytes[1];

@@ -281,7 +281,7 @@ void CheckEnd(CHostedPlugIn& hosted, const std::string& sResult, char const* pOp
                      pOption, std::ceil(dSeconds + d));
 }
 
-// Explains silence, or a bass that plays the drums' notes
+// Says if there are no notes, or if several channels are played, which may explain a bass that plays the drums' notes
 static void TellChannels(const TNotes& notes, const std::string& sFile, bool bSounds)
 {
     std::set<int> channels;

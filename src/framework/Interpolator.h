@@ -2,8 +2,8 @@
 #include <span>
 #include <vector>
 
-// A piecewise-linear curve through points with rising x. Beyond its ends it keeps the value of the last point, or with
-// SetKeepSlope continues with the last segment's slope, between two limits.
+// A piecewise-linear curve through points with rising x. Beyond its ends it keeps the value of the first or last point,
+// or with SetKeepSlope continues the first or last segment, between two limits.
 class CInterpolator
 {
 public:

@@ -484,7 +484,7 @@ public:
     long CtrlGetPresetFaderPos(long lIndex) const;
     float CtrlValue(long lIndex) const; // 0 for a missing parameter
     void CtrlSetFaderPosition(long lIndex, long lPosition, long lMode, EventSource eSource);
-    bool CtrlSetValue(long lIndex, float fValue); // does nothing if the host has fixed it
+    bool CtrlSetValue(long lIndex, float fValue); // does nothing for a fixed parameter (kFlagFixed)
     // For changes that the plug-in makes by itself, also of fixed parameters; a missing one is ignored
     void SetParam(long lIndex, float fValue, long lMode = CCTRLController::kModeHost)
     {
@@ -654,10 +654,11 @@ private:
     long m_lHolds = 0;                          // nested CHold objects of m_Holder
     std::vector<std::function<void()>> m_vNews; // for the host, once the lock is free
     std::atomic<bool> m_bCatchesUp{ false };
-    TShared<bool> m_bInBounce{ false }, m_bWaitedInVain{ false }; // a bounce's block is running; its last wait failed
-    uint32_t m_uIdleBlocks = 0;                                   // m_uBlocks at the last idle call
-    std::atomic<bool> m_bInExecute{ false };                      // also while the plug-in is set up or reset
-    std::atomic<uint32_t> m_uBlocks{ 0 };                         // blocks that have ended
+    // A bounce's block is running; its last wait for CHold's lock failed
+    TShared<bool> m_bInBounce{ false }, m_bWaitedInVain{ false };
+    uint32_t m_uIdleBlocks = 0;              // m_uBlocks at the last idle call
+    std::atomic<bool> m_bInExecute{ false }; // also while the plug-in is set up or reset
+    std::atomic<uint32_t> m_uBlocks{ 0 };    // blocks that have ended
     // Changes that the engine hasn't got yet: one bit for every parameter, and whether there may be any
     std::vector<std::atomic<uint64_t>> m_vuChanged;
     TShared<bool> m_bChanged{ true };

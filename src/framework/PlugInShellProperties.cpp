@@ -22,7 +22,7 @@ static KolxRef<__KolxString> PositionText(CCTRLController& ctrl, long lPosition)
     return Text(aText);
 }
 
-// Most positions of a parameter whose texts are listed: longer lists would fill the memory
+// Parameters with more positions don't list their texts, because the list would fill the memory
 static constexpr long kMostListed = 100000;
 
 static long PresetPosition(CCTRLController const& ctrl)

@@ -166,7 +166,7 @@ long CPlugInShell::SetSettings(void const* pBlob, long lSize, long lFlags, __Kol
         const bool bKnown = CheckCompatibility(pBlob, lSize, nullptr) || TakesNonPSTSettings(pBlob, lSize, pDictionary);
         const bool bFits = bKnown && !(pBlob && IsCutOff(pBlob, lSize)); // else the set-up will refuse it
         if (bWhole && bFits && pBlob)
-            m_vWaiting.clear(); // this setting replaces all that they would do
+            m_vWaiting.clear(); // this setting replaces everything that the waiting calls would set
         if ((bWhole || !(lFlags & kLoadPlayersPart)) && (bFits || !m_pWaitingSetting)) {
             // A dictionary alone leaves the rest of the waiting setting as it is
             const bool bOnTop = !pBlob && m_pWaitingSetting && m_pWaitingSetting->m_pBlob;

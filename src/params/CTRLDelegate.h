@@ -14,7 +14,7 @@ public:
     // For owners that need the change's source
     virtual void ControlChange(long lIndex, EventSource) { ControlChange(lIndex); }
     virtual void RememberControlChange(long lIndex) = 0; // the audio thread takes the new value before its next block
-    virtual void ControllerChanged() = 0;                // something has changed that isn't a single parameter
+    virtual void ControllerChanged() = 0;                // something beyond single parameters has changed
     // For the load that is going on: a kind of load from CCTRLController::ERestriction
     virtual uint64_t GetRestrictionMask() = 0;
     virtual void AutomationCallback(long lIndex, TAutoCallbackHint eHint, long lValue, EventSource eSource) = 0;

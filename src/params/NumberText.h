@@ -15,7 +15,7 @@ enum ETextFit : int {
     kFitsInside,    // "cut" in "Low Cut"
     kFitsBeginning, // a number without its plus and unit, as "1" for "+1 s", but not for "1/4"
     kFitsValue,     // the same where it is the entry's value: "-1" is "-1 s" rather than "-1 Oct"
-    kFitsNumber,    // all but plus and spaces
+    kFitsNumber,    // the same text but for plus and spaces
     kFitsWhole
 };
 ETextFit FitOfText(char const* pEntry, char const* pTyped); // never answers kFitsValue

@@ -8,7 +8,7 @@ enum EPlugInID : int32_t {};
 
 // Where a change of a parameter comes from. Unknown values are passed on as they are.
 enum EventSource : int32_t {
-    kSourceMirror = 0,                                  // a parameter follows tempo, bypass or a loaded setting
+    kSourceMirror = 0,                                  // follows something else, such as tempo or bypass
     kSourceRule = 3,
     kSourceUser = 5,                                    // the user; this and the next two mark the setting changed
     kSourceAutomation = 7,                              // the host plays recorded automation

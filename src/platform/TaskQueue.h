@@ -30,8 +30,8 @@ public:
     TaskGroup& operator=(const TaskGroup&) = delete;
 
     void Async(TaskQueue& queue, std::function<void()> task);
-    // Waits until all tasks have run. It runs those that no thread has begun itself, so that a task may wait for a
-    // group of its own.
+    // Waits until all tasks have run. Meanwhile this thread runs tasks that no other has begun, so that a task may wait
+    // for a group of its own.
     void Wait();
 
     struct TCount;

@@ -51,8 +51,8 @@ public:
     virtual long ReservedA() { return 0; }
     virtual void ReservedB() {}
     virtual void SetHost(CHost* pHost) = 0;
-    // Only the first call counts: later ones answer 0 and change nothing. Another rate or longer blocks take a new
-    // plug-in.
+    // Answers 0 for success; later calls then answer 0, too, and change nothing. Another rate or longer blocks take a
+    // new plug-in.
     virtual long Setup(float fFs, long lMaxFrames, long lMode, renderQuality eQuality) = 0;
     virtual void SetIsOnBus(bool bOnBus) = 0;
     virtual renderQuality GetRenderQuality() = 0;
@@ -178,8 +178,9 @@ public:
     virtual long ReservedH() { return 0; }
     virtual long GetXYPath(long lIndex, long& lPoints, float** ppX, float** ppY) { return 0; }
     virtual std::vector<int> GetMostImportantParameterIDs() = 0;
-    virtual void SetValueForKey(void const* pKey, void const* pValue) {} // "OfflineRendering": a bounce begins or ends
-    virtual void const* GetValueForKey(void const* pKey);                // kKolxNull for unknown keys
+    // pKey "OfflineRendering" (a text object): a bounce begins with kKolxTrue and ends with kKolxFalse
+    virtual void SetValueForKey(void const* pKey, void const* pValue) {}
+    virtual void const* GetValueForKey(void const* pKey); // kKolxNull for unknown keys
     virtual void SetMidiProcessorSamplerInterface(CMidiProcessorSamplerInterface* pInterface) {}
     virtual long ReservedI() { return 0; }
     virtual long ReservedJ() { return 1; }
