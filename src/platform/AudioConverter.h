@@ -3,8 +3,8 @@
 
 // Sample-rate converter for 32-bit float, one buffer per channel, any two rates. It pulls its input. Output frame k
 // lies at the input time k * in / out + phase: there is no delay, before the first input frame the signal counts as
-// zero, and a caller whose input has ended delivers silence. After creation, only a changed quality or complexity
-// allocates.
+// zero, and a caller whose input has ended delivers silence. Only creation, the first Reset or Fill, and a changed
+// quality or complexity allocate.
 struct AudioStreamDescription
 {
     double rate = 0.0;

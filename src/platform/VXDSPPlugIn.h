@@ -66,7 +66,7 @@ public:
     virtual long GetNumOutputBusses() = 0;
     virtual TAudioBusFormat GetInputBusFormat(long lBus) const = 0;
     virtual TAudioBusFormat GetOutputBusFormat(long lBus) const = 0;
-    virtual bool SelectIOConfiguration(long lConfiguration) = 0;
+    virtual bool SelectIOConfiguration(long lConfiguration) = 0; // once, before Setup; false: refused
     virtual bool ReservedC() { return false; }
     virtual void GetName(char* pBuffer, unsigned long uSize) const = 0;
     virtual void GetMenuName(char* pBuffer, unsigned long uSize) const = 0;
@@ -155,7 +155,10 @@ public:
     {
         return false;
     }
+    // Answers the setting's size in bytes; pBuffer null: writes no bytes. Quasar may also put files into pDictionary,
+    // so save both. pDictionary may be null.
     virtual long GetSettings(void* pBuffer, __KolxDictionary* pDictionary) = 0;
+    // lFlags: ELoadFlags. Answers 0 for success.
     virtual long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) = 0;
     virtual long GetUsedFiles(std::vector<CFileRef>& vFiles) { return 0; }
     virtual long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) { return 0; }
