@@ -22,13 +22,14 @@ CZestCompressor::CZestCompressor(CProcData& procData, long lChannels, float** pp
 
 void CZestCompressor::SetMode(long lMode)
 {
+    // From kJuniper on
     static constexpr CCompressor::eCompType kTypes[] = { CCompressor::eLP,      CCompressor::eClassA1,
                                                          CCompressor::eClassA0, CCompressor::eDBX,
                                                          CCompressor::eSSL,     CCompressor::eFET,
                                                          CCompressor::eOpto };
     m_lMode = lMode;
-    if (lMode >= 2 && lMode <= 8)
-        m_Compressor.SetType(-1, kTypes[lMode - 2]);
+    if (lMode >= kJuniper && lMode <= kVintageOpto)
+        m_Compressor.SetType(-1, kTypes[lMode - kJuniper]);
     m_bFirst = true;
 }
 
@@ -60,13 +61,14 @@ void CZestCompressor::OnProcess(long lStride, long lOffset, ICGen** ppNodes)
                               std::clamp(m_fReleaseUnit + (m_pReleaseMod ? m_pReleaseMod[b] : 0.0f), 0.0f, 1.0f) };
         if (bFirst && b == 0) {
             m_Old = { -1.0f, -1.0f };
-            if (lMode >= 2) { // begin with the new values instead of gliding from the old ones
+            if (lMode >= kJuniper) { // begin with the new values instead of gliding from the old ones
                 Tell(values);
                 m_Compressor.Reset();
             }
             m_Old = values;
         }
-        lMode >= 2 ? Compress(values, lFrom, lFrames) : Limit(values, lFrom, lFrames, lStride, lMode == 0);
+        lMode >= kJuniper ? Compress(values, lFrom, lFrames)
+                          : Limit(values, lFrom, lFrames, lStride, lMode == kClassic);
         m_Old = values;
     }
 }

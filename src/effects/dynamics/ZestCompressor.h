@@ -3,18 +3,23 @@
 #include "effects/dynamics/Compressor.h"
 #include <cmath>
 
-// The compressor of the step-sequenced multi-effect: one amount, one release and a choice of circuits. Modes 0 and 1
-// are a drive into a soft limiter, with and without a smoothed level. Both controls can be modulated, one value per
-// control block.
+// The compressor of the step-sequenced multi-effect: one amount, one release and a choice of circuits. Both controls
+// can be modulated, one value per control block.
 class CZestCompressor : public CGenXFade
 {
 public:
+    // Entries of the mode's menu. The first two are a drive into a soft limiter, with and without a smoothed level; the
+    // circuits begin with kJuniper.
+    enum EMode : long {
+        kClassic, kClip, kJuniper, kStudioVCA, kDivuviDID, kClassicVCA, kVintageVCA, kVintageFET, kVintageOpto
+    };
+
     // 1 or 2 channels
     CZestCompressor(CProcData& procData, long lChannels, float** ppWork, float fFadeInMs, float fFadeOutMs);
 
     void SetComp(float fAmount) { m_fAmount = fAmount; }     // 0 to 1
     void SetRelease(float fUnit) { m_fReleaseUnit = fUnit; } // 0 to 1
-    void SetMode(long lMode);                                // 0 to 8
+    void SetMode(long lMode);                                // EMode
     static float ConvertReleaseUnitToMs(float fUnit) { return 5.0f * std::pow(10.0f, 3.0f * fUnit); }
     void SetModulation(long lIndex, float* pBuffer) override; // 0 amount, 2 release
 

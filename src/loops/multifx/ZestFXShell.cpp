@@ -49,8 +49,15 @@ static constexpr TParamEntry kModFXModes[] = {
 };
 static constexpr TParamEntry kBassModes[] = { { "Warm", 2 }, { "Classic", 0 }, { "Clip", 1 } };
 static constexpr TParamEntry kCompressorModes[] = {
-    { "Classic", 0 }, { "Clip", 1 }, { "Juniper", 2 }, { "Studio VCA", 3 }, { "Divuvi DID", 4 }, { "Classic VCA", 5 },
-    { "Vintage VCA", 6 }, { "Vintage FET", 7 }, { "Vintage Opto", 8 }
+    { "Classic", CZestCompressor::kClassic },
+    { "Clip", CZestCompressor::kClip },
+    { "Juniper", CZestCompressor::kJuniper },
+    { "Studio VCA", CZestCompressor::kStudioVCA },
+    { "Divuvi DID", CZestCompressor::kDivuviDID },
+    { "Classic VCA", CZestCompressor::kClassicVCA },
+    { "Vintage VCA", CZestCompressor::kVintageVCA },
+    { "Vintage FET", CZestCompressor::kVintageFET },
+    { "Vintage Opto", CZestCompressor::kVintageOpto }
 };
 static constexpr TParamEntry kLimiterModes[] = { { "Off", 0 },
                                                  { "Hard Clipping", 1, "Clip" },
