@@ -266,18 +266,18 @@ void CDaroVazudo::SetComparing(bool bOn)
     m_bCompares = bOn;
 }
 
-void CDaroVazudo::SetModel(int iType, bool bExcited)
+void CDaroVazudo::SetModel(int iCharacter, bool bExcited)
 {
     SetFadeTime(kFadeTime);
-    m_iWanted = 2 * iType + bExcited;
+    m_iWanted = 2 * iCharacter + bExcited;
 }
 
-void CDaroVazudo::LoadModel(int iType, bool bExcited)
+void CDaroVazudo::LoadModel(int iCharacter, bool bExcited)
 {
     static constexpr AMMCDeviceType kDevices[] = { kThermionicOff, kThermionicOn, kAPIOff, kAPIOn, kGMLOff, kGMLOn };
-    if (const int i = 2 * iType + bExcited; i >= 2 && i != m_iLoaded) {
+    if (const int i = 2 * iCharacter + bExcited; i >= kFirstAnalog && i != m_iLoaded) {
         m_iLoaded = -1;
-        m_Analog.SetModel(kDevices[i - 2]);
+        m_Analog.SetModel(kDevices[i - kFirstAnalog]);
         m_iLoaded = i;
     }
     m_Analog.Idle();
@@ -294,7 +294,9 @@ void CDaroVazudo::ChangeModel()
 
 void CDaroVazudo::ResetStages()
 {
-    const long lDelay = m_iModel >= 2 ? m_Analog.GetDelay() : m_iModel == 1 ? m_Saturation.GetDelay() : 0;
+    const long lDelay = m_iModel >= kFirstAnalog    ? m_Analog.GetDelay()
+                        : m_iModel == kExcitedClean ? m_Saturation.GetDelay()
+                                                    : 0;
     m_Input.Set(1, m_lModelDelay - lDelay);
     m_Stages.Reset();
     m_Saturation.Reset();
@@ -349,12 +351,12 @@ void CDaroVazudo::PlayStages(long lFrames, long lPosition)
     m_Stages.Match(m_apWork);
     m_Stages.Balance(m_apWork);
     equalize(m_aUserEQ[1]);
-    if (m_iModel < 2)
+    if (m_iModel < kFirstAnalog)
         m_Stages.Compress(m_apWork);
     if (m_iModel > 0) {
         TProcessInfo block(lPosition, lFrames, m_apWork, m_apWork);
         m_Analog.KeepModel(m_iModel != m_iLoaded); // the next model may be loaded already
-        (m_iModel == 1 ? static_cast<CBasicFX&>(m_Saturation) : m_Analog).Process(&block);
+        (m_iModel == kExcitedClean ? static_cast<CBasicFX&>(m_Saturation) : m_Analog).Process(&block);
     }
     equalize(m_aUserEQ[0]);
     m_Stages.Clip(m_apWork);

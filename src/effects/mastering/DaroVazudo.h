@@ -14,6 +14,7 @@ class CDaroVazudo
 {
 public:
     enum AMMode : int { kCollect, kRecord, kAnalyze, kAnalyzed, kMaster, kUndefined };
+    enum ECharacter : int { kClean, kValve, kPunch, kTransparent }; // kClean is digital, the others are analog models
     enum EUserEQ : int { kLowShelf, kBell, kHighShelf, kNumBands };
     static constexpr long kGraphPoints = 800; // from 20 Hz to 20 kHz, evenly spaced in octaves
 
@@ -28,10 +29,10 @@ public:
     bool Analyze(); // false when too little was recorded
     float GetProgress() const { return m_fProgress; }
     bool IsAnalysing() const { return m_eMode == kAnalyze && !m_bAnalysed && !m_bFailed; }
-    bool FinishAnalysis();                    // true once, when it has ended
-    bool FailAnalysis();                      // true once, when memory was short: then it collects again
-    bool Master();                            // false before there are findings
-    void LoadModel(int iType, bool bExcited); // makes a model ready to be chosen; call it with each idle call
+    bool FinishAnalysis();                         // true once, when it has ended
+    bool FailAnalysis();                           // true once, when memory was short: then it collects again
+    bool Master();                                 // false before there are findings
+    void LoadModel(int iCharacter, bool bExcited); // makes a model ready to be chosen; call it with each idle call
     std::shared_ptr<CSongAnalysis::TResult const> GetResult() const;
     void SetResult(CSongAnalysis::TResult result); // as from an analysis
     void SetMatchAmount(float fPercent);           // 0 to 200
@@ -52,7 +53,7 @@ public:
     void SetUserGain(EUserEQ eBand, float fDB);
     void SetComparing(bool bOn);
     void SetLevelMatched(bool bOn) { m_bMatchesLevel = bOn; } // as loud as the original
-    void SetModel(int iType, bool bExcited);                  // 0 digital, 1 to 3 analog: plays once it is loaded
+    void SetModel(int iCharacter, bool bExcited);             // an analog model plays once it is loaded
     void SetWidth(float f) { m_Stages.SetWidth(f); }
     void SetLoudness(float f)
     {
@@ -69,11 +70,14 @@ private:
     };
     using TRecording = std::unique_ptr<float[], TFree>;
 
+    // Models are numbered: twice the character, plus 1 if excited
+    enum EModel : int { kExcitedClean = 2 * kClean + 1, kFirstAnalog = 2 * kValve };
+
     void SetFadeTime(float fMs);
     void StopRecording();
     void RecordBlock(TProcessInfo const* pInfo);
     void Begin();
-    bool HasNewModel() const { return m_iWanted != m_iModel && (m_iWanted < 2 || m_iWanted == m_iLoaded); }
+    bool HasNewModel() const { return m_iWanted != m_iModel && (m_iWanted < kFirstAnalog || m_iWanted == m_iLoaded); }
     void ChangeModel();
     void ResetStages();
     void PlayStages(long lFrames, long lPosition);
@@ -106,8 +110,7 @@ private:
     std::vector<float> m_vGraphHz;
     std::vector<double> m_vGraphSines;
 
-    // Models are numbered: twice the type, plus 1 if excited. The main thread loads analog models, while the present
-    // one goes on playing.
+    // See EModel. The main thread loads analog models, while the present one goes on playing.
     TShared<int> m_iLoaded{ -1 };
     int m_iWanted = 0, m_iModel = 0;
 

@@ -35,13 +35,15 @@ enum EMasteringParam : int {
 
 static void ShowHertz(C& c) { c.m_pFormatter = std::make_unique<CCTRLPrefixNumberFormatter>("Hz", 1.0f, 4); }
 
-static constexpr TParamEntry kCharacters[] = { { "Clean", 0 }, { "Valve", 1 }, { "Punch", 2 }, { "Transparent", 3 } };
+static constexpr TParamEntry kCharacters[] = {
+    { "Clean", V::kClean }, { "Valve", V::kValve }, { "Punch", V::kPunch }, { "Transparent", V::kTransparent }
+};
 
 static constexpr TParamRow kParams[] = {
     // index          kind                name                     short          unit  min   max    positions preset format
     { kMode,          EParamKind::Menu,   "Mode",                  "Mode,",       "",   0,    0,     0,    5,    "%f",
         { .flags = C::kFlagTakenOver | C::kFlagNotSaved, .menu = { { "Collect" }, { "Capturing" }, { "Analyzing" }, { "Simulate" }, { "Processing" }, { "Undefined" } } } },
-    { kCharacter,     EParamKind::Menu,   "Character",             "Char",        "",   0,    0,     0,    3,    "%f",
+    { kCharacter,     EParamKind::Menu,   "Character",             "Char",        "",   0,    0,     0,    V::kTransparent, "%f",
         { .flags = C::kFlagTakenOver, .sharedMenu = kCharacters } },
     { kReanalyze,     EParamKind::Menu,   "Reanalyze",             "Reanalyze",   "",   0,    0,     0,    0,    "%f",
         { .flags = C::kFlagTakenOver | C::kFlagNotSaved | C::kFlagCommand, .menu = { { "" }, { "" } } } },

@@ -1,7 +1,7 @@
 #include "effects/mastering/MLSaturationFX.h"
 #include "platform/VectorDSP.h"
 
-static constexpr int kPreamp = 4;
+// By EType and EStyle
 static constexpr int kModels[][2] = { { 0, 1 }, { 2, 3 }, { 5, 4 }, { 6, 7 }, { 8, 9 } };
 
 CMLSaturationFX::CMLSaturationFX(float fFs, long lChannels)
@@ -65,16 +65,16 @@ CMLSaturationFX::CMLSaturationFX(float fFs, long lChannels)
 
 void CMLSaturationFX::ChooseModel(int iType, int iStyle)
 {
-    const bool bKnown = iType >= 0 && iType <= kPreamp && (iStyle == 0 || iStyle == 1);
+    const bool bKnown = iType >= 0 && iType <= kAnalogPreamp && (iStyle == 0 || iStyle == 1);
     m_Engine.Choose(bKnown ? kModels[iType][iStyle] : 0);
 }
 
 void CMLSaturationFX::SetType(int iType, int iStyle)
 {
     m_iType = iType;
-    const bool bTone = iType == kPreamp && (iStyle == 0 || iStyle == 1);
-    m_PreampTone.SetGaindB(-1, 0, bTone && iStyle == 1 ? 1.3f : 0.0f, true);
-    m_PreampTone.SetGaindB(-1, 1, !bTone ? 0.0f : iStyle == 1 ? 2.9f : 4.5f, true);
+    const bool bTone = iType == kAnalogPreamp && (iStyle == kClean || iStyle == kColorful);
+    m_PreampTone.SetGaindB(-1, 0, bTone && iStyle == kColorful ? 1.3f : 0.0f, true);
+    m_PreampTone.SetGaindB(-1, 1, !bTone ? 0.0f : iStyle == kColorful ? 2.9f : 4.5f, true);
     SetDrive(m_fDrive);
 }
 
@@ -82,10 +82,10 @@ void CMLSaturationFX::SetType(int iType, int iStyle)
 void CMLSaturationFX::SetDrive(float f)
 {
     m_fDrive = f;
-    m_Engine.SetControl(m_iType == 0         ? 1.05f * f
-                        : m_iType == 2       ? 0.7f * f + 0.3f
-                        : m_iType == kPreamp ? 0.75f * f + 0.25f
-                                             : f);
+    m_Engine.SetControl(m_iType == kRetroTube      ? 1.05f * f
+                        : m_iType == kMagnetic     ? 0.7f * f + 0.3f
+                        : m_iType == kAnalogPreamp ? 0.75f * f + 0.25f
+                                                   : f);
 }
 
 void CMLSaturationFX::SetFilter(EFilter eFilter, TFilter const& filter)

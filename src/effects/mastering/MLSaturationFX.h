@@ -15,6 +15,10 @@
 class CMLSaturationFX final : public CBasicFX
 {
 public:
+    // Entries of the menus of models and of their styles. The magnetic model's styles are stored the other way round,
+    // and kSqueeze has styles without names: 0 presses softly, 1 hard.
+    enum EType : int { kRetroTube, kModernTube, kMagnetic, kSqueeze, kAnalogPreamp };
+    enum EStyle : int { kClean, kColorful, kMagneticColorful = 0, kMagneticClean };
     enum EFilter : int { kLowCut, kHighCut };
     struct TFilter
     {
@@ -25,7 +29,7 @@ public:
 
     CMLSaturationFX(float fFs, long lChannels);
 
-    // The main thread. iType: retro tube, modern tube, magnetic, squeeze, preamp; iStyle 0 or 1
+    // For the main thread. iType: EType, iStyle: EStyle
     void ChooseModel(int iType, int iStyle);
     void Idle() { m_Engine.Idle(); }
 

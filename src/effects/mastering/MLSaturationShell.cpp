@@ -7,6 +7,7 @@
 #include "platform/MainLoop.h"
 
 using C = CCTRLController;
+using S = CMLSaturationFX;
 
 namespace {
 enum ESaturationParam : int {
@@ -29,6 +30,7 @@ enum ESaturationParam : int {
 enum EFilterParam : int { kOn, kSlope, kPosition, kFrequency, kResonance }; // of either cut
 } // namespace
 
+// In the order of CMLSaturationFX::EType
 static constexpr struct
 {
     char const* m_pName;
@@ -39,15 +41,15 @@ static constexpr struct
                 { "Squeeze", kStyleSqueeze },
                 { "Analog Preamp", kStylePreamp } };
 
-static constexpr TParamEntry kCleanOrNot[] = { { "Clean", 0 }, { "Colorful", 1 } };
+static constexpr TParamEntry kCleanOrNot[] = { { "Clean", S::kClean }, { "Colorful", S::kColorful } };
 static constexpr TParamMore kStyle = { .flags = C::kFlagTakenOver, .sharedMenu = kCleanOrNot };
 static constexpr TParamRow kParams[] = {
     // index          kind                name              short      unit  min  max    positions preset format
     { kModel,         EParamKind::Menu,   "Model",          "Model",   "",   0,   0,     0,        1,     "%f", { .flags = C::kFlagTakenOver, .sharedMenu = kMenuOf<kModels> } },
     { kStyleRetro,    EParamKind::Menu,   "Style",          "Style",   "",   0,   0,     0,        0,     "%f", kStyle },
     { kStylePreamp,   EParamKind::Menu,   "Style",          "Style",   "",   0,   0,     0,        0,     "%f", kStyle },
-    { kStyleMagnetic, EParamKind::Menu,   "Style",          "Style",   "",   0,   0,     0,        1,     "%f",
-        { .flags = C::kFlagTakenOver, .menu = { { "Clean", 1 }, { "Colorful", 0 } } } },
+    { kStyleMagnetic, EParamKind::Menu,   "Style",          "Style",   "",   0,   0,     0,        S::kMagneticClean, "%f",
+        { .flags = C::kFlagTakenOver, .menu = { { "Clean", S::kMagneticClean }, { "Colorful", S::kMagneticColorful } } } },
     { kStyleModern,   EParamKind::Menu,   "Style",          "Style",   "",   0,   0,     0,        0,     "%f", kStyle },
     { kStyleSqueeze,  EParamKind::Menu,   "Style",          "Style",   "",   0,   0,     0,        0,     "%f",
         { .flags = C::kFlagTakenOver, .menu = { { "Soft Press" }, { "Hard Press" } } } },
@@ -81,7 +83,7 @@ public:
         for (int i = 0; i < int(std::size(kModels)); ++i)
             m_pShell->SetControllerHidden(kModels[i].m_iStyle, i != lPosition);
         C* const pDrive = m_pShell->GetController(kDrive);
-        pDrive->m_pName = pDrive->m_pShortName = lPosition == 3 ? "Squeeze" : "Drive";
+        pDrive->m_pName = pDrive->m_pShortName = lPosition == S::kSqueeze ? "Squeeze" : "Drive";
         m_pShell->BroadcastParameterInfoChange(kDrive, nullptr, false);
         m_pShell->AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);
     }
