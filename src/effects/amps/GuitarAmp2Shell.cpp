@@ -13,6 +13,7 @@
 #include <cmath>
 
 using C = CCTRLController;
+using enum TGuitarAmp::ESpring;
 
 namespace {
 enum EGuitarAmp2Param : int {
@@ -39,9 +40,10 @@ static constexpr TParamRow kParams[] = {
     { kEffects,   EParamKind::Plain,  "Effects",   "Effects", "", 0,  0,  0,        0, "%f", { .path = kFX } },
     { kEffectType, EParamKind::Menu,  "Type",      "Type",   "",  0,  0,  0,        0, "%f", { .path = kFX, .prefix = "FX", .shortPrefix = "FX", .menu = { { "Tremolo" }, { "Vibrato" } } } },
     { kSync,      EParamKind::Menu,   "Sync Mode", "Sync",   "",  0,  0,  0,        0, "%f", { .path = kFX, .prefix = "FX", .shortPrefix = "FX", .menu = { { "Free" }, { "Sync" } } } },
-    { kReverbType, EParamKind::Menu,  "Type",      "Type",   "",  0,  0,  0,        3, "%f", { .path = kFX, .prefix = "Reverb", .shortPrefix = "Reverb",
-        .menu = { { "Vintage Spring", 3 }, { "Simple Spring", 0 }, { "Mellow Spring", 1 }, { "Bright Spring", 2 }, { "Dark Spring", 4 }, { "Resonant Spring", 5 },
-            { "Boutique Spring", 6 }, { "Sweet Reverb", 7 }, { "Rich Reverb", 8 }, { "Warm Reverb", 9 } } } },
+    { kReverbType, EParamKind::Menu,  "Type",      "Type",   "",  0,  0,  0,        kVintageSpring, "%f", { .path = kFX, .prefix = "Reverb", .shortPrefix = "Reverb",
+        .menu = { { "Vintage Spring", kVintageSpring }, { "Simple Spring", kSimpleSpring }, { "Mellow Spring", kMellowSpring }, { "Bright Spring", kBrightSpring },
+            { "Dark Spring", kDarkSpring }, { "Resonant Spring", kResonantSpring }, { "Boutique Spring", kBoutiqueSpring },
+            { "Sweet Reverb", kSweetReverb }, { "Rich Reverb", kRichReverb }, { "Warm Reverb", kWarmReverb } } } },
 };
 
 static constexpr std::initializer_list<float> kVolumeScale = { -100, -60, -20, -10, 10, 14, 15 };

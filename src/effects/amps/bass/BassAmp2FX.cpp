@@ -1,4 +1,5 @@
 #include "effects/amps/bass/BassAmp2FX.h"
+#include "effects/amps/bass/BassAmp2Params.h"
 #include "framework/Interpolator.h"
 
 CBassAmp2FX::CBassAmp2FX(float fFs, long lChannels, CBasicFXHost* pHost, long lMaxFrames)
@@ -24,10 +25,10 @@ float CBassAmp2FX::MidSwitch() const
 {
     const float f = m_afParams[kMidRange];
     switch (long(m_afParams[kModel])) {
-    case 1:
-    case 2: return f + 1.0f;
-    case 3:
-    case 4: return 2.0f * f;
+    case BassAmp2::kModernAmp:
+    case BassAmp2::kModernAmp + 1: return f + 1.0f;
+    case BassAmp2::kClassicAmp:
+    case BassAmp2::kClassicAmp + 1: return 2.0f * f;
     default: return f;
     }
 }
