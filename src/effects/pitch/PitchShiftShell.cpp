@@ -13,6 +13,8 @@ enum EPitchShiftParam : int {
 };
 
 enum EPitchShiftMode : long { kDrums, kSpeech, kVocals, kManual, kEachPeriod, kTracking };
+// Values of kOldMode. With kOldPresets, kOldPreset chooses the mode.
+enum EOldPitchShiftMode : long { kOldPresets, kOldManual, kOldTracking = 3 };
 } // namespace
 
 // Songs that are older than this menu may need "Each Period"
@@ -158,10 +160,10 @@ public:
     static constexpr long kOldCount = 13;
     static EPitchShiftMode Convert(long lMode, long lPreset)
     {
-        return lMode == 0   ? lPreset <= kVocals ? EPitchShiftMode(lPreset) : kEachPeriod
-               : lMode == 1 ? kManual
-               : lMode == 3 ? kTracking
-                            : kEachPeriod;
+        return lMode == kOldPresets    ? lPreset <= kVocals ? EPitchShiftMode(lPreset) : kEachPeriod
+               : lMode == kOldManual   ? kManual
+               : lMode == kOldTracking ? kTracking
+                                       : kEachPeriod;
     }
     using CPlugInShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override

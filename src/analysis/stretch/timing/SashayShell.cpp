@@ -5,15 +5,16 @@
 namespace {
 // Settings and automation store these numbers
 enum ESashayParam : int { kSwing = 1, kGrid, kAccent, kGrainSize, kMaterial, kNumParams };
+enum EGrid : int { kSixteenths = 11, kEighths = 14 };
 } // namespace
 
-static constexpr TParamEntry kGrids[] = { { "1/8", 14.0f }, { "1/16", 11.0f } };
+static constexpr TParamEntry kGrids[] = { { "1/8", kEighths }, { "1/16", kSixteenths } };
 static constexpr TParamEntry kMaterials[] = { { "tonal" }, { "beat" } };
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name          short    unit  min  max positions preset format
     { kSwing,     EParamKind::Linear, "Swing",      nullptr, "%",  50,  75, 75,       50,    "%3.1f" },
-    { kGrid,      EParamKind::Menu,   "Grid",       nullptr, "",   0,   0,  0,        14,    "%f", { .sharedMenu = kGrids } },
+    { kGrid,      EParamKind::Menu,   "Grid",       nullptr, "",   0,   0,  0,        kEighths, "%f", { .sharedMenu = kGrids } },
     { kAccent,    EParamKind::Linear, "Accent",     nullptr, "dB", -12, 12, 24,       0,     "%f" },
     { kGrainSize, EParamKind::Linear, "Grain Size", "GS",    "ms", 0,   20, 20,       0,     "%f", { .special = "Auto" } },
     { kMaterial,  EParamKind::Menu,   "Material",   "Mat",   "",   0,   0,  0,        0,     "%f", { .sharedMenu = kMaterials } },
@@ -57,7 +58,7 @@ public:
     {
         const float fAccent = CtrlValue(kAccent);
         TGroove groove;
-        groove.m_dQuarters = CtrlValue(kGrid) == 11.0f ? 0.5 : 1.0;
+        groove.m_dQuarters = CtrlValue(kGrid) == float(kSixteenths) ? 0.5 : 1.0;
         if (!GetBypass()) {
             groove.m_fSwing = 0.02f * CtrlValue(kSwing) - 1.0f;
             groove.m_fAccent = GainFromDb(std::abs(fAccent)) - 1.0f;
