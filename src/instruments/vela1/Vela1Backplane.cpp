@@ -119,9 +119,10 @@ void CVela1Backplane::Set(S const& s)
         int m_iTap;
         float m_fFat, m_fBoost;
     };
+    // By EFilterMode
     static constexpr TMode kModes[] = { { 1, 0, -4 }, { 2, 0, -6 }, { 3, 1, -14 },
                                         { 3, 0, -8 }, { 2, 1, 0 },  { 1, 0.5f, 0 } };
-    const TMode& mode = kModes[s.m_iFilterMode >= 0 && s.m_iFilterMode <= 5 ? s.m_iFilterMode : 0];
+    const TMode& mode = kModes[s.m_iFilterMode >= 0 && s.m_iFilterMode <= S::k12dBHalfFat ? s.m_iFilterMode : S::k12dB];
     m_iTap = mode.m_iTap;
     m_fFat = mode.m_fFat;
     m_fBoost = s.m_bBoost ? GainFromDb(mode.m_fBoost) : 1.0f;

@@ -14,6 +14,7 @@ struct TVela1Settings
     // From kPulse on: a pulse of 50 %, then half a percent less with each value
     enum EWave : int { kTriangle, kSawtooth, kPulse };
     enum ESubWave : int { kOctaveSquare, kPulse25, kSquare, kSteps1, kSteps2, kSubOff, kNoise, kExternal };
+    enum EFilterMode : int { k12dB, k18dB, k24dBFat, k24dB, k18dBFat, k12dBHalfFat }; // the menu has the first four
     enum EAmpMode : int { kAR, kADSR, kGate };
     enum ELfoWave : int {
         kLfoTriangle, kLfoFalling, kLfoRising, kLfoRectangle, kLfoSteps, kLfoRandom, kLfoExternal
@@ -38,9 +39,9 @@ struct TVela1Settings
     float m_fMix = 0.0f, m_fDrive = 0.0f; // %
     TSources m_Sources = {};
     float m_fCutoff = 100.0f, m_fResonance = 0.0f; // %
-    int m_iFilterMode = 2;                         // 12 dB, 18, 24 fat, 24, 18 fat, 12 half fat
-    float m_fKeyFollow = 100.0f;                   // %
-    TRange m_FilterEnv{ 0.0f, 0.0f };              // %
+    int m_iFilterMode = k24dBFat;
+    float m_fKeyFollow = 100.0f;      // %
+    TRange m_FilterEnv{ 0.0f, 0.0f }; // %
     bool m_bBoost = false;
     TRange m_Amp{ 0.0f, 100.0f }; // %
     int m_iAmpMode = kADSR;

@@ -71,7 +71,7 @@ protected:
                  .m_iWave = iWave,
                  .m_fCutoff = CtrlValue(kCutoff),
                  .m_fResonance = CtrlValue(kResonance),
-                 .m_iFilterMode = 5,
+                 .m_iFilterMode = TVela1Settings::k12dBHalfFat,
                  .m_fKeyFollow = 50.0f,
                  .m_FilterEnv = Soften(CtrlValue(kFilterEnvDepth), CtrlValue(kFilterVel)),
                  .m_Amp = Soften(100.0f, CtrlValue(kVolumeVel)),

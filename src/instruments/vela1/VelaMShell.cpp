@@ -72,7 +72,7 @@ protected:
                  .m_fDrive = 10.0f,
                  .m_fCutoff = CtrlValue(kCutoff),
                  .m_fResonance = CtrlValue(kResonance),
-                 .m_iFilterMode = 4,
+                 .m_iFilterMode = TVela1Settings::k18dBFat,
                  .m_fKeyFollow = 80.0f,
                  .m_Amp = Soften(100.0f, CtrlValue(kVelo)),
                  .m_iAmpMode = bSustains ? TVela1Settings::kAR : TVela1Settings::kADSR,

@@ -75,7 +75,7 @@ protected:
                                 CtrlValue(kOneDown), CtrlValue(kTwoDown), CtrlValue(kNoise) },
                  .m_fCutoff = CtrlValue(kCutoff),
                  .m_fResonance = CtrlValue(kResonance),
-                 .m_iFilterMode = 3,
+                 .m_iFilterMode = TVela1Settings::k24dB,
                  .m_fKeyFollow = CtrlValue(kKeytrack),
                  .m_FilterEnv = Soften(CtrlValue(kFilterEnvDepth), CtrlValue(kFilterVel)),
                  .m_Amp = Soften(100.0f, CtrlValue(kVolumeVel)),
