@@ -6,9 +6,9 @@ namespace QuasarAudioLib2 {
 MorphWeights MorphWeights::onLine(float fPlace, int iLine)
 {
     MorphWeights weights;
-    const float fWay = iLine == 2 ? 3.0f * fPlace : fPlace;
-    const int iFirst = iLine == 1 ? 2 : iLine == 2 ? std::clamp(int(fWay), 0, 2) : 0;
-    const float f = iLine == 2 ? fWay - float(iFirst) : fWay;
+    const float fWay = iLine == kLineAToD ? 3.0f * fPlace : fPlace;
+    const int iFirst = iLine == kLineCToD ? 2 : iLine == kLineAToD ? std::clamp(int(fWay), 0, 2) : 0;
+    const float f = iLine == kLineAToD ? fWay - float(iFirst) : fWay;
     weights[iFirst] = 1.0f - f;
     weights[iFirst + 1] = f;
     return weights;
@@ -50,13 +50,13 @@ void MorphWeights::keep(const bool* pIncluded)
 MorphWeights XFadeWeights(const VoiceSound& sound, float fX, float fY, bool bCurved)
 {
     const bool bLine = sound.m_eMorph == kXFadeLine || (sound.m_eMorph == kMorphLine && !sound.m_bLegacyLineXFade);
-    const int iLine = sound.m_eMorph == kXFadeLine ? 2 : sound.m_iMorphLine;
+    const int iLine = sound.m_eMorph == kXFadeLine ? kLineAToD : sound.m_iMorphLine;
     MorphWeights weights = bLine ? MorphWeights::onLine(fX, iLine) : MorphWeights::onPad(fX, fY);
     if (bCurved)
         weights.curve();
-    if (bLine && iLine != 2)
+    if (bLine && iLine != kLineAToD)
         for (int s = 0; s < kQuasarSources; ++s)
-            if ((s >= 2) != (iLine == 1))
+            if ((s >= 2) != (iLine == kLineCToD))
                 weights[s] = LevelOutsideLine(bCurved);
     return weights;
 }

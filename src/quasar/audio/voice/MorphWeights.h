@@ -9,7 +9,7 @@ struct MorphWeights
 {
     float m_a[kQuasarSources] = {};
 
-    static MorphWeights onLine(float fPlace, int iLine); // iLine: 0 from A to B, 1 from C to D, 2 from A to D
+    static MorphWeights onLine(float fPlace, int iLine); // iLine: MorphLine
     static MorphWeights onPad(float fX, float fY);       // A at the top left, B right of it, C and D below
     void curve();                                        // louder between the sources
     // Their sum becomes 1. If all are 0, all that are included get the same

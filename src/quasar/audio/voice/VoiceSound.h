@@ -1,4 +1,5 @@
 #pragma once
+#include "quasar/Morphing.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/audio/engine/EngineBlock.h"
 #include "quasar/audio/filters/SourceFilters.h"
@@ -108,9 +109,6 @@ enum VoiceControl : int {
     kNumVoiceControls = kMainFilterCutoff + 3 * 2
 };
 
-// Numbers of "Morph"
-enum MorphMode : int { kXFadeLine, kMorphLine, kXFadePad, kMorphPad, kMorphElementsLine, kMorphElementsPad };
-
 // Where MIDI controllers are among the modulators. Voices smooth them on their own
 struct ControllerPlace
 {
@@ -216,7 +214,7 @@ struct VoiceSound
     Control m_aControls[kNumVoiceControls];
     const float* m_pNoteHz; // 129
     MorphMode m_eMorph;
-    int m_iMorphLine; // 0: A to B, 1: C to D, 2: A to D
+    int m_iMorphLine; // MorphLine
     bool m_bLegacyMorph, m_bLegacyLineXFade, m_bLegacyNoiseVolume, m_bMonoRecordings, m_bMorphKeepsPitch;
     bool m_bMorphAutoGain, m_bLegacySpectralGain;
     int m_iQuality; // 0: for small devices, to 4

@@ -1,3 +1,4 @@
+#include "quasar/Morphing.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/signals/RateSync.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
@@ -129,10 +130,10 @@ float QuasarSettings::getSeqValue(int iSeq, int iStep, SeqMode eMode) const
 
 bool QuasarSettings::isSourceInMorphMode(int iSource) const
 {
-    if (MorAll == 1 || MorAll == 4) // linear: A and B, C and D, or all of them
-        return MorLinMd == 2 || (MorLinMd == 0 && (iSource == 0 || iSource == 1)) ||
-               (MorLinMd == 1 && (iSource == 2 || iSource == 3));
-    return MorAll == 3 || MorAll == 5;
+    if (MorAll == kMorphLine || MorAll == kMorphElementsLine)
+        return MorLinMd == kLineAToD || (MorLinMd == kLineAToB && (iSource == 0 || iSource == 1)) ||
+               (MorLinMd == kLineCToD && (iSource == 2 || iSource == 3));
+    return MorAll == kMorphPad || MorAll == kMorphElementsPad;
 }
 
 bool QuasarSettings::isSourceBeingMorphed(int iSource, bool bRequireOn) const
