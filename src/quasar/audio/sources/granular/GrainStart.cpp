@@ -58,6 +58,9 @@ struct GrainCloud::Start
     // The first rule that holds decides
     Found Find() const
     {
+        // Silence has no wave to go on with. From other places, each grain would play more or less of the hit
+        if (OnlyEndsPlayHit())
+            return { m_dPlace };
         // After a jump, several taps would all search in the same block
         if (!m_pBefore || (m_Cloud.m_Motion.Arrives() && m_Block.m_iTaps > 1))
             return { BeforeHit() };
@@ -109,6 +112,15 @@ struct GrainCloud::Start
     {
         const double dHit = m_dStruck + m_Block.m_dLead;
         return 8 * Loudest(m_File, m_dPlace, m_dStruck) < Loudest(m_File, dHit, dHit + 4.0 * m_Block.m_dLead);
+    }
+
+    // Whether the place is held in silence, so long before a hit that only the ends of grains play it
+    bool OnlyEndsPlayHit() const
+    {
+        if (m_bSweeps || !m_bPassesHits)
+            return false;
+        const double dPlace = m_Block.GrainPlace(m_Grain.m_iFirst, 0.0, m_Grain.m_iTap); // the same for all grains
+        return m_Block.ToStrike(m_Loop, dPlace) > 0.5 * m_dStep * m_dLength && IsSilentBeforeHit();
     }
 
     // Goes on at the place that the grain before plays now

@@ -499,6 +499,27 @@ TEST_CASE("Quasar grains: a place that a handle holds before a hit isn't silent"
     }
 }
 
+TEST_CASE("Quasar grains: a place that is held in a rest before a drum sounds evenly")
+{
+    VXRandomnessSource noise("test", 1, true);
+    const auto rest = [&](int i) {
+        return 3e-4 * std::exp(-i / 48000.0) * Sine(i / 3) + 3e-5 * double(noise.Bipolar());
+    };
+    const auto drum = [](int i) { return i < 0 ? 0.0 : std::exp(-i / 4800.0) * Sine(i); };
+    const AudioFile file = Sample(96000, { [&](int i) { return rest(i) + drum(i - 48000); } });
+    CloudRig rig(file);
+    rig.m_fSpeed = 0.0f;
+    rig.m_Settings.m_fEnd = 0.91f;
+    rig.m_Settings.m_bLed = true;
+    rig.FollowWave();
+    rig.Play(1500);
+    std::vector<double> vLevels;
+    for (auto it = rig.m_avOut[0].begin() + 9600; rig.m_avOut[0].end() - it >= 2400; it += 2400)
+        vLevels.push_back(std::sqrt(std::inner_product(it, it + 2400, it, 0.0)));
+    const auto [itLeast, itMost] = std::minmax_element(vLevels.begin(), vLevels.end());
+    CHECK(*itLeast > 0.7 * *itMost);
+}
+
 TEST_CASE("Quasar grains: a plucked note that is held at the recording's start sounds evenly")
 {
     const auto note = [](int i) { return i < 192 ? 0.0 : std::exp(-(i - 192) / 9600.0) * Sine(i - 192); };
