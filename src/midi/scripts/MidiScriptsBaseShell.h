@@ -137,7 +137,7 @@ private:
     {
         TEvent m_Event;
         TDue m_Due;
-        long m_lTime; // the frame for which it was sent, or the present one if that has passed
+        long m_lTime; // the frame for which it was sent, or the first one at which it can leave if that has passed
         long m_lNumber;
         int m_iNote = CSentNotes::kNone;
     };

@@ -9,7 +9,6 @@
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/scripts/MidiScriptsBaseShell.h"
 #include "midi/scripts/SongTime.h"
-#include <climits>
 
 // Places in the song are coarse, so that beats that differ only by rounding have the same one
 static constexpr double kSongUnitsPerPlace = 65536.0;
@@ -110,7 +109,8 @@ void CMidiScriptsBaseShell::Send(TEvent const& event, TDue const& due)
         return Flood();
     // In this pass of the cycle, because it may be just late
     const long lTime = TimeOf({ due.m_lFrameOrPlace, due.m_bInSong });
-    m_vSent.push_back({ event, due, std::max(lTime, m_lEventTime), ++m_lSent });
+    const long lNow = m_bHandlesEvent ? m_lEventTime : m_pBlock->m_lPosition; // before which nothing leaves
+    m_vSent.push_back({ event, due, std::max(lTime, lNow), ++m_lSent });
 }
 
 // Called when the processor has sent all that it sends for one event. Ends find their notes, and all events go on their
@@ -145,6 +145,7 @@ void CMidiScriptsBaseShell::AddNote(TSent& start)
     const long lStart = TimeOf(start.m_Due);
     note.m_lNumber = start.m_lNumber;
     note.m_iKey = m_iKeyDown;
+    note.m_lKeyDown = AtFrame(m_lEventTime).m_lFrameOrPlace;
     note.m_lStroke = m_vSent[0].m_lNumber;
     note.m_Start = start.m_Due.m_bNever ? NeverAt(lStart) : start.m_Due;
     m_Notes.Put(start.m_iNote, start.m_Event, [&](TSentNote const& other) { return TimeOf(other.m_Start) > lStart; });
@@ -233,17 +234,23 @@ void CMidiScriptsBaseShell::FindNoteBehind(TSent& end, bool bOthers)
 
 // Finds the stroke that ends as a key comes up; 0: none. If two strokes overlap, the first one ends first. But some
 // hosts press a key twice and release it once. A stroke that is left over from then comes last. Otherwise each later
-// stroke would be ended only by the end of the next one.
+// stroke would be ended only by the end of the next one. Only a stroke that has just begun comes even later, because in
+// a legato line of one pitch each note ends a moment after the next one has begun.
 long CMidiScriptsBaseShell::StrokeOf(int iKey)
 {
-    constexpr std::pair kNone{ true, LONG_MAX };
-    std::pair first = kNone;
+    constexpr double kMostOverlap = 0.1; // seconds
+    const long lJustNow = AtFrame(m_lEventTime - long(kMostOverlap * double(GetSampleRate()))).m_lFrameOrPlace;
+    enum EOrder { kFirst, kLeftOver, kJustBegun, kNone };
+    std::pair first{ kNone, 0L };
     m_Notes.ForAll([&](int i, TEvent const&) {
         TSentNote& note = m_Notes[i];
-        if (note.m_iKey == iKey)
-            first = std::min(first, { std::exchange(note.m_bKeyWasUp, true), note.m_lStroke });
+        if (note.m_iKey != iKey)
+            return;
+        const bool bWasUp = std::exchange(note.m_bKeyWasUp, true);
+        const EOrder eOrder = bWasUp ? kLeftOver : note.m_lKeyDown > lJustNow ? kJustBegun : kFirst;
+        first = std::min(first, { eOrder, note.m_lStroke });
     });
-    return first == kNone ? 0 : first.second;
+    return first.second;
 }
 
 // Ends notes that must end with their key at the latest, if nothing that was sent for the key has ended them

@@ -22,6 +22,7 @@ struct TSentNote
     long m_lNumber = 0;          // of the start, among all events that were sent
     long m_lStroke = 0;          // the number of the first event that was sent together with it
     int m_iKey = -1;             // the key whose press sent it, until that stroke ends
+    long m_lKeyDown = 0;         // the frame of that press, counted as in TDue
     bool m_bKeyWasUp = false;    // the key has come up since, maybe for another stroke
     bool m_bEndsWithKey = false; // it ends at the latest when the key comes up
     uint8_t m_uPort = 0;

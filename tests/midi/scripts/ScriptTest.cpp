@@ -274,6 +274,14 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
     CHECK(playKey("e.sendAtBeat(Math.ceil(e.beatPos));",
                   { { 0.1, 90 }, { 0.2, 90 }, { 0.6, 0 }, { 1.1, 100 }, { 1.6, 0 } }) ==
           "24000:91,60,90 24000:91,60,90 24000:81,60,0 48000:91,60,100 48000:81,60,0 ");
+    // In a legato line of one pitch, each note ends a moment after the next one begins
+    std::vector<std::pair<double, int>> vLegato = { { 0.1, 90 } };
+    for (int i : { 1, 2, 3 })
+        vLegato.insert(vLegato.end(), { { i + 0.1, 90 + i }, { i + 0.15, 0 } });
+    vLegato.push_back({ 3.5, 0 });
+    CHECK(playKey("if (e instanceof NoteOn) e.sendAtBeat(Math.ceil(e.beatPos * 4) / 4); else e.send();", vLegato) ==
+          "6000:91,60,90 27600:81,60,0 30000:91,60,91 51600:81,60,0 54000:91,60,92 75600:81,60,0 78000:91,60,93 "
+          "84000:81,60,0 ");
 
     // An echo that the song has left out: its end isn't for a key that is held at its pitch
     CScripted lower("var NeedsTimingInfo = true;"
@@ -377,6 +385,23 @@ TEST_CASE("Notes that end by beats end when the song stops, jumps or cycles")
         }
         CHECK(run.Sent() == (bMissed ? "12276:91,60,100 " : "12240:91,60,100 "));
     }
+
+    // A key that goes down behind a beat, in the same block: what ends there isn't the note that begins there
+    CScripted retriggering(R"(var NeedsTimingInfo = true, last;
+                              function HandleMIDI() {}
+                              function ProcessMIDI() {
+                                  var info = GetTimingInfo(), beat = Math.ceil(info.blockStartBeat);
+                                  if (beat >= info.blockEndBeat) return;
+                                  if (last) new NoteOff(last).sendAtBeat(beat);
+                                  (last = new NoteOn).sendAtBeat(beat);
+                              })");
+    retriggering.m_Transport.Play();
+    while (retriggering.m_lPosition < 60000) {
+        if (retriggering.m_lPosition == 24000)
+            retriggering.Note(24300, 62, 100);
+        retriggering.Run(500);
+    }
+    CHECK(retriggering.Sent() == "0:91,60,100 24000:81,60,100 24000:91,60,100 48000:81,60,100 48000:91,60,100 ");
 
     // An end that is moved back, where the song has just been, is for the note that sounds, and not for the next pass
     CScripted back("var NeedsTimingInfo = true; function HandleMIDI(e) { if (e instanceof NoteOn) e.send();"
