@@ -28,7 +28,7 @@ template <class T> void AudioFileTemplate<T>::Complete(bool bWrap)
         p[m_iSamples - 1] = p[bWrap ? 0 : m_iSamples - 2];
     }
     if constexpr (std::is_same_v<T, short>) // only zones need hits
-        FindHits();
+        m_Hits = FindHits(*this);
 }
 
 template <class T> bool AudioFileTemplate<T>::isSupportedFileType(unsigned uType)

@@ -17,6 +17,14 @@ enum ResampleMode : int {
     kResampleCubic
 };
 
+// Frames at which something is struck in a sample, or begins as suddenly
+struct SampleHits
+{
+    std::vector<int> m_vAll;
+    std::vector<int> m_vDrums; // hits, but for consonants and the like
+    std::vector<int> m_vTones; // hits that sound on
+};
+
 // A sample in memory: a plane for each channel, and what its file tells of pitch, tempo and loops. Behind the last
 // frame of a channel stands one more for interpolation: a copy of the first frame if the sample is to be looped
 // (bWrap), else of the last. Then comes the tail, some silence for code that reads on.
@@ -85,11 +93,10 @@ public:
     void setLoopStartSample(int i) { m_iLoopStart = i; }
     void setLoopEndSample(int i) { m_iLoopEnd = i; }
     bool isTruncated() const { return m_bTruncated; } // the source was longer
-    // Frames at which something is struck, or begins as suddenly. The sound sets in within getHitLength() frames from
-    // there
-    std::vector<int> const& getHits() const { return m_vHits; }
-    std::vector<int> const& getDrums() const { return m_vDrums; } // hits, but for consonants and the like
-    std::vector<int> const& getTones() const { return m_vTones; } // hits that sound on
+    // SampleHits. The sound sets in within getHitLength() frames from there.
+    std::vector<int> const& getHits() const { return m_Hits.m_vAll; }
+    std::vector<int> const& getDrums() const { return m_Hits.m_vDrums; }
+    std::vector<int> const& getTones() const { return m_Hits.m_vTones; }
     int getHitLength() const { return std::max(int(m_fRate / 345.0f), 1); }
 
 private:
@@ -97,7 +104,6 @@ private:
     AudioFileTemplate(int iChannels, int iFrames, float fRate, float fTailSeconds);
     size_t Stride() const { return size_t(m_iSamples) + size_t(getNumTailSamples()); }
     void Complete(bool bWrap); // fills the frame behind the last one, and finds hits
-    void FindHits();
 
     CAlignedBuffer<T> m_Samples;
     int m_iSamples = 0, m_iChannels = 1;
@@ -106,8 +112,10 @@ private:
     float m_fBeats = 0.0f, m_fTempo = 0.0f;
     int m_iOrigStart = 0, m_iRegionStart = 0, m_iRegionEnd = 0, m_iLoopStart = 0, m_iLoopEnd = 0;
     bool m_bTruncated = false, m_bOneShot = false;
-    std::vector<int> m_vHits, m_vDrums, m_vTones;
+    SampleHits m_Hits;
 };
+
+SampleHits FindHits(AudioFileTemplate<short> const& file);
 
 // The samples that zones play
 class AudioFile : public AudioFileTemplate<short>

@@ -109,25 +109,22 @@ private:
 };
 }
 
-template <class T> void AudioFileTemplate<T>::FindHits()
+SampleHits FindHits(AudioFileTemplate<short> const& file)
 {
-    m_vHits.clear();
-    m_vDrums.clear();
-    m_vTones.clear();
-    const HitFinder finder(*this);
+    SampleHits hits;
+    const HitFinder finder(file);
     bool bBegins = false;
     for (int i = 0; i < finder.NumPieces(); ++i) {
         const bool bBegan = std::exchange(bBegins, finder.Begins(i));
         if (!bBegins || bBegan) // one hit may begin in two pieces
             continue;
-        const int iFrame = i * getHitLength();
-        m_vHits.push_back(iFrame);
+        const int iFrame = i * file.getHitLength();
+        hits.m_vAll.push_back(iFrame);
         if (finder.IsDrum(i))
-            m_vDrums.push_back(iFrame);
+            hits.m_vDrums.push_back(iFrame);
         if (finder.IsTone(i))
-            m_vTones.push_back(iFrame);
+            hits.m_vTones.push_back(iFrame);
     }
+    return hits;
 }
-
-template void AudioFileTemplate<short>::FindHits();
 }
