@@ -1,5 +1,6 @@
 #include "quasar/audio/engine/QuasarPreviewVoice.h"
 #include "dsp/Units.h"
+#include "quasar/ElementModes.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/engine/EngineBlock.h"
@@ -77,7 +78,7 @@ bool QuasarPreviewVoice::move(Sound& sound)
     sound.m_fEnd = aEnd[s];
     sound.m_Loop = aLoops[s];
     // Samplers end by themselves; all others would stand still there
-    const bool bSampler = preset.isGranularOn(s) && preset.getGranularMode(s) == 1;
+    const bool bSampler = preset.isGranularOn(s) && preset.getGranularMode(s) == kGranularSampler;
     const bool bAtEnd = motion.m_bReverse ? m_Place.m_dPlace <= 0.0 : m_Place.m_dPlace >= 1.0;
     if (bAtEnd && motion.m_eLoop == kLoopNone && !bSampler && m_fReleased < 0.0f)
         m_fReleased = 0.0f;
@@ -101,7 +102,7 @@ void QuasarPreviewVoice::playSample(const Sound& sound)
         settings.m_iRootKey = preset.getZoneKey(s, z);
         settings.m_eLoop = LoopMode(preset.getZoneLoopMode(s, z));
     };
-    if (preset.getGranularMode(s) == 1) {
+    if (preset.getGranularMode(s) == kGranularSampler) {
         SamplePlayer::Settings settings;
         set(settings);
         settings.m_fPosition = sound.m_fStart;
@@ -172,7 +173,7 @@ void QuasarPreviewVoice::playSpectra(const Sound& sound)
     source.m_iRootKey = preset.getZoneKey(s, z);
     FillPoints(settings.m_aLevels, m_Note.m_fGain);
     settings.m_fHighCutHz = 20000.0f;
-    settings.m_bNoise = preset.getSpectralMode(s) == 1;
+    settings.m_bNoise = preset.getSpectralMode(s) == kSpectralNoise;
     settings.m_bLegacyNoiseGain = preset.getBoolParamValue(kS1LegacySpectralNoiseGain + s);
     const auto play = [&](auto& voice) {
         voice.process(s, settings, m_fSampleRate, sound.m_Shared.m_SpectralWork, sound.m_pLeft, sound.m_pRight,
@@ -205,7 +206,7 @@ void QuasarPreviewVoice::process(QuasarPresetInterface& preset, VoiceShared& sha
         return stop();
     if (preset.isGranularOn(s))
         playSample(sound);
-    if (preset.isAdditiveOn(s) && preset.getAdditiveMode(s) == 1)
+    if (preset.isAdditiveOn(s) && preset.getAdditiveMode(s) == kAdditiveResynthesis)
         playPartials(sound);
     if (preset.isSpectralOn(s))
         playSpectra(sound);

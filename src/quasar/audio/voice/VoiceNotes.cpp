@@ -1,4 +1,5 @@
 #include "platform/Random.h"
+#include "quasar/ElementModes.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/engine/QuasarAudio.h"
 #include "quasar/audio/voice/QuasarVoice.h"
@@ -64,7 +65,7 @@ void QuasarVoice::takeSources(const EngineBlock& block, const VoiceNote& note)
     for (int s = 0; s < kQuasarSources; ++s) {
         if (!m_aTriggered[s] || !block.m_Preset.isSourceOn(s) || !block.m_Preset.isAdditiveOn(s))
             continue;
-        const bool bRecording = block.m_Preset.getAdditiveMode(s) == 1;
+        const bool bRecording = block.m_Preset.getAdditiveMode(s) == kAdditiveResynthesis;
         if (bRecording || m_iMasterAdditiveSource == -1)
             m_iMasterAdditiveSource = s;
         if (bRecording)

@@ -1,4 +1,5 @@
 #include "quasar/audio/voice/VoiceSound.h"
+#include "quasar/ElementModes.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/sources/additive/PartialOscillators.h"
 #include "quasar/audio/sources/granular/GranularVoice.h"
@@ -89,8 +90,8 @@ static void ReadSource(QuasarPresetInterface& preset, int s, bool bNewPreset, Vo
     source.m_bGranular = IsElementOn(kGranularElement, preset.isGranularOn(s));
     source.m_bVA = IsElementOn(kVAElement, preset.isVAOn(s));
     source.m_bNoise = IsElementOn(kNoiseElement, preset.isNoiseOn(s));
-    source.m_bResynth = source.m_bAdditive && preset.getAdditiveMode(s) == 1;
-    source.m_bSampler = source.m_bGranular && preset.getGranularMode(s) == 1;
+    source.m_bResynth = source.m_bAdditive && preset.getAdditiveMode(s) == kAdditiveResynthesis;
+    source.m_bSampler = source.m_bGranular && preset.getGranularMode(s) == kGranularSampler;
     source.m_iKeyTrack = preset.getSourceKeyTrack(s);
     const int iRouting = preset.getSourceEffectRouting(s);
     source.m_iOldRouting = bWasOn && !bNewPreset ? source.m_iRouting : iRouting;

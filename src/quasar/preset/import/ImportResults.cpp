@@ -3,6 +3,7 @@
 #include "analysis/transients/TransientService.h"
 #include "dsp/spectral/FloatMatrix.h"
 #include "platform/MainLoop.h"
+#include "quasar/ElementModes.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/AudioAnalyser.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
@@ -49,7 +50,7 @@ static bool Plays(QuasarPreset& preset, int iSource, TImportAnalysisType eType)
 {
     SourceSettings const& source = preset.sources[iSource];
     bool bFormants;
-    return ((source.AdOn && source.AdMode == 1) || source.SpOn || source.GrOn) &&
+    return ((source.AdOn && source.AdMode == kAdditiveResynthesis) || source.SpOn || source.GrOn) &&
            preset.analysisTypeForSource(iSource, bFormants) == eType;
 }
 

@@ -2,6 +2,7 @@
 #include "analysis/transients/TransientService.h"
 #include "dsp/spectral/FloatMatrix.h"
 #include "platform/FileRef.h"
+#include "quasar/ElementModes.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/AudioAnalyser.h"
 #include "quasar/content/QuasarSystemFeatures.h"
@@ -86,8 +87,9 @@ void QuasarImportManager::readMorphedSource(int iSource)
     SourceSettings const& source = preset.sources[iSource];
     if (!preset.isSourceBeingMorphed(iSource, true))
         return;
-    const bool bAnalysis = (source.AdOn && source.AdMode == 1) || preset.sourceHasAlignableAudio(iSource);
-    morphed[iSource] = bAnalysis || (source.GrOn && source.GrMode == 0);
+    const bool bAnalysis =
+        (source.AdOn && source.AdMode == kAdditiveResynthesis) || preset.sourceHasAlignableAudio(iSource);
+    morphed[iSource] = bAnalysis || (source.GrOn && source.GrMode == kGranularGrains);
     numMorphedSources += morphed[iSource];
     for (int z = 0; z < int(preset.sourceZones[iSource].size()); ++z) {
         QuasarZone const& zone = *findZone(preset, iSource, z);

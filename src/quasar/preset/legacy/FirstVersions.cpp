@@ -1,5 +1,7 @@
 // Versions 1 to 25. Effects are updated when they are read: OldEffects.cpp
 #include "quasar/preset/legacy/OldPresets.h"
+#include "quasar/ElementModes.h"
+#include "quasar/Morphing.h"
 
 namespace QuasarSharedLib2 {
 
@@ -34,9 +36,9 @@ static void AddMorphingAndArp(QuasarPreset& preset)
         iMorphed += source.Morph;
     if (iMorphed < 2) {
         preset.clearMorph();
-        preset.MorAll = 2;
+        preset.MorAll = kXFadePad;
     } else
-        preset.MorAll = preset.MorAll == 1 ? 3 : 5;
+        preset.MorAll = preset.MorAll == 1 ? kMorphPad : kMorphElementsPad;
 
     const int iSeq = std::clamp<int>(preset.SeqNum, 0, kQuasarModulators - 1); // a new sequencer for the arpeggiator
     preset.clearArp();
@@ -203,7 +205,7 @@ void updateFirstVersions(PresetLoad& load)
         ResetLengths(preset);
     if (iVersion < 20) {
         for (SourceSettings& source : preset.sources)
-            if (source.AdMode == 0)
+            if (source.AdMode == kAdditiveVA)
                 resetSignal(source.AdPVar, 1.0f);
         for (int i = 0; i < preset.AhdNum; ++i)
             preset.ahdsrs[i].Attck.m_fValue = std::max<float>(preset.ahdsrs[i].Attck.m_fValue, 0.008f);

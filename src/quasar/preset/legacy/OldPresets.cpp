@@ -1,5 +1,7 @@
 #include "quasar/preset/legacy/OldPresets.h"
 #include "quasar/AudioInterface.h"
+#include "quasar/ElementModes.h"
+#include "quasar/Morphing.h"
 #include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/zones/QuasarZone.h"
@@ -37,7 +39,9 @@ static void SetFlags(PresetLoad& load)
         preset.LegAdGai = !preset.LegAdGai && AnySource(preset, [iVersion](SourceSettings const& source) {
             return IsLoudSine(source, iVersion);
         });
-    const auto isGranular = [](SourceSettings const& source) { return source.GrOn && source.GrMode == 0; };
+    const auto isGranular = [](SourceSettings const& source) {
+        return source.GrOn && source.GrMode == kGranularGrains;
+    };
     preset.LegGrFB = preset.LegGrFB || (iVersion < 71 && AnySource(preset, isGranular));
     preset.LegEfAmp = preset.LegEfAmp || iVersion < 131;
     preset.LegModWl = preset.LegModWl || (iVersion < 144 && load.restoresInstance);
@@ -116,14 +120,14 @@ bool morphsGrains(QuasarPreset& preset)
     bool bAny = false;
     for (int s = 0; s < kQuasarSources; ++s)
         bAny |= preset.sources[s].GrOn && preset.isSourceBeingMorphed(s, true);
-    return bAny && (preset.MorAll == 4 || preset.MorAll == 5);
+    return bAny && (preset.MorAll == kMorphElementsLine || preset.MorAll == kMorphElementsPad);
 }
 
 static void UpdateMorphing(PresetLoad& load)
 {
     QuasarPreset& preset = load.loader.getPreset();
-    if (load.version < 101 && preset.MorAll >= 4)
-        preset.MorAll = 5;
+    if (load.version < 101 && preset.MorAll >= kMorphElementsLine)
+        preset.MorAll = kMorphElementsPad;
     if (load.version < 164 && morphsGrains(preset)) {
         copySignal(preset.MorSpecX, load.granularX);
         copySignal(preset.MorSpecY, load.granularY);
@@ -188,7 +192,7 @@ void QuasarPreset::updateOldPreset(PresetLoad& load)
 
     // The extensions tell this, if there are any
     for (SourceSettings& source : sources)
-        source.LegacySpectralNoiseGain = source.On && source.SpOn && source.SpMode == 1;
+        source.LegacySpectralNoiseGain = source.On && source.SpOn && source.SpMode == kSpectralNoise;
     LegMorphLinXF = bProject || !(load.loader.hasFlag(kLoadFlagInstance) || load.loader.hasFlag(kLoadFlagRandomizer));
 }
 }

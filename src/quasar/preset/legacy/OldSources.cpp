@@ -1,5 +1,7 @@
 // Sources of earlier versions: first the updates while each source is read, then those that need the whole preset
 #include "platform/Paths.h"
+#include "quasar/ElementModes.h"
+#include "quasar/Morphing.h"
 #include "quasar/preset/legacy/OldPresets.h"
 #include "quasar/preset/text/Numbers.h"
 #include "quasar/preset/zones/QuasarZone.h"
@@ -95,7 +97,7 @@ static bool IsAnalog(SourceSettings const& source)
         return signal.m_fValue == 0.5f && !signal.m_uNumModulators;
     };
     const auto name = [](std::string const& sPath) { return VXPathUtils::nameFromPath(sPath); };
-    return source.On && source.AdOn && source.AdMode == 0 && name(source.AdShpe) != "Sine" &&
+    return source.On && source.AdOn && source.AdMode == kAdditiveVA && name(source.AdShpe) != "Sine" &&
            name(source.AdAmpS) == "Fundamental" && name(source.AdPitS) == "Unison" && name(source.AdPanS) == "Unison" &&
            isNeutral(source.AdPtch) && isNeutral(source.AdPan);
 }
@@ -103,7 +105,7 @@ static bool IsAnalog(SourceSettings const& source)
 void useAnalogElements(QuasarPreset& preset, int iVersion)
 {
     preset.m_uOtherElements = 0;
-    if (iVersion > 161 || (preset.MorAll != 0 && preset.MorAll != 2))
+    if (iVersion > 161 || (preset.MorAll != kXFadeLine && preset.MorAll != kXFadePad))
         return;
     for (int s = 0; s < kQuasarSources; ++s) {
         SourceSettings& source = preset.sources[s];
@@ -125,16 +127,22 @@ void useAnalogElements(QuasarPreset& preset, int iVersion)
 // --- Versions 30 to 40
 
 static bool IsAdditive(SourceSettings const& source) { return source.On && source.AdOn; }
-static bool IsResynthesis(SourceSettings const& source) { return IsAdditive(source) && source.AdMode == 1; }
-static bool IsOscillator(SourceSettings const& source) { return IsAdditive(source) && source.AdMode != 1; }
-static bool IsMorphing(QuasarPreset const& preset) { return preset.MorAll != 0 && preset.MorAll != 2; }
+static bool IsResynthesis(SourceSettings const& source)
+{
+    return IsAdditive(source) && source.AdMode == kAdditiveResynthesis;
+}
+static bool IsOscillator(SourceSettings const& source)
+{
+    return IsAdditive(source) && source.AdMode != kAdditiveResynthesis;
+}
+static bool IsMorphing(QuasarPreset const& preset) { return preset.MorAll != kXFadeLine && preset.MorAll != kXFadePad; }
 
 // Grains played a sound once, and then nothing
 static void SwitchOffSpentGrains(QuasarPreset& preset, int iSource)
 {
     SourceSettings& source = preset.sources[iSource];
     QuasarZone const* pZone = findZone(preset, iSource, 0);
-    if (preset.numZones[iSource] != 1 || !pZone || !source.GrOn || source.GrMode != 1)
+    if (preset.numZones[iSource] != 1 || !pZone || !source.GrOn || source.GrMode != kGranularSampler)
         return;
     ZoneMarkers const& markers = pZone->markers;
     const int iLoop = preset.getSourceLoopMode(iSource);
@@ -153,7 +161,7 @@ static void JoinResyntheses(QuasarPreset& preset)
         SourceSettings& source = preset.sources[s];
         if (!IsOscillator(source))
             continue;
-        source.AdMode = 1;
+        source.AdMode = kAdditiveResynthesis;
         source.AdAmpS = pFirst->AdAmpS;
         source.AdPanS = pFirst->AdPanS;
         source.AdPitS = pFirst->AdPitS;

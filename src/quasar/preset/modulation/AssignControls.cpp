@@ -1,4 +1,6 @@
 #include "platform/Paths.h"
+#include "quasar/ElementModes.h"
+#include "quasar/Morphing.h"
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
 
@@ -100,7 +102,8 @@ void PerformAssignment::run()
     QuasarPreset& p = m_Preset;
     for (int s = 0; s < p.Amp.m_uNumModulators; ++s)
         m_bVolumeLfo |= p.Amp.getSlotSelector(s) == kModLfo;
-    m_bPlainPads = p.MorAll <= 3 || !(p.getParamFloat(kASpOn, true) > 0.0f || p.getParamFloat(kAGrOn, true) > 0.0f);
+    m_bPlainPads =
+        p.MorAll <= kMorphPad || !(p.getParamFloat(kASpOn, true) > 0.0f || p.getParamFloat(kAGrOn, true) > 0.0f);
 
     clearControls();
     if (m_bColumn && m_iTarget >= 1 && m_iTarget <= 4)
@@ -171,7 +174,7 @@ void PerformAssignment::findCandidates()
     for (SourceSettings& source : m_Preset.sources) {
         if (!source.On)
             continue;
-        const bool bGrains = source.GrOn && source.GrMode == 0;
+        const bool bGrains = source.GrOn && source.GrMode == kGranularGrains;
         const auto add = [](bool bIf, TSignals& vA, ControlSignal& a, TSignals& vB, ControlSignal& b) {
             if (bIf) {
                 vA.push_back(&a);
@@ -320,7 +323,7 @@ void PerformAssignment::assignPads()
     if (m_iSources <= 2 && m_aFree[8] && m_aFree[9])
         addTremolo(9, 8);
     else {
-        const bool bFades = p.MorAll == 0 || p.MorAll == 2, bElements = p.MorAll > 3;
+        const bool bFades = p.MorAll == kXFadeLine || p.MorAll == kXFadePad, bElements = p.MorAll > kMorphPad;
         if (m_iSources >= 2)
             bind(8, bFades ? "XFade X" : "Morph X",
                  bElements ? TSignals{ &p.MorTimeX, &p.MorPtchX, &p.MorAddX } : TSignals{ &p.MorAllX });

@@ -1,4 +1,6 @@
 #pragma once
+#include "quasar/ElementModes.h"
+#include "quasar/Morphing.h"
 #include "quasar/ParamIDs.h"
 #include "quasar/PresetInterface.h"
 #include "quasar/audio/signals/ControlSignal.h"
@@ -196,7 +198,7 @@ public:
     bool isMobixMonoVoices() final;
     void getPerformControlData(TShared<float> const** ppRecords, TShared<float> const** ppSnapshotVolumes,
                                TShared<bool> const** ppLocks) final;
-    bool isPerSourceVoiceMode() final { return PerSrcVc != 0 && (MorAll == 0 || MorAll == 2); }
+    bool isPerSourceVoiceMode() final { return PerSrcVc != 0 && (MorAll == kXFadeLine || MorAll == kXFadePad); }
     float getPolyPitchBend(int iNote) final { return PolPB[iNote]; }
     float* getNoteFrequencyTable() final { return noteFrequencies; }
     int getCurrentSource() override { return SCur; }
@@ -213,7 +215,7 @@ public:
     bool getMorLock() final { return MorLock; }
     bool getLegMorph() final { return LegMorph; }
     // False for crossfades (MorAll 0 and 2), which have always worked in the same way
-    bool isLegacyMorph() final { return LegMorph && MorAll != 0 && MorAll != 2; }
+    bool isLegacyMorph() final { return LegMorph && MorAll != kXFadeLine && MorAll != kXFadePad; }
     bool isSourceOn(int iSource) final { return sources[iSource].On; }
     bool isSourceStereo(int iSource) final { return sources[iSource].Stereo; }
     ControlSignal* getSourceSpeed(int iSource) final { return &sources[iSource].Strtch; }
@@ -239,7 +241,10 @@ public:
     ControlSignal* getDezodArirectionSpeed(int iSource) final { return &sources[iSource].PCorSp; }
     bool isGranularOn(int iSource) override { return sources[iSource].GrOn; }
     int getGranularMode(int iSource) override { return sources[iSource].GrMode; }
-    bool isSamplerOn(int iSource) override { return isGranularOn(iSource) && getGranularMode(iSource) == 1; }
+    bool isSamplerOn(int iSource) override
+    {
+        return isGranularOn(iSource) && getGranularMode(iSource) == kGranularSampler;
+    }
     bool isSamplerReversed(int iSource) override { return isSamplerOn(iSource) && sources[iSource].GrSRev; }
     bool doGrainsFollowWave(int iSource) final { return sources[iSource].grainsFollowWave; }
     bool isVAOn(int iSource) final { return sources[iSource].VAOn; }

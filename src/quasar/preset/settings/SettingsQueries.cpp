@@ -1,4 +1,5 @@
 #include "quasar/Morphing.h"
+#include "quasar/ElementModes.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/signals/RateSync.h"
 #include "quasar/audio/zones/KAZoneGroup.h"
@@ -166,7 +167,8 @@ int QuasarSettings::getMasterAdditiveSource(int iSource) const
 {
     if (!isSourceBeingMorphed(iSource, true))
         return iSource;
-    int s = masterSource(iSource, [](SourceSettings const& source) { return source.AdOn && source.AdMode == 1; });
+    int s = masterSource(
+        iSource, [](SourceSettings const& source) { return source.AdOn && source.AdMode == kAdditiveResynthesis; });
     if (s < 0)
         s = masterSource(iSource, [](SourceSettings const& source) { return source.AdOn; });
     return s < 0 ? iSource : s;
@@ -182,7 +184,8 @@ int QuasarSettings::getMasterPitchSource(int iSource) const
 {
     if (!isSourceBeingMorphed(iSource, true))
         return iSource;
-    const int s = masterSource(iSource, [](SourceSettings const& source) { return source.AdOn && source.AdMode == 1; });
+    const int s = masterSource(
+        iSource, [](SourceSettings const& source) { return source.AdOn && source.AdMode == kAdditiveResynthesis; });
     return s < 0 ? getMasterMorphSource(iSource) : s;
 }
 int QuasarSettings::getMasterVASource(int iSource) const

@@ -1,5 +1,6 @@
 // Loads a preset from its text. The steps have the order of the text, and updates of old presets rely on it.
 #include "platform/Paths.h"
+#include "quasar/ElementModes.h"
 #include "quasar/ProgressBar.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/FileIO.h"
@@ -71,10 +72,10 @@ static void CheckResynthesis(QuasarPreset& preset)
         bool bAny = preset.numZones[s] == 0; // some may be silent recordings, or samples
         for (int z = 0; z < preset.numZones[s]; ++z)
             bAny |= preset.getZoneAdditiveNumPartials(s, z) > 0;
-        if (bAny || !source.AdOn || source.AdMode != 1)
+        if (bAny || !source.AdOn || source.AdMode != kAdditiveResynthesis)
             continue;
         source.AdOn = false;
-        source.AdMode = 0;
+        source.AdMode = kAdditiveVA;
         source.File.clear();
     }
 }

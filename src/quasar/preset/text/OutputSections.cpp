@@ -1,5 +1,6 @@
 // Main filters, output and voices, morphing
 #include "quasar/ShellInterface.h"
+#include "quasar/Morphing.h"
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/preset/text/PresetSections.h"
 #include <algorithm>
@@ -150,7 +151,7 @@ bool morphSection(SectionLines& text, QuasarPreset& preset, PresetLoad* pLoad)
     if (text.hasSince(46))
         text.line(kEPXfade, preset.EPXfade);
 
-    const bool bCrossfade = preset.MorAll == 0 || preset.MorAll == 2;
+    const bool bCrossfade = preset.MorAll == kXFadeLine || preset.MorAll == kXFadePad;
     if (text.hadBefore(32))
         preset.LegMorph = true; // also if a song morphs later
     if (text.hadBefore(46))

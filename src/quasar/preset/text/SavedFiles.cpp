@@ -1,5 +1,6 @@
 #include "platform/FileRef.h"
 #include "platform/Paths.h"
+#include "quasar/ElementModes.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/content/QuasarSystemFeatures.h"
 #include "quasar/preset/parameters/ParameterAccess.h"
@@ -123,7 +124,8 @@ std::shared_ptr<QuasarSavedFile> QuasarSaveManager::computeSavedFile(int iFirst,
     }
     SourceSettings const& source = m_pPreset->sources[iFirst];
     const bool bAnalysis = asset->getType() == kAssetAnalysis;
-    const bool bPlays = (source.AdOn && source.AdMode == 1) || (source.SpOn && m_pPreset->hasSpectralData(iFirst)),
+    const bool bPlays = (source.AdOn && source.AdMode == kAdditiveResynthesis) ||
+                        (source.SpOn && m_pPreset->hasSpectralData(iFirst)),
                bHasFile = !asset->hasFlag(AudioAsset::kNotSaved) && !asset->hasFlag(AudioAsset::kEdited);
     if (bAnalysis && !bPlays && bHasFile &&
         (m_uZPMMode || file.sourcePath.empty() || isSavedFileInCorrectLocation(file.sourcePath, false)))

@@ -1,6 +1,7 @@
 // Which sources are on, and which one is soloed. While one is soloed the others are off; m_aOnBeforeSolo has the states
 // that belong to the preset.
 #include "quasar/PlayingThread.h"
+#include "quasar/ElementModes.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/preset/QuasarPreset.h"
 #include <algorithm>
@@ -80,7 +81,8 @@ bool QuasarPreset::isLayered()
         if (!source.On || getMaxValueForSnapshotOne(&source.Amp, false) <= 0.0f)
             continue;
         ++iAudible;
-        bRecording |= (source.AdOn && source.AdMode == 1) || (source.SpOn && source.SpMode == 0) || source.GrOn;
+        bRecording |= (source.AdOn && source.AdMode == kAdditiveResynthesis) ||
+                      (source.SpOn && source.SpMode == kSpectralPitch) || source.GrOn;
     }
     return iAudible >= 2 && bRecording;
 }

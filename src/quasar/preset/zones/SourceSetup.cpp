@@ -1,5 +1,6 @@
 // Resets sources, and prepares them for imports and editors
 #include "quasar/ShellInterface.h"
+#include "quasar/ElementModes.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/parameters/ValueTexts.h"
@@ -174,7 +175,7 @@ void QuasarPreset::initSourceForAnalysisType(TImportAnalysisType eType, bool bFo
         break;
     case kImportGranular:
     case kImportSampler:
-        if (sources[iSource].AdMode == 1)
+        if (sources[iSource].AdMode == kAdditiveResynthesis)
             clearAdditive(iSource);
         set(kAGrOn, 1);
         set(kAGrMode, eType == kImportSampler);

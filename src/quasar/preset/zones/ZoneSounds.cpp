@@ -1,5 +1,6 @@
 // The sounds of zones: their files, how long they are, and the sample behind an analysis. For editors and imports
 #include "platform/Paths.h"
+#include "quasar/ElementModes.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/AudioAnalyser.h"
 #include "quasar/content/QuasarSystemFeatures.h"
@@ -385,8 +386,8 @@ int QuasarPreset::refreshTimeAlignStatus()
     int iSources = 0, iStatus = 0;
     for (int s = 0; s < kQuasarSources && iStatus == 0; ++s) {
         SourceSettings const& source = sources[s];
-        const bool bAnalysis = (source.AdOn && source.AdMode == 1) || sourceHasAlignableAudio(s);
-        if (!isSourceBeingMorphed(s, true) || !(bAnalysis || (source.GrOn && source.GrMode == 0)))
+        const bool bAnalysis = (source.AdOn && source.AdMode == kAdditiveResynthesis) || sourceHasAlignableAudio(s);
+        if (!isSourceBeingMorphed(s, true) || !(bAnalysis || (source.GrOn && source.GrMode == kGranularGrains)))
             continue;
         ++iSources;
         for (int z = 0; z < numZones[s] && iStatus == 0; ++z) {
