@@ -138,10 +138,13 @@ void CMidiPlugInShell::OnExecute(TProcessInfo* pInfo)
         if (!pInfo->m_pEventSink || !MaySend(event)) // without a host that listens, events that are due are dropped
             continue;
         THeldNote note(event, event.GetData1());
-        if (IsNoteOn(event))
+        if (IsNoteOn(event)) {
             m_Sounding.push_back(note);
-        else if (TEvent end = event; IsNoteOff(event)) // it goes out as it is
+        } else if (IsNoteOff(event)) {
+            event.m_lLength = 0; // only plug-ins themselves keep one in an end
+            TEvent end = event;  // the event goes out as it is
             m_Sounding.TakeEnded(end, note);
+        }
         pInfo->m_pEventSink->MidiEvent(&event);
     }
 }

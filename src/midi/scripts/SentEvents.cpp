@@ -329,6 +329,8 @@ void CMidiScriptsBaseShell::Enqueue(TEvent event, TDue const& due, int iNote)
 {
     event.m_lTime = due.m_bInSong ? due.m_lFrameOrPlace + due.m_lToNextPass : TimeOf(due);
     event.m_lTag = due.m_bInSong ? iNote : 0;
+    if (event.Kind() == 0x80 && iNote && !due.m_bInSong)
+        event.m_lLength = event.m_lTime - TimeOf(m_Notes[iNote].m_Start); // for DropStarts
     if ((due.m_bInSong ? m_Waiting : *m_pOut).In(event, false) == CMidiEventQueue::kFull)
         Flood();
     else if (due.m_bInSong)
@@ -341,7 +343,7 @@ void CMidiScriptsBaseShell::EnqueueEnd(TEvent const& event, long lTime)
     TSentNote& note = m_Notes[int(event.m_lTag)];
     note.m_End = AtFrame(std::max(lTime, TimeOf(note.m_Start)));
     if (!note.m_Start.m_bNever)
-        Enqueue(event, note.m_End);
+        Enqueue(event, note.m_End, int(event.m_lTag));
 }
 
 void CMidiScriptsBaseShell::Flood()
@@ -415,17 +417,13 @@ void CMidiScriptsBaseShell::EndWaiting(long lTime)
     MoveAll(m_Kept, m_Waiting);
 }
 
-// Removes notes that would begin after lAfter, with their ends
+// Removes notes that would begin after lAfter, with their ends, and later ends without a note. Notes of one pitch may
+// overlap, so each end holds the length of its own note.
 void CMidiScriptsBaseShell::DropStarts(CMidiEventQueue& queue, long lAfter)
 {
-    uint16_t aauDropped[16][128] = {};
     for (TEvent event; queue.Out(event, true) == CMidiEventQueue::kDone;) {
-        uint16_t& uDropped = aauDropped[event.Channel()][event.index & 127];
-        if (event.Kind() == 0x90 && event.m_lTime > lAfter)
-            ++uDropped;
-        else if (event.Kind() == 0x80 && uDropped > 0)
-            --uDropped;
-        else
+        const bool bEnds = event.Kind() == 0x80, bNote = event.Kind() == 0x90 || bEnds;
+        if (!bNote || event.m_lTime - (bEnds ? event.m_lLength : 0) <= lAfter)
             m_Kept.In(event, false);
     }
     MoveAll(m_Kept, queue);

@@ -706,6 +706,18 @@ TEST_CASE("What a script has sent for later doesn't begin when another one has t
     CHECK(run.Sent() == "0:91,60,100 0:91,60,100 64:81,60,64 64:81,60,64 "); // an end for each
 }
 
+TEST_CASE("A delayed note ends when another script takes over before the next, overlapping one of its pitch begins")
+{
+    CScripted run("function HandleMIDI(e) { e.sendAfterMilliseconds(10); }"); // 480 frames
+    run.Note(0, 60, 100);
+    run.Note(400, 60, 90);
+    run.Note(410, 60, 0);
+    run.Run(512);
+    run.Shell().UpdateFromScript("function HandleMIDI(e) { e.send(); }", false);
+    run.Run(512);
+    CHECK(run.Sent() == "480:91,60,100 890:81,60,0 ");
+}
+
 static char const* const kParameters = R"(var PluginParameters = [
     { name: "Amount", type: "lin", minValue: 0, maxValue: 10, numberOfSteps: 100, defaultValue: 5 },
     { name: "Tone", type: "LOG", minValue: 0, maxValue: 100, numberOfSteps: 99.5, defaultValue: 10, unit: "Hz" },
