@@ -301,7 +301,7 @@ void CPlugInShell::SetProperty(void const* pID, void const* pValue)
 
 void CPlugInShell::Notify(long lCode, void const* pData)
 {
-    enum { kTellUsers = 1, kTouchBegins, kTouchEnds, kTreeChanged = 15, kStoreTree };
+    enum { kTellUsers = 1, kTreeChanged = 15, kStoreTree };
     const KolxReleaseScope scope;
     switch (lCode) {
     case kTellUsers: { // news for all users, who must not answer with changes
@@ -311,12 +311,12 @@ void CPlugInShell::Notify(long lCode, void const* pData)
         SetAcceptUserSideChanges(bAccepted);
         break;
     }
-    case kTouchBegins:
-    case kTouchEnds: {
+    case kNewsTouchBegins:
+    case kNewsTouchEnds: {
         const long lID = LongFromKolxNumber(pData);
         CCTRLController* p = lID >= 1 ? ControllerAt(lID) : nullptr;
         if (p)
-            p->ChangeMouseState(lCode == kTouchBegins, nullptr, -1);
+            p->ChangeMouseState(lCode == kNewsTouchBegins, nullptr, -1);
         break;
     }
     case kStoreTree: PlugInPListHandler::WriteLibraryPlist(BuildParameterTree(true).Get(), m_pName); [[fallthrough]];

@@ -32,9 +32,22 @@ enum ELoopRecorderParam : long {
 
 // Events that a host reports to player and recorder through their first parameter
 enum ELooperHostEvent : long {
-    kHostStartsPatch = 1, // until then they are silent
+    kHostStartsPatch = 1, // until then the player is silent, and the recorder only lets its input through
     kHostStopsPatch,
     kHostStartsSong,     // sent before the song starts: the options for a start of the song take effect
     kHostContinuesSong,  // sent before the song starts again: the player goes on if a reset had stopped it
     kHostSelectsPatch    // or a set of patches
+};
+
+// What player and recorder ask the host to do: NotifyAutomation gets kHintTakeOver and one of these as the index
+enum ELooperHostRequest : long {
+    kMetronomeOff = -9999,
+    kMetronomeOn = -9998,
+    kCountInStarts = -9997, // let the metronome click until kCountInEnds
+    kCountInEnds = -9996,
+    // Start the song. Until it plays, a recorder with "Sync" records nothing.
+    kStartTransport = -9995,
+    kStartTransportHere = -9994,
+    kStartWithConcertTempo = -9993, // start it with the tempo of the first take, which is kRecTempo
+    kSaving = -9992                 // nothing: the recorder's setting is being saved
 };

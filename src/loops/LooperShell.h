@@ -1,5 +1,6 @@
 #pragma once
 #include "framework/PlugInShell.h"
+#include "loops/LooperParams.h"
 #include "loops/LooperSettings.h"
 #include "loops/PlaybackGroups.h"
 #include "params/ParamTable.h"
@@ -26,21 +27,10 @@ public:
     virtual void overviewData(float fStart, float fSpan, int iPoints, float* pPairs) const = 0;
 
 protected:
-    // Requests to the host, sent in place of a parameter's number
-    enum EHostRequest : long {
-        kMetronomeOff = -9999,
-        kMetronomeOn = -9998,
-        kCountInStarts = -9997,
-        kCountInEnds = -9996,
-        kStartTransport = -9995,
-        kStartTransportHere = -9994,
-        kStartWithConcertTempo = -9993,
-        kSaving = -9992
-    };
     CLooperShell(char const* pName, EPlugInID eID, CLooperSettings settings);
     void Close(); // the first thing that a destructor does
 
-    void Request(EHostRequest e) { AutomationCallback(e, kHintTakeOver, -1, kSourceLibrary); }
+    void Request(ELooperHostRequest e) { AutomationCallback(e, kHintTakeOver, -1, kSourceLibrary); }
     void AskForStart(bool bHere); // of the song, if the change at hand wants it and nobody has asked yet
     void AskForCountIn();
     void EnsureCountInIsTurnOff();

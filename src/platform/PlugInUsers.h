@@ -45,6 +45,7 @@ class VXPlugInUser
 {
 public:
     virtual ~VXPlugInUser() = default;
+    // News of parameters: pValue is null, ask the plug-in
     virtual void ParameterInfoChanged(long lID, void const* pValue) {}
     virtual void ParameterMenuItemsChanged(long lID, void const* pValue) {}
     virtual void ParameterStateChanged(long lID, void const* pValue) {}
@@ -61,6 +62,9 @@ class VXProxyPlugIn
 public:
     // Numbers of messages between users and the plug-in; a plug-in's own ones begin at 1000
     enum EUserNews : long {
+        // To the plug-in, by Notify, with the parameter's number as an object: an editor holds a knob, and lets it go
+        kNewsTouchBegins = 2,
+        kNewsTouchEnds = 3,
         // To the plug-in, by Notify. A user that leaves is still among the users then.
         kNewsUserConnected = 5,
         kNewsUserLeaves = 6,

@@ -59,10 +59,10 @@ void CDynEQBaseShell::Tell(CDynEQFX& fx, long lIndex, float fValue)
 
 void CDynEQBaseShell::Notify(long lCode, void const* pData)
 {
-    enum { kTouchBegins = 2, kTouchEnds, kEditorSize = 1000, kDragsGain, kDragsThreshold };
+    enum { kEditorSize = 1000, kDragsGain, kDragsThreshold };
     switch (lCode) {
-    case kTouchBegins: m_bTouched = true; break;
-    case kTouchEnds: m_bTouched = false; break;
+    case kNewsTouchBegins: m_bTouched = true; break;
+    case kNewsTouchEnds: m_bTouched = false; break;
     case kEditorSize: break; // nothing here depends on it
     case kDragsGain:
     case kDragsThreshold:

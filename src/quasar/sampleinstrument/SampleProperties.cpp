@@ -341,10 +341,6 @@ void SampleQuasarShell::OpenChangeGroup(char const* pName)
 void SampleQuasarShell::Notify(long lCode, void const* pData)
 {
     enum : long {
-        kTouchBegins = 2,
-        kTouchEnds,
-        kEditorOpens = 5,
-        kEditorCloses,
         kNoteOnDisplay = 1000,
         kClear,
         kClearSources,
@@ -363,13 +359,13 @@ void SampleQuasarShell::Notify(long lCode, void const* pData)
     const auto tellAll = [this] { BroadcastPropertyChange(MakePropertyID(kPropAll), nullptr, false); };
     const int iValue = IntFromKolxNumber(pData);
     switch (lCode) {
-    case kTouchBegins:
-    case kTouchEnds:
+    case kNewsTouchBegins:
+    case kNewsTouchEnds:
         if (pData)
-            Touch(iValue, lCode == kTouchBegins);
+            Touch(iValue, lCode == kNewsTouchBegins);
         break;
-    case kEditorOpens: SetNeedPermanentProcess(true); break;
-    case kEditorCloses: SetNeedPermanentProcess(NumPlugInUsers() == 1); break;
+    case kNewsUserConnected: SetNeedPermanentProcess(true); break;
+    case kNewsUserLeaves: SetNeedPermanentProcess(NumPlugInUsers() == 1); break;
     case kNoteOnDisplay:
         if (auto const* const p = KolxCast<__KolxDictionary>(pData))
             HoldNote(IntFromKolxNumber(p->Get("sourceIndex")), IntFromKolxNumber(p->Get("onPosition")) == 1);

@@ -110,13 +110,13 @@ void const* QuasarBaseShell::OnGetProperty(void const* pID)
 
 void QuasarBaseShell::Notify(long lCode, void const* pData)
 {
-    enum { kTouchBegins = 2, kTouchEnds, kStoreTree = 16 };
+    constexpr long kStoreTree = 16;
     switch (lCode) {
-    case kTouchBegins:
-    case kTouchEnds:
+    case kNewsTouchBegins:
+    case kNewsTouchEnds:
         if (pData && m_pPreset) {
             const int id = int(LongFromKolxNumber(pData));
-            lCode == kTouchBegins ? m_pPreset->beginEdit(id) : m_pPreset->endEdit(id);
+            lCode == kNewsTouchBegins ? m_pPreset->beginEdit(id) : m_pPreset->endEdit(id);
         }
         break;
     case kStoreTree:
