@@ -1,6 +1,9 @@
 #pragma once
 #include <cstdint>
 
+// A host may be compiled for older processors than the library: no call between them passes these types
+#pragma GCC diagnostic ignored "-Wpsabi"
+
 // Lane types for portable SIMD: arithmetic and comparisons work lane by lane, `a > b ? a : b` chooses lane by lane.
 // The compiler maps them to the processor's registers, on x86-64 and Arm alike.
 typedef float TFloat4 __attribute__((vector_size(16)));
@@ -12,7 +15,7 @@ typedef int32_t TInt8 __attribute__((vector_size(32)));
 typedef uint32_t TUInt4 __attribute__((vector_size(16)));
 typedef uint32_t TUInt8 __attribute__((vector_size(32)));
 
-// Whether the processor has registers of 32 bytes; without them two vectors of 16 bytes are faster than one of 32
+// Whether this is compiled for registers of 32 bytes; without them two vectors of 16 bytes are faster than one of 32
 #if defined(__AVX__)
 inline constexpr bool kWideLanes = true;
 #else

@@ -5,6 +5,9 @@
 #include <mutex>
 #include <shared_mutex>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
+
 // A user's edits of the notes of a recording, and what renderers need of them. This base class changes nothing and is
 // used where there are no edits. A note is given by its place in the list of DataForKind.
 class CPliantManipulator
@@ -39,6 +42,7 @@ public:
     virtual float EnergyForRangeOfNote(iterator note) const { return 0.0f; } // dB; -100: not known
 
     virtual CPliantPitchEvents& DataForKind(CPliantPitchEvent::eEventKinds eKind) { return m_vEmpty; }
+    // Call AnalyzeNote with the new note before you edit it. A length of 0 splits the note at llPosition.
     virtual bool InsertNoteAt(long long llPosition, long long llLength) { return false; }
     virtual bool InsertNoteFromData(std::vector<char> const& vData) { return false; }
     virtual bool DeleteNoteAt(long long llPosition) { return false; }
@@ -179,3 +183,5 @@ private:
     std::vector<TRendered> m_vRendered;                    // by pitch frame
     mutable std::shared_mutex m_Mutex;                     // locked exclusively while the frames are replaced
 };
+
+#pragma GCC diagnostic pop

@@ -8,7 +8,7 @@ public:
     virtual unsigned numFrames() const = 0;
     virtual double samplerate() const = 0;
     virtual unsigned numChannels() const = 0;
-    virtual void SetReverseRead(bool bReverse) {} // only for sources that ignore read's bReverse
+    virtual void SetReverseRead(bool) {} // only for sources that ignore read's bReverse
     // ppTo: one buffer for each of uChannels. bReverse: uStart counts from the end, and the last frame comes first.
     // Behind the end there is silence; false: nothing else was read. Some sources write a transient that they know of
     // to puTransient.

@@ -2,6 +2,9 @@
 #include <memory>
 #include <string>
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
+
 class CAudioDataProvider;
 class CFileRef;
 class CPliantManipulator;
@@ -30,7 +33,7 @@ public:
         eStretch = 1,       // slices, with loops in the gaps
         eResample = 2,      // as a tape: pitch follows tempo
         eSlice = 3,         // slices, with silence or echoes in the gaps
-        eVozaruziz = 4,     // grains
+        eVozaruziz = 4,     // grains, for drums and noise: tones get wrong pitches
         ePhaseVocoder = 5,  // for all music
         eMonophonic = 6,    // one voice, whose pitch is known
         eSliceDice = 7,     // slices of loops, long gaps by phase vocoder
@@ -55,7 +58,8 @@ public:
         return TPtr(CreateElasticAudioObject(eType, bFollowWarpMarkerProvider, iChannels, iMaxFrames));
     }
 
-    // Makes the pitch data (tEAPliantData) that types 6, 8 and 9 need for the region that they play
+    // Makes the pitch data (tEAPliantData) that types 6, 8 and 9 need. ullFileToRegion is 0, also for a region: the
+    // engine reads the whole file, and the time map says where in it the region lies.
     static void* CreatePliantDataFromPitchChunk(CChunkData& chunk, unsigned long long ullFileToRegion, float fFs);
     static void DestroyPliantData(void*& pData);
 
@@ -77,7 +81,8 @@ public:
     virtual void SetReverseAudio(bool bReverse) {}
 
     virtual void reset() = 0;
-    // The position counts frames of the output, and only ever grows from block to block; after a jump, reset first
+    // The position counts frames of the output, and only ever grows from block to block; after a jump, reset first. For
+    // a new tempo while it plays, let the time map go on from the current position with a new range: nothing clicks.
     virtual int renderStretchedLoop(double dPosition, unsigned uFrames, float** ppOutputs) = 0;
     // Plays the position of a note that an editor holds, as long as it is held
     virtual void renderPreview(CPliantManipulator* pNotes, float** ppOutputs, int iChannels, int iFrames) {}
@@ -114,3 +119,5 @@ inline constexpr char kKey_PliantDebugEnable[] = "PliantDebugEnable";
 namespace ElasticAudioUtils {
 bool PitchChunkNeedsConversion(CFileRef& file); // true: its pitch has to be analysed again
 }
+
+#pragma GCC diagnostic pop
