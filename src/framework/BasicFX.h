@@ -31,7 +31,7 @@ public:
     virtual void Core(float* pInL, float* pInR, float* pOutL, float* pOutR, long lFrames) {}
     virtual void Core(float* pInL, float* pInR, float* pOutL, float* pOutR, float* pKeyL, float* pKeyR, long lFrames) {}
 
-    long Process(TProcessInfo* pInfo); // what the shell calls; answers the frames done
+    long Process(TProcessInfo* pInfo); // what the shell calls
     // Blocks above this size are cut up. 0 and below: the maximum block; else a power of two from 64 to the maximum.
     bool SetSubBlockSize(long lFrames);
     void Bypass(TProcessInfo* pInfo, long lChannels); // copies inputs to outputs; -1: all outputs
@@ -64,7 +64,7 @@ protected:
     TShared<double> m_dProcessStartTime{ 0.0 }; // seconds, monotonic
     float m_fFs;
     long m_lNumInputs, m_lNumOutputs;
-    long m_lNumKeys = 0; // side-chain channels behind the inputs; a core with a side chain sets it in its constructor
+    long m_lNumKeys = 0; // side-chain channels behind the inputs, set by the core
     long m_lMaxFrames;
     long m_lSubBlockSize;      // 0: never cut
     long m_lPosition = 0;      // of the (sub-)block being processed
@@ -78,7 +78,7 @@ private:
 };
 
 // Adds the stereo-to-surround fan-out by speaker angle: left speakers hear the left input, right ones the right, centre
-// and rear centre the sum, those without a direction nothing.
+// and rear centre half the sum, those without a direction nothing.
 class CBasicFXPlus : public CBasicFX
 {
 public:

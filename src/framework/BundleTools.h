@@ -6,7 +6,7 @@
 
 __KolxBundle const* VXDSPFrameworkBundle();
 __KolxBundle const* VXDSPFrameworkBundleRef(); // the same
-void SetOverrideBundle(__KolxBundle* pBundle); // resources are then read from there; null: from the library's own again
+void SetOverrideBundle(__KolxBundle* pBundle); // files are then read from there, but not texts; null: from the library
 void VXDSPSetOverrideBundle(void* pBundle);    // the same
 __KolxBundle const* GetCurrentBundle();
 // False if there is no such file; the reference then stays as it was. pSubFolder may be null.

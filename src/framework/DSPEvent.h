@@ -10,8 +10,8 @@ struct VXDSPEvent
     static constexpr int64_t kNoWindow = INT64_MIN + 1;
     enum EFlags : uint32_t {
         kMatched = 1, kExtraNote = 2, // a reference event that was found; a note that the reference lacks
-        kNeedsOnset = 4,              // a reference event that only an onset tells from the one before it
-        kUnchecked = 8,               // on the first reference event of a group
+        kNeedsOnset = 4,              // a reference event that needs an onset: a chord, or the same pitch again
+        kUnchecked = 8,               // on the first reference event of a group: an onset is enough, at any pitch
         kFastChange = 16, kLenient = 32 // on all events of a group: a weaker match is enough
     };
 

@@ -49,7 +49,7 @@ public:
     virtual float GetInterpolationFactor(float x, float x0, float x1) const { return (x - x0) / (x1 - x0); }
 
     bool Data(void*& pBuffer, unsigned long& uSize) const; // the caller frees it
-    // uCount as for CFloatVector; false: an unknown format
+    // uCount as for CFloatVector; false: an old format
     bool InitWithData(void const* pData, unsigned long uSize, unsigned long uCount);
     bool operator==(const CDynInterpolator& other) const;
 

@@ -3,7 +3,7 @@
 #include "platform/SyncValues.h"
 #include <string>
 
-// Defines two meters in dB, left at uIndex and right behind it; within a session of CSyncValues
+// Defines two meters in dB, left at uIndex and right behind it
 inline void DefineLevels(CSyncValues& meters, unsigned uIndex, const std::string& sName, double dMax)
 {
     meters.Define(uIndex, (sName + "Left").c_str(), -60.0, dMax, -60.0, kSyncPeak, 11.8);

@@ -29,7 +29,7 @@ struct tIOConfig
     TAudioBusFormat outputs[32];
 };
 
-// The head of a settings blob; one float per parameter follows
+// The head of a settings blob. The parameters' values follow, a float for each index; no parameter has index 0.
 struct tSetHeader
 {
     uint32_t size; // of the whole blob
@@ -81,8 +81,9 @@ enum : long {
 // (CHold).
 // - Live blocks never take the lock. Idle calls leave the work to a bounce as long as its blocks come.
 // - Saving and loading take the lock, and so does whatever else on the main thread needs what OnCatchUp changes.
-// - In a bounce, news for the host waits until the lock is free, because hosts may hold a lock of their own around
-//   blocks and notices, or let notices wait for the main thread. Without a bounce the host is told at once.
+// - In a bounce, news for the host from the thread that has the lock waits until the lock is free, because hosts may
+//   hold a lock of their own around blocks and notices, or let notices wait for the main thread. All other news is told
+//   at once.
 // - The host may be asked something under the lock, such as where the song lies. If its answer waits for the block's
 //   end, the block goes on after a second without the lock, and the next one catches up.
 class CPlugInShell : public VXDSPPlugIn,
@@ -205,6 +206,8 @@ public:
     virtual void EngineChange(long lIndex, float fValue) {} // lIndex as for GetController
     virtual void ControllerChange(CCTRLController*) {}      // after all calls of EngineChange; always null
     virtual void OnReset() = 0;                             // the next block doesn't continue the last one
+    // The first busses are complete; channels of a side chain may be null. Outputs may be inputs, also from mono to
+    // stereo: then the first output overwrites the only input.
     virtual void OnExecute(TProcessInfo* pInfo) = 0;
 
     // Called on whichever thread brings a new tempo, or says that a bounce begins or has ended:
@@ -531,7 +534,7 @@ public:
     tSignal GetSignalPresent() const { return m_eSignalPresent; }
     void SetAutomationReports(bool bOn) { m_bReportsOff = !bOn; }
     static bool SwapSettingsHeader(unsigned char* pTo, unsigned char const* pFrom); // answers whether it had to swap
-    static uint32_t GetPlugInIDFromSetting(void const* pBlob);                      // all ones if it is no setting
+    static uint32_t GetPlugInIDFromSetting(void const* pBlob);                      // all ones: no setting, or Quasar's
     static __KolxString const* LocalizedString(__KolxString const* pKey, __KolxString const*, EAlertLocMode eMode);
     int LocalizableAlert(__KolxString const* pHeader, __KolxString const* pMessage, EAlertLocMode eMode);
     int LocalizableNotification(__KolxString const* pTitle, __KolxString const* pText, EAlertLocMode eMode);
@@ -567,7 +570,7 @@ protected:
     static constexpr char kOfflineKey[] = "OfflineRendering";
     static bool IsKey(void const* pKey, char const* pName);
 
-    void CatchUp(); // calls OnCatchUp as an idle call does; for a reset on the main thread
+    void CatchUp(); // calls OnCatchUp as an idle call does; for a set-up or reset on the main thread
     // The lock for bounces (see above): while one thread has such an object, no other calls OnCatchUp
     class CHold
     {
@@ -602,7 +605,7 @@ protected:
     renderQuality m_eRenderQuality = kNormalQuality;
     TShared<bool> m_bSetUp{ false };
     bool m_bIsOnBus = false;
-    float m_fSameSettingTolerance = 0.005f; // relative difference up to which two settings count as the same
+    float m_fSameSettingTolerance = 0.005f; // difference, relative or absolute, of values that count as the same
     TShared<bool> m_bBypass{ false };
     TShared<float> m_fBPM{ 0.0f };
 

@@ -55,7 +55,7 @@ public:
     int64_t m_lFrames = 0;       // of the current block
     int64_t m_lNumSubBlocks = 0; // control blocks in the current block, the last one possibly short
     bool m_bWholeSubBlocks = true;
-    int64_t m_lPosition = 0; // given by the owner with the block: its sample position or channel
+    int64_t m_lPosition = 0; // of the block's first frame, as the owner counts
     float m_fInvControlRate;
     uint64_t m_lTotalFrames = 0, m_lTotalBlocks = 0; // since construction
     float* m_pDummyBuf; // 32768 floats, where this context's nodes write output that nobody reads

@@ -10,7 +10,9 @@ struct TProcessInfo
 {
     int64_t m_lPosition = 0; // sample position of the first frame
     int64_t m_lFrames = 0;
-    float** m_ppInputs = nullptr; // null: nothing is connected; a null entry: that channel is missing
+    // Null: nothing is connected; a null entry: that channel is missing. If one of the first input or output bus is
+    // missing, all outputs are silent.
+    float** m_ppInputs = nullptr;
     float** m_ppOutputs = nullptr;
     IMidiEventSink* m_pEventSink = nullptr; // MIDI plug-ins emit their events here
     uint64_t m_lNumInputs = 0;

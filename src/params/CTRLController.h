@@ -40,7 +40,7 @@ public:
         kFlagHidden = 0x20,
         kFlagDisabled = 0x40,
         kFlagTakenOver = 0x80, // its changes are reported as kHintChangedSilently: hosts don't record them
-        // Only hosts use these, up to kFlagPlayed
+        // Mostly for hosts, up to kFlagPlayed
         kFlagNotInUse = 0x100, // hidden, because this layout or mode has no use for it
         kFlagReadout = 0x200,  // shows something, sets nothing
         kFlagMomentary = 0x400,
@@ -74,13 +74,13 @@ public:
     };
     // What a change does; below, the combinations that most changes use
     enum EMode : long {
-        kToPreset = 0x1,        // marks a reset to the preset; nothing depends on it
+        kToPreset = 0x1,        // marks a reset to the preset
         kSnap = 0x2,            // goes to an enabled position
         kFilter = 0x4,          // rules are asked
         kUpdate = 0x8,          // rules are told
         kReport = 0x10,         // the host may record it
         kChange = 0x20,         // the owner puts it in effect
-        kAnnounce = 0x40,       // does all this also if the position stays the same
+        kAnnounce = 0x40,       // does all this but reporting also if the position stays the same
         kPresetFallback = 0x80, // the preset replaces values that the parameter doesn't have
         kModeRule = kSnap | kFilter | kUpdate | kChange,
         kModeHost = kModeRule | kReport,
@@ -88,14 +88,14 @@ public:
         kModeReset = kModeHostText | kToPreset,
         kModeLoad = kUpdate | kChange | kAnnounce | kPresetFallback
     };
-    // True for a change by a loaded setting. Its values fit each other as they are: no filter is asked, and rules leave
-    // them alone.
+    // True for a change by a loaded setting. Its values fit each other as they are: no filter is asked, and most rules
+    // leave them alone.
     static constexpr bool IsLoading(long lMode) { return lMode & kPresetFallback; }
     enum ERules : long { kFilterRules = 1, kUpdateRules = 2, kMouseRules = 4, kPresetRules = 8 };
 
     // Formats are printf's, with extensions: a leading 'r' rounds to 1-2-5 steps, "#5.3" shows 5 significant digits
     // with at most 3 decimals, and exactly "%f" as many decimals as the scale needs. lDigits: significant digits of the
-    // values, 0 for all, negative to keep digits up to that power of ten.
+    // values, 0 for all, also with 'r'; negative: as many, but rounded to that power of ten at most (-2: to hundreds).
     CCTRLController(char const* pName, char const* pShortName, char const* pUnit, long lMaxPosition,
                     CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits);
     CCTRLController(char const* pName, CCTRLDelegate* pDelegate); // a placeholder, as for headings
@@ -139,9 +139,9 @@ public:
     void AddDependency(CDEPDependency* pRule, long lMask);
     void RemoveDependency(CDEPDependency* pRule);
     bool HasDependencies() const;
-    void MoveDependenciesTo(CCTRLController* pOther); // null: the rules are told that this controller is removed
+    void MoveDependenciesTo(CCTRLController* pOther); // null: this controller only forgets its rules
 
-    // The value of the position, 0 when none was set. Any thread.
+    // The value of the position, or of position 0 when none was set. Any thread.
     float GetValue() const;
     // Makes the owner react to the value, on this thread and in its engine
     void PutInEffect(EventSource eSource = kSourceLibrary, bool bMoved = false);
@@ -186,7 +186,7 @@ public:
 protected:
     CCTRLDelegate* m_pDelegate;
     void InvalidateValue(); // the same position has another value now
-    void ShowAgain();       // after a refused change: editors show the old value again
+    void ShowAgain();       // editors show the value anew
     void Touch();           // marks the controller dirty, and tells the owner that values were touched
     bool m_bAutoDecimals = false;
 

@@ -26,7 +26,7 @@ public:
     virtual void ParameterValueChanged(long, void const*, bool) {}
 };
 
-// For parameters without a plug-in: their mappings work, their position never changes
+// For parameters without a plug-in: their mappings and SetFaderPosition work, SetValue changes nothing
 class CCTRLBlindDelegate : public CCTRLDelegate
 {
 public:

@@ -53,7 +53,7 @@ public:
                         CCTRLDelegate* pDelegate, long lFlags, bool bVolumeAndPan);
 
     bool EnableValue(float fNumber, bool bEnable);
-    // Texts of the entry that a learned message without a number of its own takes; empty: "Undefined"
+    // Texts of the entry that stands for a learned plug-in parameter; empty: "Undefined"
     void SetLearnedName(char const* pName, char const* pShortName);
 
     bool IsLearnEntry(long lPosition) const; // either of the two learn entries

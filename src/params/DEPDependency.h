@@ -35,9 +35,9 @@ protected:
     static CPlugInShell* Need(CPlugInShell* pShell);
     CCTRLController* Need(long lID) const;
 
-    // Enters the rule in a controller's lists (lRules: CCTRLController::ERules; 0: in none) and sets flags on the
-    // controller, until the rule ends or Unwatch is called. pCtrl null: only takes a number. Answers the number by
-    // which Watched finds the controller, also after it was replaced.
+    // Enters the rule in a controller's lists (lRules: CCTRLController::ERules; 0: in none) until the rule ends or
+    // Unwatch is called, and sets flags on the controller, which stay. pCtrl null: only takes a number. Answers the
+    // number by which Watched finds the controller, also after it was replaced.
     int Watch(CCTRLController* pCtrl, long lRules, int iFlags);
     void Unwatch(int iWatched); // the number may be given out again
     // Null: the controller is gone

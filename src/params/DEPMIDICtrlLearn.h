@@ -40,7 +40,7 @@ private:
     std::vector<TEntry> m_vEntries;
     TShared<bool> m_bActive{ false };
     TShared<double> m_dLastActivity; // seconds
-    TShared<uint32_t> m_uRound{ 0 }; // counts the times that learning began
+    TShared<uint32_t> m_uRound{ 0 }; // changes whenever learning begins
 
     // The lowest and highest value seen for each kind of message, by the kind's number in the selectors. Audio thread
     // only.

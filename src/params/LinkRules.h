@@ -101,7 +101,8 @@ private:
 };
 
 // Switches tempo-synced parameters between free values (position 0) and note values. They keep their time or rate; but
-// a position that automation sends together with the switch is meant for the new scale.
+// a position that automation sends together with the switch is meant for the new scale. Settings need the switch before
+// its parameters: if its index is higher than theirs, GetSyncCtrlIDs has to name it.
 class CDEPHandlePolySync : public CDEPDependency
 {
 public:

@@ -10,8 +10,8 @@ public:
     static constexpr long kNumDefault = 33;
     static tSyncEntryData const s_aDefault[kNumDefault]; // "1/64t" to "32 Bars"
 
-    // Without a table, up to lCount entries of the default one. fBarValue: the value that stands for one bar.
-    // Backwards: the longest comes first.
+    // Without a table, the first lCount entries of the default one, 0 for all. fBarValue: the value that stands for one
+    // bar. Backwards: the longest comes first.
     CNoteValues(long lCount, tSyncEntryData const* pTable, float fBarValue, bool bBackwards);
 
     tSyncEntryData const& At(long lPosition, long lMaxPosition) const { return Entry(Index(lPosition, lMaxPosition)); }

@@ -33,7 +33,7 @@ struct TParamMore
 {
     // All kinds
     bool plus = false;          // positive values with their sign
-    long digits = 0;            // significant digits of the values; negative: keeps digits up to that power of ten
+    long digits = 0;            // significant digits of the values; negative: see CCTRLController
     int flags = 0;              // CCTRLController::EFlags
     char const* path = nullptr; // the group it belongs to
     char const *prefix = nullptr, *shortPrefix = nullptr; // before the names, as "Band 1" and "B1"

@@ -2,8 +2,8 @@
 #include "framework/Interpolator.h"
 #include "params/CTRLController.h"
 
-// The numeric parameters: each kind is a scale between fader positions and values. The preset is the first value of the
-// scale until the owner sets another.
+// The numeric parameters: each kind is a scale between fader positions and values. Until the owner sets a preset, it is
+// the first value of the scale, but 0 for Poly2, Volume and Table.
 
 // Straight, rising or falling
 class CCTRLLinear : public CCTRLController

@@ -56,7 +56,7 @@ private:
     float m_fLast = 0.0f;
 };
 
-// Four significant digits with a metric prefix: "1.50 k"
+// Three significant digits with a metric prefix: "1.50 k"
 class CCTRLMapperFloatDisplay : public CCTRLFaderposStringMapperImpl
 {
 public:

@@ -2,7 +2,7 @@
 #include "platform/FileRef.h"
 #include <cstdint>
 
-// A named piece of data that travels in a sound file. The body comes from new[] and belongs to the record's owner.
+// A named piece of data that travels in a sound file. A body that was read comes from new[], and the reader deletes it.
 struct CChunkData
 {
     unsigned char* data = nullptr;

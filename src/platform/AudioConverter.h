@@ -4,7 +4,7 @@
 // Sample-rate converter for 32-bit float, one buffer per channel, any two rates. It pulls its input. Output frame k
 // lies at the input time k * in / out + phase: there is no delay, before the first input frame the signal counts as
 // zero, and a caller whose input has ended delivers silence. Only creation, the first Reset or Fill, and a changed
-// quality or complexity allocate.
+// quality, complexity or phase may allocate.
 struct AudioStreamDescription
 {
     double rate = 0.0;
@@ -28,7 +28,7 @@ AudioBufferList* AudioBufferListCreate(unsigned uBuffers); // cleared; released 
 
 struct AudioConverter;
 // Called for input. Sets packets to the number that it delivers, at most what is asked for, and points the list to its
-// own data. 0 packets: there is none now.
+// own data. 0 packets: there is none now. An answer other than 0 ends the Fill.
 typedef int (*AudioConverterInputProc)(AudioConverter*, unsigned& packets, AudioBufferList& list, void** descriptions,
                                        void* context);
 

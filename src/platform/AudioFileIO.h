@@ -20,7 +20,7 @@ struct AudioFileInfo
 
     int m_iTransientMarks = 0;
     float m_fBeats = 0.0f;     // twice the number of beats; 0: not known
-    int m_iTags = 0;           // 1 for a loop that knows its beats
+    int m_iTags = 0;           // 1: the file says how many beats it has
     bool m_bNoStretch = false; // the file says that it is no loop; it may still have a tempo
     double m_dTempo = 0.0;     // beats per minute; 0: not known
     int m_iTempoMarkers = 0, m_iMarkers = 0;
@@ -55,7 +55,8 @@ public:
     ~CAudioFileIO();
 
     short Open(CFileRef const& file, unsigned uMode); // 0 read, 2 read for playing, 8 import; all work alike here
-    // A new file appears when it is closed, and only if it is complete. lFrames is a guess. 32 bits are floats.
+    // A new file appears when it is closed, and only if it is complete. lFrames is a guess. 32 bits are floats, in AIFF
+    // files integers.
     short CreateAndOpen(CFileRef const& file, long lFrames, TAudioBusFormat eFormat, int iBits, long lRate,
                         unsigned uType);
     short CreateAndOpenChannels(CFileRef const& file, long lChannels, int iBits, long lRate, unsigned uType);
@@ -68,7 +69,7 @@ public:
     short ReadInt16(short* pTo, long lStart, long lFrames);
     short Write(float const* pFrom, long lStart, long lFrames);
     short WriteInt16(short const* pFrom, long lStart, long lFrames);
-    // The mean of the channels, released with delete[]; null if there is nothing to read. llLength 0: all.
+    // The mean of the channels, released with delete[]; null if nothing was read. llLength 0: all from llStart on.
     float* CreateMonoBuffer(long long& llFrames, long long llStart, long long llLength);
 
     short AddChunk(CChunkData const& chunk, bool b);

@@ -7,5 +7,5 @@ inline uint64_t MonotonicTicksApprox() { return MonotonicTicks(); }
 constexpr double absTimeToNsFactor() { return 1.0; } // nanoseconds a tick
 double MonotonicSeconds();
 double RealMonotonicSeconds();   // tests can't move it
-double CoarseMonotonicSeconds(); // MonotonicSeconds in steps of some milliseconds, which costs next to nothing
+double CoarseMonotonicSeconds(); // RealMonotonicSeconds in steps of some milliseconds, which costs next to nothing
 double WallClockSeconds();       // since 1970

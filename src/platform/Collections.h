@@ -5,9 +5,9 @@
 #include <unordered_map>
 #include <vector>
 
-// Strings, numbers, truth values, bytes and containers. "Create" and "New" functions return a reference that the caller
-// owns; everything else is borrowed. Containers retain what they hold. Not for the audio thread, except reading an
-// object that somebody else holds.
+// Strings, numbers, truth values, bytes and containers. "Create" functions, KolxStringFormat and KolxNumberWith...
+// return a reference that the caller owns; everything else is borrowed. Containers retain what they hold. Not for the
+// audio thread, except reading an object that somebody else holds.
 
 // Immutable text, UTF-8
 class __KolxString final : public KolxObject

@@ -3,7 +3,8 @@
 #include "platform/VectorDSP.h"
 
 // Arithmetic on split complex vectors, for DSPSplitComplex and DSPDoubleSplitComplex. Every element is an ordinary
-// complex number here: with packed real spectra, the caller treats element 0 apart. Outputs may be inputs.
+// complex number here: with packed real spectra, the caller treats element 0 apart. Outputs may be inputs, except for
+// Split and Interleave.
 namespace Vec {
 template <class S> inline void CAdd(const S& a, const S& b, const S& out, TLen n)
 {

@@ -15,7 +15,7 @@ template <class T> struct TFFTPlan
     std::vector<uint32_t> order;  // first row that each block of the first pass reads
     CAlignedBuffer<T> rows, last, split;
     void (*complex)(const TFFTPlan&, const T* inRe, const T* inIm, T* outRe, T* outIm, T* sRe, T* sIm) = nullptr;
-    void (*join)(const TFFTPlan&, T* re, T* im) = nullptr; // N/2 complex bins to N real ones
+    void (*join)(const TFFTPlan&, T* re, T* im) = nullptr; // spectrum of N/2 complex points to that of N real ones
     void (*part)(const TFFTPlan&, const T* inRe, const T* inIm, T* outRe, T* outIm) = nullptr; // the way back
 };
 

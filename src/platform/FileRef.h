@@ -16,7 +16,7 @@ public:
     CFileRef(__KolxURL const* pURL) { Set(pURL); }
     void Init() { m_sPath.clear(); }
     void Invalidate() { m_sPath.clear(); }
-    bool operator==(CFileRef const& other) const; // whether both paths mean the same
+    bool operator==(CFileRef const& other) const; // compares the paths, with "~" expanded
 
     bool Set(char const* pPath, bool bIsFolder = false);
     bool Set(__KolxString const* pPath, tPathStyle, bool bIsFolder = false)

@@ -5,7 +5,7 @@
 
 bool ReadFileContent(const std::string& sPath, std::string& sContent);
 // A file that is written beside its target and replaces it at the end, so that a failure leaves the old one as it was.
-// A target that isn't a regular file, such as /dev/null, is written directly, and a link stays a link.
+// A device, such as /dev/null, or a pipe is written directly, and a link stays a link.
 class CFileReplacement
 {
 public:

@@ -89,7 +89,7 @@ public:
 
     void Put(std::unique_ptr<T>& p) { Swap(p, kFresh); } // gives the filled object; p is then another one, to be filled
     bool HasNew() const { return m_uWaiting.load(std::memory_order_relaxed) & kFresh; }
-    void Take(std::unique_ptr<T>& p) { Swap(p, 0); } // gives an object that isn't needed any more for the newest one
+    void Take(std::unique_ptr<T>& p) { Swap(p, 0); } // only if HasNew(): gives an old object for the newest one
 
 private:
     static constexpr uintptr_t kFresh = 1;

@@ -55,7 +55,7 @@ enum ESamplerQuery : int {
     kSamplerGroupNeedsC, kSamplerGroupLowC, kSamplerGroupHighC,
     kSamplerGroupGoesOn, kSamplerGroupAfter, // groups that take turns
 
-    // Zones
+    // Zones. Levels in thousandths of a dB
     kSamplerZoneGroup = 60, kSamplerZoneLowKey = 62, kSamplerZoneHighKey, kSamplerZoneLowVelocity,
     kSamplerZoneHighVelocity, kSamplerZoneStart, kSamplerZoneEnd, // frames
     kSamplerZoneLoops = 69, kSamplerZoneLoopStart, kSamplerZoneLoopEnd, kSamplerZoneLoopCrossfade,
@@ -75,15 +75,19 @@ public:
     virtual float GetTuningReference() { return 0.0f; }                  // cents above 440 Hz
     virtual float GetNoteTuning(long lNote, long lTime) { return 0.0f; } // cents from equal temperament
     virtual int ReservedQueryA() { return 1; }
-    // Called on any thread. lValue isn't the parameter's position: ask CtrlGetFaderPosition for that. Editors report
-    // parameters with kFlagTakenOver as kHintChangedSilently; ../framework/README.md says how to record them.
+    // Called on any thread. lValue isn't the parameter's position: ask CtrlGetFaderPosition for that. guide/editors.md
+    // tells what to record.
     virtual long NotifyAutomation(long lID, TAutoCallbackHint eHint, long lValue, EventSource eSource) { return 0; }
     virtual void Notice(int iCode) {}
     virtual float GetChannelAngle(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; } // degrees, left negative
     virtual float GetChannelElevation(TAudioBusFormat eFormat, long lChannel) { return 1000.0f; }
     virtual char const* GetChannelName(TAudioBusFormat eFormat, long lChannel) { return nullptr; }
     virtual int GetChannelID(TAudioBusFormat eFormat, long lChannel) { return -1; }
-    virtual CFileRef* GetProjectFile() { return nullptr; } // the caller deletes it
+    // The song's file or folder, where Quasar keeps new recordings; null: it hasn't been saved yet. Called on any
+    // thread; the caller deletes the answer.
+    virtual CFileRef* GetProjectFile() { return nullptr; }
+    // pInOut: where the dialog begins, then the chosen file; false: cancelled. If pPreview isn't null, it plays a file:
+    // call it with pContext, the file and 8, and with 16 to end the preview.
     virtual bool OpenFileDialog(long lKinds, long lOption, char const* pTitle, TPreviewCallback pPreview,
                                 void* pContext, CFileRef* pInOut)
     {
@@ -92,6 +96,7 @@ public:
     virtual bool SaveFileDialog(long lKind, char const* pTitle, CFileRef* pInOut) { return false; }
     virtual bool CheckFile(char const* pPath) { return false; }
     virtual bool GetHostState() { return false; }
+    // Reads a file for the loop player: answer a new CRAMPlayer (loops/RAMPlayer.h), or null if it has no frames
     virtual CAudioDataProvider* OpenDiskStream(CFileRef const& file) { return nullptr; }
     virtual VXDSP::PluginNotificationHandler* CreateChangeGroupProvider()
     {
@@ -106,6 +111,10 @@ public:
     virtual void LoadBegins() {}
     virtual void LoadEnds() {}
     virtual void PluginLoadEnds() {}
+    // A setting names this file. Answer 0 if it is there, or if you put its new place into file; else -1. Leave
+    // pHandled as it is.
+    // iKind: 0 Space Jigsaw, 1 Drumlin, 2 and 3 Quasar, 4 loop player, 5 loop recorder
+    // iMode, a sum: 1 you may ask the user, 2 you may tell the user that the file is missing, 4 neither
     virtual int FindSampleFile(int iKind, CFilePathStorage& file, int iMode, bool* pHandled,
                                __KolxDictionary* pSettings)
     {

@@ -112,7 +112,7 @@ private:
 };
 
 // Hands the caller's reference to the innermost KolxReleaseScope of this thread and returns the object. Without a
-// scope the object lives until the main loop's next turn, on other threads until the thread ends.
+// scope the object lives until a turn of the main loop ends, on other threads until the thread ends.
 void const* KolxLend(void const* p);
 template <class T> T const* KolxLendRef(KolxRef<T> ref) { return static_cast<T const*>(KolxLend(ref.Detach())); }
 void KolxEmptyRootScope(); // called by the main loop after each turn

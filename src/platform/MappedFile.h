@@ -7,7 +7,7 @@
 class CMappedFile
 {
 public:
-    static std::shared_ptr<const CMappedFile> Open(std::string const& sPath); // null if it can't be opened
+    static std::shared_ptr<const CMappedFile> Open(std::string const& sPath); // null: empty or missing
     ~CMappedFile();
     CMappedFile(const CMappedFile&) = delete;
     CMappedFile& operator=(const CMappedFile&) = delete;

@@ -21,7 +21,7 @@ public:
 
     unsigned char* data() const { return m_p; } // at the start of a page
     size_t size() const { return m_uBytes; }
-    void Forget(size_t uFrom, size_t uBytes); // gives whole pages back to the system; they then read as zeros again
+    void Forget(size_t uFrom, size_t uBytes); // of whole pages: the system gets them back, and they read as zeros
 
 private:
     unsigned char* m_p = nullptr;

@@ -1,7 +1,7 @@
 #pragma once
 #include <string>
 
-// Where the library's and the user's folders are, and which host this is. Set it once before first use; empty fields
+// Where the library's and the user's folders are, and which host this is. Set it once before first use; empty paths
 // take their defaults.
 struct PlatformConfig
 {

@@ -25,14 +25,14 @@ enum TAutoCallbackHint : int32_t {
     kHintChangedSilently = 3,
     kHintLatency = 4,    // *
     kHintRegionGate = 5, // *
-    kHintTakeOver = 6,
+    kHintTakeOver = 6, // comes with an index, -1, or a looper's ELooperHostRequest
     kHintAllMayHaveChanged = 7,    // *
-    kHintSettingDirty = 8,         // *
-    kHintDescriptionsChanged = 11, // names, texts or menus of one parameter have changed; -1: of all
+    kHintSettingDirty = 8,         // * the first change since the last GetSettings or SetSettings
+    kHintDescriptionsChanged = 11, // names, texts, menus or states of one parameter have changed; -1: of all
     kHintDropAutomation = 13,
     kHintReadAutomation = 14, // comes after kHintDropAutomation: the index now stands for another parameter
     kHintProcessDelay = 16,   // *
-    kHintUndoStep = 22        // *
+    kHintUndoStep = 22        // * comes before or during a change beyond single parameters
 };
 
 enum DrvPlugInType : int32_t { kPlugInEffect = 0, kPlugInInstrument = 1, kPlugInMidiEffect = 2 };

@@ -7,7 +7,7 @@
 using TConvertToFloat = void (*)(float* pFirst, void const* pSource, long lFrames, float* pSecond, long lChannels);
 TConvertToFloat GetConvertNToFloat(int iBytes, int iKind);
 
-// The way back; rounds, and clips at full scale
+// The way back; integers are rounded, and clipped at full scale
 using TConvertFromFloat = void (*)(void* pTo, float const* pFirst, long lFrames, float const* pSecond, long lChannels);
 TConvertFromFloat GetConvertFloatToN(int iBytes, int iKind);
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 // An object that any thread may read, the audio thread too, while one thread at a time replaces it. Nobody waits:
-// replaced objects are deleted with a later replacement, once nobody reads.
+// a replaced object is deleted at once if nobody reads, otherwise by a later replacement.
 template <class T> class TSnapshot
 {
 public:

@@ -48,7 +48,7 @@ private:
     sem_t m_Semaphore;
 };
 
-// Byte order: files and settings are little-endian
+// Reverse the byte order, for old settings and for files that are big-endian
 void SwapInt32(void* p);
 void PSwapInt16(void* p, long lCount);
 void PSwapInt32(void* p, long lCount);

@@ -8,7 +8,7 @@ class TaskQueue
 public:
     enum class Priority { Background, Low, Default, High }; // only decides which waiting task runs first
 
-    explicit TaskQueue(char const* pLabel, Priority ePriority = Priority::Default); // the label is for debugging
+    explicit TaskQueue(char const* pLabel, Priority ePriority = Priority::Default); // the label has no effect
     static TaskQueue& Global(Priority ePriority = Priority::Default);
 
     // Runs the task on some thread, in parallel with others; the queue may be deleted before
@@ -30,8 +30,8 @@ public:
     TaskGroup& operator=(const TaskGroup&) = delete;
 
     void Async(TaskQueue& queue, std::function<void()> task);
-    // Waits until all tasks have run. Meanwhile this thread runs tasks that no other has begun, so that a task may wait
-    // for a group of its own.
+    // Waits until all tasks have run. Meanwhile this thread runs those of the group that no other has begun, so that a
+    // task may wait for a group of its own.
     void Wait();
 
     struct TCount;

@@ -14,8 +14,8 @@ class __KolxDictionary;
 class __KolxString;
 struct TProcessInfo;
 
-// The interface through which a host drives a plug-in; ../framework/README.md tells what a host calls when, and on
-// which thread. The order of the functions is part of the interface: add new ones at the end only.
+// The interface through which a host drives a plug-in; guide/session.md tells what a host calls when, and on which
+// thread. The order of the functions is part of the interface: add new ones at the end only.
 class VXDSPPlugIn
 {
 public:
@@ -25,12 +25,12 @@ public:
         kControlSpread, kControlSize, kControlLFELevel, kControlCentreLevel, kControlGainReduction, kControlLeftPan,
         kControlRightPan, kControlMidiMonoMode, kControlMonoModeBendRange, kControlNeedsLargeBuffer, kControlOnOff
     };
-    // What SetSettings takes from a setting. The player's part is which controls move what, and what editors show. Each
-    // parameter says where it belongs (CCTRLController::ERestriction).
+    // What SetSettings takes from a setting. The player's part is which controls move what, MIDI channels, and what
+    // editors show. Each parameter says where it belongs (CCTRLController::ERestriction).
     enum ELoadFlags : long {
         kLoadAsDefault = 1 << 0,           // all; some parameters also take their value as their new default
         kLoadSound = 1 << 1,               // all but the player's part
-        kLoadSoundAndControllers = 1 << 5, // all but what editors show
+        kLoadSoundAndControllers = 1 << 5, // all but MIDI channels and what editors show
         kLoadPlayersPart = 1 << 6,         // only the player's part
         kLoadFillsKit = 1 << 7,            // a drum kit without a last drum gets one
         kLoadUpdate = 1 << 8,              // all, including what the plug-in had found out by itself
@@ -51,9 +51,12 @@ public:
     virtual long ReservedA() { return 0; }
     virtual void ReservedB() {}
     virtual void SetHost(CHost* pHost) = 0;
-    // Answers 0 for success; later calls then answer 0, too, and change nothing. Another rate or longer blocks take a
-    // new plug-in.
+    // Answers 0 for success; later calls then answer 0, too, and change nothing: another rate takes a new plug-in. Any
+    // other status is a refusal, after which it may be called again. lMaxFrames: 1 to 8192; longer blocks are played in
+    // pieces.
     virtual long Setup(float fFs, long lMaxFrames, long lMode, renderQuality eQuality) = 0;
+    // True: the effect gets its sound from sends. Reverbs, delays and choruses then leave out the dry sound, at once
+    // and after each preset; a song's setting keeps its own mix.
     virtual void SetIsOnBus(bool bOnBus) = 0;
     virtual renderQuality GetRenderQuality() = 0;
     virtual long GetNumIOConfigurations() = 0;
@@ -79,6 +82,7 @@ public:
     virtual char const* GetSideChainMenuName() = 0;
     virtual char const* GetSideChainDefaultItemName() = 0;
     virtual char const* GetPatchName() const { return nullptr; }
+    // Leaves pBuffer as it is for a key without a label
     virtual bool GetKeyLabel(int iKey, char* pBuffer, unsigned long uSize) const { return true; }
     virtual bool GetRespondsToNoteNr(int iNote) const = 0;
     virtual int GetArticulationIDLimit() const { return 0; }
@@ -103,36 +107,38 @@ public:
     // The callback is told what to ask again, on any thread. Its number is a CPlugInShell::EHostNews, such as
     // kNewsProcessDelay for GetProcessDelay.
     virtual void SetHostNotificationCallback(void (*pCallback)(void*, long), void* pContext) = 0;
-    virtual bool GetNeedPermanentProcess() = 0;
-    virtual bool GetNeedsContinueProcess() = 0;
+    virtual bool GetNeedPermanentProcess() = 0; // true: needs its blocks in silence, too
+    virtual bool GetNeedsContinueProcess() = 0; // true: a looper plays on, also after its patch has stopped
     virtual bool GetNeedsLiveMode() = 0;
-    virtual float GetPendingTaskProgress() = 0;
+    virtual float GetPendingTaskProgress() = 0; // -1 while it reads a file or prepares a sound, else 100
     virtual bool SetFaderEventDict(int iSlot, __KolxDictionary const* pDictionary) { return false; }
     virtual __KolxDictionary const* GetFaderEventDict(int iSlot) { return nullptr; }
     virtual long ReservedD() { return 0; }
     virtual void SetBPM(float fBPM) = 0; // for each plug-in, new ones too; the same tempo as in SetTransportState
-    virtual void Reset() = 0;
+    virtual void Reset() = 0; // ends all notes and tails at once; on the audio thread, or while nothing plays
     virtual long Execute(TProcessInfo* pInfo) = 0; // answers 0, or the status of a set-up that failed or never came
     virtual long NotifyTuningChanged(long lTime) = 0;
     virtual long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) { return 0; } // on the thread that calls Execute
     virtual void Idle() {} // on the main thread, together with MainLoop::RunOnce(), which moves meters and timers
     virtual void TickleMemory() {}
     // How long the plug-in may ring after its input has ended, in frames; the greatest long: for ever. Some instruments
-    // don't know and answer 0 (Quasar, organs, electric pianos, drums): they play on until they are silent.
+    // don't know and answer 0, such as Quasar, organs, electric pianos and drums: they play on until they are silent.
     virtual long GetRegionGate() = 0;
     virtual float GetSampleRate() = 0;
-    // While bypassed, pedals, Chopshop and most MIDI effects let everything pass. All others sound as before, and the
-    // host does the bypass: it mutes an instrument, and replaces an effect by its input, delayed by GetProcessDelay.
+    // While bypassed, pedals, Chopshop, Sashay and most MIDI effects let everything pass. All others sound as before,
+    // and the host does the bypass: it mutes an instrument, and replaces an effect by its input, delayed by
+    // GetProcessDelay.
     virtual void SetBypass() = 0;
     virtual void ClrBypass() = 0;
     virtual void SetHostTag(long long llTag) = 0;
     virtual long GetNumControllers() const = 0;
-    virtual long CtrlGetRange(long lIndex) = 0; // the highest position
+    virtual long CtrlGetRange(long lIndex) = 0; // the highest position; may depend on the sample rate
     virtual long CtrlGetFlags(long lIndex) = 0; // CCTRLController::EFlags
     virtual bool CtrlSetUIHighlightFlag(long lIndex) = 0;
     virtual bool CtrlClrUIHighlightFlag(long lIndex) = 0;
     // Empty if hosts can't reach the parameter
     virtual void CtrlGetName(long lIndex, char* pBuffer, unsigned long uSize) = 0;
+    // Also names parameters that hosts can't reach, but none of Quasar's
     virtual void CtrlGetNameNoAccessCheck(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual void CtrlGetShortName(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual void CtrlGetPath(long lIndex, char* pBuffer, unsigned long uSize) = 0;
@@ -142,32 +148,40 @@ public:
     virtual long CtrlGetUnitString(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     virtual bool CtrlGetValue(long lIndex, float& fValue) = 0;
     virtual long CtrlGetFaderPosition(long lIndex) = 0;
+    // Does nothing if hosts can't reach the parameter (SetParameterPositionValue can), or while another one leads it,
+    // as "Beat Sync" leads a delay's time
     virtual void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) = 0;
     virtual float CtrlGetPresetValue(long lIndex) = 0; // the default value
     virtual bool CtrlGetFaderPosEnabled(long lIndex, long lPosition) = 0;
     virtual bool CtrlMapFaderPosToValue(long lIndex, long lPosition, float& fValue) = 0;
     virtual bool CtrlMapValueToFaderPos(long lIndex, float fValue, long& lPosition) = 0;
+    // Takes the number in the unit that the parameter shows, whatever unit pText has: "1 s" may be 1 ms
     virtual bool CtrlMapStringToFaderPos(long lIndex, char const* pText, long& lPosition) = 0;
     virtual bool ReservedE() { return true; }
+    // True: SetSettings takes this kind of setting, if its values are right
     virtual bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) = 0;
     virtual bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                          void const* pBlob, long lSize)
     {
         return false;
     }
-    // Answers the setting's size in bytes; pBuffer null: writes no bytes. Quasar may also put files into pDictionary,
-    // so save both. pDictionary may be null.
+    // Call it twice: with pBuffer null it answers the setting's size in bytes, and writes new recordings to files;
+    // right after that it fills a buffer of this size. pDictionary may be null, and needn't be saved.
     virtual long GetSettings(void* pBuffer, __KolxDictionary* pDictionary) = 0;
-    // lFlags: ELoadFlags. Answers 0 for success.
+    // lFlags: ELoadFlags. Answers 0 for success, also if recordings are missing.
     virtual long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) = 0;
+    // Lists the recordings that the plug-in plays, also new ones that GetSettings hasn't written yet; pass an empty
+    // vFiles. guide/songs.md shows how to use it.
     virtual long GetUsedFiles(std::vector<CFileRef>& vFiles) { return 0; }
+    // The same for a setting that isn't loaded; -1: Quasar has to load it first
     virtual long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) { return 0; }
-    // vNew: where the files are now; vOld: where they were
+    // vOld: all that GetUsedFiles lists; vNew: where these files are now. b true: the plug-in plays on, and its
+    // settings name the new places. False: it also loads the files from there.
     virtual long SetUsedFiles(std::vector<CFileRef> const& vNew, std::vector<CFileRef> const& vOld, bool b)
     {
         return 0;
     }
-    virtual bool IsSettingDirty() = 0;
+    virtual bool IsSettingDirty() = 0; // since the last SetSettings, or GetSettings with a buffer
     virtual __KolxString const* GetCurrentSettingPath() { return nullptr; } // the caller releases it
     virtual long GetNumEditors() const = 0;
     virtual void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel eChannel) = 0;
@@ -179,6 +193,7 @@ public:
     virtual int ReservedG() { return 0; }
     virtual void* MakeViewDataSource(VXDSPViewDataSourceType eType) { return nullptr; } // the caller releases it
     virtual long ReservedH() { return 0; }
+    // No plug-in has one; curves are properties (guide/editors.md)
     virtual long GetXYPath(long lIndex, long& lPoints, float** ppX, float** ppY) { return 0; }
     virtual std::vector<int> GetMostImportantParameterIDs() = 0;
     // pKey "OfflineRendering" (a text object): a bounce begins with kKolxTrue and ends with kKolxFalse

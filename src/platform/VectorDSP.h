@@ -7,7 +7,8 @@
 #include <type_traits>
 
 // Arithmetic on whole vectors of float or double. Inputs come first, then scalars, then the output, then the length;
-// the output may be any of the inputs (same start), and a length of 0 does nothing. Nothing here allocates.
+// the output may be any of the inputs (same start) but a table, and a length of 0 does nothing. Only SortIndices
+// allocates.
 namespace Vec {
 using TLen = unsigned long;
 template <class T> using TArg = std::type_identity_t<T>; // scalars follow the vectors' type

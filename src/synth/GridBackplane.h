@@ -4,8 +4,8 @@
 #include <memory>
 
 // A backplane that renders in control blocks of its own, which count from the last reset: notes sound the same however
-// the host cuts its blocks. For a CSynth with a control block for every frame. The voices render a whole control block
-// into buffers of the instrument's own.
+// the host cuts its blocks. For a CSynth with a control block for every frame (control time 1 / fFs). The voices render
+// a whole control block into buffers of the instrument's own.
 template <class TVoice, long kNumVoices> class TGridBackplane : public CSynthBackplane
 {
 public:

@@ -3,6 +3,8 @@
 
 // The pitch and the notes of a recording of one voice, by a pitch model, 100 frames a second. The reference is the
 // frequency of note 69. False: nothing to analyse, cancelled, or a chunk could not be written.
+// Every onset that isn't weak begins a new note. Without onsets, repeated notes of one pitch become one. With all that
+// VXDSPTransientService finds, a bowed note falls into dozens, because vibrato has transients, too.
 
 // For a file: gives back the chunks stored in it, unless bForce asks for a new analysis. fnProgress answers whether to
 // stop. The number behind it has no meaning.

@@ -13,7 +13,8 @@ class __KolxString;
 class VXDSPTransientService
 {
 public:
-    // Bands up to fHighHz; normalise: strengths and peaks up to 1; borders: files begin and end with a transient
+    // Bands up to fHighHz; normalise: strengths and peaks up to 1; borders: files begin and end with a transient.
+    // 16 bands, 2 seconds and 5000 Hz are a good start.
     VXDSPTransientService(float fFs, long lBands, float fHoldSeconds, float fHighHz, bool bNormalise, bool bBorders);
     virtual ~VXDSPTransientService();
 
@@ -39,7 +40,7 @@ public:
 
     float FrequencyLow() const;
     float FrequencyHigh() const;
-    float GetBPM() const;
+    float GetBPM() const; // 70 to 140: for 150 it answers 75
     float GetMostConfidentBPM(float& fConfidence) const;
     float GetRhythmness() const;
     float MaxSliceFrames() const;
@@ -83,8 +84,11 @@ public:
     long long NextZeroCrossing(float* pIn, long long llFrames);
     long long PrevZeroCrossing(float* pIn, long long llFrames);
 
-    // Edits of the markers in an editor
+    // Edits of the markers in an editor. To take a marker out, make its m_fVisibility negative and set kEdited;
+    // PlaceTransient at the same position brings it back.
     float SetDefaultVisibility(CTransients& list);
+    // Also shows markers that were taken out, and hides added ones. To keep such edits, set m_fVisibility only where
+    // IsEdited is false.
     void SetVisibility(CTransients& list, float fThreshold);
     bool ListHasVisibleTransients();
     bool ListIsEdited(CTransients const& list);
@@ -94,6 +98,7 @@ public:
     // The list's end when there is none. Without bAll a hidden one ends the search.
     CTransient* GetBestWithinTolerance(CTransients& list, long long llPosition, bool bAll, long long llTolerance,
                                        int iMode);
+    // The one exactly at llPosition, as DragTransient needs it; IndexOfClosestTr finds what a mouse points at
     CTransient* DragTestTransient(CTransients& list, long long llPosition);
     void DragTransient(CTransients& list, long long llFrom, long long llTo);
     void PlaceTransient(CTransients& list, long long llPosition, bool bMove);

@@ -18,7 +18,7 @@ public:
     tSetHeader Header() const { return ReadSetHeader(m_v.data()); }
     void const* Blob() const { return m_v.data(); }
     bool Has(int i) const { return i >= 0 && i < m_lCount; }
-    float Get(int i) const // 0 when there is none
+    float Get(int i) const // of the parameter with this index; 0 when there is none
     {
         float f = 0.0f;
         if (Has(i))

@@ -81,7 +81,7 @@ private:
     std::vector<TMark> m_vMarks;
 };
 
-// The only exception that the toolkit throws
+// Thrown by editors for an invalid argument
 struct KitException
 {
     std::string name, reason;

@@ -35,7 +35,7 @@ public:
 
     std::u16string const& string() const { return m_sText; }
     long Length() const { return long(m_sText.size()); }
-    // Doesn't call didChangeText; of all changes by a program only InsertText does
+    // Doesn't call didChangeText; of all changes by a program only InsertText and DeleteBackward do
     void SetString(std::u16string sText);
     void ReplaceRange(KitRange range, std::u16string_view sText);
     void InsertText(std::u16string_view sText); // replaces the selection, as if typed
@@ -58,8 +58,7 @@ public:
     long NumberOfLines() const; // 1 for an empty text
     double ContentHeight() const { return double(NumberOfLines()) * font.LineHeight(); }
 
-    // For all text without attributes of its own
-    KitFont font;
+    KitFont font; // for the whole text
     // Only stored, for a program that shows the text
     struct TStyle
     {

@@ -30,12 +30,12 @@ public:
     // As if fBlocks control blocks had been processed, for an output that nobody read meanwhile
     void CatchUp(float fBlocks);
 
-    void SetAttack(float fTime)
+    void SetAttack(float fTime) // of the softest notes
     {
         m_fAttackTime = fTime;
         m_bGraphChanged = true;
     }
-    void SetMaxVeloAttack(float fTime) { m_fMaxVeloAttackTime = fTime; } // at full velocity
+    void SetMaxVeloAttack(float fTime) { m_fMaxVeloAttackTime = fTime; } // at full velocity; 0 until it is set
     void SetDecay(float fTime); // 90 % of the way in this time; the same for release and sustain
     void SetRelease(float fTime);
     void SetSustain(float fLevel)
