@@ -13,8 +13,6 @@
 
 namespace QuasarAudioLib2 {
 
-static constexpr int kPoints = kQuasarBlockPoints;
-
 void QuasarVoice::prepareSpectra() const
 {
     PrepareMemoryForWriting(&m_aSpectral[0], sizeof m_aSpectral[0]);
