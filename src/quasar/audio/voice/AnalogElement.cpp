@@ -143,7 +143,7 @@ void QuasarVoice::mixElement(const SourceSet& members, WeightPair weights, Value
         for (int s = 0; s < kQuasarSources; ++s)
             if (members.m_aIn[s])
                 fLevel += ((1.0f - fWay) * weights.m_Start[s] + fWay * weights.m_End[s]) * m_aSourceLevels[s][k];
-        aPoints[k] = LevelGain(fLevel) * (gain.m_fStart + fWay * (gain.m_fEnd - gain.m_fStart));
+        aPoints[k] = LevelGain(fLevel) * gain.At(k);
     }
     MulAddPoints(Left(kBusScratch1), aPoints, Left(kBusSum));
     if (bStereo)

@@ -26,8 +26,7 @@ void QuasarVoice::playSample(const Context& c, const SourceGroup& group, int iLa
     settings.m_pHz = aHz;
     settings.m_iRootKey = zone.m_iRootKey;
     settings.m_eLoop = zone.m_eLoop;
-    settings.m_fLevelStart = level.m_fStart;
-    settings.m_fLevelEnd = level.m_fEnd;
+    settings.m_Level = level;
     settings.m_fPosition = zone.m_fStartTime;
     settings.m_bReverse = preset.isSamplerReversed(iSource);
     const ControlSignalRenderer* const pOwn = m_aSourceRenderers[iSource]; // the source's own controls, also in a morph
@@ -99,7 +98,7 @@ void QuasarVoice::processGranular(const Context& c, const SourceGroup& group)
             grains.m_pHz = aHz;
             grains.m_iRootKey = zone.m_iRootKey;
             grains.m_eLoop = first.m_eLoop;
-            grains.m_fLevel = weights.m_End[s];
+            grains.m_Level = weights[s];
             grains.m_fStart = zone.m_fStartTime;
             grains.m_fEnd = zone.m_fEndTime;
             grains.m_Loop = zone.m_Loop;

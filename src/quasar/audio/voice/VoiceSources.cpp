@@ -364,7 +364,7 @@ void QuasarVoice::mixZone(const Context& c, const SourceGroup& group, SourceElem
         gain = gain * switchGain(c, members.m_iFirst, eElement);
     float aLeft[kPoints], aRight[kPoints];
     for (int k = 0; k < kPoints; ++k) {
-        const float f = gain.m_fStart + 0.25f * float(k) * (gain.m_fEnd - gain.m_fStart);
+        const float f = gain.At(k);
         aLeft[k] = group.m_bStereo ? f * PanGain(1.0f - fPan) : f;
         aRight[k] = f * PanGain(fPan);
     }
@@ -390,8 +390,7 @@ void QuasarVoice::finishSources(const Context& c, const SourceGroup& group)
     const float* const pVolume = m_aSourceLevels[group.m_Members.m_iFirst];
     const bool bMixed = group.m_bMorphed && !bLegacy; // the elements have been mixed by their sources' levels
     for (int k = 0; k < kPoints; ++k)
-        aLevels[k] = fBoost * (bMixed ? 1.0f : LevelGain(bLegacy ? 1.0f : pVolume[k])) *
-                     (group.m_Level.m_fStart + 0.25f * float(k) * (group.m_Level.m_fEnd - group.m_Level.m_fStart));
+        aLevels[k] = fBoost * (bMixed ? 1.0f : LevelGain(bLegacy ? 1.0f : pVolume[k])) * group.m_Level.At(k);
     const SideGains gains(m_aSourcePan, aLevels, m_bMono, [](float f) { return f; });
     if (!m_bMono)
         MulPoints(group.m_bStereo ? Right(kBusSum) : Left(kBusSum), gains.m_aRight, Right(kBusSum));

@@ -24,7 +24,8 @@ struct MorphedSamples : SamplePreset
         return s < 2 && self.isSourceOn(0) && self.isSourceOn(1);
     }
     bool isSamplerReversed(int s) override { return m_aReversed[s]; }
-    bool m_aReversed[kQuasarSources] = {};
+    bool doGrainsFollowWave(int) override { return m_bFollowWave; }
+    bool m_aReversed[kQuasarSources] = {}, m_bFollowWave = false;
 };
 struct MorphRig : EngineRig<MorphedSamples>
 {
@@ -218,6 +219,44 @@ TEST_CASE("Quasar morphs: samplers are heard in either direction, and a loop com
     CHECK(rig.PeakIn(0.1f) < 1e-6f);
     rig.m_Preset.Set(kMorAllX, 0.0f);
     CHECK(rig.PeakIn(0.5f) == doctest::Approx(double(fBefore)).epsilon(0.1));
+}
+
+TEST_CASE("Quasar morphs: when both volumes rise, grains are as loud as before at once")
+{
+    for (const float fLow : { 0.0f, 0.4f }) {
+        CAPTURE(fLow);
+        MorphRig rig;
+        rig.m_Preset.m_bFollowWave = true;
+        rig.m_Preset.SetModes(0);
+        rig.NoteOn(60);
+        rig.RunSeconds(0.2f);
+        const float fBefore = rig.PeakIn(0.02f);
+        const float fVolume = rig.m_Preset.getCSParamValue(kAGrVol)->m_fValue;
+        for (const float f : { fLow, fVolume }) {
+            for (int s = 0; s < 2; ++s)
+                rig.m_Preset.Set(kAGrVol + s, f);
+            rig.RunSeconds(f == fLow ? 0.2f : 0.02f); // knobs glide for 15 ms
+        }
+        CHECK(rig.PeakIn(0.02f) == doctest::Approx(double(fBefore)).epsilon(0.01));
+    }
+}
+
+TEST_CASE("Quasar morphs: in older sounds, grains are heard from the start, too, where an envelope moves their volume")
+{
+    float aPeaks[2];
+    for (const bool bEnvelope : { false, true }) {
+        MorphRig rig;
+        rig.m_Preset.SetModes(0);
+        rig.m_Preset.Set(kAhd1Attck, 0.01f);
+        for (int s = 0; s < 2 && bEnvelope; ++s) {
+            ControlSignal& volume = *rig.m_Preset.getCSParamValue(QuasarParamID(kAGrVol + s));
+            volume.setSlotSelector(0, kModAhdsr);
+            volume.setSlotActive(0, true);
+        }
+        rig.NoteOn(60);
+        aPeaks[bEnvelope] = rig.PeakIn(0.02f);
+    }
+    CHECK(aPeaks[1] > 0.5f * aPeaks[0]);
 }
 
 TEST_CASE("Quasar granular element: without a loop, a recording ends; a place at its end can be held")

@@ -49,17 +49,10 @@ struct GrainCloud::Block
     }
     static int PointAt(int iFrame) { return iFrame / (kQuasarBlock / (kQuasarBlockPoints - 1)); }
     double RatioAt(int iFrame) const { return double(m_Settings.m_pHz[PointAt(iFrame)]) / m_dRootHz; }
-    float VolumeGain(int iPoint) const
-    {
-        const float fVolume = m_Settings.m_pVolume[iPoint];
-        return fVolume * fVolume * fVolume;
-    }
     Grain MakeGrain(int iFrame, int iTap) const
     {
-        // Only in older sounds a grain keeps the volume at its start
-        const float fGain = m_Settings.m_bFollowWave ? 1.0f : VolumeGain(PointAt(iFrame));
         Grain grain = { .m_fStep = float(RatioAt(iFrame) * m_dRate / double(m_fSampleRate)),
-                        .m_fAmplitude = m_Settings.m_fLevel * fGain / float(m_iDensity),
+                        .m_fAmplitude = 1.0f / float(m_iDensity),
                         .m_fPan = 0.5f,
                         .m_iElapsed = 0,
                         .m_iLength = int(m_fSize * m_fSampleRate + 0.5f),

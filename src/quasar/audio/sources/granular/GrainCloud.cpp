@@ -11,6 +11,7 @@ void GrainCloud::reset()
 {
     m_Motion = {};
     m_bBegun = false;
+    m_iSilent = 0;
     m_iCountdown = 0;
     m_iUntilLook = 0;
     m_iGrains = 0;
@@ -90,11 +91,10 @@ void GrainCloud::process(float fSampleRate, const Settings& settings, float* pLe
         Render(block, pLeft, pRight);
         return;
     }
-    // The volume moves all grains. If each kept the volume at its start, a drum struck while the volume rises would
-    // stay soft
+    // The gain moves all grains. If each kept the gain at its start, a drum struck while the gain rises would stay soft
     float aSound[2][kFrames] = {}, aGains[kQuasarBlockPoints];
     for (int k = 0; k < kQuasarBlockPoints; ++k)
-        aGains[k] = block.VolumeGain(k);
+        aGains[k] = settings.GainAt(k);
     Render(block, aSound[0], pRight ? aSound[1] : nullptr);
     MulAddPoints(aSound[0], aGains, pLeft);
     if (pRight)
@@ -115,7 +115,11 @@ void GrainCloud::Scatter(const Block& block)
         if (settings.m_bOver || double(settings.m_fStart) >= block.m_dDuration)
             continue;
         const float fTime = random.Uniform() - 0.5f, fPan = random.Uniform() - 0.5f;
-        if (!(block.MakeGrain(m_iCountdown, 0).m_fAmplitude > 0.0f))
+        // A grain keeps the gain at its start. The level is that of the block's end, because an envelope that begins in
+        // this block is still at 0 at the block's start
+        const float fVolume = settings.m_pVolume[Block::PointAt(m_iCountdown)];
+        const float fGain = settings.m_Level.m_fEnd * (fVolume * fVolume * fVolume);
+        if (!(fGain > 0.0f))
             continue;
         const auto start = [&](float fSpray, float fGrainPan, int iElapsed) {
             const double dSpray = double(fSpray * settings.m_fRandomTime * kSpray);
@@ -132,6 +136,7 @@ void GrainCloud::Scatter(const Block& block)
                     d = block.m_dDuration - 1e-6;
                 }
                 Grain grain = block.MakeGrain(m_iCountdown, iTap);
+                grain.m_fAmplitude = fGain / float(block.m_iDensity);
                 grain.m_fPan = fGrainPan;
                 grain.m_iElapsed = iElapsed;
                 block.SetPlace(grain, d * block.m_dRate);

@@ -23,9 +23,13 @@ void GrainCloud::Follow(const Block& block)
     const Settings& settings = block.m_Settings;
     for (Hit& hit : m_aHits)
         hit.m_iFrame = std::max(hit.m_iFrame - kFrames, -kNever);
-    const bool bPlays = !settings.m_bOver && double(settings.m_fStart) < block.m_dDuration &&
-                        settings.m_fLevel * block.VolumeGain(0) > 0.0f;
-    if (!m_bBegun && !bPlays)
+    // A cloud begins when it is first heard. While its gain is 0 it plays on, so that it is there at once when a gate
+    // opens again. After 2.2 s, which is about a bar, it rests, because dense clouds cost a lot. It begins anew when it
+    // is heard again
+    m_iSilent = settings.GainAt(kQuasarBlockPoints - 1) > 0.0f ? 0 : std::min(m_iSilent + kFrames, kNever);
+    m_bBegun = m_bBegun && float(m_iSilent) < 2.2f * block.m_fSampleRate;
+    const bool bPlays = !settings.m_bOver && double(settings.m_fStart) < block.m_dDuration;
+    if (!m_bBegun && (!bPlays || m_iSilent > 0))
         return;
     const int iTaps = bPlays ? block.m_iTaps : 0;
     if (!std::exchange(m_bBegun, true)) {

@@ -14,10 +14,13 @@ class AudioFile;
 struct SampleSettings
 {
     const AudioFile* m_pFile = nullptr;
-    const float* m_pVolume = nullptr; // a control whose cube is the gain
+    const float* m_pVolume = nullptr;   // a control whose cube is the gain
+    ValuePair m_Level = { 1.0f, 1.0f }; // a gain, too
     const float* m_pHz = nullptr;
     int m_iRootKey = 60; // the note at which the sample has its own pitch
     LoopMode m_eLoop = kLoopNone;
+
+    float GainAt(int i) const { return m_Level.At(i) * m_pVolume[i] * m_pVolume[i] * m_pVolume[i]; }
 };
 
 // Plays a sample from one end to the other, as a sampler does, with loops in it
@@ -26,7 +29,6 @@ class SamplePlayer
 public:
     struct Settings : SampleSettings
     {
-        float m_fLevelStart = 1.0f, m_fLevelEnd = 1.0f;
         // Seconds in the sample
         double m_dLoopStart = 0.0, m_dLoopEnd = 0.0; // start behind end: it turns once, at the loop's end
         float m_fXFade = -1.0f;                      // cross-fade before the loop's end; below 0: none
@@ -60,8 +62,7 @@ public:
 
     struct Settings : SampleSettings
     {
-        const float* m_pWindow = nullptr; // level over a grain: kWindow values
-        float m_fLevel = 1.0f;
+        const float* m_pWindow = nullptr;     // level over a grain: kWindow values
         float m_fStart = 0.0f, m_fEnd = 0.0f; // seconds in the sample at the block's start and end
         ValuePair m_Loop;                     // seconds: from its end the place jumps back to its start
         bool m_bLed = false;                  // a handle moves the place; false: it goes by itself
@@ -142,6 +143,7 @@ private:
 
     const AudioFile* m_pFile = nullptr; // the sample of all grains
     bool m_bBegun = false;
+    int m_iSilent = 0;    // frames since the cloud was last heard
     int m_iCountdown = 0; // frames until the next grains
     int m_iUntilLook = 0; // frames until grains search for their wave again
     int m_iGrains = 0;

@@ -166,12 +166,8 @@ void SamplePlayer::process(float fSampleRate, const Settings& settings, float* p
     }
 
     float aGains[kQuasarBlockPoints];
-    for (int k = 0; k < kQuasarBlockPoints; ++k) {
-        const float fVolume = settings.m_pVolume[k];
-        const float fLevel =
-            settings.m_fLevelStart + 0.25f * float(k) * (settings.m_fLevelEnd - settings.m_fLevelStart);
-        aGains[k] = fLevel * fVolume * fVolume * fVolume * (0.5f / 32768.0f) * (bEnded ? 0.25f * float(k) : 1.0f);
-    }
+    for (int k = 0; k < kQuasarBlockPoints; ++k)
+        aGains[k] = settings.GainAt(k) * (0.5f / 32768.0f) * (bEnded ? 0.25f * float(k) : 1.0f);
     MulAddPoints(aSound[0], aGains, pLeft);
     if (pRight)
         MulAddPoints(aSound[bStereo], aGains, pRight);

@@ -1281,3 +1281,35 @@ TEST_CASE("Quasar grains: a drum that comes while the volume rises is as loud as
     CHECK(std::abs(level(rising) / level(open) - 1.0f) < 0.01f);
     CHECK(LargestStep(rising.m_avOut[0]) <= LargestStep(open.m_avOut[0]));
 }
+
+TEST_CASE("Quasar grains: a drum on which a gate opens is as loud as without the gate")
+{
+    static constexpr float kClosed[kQuasarBlockPoints] = {};
+    static constexpr int kBeat = 94; // blocks, 125 ms
+    const auto drum = [](int i) { return std::exp(-(i % (kBeat * kQuasarBlock)) / 1500.0) * Sine(i); };
+    const AudioFile file = Sample(60 * kBeat * kQuasarBlock, { drum });
+    const struct
+    {
+        char m_aWhat[40];
+        int m_iOpen, m_iClosed; // beats before the drum
+        bool m_bSame;           // as if the gate had been open all the time
+    } aCases[] = { { "closed since the note began", 0, 10, false },
+                   { "closed for a beat", 10, 1, true },
+                   { "closed for a bar", 10, 16, true },
+                   { "closed for so long that the cloud rests", 10, 30, false } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_aWhat);
+        CloudRig open(file), gated(file);
+        for (CloudRig* pRig : { &open, &gated }) {
+            pRig->FollowWave();
+            pRig->Play(c.m_iOpen * kBeat);
+            pRig->m_Settings.m_pVolume = pRig == &gated ? kClosed : kFull;
+            pRig->Play(c.m_iClosed * kBeat);
+            pRig->m_Settings.m_pVolume = kFull;
+            pRig->m_avOut[0].clear();
+            pRig->Play(kBeat);
+        }
+        CHECK(gated.Level() / open.Level() == doctest::Approx(1.0).epsilon(0.01));
+        CHECK((gated.m_avOut[0] == open.m_avOut[0]) == c.m_bSame);
+    }
+}
