@@ -138,7 +138,7 @@ private:
         static constexpr EffectType kEffects[] = { kEffectNone,     kEffectDelay,       kEffectReverb,   kEffectFlanger,
                                                    kEffectAmbience, kEffectConvolution, kEffectPhaser,   kEffectFilter,
                                                    kEffectPanner,   kEffectCompressor,  kEffectWaveshaper };
-        switch (random(26)) {
+        switch (random(27)) {
         case 0:
         case 1:
         case 2: // menus, editors' pages, zones, modulation slots
@@ -224,6 +224,12 @@ private:
         case 22: EditZones(random, s); break;
         case 23: m_Shell.triggerMidiNote(MidiTriggerEventMode(random(3)), 60, 100); break;
         case 24: m_Shell.NotifyTuningChanged(0); break;
+        case 25: { // the host moves the song's files
+            std::vector<CFileRef> vOld;
+            m_Shell.GetUsedFiles(vOld);
+            m_Shell.SetUsedFiles(std::vector<CFileRef>(vOld.size(), CFileRef(m_sSound.c_str())), vOld, random(2));
+            break;
+        }
         default:
             for (int n = 0; n < 100; ++n)
                 Turn(Any(m_vOffered, random), random, kSourceUser);

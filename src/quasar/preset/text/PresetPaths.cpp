@@ -52,7 +52,6 @@ static std::vector<FileReference> FilesOf(QuasarPreset& preset, bool bRenameOnly
                 std::vector<AudioAssetRef> vWholeFiles;
                 const bool bLoaded = loadZoneAudioData(preset, *pZone, s, sPath, sPath, vWholeFiles, {});
                 updateFormantAnalysis(preset, s);
-                const std::lock_guard edit(preset.m_EditMutex);
                 pZone->forgetPartialWeights(); // they belong to the sound that was there until now
                 return bLoaded;
             });
@@ -79,6 +78,7 @@ static std::vector<FileReference> FilesOf(QuasarPreset& preset, bool bRenameOnly
 
 void QuasarPreset::getAllFilePaths(std::vector<std::string>& vPaths)
 {
+    const std::lock_guard edit(m_EditMutex); // an import may replace the zones
     for (FileReference& file : FilesOf(*this, true))
         vPaths.push_back(std::move(file.m_sPath));
 }
@@ -86,6 +86,7 @@ void QuasarPreset::getAllFilePaths(std::vector<std::string>& vPaths)
 bool QuasarPreset::setAllFilePaths(std::vector<std::string> const& vNew, std::vector<std::string> const& vOld,
                                    bool bRenameOnly)
 {
+    const std::lock_guard edit(m_EditMutex);
     const std::vector<FileReference> vFiles = FilesOf(*this, bRenameOnly);
     bool bAll = vNew.size() >= vFiles.size() && vOld.size() >= vFiles.size();
     for (size_t i = 0; i < std::min({ vFiles.size(), vNew.size(), vOld.size() }); ++i)
