@@ -9,25 +9,25 @@ using namespace QuasarAudioLib2;
 AudioAsset::AudioAsset(AudioAssetManager& manager, AudioAssetType eType,
                        std::shared_ptr<ZoneAdditiveData> const& pAdditive,
                        std::shared_ptr<ZoneSpectralData> const& pSpectral)
-    : m_Manager(manager), m_eType(eType)
+    : m_pData(std::make_shared<TData>()), m_Manager(manager), m_eType(eType)
 {
     switch (eType) {
     case kAssetAnalysis:
-    case kAssetCachedAnalysis: m_Data.emplace<QsaFile>(pAdditive, pSpectral).clear(); break;
+    case kAssetCachedAnalysis: m_pData->emplace<QsaFile>(pAdditive, pSpectral).clear(); break;
     case kAssetSample:
     case kAssetMultiSample:
-    case kAssetSegment: m_Data.emplace<AudioFile>(); break;
+    case kAssetSegment: m_pData->emplace<AudioFile>(); break;
     case kAssetNoise:
-    case kAssetImpulseResponse: m_Data.emplace<AudioFileTemplate<float>>(); break;
+    case kAssetImpulseResponse: m_pData->emplace<AudioFileTemplate<float>>(); break;
     case kAssetSynthWaveform:
-    case kAssetLFOWaveform: m_Data.emplace<SynthWaveform>(); break;
+    case kAssetLFOWaveform: m_pData->emplace<SynthWaveform>(); break;
     }
 }
 
 AudioAsset::AudioAsset(AudioAsset const& other, std::shared_ptr<ZoneAdditiveData> const& pAdditive,
                        std::shared_ptr<ZoneSpectralData> const& pSpectral)
-    : m_Data(other.m_Data), m_Manager(other.m_Manager), m_eType(other.m_eType), m_uFlags(other.m_uFlags.load()),
-      m_llFileTime(other.m_llFileTime.load())
+    : m_pData(other.isAnalysis() ? std::make_shared<TData>(*other.m_pData) : other.m_pData), m_Manager(other.m_Manager),
+      m_eType(other.m_eType), m_uFlags(other.m_uFlags.load()), m_llFileTime(other.m_llFileTime.load())
 {
     if (QsaFile* p = getQsa()) {
         p->additiveData = pAdditive;
@@ -42,13 +42,13 @@ size_t AudioAsset::getAllocSize() const
     if (const size_t u = m_uSize; u != 0 && hasFlag(kLoaded))
         return u;
     size_t u = sizeof(AudioAsset);
-    if (auto* pQsa = std::get_if<QsaFile>(&m_Data))
+    if (auto* pQsa = std::get_if<QsaFile>(m_pData.get()))
         u += pQsa->allocatedMemory();
-    else if (auto* pSample = std::get_if<AudioFile>(&m_Data))
+    else if (auto* pSample = std::get_if<AudioFile>(m_pData.get()))
         u += pSample->allocatedMemory();
-    else if (auto* pSound = std::get_if<AudioFileTemplate<float>>(&m_Data))
+    else if (auto* pSound = std::get_if<AudioFileTemplate<float>>(m_pData.get()))
         u += pSound->allocatedMemory();
-    else if (auto* pWave = std::get_if<SynthWaveform>(&m_Data))
+    else if (auto* pWave = std::get_if<SynthWaveform>(m_pData.get()))
         u += sizeof(float) * size_t(pWave->getNumFrames()) *
              size_t(SynthWaveform::kFrameSize + 4 + pWave->getNumGuardSamples());
     return m_uSize = u;
@@ -61,7 +61,7 @@ void AudioAsset::tickleMemory() const
             if constexpr (!std::is_same_v<std::decay_t<decltype(data)>, std::monostate>)
                 data.tickleMemory();
         },
-        m_Data);
+        *m_pData);
 }
 
 std::string AudioAsset::getDerivedFilename(std::string const& sFolder, std::string const& sSuffix,
@@ -72,7 +72,7 @@ std::string AudioAsset::getDerivedFilename(std::string const& sFolder, std::stri
     if (bWithHash)
         s += "_" + std::to_string(uint32_t(CityHash64(sFilename)));
     if (m_eType == kAssetSegment) {
-        AudioFile const& sample = std::get<AudioFile>(m_Data);
+        AudioFile const& sample = std::get<AudioFile>(*m_pData);
         const int iStart = sample.getOrigStartSample();
         s += "-" + std::to_string(iStart) + "-" + std::to_string(iStart + sample.getNumSamples() - 1);
     }

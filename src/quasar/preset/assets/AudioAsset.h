@@ -23,7 +23,7 @@ enum AudioAssetType : int {
 };
 
 // One piece of sound or analysis, shared by all instances that play it. The manager makes, finds and deletes assets; an
-// AudioAssetRef keeps its asset from being deleted. To change a loaded asset, take a copy.
+// AudioAssetRef keeps its asset from being deleted. To change a loaded asset or the name that others know, take a copy.
 class AudioAsset
 {
 public:
@@ -47,13 +47,13 @@ public:
     AudioAssetType getType() const { return m_eType; }
     bool isAnalysis() const { return m_eType <= kAssetCachedAnalysis; }
     // Null: the asset is of another kind
-    QuasarAudioLib2::QsaFile* getQsa() { return std::get_if<QuasarAudioLib2::QsaFile>(&m_Data); }
-    QuasarAudioLib2::AudioFile* getSample() { return std::get_if<QuasarAudioLib2::AudioFile>(&m_Data); }
+    QuasarAudioLib2::QsaFile* getQsa() { return std::get_if<QuasarAudioLib2::QsaFile>(m_pData.get()); }
+    QuasarAudioLib2::AudioFile* getSample() { return std::get_if<QuasarAudioLib2::AudioFile>(m_pData.get()); }
     QuasarAudioLib2::AudioFileTemplate<float>* getSound() // of noises and impulse responses
     {
-        return std::get_if<QuasarAudioLib2::AudioFileTemplate<float>>(&m_Data);
+        return std::get_if<QuasarAudioLib2::AudioFileTemplate<float>>(m_pData.get());
     }
-    QuasarAudioLib2::SynthWaveform* getWaveform() { return std::get_if<QuasarAudioLib2::SynthWaveform>(&m_Data); }
+    QuasarAudioLib2::SynthWaveform* getWaveform() { return std::get_if<QuasarAudioLib2::SynthWaveform>(m_pData.get()); }
 
     std::string getFilename() const; // under which the asset is found; empty: it can't be found
     bool hasFlag(EFlag eFlag) const { return m_uFlags & eFlag; }
@@ -75,9 +75,10 @@ private:
     friend class AudioAssetManager;
     friend class AudioAssetRef;
 
-    std::variant<std::monostate, QuasarAudioLib2::QsaFile, QuasarAudioLib2::AudioFile,
-                 QuasarAudioLib2::AudioFileTemplate<float>, QuasarAudioLib2::SynthWaveform>
-        m_Data;
+    using TData = std::variant<std::monostate, QuasarAudioLib2::QsaFile, QuasarAudioLib2::AudioFile,
+                               QuasarAudioLib2::AudioFileTemplate<float>, QuasarAudioLib2::SynthWaveform>;
+
+    const std::shared_ptr<TData> m_pData; // copies share it; only those of analyses don't, because these are edited
     AudioAssetManager& m_Manager;
     const AudioAssetType m_eType;
     std::string m_sFilename; // guarded by the manager's mutex

@@ -54,7 +54,7 @@ AudioAssetRef AudioAssetManager::newAudioAsset(AudioAssetType eType)
     return AudioAssetRef(&m_Assets.emplace_front(*this, eType, pAdditive, pSpectral));
 }
 
-AudioAssetRef AudioAssetManager::copyAudioAsset(AudioAssetRef const& asset)
+AudioAssetRef AudioAssetManager::copyAudioAsset(AudioAssetRef const& asset, std::string const& sNewName)
 {
     QsaFile const* pQsa = asset->getQsa();
     const auto pAdditive = pQsa ? copyAdditiveData(pQsa->additiveData) : nullptr;
@@ -63,9 +63,10 @@ AudioAssetRef AudioAssetManager::copyAudioAsset(AudioAssetRef const& asset)
     const std::lock_guard<std::recursive_mutex> lock(m_Mutex);
     TakeUnusable(deleted);
     const AudioAssetRef copy(&m_Assets.emplace_front(*asset, pAdditive, pSpectral));
-    copy->setFlag(AudioAsset::kLoaded, false); // before anybody can find it
+    if (sNewName.empty())
+        copy->setFlag(AudioAsset::kLoaded, false); // before anybody can find it
     copy->setFlag(AudioAsset::kOwnsFile, false);
-    setAudioAssetFilename(copy, asset->m_sFilename);
+    setAudioAssetFilename(copy, sNewName.empty() ? asset->m_sFilename : sNewName);
     return copy;
 }
 

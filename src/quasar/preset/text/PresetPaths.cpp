@@ -19,6 +19,26 @@ struct FileReference
 };
 }
 
+// Before a sound's name changes, which all who play it share: if other songs do, this preset's zones get a copy
+static void SeparateFromOthers(QuasarPreset& preset, QuasarZone const& zone, std::string const& sNewName)
+{
+    AudioAsset const* const pAsset = zone.audioAsset.get();
+    if (pAsset->getUseCount() == 1)
+        return;
+    std::vector<QuasarZone*> vZones;
+    for (int s = 0; s < kQuasarSources; ++s)
+        forEachZone(preset, s, [&](QuasarZone& other) {
+            if (other.audioAsset.get() == pAsset)
+                vZones.push_back(&other);
+        });
+    if (pAsset->getUseCount() == int(vZones.size()))
+        return;
+    AudioAssetManager& assets = *preset.getShellInterface()->getAudioAssetManager();
+    const AudioAssetRef copy = assets.copyAudioAsset(zone.audioAsset, sNewName);
+    for (QuasarZone* p : vZones)
+        p->setAudioAsset(copy);
+}
+
 // All of them, always in the same order, which the host relies on
 static std::vector<FileReference> FilesOf(QuasarPreset& preset, bool bRenameOnly)
 {
@@ -43,6 +63,7 @@ static std::vector<FileReference> FilesOf(QuasarPreset& preset, bool bRenameOnly
                 continue;
             add(pZone->audioAsset ? pZone->audioAsset->getFilename() : "", [=, &preset](std::string const& sNew) {
                 if (bRenameOnly || pZone->audioAsset->hasFlag(AudioAsset::kNotSaved)) { // there is no file yet
+                    SeparateFromOthers(preset, *pZone, sNew);
                     pZone->setFilename(sNew);
                     return true;
                 }
@@ -58,6 +79,7 @@ static std::vector<FileReference> FilesOf(QuasarPreset& preset, bool bRenameOnly
             if (!bSampleInstrument)
                 continue;
             add(preset.getQsaSourceFilename(s, z), [=, &preset](std::string const& sNew) {
+                SeparateFromOthers(preset, *pZone, {});
                 preset.setQsaSourceFilename(s, z, sNew);
                 return true;
             });
@@ -70,7 +92,9 @@ static std::vector<FileReference> FilesOf(QuasarPreset& preset, bool bRenameOnly
                 add(pInfo->m_Asset->getFilename(), [=, &preset, info = *pInfo](std::string const& sNew) {
                     if (!bRenameOnly)
                         return preset.convolutionWaveformLoad(r, i, sNew, info.m_sReference);
-                    preset.getShellInterface()->getAudioAssetManager()->setAudioAssetFilename(info.m_Asset, sNew);
+                    AudioAssetManager& assets = *preset.getShellInterface()->getAudioAssetManager();
+                    if (ConvolutionWaveformInfo* const p = preset.getConvolutionWaveformInfo(r, i))
+                        p->m_Asset = assets.copyAudioAsset(p->m_Asset, sNew); // others keep the old name
                     return true;
                 });
     return vFiles;

@@ -1,11 +1,13 @@
 #include "TestHome.h"
 #include "platform/AudioContainer.h"
 #include "platform/FileTools.h"
+#include "quasar/preset/parameters/ParameterAccess.h"
 #include "quasar/preset/text/QuasarLoadManager.h"
 #include "quasar/preset/text/QuasarSaveManager.h"
 #include "quasar/preset/text/QuasarSavedFile.h"
 #include "quasar/preset/zones/ZoneRig.h"
 #include <doctest/doctest.h>
+#include <algorithm>
 #include <iterator>
 
 namespace fs = std::filesystem;
@@ -276,6 +278,43 @@ TEST_CASE("Used files: they are told in one order, and follow where the host mov
     CHECK_FALSE(preset->setAllFilePaths({ "/b/1.wav", "/nowhere.wav" }, { "/b/1.wav", sHome + "/a/3.wav" }, false));
     CHECK(preset.zone(2, 0).audioAsset->hasFlag(AudioAsset::kMissing));
     CHECK_FALSE(preset->setAllFilePaths({}, {}, true));
+}
+
+TEST_CASE("Used files: when the host moves those of one song, others that play the same sounds keep theirs")
+{
+    const CTestHome home("a");
+    const std::string sSample = home.Path() + "/a/1.wav", sAnalysis = home.Path() + "/a/2.qsa";
+    WriteSound(sSample, 1000);
+    ZoneRig original, song;
+    original->createEmptyAdditivePartials(0, 0, 7, 0.5f);
+    REQUIRE(original.zone(0, 0).getQsa()->save(sAnalysis, sSample, nullptr, true, true, true, 0, false, false));
+    song.m_Shell.m_lPlugIn = kSampleInstrument; // which also names what was analysed
+    AudioAssetManager& assets = song.m_Shell.m_Assets;
+    QuasarPreset other(&song.m_Shell);
+    for (QuasarPreset* p : { song.m_p.get(), &other }) {
+        for (int s = 0; s < kQuasarSources; ++s)
+            p->setAudioAsset(s, 0,
+                             s < 2 ? assets.getSampleAsset(sSample)
+                                   : assets.getQsaAsset(sAnalysis, QuasarAudioLib2::QsaLoadCallbacks::Standard()));
+        REQUIRE(p->convolutionWaveformLoad(0, 0, sSample, ""));
+    }
+    const auto filesOf = [](QuasarPreset& preset) {
+        std::vector<std::string> v;
+        preset.getAllFilePaths(v);
+        return v;
+    };
+    const std::vector<std::string> vFirst = { sSample, sSample, sAnalysis, sSample, sAnalysis, sSample, sSample };
+    REQUIRE(filesOf(*song.m_p) == vFirst);
+    std::vector<std::string> vOld = vFirst, vNew = vFirst;
+    for (std::string const& sMoved : { sSample, sAnalysis }) {
+        std::replace(vNew.begin(), vNew.end(), sMoved, "/b/" + sMoved);
+        CHECK(song->setAllFilePaths(vNew, vOld, true));
+        CHECK(filesOf(*song.m_p) == vNew);
+        CHECK(filesOf(other) == vFirst);
+        vOld = vNew;
+    }
+    CHECK(song.zone(0, 0).getSample() == findZone(other, 0, 0)->getSample()); // in memory once, and notes play on
+    CHECK(assets.findAudioAsset(vNew[0], -1, kAssetSample, 0, 0, 0.0f));      // undo needn't read it again
 }
 
 TEST_CASE("Used files: partials that were looked at while they were missing are shown in full once they are found")

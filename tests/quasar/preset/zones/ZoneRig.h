@@ -15,6 +15,7 @@ struct ZoneRig
     {
         CHost* getHost() override { return m_pHost; }
         float getBPM() override { return m_fBPM; }
+        long getPlugInSubID() override { return m_lPlugIn; }
         AudioAssetManager* getAudioAssetManager() override { return &m_Assets; }
         std::string projectDirectory(QuasarProjDirType eType) const override
         {
@@ -24,6 +25,7 @@ struct ZoneRig
 
         CHost* m_pHost = nullptr;
         float m_fBPM = 0.0f;
+        long m_lPlugIn = 0;
         AudioAssetManager m_Assets;
         std::string m_sProject; // its folder
         mutable std::string m_sAlert;
