@@ -805,6 +805,7 @@ public:
     int m_iTimeAlignStatus = 0;     // 0 to 3
     // Each source's sound has a number: an import that was started for an earlier sound is dropped
     TShared<unsigned> m_auSounds[kQuasarSources] = {};
+    TShared<bool> m_bImportAsksHost{ false }; // an import waits for the host's answer
     int m_iLegacyArps = 1;
     TShared<bool> m_aOnBeforeSolo[kQuasarSources] = {};
     EffectValues m_aGivenEffects[kQuasarSources] = {}; // values that count as never set; with m_Mutex held

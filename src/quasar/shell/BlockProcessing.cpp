@@ -24,8 +24,20 @@ bool QuasarBaseShell::FollowSong(TProcessInfo const& info)
     return true;
 }
 
+// A bounce has the recording that was chosen before it. But the import may be asking the host, whose answer may have to
+// wait for this block's end: then it goes on after a while
+void QuasarBaseShell::AwaitImport()
+{
+    for (; m_ImportThread.isRunning(); std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+        if (m_pPreset->m_bImportAsksHost && --m_iPatience < 0)
+            return;
+    m_iPatience = kPatience;
+}
+
 void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
 {
+    if (m_bReady && CRenderThread::IsOffline())
+        AwaitImport();
     const CPlayingThread playing;
     m_AudioThread = std::this_thread::get_id();
     const int iFrames = int(pInfo->m_lFrames);

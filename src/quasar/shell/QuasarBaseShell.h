@@ -220,6 +220,7 @@ private:
     float PlayedTempo() { return getBPM() > 0.0f ? getBPM() : QuasarAudioLib2::kTempoUntilTold; }
     double BeatsPerBlock();
     void AddTriggeredNote(EngineStream::TBlock& block);
+    void AwaitImport();
     void FadeOut(TProcessInfo* pInfo);
 
     // MidiInput.cpp
@@ -243,6 +244,8 @@ private:
     TShared<float> m_fSongTempo{ 0.0f }; // 0: the host's tempo counts
     int m_iHostFrames = 0;               // of the block at hand, at the engine's rate
     int m_iFadedFrames = 0;
+    static constexpr int kPatience = 2000; // ms
+    int m_iPatience = kPatience;           // that is left for an import that asks the host
     TProcessInfo* m_pHostBlock = nullptr;
     int m_iLastNoteChannel = 0, m_iTriggeredChannel = 0;
     bool m_bTriggeredSounds = false;

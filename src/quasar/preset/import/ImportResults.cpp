@@ -2,6 +2,7 @@
 // their exchange.
 #include "analysis/transients/TransientService.h"
 #include "dsp/spectral/FloatMatrix.h"
+#include "platform/Host.h"
 #include "platform/MainLoop.h"
 #include "quasar/ElementModes.h"
 #include "quasar/ShellInterface.h"
@@ -35,13 +36,21 @@ void QuasarImportManager::finalise(QuasarImportError eError)
 {
     if (eError == kImportCancelled || job.isCancelled()) {
         if (numSourcesImported == 0)
-            preset.setParamInt(kMorTimeAlign, 0, true, kSourceLibrary);
+            OnMainThread(preset, [&preset = preset](QuasarShellInterface&) {
+                preset.setParamInt(kMorTimeAlign, 0, true, kSourceLibrary);
+            });
     } else if (eError == kImportOK && applyToPreset()) {
         assetManager->addImportCacheEntry(cacheEntry);
         alignIfAskedTo();
         preset.prepareSpectra();
         assetManager->purgeUnusedAudioAssets(false);
     }
+    constexpr int kDiskFull = 2;
+    if (eError == kImportDiskFull)
+        OnMainThread(preset, [](QuasarShellInterface& shell) {
+            if (CHost* const pHost = shell.getHost())
+                pHost->Notice(kDiskFull);
+        });
     reportIssues();
 }
 

@@ -37,15 +37,19 @@ int QuasarImportManager::numAnalysesForImportMode(TImportAnalysisType eType, boo
     return (eType == kImportAdditiveSpectral ? 4 : eType <= kImportSpectral ? 3 : 2) + bFormants;
 }
 
+// Where analyses are kept. Without files there will be none, so the host isn't asked for its project
+static std::string CacheFolder(QuasarPreset& preset, QuasarImportManager::Settings const& settings)
+{
+    return settings.files.empty() ? "" : preset.getShellInterface()->projectDirectory(kProjectImportCache);
+}
+
 QuasarImportManager::QuasarImportManager(QuasarPreset& presetGiven, QuasarJob const& jobGiven, Settings const& settings)
     : preset(presetGiven), assetManager(presetGiven.getShellInterface()->getAudioAssetManager()), job(jobGiven),
       targetGroup(settings.targetGroup), pitchLock(settings.pitchLock), maxLength(settings.maxLength),
       flags((settings.flags & ~unsigned(kImportReanalyses | kImportToCache)) |
             (settings.firstZone != -1 ? unsigned(kImportReanalyses) : 0u) |
-            (presetGiven.getShellInterface()->projectDirectory(kProjectImportCache).empty()
-                 ? 0u
-                 : unsigned(kImportToCache))),
-      cacheEntry(presetGiven.getShellInterface()->projectDirectory(kProjectImportCache))
+            (CacheFolder(presetGiven, settings).empty() ? 0u : unsigned(kImportToCache))),
+      cacheEntry(CacheFolder(presetGiven, settings))
 {
     QuasarShellInterface& shell = *preset.getShellInterface();
     for (std::string const& sFile : settings.files) {
@@ -55,7 +59,7 @@ QuasarImportManager::QuasarImportManager(QuasarPreset& presetGiven, QuasarJob co
         shell.addToImportHistory(CFileRef(files.back().c_str()));
     }
 
-    if (shell.projectDirectory(kProjectFolder19).empty())
+    if (!files.empty() && shell.projectDirectory(kProjectFolder19).empty())
         findTransformedSamples();
 
     const QuasarPreset::EditLock lock(preset);

@@ -25,7 +25,10 @@ QuasarInstrumentImporter::QuasarInstrumentImporter(QuasarPreset& presetGiven, Qu
 QuasarImportError QuasarInstrumentImporter::analyse()
 {
     InstrumentLoader loader(this);
-    if (!loader.load(*preset.getShellInterface(), files[0], importSize == kSizeUnlimited)) {
+    preset.m_bImportAsksHost = true;
+    const bool bLoaded = loader.load(*preset.getShellInterface(), files[0], importSize == kSizeUnlimited);
+    preset.m_bImportAsksHost = false;
+    if (!bLoaded) {
         addIssue("The Corvex instrument " + files[0] + " cannot be read by Quasar");
         return kImportUnreadable;
     }

@@ -3,7 +3,6 @@
 #include "dsp/Units.h"
 #include "platform/AudioContainer.h"
 #include "platform/FileRef.h"
-#include "platform/Host.h"
 #include "platform/Paths.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/samples/AudioAnalyser.h"
@@ -241,13 +240,8 @@ QuasarImportError QuasarImportManager::analyseRegions(int iSource, int iCount)
         if (shouldImportRegion(iSource, i, region)) {
             AnalysisResults& r = results[iSource][size_t(i)];
             analyseRegion(iSource, region, r);
-            if (r.error == kDiskFull) {
-                if (CHost* pHost = preset.getShellInterface()->getHost())
-                    pHost->Notice(2);
-                return kImportDiskFull;
-            }
             if (r.error != 0)
-                return kImportFailed;
+                return r.error == kDiskFull ? kImportDiskFull : kImportFailed;
         }
         if (job.isCancelled())
             return kImportCancelled;

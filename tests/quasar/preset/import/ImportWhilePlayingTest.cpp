@@ -65,6 +65,45 @@ TEST_CASE("Quasar import: the instrument plays on and may be removed meanwhile")
     MainLoop::RunOnce();
 }
 
+TEST_CASE("Quasar import: a bounce that begins meanwhile has the recording, and goes on if the host answers after it")
+{
+    struct CLockingHost : CTestHost
+    {
+        CFileRef* GetProjectFile() override
+        {
+            const std::lock_guard lock(m_Lock);
+            return nullptr;
+        }
+        long long SamplerInstrumentQuery(int, long long, long long, long long) override
+        {
+            const std::lock_guard lock(m_Lock);
+            return 0;
+        }
+        std::recursive_mutex m_Lock; // around blocks, too
+    };
+    const CTestHome home("x");
+    const TTempSoundFile file(std::vector<float>(100000, 0.1f));
+    CLockingHost host;
+    CRuntimeFeatures::ConfigureForTryout();
+    CTestPlugIn quasar(CreateQ2Instance(), 0, 48000.0f);
+    quasar->SetHost(&host);
+    QuasarPreset& preset = *static_cast<QuasarPreset*>(static_cast<Quasar2Shell&>(*quasar).getPreset());
+    const KolxReleaseScope scope;
+    quasar->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+    for (const QuasarParamID id : { kMorAll, kMorTimeAlign }) // the second recording is brought in time with the first
+        preset.setParamInt(id, 1, true, kSourceUser);
+    for (int s = 0; s < 2; ++s) {
+        startAudioImport(preset, s, file.m_sPath);
+        const std::lock_guard lock(host.m_Lock);
+        quasar.Run(64);
+        CHECK(quasar->GetPendingTaskProgress() == 100.0f);
+        CHECK(hasSound(preset, s));
+    }
+    startAudioImport(preset, 2, home.Path() + "/an instrument of the host.corvex");
+    const std::lock_guard lock(host.m_Lock);
+    quasar.Run(64);
+}
+
 TEST_CASE("Quasar import: zones are heard on their own, whatever was made of the recording")
 {
     const CTestHome home("x");
