@@ -1,12 +1,13 @@
 #include "framework/BundleTools.h"
 #include "platform/Clocks.h"
+#include "platform/Forever.h"
 #include "platform/PropertyLists.h"
 #include <algorithm>
 #include <cstring>
 #include <mutex>
 
 static std::mutex s_OverrideMutex;
-static KolxRef<__KolxBundle> s_pOverride;
+static TForever<KolxRef<__KolxBundle>> s_pOverride;
 
 __KolxBundle const* VXDSPFrameworkBundle() { return KolxBundleLibrary(); }
 __KolxBundle const* VXDSPFrameworkBundleRef() { return KolxBundleLibrary(); }
@@ -14,7 +15,7 @@ __KolxBundle const* VXDSPFrameworkBundleRef() { return KolxBundleLibrary(); }
 void SetOverrideBundle(__KolxBundle* pBundle)
 {
     const std::lock_guard<std::mutex> lock(s_OverrideMutex);
-    s_pOverride = KolxRef<__KolxBundle>(pBundle);
+    *s_pOverride = KolxRef<__KolxBundle>(pBundle);
 }
 
 void VXDSPSetOverrideBundle(void* pBundle) { SetOverrideBundle(static_cast<__KolxBundle*>(pBundle)); }
@@ -22,7 +23,7 @@ void VXDSPSetOverrideBundle(void* pBundle) { SetOverrideBundle(static_cast<__Kol
 __KolxBundle const* GetCurrentBundle()
 {
     const std::lock_guard<std::mutex> lock(s_OverrideMutex);
-    return s_pOverride ? s_pOverride.Get() : KolxBundleLibrary();
+    return *s_pOverride ? s_pOverride->Get() : KolxBundleLibrary();
 }
 
 bool SetFileRefToDataFileInBundle(CFileRef& file, char const* pName, char const* pExtension, char const* pSubFolder)

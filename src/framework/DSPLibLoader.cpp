@@ -1,6 +1,7 @@
 #include "framework/DSPLibLoader.h"
 #include "framework/PlugInShell.h"
 #include "platform/FileRef.h"
+#include "platform/Forever.h"
 #include "platform/MainLoop.h"
 #include "platform/SystemServices.h"
 
@@ -57,8 +58,8 @@ void CRuntimeFeatures::ConfigureForTryout()
 
 std::vector<CDSPLibLoader::TPlugInRow>& CDSPLibLoader::ExportedPlugs()
 {
-    static std::vector<TPlugInRow> s_vPlugs;
-    return s_vPlugs;
+    static TForever<std::vector<TPlugInRow>> s_vPlugs;
+    return *s_vPlugs;
 }
 
 long CDSPLibLoader::InitPlugInsForHost(TDSPLibType eType)

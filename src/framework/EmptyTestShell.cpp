@@ -1,6 +1,7 @@
 // A load for hosts: no processing, much memory, many parameters
 #include "framework/PlugInShell.h"
 #include "params/ScaleControllers.h"
+#include "platform/Forever.h"
 #include <array>
 #include <atomic>
 
@@ -20,14 +21,14 @@ public:
     {
         for (auto& vBlock : m_avBlocks)
             vBlock.assign(10240, 1);
-        static const std::vector<std::string> s_vNames = [] {
+        static const TForever s_vNames = [] {
             std::vector<std::string> v;
             for (int i = 0; i < 512; ++i)
                 v.push_back("Fader " + std::string(4 - std::to_string(i).size(), '0') + std::to_string(i));
             return v;
         }();
         for (int i = 0; i < 512; ++i) {
-            char const* pName = s_vNames[i].c_str();
+            char const* pName = (*s_vNames)[i].c_str();
             AddController(
                 i, 0.0f,
                 std::make_unique<CCTRLLinear>(pName, pName, "", 0.0f, float(i + 1), 101, this, false, "%f", 0));

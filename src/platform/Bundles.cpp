@@ -1,5 +1,6 @@
 #include "platform/Bundles.h"
 #include "platform/FileTools.h"
+#include "platform/Forever.h"
 #include "platform/PlatformConfig.h"
 #include "platform/SystemServices.h"
 #include <dlfcn.h>
@@ -105,14 +106,14 @@ __KolxString const* __KolxBundle::LocalizedText(const std::string& sKey) const
 
 __KolxBundle const* KolxBundleMain()
 {
-    static const auto s_pBundle = KolxAdopt(new __KolxBundle(GetPlatformConfig().hostBundle));
-    return s_pBundle.Get();
+    static const TForever s_pBundle = KolxAdopt(new __KolxBundle(GetPlatformConfig().hostBundle));
+    return s_pBundle->Get();
 }
 
 __KolxBundle const* KolxBundleLibrary()
 {
-    static const auto s_pBundle = KolxAdopt(new __KolxBundle(GetPlatformConfig().bundleRoot));
-    return s_pBundle.Get();
+    static const TForever s_pBundle = KolxAdopt(new __KolxBundle(GetPlatformConfig().bundleRoot));
+    return s_pBundle->Get();
 }
 
 static std::atomic<bool> s_bMissed{ false };
@@ -128,8 +129,8 @@ bool LibraryFilesAreMissed() { return s_bMissed; }
 
 static std::map<std::string, KolxRef<__KolxBundle const>>& Registered()
 {
-    static std::map<std::string, KolxRef<__KolxBundle const>> s_Bundles;
-    return s_Bundles;
+    static TForever<std::map<std::string, KolxRef<__KolxBundle const>>> s_Bundles;
+    return *s_Bundles;
 }
 __KolxBundle const* KolxBundleWithIdentifier(char const* pIdentifier)
 {

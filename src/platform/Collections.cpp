@@ -1,4 +1,5 @@
 #include "platform/Collections.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <cassert>
 #include <charconv>
@@ -8,18 +9,11 @@
 #include <cstring>
 #include <limits>
 
-// A shared constant that is never destroyed
-template <class T> union TForever
-{
-    template <class... TArgs> constexpr explicit TForever(TArgs... args) : m_Object(args...) {}
-    ~TForever() {}
-    T m_Object;
-};
 static constinit TForever<__KolxBoolean> s_True(true), s_False(false);
 static constinit TForever<__KolxNull> s_Null;
-__KolxBoolean const* const kKolxTrue = &s_True.m_Object;
-__KolxBoolean const* const kKolxFalse = &s_False.m_Object;
-__KolxNull const* const kKolxNull = &s_Null.m_Object;
+__KolxBoolean const* const kKolxTrue = &*s_True;
+__KolxBoolean const* const kKolxFalse = &*s_False;
+__KolxNull const* const kKolxNull = &*s_Null;
 
 template <class T> static T const& As(const KolxObject& object) { return static_cast<T const&>(object); }
 static std::string Indent(int i) { return std::string(size_t(2 * i), ' '); }

@@ -1,5 +1,6 @@
 #include "platform/Folders.h"
 #include "platform/FileTools.h"
+#include "platform/Forever.h"
 #include "platform/Paths.h"
 #include <fnmatch.h>
 #include <strings.h>
@@ -11,8 +12,8 @@ namespace fs = std::filesystem;
 
 static bool IsPackage(const std::string& sName)
 {
-    static const std::vector<std::string> s_vPackages = { "bundle", "framework", "app" };
-    return VXPathUtils::isValidFilenameExtension(VXPathUtils::filenameExtension(sName), s_vPackages, true);
+    static const TForever s_vPackages = std::vector<std::string>{ "bundle", "framework", "app" };
+    return VXPathUtils::isValidFilenameExtension(VXPathUtils::filenameExtension(sName), *s_vPackages, true);
 }
 
 static bool Matches(const std::string& sPattern, const std::string& sName)

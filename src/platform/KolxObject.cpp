@@ -1,4 +1,5 @@
 #include "platform/KolxObject.h"
+#include "platform/Forever.h"
 #include <cstdio>
 #include <vector>
 
@@ -37,27 +38,42 @@ struct TLent
             KolxRelease(p);
         }
     }
-    ~TLent() { CutTo(0); }
 };
 } // namespace
-static thread_local TLent s_Lent;
 
-KolxReleaseScope::KolxReleaseScope() : m_uStart(s_Lent.m_vObjects.size()) { ++s_Lent.m_iScopes; }
+// When a process ends, what belongs to the main thread is destroyed before static objects. Plug-ins in these may still
+// lend objects.
+static TLent& Lent()
+{
+    static thread_local TForever<TLent> s_Lent;
+    static thread_local const struct TEnd
+    {
+        ~TEnd()
+        {
+            s_Lent->CutTo(0);
+            s_Lent->m_vObjects.shrink_to_fit();
+        }
+    } s_End;
+    return *s_Lent;
+}
+
+KolxReleaseScope::KolxReleaseScope() : m_uStart(Lent().m_vObjects.size()) { ++Lent().m_iScopes; }
 KolxReleaseScope::~KolxReleaseScope()
 {
-    s_Lent.CutTo(m_uStart);
-    --s_Lent.m_iScopes;
+    TLent& lent = Lent();
+    lent.CutTo(m_uStart);
+    --lent.m_iScopes;
 }
 
 void const* KolxLend(void const* p)
 {
     if (p)
-        s_Lent.m_vObjects.push_back(p);
+        Lent().m_vObjects.push_back(p);
     return p;
 }
 
 void KolxEmptyRootScope()
 {
-    if (s_Lent.m_iScopes == 0)
-        s_Lent.CutTo(0);
+    if (TLent& lent = Lent(); lent.m_iScopes == 0)
+        lent.CutTo(0);
 }

@@ -1,4 +1,5 @@
 #include "platform/MappedFile.h"
+#include "platform/Forever.h"
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -11,10 +12,10 @@ static std::mutex s_Mutex;
 
 std::shared_ptr<const CMappedFile> CMappedFile::Open(std::string const& sPath)
 {
-    static std::map<std::string, std::weak_ptr<const CMappedFile>> s_Open;
+    static TForever<std::map<std::string, std::weak_ptr<const CMappedFile>>> s_Open;
     const std::lock_guard lock(s_Mutex);
-    std::erase_if(s_Open, [](auto const& entry) { return entry.second.expired(); });
-    if (const auto it = s_Open.find(sPath); it != s_Open.end())
+    std::erase_if(*s_Open, [](auto const& entry) { return entry.second.expired(); });
+    if (const auto it = s_Open->find(sPath); it != s_Open->end())
         if (auto pShared = it->second.lock())
             return pShared;
 
@@ -30,7 +31,7 @@ std::shared_ptr<const CMappedFile> CMappedFile::Open(std::string const& sPath)
         return nullptr;
     madvise(p, size_t(info.st_size), MADV_SEQUENTIAL);
     std::shared_ptr<const CMappedFile> pFile(new CMappedFile(static_cast<unsigned char*>(p), size_t(info.st_size)));
-    s_Open[sPath] = pFile;
+    (*s_Open)[sPath] = pFile;
     return pFile;
 }
 

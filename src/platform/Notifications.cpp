@@ -1,4 +1,5 @@
 #include "platform/Notifications.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <deque>
 #include <mutex>
@@ -34,13 +35,13 @@ KolxNotificationCenter::KolxNotificationCenter() : m_pImpl(std::make_unique<TImp
 KolxNotificationCenter::~KolxNotificationCenter() = default;
 KolxNotificationCenter& KolxNotificationCenter::Default()
 {
-    static KolxNotificationCenter s_Center;
-    return s_Center;
+    static TForever<KolxNotificationCenter> s_Center;
+    return *s_Center;
 }
 KolxNotificationCenter& KolxNotificationCenter::Distributed()
 {
-    static KolxNotificationCenter s_Center;
-    return s_Center;
+    static TForever<KolxNotificationCenter> s_Center;
+    return *s_Center;
 }
 
 void KolxNotificationCenter::Post(char const* pName, void const* pObject, __KolxDictionary const* pUserInfo)
@@ -73,9 +74,9 @@ void KolxNotificationCenter::RemoveObserver(long lEntry)
 }
 
 static std::mutex s_AlertMutex;
-static std::vector<AlertRecord> s_vAlerts;
-static std::deque<int> s_Answers;
-static std::function<int(AlertRecord const&)> s_AlertHandler;
+static TForever<std::vector<AlertRecord>> s_vAlerts;
+static TForever<std::deque<int>> s_Answers;
+static TForever<std::function<int(AlertRecord const&)>> s_AlertHandler;
 
 int ShowAlert(AlertLevel eLevel, char const* pHeader, char const* pMessage, char const* pButton, double dTimeoutSeconds)
 {
@@ -83,35 +84,35 @@ int ShowAlert(AlertLevel eLevel, char const* pHeader, char const* pMessage, char
     const auto Text = [](char const* p) { return UTF8FromUTF16(UTF16FromUTF8(p ? p : "")); };
     const AlertRecord record = { eLevel, Text(pHeader), Text(pMessage), Text(pButton), dTimeoutSeconds };
     std::unique_lock<std::mutex> lock(s_AlertMutex);
-    s_vAlerts.push_back(record);
-    if (const auto handler = s_AlertHandler) {
+    s_vAlerts->push_back(record);
+    if (const auto handler = *s_AlertHandler) {
         lock.unlock();
         return handler(record);
     }
-    if (s_Answers.empty())
+    if (s_Answers->empty())
         return 0;
-    const int iAnswer = s_Answers.front();
-    s_Answers.pop_front();
+    const int iAnswer = s_Answers->front();
+    s_Answers->pop_front();
     return iAnswer;
 }
 
 void SetAlertHandler(std::function<int(AlertRecord const&)> handler)
 {
     const std::lock_guard<std::mutex> lock(s_AlertMutex);
-    s_AlertHandler = std::move(handler);
+    *s_AlertHandler = std::move(handler);
 }
 void PostUserNotification(char const* pTitle, char const* pText, __KolxDictionary const*)
 {
     const std::lock_guard<std::mutex> lock(s_AlertMutex);
-    s_vAlerts.push_back({ AlertLevel::Note, pTitle ? pTitle : "", pText ? pText : "", "", 0.0 });
+    s_vAlerts->push_back({ AlertLevel::Note, pTitle ? pTitle : "", pText ? pText : "", "", 0.0 });
 }
 std::vector<AlertRecord> TakeAlerts()
 {
     const std::lock_guard<std::mutex> lock(s_AlertMutex);
-    return std::exchange(s_vAlerts, {});
+    return std::exchange(*s_vAlerts, {});
 }
 void PrepareAlertAnswer(int iAnswer)
 {
     const std::lock_guard<std::mutex> lock(s_AlertMutex);
-    s_Answers.push_back(iAnswer);
+    s_Answers->push_back(iAnswer);
 }

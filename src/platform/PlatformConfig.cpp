@@ -1,4 +1,5 @@
 #include "platform/PlatformConfig.h"
+#include "platform/Forever.h"
 #include <dlfcn.h>
 #include <pwd.h>
 #include <unistd.h>
@@ -8,7 +9,7 @@
 #include <optional>
 
 static std::mutex s_Mutex;
-static std::optional<PlatformConfig> s_Config;
+static TForever<std::optional<PlatformConfig>> s_Config;
 
 static std::string HomeFolder()
 {
@@ -55,18 +56,18 @@ static void FillDefaults(PlatformConfig& config)
 void SetPlatformConfig(PlatformConfig const& config)
 {
     const std::lock_guard<std::mutex> lock(s_Mutex);
-    s_Config = config;
-    FillDefaults(*s_Config);
+    *s_Config = config;
+    FillDefaults(**s_Config);
 }
 
 PlatformConfig const& GetPlatformConfig()
 {
     const std::lock_guard<std::mutex> lock(s_Mutex);
-    if (!s_Config) {
-        s_Config.emplace();
-        FillDefaults(*s_Config);
+    if (!*s_Config) {
+        s_Config->emplace();
+        FillDefaults(**s_Config);
     }
-    return *s_Config;
+    return **s_Config;
 }
 
 std::string HostDataFolder() { return GetPlatformConfig().home + "/.local/share/" + GetPlatformConfig().hostName; }

@@ -1,4 +1,5 @@
 #include "platform/Preferences.h"
+#include "platform/Forever.h"
 #include "platform/PlatformConfig.h"
 #include "platform/PropertyLists.h"
 #include <strings.h>
@@ -6,7 +7,8 @@
 #include <mutex>
 
 static std::mutex s_Mutex;
-static KolxRef<__KolxDictionary> s_pValues, s_pChanges; // a kKolxNull among the changes removes its key
+static TForever<KolxRef<__KolxDictionary>> s_Values, s_Changes;
+static constinit auto &s_pValues = *s_Values, &s_pChanges = *s_Changes; // a kKolxNull among the changes removes its key
 static bool s_bMemory;
 
 static std::string StorePath() { return HostDataFolder() + "/Preferences.plist"; }

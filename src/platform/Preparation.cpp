@@ -1,4 +1,5 @@
 #include "platform/Preparation.h"
+#include "platform/Forever.h"
 #include "platform/MainLoop.h"
 #include "platform/RenderThread.h"
 #include "platform/Worker.h"
@@ -18,11 +19,11 @@ public:
     static std::shared_ptr<CPreparer> Get()
     {
         static std::mutex s_Mutex;
-        static std::weak_ptr<CPreparer> s_pShared;
+        static TForever<std::weak_ptr<CPreparer>> s_pShared;
         const std::lock_guard lock(s_Mutex);
-        auto p = s_pShared.lock();
+        auto p = s_pShared->lock();
         if (!p)
-            s_pShared = p = std::make_shared<CPreparer>();
+            *s_pShared = p = std::make_shared<CPreparer>();
         return p;
     }
 

@@ -1,13 +1,14 @@
 #include "platform/Progress.h"
 #include "platform/Collections.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <mutex>
 
 static std::mutex s_Mutex;
 static std::vector<TProgressIndicator>& Indicators()
 {
-    static std::vector<TProgressIndicator> s_vIndicators;
-    return s_vIndicators;
+    static TForever<std::vector<TProgressIndicator>> s_vIndicators;
+    return *s_vIndicators;
 }
 
 // Calls f with the indicator, if it is open

@@ -1,5 +1,6 @@
 #include "platform/ProgressConcentrator.h"
 #include "platform/Collections.h"
+#include "platform/Forever.h"
 #include "platform/Progress.h"
 #include <map>
 #include <mutex>
@@ -23,8 +24,8 @@ struct TRegistry
 };
 TRegistry& Registry()
 {
-    static TRegistry s_Registry;
-    return s_Registry;
+    static TForever<TRegistry> s_Registry;
+    return *s_Registry;
 }
 
 void Show(std::string const& sName, TName& name)

@@ -1,5 +1,6 @@
 #include "platform/SystemServices.h"
 #include "platform/Clocks.h"
+#include "platform/Forever.h"
 #include "platform/KolxObject.h"
 #include "platform/MainLoop.h"
 #include "platform/Shared.h"
@@ -69,7 +70,7 @@ int setupThread(pthread_t& thread)
 }
 
 static std::mutex s_LogMutex;
-static std::vector<std::string> s_vLog;
+static TForever<std::vector<std::string>> s_vLog;
 
 static void Log(char const* pFormat, va_list args)
 {
@@ -103,9 +104,9 @@ static void Log(char const* pFormat, va_list args)
     }
     std::fprintf(stderr, "%s%s", sLine.c_str(), sLine.ends_with("\n") ? "" : "\n");
     const std::lock_guard<std::mutex> lock(s_LogMutex);
-    s_vLog.push_back(std::move(sLine));
-    if (s_vLog.size() > 1000)
-        s_vLog.erase(s_vLog.begin());
+    s_vLog->push_back(std::move(sLine));
+    if (s_vLog->size() > 1000)
+        s_vLog->erase(s_vLog->begin());
 }
 void SystemLog(int, char const* pFormat, ...)
 {
@@ -124,7 +125,7 @@ void ConsoleLog(char const* pFormat, ...)
 std::vector<std::string> TakeLog()
 {
     const std::lock_guard<std::mutex> lock(s_LogMutex);
-    return std::exchange(s_vLog, {});
+    return std::exchange(*s_vLog, {});
 }
 
 static void Reverse(void* p, size_t uBytes)

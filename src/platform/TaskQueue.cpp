@@ -1,5 +1,6 @@
 #include "platform/TaskQueue.h"
 #include "platform/Denormals.h"
+#include "platform/Forever.h"
 #include "platform/KolxObject.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
@@ -42,8 +43,12 @@ class CPool
 public:
     static CPool& Get()
     {
-        static CPool s_Pool;
-        return s_Pool;
+        static TForever<CPool> s_Pool; // outlives its threads: plug-ins in static objects may wait for tasks
+        static const struct TEnd
+        {
+            ~TEnd() { s_Pool->Stop(); }
+        } s_End;
+        return *s_Pool;
     }
 
     void Add(TaskQueue::Priority ePriority, TTask task)
@@ -65,14 +70,15 @@ public:
                 m_Changed.wait(lock);
     }
 
-private:
     CPool()
     {
         const unsigned uThreads = std::max(std::thread::hardware_concurrency(), 1u);
         for (unsigned i = 0; i < uThreads; ++i)
             m_vThreads.emplace_back([this] { Work(); });
     }
-    ~CPool() // tasks that have not begun at the end of the process never run
+
+private:
+    void Stop() // then tasks that have not begun run only if somebody waits for them
     {
         {
             const std::lock_guard<std::mutex> lock(m_Mutex);

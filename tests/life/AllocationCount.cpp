@@ -1,9 +1,12 @@
 #include "AllocationCount.h"
+#include <malloc.h>
 #include <cerrno>
 #include <cstddef>
+#include <cstring>
 
 static __thread long s_lCount;
 static __thread bool s_bCounting;
+static bool s_bSpoiling;
 
 CAllocationCount::CAllocationCount()
 {
@@ -12,6 +15,7 @@ CAllocationCount::CAllocationCount()
 }
 CAllocationCount::~CAllocationCount() { s_bCounting = false; }
 long CAllocationCount::Get() const { return s_lCount; }
+void SpoilFreedMemory() { s_bSpoiling = true; }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 extern "C" {
@@ -56,7 +60,10 @@ int posix_memalign(void** pp, size_t a, size_t n)
 void free(void* p)
 {
     s_lCount += s_bCounting && p;
-    __libc_free(p);
+    if (s_bSpoiling && p)
+        std::memset(p, 0xFF, malloc_usable_size(p)); // and nobody gets it again
+    else
+        __libc_free(p);
 }
 }
 #endif

@@ -9,3 +9,7 @@ public:
     ~CAllocationCount();
     long Get() const;
 };
+
+// From now on freed memory is full of NaN, so that whoever still reads it is noticed. Sanitizers notice it by
+// themselves.
+void SpoilFreedMemory();

@@ -25,6 +25,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <exception>
 #include <limits>
@@ -1289,6 +1290,44 @@ TEST_CASE("However fast knobs are turned, no plug-in bursts out")
             CHECK(fPeak < 300.0f * std::max(fStill, 0.5f)); // make-up and automatic gain may be up for a moment: 110
         }
     });
+}
+
+// Hosts may keep plug-ins in static objects, and their threads may play until the process has ended. Then the library's
+// static objects are destroyed first.
+static struct TKept
+{
+    std::vector<std::pair<std::string, std::unique_ptr<CLife>>> m_vLives;
+
+    void Play()
+    {
+        for (auto& [sPlugIn, pLife] : m_vLives) {
+            std::mt19937 random(1);
+            float fPeak = 0.0f;
+            for (int i = 0; i < 400; ++i) {
+                for (int n = 0; n < 4 && pLife->m_pPlugIn->GetNumControllers() > 1; ++n)
+                    TurnOne(*pLife->m_pPlugIn, random, kSourceAutomation);
+                fPeak = std::max(fPeak, pLife->Run(ESignal::Noise, 64));
+            }
+            if (!(fPeak < 1e6f)) { // a resonance reaches 1e4
+                std::fprintf(stderr, "%s doesn't last until the process ends\n", sPlugIn.c_str());
+                std::_Exit(1);
+            }
+        }
+    }
+    ~TKept()
+    {
+        std::thread([this] { Play(); }).join();
+        m_vLives.clear();
+    }
+} s_Kept;
+
+TEST_CASE("Every plug-in may play and be deleted while the process ends")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        s_Kept.m_vLives.emplace_back(entry.m_sName, std::make_unique<CLife>(entry, 1, 48000.0f));
+        s_Kept.m_vLives.back().second->Run(ESignal::Noise, 64);
+    });
+    SpoilFreedMemory(); // the last test case, because it never frees anything again
 }
 
 int main(int iCount, char** ppWords)

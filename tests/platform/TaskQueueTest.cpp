@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <stdexcept>
 #include <thread>
 
@@ -21,6 +22,21 @@ TEST_CASE("Tasks: each runs once, and a task may wait for tasks of its own")
     outer.Wait();
     CHECK(iDone == 1100);
 }
+
+// Plug-ins in static objects may need tasks when the threads for them have already ended
+static struct TLast
+{
+    ~TLast()
+    {
+        int iDone = 0;
+        TaskGroup group;
+        for (int i = 0; i < 1000; ++i)
+            group.Async(TaskQueue::Global(), [&] { ++iDone; });
+        group.Wait();
+        if (iDone != 1000)
+            std::_Exit(1);
+    }
+} s_Last;
 
 TEST_CASE("Tasks: the higher priority comes first, equals in order")
 {

@@ -3,6 +3,7 @@
 #include "dsp/models/SeparationModel.h"
 #include "dsp/spectral/LibFFT.h"
 #include "platform/AudioFileIO.h"
+#include "platform/Forever.h"
 #include "platform/Hardware.h"
 #include "platform/TaskQueue.h"
 #include "platform/VectorDSP.h"
@@ -248,8 +249,8 @@ public:
 
 std::shared_ptr<AudioSourceSeparationServiceFactory> GetProductionAudioSourceSeparationServiceFactory()
 {
-    static const auto s_pFactory = std::make_shared<AudioSourceSeparationServiceFactoryImpl>();
-    return s_pFactory;
+    static const TForever s_pFactory = std::make_shared<AudioSourceSeparationServiceFactoryImpl>();
+    return *s_pFactory;
 }
 
 bool AudioSourceSeparationServiceIsAvailable(unsigned long long ullMemory, HVHardwareUtilitiesProtocol* pHardware)

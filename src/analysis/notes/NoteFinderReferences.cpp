@@ -1,5 +1,6 @@
 // What a performer is expected to play, and onsets near it
 #include "analysis/notes/NoteFinderAlgo.h"
+#include "platform/Forever.h"
 #include "platform/Random.h"
 #include <cmath>
 #include <algorithm>
@@ -60,12 +61,12 @@ void CNoteFinderAlgo::PublishReferences()
     m_Published.Publish(std::make_unique<const VXDSPEvents>(m_References));
 }
 
-static const VXDSPEvents kNone; // not static in the function, where the audio thread might create it
+static const TForever<VXDSPEvents> kNone; // not static in the function, where the audio thread might create it
 
 VXDSPEvents const& CNoteFinderAlgo::References() const
 {
     VXDSPEvents const* const p = m_Published.Playing();
-    return p ? *p : kNone;
+    return p ? *p : *kNone;
 }
 
 VXDSPEvents CNoteFinderAlgo::CreateSimilarEvents(bool bKeepPitch, bool bKeepTiming) const

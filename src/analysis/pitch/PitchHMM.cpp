@@ -1,6 +1,7 @@
 #include "analysis/pitch/PitchHMM.h"
 #include "framework/BundleTools.h"
 #include "platform/Bundles.h"
+#include "platform/Forever.h"
 #include "platform/Lanes.h"
 #include "platform/SystemServices.h"
 #include "platform/VectorDSP.h"
@@ -48,13 +49,13 @@ static CREPEHMM::TTable LoadTable(char const* pName, unsigned uStates, float fFl
 
 CREPEHMM::TTable CREPEHMM::InitFromFiles(unsigned uStates)
 {
-    static TTable const s_pTable = LoadTable("logTransProbT", uStates, -std::log(float(uStates)));
-    return s_pTable;
+    static const TForever s_pTable = LoadTable("logTransProbT", uStates, -std::log(float(uStates)));
+    return *s_pTable;
 }
 CREPEHMM::TTable CREPEHMM::InitFromFilesForward(unsigned uStates)
 {
-    static TTable const s_pTable = LoadTable("forwardTransProb", uStates, 1.0f / float(uStates));
-    return s_pTable;
+    static const TForever s_pTable = LoadTable("forwardTransProb", uStates, 1.0f / float(uStates));
+    return *s_pTable;
 }
 
 // The table by origin and destination, and each origin's likeliest and unlikeliest step
@@ -76,8 +77,8 @@ struct CREPEHMM::TSteps
 
 CREPEHMM::CREPEHMM()
 {
-    static std::shared_ptr<TSteps const> const s_pSteps = std::make_shared<TSteps const>(*InitFromFiles(kNumPitches));
-    m_pSteps = s_pSteps;
+    static const TForever s_pSteps = std::make_shared<TSteps const>(*InitFromFiles(kNumPitches));
+    m_pSteps = *s_pSteps;
 }
 
 // One step of the Viterbi algorithm: the best origin of every pitch, from the scores of all. An origin is skipped when

@@ -6,6 +6,7 @@
 #include "platform/Bundles.h"
 #include "platform/Collections.h"
 #include "platform/FileRef.h"
+#include "platform/Forever.h"
 #include "platform/Progress.h"
 #include <algorithm>
 #include <cmath>
@@ -87,9 +88,9 @@ CPliantPitchEvents MakeFrameEvents(std::vector<TAnalysedFrame> const& vFrames, f
 
 CPliantPitchEvents FindNotes(CPliantPitchEvents const& frameEvents, float fFs, CTransients const* pOnsets)
 {
-    static const CTransients s_None;
+    static const TForever<CTransients> s_None;
     CPliantPitchEvents notes;
-    CTransients const& onsets = pOnsets ? *pOnsets : s_None;
+    CTransients const& onsets = pOnsets ? *pOnsets : *s_None;
     const std::vector<TNoteFrame> vFrames = NoteFrames(frameEvents, onsets);
     CNoteIdentifier(vFrames, fFs, onsets, CNoteIdentifier::ChosenSettings()).IdentifyNotes(notes);
     return notes;

@@ -1,6 +1,7 @@
 #include "analysis/stretch/PhaseVocoderProcessor.h"
 #include "dsp/spectral/SplitComplex.h"
 #include "dsp/spectral/Turns.h"
+#include "platform/Forever.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <bit>
@@ -75,9 +76,9 @@ std::shared_ptr<const CEAPhaseVocoderProcessor::TWindow> CEAPhaseVocoderProcesso
                                                                                                 unsigned uOrder)
 {
     static std::mutex s_Mutex;
-    static std::map<std::pair<ePVWindowtype, unsigned>, std::weak_ptr<const TWindow>> s_Windows;
+    static TForever<std::map<std::pair<ePVWindowtype, unsigned>, std::weak_ptr<const TWindow>>> s_Windows;
     const std::lock_guard lock(s_Mutex);
-    auto& pKept = s_Windows[{ eType, uOrder }];
+    auto& pKept = (*s_Windows)[{ eType, uOrder }];
     std::shared_ptr<const TWindow> pWindow = pKept.lock();
     if (!pWindow)
         pKept = pWindow = std::make_shared<const TWindow>(eType, uOrder);

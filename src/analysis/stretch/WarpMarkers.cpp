@@ -2,6 +2,7 @@
 #include "analysis/notes/NoteManipulator.h"
 #include "platform/Collections.h"
 #include "platform/Convert.h"
+#include "platform/Forever.h"
 #include <cstdio>
 
 double tMarkerRange::TimeModFactor() const
@@ -12,8 +13,8 @@ double tMarkerRange::TimeModFactor() const
 
 CPliantManipulator const& tMarkerRange::ConcretePlianty() const
 {
-    static const CPliantManipulator s_NoEdits;
-    return pManipulator ? *pManipulator : s_NoEdits;
+    static const TForever<CPliantManipulator> s_NoEdits;
+    return pManipulator ? *pManipulator : *s_NoEdits;
 }
 
 tMarkerRange tDblMarkerRange::Whole() const

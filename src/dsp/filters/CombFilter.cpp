@@ -1,5 +1,6 @@
 #include "dsp/filters/CombFilter.h"
 #include "dsp/CubicInterpolation.h"
+#include "platform/Forever.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <bit>
@@ -11,10 +12,10 @@
 std::shared_ptr<const float[]> CCombFilter::DelayCurve(float fFs)
 {
     static std::mutex s_Mutex;
-    static std::map<float, std::weak_ptr<const float[]>> s_Curves; // the last comb of a rate frees its curve
+    static TForever<std::map<float, std::weak_ptr<const float[]>>> s_Curves; // the last comb of a rate frees its curve
 
     const std::lock_guard<std::mutex> lock(s_Mutex);
-    auto& pShared = s_Curves[fFs];
+    auto& pShared = (*s_Curves)[fFs];
     if (auto pCurve = pShared.lock())
         return pCurve;
     std::shared_ptr<float[]> pCurve(new float[kCurveSize]);

@@ -4,6 +4,7 @@
 #include "dsp/filters/BiquadPass.h"
 #include "dsp/models/EffectModelTable.h"
 #include "dsp/spectral/Oversampler.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -243,8 +244,8 @@ static float MeasureLoudnessGain(const TEffectModelRow& row, float fControl)
 static std::mutex s_CacheMutex;
 static std::map<int, std::vector<ModelLoudnessPair>>& LoudnessCache()
 {
-    static std::map<int, std::vector<ModelLoudnessPair>> s_Cache;
-    return s_Cache;
+    static TForever<std::map<int, std::vector<ModelLoudnessPair>>> s_Cache;
+    return *s_Cache;
 }
 static std::vector<ModelLoudnessPair> GetLoudness(const TEffectModelRow& row)
 {

@@ -1,6 +1,7 @@
 #include "dsp/oscillators/RovuDuviGenerator.h"
 #include "dsp/oscillators/DigiOsc.h"
 #include "dsp/oscillators/DigiOsc2.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <cmath>
 #include <iterator>
@@ -121,22 +122,22 @@ static void FillStandard(float* p, const float* pBasic)
 
 static const float* Basic()
 {
-    static const auto s_Spectra = [] {
+    static const TForever s_Spectra = [] {
         std::vector<float> v(CRovuDuviGenerator::kBasicWaves * kHarmonics);
         FillBasic(v.data());
         return v;
     }();
-    return s_Spectra.data();
+    return s_Spectra->data();
 }
 
 static const float* Standard()
 {
-    static const auto s_Spectra = [] {
+    static const TForever s_Spectra = [] {
         std::vector<float> v(CRovuDuviGenerator::kStandardWaves * kHarmonics);
         FillStandard(v.data(), Basic());
         return v;
     }();
-    return s_Spectra.data();
+    return s_Spectra->data();
 }
 
 const CRovuDuviGenerator::TSpectra CRovuDuviGenerator::m_fBasicWavetable{ Basic };

@@ -1,4 +1,5 @@
 #include "dsp/synthfilters/FourPoleTV.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -22,12 +23,12 @@ static void StageGain(float& fPole, float& fGain, float fFreq, float fInvFs)
 std::shared_ptr<const C4poleTV::TTables> C4poleTV::TablesFor(float fFs)
 {
     static std::mutex s_Mutex;
-    static std::map<float, std::weak_ptr<const TTables>> s_Tables;
+    static TForever<std::map<float, std::weak_ptr<const TTables>>> s_Tables;
 
     if (!(fFs > 0.0f))
         throw std::invalid_argument("C4poleTV: fFs must be greater zero");
     const std::lock_guard<std::mutex> lock(s_Mutex);
-    std::weak_ptr<const TTables>& pShared = s_Tables[fFs];
+    std::weak_ptr<const TTables>& pShared = (*s_Tables)[fFs];
     if (auto pTables = pShared.lock())
         return pTables;
     auto pTables = std::make_shared<TTables>();

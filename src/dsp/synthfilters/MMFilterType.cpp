@@ -1,5 +1,6 @@
 #include "dsp/synthfilters/MMFilterType.h"
 #include "dsp/Units.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -11,10 +12,10 @@ static std::shared_ptr<const float[]> CutoffLUT(float fFs, float fFreqMin, float
 {
     using TKey = std::tuple<float, float, float, bool>;
     static std::mutex s_Mutex;
-    static std::map<TKey, std::shared_ptr<const float[]>> s_Tables;
+    static TForever<std::map<TKey, std::shared_ptr<const float[]>>> s_Tables;
 
     const std::lock_guard<std::mutex> lock(s_Mutex);
-    auto& pTable = s_Tables[bNotes ? TKey(fFs, 0.0f, 0.0f, true) : TKey(fFs, fFreqMin, fFreqMax, false)];
+    auto& pTable = (*s_Tables)[bNotes ? TKey(fFs, 0.0f, 0.0f, true) : TKey(fFs, fFreqMin, fFreqMax, false)];
     if (pTable)
         return pTable;
     constexpr long kLast = CMMFilterType::kLUTSize - 2;

@@ -1,6 +1,7 @@
 #include "dsp/synthfilters/StateVarTV.h"
 #include "dsp/Units.h"
 #include "dsp/synthfilters/GroupBuffers.h"
+#include "platform/Forever.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -14,10 +15,10 @@ static constexpr float kBias = 1e-10f; // keeps the integrators out of denormal 
 std::shared_ptr<const CStateVarTV::TTable> CStateVarTV::TableFor(float fRate)
 {
     static std::mutex s_Mutex;
-    static std::map<float, std::weak_ptr<const TTable>> s_Tables;
+    static TForever<std::map<float, std::weak_ptr<const TTable>>> s_Tables;
 
     const std::lock_guard<std::mutex> lock(s_Mutex);
-    std::weak_ptr<const TTable>& pShared = s_Tables[fRate];
+    std::weak_ptr<const TTable>& pShared = (*s_Tables)[fRate];
     if (auto pTable = pShared.lock())
         return pTable;
     auto pTable = std::make_shared<TTable>();

@@ -1,6 +1,7 @@
 #include "effects/delay/MultiTapParams.h"
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
+#include "platform/Forever.h"
 #include <array>
 #include <cmath>
 #include <cstdio>
@@ -130,8 +131,8 @@ static char const* TapText(char const* pFamily, long lTap)
                         Add(p);
         }
     };
-    static const TTexts texts;
-    for (auto const& [sFamily, aNames] : texts.m_v)
+    static const TForever<TTexts> texts;
+    for (auto const& [sFamily, aNames] : texts->m_v)
         if (sFamily == pFamily)
             return aNames[lTap].c_str();
     return "";

@@ -7,6 +7,7 @@
 #include "framework/TimedIdle.h"
 #include "params/NumberText.h"
 #include "params/StringMapping.h"
+#include "platform/Forever.h"
 #include "platform/VectorDSP.h"
 
 using C = CCTRLController;
@@ -89,9 +90,9 @@ class CCompressorShell final : public CPlugInShell, public CTimedIdleClient
 public:
     CCompressorShell() : CPlugInShell("Compressor", "Comp", nullptr, 0)
     {
-        static TSideChainTexts const texts("Compressor");
-        SetPluginInfo(EPlugInID(154), kHasEditor, s_pDynamicPath, nullptr, texts.m_sMenu.c_str(),
-                      texts.m_sItem.c_str());
+        static const TForever<TSideChainTexts> texts("Compressor");
+        SetPluginInfo(EPlugInID(154), kHasEditor, s_pDynamicPath, nullptr, texts->m_sMenu.c_str(),
+                      texts->m_sItem.c_str());
         m_pWhat = "evens out loud and soft, gently or with punch";
     }
     ~CCompressorShell() override { UnregisterFromTimedIdle(); }

@@ -1,4 +1,5 @@
 #include "effects/metering/LoudnessMeter.h"
+#include "platform/Forever.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -8,13 +9,13 @@ static float BinLoudness(long i) { return kNoLoudness + 0.01f * float(i); }
 // The power that each bin stands for
 static float const* BinPowers()
 {
-    static std::vector<float> const s_vPowers = [] {
+    static const TForever s_vPowers = [] {
         std::vector<float> v(10000);
         for (size_t i = 0; i < v.size(); ++i)
             v[i] = float(std::pow(10.0, (-70.0 + 0.01 * double(i) + 0.691) / 10.0));
         return v;
     }();
-    return s_vPowers.data();
+    return s_vPowers->data();
 }
 
 float CLoudnessMeter::LoudnessLinearToDb(double dPower)

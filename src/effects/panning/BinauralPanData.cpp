@@ -2,6 +2,7 @@
 #include "effects/analog/impulse/ResponseConverter.h"
 #include "framework/BundleTools.h"
 #include "framework/ChunkStreams.h"
+#include "platform/Forever.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <bit>
@@ -28,10 +29,10 @@ struct TDirectionRecord // its samples follow, the left ear's first
 std::shared_ptr<CEarMeasurements const> CEarMeasurements::ForRate(float fFs)
 {
     static std::mutex s_Mutex;
-    static std::vector<std::weak_ptr<CEarMeasurements const>> s_vShared;
+    static TForever<std::vector<std::weak_ptr<CEarMeasurements const>>> s_vShared;
     const std::lock_guard<std::mutex> lock(s_Mutex);
-    std::erase_if(s_vShared, [](auto const& p) { return p.expired(); });
-    for (auto const& pWeak : s_vShared)
+    std::erase_if(*s_vShared, [](auto const& p) { return p.expired(); });
+    for (auto const& pWeak : *s_vShared)
         if (const auto p = pWeak.lock(); p && std::abs(p->m_fFs / fFs - 1.0f) < 0.001f)
             return p;
 
@@ -40,7 +41,7 @@ std::shared_ptr<CEarMeasurements const> CEarMeasurements::ForRate(float fFs)
     CFileRef file;
     if (!SetFileRefToDataFileInBundle(file, "bip1", "data", nullptr) || !p->Read(ReadWholeFile(file)))
         throw std::runtime_error("CEarMeasurements: no responses");
-    s_vShared.push_back(p);
+    s_vShared->push_back(p);
     return p;
 }
 

@@ -3,6 +3,7 @@
 #include "effects/panning/BinauralFilters.h"
 #include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
+#include "platform/Forever.h"
 #include "platform/Preparation.h"
 #include <bit>
 
@@ -87,10 +88,10 @@ private:
         ++filter.m_lUpdateLock;
         for (int i = 0; i < 2; ++i)
             for (int o = 0; o < 2; ++o) {
-                static std::vector<float> const s_vSilence = { 0.0f };
+                static const TForever s_vSilence = std::vector<float>{ 0.0f };
                 std::vector<float> const& v = iMode == kSpeakers ? canceller.m_aavPaths[i][o]
                                               : i == o           ? m_avEqualizers[iMode]
-                                                                 : s_vSilence;
+                                                                 : *s_vSilence;
                 filter.SetIR(i, o, long(v.size()), 0, v.data(), 1.0f);
             }
         --filter.m_lUpdateLock;

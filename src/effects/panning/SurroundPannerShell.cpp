@@ -5,6 +5,7 @@
 #include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
 #include "params/LinkRules.h"
+#include "platform/Forever.h"
 #include "platform/Host.h"
 #include <cstring>
 
@@ -120,7 +121,7 @@ private:
 
 tIOConfig const* const* CSurroundPanShell::GetIOConfigList() const
 {
-    static const auto s_vList = [] {
+    static const TForever s_vList = [] {
         static tIOConfig s_aConfigs[3][std::size(kSurroundFormats)];
         std::vector<tIOConfig const*> v;
         for (TAudioBusFormat eInput : { kBusMono, kBusStereo, kBusNone }) { // none: the same on both sides
@@ -137,7 +138,7 @@ tIOConfig const* const* CSurroundPanShell::GetIOConfigList() const
         v.push_back(nullptr);
         return v;
     }();
-    return s_vList.data();
+    return s_vList->data();
 }
 
 long CSurroundPanShell::GetSpecialControl(TSpecialControl eControl) const

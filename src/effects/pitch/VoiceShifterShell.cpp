@@ -1,6 +1,7 @@
 #include "effects/pitch/VoiceShifter.h"
 #include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
+#include "platform/Forever.h"
 #include <array>
 
 using C = CCTRLController;
@@ -19,7 +20,7 @@ static std::string NoteName(int i)
 }
 template <std::string (*Name)(int)> static void NameEntries(C& controller)
 {
-    static const auto s_asNames = [] {
+    static const TForever s_asNames = [] {
         std::array<std::string, 49> as;
         for (size_t i = 0; i < as.size(); ++i)
             as[i] = Name(int(i));
@@ -28,7 +29,7 @@ template <std::string (*Name)(int)> static void NameEntries(C& controller)
     auto& menu = static_cast<CCTRLMenu&>(controller);
     menu.ClrFlag(C::kFlagMenu);
     for (int i = 0; i < 49; ++i)
-        menu.SetSelectionName(i, s_asNames[i].c_str(), nullptr, nullptr, float(i - 24), i == 48);
+        menu.SetSelectionName(i, (*s_asNames)[i].c_str(), nullptr, nullptr, float(i - 24), i == 48);
 }
 
 static constexpr auto kSteps = [] {

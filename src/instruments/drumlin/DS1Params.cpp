@@ -5,6 +5,7 @@
 #include "instruments/drumlin/DrumSounds.h"
 #include "params/CTRLMenu.h"
 #include "params/CTRLMIDICtrlSelect.h"
+#include "platform/Forever.h"
 #include <cstdio>
 
 using namespace DS1;
@@ -61,8 +62,8 @@ struct TEntries
 } // namespace
 static TEntries const& Entries()
 {
-    static const TEntries s_Entries;
-    return s_Entries;
+    static const TForever<TEntries> s_Entries;
+    return *s_Entries;
 }
 
 static std::span<TParamRow const> Params()
@@ -274,7 +275,7 @@ static void NameOutputs(TDS1Texts& texts, long lStereo, long lMono)
 
 void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& rom, long lStereo, long lMono)
 {
-    static const TNames s_Names;
+    static const TForever<TNames> s_Names;
     NameOutputs(texts, lStereo, lMono);
     const std::span<TParamRow const> params = Params();
     shell.AddControllers(params);
@@ -310,8 +311,8 @@ void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& ro
     for (long d = 0; d < B::kDrums; ++d) {
         for (size_t i = 0; i < std::size(kMixer); ++i) {
             TParamRow row = kMixer[i];
-            Name(row, s_Names.m_aasMixer[d][i]);
-            row.m_More.path = s_Names.m_asGroups[d].c_str();
+            Name(row, s_Names->m_aasMixer[d][i]);
+            row.m_More.path = s_Names->m_asGroups[d].c_str();
             auto pCtrl = MakeController(row, &shell);
             if (row.m_iIndex == B::kOutput)
                 for (long g = 0; g < B::kDrums; ++g)
@@ -322,9 +323,9 @@ void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& ro
         }
         shell.AddController(
             int(kVoiceName + d), 0.0f,
-            std::make_unique<CCTRLText>("Voice Name", "Name", "", &shell, s_Names.m_asDrums[d].c_str()));
+            std::make_unique<CCTRLText>("Voice Name", "Name", "", &shell, s_Names->m_asDrums[d].c_str()));
         TParamRow group = kGroups[0];
-        Name(group, s_Names.m_asOutputs[d]);
+        Name(group, s_Names->m_asOutputs[d]);
         shell.AddControllers(std::span(&group, 1), d);
         for (long s = 0; s < CDS1Seq::kSteps; ++s)
             shell.AddControllers(kSteps, CDS1Seq::kSteps * d + s);
@@ -332,7 +333,7 @@ void AddDS1Params(CPlugInShell& shell, TDS1Texts& texts, CDS1SampleROM const& ro
     for (long p = 0; p < CDS1Seq::kPatterns; ++p)
         for (TParamRow row : PatternParams()) {
             if (!row.m_pName)
-                Name(row, s_Names.m_asSwing[p]);
+                Name(row, s_Names->m_asSwing[p]);
             shell.AddControllers(std::span(&row, 1), p);
         }
     for (long s = 0; s < CDS1Seq::kSteps; ++s)

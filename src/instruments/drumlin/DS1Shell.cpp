@@ -5,6 +5,7 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/DEPMIDICtrlLearn.h"
 #include "params/GroupRules.h"
+#include "platform/Forever.h"
 #include "platform/MidiControllers.h"
 #include <algorithm>
 #include <bit>
@@ -118,14 +119,14 @@ void CDS1Shell::NameDrumParams()
         char m_aacPrefixes[kDrums][24];
         std::string m_aasPaths[kDrums][std::size(kSections)];
     };
-    static const TNames s_Names;
+    static const TForever<TNames> s_Names;
     for (long k = 0, i = 0; k < CDS1Voice::kNumParams; ++k) {
         i += k >= kSections[i].m_iEnd;
         for (long d = 0; d < kDrums; ++d)
             if (C* const p = GetController(int(DrumParam(d, k)))) {
-                p->m_pPath = i ? s_Names.m_aasPaths[d][i].c_str() : nullptr;
+                p->m_pPath = i ? s_Names->m_aasPaths[d][i].c_str() : nullptr;
                 p->m_pNamePrefix = "";
-                p->m_pShortNamePrefix = s_Names.m_aacPrefixes[d];
+                p->m_pShortNamePrefix = s_Names->m_aacPrefixes[d];
             }
         if (C* const p = GetController(int(kMirror + k)))
             p->m_pPath = "GUI";

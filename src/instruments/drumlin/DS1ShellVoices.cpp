@@ -3,6 +3,7 @@
 #include "instruments/drumlin/DS1Shell.h"
 #include "instruments/drumlin/DrumSounds.h"
 #include "params/CTRLMenu.h"
+#include "platform/Forever.h"
 #include <algorithm>
 
 using B = CDS1Backplane;
@@ -25,8 +26,8 @@ struct TClipboard
 } // namespace
 static TClipboard& Clipboard()
 {
-    static TClipboard s_Clipboard;
-    return s_Clipboard;
+    static TForever<TClipboard> s_Clipboard;
+    return *s_Clipboard;
 }
 
 // The shown drum

@@ -1,4 +1,5 @@
 #include "instruments/drumlin/DrumDesigns.h"
+#include "platform/Forever.h"
 #include <cmath>
 
 using namespace DrumDesigns;
@@ -30,7 +31,7 @@ static TKnob Burst(EAttribute eAttribute, float fValue, float fFromDb, float fTo
 std::vector<TDrumModule> const& DrumDesigns::GetDrumDesigns()
 {
     // clang-format off
-    static const std::vector<TDrumModule> s_vModules = {
+    static const TForever s_vModules = std::vector<TDrumModule>{
     // Kicks: a sine whose pitch falls, and a click
     { { "Heavy Kick", 0, 0 },
       { { kLevelVia, 6 }, { kKeyOffset, 17 }, { kFilter1, 0 }, { kLevel1, -60 }, { kLevel1 + kFrom, kEnv2 }, { kLevel1 + kTo, -6 },
@@ -267,13 +268,13 @@ std::vector<TDrumModule> const& DrumDesigns::GetDrumDesigns()
         Decay(0.55f, 500, 4500) } },
     };
     // clang-format on
-    return s_vModules;
+    return *s_vModules;
 }
 
 std::vector<TStartDrum> const& DrumDesigns::GetStartDesigns()
 {
     // clang-format off
-    static const std::vector<TStartDrum> s_vDrums = {
+    static const TForever s_vDrums = std::vector<TStartDrum>{
     { "Init:Sine", { { kFilter1, 0 }, { kLevel1, -6 }, { kPitch1, 57 }, { Env(4, kDecay), Ms(700) } } },
     { "Init:Kick",
       { { kFilter1, 0 }, { kLevel1, -6 }, { kSat1, 0.3f }, { kPitch1, 32 }, { kPitch1 + kTo, 56 }, { kPitch1 + kVia, kByVelocity }, { kPitch1 + kViaTo, 64 }, { Env(1, kDecay), Ms(130) },
@@ -312,5 +313,5 @@ std::vector<TStartDrum> const& DrumDesigns::GetStartDesigns()
         { Env(4, kX2), 0.8f }, { Env(4, kY2), 1 }, { Env(4, kDecay), Ms(3000) } } },
     };
     // clang-format on
-    return s_vDrums;
+    return *s_vDrums;
 }

@@ -1,6 +1,7 @@
 #include "instruments/drumlin/DS1Voice.h"
 #include "instruments/drumlin/DS1VoiceFaders.h"
 #include "instruments/drumlin/DrumDesigns.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -156,26 +157,26 @@ static std::array<float, kDrumModuleWords> MakeModule(TDrumModule const& module)
 
 std::span<TDrumModuleName const> GetDrumModuleNames()
 {
-    static const auto s_vNames = [] {
+    static const TForever s_vNames = [] {
         std::vector<TDrumModuleName> v;
         for (TDrumModule const& module : GetDrumDesigns())
             v.push_back(module.m_Name);
         return v;
     }();
-    return s_vNames;
+    return *s_vNames;
 }
 
 std::span<float const> GetDrumModule(long lCategory, long lModule)
 {
-    static const auto s_vData = [] {
+    static const TForever s_vData = [] {
         std::vector<std::array<float, kDrumModuleWords>> v;
         for (TDrumModule const& module : GetDrumDesigns())
             v.push_back(MakeModule(module));
         return v;
     }();
-    for (size_t i = 0; i < s_vData.size(); ++i)
+    for (size_t i = 0; i < s_vData->size(); ++i)
         if (GetDrumDesigns()[i].m_Name.m_lCategory == lCategory && GetDrumDesigns()[i].m_Name.m_lModule == lModule)
-            return s_vData[i];
+            return (*s_vData)[i];
     return {};
 }
 
@@ -183,7 +184,7 @@ char const* GetStartDrumName(long lDrum) { return GetStartDesigns()[lDrum].m_pNa
 
 std::span<float const> GetStartDrum(long lDrum)
 {
-    static const auto s_vData = [] {
+    static const TForever s_vData = [] {
         std::vector<TWords> v;
         for (TStartDrum const& sound : GetStartDesigns()) {
             std::vector<TValue> vValues = { { kLevel, -6.0f }, { kFilterOn, 1.0f } };
@@ -194,5 +195,5 @@ std::span<float const> GetStartDrum(long lDrum)
         }
         return v;
     }();
-    return std::span<float const>(s_vData[lDrum]).first(CDS1Voice::kNumParams);
+    return std::span<float const>((*s_vData)[lDrum]).first(CDS1Voice::kNumParams);
 }

@@ -3,6 +3,7 @@
 #include "platform/AudioConverter.h"
 #include "framework/BundleTools.h"
 #include "platform/AudioFileIO.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -30,9 +31,9 @@ static std::vector<float> Load(char const* pName, float fFs)
 static std::shared_ptr<CKeyNoise::TSounds const> Sounds(float fFs)
 {
     static std::mutex s_Mutex;
-    static std::map<float, std::weak_ptr<CKeyNoise::TSounds const>> s_Sounds;
+    static TForever<std::map<float, std::weak_ptr<CKeyNoise::TSounds const>>> s_Sounds;
     const std::lock_guard lock(s_Mutex);
-    auto& pKept = s_Sounds[fFs];
+    auto& pKept = (*s_Sounds)[fFs];
     auto p = pKept.lock();
     if (!p)
         pKept = p = std::make_shared<CKeyNoise::TSounds const>(

@@ -1,5 +1,6 @@
 #include "instruments/glint1/FMWaves.h"
 #include "dsp/RandomSequence.h"
+#include "platform/Forever.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <array>
@@ -52,7 +53,7 @@ static std::array<float, CFMWaves::kPartials> Spectrum(long lWave)
 
 CAlignedBuffer<float> const& CFMWaves::Tables()
 {
-    static const CAlignedBuffer<float> s_Tables = [] {
+    static const TForever s_Tables = [] {
         CAlignedBuffer<float> tables(size_t(kWaves * kTable));
         std::vector<double> vSine(kSamples);
         for (size_t i = 0; i < vSine.size(); ++i)
@@ -74,7 +75,7 @@ CAlignedBuffer<float> const& CFMWaves::Tables()
         }
         return tables;
     }();
-    return s_Tables;
+    return *s_Tables;
 }
 
 void CFMWaves::Play(float fWave)

@@ -3,6 +3,7 @@
 #include "dsp/blocks/SimpleBufferFiller.h"
 #include "dsp/filters/BiquadDesign.h"
 #include "platform/AudioConverter.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -115,9 +116,9 @@ static TBodyResponse MakeResponse(long lModel)
 std::shared_ptr<TBodyResponses const> GetBodyResponses(float fFs)
 {
     static std::mutex s_Mutex;
-    static std::map<float, std::weak_ptr<TBodyResponses const>> s_Responses;
+    static TForever<std::map<float, std::weak_ptr<TBodyResponses const>>> s_Responses;
     const std::lock_guard lock(s_Mutex);
-    auto& pKept = s_Responses[fFs];
+    auto& pKept = (*s_Responses)[fFs];
     if (auto p = pKept.lock())
         return p;
     const auto p = std::make_shared<TBodyResponses>();

@@ -2,6 +2,7 @@
 #include "dsp/RandomSequence.h"
 #include "dsp/Units.h"
 #include "instruments/organ/OrganTables.h"
+#include "platform/Forever.h"
 #include "platform/Memory.h"
 #include <algorithm>
 #include <array>
@@ -57,8 +58,8 @@ static TLoops MakeLoops()
 
 static const TLoops& Loops()
 {
-    static const TLoops s_Loops = MakeLoops();
-    return s_Loops;
+    static const TForever s_Loops = MakeLoops();
+    return *s_Loops;
 }
 
 COrganLeakage::COrganLeakage(float fFs) : m_dStep(44100.0 / double(fFs)) { Loops(); }

@@ -4,6 +4,7 @@
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 #include "params/NumberText.h"
+#include "platform/Forever.h"
 #include <cmath>
 
 using namespace Vela1Param;
@@ -52,8 +53,8 @@ static constexpr TParamRow kParams[] = {
 
 static TSideChainTexts const& Texts()
 {
-    static const TSideChainTexts texts("Vela1");
-    return texts;
+    static const TForever<TSideChainTexts> texts("Vela1");
+    return *texts;
 }
 
 namespace {

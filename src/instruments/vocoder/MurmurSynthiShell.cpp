@@ -6,6 +6,7 @@
 #include "framework/SideChainTexts.h"
 #include "instruments/vocoder/MurmurSynth.h"
 #include "params/LinkRules.h"
+#include "platform/Forever.h"
 
 namespace {
 enum EMurmurSynthiParam : int {
@@ -83,8 +84,8 @@ static constexpr TParamRow kRatio[] = {
 
 static TSideChainTexts const& Texts()
 {
-    static const TSideChainTexts texts("Murmur");
-    return texts;
+    static const TForever<TSideChainTexts> texts("Murmur");
+    return *texts;
 }
 
 namespace {

@@ -1,11 +1,12 @@
 #include "midi/scriptedinstrument/GenericScriptedInstrument.h"
 #include "params/StringMappers.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <set>
 
 std::vector<std::string> const& Instrument::NoteNames()
 {
-    static const std::vector<std::string> s_vNames = [] {
+    static const TForever s_vNames = [] {
         CCTRLNoteNumberFormatter formatter(false);
         std::vector<std::string> v(128);
         for (size_t i = 0; i < v.size(); ++i) {
@@ -15,7 +16,7 @@ std::vector<std::string> const& Instrument::NoteNames()
         }
         return v;
     }();
-    return s_vNames;
+    return *s_vNames;
 }
 
 template <class F> static std::string MakeUnique(std::string s, F const& isTaken)

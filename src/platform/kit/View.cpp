@@ -1,4 +1,5 @@
 #include "platform/kit/View.h"
+#include "platform/Forever.h"
 #include "platform/MainLoop.h"
 #include <algorithm>
 #include <cstdio>
@@ -135,8 +136,8 @@ void KitView::keyDown(KitEvent const& event)
 
 static std::vector<KolxRef<KitWindow>>& Windows()
 {
-    static auto* const s_pWindows = new std::vector<KolxRef<KitWindow>>;
-    return *s_pWindows;
+    static TForever<std::vector<KolxRef<KitWindow>>> s_vWindows;
+    return *s_vWindows;
 }
 std::vector<KolxRef<KitWindow>> const& KitWindow::All() { return Windows(); }
 

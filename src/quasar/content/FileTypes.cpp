@@ -28,11 +28,11 @@ std::string QuasarSystemFeatures::fileExtensionForFileType(eAudioFileTypeMask eT
     }
 }
 
-static const struct
+static constexpr struct
 {
     char const* m_pFolder;
-    std::vector<std::string> m_vExtensions; // of sounds and tables
-    eAudioFileTypeMask m_eFile = {};        // of presets of single modules
+    char const* m_apExtensions[2] = {}; // of sounds and tables
+    eAudioFileTypeMask m_eFile = {};    // of presets of single modules
 } kResources[kNumResourceTypes] = {
     { "WaveOsc", { "raw" } },
     { "Window", { "csv" } },
@@ -65,7 +65,9 @@ void QuasarSystemFeatures::fileExtensionsForResourceType(ResourceType eType, std
     vExtensions.clear();
     if (eType < 0 || eType >= kNumResourceTypes)
         return;
-    vExtensions = kResources[eType].m_vExtensions;
+    for (char const* p : kResources[eType].m_apExtensions)
+        if (p)
+            vExtensions.push_back(p);
     if (eType >= kResourceLfo)
         vExtensions.push_back(fileExtensionForFileType(kResources[eType].m_eFile));
 }

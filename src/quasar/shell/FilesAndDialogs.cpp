@@ -3,6 +3,7 @@
 #include "platform/Bundles.h"
 #include "platform/ContentFolders.h"
 #include "platform/FilePathStorage.h"
+#include "platform/Forever.h"
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
 #include "platform/Notifications.h"
@@ -179,9 +180,9 @@ std::shared_ptr<TResourceFolder const> QuasarBaseShell::ScanResources(std::strin
                                                                       bool bAgain)
 {
     static std::mutex s_Mutex;
-    static std::map<std::string, std::shared_ptr<TResourceFolder const>> s_Folders;
+    static TForever<std::map<std::string, std::shared_ptr<TResourceFolder const>>> s_Folders;
     const std::lock_guard<std::mutex> lock(s_Mutex);
-    std::shared_ptr<TResourceFolder const>& pKnown = s_Folders[sRoot];
+    std::shared_ptr<TResourceFolder const>& pKnown = (*s_Folders)[sRoot];
     if (pKnown && !bAgain)
         return pKnown;
     const auto pFolder = std::make_shared<TResourceFolder>();

@@ -1,5 +1,6 @@
 #include "effects/analog/tube/TubeProc.h"
 #include "dsp/Units.h"
+#include "platform/Forever.h"
 #include <stdexcept>
 
 // Measured curves of the two stages, in volts and, for the coupling capacitors, in the current that charges them
@@ -106,8 +107,8 @@ struct TTriodes
 
 const TTriodes& Triodes()
 {
-    static const TTriodes s_Triodes;
-    return s_Triodes;
+    static const TForever<TTriodes> s_Triodes;
+    return *s_Triodes;
 }
 }
 

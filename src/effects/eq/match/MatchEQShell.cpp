@@ -5,6 +5,7 @@
 #include "params/GroupRules.h"
 #include "params/LinkRules.h"
 #include "params/ScaleControllers.h"
+#include "platform/Forever.h"
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
 #include <algorithm>
@@ -58,11 +59,11 @@ struct CMatchEQShell::TClipboard
     static std::shared_ptr<TClipboard> Share()
     {
         static std::mutex s_Mutex;
-        static std::weak_ptr<TClipboard> s_pShared;
+        static TForever<std::weak_ptr<TClipboard>> s_pShared;
         const std::lock_guard<std::mutex> lock(s_Mutex);
-        std::shared_ptr<TClipboard> p = s_pShared.lock();
+        std::shared_ptr<TClipboard> p = s_pShared->lock();
         if (!p)
-            s_pShared = p = std::make_shared<TClipboard>();
+            *s_pShared = p = std::make_shared<TClipboard>();
         return p;
     }
 };

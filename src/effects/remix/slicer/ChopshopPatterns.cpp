@@ -5,6 +5,7 @@
 #include "params/CTRLMenu.h"
 #include "params/DEPValueString.h"
 #include "params/LinkRules.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <cstdio>
 #include <mutex>
@@ -29,11 +30,11 @@ enum EAction : int {
 static std::optional<Pattern> Clipboard(Pattern const* pCopied = nullptr)
 {
     static std::mutex s_Mutex;
-    static std::optional<Pattern> s_Pattern;
+    static TForever<std::optional<Pattern>> s_Pattern;
     const std::lock_guard lock(s_Mutex);
     if (pCopied)
-        s_Pattern = *pCopied;
-    return s_Pattern;
+        *s_Pattern = *pCopied;
+    return *s_Pattern;
 }
 
 static std::string NameOfSlot(int iSlot) { return "Pattern " + (iSlot ? std::to_string(iSlot) : std::string("Off")); }

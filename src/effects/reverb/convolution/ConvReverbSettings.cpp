@@ -3,6 +3,7 @@
 #include "effects/reverb/convolution/ConvReverbShell.h"
 #include "effects/reverb/convolution/ResponseRate.h"
 #include "platform/FilePathStorage.h"
+#include "platform/Forever.h"
 #include "platform/Host.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
@@ -32,8 +33,8 @@ private:
 };
 CLostFiles& LostFiles()
 {
-    static CLostFiles s_Files;
-    return s_Files;
+    static TForever<CLostFiles> s_Files;
+    return *s_Files;
 }
 }
 

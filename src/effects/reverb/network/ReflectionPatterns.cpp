@@ -1,4 +1,5 @@
 #include "effects/reverb/network/ReflectionPatterns.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <cmath>
 
@@ -13,7 +14,7 @@ static constexpr struct
     { 9.5, 15 }, { 0.0, 0 },  { 0.0, 0 },  { 0.0, 0 },  { 0.0, 0 },  { 0.0, 0 },  { 0.0, 0 },
 };
 
-static const std::vector<TReflection> kLateHall = {
+static constexpr TReflection kLateHall[] = {
     { { 12.8, 1.2, 0.0 },  { 12.8, 1.2, 1.0 } },  { { 58.7, 0.7, 0.0 },  { 57.3, 0.7, 1.0 } },
     { { 147.5, 0.6, 0.0 }, { 128.6, 0.6, 1.0 } }, { { 207.6, 0.5, 0.0 }, { 183.8, 0.5, 1.0 } },
     { { 364.9, 0.0, 0.0 }, { 391.4, 0.0, 1.0 } }, { { 450.2, 0.1, 0.2 }, { 461.3, 0.1, 0.8 } },
@@ -72,12 +73,12 @@ static std::vector<TReflection> Box(double dSide, size_t uCount)
 
 const std::array<std::vector<TReflection>, kNumRoomTypes>& ReflectionPatterns()
 {
-    static const auto s_aPatterns = [] {
+    static const TForever s_aPatterns = [] {
         std::array<std::vector<TReflection>, kNumRoomTypes> a;
         for (size_t i = 0; i < a.size(); ++i)
             a[i] = kBoxes[i].m_uCount ? Box(kBoxes[i].m_dSide, kBoxes[i].m_uCount)
                                       : std::vector<TReflection>{ { { 1.0, 1.0, 0.0 }, { 1.0, 1.0, 1.0 } } };
-        a[5] = kLateHall;
+        a[5].assign(std::begin(kLateHall), std::end(kLateHall));
         a[7] = { { { 4.0, 1.6, 0.0 }, { 5.0, 1.8, 1.0 } } };
         // The first type begins with three strong echoes; the box's reflections follow, four times as far apart
         const TReflection aEchoes[3] = { { { 5.0, 0.8, 0.3 }, { 55.0, 0.8, 1.5 } },
@@ -90,5 +91,5 @@ const std::array<std::vector<TReflection>, kNumRoomTypes>& ReflectionPatterns()
         a[22] = a[0];
         return a;
     }();
-    return s_aPatterns;
+    return *s_aPatterns;
 }

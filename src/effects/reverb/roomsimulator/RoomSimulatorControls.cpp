@@ -157,11 +157,11 @@ void RoomSimulatorShell::SetPath(int iHeading, int iCount)
 // The macros' curves depend on the speaker's angle, and those for heights on its layer
 void RoomSimulatorShell::AddToMacros(size_t uBlock)
 {
-    static const CDEPSurroundMacro::TCurve kRising = { -0.75f,  -0.3491f, -0.1987f, -0.1107f, -0.0484f, 0.0f,
-                                                       0.0395f, 0.0729f,  0.1018f,  0.1272f,  0.15f },
-                                           kFalling(kRising.rbegin(), kRising.rend()),
-                                           kCentre = { -0.75f, -0.75f, 0.0f, 0.0f, 0.15f },
-                                           kSides = { -0.75f, 0.0f, -0.75f }, kNothing = { 0.0f, 0.0f };
+    const CDEPSurroundMacro::TCurve kRising = { -0.75f,  -0.3491f, -0.1987f, -0.1107f, -0.0484f, 0.0f,
+                                                0.0395f, 0.0729f,  0.1018f,  0.1272f,  0.15f },
+                                    kFalling(kRising.rbegin(), kRising.rend()),
+                                    kCentre = { -0.75f, -0.75f, 0.0f, 0.0f, 0.15f }, kSides = { -0.75f, 0.0f, -0.75f },
+                                    kNothing = { 0.0f, 0.0f };
     const TAudioBusFormat eFormat = GetOutputBusFormat(0);
     float const* const pAngles = AngleForChannelTab(eFormat);
     const int iChannel = m_vOutputs[uBlock].m_iFirst;

@@ -1,5 +1,6 @@
 #include "effects/reverb/spring/GAP1SpringReverb.h"
 #include "effects/reverb/spring/SpringRecords.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <map>
 #include <mutex>
@@ -10,9 +11,9 @@ static constexpr long kMaxLength = 100000;
 static std::shared_ptr<const std::vector<TSpringRecord>> RecordsAtRate(float fFs)
 {
     static std::mutex s_Mutex;
-    static std::map<float, std::weak_ptr<const std::vector<TSpringRecord>>> s_Records;
+    static TForever<std::map<float, std::weak_ptr<const std::vector<TSpringRecord>>>> s_Records;
     const std::lock_guard<std::mutex> lock(s_Mutex);
-    if (auto pRecords = s_Records[fFs].lock())
+    if (auto pRecords = (*s_Records)[fFs].lock())
         return pRecords;
     std::vector<TSpringRecord> v;
     for (const TSpringRecord& record : BuiltInSprings()) {
@@ -20,7 +21,7 @@ static std::shared_ptr<const std::vector<TSpringRecord>> RecordsAtRate(float fFs
         v.back().m_vSamples.resize(std::min(v.back().m_vSamples.size(), size_t(kMaxLength)));
     }
     auto pRecords = std::make_shared<const std::vector<TSpringRecord>>(std::move(v));
-    s_Records[fFs] = pRecords;
+    (*s_Records)[fFs] = pRecords;
     return pRecords;
 }
 

@@ -1,7 +1,9 @@
 #include "effects/reverb/spring/SpringRecords.h"
 #include "datagen/Recipes.h"
 #include "effects/reverb/convolution/EnergyCompensation.h"
+#include "platform/Forever.h"
 #include "platform/VectorDSP.h"
+#include <array>
 
 static TSpringRecord Record(char const* pCode, float fFs, size_t uFrames)
 {
@@ -14,7 +16,7 @@ static TSpringRecord Record(char const* pCode, float fFs, size_t uFrames)
 
 std::span<const TSpringRecord> BuiltInSprings()
 {
-    static const TSpringRecord s_aRecords[] = { Record("brsp", 22050.0f, 55126), Record("mesp", 22050.0f, 99995),
-                                                Record("visp", 22050.0f, 99995), Record("mcsp", 44100.0f, 99968) };
-    return s_aRecords;
+    static const TForever s_aRecords = std::array{ Record("brsp", 22050.0f, 55126), Record("mesp", 22050.0f, 99995),
+                                                   Record("visp", 22050.0f, 99995), Record("mcsp", 44100.0f, 99968) };
+    return *s_aRecords;
 }

@@ -4,6 +4,7 @@
 #include "effects/reverb/spring/SpringRecords.h"
 #include "framework/BundleTools.h"
 #include "platform/FileRef.h"
+#include "platform/Forever.h"
 #include "platform/Memory.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -104,11 +105,11 @@ void CSpringReverb::LoadSprings(char const* pUser, std::span<TSpring const> spri
 {
     static std::mutex s_Mutex;
     // By user and rate
-    static std::map<std::pair<std::string, float>, std::weak_ptr<CSpringConvolver::TShared const>> s_Shared;
+    static TForever<std::map<std::pair<std::string, float>, std::weak_ptr<CSpringConvolver::TShared const>>> s_Shared;
     if (!m_pConvolver)
         return;
     const std::lock_guard<std::mutex> lock(s_Mutex);
-    auto& shared = s_Shared[{ pUser, m_pConvolver->InnerRate() }];
+    auto& shared = (*s_Shared)[{ pUser, m_pConvolver->InnerRate() }];
     if (auto p = shared.lock())
         return m_pConvolver->Borrow(std::move(p));
     CFileRef file;

@@ -3,6 +3,7 @@
 #include "params/CTRLMenu.h"
 #include "params/GroupRules.h"
 #include "params/CTRLMIDICtrlSelect.h"
+#include "platform/Forever.h"
 #include "synth/SynthMenus.h"
 #include <array>
 #include <string>
@@ -490,7 +491,7 @@ void CMonolithShell::AddMorphPoints()
         std::string m_sName, m_sShortName, m_sPath;
     };
     static constexpr size_t kPoints = kMorphPoints, kValues = kMorphValues;
-    static const auto s_Names = [this] { // parameters keep pointers to them
+    static const TForever s_Names = [this] { // parameters keep pointers to them
         std::array<std::array<TNames, kValues>, kPoints> names;
         for (size_t k = 0; k < kValues; ++k) {
             C const& panel = *GetController(kMorphable[k].m_iIndex);
@@ -509,9 +510,9 @@ void CMonolithShell::AddMorphPoints()
         for (size_t k = 0; k < kValues; ++k) {
             TParamRow row = kMorphable[k];
             row.m_iIndex = int(MorphValue(long(p), long(k)));
-            row.m_pName = s_Names[p][k].m_sName.c_str();
-            row.m_pShortName = s_Names[p][k].m_sShortName.c_str();
-            row.m_More.path = s_Names[p][k].m_sPath.c_str();
+            row.m_pName = (*s_Names)[p][k].m_sName.c_str();
+            row.m_pShortName = (*s_Names)[p][k].m_sShortName.c_str();
+            row.m_More.path = (*s_Names)[p][k].m_sPath.c_str();
             AddControllers(std::span(&row, 1));
         }
     for (size_t k = 0; k < kValues; ++k)

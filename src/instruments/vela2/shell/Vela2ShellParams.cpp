@@ -8,6 +8,7 @@
 #include "params/DEPValueString.h"
 #include "params/LinkRules.h"
 #include "params/NumberText.h"
+#include "platform/Forever.h"
 #include "synth/SynthMenus.h"
 #include <cstring>
 
@@ -291,8 +292,8 @@ struct TWaveforms
 } // namespace
 static TWaveforms const& Waveforms()
 {
-    static const TWaveforms s_Waveforms;
-    return s_Waveforms;
+    static const TForever<TWaveforms> s_Waveforms;
+    return *s_Waveforms;
 }
 
 void CVela2Shell::AddWaveforms(long lIndex, float fPreset, std::span<TParamEntry const> menu)

@@ -4,6 +4,7 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/NumberText.h"
 #include "platform/Collections.h"
+#include "platform/Forever.h"
 #include "platform/MusicalContext.h"
 #include <cmath>
 
@@ -69,14 +70,14 @@ struct TScriptCalls
     // The target is the name of one of the script's parameters, and that parameter's value says what the event turns
     static E DecodeTarget(P& p, JSContextRef c, JSObjectRef object, E event)
     {
-        static const CScriptText target("target"), amount("value");
-        event.m_bValid = JSObjectHasProperty(c, object, target) && JSObjectHasProperty(c, object, amount);
-        const int iTarget = p.GetKeyForParaName(TextOf(c, JSObjectGetProperty(c, object, target, nullptr)));
+        static const TForever<CScriptText> target("target"), amount("value");
+        event.m_bValid = JSObjectHasProperty(c, object, *target) && JSObjectHasProperty(c, object, *amount);
+        const int iTarget = p.GetKeyForParaName(TextOf(c, JSObjectGetProperty(c, object, *target, nullptr)));
         if (iTarget < 0) {
             p.ConsoleOutput("Error: Target does not exist\n");
             event.m_bValid = false;
         }
-        double dValue = NumberOf(c, JSObjectGetProperty(c, object, amount, nullptr));
+        double dValue = NumberOf(c, JSObjectGetProperty(c, object, *amount, nullptr));
         if (!(dValue >= 0.0 && dValue <= 1.0)) {
             dValue = dValue < 0.0 ? 0.0 : 1.0;
             p.ConsoleOutput("Warning: Value of TargetEvent was clamped, needs to be between 0 and 1\n");

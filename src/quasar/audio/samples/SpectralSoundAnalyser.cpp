@@ -1,5 +1,6 @@
 #include "quasar/audio/samples/SpectralSoundAnalyser.h"
 #include "dsp/Units.h"
+#include "platform/Forever.h"
 #include "quasar/ProgressBar.h"
 #include "quasar/audio/samples/FFTWrapper.h"
 #include "quasar/audio/signals/SampleAnalysis.h"
@@ -169,13 +170,13 @@ static float Deviation(int iBin, float fPhaseBefore, float fPhase)
 
 void SpectralSoundAnalyser::computeZoneSpectralPeakBinsForFrame(ZoneSpectralData& data, int iFrame, int iBins)
 {
-    static const std::vector<uint16_t> s_vNone;
+    static const TForever<std::vector<uint16_t>> s_vNone;
     const int iTo = std::min(std::max(iFrame, 1), data.numFrames - 1); // the first frame looks ahead
     for (int c = 0; c < data.numChannels; ++c) {
         uint8_t* pRecord = data.record(iFrame, c);
         uint8_t const* const pPhases = data.record(iTo, c) + data.phaseOffset;
         uint8_t const* const pPhasesBefore = data.record(std::max(iTo - 1, 0), c) + data.phaseOffset;
-        std::vector<uint16_t> const& vBefore = iFrame > 0 ? data.peakBins[size_t(c)][size_t(iFrame) - 1] : s_vNone;
+        std::vector<uint16_t> const& vBefore = iFrame > 0 ? data.peakBins[size_t(c)][size_t(iFrame) - 1] : *s_vNone;
         std::vector<uint16_t>& vPeaks = data.peakBins[size_t(c)][size_t(iFrame)];
         vPeaks.clear();
         const auto uMost = size_t(data.frameBytes - data.freqDevOffset);

@@ -1,4 +1,5 @@
 #include "quasar/preset/parameters/ParameterRows.h"
+#include "platform/Forever.h"
 #include <algorithm>
 #include <string_view>
 #include <unordered_map>
@@ -80,7 +81,7 @@ constexpr TParameterTable g_parameterInfo = MakeTable();
 
 QuasarParamID getParamIDByName(std::string const& sKey)
 {
-    static const auto s_IDs = [] {
+    static const TForever s_IDs = [] {
         std::unordered_map<std::string_view, uint16_t> ids;
         ids.reserve(kNumQuasarParams);
         for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords)
@@ -88,8 +89,8 @@ QuasarParamID getParamIDByName(std::string const& sKey)
                 ids.emplace(record.key, record.id);
         return ids;
     }();
-    const auto it = s_IDs.find(sKey);
-    return QuasarParamID(it == s_IDs.end() ? 0 : it->second);
+    const auto it = s_IDs->find(sKey);
+    return QuasarParamID(it == s_IDs->end() ? 0 : it->second);
 }
 
 EffectTypeIndex getEffectTypeIndex(int iEffectType)

@@ -1,4 +1,5 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
+#include "platform/Forever.h"
 #include "quasar/FilterInfo.h"
 #include "quasar/PlayingThread.h"
 #include "quasar/ShellInterface.h"
@@ -435,7 +436,7 @@ static constexpr int kPlaces = 12314;
 
 QuasarPreset::TPlace const* QuasarPreset::places()
 {
-    static const std::vector<TPlace> s_vPlaces = [] {
+    static const TForever s_vPlaces = [] {
         std::vector<TPlace> v(kPlaces);
         for (int id = 1; id < kPlaces; ++id) {
             ParameterInfoRecord const* const p = getParameterInfoRecord(id);
@@ -451,7 +452,7 @@ QuasarPreset::TPlace const* QuasarPreset::places()
         }
         return v;
     }();
-    return s_vPlaces.data();
+    return s_vPlaces->data();
 }
 
 template <class T> inline T* QuasarPreset::inPlace(int id, int eType) const

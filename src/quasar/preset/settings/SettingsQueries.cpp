@@ -1,4 +1,5 @@
 #include "quasar/Morphing.h"
+#include "platform/Forever.h"
 #include "quasar/ElementModes.h"
 #include "quasar/ShellInterface.h"
 #include "quasar/audio/signals/RateSync.h"
@@ -31,7 +32,7 @@ constexpr QualityLevel kQualityLevels[] = {
     { false, 0, false, 0, 0, 0, false, 1.0f, 0, false },
 };
 
-const KAZone kNoZone{ nullptr };
+const TForever<KAZone> kNoZone{ nullptr };
 }
 
 // The quality level that counts; 0: the single parameters count
@@ -274,7 +275,7 @@ std::string QuasarSettings::getAllRemixPadText() const
 KAZone const& QuasarSettings::zoneOr(int iSource, int iZone) const
 {
     auto const& vZones = sourceZones[iSource];
-    return size_t(iZone) < vZones.size() ? *vZones[size_t(iZone)] : kNoZone;
+    return size_t(iZone) < vZones.size() ? *vZones[size_t(iZone)] : *kNoZone;
 }
 
 std::shared_ptr<KAZoneInterface> QuasarSettings::getZone(int iSource, int iZone)

@@ -1,5 +1,7 @@
 #include "quasar/preset/text/AnalysisFilenames.h"
+#include "platform/Forever.h"
 #include "platform/Paths.h"
+#include <array>
 #include <cstdio>
 #include <regex>
 
@@ -29,7 +31,7 @@ std::string constructQsaFilename(std::string const& sName, std::string const& sZ
 
 std::string extractZoneNameFromQsaFilename(std::string const& sName, bool bLegacy)
 {
-    static const std::regex kPatterns[] = {
+    static const TForever kPatterns = std::array{
         std::regex("^.*?[A-D][0-9]{2,4}-(.*?)-(A|S|AF|SF|AS|ASF)(_[0-9]+)?$"),
         std::regex("^(.*?)(-[A-D])?-(A|S|AF|SF|AS|ASF)(-?[0-9]{1,4})?(_[0-9]+)?$"),
         std::regex("^.*?[A-D][0-9]{2,4}-(.*?)(-S[A-D]Z[0-9]+)?$"),
@@ -42,7 +44,7 @@ std::string extractZoneNameFromQsaFilename(std::string const& sName, bool bLegac
     std::smatch match;
     if (sName.size() <= kLongestFilename)
         for (int i : kOrder[bLegacy])
-            if (std::regex_match(sName, match, kPatterns[i]))
+            if (std::regex_match(sName, match, (*kPatterns)[i]))
                 return match[1];
     return sName;
 }

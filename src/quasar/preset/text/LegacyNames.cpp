@@ -1,4 +1,5 @@
 #include "quasar/preset/text/LegacyNames.h"
+#include "platform/Forever.h"
 #include "quasar/preset/parameters/ParameterTable.h"
 #include "quasar/preset/text/Numbers.h"
 #include "quasar/preset/text/SectionNames.h"
@@ -61,15 +62,15 @@ static std::string OldKey(std::string_view sKey)
 
 std::string_view legacyParamKey(QuasarParamID id)
 {
-    static const std::unordered_map<int, std::string> oldKeys = [] {
+    static const TForever oldKeys = [] {
         std::unordered_map<int, std::string> keys;
         for (ParameterInfoRecord const& record : g_parameterInfo.m_aRecords)
             if (std::string sOld = OldKey(record.key); !sOld.empty())
                 keys.emplace(record.id, std::move(sOld));
         return keys;
     }();
-    const auto i = oldKeys.find(id);
-    return i == oldKeys.end() ? std::string_view() : i->second;
+    const auto i = oldKeys->find(id);
+    return i == oldKeys->end() ? std::string_view() : i->second;
 }
 
 bool isRetiredKey(std::string_view sKey)

@@ -1,4 +1,5 @@
 #include "quasar/audio/sources/spectral/SpectralEffectManager.h"
+#include "platform/Forever.h"
 #include "quasar/audio/sources/spectral/FrequencyEffects.h"
 #include "quasar/audio/sources/spectral/SpectralEffectGateAndHold.h"
 #include "quasar/audio/sources/spectral/TimeEffects.h"
@@ -27,11 +28,11 @@ SpectralEffectManager::SpectralEffectManager()
 std::shared_ptr<SpectralEffectManager> SpectralEffectManager::get()
 {
     static std::mutex s_Mutex;
-    static std::weak_ptr<SpectralEffectManager> s_pManager;
+    static TForever<std::weak_ptr<SpectralEffectManager>> s_pManager;
     const std::lock_guard lock(s_Mutex);
-    auto pManager = s_pManager.lock();
+    auto pManager = s_pManager->lock();
     if (!pManager)
-        s_pManager = pManager = std::shared_ptr<SpectralEffectManager>(new SpectralEffectManager);
+        *s_pManager = pManager = std::shared_ptr<SpectralEffectManager>(new SpectralEffectManager);
     return pManager;
 }
 
