@@ -2,6 +2,7 @@
 #include "instruments/vela2/Vela2Params.h"
 #include "platform/Collections.h"
 #include <cstring>
+#include <limits>
 #include <tuple>
 #include <doctest/doctest.h>
 
@@ -405,9 +406,12 @@ TEST_CASE("Vela2: a song that changes a route's menus together gets all of them,
             for (auto [lMenu, fValue] : *p)
                 CHECK(plugIn->CtrlValue(lMenu + kLastRoute) == fValue);
         }
-    // The menu's last entry is diversity, which stereo doesn't have
-    plugIn->CtrlSetFaderPosition(kTarget, plugIn->CtrlGetRange(kTarget), kSourceAutomation);
-    CHECK(plugIn->CtrlValue(kTarget) == kGlideTime);
+    // The menu's last entry is diversity, which stereo doesn't have. Hosts may send positions beyond it.
+    for (const long l : { plugIn->CtrlGetRange(kTarget), std::numeric_limits<long>::max() }) {
+        plugIn->CtrlSetFaderPosition(kTarget, 0, kSourceAutomation);
+        plugIn->CtrlSetFaderPosition(kTarget, l, kSourceAutomation);
+        CHECK(plugIn->CtrlValue(kTarget) == kGlideTime);
+    }
 }
 
 TEST_CASE("Vela2: a segment that a deleted point has made longer than its knob can stays so in the song")

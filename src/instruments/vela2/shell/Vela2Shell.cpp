@@ -147,6 +147,7 @@ void CVela2Shell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource 
         GetController(int(lIndex))->MapFaderPosToValue(l, fTarget);
         return fTarget < 0.0f || CVela2Router::TargetLevel(int(fTarget), m_bSurround) == 0;
     };
+    lPosition = std::min(lPosition, CtrlGetRange(lIndex));
     while (lPlace % kPerRoute == 0 && lPosition > 0 && isMissing(lPosition))
         --lPosition;
     CPlugInShell::CtrlSetFaderPosition(lIndex, lPosition, C::kModeHost & ~C::kSnap, eSource);
