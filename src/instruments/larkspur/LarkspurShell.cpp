@@ -246,7 +246,8 @@ void CLarkspurShell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSour
         knob.m_lPosition = lPosition;
         knob.m_Sent.Set(*this);
     }
-    if (eSource != kSourceAutomation || lIndex != kFXType || lPosition == CtrlGetFaderPosition(kFXType))
+    if (eSource != kSourceAutomation || lIndex != kFXType ||
+        std::clamp(lPosition, 0L, CtrlGetRange(kFXType)) == CtrlGetFaderPosition(kFXType))
         return set(lIndex, lPosition);
     for (long k : { 0, 1 })
         if (m_aSentKnobs[k].m_Sent.IsNow(*this))

@@ -478,6 +478,13 @@ TEST_CASE("Larkspur: what a song sends together with the effect's type is that t
         CHECK(plugIn->CtrlValue(kFXRate) == fRate);
         automate(kFXType, 1); // and back, by itself
         CHECK(plugIn->CtrlGetFaderPosition(kFXIntensity) == 20);
+
+        automate(kFXIntensity, 30);
+        automate(kFXType, 9); // beyond the menu, so it stays
+        PlayNotes(plugIn, {}, 0.1);
+        for (long lType : { 0, 1 })
+            automate(kFXType, lType);
+        CHECK(plugIn->CtrlGetFaderPosition(kFXIntensity) == 30);
     }
 }
 
