@@ -487,7 +487,7 @@ public:
     long CtrlGetPresetFaderPos(long lIndex) const;
     float CtrlValue(long lIndex) const; // 0 for a missing parameter
     void CtrlSetFaderPosition(long lIndex, long lPosition, long lMode, EventSource eSource);
-    bool CtrlSetValue(long lIndex, float fValue); // does nothing for a fixed parameter (kFlagFixed)
+    virtual bool CtrlSetValue(long lIndex, float fValue); // does nothing for a fixed parameter (kFlagFixed)
     // For changes that the plug-in makes by itself, also of fixed parameters; a missing one is ignored
     void SetParam(long lIndex, float fValue, long lMode = CCTRLController::kModeHost)
     {
