@@ -25,28 +25,13 @@ long CBasicFX::Process(TProcessInfo* pInfo)
     return lFrames;
 }
 
-// Advances copies of the caller's pointers
 void CBasicFX::ProcessPieces(TProcessInfo* pInfo, long lPiece, long lFirst)
 {
-    const long lFrames = pInfo->m_lFrames;
-    float* apInputs[kMaxPointers] = {};
-    float* apOutputs[kMaxPointers] = {};
-    const long lInputs = pInfo->m_ppInputs ? std::min(m_lNumInputs + m_lNumKeys, kMaxPointers) : 0;
-    const long lOutputs = pInfo->m_ppOutputs ? std::min(m_lNumOutputs, kMaxPointers) : 0;
-    std::copy_n(pInfo->m_ppInputs, lInputs, apInputs);
-    std::copy_n(pInfo->m_ppOutputs, lOutputs, apOutputs);
-    TProcessInfo piece(pInfo->m_lPosition, 0, apInputs, apOutputs, pInfo->m_pEventSink);
-    for (long lDone = 0; lDone < lFrames; lDone += piece.m_lFrames) {
-        piece.m_lFrames = std::min(lDone == 0 && lFirst > 0 ? lFirst : lPiece, lFrames - lDone);
-        m_lPosition = piece.m_lPosition;
-        OnProcess(&piece);
-        piece.m_lPosition += piece.m_lFrames;
-        for (long c = 0; c < lInputs; ++c)
-            if (apInputs[c])
-                apInputs[c] += piece.m_lFrames;
-        for (long c = 0; c < lOutputs; ++c)
-            if (apOutputs[c])
-                apOutputs[c] += piece.m_lFrames;
+    CBlockPieces pieces(*pInfo, m_lNumInputs + m_lNumKeys, m_lNumOutputs);
+    TProcessInfo* pPiece = pieces.Next(lFirst > 0 ? lFirst : lPiece);
+    for (; pPiece; pPiece = pieces.Next(lPiece)) {
+        m_lPosition = pPiece->m_lPosition;
+        OnProcess(pPiece);
     }
 }
 

@@ -72,7 +72,6 @@ protected:
     TShared<bool> m_bBypass{ false };
 
 private:
-    static constexpr long kMaxPointers = 64; // channels that a cut block can carry
     void CopyThrough(TProcessInfo* pInfo, long lChannels);
     template <class F> void ForEachMonoIn(TProcessInfo* pInfo, F&& process);
 };

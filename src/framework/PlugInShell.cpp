@@ -1,4 +1,5 @@
 #include "framework/PlugInShell.h"
+#include "framework/Gen.h"
 #include "platform/Denormals.h"
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
@@ -42,6 +43,14 @@ bool EndsInSound(float const* const* pp, long lChannels, long lFrames, long lLas
             if (Vec::MaxMagnitude(pp[c] + lFrames - l, Vec::TLen(l)) >= kSilence)
                 return true;
     return false;
+}
+
+long AllChannels(TAudioBusFormat const* pBusses, long lBusses)
+{
+    long lChannels = 0;
+    for (long b = 0; b < lBusses; ++b)
+        lChannels += NumChannelsForFormat(pBusses[b]);
+    return lChannels;
 }
 } // namespace
 
@@ -167,6 +176,8 @@ long CPlugInShell::TrySetup()
         return kErrLayout;
     if (!std::isfinite(m_fSampleRate) || m_fSampleRate < kLowestRate)
         return kErrSampleRate;
+    if (m_lMaxFrames < 1 || m_lMaxFrames > CGen::kMaxFrames)
+        return kErrMaxFrames;
     try {
         // Remove what a failed set-up may have left behind
         ClearDependencies();
@@ -325,8 +336,26 @@ void CPlugInShell::CatchUp(CHold const& hold)
 
 long CPlugInShell::Execute(TProcessInfo* pInfo)
 {
-    if (!m_bSetUp)
+    if (!m_bSetUp || pInfo->m_lFrames < 0)
         return m_lSetupStatus;
+    // Longer blocks are cut, because engines have buffers for the length that the set-up was told. MIDI effects have
+    // none, and a script has a whole block's time for its answer.
+    if (pInfo->m_lFrames <= m_lMaxFrames || GetPlugInType() == kPlugInMidiEffect) {
+        ExecutePiece(pInfo);
+        return 0;
+    }
+    // The pieces are equally long, because one of a few frames would be too short for a fade
+    const long lPieces = (pInfo->m_lFrames + m_lMaxFrames - 1) / m_lMaxFrames,
+               lPiece = (pInfo->m_lFrames + lPieces - 1) / lPieces;
+    tIOConfig const& c = *m_pSelectedConfig;
+    CBlockPieces pieces(*pInfo, AllChannels(c.inputs, c.numInputs), AllChannels(c.outputs, c.numOutputs));
+    while (TProcessInfo* const pPiece = pieces.Next(lPiece))
+        ExecutePiece(pPiece);
+    return 0;
+}
+
+void CPlugInShell::ExecutePiece(TProcessInfo* pInfo)
+{
     const bool bOffline = m_bOfflineRender;
     const CFlushDenormals flush;
     const CRenderThread thread(bOffline ? CRenderThread::kRendersOffline : CRenderThread::kPlays);
@@ -342,14 +371,11 @@ long CPlugInShell::Execute(TProcessInfo* pInfo)
         CatchUp(CHold(this, true)); // picks up what the engine has done by itself, before the next automation
         m_bInBounce = false;
     }
-    return 0;
 }
 
 void CPlugInShell::ClearOutputs(TProcessInfo* pInfo) const
 {
-    long lChannels = 0;
-    for (long b = 0; b < m_pSelectedConfig->numOutputs; ++b)
-        lChannels += GetNumChannelsOnOutputBus(b);
+    const long lChannels = AllChannels(m_pSelectedConfig->outputs, m_pSelectedConfig->numOutputs);
     for (long c = 0; pInfo->m_ppOutputs && c < lChannels; ++c)
         if (pInfo->m_ppOutputs[c])
             Vec::Clear(pInfo->m_ppOutputs[c], (unsigned long)pInfo->m_lFrames);

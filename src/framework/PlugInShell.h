@@ -58,7 +58,8 @@ enum : long {
     kErrNotSetUp = -1004,
     kErrNoHost = -1005,
     kErrSetting = -1006,                                // missing, of the wrong size or not applicable
-    kErrSampleRate = -1007
+    kErrSampleRate = -1007,
+    kErrMaxFrames = -1008                               // blocks may have 1 to CGen::kMaxFrames frames
 };
 
 // Base of every plug-in. What an author writes stands first; behind it the host's interface and services.
@@ -640,6 +641,7 @@ private:
     void SetNeed(TShared<bool>& bFlag, bool b, long lCode);
     bool HasBus0(TProcessInfo const* pInfo) const;
     void ClearOutputs(TProcessInfo* pInfo) const;
+    void ExecutePiece(TProcessInfo* pInfo);
     void PlayBlock(TProcessInfo* pInfo);
     void RunBlock(TProcessInfo* pInfo);
     void ListenForRest(TProcessInfo const* pInfo);

@@ -1,4 +1,5 @@
 #include "framework/ProcessInfo.h"
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <new>
@@ -61,4 +62,24 @@ void TProcessInfo::FreeOwned()
 {
     FreeChannels(m_ppInputs, m_lNumInputs, m_lOwnedFrames);
     FreeChannels(m_ppOutputs, m_lNumOutputs, m_lOwnedFrames);
+}
+
+CBlockPieces::CBlockPieces(TProcessInfo const& block, long lInputs, long lOutputs)
+    : m_Block(block), m_lInputs(block.m_ppInputs ? std::min(lInputs, kMaxPointers) : 0),
+      m_lOutputs(block.m_ppOutputs ? std::min(lOutputs, kMaxPointers) : 0),
+      m_Piece(block.m_lPosition, 0, m_apInputs, m_apOutputs, block.m_pEventSink)
+{}
+
+TProcessInfo* CBlockPieces::Next(long lFrames)
+{
+    m_lDone += m_Piece.m_lFrames;
+    const auto point = [this](float** ppFrom, float** ppTo, long lChannels) {
+        for (long c = 0; c < lChannels; ++c)
+            ppTo[c] = ppFrom[c] ? ppFrom[c] + m_lDone : nullptr;
+    };
+    point(m_Block.m_ppInputs, m_apInputs, m_lInputs);
+    point(m_Block.m_ppOutputs, m_apOutputs, m_lOutputs);
+    m_Piece.m_lPosition = m_Block.m_lPosition + m_lDone;
+    m_Piece.m_lFrames = std::min(lFrames, m_Block.m_lFrames - m_lDone);
+    return m_Piece.m_lFrames > 0 ? &m_Piece : nullptr;
 }

@@ -10,8 +10,9 @@ struct TProcessInfo
 {
     int64_t m_lPosition = 0; // sample position of the first frame
     int64_t m_lFrames = 0;
-    // Null: nothing is connected; a null entry: that channel is missing. If one of the first input or output bus is
-    // missing, all outputs are silent.
+    // A pointer for each channel of all busses of the layout, one bus after the other: also for a side chain that
+    // nothing is connected to. Null: that channel is missing; no array: nothing is connected. If a channel of the first
+    // input or output bus is missing, all outputs are silent.
     float** m_ppInputs = nullptr;
     float** m_ppOutputs = nullptr;
     IMidiEventSink* m_pEventSink = nullptr; // MIDI plug-ins emit their events here
@@ -37,3 +38,19 @@ private:
     void FreeOwned();
 };
 static_assert(sizeof(TProcessInfo) == 64 && sizeof(long) == 8);
+
+// Cuts a block up. The pieces have channel pointers of their own, because the block's arrays belong to the host.
+class CBlockPieces
+{
+public:
+    CBlockPieces(TProcessInfo const& block, long lInputs, long lOutputs); // the lengths of its two arrays
+    TProcessInfo* Next(long lFrames); // the next piece, of up to lFrames; null at the block's end
+
+private:
+    static constexpr long kMaxPointers = 64; // the drum machine has the most outputs, 50
+    TProcessInfo const& m_Block;
+    const long m_lInputs, m_lOutputs;
+    long m_lDone = 0; // frames before the present piece
+    float *m_apInputs[kMaxPointers] = {}, *m_apOutputs[kMaxPointers] = {};
+    TProcessInfo m_Piece;
+};

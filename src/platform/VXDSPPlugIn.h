@@ -69,7 +69,9 @@ public:
     virtual long GetNumOutputBusses() = 0;
     virtual TAudioBusFormat GetInputBusFormat(long lBus) const = 0;
     virtual TAudioBusFormat GetOutputBusFormat(long lBus) const = 0;
-    virtual bool SelectIOConfiguration(long lConfiguration) = 0; // once, before Setup; false: refused
+    // Once, before Setup; false: refused. Execute then needs a pointer for each channel of all busses of the layout
+    // (GetNumInputBusses): often also of a side chain, which compressors and some instruments have in every layout.
+    virtual bool SelectIOConfiguration(long lConfiguration) = 0;
     virtual bool ReservedC() { return false; }
     virtual void GetName(char* pBuffer, unsigned long uSize) const = 0;
     virtual void GetMenuName(char* pBuffer, unsigned long uSize) const = 0;

@@ -2,6 +2,7 @@
 #include "params/CTRLMenu.h"
 #include "params/ScaleControllers.h"
 #include "platform/MainLoop.h"
+#include "platform/MusicalContext.h"
 #include "platform/SystemServices.h"
 #include <doctest/doctest.h>
 #include <algorithm>
@@ -135,7 +136,9 @@ TEST_CASE("A plug-in is set up once, and again only after a try that failed")
 {
     CTestHost host;
     CTestShell shell;
-    const auto Setup = [&](float fFs = 48000.0f) { return shell.Setup(fFs, 64, 0, VXDSPPlugIn::kNormalQuality); };
+    const auto Setup = [&](float fFs = 48000.0f, long lMaxFrames = 64) {
+        return shell.Setup(fFs, lMaxFrames, 0, VXDSPPlugIn::kNormalQuality);
+    };
     CHECK(Setup() == -1005);
     shell.SetHost(&host);
     CHECK(Setup() == -1001); // no layout
@@ -143,6 +146,10 @@ TEST_CASE("A plug-in is set up once, and again only after a try that failed")
     for (float fFs : { 0.0f, 100.0f, -48000.0f, INFINITY, NAN }) {
         CAPTURE(fFs);
         CHECK(Setup(fFs) == -1007);
+    }
+    for (long lMaxFrames : { 0L, -1L, 8193L }) {
+        CAPTURE(lMaxFrames);
+        CHECK(Setup(48000.0f, lMaxFrames) == -1008);
     }
     shell.m_fnSetup = [] { return -1001L; };
     CHECK(Setup() == -1001);
@@ -166,6 +173,26 @@ TEST_CASE("A plug-in is set up once, and again only after a try that failed")
     CHECK(shell.CtrlValue(kLevel) == 50.0f);
     CHECK(Setup() == 0);
     CHECK(shell.CPlugInShell::Setup() == -1003);
+}
+
+TEST_CASE("A block longer than the set-up was told is played in pieces, and the song moves on with them")
+{
+    CShellRun run;
+    run.AllowBlocksOf(1100);
+    run.m_Transport.Play();
+    std::vector<long> vPieces;
+    run.Shell().m_fnExecute = [&] {
+        const long lPosition = run->GetLastBlockPosition();
+        const CMusicalContext song(lPosition, 1, 48000.0f);
+        CHECK(double(song.lBlockStart) / kSongUnitsPerQuarter == doctest::Approx(double(lPosition) / 24000.0));
+        vPieces.push_back(lPosition);
+    };
+    CHECK(run.Run(1100) == 0);
+    CHECK(vPieces == std::vector<long>{ 0, 367, 734 }); // none is too short for a fade
+    for (auto const& v : run.m_vOut)
+        CHECK(v == std::vector<float>(1100, 1.0f));
+    CHECK(run.Run(-1) == 0);
+    CHECK(vPieces.size() == 3);
 }
 
 TEST_CASE("A block that meets a reset is silent, and a reset that meets a block is ignored")

@@ -1,4 +1,5 @@
 #pragma once
+#include "framework/Gen.h"
 #include "framework/PlugInShell.h"
 #include "framework/ProcessInfo.h"
 #include "framework/SettingOf.h"
@@ -77,7 +78,8 @@ public:
         const long lLayouts = m_pPlugIn->GetNumIOConfigurations();
         if (lLayouts)
             m_pPlugIn->SelectIOConfiguration(std::min(lLayout, lLayouts - 1));
-        m_lStatus = m_pPlugIn->Setup(fFs, lMaxFrames, 0, VXDSPPlugIn::kNormalQuality);
+        // Plug-ins are set up for no longer blocks, but play them
+        m_lStatus = m_pPlugIn->Setup(fFs, std::min(lMaxFrames, CGen::kMaxFrames), 0, VXDSPPlugIn::kNormalQuality);
         for (long b = 0; b < m_pPlugIn->GetNumInputBusses(); ++b)
             m_vIn.resize(m_vIn.size() + size_t(m_pPlugIn->GetNumChannelsOnInputBus(b)),
                          std::vector<float>(size_t(lMaxFrames)));
@@ -93,6 +95,15 @@ public:
     }
     CPlugInShell* operator->() { return m_pPlugIn.get(); }
     CPlugInShell& operator*() { return *m_pPlugIn; }
+
+    void AllowBlocksOf(long lFrames) // longer ones than the set-up was told
+    {
+        for (auto [pv, pvp] : { std::pair(&m_vIn, &m_vpIn), std::pair(&m_vOut, &m_vpOut) })
+            for (size_t c = 0; c < pv->size(); ++c) {
+                (*pv)[c].resize(size_t(lFrames));
+                (*pvp)[c] = (*pv)[c].data();
+            }
+    }
 
     long Run(long lFrames) // what m_vIn holds, into m_vOut; the plug-in's answer
     {

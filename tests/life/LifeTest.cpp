@@ -651,6 +651,10 @@ TEST_CASE("Without a set-up no call does harm, and settings and bypass wait for 
             };
             pEarly = entry.Create();
             load(*pEarly);
+            pEarly->SetHost(&host);
+            pEarly->SelectIOConfiguration(lLayout);
+            for (long lMaxFrames : { 0L, CGen::kMaxFrames + 1 })
+                CHECK(pEarly->Setup(96000.0f, lMaxFrames, 0, CPlugInShell::kNormalQuality) == kErrMaxFrames);
             CHECK(SettingOf(*pEarly) == whole.m_vBytes);
             CLife early(std::move(pEarly), lLayout, 48000.0f);
             const TSound sound = playLate();
@@ -684,6 +688,19 @@ TEST_CASE("Every plug-in sounds the same in blocks of any length")
                 CheckAlike(play({ lMaxFrames }, lMaxFrames), sound, fTolerance, [&] { return play({ 512 }); });
             }
         });
+}
+
+TEST_CASE("Every plug-in plays a block that is longer than it was set up for like its pieces")
+{
+    ForEachPlugIn([](const TPlugInEntry& entry) {
+        const auto play = [&](long lFrames) {
+            CLife life(entry, NumLayouts(entry) - 1, 48000.0f, 64);
+            life.AllowBlocksOf(lFrames);
+            return life.Sound(4800, { lFrames });
+        };
+        const TSound sound = play(60);
+        CheckAlike(play(480), sound, 1e-6f * std::max(1.0f, Peak(sound)), [&] { return play(60); });
+    });
 }
 
 TEST_CASE("Every plug-in may write over its inputs and does without any channel")

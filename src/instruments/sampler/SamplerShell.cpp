@@ -277,7 +277,7 @@ CSamplerView::CSamplerView(CSamplerViewCallbacks* (*pFactory)(void*), void* pCon
     m_pShell = std::make_unique<CSamplerShell>(m_pCallbacks.get(), lVariant, lCategory);
     m_pShell->SetHost(this);
     m_pShell->SelectIOConfiguration(0);
-    static_cast<VXDSPPlugIn&>(*m_pShell).Setup(48000.0f, 0, 0, VXDSPPlugIn::kNormalQuality); // mirrors the parameters
+    static_cast<VXDSPPlugIn&>(*m_pShell).Setup(48000.0f, 512, 0, VXDSPPlugIn::kNormalQuality); // mirrors the parameters
 }
 CSamplerView::~CSamplerView() = default;
 
