@@ -3,6 +3,7 @@
 #include "platform/Denormals.h"
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
+#include "platform/MusicalContext.h"
 #include "platform/RenderThread.h"
 #include "platform/SystemServices.h"
 #include "platform/VectorDSP.h"
@@ -338,6 +339,7 @@ long CPlugInShell::Execute(TProcessInfo* pInfo)
 {
     if (!m_bSetUp || pInfo->m_lFrames < 0)
         return m_lSetupStatus;
+    FollowTransport(pInfo->m_lPosition);
     // Longer blocks are cut, because engines have buffers for the length that the set-up was told. MIDI effects have
     // none, and a script has a whole block's time for its answer.
     if (pInfo->m_lFrames <= m_lMaxFrames || GetPlugInType() == kPlugInMidiEffect) {

@@ -1,58 +1,102 @@
 #include "platform/MusicalContext.h"
+#include "platform/MainLoop.h"
+#include "platform/RenderThread.h"
+#include "platform/Shared.h"
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <cstddef>
 #include <cstdint>
 #include <cstring>
 
-// The published state in words. One thread writes, any may read: the words are whole if the count is even and the same
-// before and after reading.
-static constexpr size_t kWords = (sizeof(TransportState) + 7) / 8;
-static std::atomic<uint64_t> s_aWords[kWords];
-static std::atomic<uint64_t> s_uCount{ 0 };
-static thread_local TransportState s_Own;
-static thread_local bool s_bOwn;
-static thread_local uint64_t s_uOwnEpoch;
-static std::atomic<uint64_t> s_uEpoch{ 1 }; // a reset makes every thread forget its own state
+namespace {
+// What a thread has published last. One thread writes, any may read.
+class CPublished
+{
+public:
+    void Write(TransportState const& state)
+    {
+        uint64_t uCount = m_uCount.load(std::memory_order_relaxed);
+        if (uCount & 1 || !m_uCount.compare_exchange_strong(uCount, uCount + 1, std::memory_order_acquire))
+            return; // a thread that shares this place is writing
+        uint64_t auWords[kWords] = {};
+        std::memcpy(auWords, &state, sizeof state);
+        for (size_t i = 0; i < kWords; ++i)
+            m_auWords[i].store(auWords[i], std::memory_order_release);
+        m_uCount.store(uCount + 2, std::memory_order_release);
+        m_dTime = MainLoop::CoarseNow();
+    }
+    TransportState Read() const
+    {
+        TransportState state;
+        for (;;) {
+            const uint64_t uCount = m_uCount.load(std::memory_order_acquire);
+            uint64_t auWords[kWords];
+            for (size_t i = 0; i < kWords; ++i)
+                auWords[i] = m_auWords[i].load(std::memory_order_acquire);
+            if (!(uCount & 1) && m_uCount.load(std::memory_order_relaxed) == uCount) {
+                std::memcpy(static_cast<void*>(&state), auWords, sizeof state);
+                return state;
+            }
+        }
+    }
+    bool IsFor(long lPosition) const { return long(m_auWords[0].load(std::memory_order_relaxed)) == lPosition; }
+    bool IsRecent() const { return MainLoop::CoarseNow() - m_dTime < 1.0; } // within a second
+    void Forget() { m_dTime = -1e9; }
+
+private:
+    static constexpr size_t kWords = (sizeof(TransportState) + 7) / 8;
+    static_assert(offsetof(TransportState, lPosition) == 0); // the first word
+    // The words are whole if the count is even and the same before and after reading
+    std::atomic<uint64_t> m_uCount{ 0 }, m_auWords[kWords] = {};
+    TShared<double> m_dTime{ -1e9 }; // seconds
+};
+constexpr unsigned kPlaces = 64; // if more threads publish, some share one
+CPublished s_aPublished[kPlaces];
+std::atomic<unsigned> s_uThreads{ 0 };
+std::atomic<CPublished*> s_pNewest{ nullptr };
+
+thread_local TransportState s_Own; // what this thread has published last
+thread_local CPublished* s_pOwn;   // the same for the others; null: nothing yet
+thread_local CPublished* s_pHeard; // the song that plays on this thread; null: the newest
+} // namespace
 
 void SetTransportState(TransportState const& state)
 {
+    if (!s_pOwn)
+        s_pOwn = &s_aPublished[s_uThreads++ % kPlaces];
     s_Own = state;
-    s_bOwn = true;
-    s_uOwnEpoch = s_uEpoch.load(std::memory_order_relaxed);
-    uint64_t uCount = s_uCount.load(std::memory_order_relaxed);
-    if (uCount & 1 || !s_uCount.compare_exchange_strong(uCount, uCount + 1, std::memory_order_acquire))
-        return; // another thread is writing; either state will do
-    uint64_t aWords[kWords] = {};
-    std::memcpy(aWords, &state, sizeof state);
-    for (size_t i = 0; i < kWords; ++i)
-        s_aWords[i].store(aWords[i], std::memory_order_release);
-    s_uCount.store(uCount + 2, std::memory_order_release);
+    s_pOwn->Write(state);
+    s_pHeard = s_pOwn;
+    s_pNewest = s_pOwn;
+}
+
+void FollowTransport(long lPosition)
+{
+    if ((s_pHeard && s_pHeard->IsFor(lPosition)) || CRenderThread::IsPlaying())
+        return; // nothing new, or a plug-in within another one
+    CPublished* pFound = nullptr;
+    for (CPublished* p = s_aPublished; p < s_aPublished + std::min(s_uThreads.load(), kPlaces); ++p)
+        if (p->IsFor(lPosition) && p->IsRecent() && (!pFound || p == s_pNewest))
+            pFound = p;
+    if (pFound)
+        s_pHeard = pFound;
 }
 
 TransportState GetTransportState()
 {
-    if (s_bOwn && s_uOwnEpoch == s_uEpoch.load(std::memory_order_relaxed))
-        return s_Own;
-    TransportState state;
-    for (;;) {
-        const uint64_t uCount = s_uCount.load(std::memory_order_acquire);
-        if (uCount == 0)
-            return state;
-        uint64_t aWords[kWords];
-        for (size_t i = 0; i < kWords; ++i)
-            aWords[i] = s_aWords[i].load(std::memory_order_acquire);
-        if (!(uCount & 1) && s_uCount.load(std::memory_order_relaxed) == uCount) {
-            std::memcpy(static_cast<void*>(&state), aWords, sizeof state);
-            return state;
-        }
-    }
+    CPublished const* p = s_pHeard;
+    if (!p || (!CRenderThread::IsPlaying() && !p->IsRecent())) // such as the main thread's, long after a bounce
+        p = s_pNewest;
+    return !p ? TransportState() : p == s_pOwn ? s_Own : p->Read();
 }
 
 void ResetTransportState()
 {
-    s_uEpoch.fetch_add(1);
-    SetTransportState(TransportState());
+    for (CPublished& p : s_aPublished)
+        p.Forget();
+    s_pHeard = nullptr;
+    s_pNewest = nullptr;
 }
 
 CMusicalContext::CMusicalContext(long lPosition, long lFrames, float fFs, TCallback, bool) : fSampleRate(fFs)

@@ -17,9 +17,11 @@ struct TransportState
     bool bStatus = false;
 };
 
-// Each thread that publishes has a transport of its own, so that tests can render in parallel; other threads see the
-// state that was published last
+// Several songs may play at once, such as a bounce or a preview beside the live song, each on threads of its own. So
+// plug-ins hear what was published for their block: by their own thread, or else by another one, which may have left
+// them to it. A thread goes on with the song that it heard last if nothing was published for a block.
 void SetTransportState(TransportState const& state); // the audio thread, before each block; never waits
+void FollowTransport(long lPosition);                // plug-ins call it when their block begins
 TransportState GetTransportState();
 void ResetTransportState(); // tests
 

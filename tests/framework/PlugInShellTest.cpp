@@ -195,6 +195,43 @@ TEST_CASE("A block longer than the set-up was told is played in pieces, and the 
     CHECK(vPieces.size() == 3);
 }
 
+TEST_CASE("Plug-ins hear the song that was published for their block, on whichever thread they play")
+{
+    CShellRun run;
+    long lTempo = 0;
+    run.Shell().m_fnExecute = [&] { lTempo = GetTransportState().lTempo; };
+    const auto publish = [](long lPosition, long lItsTempo) {
+        TransportState state;
+        state.lPosition = lPosition;
+        state.lTempo = lItsTempo;
+        SetTransportState(state);
+    };
+    const auto elsewhere = [](auto... call) { std::thread(call...).join(); };
+    const auto play = [&](long lPosition) {
+        run.m_lPosition = lPosition;
+        run.Run(4);
+        return lTempo;
+    };
+    publish(0, 90000);
+    elsewhere(publish, 0, 60000); // a bounce, also from the start
+    CHECK(play(0) == 90000);
+    CHECK(play(4) == 90000);      // the second half of the host's block
+    elsewhere(publish, 8, 91000); // the next block begins on another thread
+    elsewhere(publish, 512, 60000);
+    CHECK(play(8) == 91000);
+    CHECK(play(12) == 91000);
+    elsewhere([&] { CHECK(play(8) == 91000); });
+    publish(16, 92000);
+    CHECK(play(16) == 92000);
+
+    elsewhere(publish, 20, 93000);
+    CHECK(GetTransportState().lTempo == 92000); // for a knob that is turned before the next block
+    MainLoop::Advance(2.0);
+    elsewhere(publish, 24, 94000);
+    CHECK(GetTransportState().lTempo == 94000); // this thread no longer plays
+    ResetTransportState();
+}
+
 TEST_CASE("A block that meets a reset is silent, and a reset that meets a block is ignored")
 {
     CShellRun run;
