@@ -179,6 +179,7 @@ long CPlugInShell::TrySetup()
         return kErrSampleRate;
     if (m_lMaxFrames < 1 || m_lMaxFrames > CGen::kMaxFrames)
         return kErrMaxFrames;
+    const CNoFloatExceptions noExceptions;
     try {
         // Remove what a failed set-up may have left behind
         ClearDependencies();
@@ -496,6 +497,7 @@ void CPlugInShell::Reset()
 
 void CPlugInShell::Restart()
 {
+    const CNoFloatExceptions noExceptions;
     const CRenderThread thread(m_bOfflineRender ? CRenderThread::kRendersOffline : CRenderThread::kPrepares);
     HandlePendingControls();
     m_lLastBlockPosition = -1; // the next block doesn't continue the last one

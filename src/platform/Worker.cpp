@@ -1,4 +1,5 @@
 #include "platform/Worker.h"
+#include "platform/Denormals.h"
 #include "platform/MainLoop.h"
 #include "platform/RenderThread.h"
 #include <pthread.h>
@@ -31,6 +32,7 @@ void CWorker::Stop()
 void CWorker::Run(const std::string& sName)
 {
     pthread_setname_np(pthread_self(), sName.substr(0, 15).c_str()); // the system allows no longer name
+    const CNoFloatExceptions noExceptions;
     for (;;) {
         m_Wake.Wait();
         if (m_bStop)

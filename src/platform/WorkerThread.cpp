@@ -1,4 +1,5 @@
 #include "platform/WorkerThread.h"
+#include "platform/Denormals.h"
 #include <pthread.h>
 
 bool VXWorkerThread::start(int (*pJob)(void*), void* pContext)
@@ -13,6 +14,7 @@ bool VXWorkerThread::start(int (*pJob)(void*), void* pContext)
     try {
         m_Thread = std::thread([this, pJob, pContext] {
             pthread_setname_np(pthread_self(), m_sName.substr(0, 15).c_str()); // the system allows no longer name
+            const CNoFloatExceptions noExceptions;
             pJob(pContext);
             m_bRunning = false;
         });
