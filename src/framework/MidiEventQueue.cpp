@@ -15,6 +15,7 @@ CMidiEventQueue::EStatus CMidiEventQueue::In(TEvent const& event, bool bLate)
         return kFull;
     const bool bBeyond = m_vHeap.size() >= m_uReserve;
     m_vHeap.push_back({ event, m_uSequence++ + (bLate ? 1000 : 0) });
+    m_vHeap.back().m_Event.m_lTime = std::max(event.m_lTime, -kNever / 2); // differences to it don't overflow
     if (const size_t n = m_vHeap.size();
         n > 1 && Later(m_vHeap[n / 2 - 1], m_vHeap.back())) // else it is in place already: most come in order
         std::push_heap(m_vHeap.begin(), m_vHeap.end(), Later);

@@ -218,7 +218,8 @@ long CPlugInShell::CtrlGetValueStringIntern(long l, char* pBuffer, unsigned long
     CCTRLController* p = ControllerAt(l);
     if (!p)
         return -1;
-    p->MapFaderPosToString(pBuffer, uSize, lPosition);
+    if (pBuffer && uSize > 0)
+        p->MapFaderPosToString(pBuffer, uSize, lPosition);
     return 0;
 }
 char const* CPlugInShell::CtrlGetShortValueString(long l, long lPosition)
@@ -292,7 +293,7 @@ bool CPlugInShell::CtrlMapStringToFaderPos(long l, char const* pText, long& lPos
 {
     CCTRLController* p = ControllerAt(l);
     lPosition = 0;
-    return CtrlIsHostAccessible(p) && p->MapTypedText(pText, lPosition);
+    return pText && CtrlIsHostAccessible(p) && p->MapTypedText(pText, lPosition);
 }
 
 void CPlugInShell::CtrlSetFaderPosition(long l, long lPosition, EventSource eSource)

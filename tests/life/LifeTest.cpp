@@ -363,6 +363,8 @@ TEST_CASE("What a parameter shows can be typed in again, and has a decimal point
                 CHECK(plugIn.CtrlMapStringToFaderPos(i, sTyped.c_str(), lPosition));
                 plugIn.CtrlGetValueString(i, acAgain, sizeof acAgain, lPosition);
                 CHECK(std::string(acAgain) == acText);
+                plugIn.CtrlMapStringToFaderPos(i, nullptr, lPosition); // no text, and no room for one
+                plugIn.CtrlGetValueString(i, nullptr, 0, lPosition);
             }
     });
 }

@@ -7,6 +7,7 @@
 #include <doctest/doctest.h>
 #include <cmath>
 #include <functional>
+#include <limits>
 #include <random>
 #include <set>
 #include <tuple>
@@ -428,6 +429,14 @@ TEST_CASE("Events of one time are played in the order in which they came, also w
     synth.Run(512);
     synth.Send(88, 0x80, 60, 64);
     CHECK(synth.Run(512) == "0+60 0- ");
+}
+
+TEST_CASE("A note at the least time that there is, into which hosts turn a NaN, is late and plays at once")
+{
+    CTestSynth synth(CSynth::kPoly);
+    CSynth::TEvent event(std::numeric_limits<long>::min(), 0x90, 60, 100);
+    synth.MidiEvent(&event, false);
+    CHECK(synth.Run(512) == "0+60 ");
 }
 
 TEST_CASE("A pedal that was pressed before its channel got notes of its own can still be released")
