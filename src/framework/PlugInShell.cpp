@@ -564,8 +564,10 @@ void CPlugInShell::PendingTaskFinished(bool bAll)
         --m_i32PendingTasks;
 }
 
-float CPlugInShell::GetTuningReference() { return m_pHost ? m_pHost->GetTuningReference() : 0.0f; }
+// The usual tuning if the host answers NaN
+static float ValidCents(float fCents) { return std::isfinite(fCents) ? fCents : 0.0f; }
+float CPlugInShell::GetTuningReference() { return m_pHost ? ValidCents(m_pHost->GetTuningReference()) : 0.0f; }
 float CPlugInShell::GetNoteTuning(long lNote, long lTime)
 {
-    return m_pHost ? m_pHost->GetNoteTuning(lNote, lTime) : 0.0f;
+    return m_pHost ? ValidCents(m_pHost->GetNoteTuning(lNote, lTime)) : 0.0f;
 }

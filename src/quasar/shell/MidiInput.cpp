@@ -16,6 +16,8 @@ long QuasarBaseShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
     CheckAndHandleRPN(pEvent, m_pPreset->MidiMonoMode - 1);
     const uint8_t uKind = pEvent->Kind();
     const int iFirst = pEvent->GetData1(), iSecond = uKind == 0xC0 ? 0 : pEvent->GetData2();
+    if (iFirst < 0 || iFirst > 127) // a key that MIDI doesn't have: the host has transposed a track too far
+        return 0;
 
     if (m_bLearnBegins && m_bLearnBegins.exchange(false))
         m_LearnHandler.Clear();

@@ -15,6 +15,7 @@
 #include "quasar/shell/Quasar2Shell.h"
 #include <doctest/doctest.h>
 #include <chrono>
+#include <limits>
 #include <thread>
 
 using namespace QuasarParams;
@@ -292,9 +293,23 @@ TEST_CASE("Quasar: plays in the host's tuning, from the start and when it change
     quasar.m_Host.m_aNoteTuning[69] = 100.0f;
     quasar.m_Shell.Reset();
     CHECK(tuned());
-    quasar.m_Host.m_aNoteTuning[69] = 0.0f;
+    quasar.m_Host.m_aNoteTuning[69] = std::numeric_limits<float>::quiet_NaN(); // as good as none
     quasar.m_Shell.NotifyTuningChanged(0);
-    CHECK_FALSE(tuned());
+    CHECK(quasar.m_Preset.getNoteFrequencyTable()[69] == doctest::Approx(440.0));
+}
+
+TEST_CASE("Quasar: notes beyond the keyboard leave its keys in tune")
+{
+    const CTestHome home("x");
+    CQuasar quasar;
+    float const* const pHz = quasar.m_Preset.getNoteFrequencyTable();
+    const std::vector<float> vBefore(pHz, pHz + 128);
+    for (const int iKey : { -24, -12, 128, 220 }) {
+        quasar.Note(quasar.m_lPosition, iKey, 100);
+        quasar.Run(512);
+        CHECK(quasar.m_Shell.GetNumUsedVoices() == 0);
+    }
+    CHECK(std::vector<float>(pHz, pHz + 128) == vBefore);
 }
 
 TEST_CASE("Quasar: whoever loads a sound ends all notes, whether something plays or not, and whoever has the preset")
