@@ -19,13 +19,31 @@ void EngineStream::Reset(bool bReducedRate)
 
 static bool IsNoteOff(QuasarMidiEvent const& event) { return event.status == 0x80; }
 
+// From the host's time line, which jumps, to frames since the reset. Late events come at once.
+int64_t EngineStream::StreamFrame(int64_t lTime, int64_t lPosition) const
+{
+    constexpr uint64_t kFarthest = uint64_t(1) << 48; // so that no sum overflows
+    const uint64_t uAhead = uint64_t(std::max(lTime, lPosition)) - uint64_t(lPosition);
+    return m_lHostFrames + int64_t(std::min(uAhead, kFarthest));
+}
+
 void EngineStream::AddEvent(int64_t lTime, QuasarMidiEvent const& event)
 {
     if (m_iEvents == kMaxEvents) {
-        int i = kMaxEvents - 1;
-        while (i >= 0 && IsNoteOff(m_aEvents[i]))
-            --i;
-        if (!IsNoteOff(event) || i < 0)
+        const auto lastButNoteOffs = [this](int iEnd) {
+            int i = iEnd - 1;
+            while (i >= 0 && IsNoteOff(m_aEvents[i]))
+                --i;
+            return i;
+        };
+        const int64_t lFrame = StreamFrame(lTime, m_lNextPosition);
+        const auto isLater = [&](int i) { return i >= 0 && m_aEvents[i].sampleOffset > lFrame; };
+        int i = lastButNoteOffs(m_iConverted);
+        if (!isLater(i))
+            i = m_iConverted - 1;
+        if (!isLater(i))
+            i = IsNoteOff(event) ? lastButNoteOffs(m_iEvents) : -1;
+        if (i < 0)
             return;
         std::move(m_aEvents + i + 1, m_aEvents + m_iEvents, m_aEvents + i);
         --m_iEvents;
@@ -35,12 +53,11 @@ void EngineStream::AddEvent(int64_t lTime, QuasarMidiEvent const& event)
     m_aEvents[m_iEvents++].sampleOffset = lTime;
 }
 
-// From the host's time line, which jumps, to frames since the reset. Late events come at once.
 void EngineStream::ConvertEvents(THostBlock const& host)
 {
     for (; m_iConverted < m_iEvents; ++m_iConverted) {
         QuasarMidiEvent event = m_aEvents[m_iConverted];
-        event.sampleOffset = m_lHostFrames + std::max<int64_t>(event.sampleOffset - host.m_lPosition, 0);
+        event.sampleOffset = StreamFrame(event.sampleOffset, host.m_lPosition);
         int i = m_iConverted;
         for (; i > 0 && m_aEvents[i - 1].sampleOffset > event.sampleOffset; --i)
             m_aEvents[i] = m_aEvents[i - 1];
@@ -116,6 +133,7 @@ void EngineStream::Process(THostBlock const& host, Engine& engine)
         iDone += iFrames;
     }
     m_lHostFrames += host.m_iFrames;
+    m_lNextPosition = host.m_lPosition + host.m_iFrames;
 }
 
 // Four frames of the host for three of the engine, with linear interpolation

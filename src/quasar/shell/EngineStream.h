@@ -41,8 +41,8 @@ public:
     // Reduced: the engine runs at three quarters of the host's rate
     void Reset(bool bReducedRate);
     int EventLatency(bool bReducedRate) const { return !m_bEventLatency ? 0 : bReducedRate ? 88 : kQuasarBlock; }
-    // An event for the next block, with its time on the host's time line. When there is no room, a note-off replaces
-    // another event.
+    // An event for the next block, with its time on the host's time line. When there is no room, it replaces one of
+    // earlier blocks that is due later, if possible not a note-off. Otherwise a note-off replaces any other event.
     void AddEvent(int64_t lTime, QuasarMidiEvent const& event);
     template <class F> void TakeEvents(F&& f) // hands over the events that no block has played yet
     {
@@ -65,6 +65,7 @@ private:
         bool m_bRunning = false;
     };
 
+    int64_t StreamFrame(int64_t lTime, int64_t lPosition) const; // lPosition: of the host's next block
     void ConvertEvents(THostBlock const& host);
     void RenderBlock(THostBlock const& host, Engine& engine);
     void ProcessReduced(THostBlock const& host, Engine& engine);
@@ -74,6 +75,7 @@ private:
     const bool m_bEventLatency;
     bool m_bReduced = false;
     int64_t m_lHostFrames = 0, m_lEngineFrames = 0; // since the reset
+    int64_t m_lNextPosition = 0;                    // of the host, if it goes on
     TMoment m_Next;                                 // start of the next engine block, noted while the host is there
     bool m_bNextKnown = false;
 

@@ -2,7 +2,9 @@
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <memory>
+#include <numeric>
 #include <vector>
 
 // Puts out a peak at each event, as high as its note, on the left; on the right where it is in the song
@@ -119,6 +121,34 @@ TEST_CASE("Engine stream: when there is no room, note-offs come first")
     });
     CHECK(iEvents == EngineStream::kMaxEvents);
     CHECK(iEnds == 15);
+}
+
+TEST_CASE("Engine stream: late events come at once, and any number for later leaves room for the next note")
+{
+    constexpr int64_t kHour = 172800000;
+    for (const bool bReduced : { false, true })
+        for (const int64_t lTime :
+             { std::numeric_limits<int64_t>::min(), kHour, std::numeric_limits<int64_t>::max() }) {
+            CAPTURE(bReduced);
+            CAPTURE(lTime);
+            const auto pStream = std::make_unique<EngineStream>(true);
+            pStream->Reset(bReduced);
+            CPeaks engine;
+            int64_t lPosition = 0;
+            const auto heard = [&] { // the sum of all peaks in a block
+                std::vector<float> vLeft(512);
+                pStream->Process({ lPosition, 512, 0.0, 0.0, false, {}, { vLeft.data(), nullptr } }, engine);
+                lPosition += 512;
+                return std::accumulate(vLeft.begin(), vLeft.end(), 0.0f);
+            };
+            for (int b = 0; b < 5; ++b) {
+                for (int i = 0; i < 1000; ++i)
+                    pStream->AddEvent(lTime, { 0, 0.0f, uint8_t(i % 2 ? 0x80 : 0x90), 0, 1, 100 });
+                CHECK((heard() > 999.0f) == (lTime < 0));
+            }
+            pStream->AddEvent(lPosition, { 0, 0.0f, 0x90, 0, 60, 100 });
+            CHECK(heard() > 59.0f);
+        }
 }
 
 TEST_CASE("Engine stream: at the reduced rate the sound goes on without a step, as late as it is reported")
