@@ -103,6 +103,7 @@ long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long 
     const long lResult = QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary);
     if (lResult != 0 || !m_pPreset)
         return lResult;
+    const CSettingOperation operation(this); // this belongs to what is loaded, too
     m_pPreset->postSetSettings(lFlags & ~kLoadWhole && Preset()->quick.SampleLock ? sSample : "");
     return 0;
 }

@@ -108,6 +108,7 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
     if (m_pImport != pImport)
         return; // ended already, because somebody couldn't wait
     m_pImport.reset();
+    const bool bOuter = std::exchange(m_bEndingImport, true); // the end of one import may begin and end another
     QuasarShellInterface& shell = *getShellInterface();
     // Stores the modulation of the sources' knobs: the new sound may bring effects without any
     for (int s = 0; s < kQuasarSources && !pImport->abandoned; ++s)
@@ -132,6 +133,7 @@ void SampleQuasarPreset::endImport(std::shared_ptr<SampleImport> const& pImport)
         else if (pImport->error != kImportCancelled && !pImport->isForMode())
             postImportNewFile(true, pImport->isNew(), false);
     }
+    m_bEndingImport = bOuter;
     shell.pendingTaskFinished(false);
 }
 

@@ -245,8 +245,10 @@ SampleQuasarPreset::HistoryStep::~HistoryStep()
 
 void SampleQuasarPreset::notify(int id)
 {
-    if (CPlayingThread::Here() || !m_iQuiet) // only the main thread makes quiet edits
-        getShellInterface()->notifyControlChanged(id, kSourceLibrary, -1);
+    const bool bPlays = CPlayingThread::Here(); // then quiet edits and imports are another thread's
+    if (bPlays || !m_iQuiet)
+        getShellInterface()->notifyControlChanged(id, !bPlays && m_bEndingImport ? kSourceAutomation : kSourceLibrary,
+                                                  -1);
 }
 
 void SampleQuasarPreset::refreshList()

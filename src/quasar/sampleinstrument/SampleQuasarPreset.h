@@ -466,8 +466,9 @@ private:
     bool m_bRepeating = false;        // a change is being repeated on the other sources that are edited
     bool m_bApplyingToSource = false; // the source at hand counts, not that of the selected volume
     bool m_bApplyingStoredValues = false;
-    bool m_bCatchingUp = false; // in catchUp: a song's changes are meant for one source
-    bool m_bTargetsDue = false; // the menus of targets have to be renewed
+    bool m_bEndingImport = false; // hosts don't record what an import changes
+    bool m_bCatchingUp = false;   // in catchUp: a song's changes are meant for one source
+    bool m_bTargetsDue = false;   // the menus of targets have to be renewed
     // From the audio thread, for catchUp. m_uMoved: a bit for each number that has moved. m_auLater: menus, and numbers
     // that wait for them, with their identifier in the upper half; 0: nothing
     std::atomic<uint32_t> m_uMoved{ 0 };

@@ -207,6 +207,17 @@ void QuasarBaseShell::SendKnobsAgain(long idType)
     }
 }
 
+// Tells that the host or an editor has set a parameter. lBefore: its old position; -1: not known. One that is still
+// there isn't reported, because hosts that link two plug-ins answer each report by setting the other one. Editors may
+// show a position that was refused, so they are told.
+void QuasarBaseShell::TellSet(long id, long lBefore, EventSource eSource)
+{
+    if (lBefore == -1 || CtrlGetFaderPosition(id) != lBefore)
+        notifyControlChanged(int(id), eSource, -1);
+    else if (!m_bSuppressBroadcasts && !CTellingLater::Here())
+        BroadcastParameterValueChange(id, nullptr, false);
+}
+
 void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource eSource)
 {
     if (!m_pPreset || !IsServed(id))
@@ -216,6 +227,7 @@ void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource 
         playing.emplace();
         RememberSent(id, lPosition);
     }
+    const long lBefore = eSource == kSourceAutomation ? -1 : CtrlGetFaderPosition(id);
     if (!IsStepped(*m_pPreset, id)) {
         m_pPreset->setParamFloat(int(id), float(lPosition) / float(std::max(CtrlGetRange(id), 1L)), true, eSource);
         setParamDirty(int(id), eSource);
@@ -245,7 +257,7 @@ void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource 
                                eSource == kSourceAutomation ? eSource : kSourceLibrary);
         setParamDirty(int(id), eSource);
     }
-    notifyControlChanged(int(id), eSource, -1);
+    TellSet(id, lBefore, eSource);
     if (eSource == kSourceAutomation)
         SendKnobsAgain(id);
 }
@@ -254,9 +266,10 @@ bool QuasarBaseShell::CtrlSetValue(long id, float fValue)
 {
     if (!m_pPreset || !IsServed(id))
         return false;
+    const long lBefore = CtrlGetFaderPosition(id);
     m_pPreset->setParamFloat(int(id), fValue, true, kSourceLibrary);
     setParamDirty(int(id), kSourceLibrary);
-    notifyControlChanged(int(id), kSourceLibrary, -1);
+    TellSet(id, lBefore, kSourceLibrary);
     return true;
 }
 
@@ -485,15 +498,14 @@ void QuasarBaseShell::MarkMoved(int id, bool bByHost)
 void QuasarBaseShell::notifyControlChanged(int id, EventSource eSource, int iValue)
 {
     if (CTellingLater::Here()) {
-        MarkMoved(id, eSource == kSourceAutomation);
+        MarkMoved(id, true); // what players move by MIDI comes through sendMessage
         return;
     }
     if (IsMain(id)) {
-        // The first change after a reset or a save concerns the whole setting
-        if (m_bChangeReported.exchange(true))
-            AutomationCallback(id, kHintChanged, iValue, eSource);
-        else
+        // The first change after a reset or a save also marks the setting as changed
+        if (!SettingOperation() && !m_bChangeReported.exchange(true))
             AutomationCallback(-1, kHintSettingDirty, iValue, eSource);
+        AutomationCallback(id, kHintChanged, iValue, eSource);
     } else if (IsServed(id)) {
         AutomationCallback(id, kHintChangedSilently, iValue, eSource);
     }

@@ -230,6 +230,7 @@ private:
 
     // ParameterBridge.cpp
     QuasarParamStorage* StorageRecord(long id) const; // null: none
+    void TellSet(long id, long lBefore, EventSource eSource);
     void RememberSent(long id, long lPosition);
     void SendKnobsAgain(long idType);
 
@@ -275,7 +276,7 @@ private:
     // Told by the audio thread, for idle work
     static constexpr int kMoved = 15689, kMovedWords = kMoved / 64 + 1;
     void MarkMoved(int id, bool bByHost);
-    // The second row: moved by the host, which doesn't record them
+    // The second row: moved by the host or because of that, so hosts don't record them
     std::atomic<uint64_t> m_auMoved[2][kMovedWords] = {};
     std::atomic<bool> m_bMoved{ false }, m_bPadMoved{ false };
     std::atomic<int> m_iLearned{ -1 }; // the controller

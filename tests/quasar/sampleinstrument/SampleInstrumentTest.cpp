@@ -1135,6 +1135,35 @@ TEST_CASE("Sample instrument: what a song sets on one beat is there with it, eac
     }
 }
 
+TEST_CASE("Sample instrument: hosts record neither what follows from a song's menus nor what is loaded")
+{
+    const CTestHome home("x");
+    const TTempSoundFile file(Tones(261.6, 1046.5));
+    CSampleInstrument instrument;
+    const auto recorded = [&] {
+        std::string s;
+        for (const CTestHost::TReport& report : instrument.m_Host.m_vReports)
+            if (report.m_eHint == kHintChanged && report.m_eSource != kSourceAutomation)
+                s += std::to_string(report.m_lID) + " ";
+        instrument.m_Host.TakeReports();
+        return s;
+    };
+    instrument.Load(file);
+    CHECK(recorded() == "");
+    const std::vector<char> vSetting = SettingOf(instrument.m_Shell);
+    CHECK(instrument.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(recorded() == "");
+    for (const int id : { int(kQAFilterType), int(kQAPlayMode), int(kQAS1SynthMode) }) { // the last one analyses anew
+        CAPTURE(id);
+        instrument.m_Shell.CtrlSetFaderPosition(id, 1, kSourceAutomation);
+        instrument.m_Shell.Idle();
+        instrument.Finish();
+        CHECK(recorded() == "");
+    }
+    instrument.Choose(kQAS1SynthModeParam1, 1200);
+    CHECK(recorded() == std::to_string(kQAS1SynthModeParam1) + " ");
+}
+
 TEST_CASE("Sample instrument: everything may change while notes play")
 {
     const CTestHome home("x");

@@ -78,7 +78,7 @@ TEST_CASE("Quasar: changes reach the host, those from the audio thread with the 
     quasar.m_Host.TakeReports();
     quasar.m_Shell.notifyControlChanged(kF1Cut, kSourceUser, -1);
     quasar.m_Shell.notifyControlChanged(kF1Cut, kSourceUser, -1);
-    CHECK(quasar.m_Host.TakeReports() == "-1:8 263:2 ");
+    CHECK(quasar.m_Host.TakeReports() == "-1:8 263:2 263:2 ");
     quasar.Controller(1, 127);
     quasar.Run(512);
     CHECK(quasar.m_Preset.ModWheel == 1.0f);
@@ -100,16 +100,20 @@ TEST_CASE("Quasar: hosts don't record what they have moved themselves, nor what 
         return s;
     };
     const std::vector<char> vSetting = SettingOf(quasar.m_Shell);
-    quasar.m_Shell.CtrlSetFaderPosition(kF1Cut, 1000, kSourceUser); // the first change after a save is told otherwise
     recorded();
+    quasar.m_Shell.CtrlSetFaderPosition(kF1Cut, 1000, kSourceUser); // the first change after a save
+    CHECK(recorded() == std::to_string(kF1Cut) + " ");
+    quasar.m_Shell.CtrlSetFaderPosition(kF1Cut, 1000, kSourceUser); // else linked knobs answer each other without end
+    CHECK(quasar.m_Host.TakeReports() == "");
     for (const long id : { kF1Cut, kRemixX, kPerCur, kAVAOn }) // the pad moves the controls
         quasar.m_Shell.CtrlSetFaderPosition(id, 1, kSourceAutomation);
     quasar.m_Shell.Idle();
     CHECK(recorded() == "");
     quasar.m_Shell.CtrlSetFaderPosition(kF1Cut, 2000, kSourceUser);
     CHECK(recorded() == std::to_string(kF1Cut) + " ");
+    SettingOf(quasar.m_Shell); // a save
     REQUIRE(quasar.m_Shell.SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
-    CHECK(recorded() == "");
+    CHECK(quasar.m_Host.TakeReports().find("-1:8 ") == std::string::npos); // nor is the song changed
 }
 
 TEST_CASE("Quasar: an effect that the song chooses takes the knobs that come with it, in any order")

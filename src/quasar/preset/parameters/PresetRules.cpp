@@ -192,10 +192,8 @@ void restResonance(QuasarPreset& preset, ControlSignalCSD& resonance)
         resonance.m_fValue = bMove ? 0.5f : 0.0f;
         resonance.m_bMovedByType = bMove;
     }
-    // Hosts have to record the resonance beside the type. Told twice, because the first change after a save is passed
-    // on as a change of the whole sound.
-    for (int i = 0; i < 2; ++i)
-        shell.notifyControlChanged(resonance.m_iParamID, bByHand ? kSourceUser : kSourceAutomation, -1);
+    // Hosts have to record the resonance beside the type
+    shell.notifyControlChanged(resonance.m_iParamID, bByHand ? kSourceUser : kSourceAutomation, -1);
 }
 
 static void OnSourceFilterType(TChange const& c) // choosing a type switches the filter on
