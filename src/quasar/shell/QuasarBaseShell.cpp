@@ -78,8 +78,6 @@ std::unique_ptr<QuasarSharedLib2::QuasarPreset> QuasarBaseShell::CreatePreset()
 
 long QuasarBaseShell::OnSetup()
 {
-    if (GetMaxFrames() < 1)
-        return -1;
     UnSetup(); // what an earlier try left behind
     m_pAudio.reset(CreateQuasarAudioEngine(this, m_fSampleRate));
     if (!m_pAudio)
