@@ -97,10 +97,10 @@ SampleQuasarShell::TSentKnob* SampleQuasarShell::SentKnob(long id)
                                   : nullptr;
 }
 
-void SampleQuasarShell::SetParameterFloatingValue(long id, float fValue)
+bool SampleQuasarShell::CtrlSetValue(long id, float fValue)
 {
     const auto change = Change();
-    QuasarBaseShell::SetParameterFloatingValue(id, fValue);
+    return QuasarBaseShell::CtrlSetValue(id, fValue);
 }
 
 // Motion is recorded by itself, not as the host's automation

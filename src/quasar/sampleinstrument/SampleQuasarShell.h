@@ -33,7 +33,7 @@ public:
     void CtrlGetPath(long id, char* pBuffer, unsigned long uSize) override;
     long CtrlGetFaderPosition(long id) override;
     void CtrlSetFaderPosition(long id, long lPosition, EventSource eSource) override;
-    void SetParameterFloatingValue(long id, float fValue) override;
+    bool CtrlSetValue(long id, float fValue) override;
     void GetAllQuickHelpIDs(std::vector<std::string>& vIDs, std::vector<std::string>& vNames) override;
     void const* OnGetProperty(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;

@@ -83,7 +83,7 @@ public:
     bool CtrlGetValue(long id, float& fValue) override;
     long CtrlGetFaderPosition(long id) override;
     void CtrlSetFaderPosition(long id, long lPosition, EventSource eSource) override;
-    bool CtrlSetValue(long id, float fValue); // 0 to 1 for every parameter
+    bool CtrlSetValue(long id, float fValue) override; // 0 to 1 for every parameter
     float CtrlGetPresetValue(long id) override;
     bool CtrlGetFaderPosEnabled(long id, long lPosition) override;
     bool CtrlMapFaderPosToValue(long id, long lPosition, float& fValue) override;
@@ -94,7 +94,6 @@ public:
     void const* GetParameterState(long id) override;
     void const* GetParameterValue(long id) override;
     void const* GetParameterValueStrings(long) override { return nullptr; }
-    void SetParameterFloatingValue(long id, float fValue) override { CtrlSetValue(id, fValue); }
     void SetParameterPositionValue(long id, long lPosition) override;
     void SetParameterState(long id, void const* pState) override;
     void SetParameterStringValue(long id, __KolxString const* pText) override;

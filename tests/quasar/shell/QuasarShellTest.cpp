@@ -67,6 +67,8 @@ TEST_CASE("Quasar: the host's positions and what the preset stores")
     quasar.m_Shell.CtrlSetFaderPosition(kF1Cut, 2500, kSourceUser);
     CHECK(quasar.m_Preset.getParamFloat(kF1Cut, true) == 0.25f);
     CHECK(quasar.m_Shell.CtrlGetFaderPosition(kF1Cut) == 2500);
+    CHECK(quasar->CtrlSetValue(kF1Cut, 0.5f)); // as a host calls it
+    CHECK(quasar.m_Shell.CtrlGetFaderPosition(kF1Cut) == 5000);
     for (const long id : { 0L, 4000L, 100000L, -5L }) // no parameters
         quasar.m_Shell.CtrlSetFaderPosition(id, 1, kSourceUser);
 }
