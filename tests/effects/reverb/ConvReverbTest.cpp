@@ -413,6 +413,9 @@ TEST_CASE("Space Jigsaw: settings find their file again, and a lost one is asked
     REQUIRE((*pSecond)->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
     CHECK(impulse(*pSecond) == doctest::Approx(0.2f).epsilon(0.01));
     CHECK(host.m_iAsked == 1);
+    CTestPlugIn simple(NewInstanceCConvReverbShell(), 8); // its host doesn't search
+    REQUIRE(simple->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(impulse(simple) == doctest::Approx(0.2f).epsilon(0.01));
 
     // It has moved, as a host may know before the set-up
     const CFileRef moved((host.m_sAnswer + ".moved.wav").c_str());

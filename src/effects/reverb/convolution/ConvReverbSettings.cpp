@@ -137,7 +137,7 @@ bool CConvReverbShell::FindFile(TConvReverbRecord const& record, __KolxDictionar
                                                   &bHostLoadsIt, pDictionary);
     if (iResult == kNotFound && !bRelative)
         LostFiles().Add(sWanted);
-    if (iResult != kFound)
+    if (iResult != kFound && !file.IsFile()) // not every host searches
         return false;
     if (file.IsValid())
         m_File = file;
@@ -206,6 +206,8 @@ void CConvReverbShell::SwapSettingsData(unsigned char* pTo, unsigned char const*
 
 long CConvReverbShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
 {
+    if (!pSetting)
+        return 0;
     const TConvReverbRecord record = TConvReverbRecord::Read(pSetting, long(ReadSetHeader(pSetting).size));
     if (record.m_uMode == 1)
         return 0;
