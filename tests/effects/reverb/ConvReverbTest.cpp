@@ -618,6 +618,8 @@ TEST_CASE("Space Jigsaw: renders wait for their response, are the same every tim
     const auto render = [&](std::string const& sFile, float fLength) {
         CTestPlugIn plugIn(NewInstanceCConvReverbShell(), 8);
         plugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);
+        plugIn.Run(512);
+        CHECK(plugIn->GetRegionGate() > 96000); // before any idle call; the preset lasts for more than 2 s
         if (!sFile.empty())
             plugIn->SetProperty(MakePropertyID(1003), KolxLend(KolxStringCreate("file://" + sFile)));
         TSound sound(1);

@@ -531,9 +531,9 @@ float CConvReverbShell::PreDelayMs() const
 }
 
 // The pre-delay in tenths of a second: hosts needn't hear of every step
-void CConvReverbShell::UpdateTail()
+long CConvReverbShell::GetRegionGate()
 {
-    SetRegionGate(m_lResponse + long(0.1f * std::ceil(PreDelayMs() / 100.0f) * m_fSampleRate));
+    return m_pFX ? m_pLoader->Length() + long(0.1f * std::ceil(PreDelayMs() / 100.0f) * m_fSampleRate) : 0;
 }
 
 void CConvReverbShell::OnExecute(TProcessInfo* pInfo)
@@ -587,7 +587,6 @@ void CConvReverbShell::TakeNews()
 {
     if (!m_pLoader->TakeNews(m_News))
         return;
-    m_lResponse = m_News.m_lFrames;
     UpdateTail();
     ShowScales();
     AutomationCallback(-1, kHintDescriptionsChanged, -1, kSourceLibrary);

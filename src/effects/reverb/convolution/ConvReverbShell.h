@@ -25,6 +25,7 @@ public:
     }
     long GetProcessDelay() override;
     float GetPendingTaskProgress() override;
+    long GetRegionGate() override;
 
     long OnSetup() override;
     long SetControlsForBusUsage() override;
@@ -106,7 +107,7 @@ private:
     TResponseSettings ResponseSettings() const;
     TResponseSettings::TEnvelope Envelope(int iInit, int iAttack, int iDecay, int iEnd) const;
     float PreDelayMs() const;
-    void UpdateTail();
+    void UpdateTail() { SetRegionGate(GetRegionGate()); } // tells the host
     void UpdateResponse();
     void UpdateDelay();
     void TakeNews();
@@ -142,7 +143,7 @@ private:
     TShared<EResponseMode> m_eMode{ EResponseMode::Synthesized };
     TShared<uint32_t> m_uFile{ 0 }; // its number in the loader
     TShared<int> m_iSeed{ 0 };
-    TShared<long> m_lDelay{ 0 }, m_lResponse{ 0 };            // frames
+    TShared<long> m_lDelay{ 0 };                              // frames
     TShared<uint32_t> m_uChanges{ 1 }, m_uLoadedChanges{ 0 }; // parameter changes, counted; the count in the loader
     TShared<float> m_fWholeNote{ 2000.0f };                   // ms
 

@@ -45,6 +45,7 @@ void CResponseLoader::Load()
     if (!pBank)
         pBank = std::make_unique<CConvolverBank>(TResponse(), m_Speakers, m_fFs, settings.m_lDivisor); // silence
     pBank->Reset(m_lStep);
+    m_lLength = news.m_lFrames;
     m_Banks.Publish(std::make_unique<TBank>(std::move(pBank)));
     m_fProgress = 0.0f;
     const std::lock_guard<std::mutex> lock(m_Mutex);

@@ -29,6 +29,7 @@ public:
     bool IsReady() const { return m_Worker.IsIdle(); }
     void SetStep(long lFrames) { m_lStep = lFrames; } // for the banks to come: see CConvolverBank::Reset
     float Progress() const { return m_fProgress; }    // 0 to 1 while it works, else 0
+    long Length() const { return m_lLength; }         // of the newest response, in frames at the full rate
 
     // The main thread
     uint32_t SetFile(CFileRef const& file); // for recorded responses: answers its number, for the settings
@@ -62,7 +63,7 @@ private:
     TObjectHandOver<TBank> m_Banks;
     CResponseOverview m_Overview;
     TShared<float> m_fProgress{ 0.0f };
-    TShared<long> m_lStep{ 0 };
+    TShared<long> m_lStep{ 0 }, m_lLength{ 0 };
     std::mutex m_Mutex; // guards the rest
     CFileRef m_File;
     uint32_t m_uFile = 0;
