@@ -49,6 +49,10 @@ public:
     void SetPBRangeFromRPN(int iRange, bool bOtherChannel) override;
     void SetValueForKey(void const* pKey, void const* pValue) override;
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
+    float GetPendingTaskProgress() override
+    {
+        return m_iWork != kIdle ? -1.0f : CPlugInShell::GetPendingTaskProgress();
+    }
     long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
     long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
 

@@ -159,7 +159,7 @@ static void MakeTable(CTestPlugIn& plugIn, TTempSoundFile const& file)
 {
     const auto pPath = KolxAdopt(KolxStringCreate(file.m_sPath));
     plugIn->SetProperty(MakePropertyID(1003), pPath.Get());
-    for (int i = 0; i < 5000 && plugIn->CtrlValue(kWavetables) != 2.0f; ++i) {
+    for (int i = 0; i < 5000 && plugIn->GetPendingTaskProgress() < 0.0f; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         plugIn->Idle();
     }

@@ -78,6 +78,11 @@ CMatchEQShell::~CMatchEQShell() = default;
 
 long CMatchEQShell::GetProcessDelay() { return m_pFX ? m_pFX->DelayOf(M::EPhase(long(CtrlValue(kMatchPhase)))) : 0; }
 
+float CMatchEQShell::GetPendingTaskProgress()
+{
+    return m_pFX && m_pFX->IsReadingFile() ? -1.0f : CPlugInShell::GetPendingTaskProgress();
+}
+
 long CMatchEQShell::OnSetup()
 {
     if (NumInputChannels() != NumOutputChannels())

@@ -21,6 +21,7 @@ public:
     std::vector<int> GetMostImportantParameterIDs() override { return { kMatchLearnCurrent, kMatchAmount }; }
     bool SupportsEditorViewControllers() override { return true; }
     long GetProcessDelay() override;
+    float GetPendingTaskProgress() override;
     long OnSetup() override;
     void ControlChange(long lIndex) override;
     void OnReset() override { m_pFX->Reset(); }

@@ -229,6 +229,7 @@ TEST_CASE("Match EQ: the editor's grids, files and the clipboard")
         eq->Idle();
         bReads = KolxBoolIsTrue(eq.Property(1009)->Get("active"));
         CHECK(eq->ControllerEnabled(kMatchMatch) == !bReads);
+        CHECK(eq->GetPendingTaskProgress() == (bReads ? -1.0f : 100.0f));
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     CHECK(eq->ControllerEnabled(kMatchMatch));
