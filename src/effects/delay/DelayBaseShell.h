@@ -13,6 +13,8 @@ public:
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 protected:
+    static constexpr long kEchoSubID = 33; // Echo shares its identifier with the tape delay
+
     CDelayBaseShell(char const* pName, char const* pShortName, EPlugInID eID, char const* pPath, long lSubID = 0);
 
     // Indices of the parameters of one delay's time; the buttons may be missing (-1)

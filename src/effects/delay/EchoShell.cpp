@@ -47,9 +47,7 @@ namespace {
 class CEchoShell final : public CDelayBaseShell
 {
 public:
-    static constexpr long kSubID = 33; // shares its identifier with the tape delay
-
-    CEchoShell() : CDelayBaseShell("Echo", "Echo", EPlugInID(147), s_pDelayPath, kSubID)
+    CEchoShell() : CDelayBaseShell("Echo", "Echo", EPlugInID(147), s_pDelayPath, kEchoSubID)
     {
         m_pWhat = "simple delay in time with the song";
     }
@@ -112,7 +110,7 @@ public:
     using CPlugInShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header) override
     {
-        return CPlugInShell::CheckCompatibility(header) && header.subType == kSubID;
+        return CPlugInShell::CheckCompatibility(header) && header.subType == kEchoSubID;
     }
     bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override
     {

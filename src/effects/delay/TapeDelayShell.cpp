@@ -108,6 +108,10 @@ public:
     static constexpr long kOldCount = 25;
     static float NewFeedback(float f) { return f * f * f * 0.000004f * 1.5f * 100.0f; }
     using CPlugInShell::CheckCompatibility;
+    bool CheckCompatibility(tSetHeader const& header) override // Echo has other parameters
+    {
+        return CPlugInShell::CheckCompatibility(header) && header.subType != kEchoSubID;
+    }
     bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override
     {
         if (!CheckCompatibility(header))

@@ -369,13 +369,14 @@ TEST_CASE("Older settings of the delays keep their sound")
     for (long i : { kStereoLowCutL, kStereoLowCutR })
         CHECK(stereo->CtrlValue(i) == doctest::Approx(200.0f).epsilon(0.03));
 
-    // The echo's settings carry its number: a tape delay's is none
+    // The echo's settings carry its number: it takes no others, and the tape delay doesn't take them
     CTestPlugIn echo(NewInstanceCEchoShell_33());
     vBlob = Setting(*echo, std::vector<float>(28, 7.0f));
     CHECK(echo->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) != 0);
     vBlob = Setting(*echo, std::vector<float>(28, 7.0f), 33);
     CHECK(echo->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) == 0);
     CHECK(echo->CtrlValue(kEchoTime) == 7.0f);
+    CHECK(tape->SetSettings(vBlob.data(), long(vBlob.size()), 0, nullptr) != 0);
 }
 
 TEST_CASE("Automation of the older delays is translated")
