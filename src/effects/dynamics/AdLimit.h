@@ -40,7 +40,6 @@ public:
     long Coefficients(const TSettings& settings, float fFs);
     void SetDCRemoval(bool bOn) { m_bRemoveDC = bOn; }
     void SetMetersActive(bool bActive) { m_bMetersActive = bActive; }
-    long RegionGate() { return GetProcessDelay(); }
     float GetOptimalOffset() const { return float(m_lLongestHalfWave) / m_fFs + 0.001f; }
     float GetShownPeak() const;      // dB by which the last half-waves exceeded full scale
     TLevels const* GetLevelsForUI(); // main thread, for one editor

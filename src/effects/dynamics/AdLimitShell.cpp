@@ -90,7 +90,8 @@ public:
                               .m_fLookaheadMs = CtrlValue(kLookahead),
                               .m_bTruePeak = CtrlValue(kTruePeak) > 0.0f },
                             GetSampleRate());
-        SetRegionGate(m_pFX->RegionGate());
+        const float fRing = CtrlValue(kRemoveDC) != 0.0f ? 0.15f : 0.0f; // s, of the high pass
+        SetRegionGate(GetProcessDelay() + long(fRing * GetSampleRate()));
     }
 
     void ControlChange(long lIndex) override

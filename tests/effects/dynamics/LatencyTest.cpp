@@ -66,3 +66,22 @@ TEST_CASE("Dynamics: a new look-ahead is told to the host, and the sound is as l
         }
     }
 }
+
+TEST_CASE("Adaptive limiter: after the time that a host is told, it is silent")
+{
+    constexpr int kRemoveDC = 6, kTruePeak = 9;
+    for (const float fRemoveDC : { 0.0f, 1.0f })
+        for (const float fTruePeak : { 0.0f, 1.0f }) {
+            CAPTURE(fRemoveDC);
+            CAPTURE(fTruePeak);
+            CTestPlugIn plugIn(NewInstanceCAdLimitShell(), 0, 48000.0f, 24000);
+            plugIn->CtrlSetValue(kRemoveDC, fRemoveDC);
+            plugIn->CtrlSetValue(kTruePeak, fTruePeak);
+            plugIn->Reset();
+            for (const float f : { 0.5f, 0.0f }) {
+                std::ranges::fill(plugIn.m_vIn[0], f);
+                plugIn.Run(24000);
+            }
+            CHECK(Peak(plugIn.m_vOut[0], size_t(plugIn->GetRegionGate())) < 1e-4f);
+        }
+}
