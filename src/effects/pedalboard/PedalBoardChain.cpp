@@ -284,10 +284,11 @@ void CPedalBoardShell::HandOverChain()
         return a.m_pPedal == b.m_pPedal && a.m_bBusB == b.m_bBusB && a.m_bMono == b.m_bMono &&
                a.m_bLastMono == b.m_bLastMono;
     };
-    if (!m_vHandedOver.empty() && m_vHandedOver.back().m_lCount == chain.m_lCount &&
-        std::equal(chain.m_aPlaces.begin(), chain.m_aPlaces.end(), m_vHandedOver.back().m_aPlaces.begin(), same))
+    TChain const& last = m_vHandedOver.back();
+    if (last.m_lCount == chain.m_lCount &&
+        std::equal(chain.m_aPlaces.begin(), chain.m_aPlaces.end(), last.m_aPlaces.begin(), same))
         return;
-    chain.m_uNumber = m_vHandedOver.empty() ? 1 : m_vHandedOver.back().m_uNumber + 1;
+    chain.m_uNumber = last.m_uNumber + 1;
     m_vHandedOver.push_back(chain);
     m_Chain.Publish(chain);
     SetMute(); // the old chain fades out, the new one in
@@ -299,9 +300,8 @@ void CPedalBoardShell::HandleDeletionQueue()
     std::atomic_thread_fence(std::memory_order_seq_cst);
     if (m_bTaking)
         return;
-    const unsigned uPlaying = m_uPlaying;
-    std::erase_if(m_vHandedOver, [&, uLast = m_vHandedOver.empty() ? 0 : m_vHandedOver.back().m_uNumber](
-                                     const TChain& c) { return c.m_uNumber != uPlaying && c.m_uNumber != uLast; });
+    const unsigned uPlaying = m_uPlaying, uLast = m_vHandedOver.back().m_uNumber;
+    std::erase_if(m_vHandedOver, [=](const TChain& c) { return c.m_uNumber != uPlaying && c.m_uNumber != uLast; });
     std::erase_if(m_vRetired, [this](const std::unique_ptr<CStompBoxBaseShell>& p) {
         if (std::any_of(m_vHandedOver.begin(), m_vHandedOver.end(), [&](const TChain& c) { return c.Plays(p.get()); }))
             return false;

@@ -260,7 +260,7 @@ private:
     TShared<long> m_lProcessDelay{ 0 };
 
     std::vector<std::unique_ptr<CStompBoxBaseShell>> m_vRetired; // pedals that the audio thread may still play
-    std::vector<TChain> m_vHandedOver;                           // the last one, and the one that plays
+    std::vector<TChain> m_vHandedOver{ TChain() };               // the last one, and the one that plays
     THandOver<TChain> m_Chain;
     std::atomic<unsigned> m_uPlaying{ 0 }; // number of the chain that plays
     std::atomic<bool> m_bTaking{ false };

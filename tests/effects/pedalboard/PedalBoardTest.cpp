@@ -220,6 +220,18 @@ TEST_CASE("Pedalboard: an editor lets the input through without a click")
     CHECK(LargestJump(vOut) < 0.015f);
 }
 
+TEST_CASE("Pedalboard: an empty one plays on through its first idle call")
+{
+    CTestPlugIn board(TBoard::NewPlugIn(), 2);
+    for (auto& v : board.m_vIn)
+        std::ranges::fill(v, 0.5f);
+    for (int i = 0; i < 4; ++i) {
+        board.Run(512);
+        CHECK(*std::ranges::min_element(board.m_vOut[0]) == 0.5f);
+        board->Idle();
+    }
+}
+
 TEST_CASE("Pedalboard: what has rested while the input came through begins anew")
 {
     TBoard board({ eSBBaseTypeSpringBox });
