@@ -143,7 +143,11 @@ COrgan::COrgan(float fFs, long lOutputs, CBasicFXHost* pHost, bool bSimple)
 }
 
 // Any thread may ask for a reset
-void COrgan::Reset() { CSynth::Reset(); }
+void COrgan::Reset()
+{
+    Backplane().m_Effects.m_Rotary.WaitOffline(); // the next block may be live
+    CSynth::Reset();
+}
 
 void COrgan::ResetFX()
 {

@@ -468,6 +468,23 @@ TEST_CASE("A bounce on another thread sounds like one on the main thread, from i
     });
 }
 
+TEST_CASE("Right behind a reset, a live thread plays the same as the main thread")
+{
+    ForEffects({}, [](auto* pFactory) {
+        const auto play = [=](bool bLive) {
+            CTestPlugIn plugIn(pFactory());
+            plugIn->Reset();
+            TSound sound;
+            const auto begin = [&] { sound = Play(plugIn, 0.1, Round(Tones())); };
+            bLive ? std::thread(begin).join() : begin();
+            return sound;
+        };
+        const TSound sound = play(false);
+        const float fChance = Difference(sound, play(false)); // some sound different each time
+        CHECK(Difference(sound, play(true)) < 1e-3f + 10.0f * fChance);
+    });
+}
+
 #ifndef VXDSP_DEBUG // there a set-up insists on the main thread
 TEST_CASE("Effects come and go on a second thread while the idle timer runs")
 {

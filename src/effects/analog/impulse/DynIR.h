@@ -52,6 +52,7 @@ public:
         m_bLoad = true;
         m_Loader.Request();
     }
+    void WaitOffline() const { m_Loader.WaitOffline(); }
     bool IRLoaded() const { return m_Loader.IsIdle(); } // nothing loads and nothing waits to be loaded
 
 protected:

@@ -181,6 +181,8 @@ void CVariEQBaseShell::ControllerChange(CCTRLController*)
 
 void CVariEQBaseShell::OnReset()
 {
+    if (IsLinear())
+        m_pFX->Linear()->WaitOffline(); // the next block may be live
     m_pFX->Reset();
     if (!m_pAnalyzer)
         return;

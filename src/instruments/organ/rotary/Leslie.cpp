@@ -333,7 +333,18 @@ void CLeslie::SetLowerDepth(float fMetres)
 // Sound
 
 // Settings that are made until the next block count at once there
-void CLeslie::Reset() { m_bStarts = m_bRotorsStart = true; }
+void CLeslie::Reset()
+{
+    m_bStarts = m_bRotorsStart = true;
+    WaitOffline();
+}
+
+void CLeslie::WaitOffline() const
+{
+    for (CDynIR const* p : { m_pHornIR.get(), m_pDrumIR.get() })
+        if (p)
+            p->WaitOffline();
+}
 
 void CLeslie::Start()
 {

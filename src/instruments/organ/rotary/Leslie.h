@@ -46,6 +46,7 @@ public:
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override; // not the input's buffer
     void Reset() override;
+    void WaitOffline() const;            // until the responses are loaded; live threads never wait
     void Restart() { m_bStarts = true; } // after silence, in which the rotors kept turning
     void Process() override;
     void ProcessModulation(); // the rotors keep turning without any sound
