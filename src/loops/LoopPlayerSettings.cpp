@@ -161,7 +161,9 @@ void CLoopPlayerShell::FileOpenUI(char const* pPrompt, TMarkers const& markers)
         const auto pFolder = KolxAdopt(static_cast<KolxObject const*>(PrefsCopyValue(kFolder)));
         file.Set(KolxCast<__KolxString>(pFolder.Get()), kPosixPath, true);
     }
-    while (GetHost() && GetHost()->OpenFileDialog(kSoundFiles, 1, pPrompt, PreviewCB, this, &file)) {
+    CFileRef last; // asks no more when the answer doesn't change
+    while (GetHost() && GetHost()->OpenFileDialog(kSoundFiles, 1, pPrompt, PreviewCB, this, &file) && !(file == last)) {
+        last = file;
         PrefsSet(kFolder, KolxAdopt((file.IsFolder() ? file : file.Parent()).CopyFileSystemPath()).Get());
         const eLooperErrorCodes eCode = OpenFile(file, markers, false);
         const bool bAgain = HandleErrorReturnCode(eCode);

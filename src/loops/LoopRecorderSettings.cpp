@@ -148,9 +148,10 @@ long CLoopRecorderShell::OnSetUsedFiles(std::vector<CFileRef> const& vFiles, std
         m_bNamed = true;
         return 0;
     }
+    CFileRef last; // asks no more when the answer doesn't change
     while (ImportTapeLoop(file) == CLoopRecorderFX::kNoFile && GetHost() &&
-           GetHost()->OpenFileDialog(kSoundFiles, 0, "Please Locate", nullptr, this, &file)) {
-    }
+           GetHost()->OpenFileDialog(kSoundFiles, 0, "Please Locate", nullptr, this, &file) && !(file == last))
+        last = file;
     m_bRefresh = true;
     Tell(kBufferChanged);
     return 0;

@@ -1171,7 +1171,7 @@ TEST_CASE("Files that can't be played are told of, and leave the one that plays 
         CHECK(player.Play(4800).back() == doctest::Approx(0.25f));
         CHECK(player.Shell().FileName(true) == std::filesystem::path(file.m_sPath).filename());
     }
-    player.m_FileHost.m_vAnswers = { CFileRef("/nowhere.wav") }; // asks for another one
+    player.m_FileHost.m_vAnswers = std::deque(3, CFileRef("/nowhere.wav")); // asks for another one, but not for ever
     player.m_FileHost.m_sTitles.clear();
     player.Turn(kPlayerActions, 0.0f);
     CHECK(player.m_FileHost.m_sTitles == "Load audio file Load audio file ");
