@@ -3,6 +3,7 @@
 #include "framework/LayoutList.h"
 #include "framework/PlugInShell.h"
 #include "platform/Host.h"
+#include <cmath>
 #include <string>
 
 using FX = CDownMixerFX;
@@ -67,7 +68,8 @@ private:
     {
         FX::TSpeakers speakers{ eFormat };
         for (long c = 0; c < NumChannelsForFormat(eFormat); ++c)
-            speakers.m_aAngles[c] = GetHost()->GetChannelAngle(eFormat, c);
+            if (const float f = GetHost()->GetChannelAngle(eFormat, c); !std::isnan(f))
+                speakers.m_aAngles[c] = f;
         return speakers;
     }
     void ShowLevelsOf(FX::TSpeakers const& from);

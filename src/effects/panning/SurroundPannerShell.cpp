@@ -7,6 +7,7 @@
 #include "params/LinkRules.h"
 #include "platform/Forever.h"
 #include "platform/Host.h"
+#include <cmath>
 #include <cstring>
 
 namespace {
@@ -160,9 +161,10 @@ std::unique_ptr<CSurroundPanner> CSurroundPanShell::MakePanner() const
     const TAudioBusFormat eOutput = GetOutputBusFormat(0);
     if (eOutput >= kBus512)
         return std::make_unique<CSpatialPanFX>(GetInputBusFormat(0), eOutput, m_fSampleRate);
-    float aAzimuths[16];
+    float aAzimuths[16] = {};
     for (long c = 0; c < NumOutputChannels(); ++c)
-        aAzimuths[c] = GetHost()->GetChannelAngle(eOutput, c);
+        if (const float f = GetHost()->GetChannelAngle(eOutput, c); !std::isnan(f))
+            aAzimuths[c] = f;
     if (m_bBalancer)
         return std::make_unique<CSurroundBalanceFX>(m_fSampleRate, NumOutputChannels(), aAzimuths);
     return std::make_unique<CSurroundPanFX>(m_fSampleRate, NumInputChannels(), NumOutputChannels(), aAzimuths);

@@ -70,7 +70,7 @@ long CAudioQuantizeFX::OnProcess(TProcessInfo* pInfo)
             std::copy_n(pInfo->m_ppInputs[c], lFrames, pInfo->m_ppOutputs[c]);
         return lFrames;
     }
-    m_dQuarter = 60000.0 * double(m_fFs) / double(song.lTempo);
+    m_dQuarter = std::max(60000.0 * double(m_fFs) / double(song.lTempo), 1.0); // else a search for lines never ends
     m_Tempos.Set(m_llReceived, m_dQuarter, m_lDelay);
     // The context is that of a second ago; the tempo is taken to be the same since
     m_dBar = m_Tempos.Quarters(double(m_llReceived)) - double(m_lDelay) / m_dQuarter -

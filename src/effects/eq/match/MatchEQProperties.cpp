@@ -204,7 +204,7 @@ void CMatchEQShell::UserIdle()
         TellProperty(kReferenceProgress);
     else if (m_pFX->IsGraphChanged(M::kProgressCurrent))
         TellProperty(kCurrentProgress);
-    if (const bool bState = GetHost()->GetHostState(); bState != m_bHostState) {
+    if (const bool bState = GetHost() && GetHost()->GetHostState(); bState != m_bHostState) {
         m_bHostState = bState;
         TellProperty(kHostState);
     }

@@ -398,7 +398,7 @@ void CConvReverbShell::ControlChange(long lIndex, EventSource eSource)
 void CConvReverbShell::Act(long lIndex)
 {
     const long lValue = long(CtrlValue(lIndex));
-    if (!IsSetUp() || SettingOperation())
+    if (!IsSetUp() || SettingOperation() || !GetHost()) // without a host it is being taken down
         return;
     if (!IsMainThread()) {
         m_bModeChanged = m_bModeChanged || lIndex == kMode;
@@ -593,7 +593,8 @@ void CConvReverbShell::TakeNews()
     m_bNewResponse = true;
     if (!m_News.m_bFailed)
         return;
-    GetHost()->Notice(1);
+    if (GetHost())
+        GetHost()->Notice(1);
     if (!IsOffline() || m_eMode.Get() != EResponseMode::Sampled)
         return;
     if (m_News.m_bTooLong) {
