@@ -9,6 +9,7 @@
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/scripts/MidiScriptsBaseShell.h"
 #include "midi/scripts/SongTime.h"
+#include <ranges>
 
 // Places in the song are coarse, so that beats that differ only by rounding have the same one
 static constexpr double kSongUnitsPerPlace = 65536.0;
@@ -164,7 +165,7 @@ void CMidiScriptsBaseShell::FindNotes()
         it = next;
     }
     for (bool bAgain : { false, true }) {
-        for (TSent* pEnd : m_vEnds)
+        for (TSent* pEnd : m_vEnds | std::views::reverse)
             if (!pEnd->m_iNote)
                 FindNoteBefore(*pEnd, bAgain);
         for (TSent* pEnd : m_vEnds)
@@ -198,9 +199,10 @@ void CMidiScriptsBaseShell::FindNotesOfStroke(std::span<TSent* const> ends)
             }
 }
 
-// 2nd rule: an end is for the last note that begins before it and has no end yet. Notes that were sent together with
-// the end come first, and notes that the song has left out come last. bCuts: the end may also cut a note that would end
-// later, because some scripts send a greatest length with each note.
+// 2nd rule: an end is for the last note that begins before it and has no end yet. The latest end chooses first, so
+// notes that overlap end in the order in which they begin. Notes that were sent together with the end come first, and
+// notes that the song has left out come last. bCuts: the end may also cut a note that would end later, because some
+// scripts send a greatest length with each note.
 void CMidiScriptsBaseShell::FindNoteBefore(TSent& end, bool bCuts)
 {
     const auto rank = [&](int i) { return IsNew(m_Notes[i]) ? 2 : int(m_Notes[i].Begins()); };

@@ -207,6 +207,12 @@ TEST_CASE("Scripts are in time on the beat itself, at any tempo and wherever blo
           4.0,
           { { 60, 2.5 } },
           "60@500+100 " },
+        { "echoes that overlap, each with its end; the cycle leaves out all but the first",
+          "if (on) for (var i = 1; i < 4; ++i) { e.sendAtBeat(e.beatPos + i);"
+          " new NoteOff(e).sendAtBeat(e.beatPos + i + 1.5); }",
+          4.0,
+          { { 60, 2.5 } },
+          "60@350+150 " },
         { "echoes in milliseconds that touch",
           "e.send(); for (var i = 1; i < 3; ++i) e.sendAfterMilliseconds(i * 60000 / GetTimingInfo().tempo);",
           0.0,
