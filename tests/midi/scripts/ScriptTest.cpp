@@ -4,6 +4,7 @@
 #include <doctest/doctest.h>
 #include <chrono>
 #include <cmath>
+#include <csignal>
 #include <cstring>
 #include <thread>
 
@@ -566,6 +567,23 @@ TEST_CASE("Scripts reach nothing outside")
     run.Run(64);
     run.Idle();
     CHECK(Has(run.Console(), "found::refused"));
+}
+
+TEST_CASE("The host's signals stay its own, and the engine can still stop threads to collect garbage")
+{
+    CScripted run("function Idle() { for (var i = 0; i < 100000; ++i) ({}); }"
+                  "function HandleMIDI(e) { Idle(); e.send(); }");
+    for (int iSignal : { SIGUSR1, SIGUSR2, SIGRTMIN, SIGRTMAX }) {
+        struct sigaction action;
+        REQUIRE(sigaction(iSignal, nullptr, &action) == 0);
+        CHECK((action.sa_handler == SIG_DFL));
+    }
+    for (int i = 0; i < 100; ++i) { // on the script's thread and on this one
+        run.Note(run.m_lPosition, 60, 100);
+        run.Run(64);
+        run.Idle();
+    }
+    CHECK(run.m_pEventSink->m_vEvents.size() == 100);
 }
 
 // What the audio thread does while a script hangs, and while the main thread keeps the script for itself
