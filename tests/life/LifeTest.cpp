@@ -595,6 +595,7 @@ static void CallEverything(CPlugInShell& plugIn)
     plugIn.SetUsedFiles(vFiles, vFiles, false);
     KolxRelease(plugIn.GetCurrentSettingPath());
     plugIn.GetEditorName(0);
+    plugIn.CloseEditor(0);
     plugIn.ExtParsVisibilityChange(true);
     plugIn.DisableEditor(true);
     plugIn.EnableEditor();

@@ -145,6 +145,8 @@ void CMidiJavaScriptShell::OpenScriptInEditor(std::string const& sScript)
 CMidiScriptsBaseShell::EScript CMidiJavaScriptShell::TakeScript(std::string const& sScript,
                                                                 void (*pfnConsole)(char const* pText))
 {
+    if (!IsSetUp())
+        return EScript::NotTaken;
     VXRealtimeLogIngestPeriodic(m_pLogger, 20, [=](char const* pText, int) { pfnConsole(pText); });
     UpdateFromScript(sScript, false);
     const CScriptLock lock(*this);
@@ -154,12 +156,16 @@ CMidiScriptsBaseShell::EScript CMidiJavaScriptShell::TakeScript(std::string cons
 
 CMidiScriptsBaseShell::TScriptError CMidiJavaScriptShell::GetScriptError()
 {
+    if (!IsSetUp())
+        return {};
     const CScriptLock lock(*this);
     return { Script()->Error(), Script()->HasFailed() };
 }
 
 bool CMidiJavaScriptShell::CloseEditor(long)
 {
+    if (!IsSetUp())
+        return false;
     m_bEditorOpen = false;
     Script()->SetConsoleEnabled(false);
     SetEditorString(m_pEditor ? m_pEditor->getScriptString() : std::nullopt);
