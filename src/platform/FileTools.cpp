@@ -5,6 +5,9 @@
 #include <atomic>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -20,6 +23,16 @@ bool ReadFileContent(const std::string& sPath, std::string& sContent)
     const bool bGood = !std::ferror(pFile); // a folder can be opened, but not read
     std::fclose(pFile);
     return bGood;
+}
+
+void NeedFiles(int iCount)
+{
+    std::vector<std::ifstream> vFiles(static_cast<size_t>(iCount));
+    for (std::ifstream& file : vFiles) {
+        file.open("/dev/null");
+        if (!file)
+            throw std::runtime_error("too many files are open");
+    }
 }
 
 CFileReplacement::CFileReplacement(const std::string& sPath)

@@ -4,6 +4,9 @@
 #include <string_view>
 
 bool ReadFileContent(const std::string& sPath, std::string& sContent);
+// Throws if the process can't open iCount more files. Plug-ins that would crash or stay silent without their files call
+// this first in their set-up.
+void NeedFiles(int iCount);
 // A file that is written beside its target and replaces it at the end, so that a failure leaves the old one as it was.
 // A device, such as /dev/null, or a pipe is written directly, and a link stays a link.
 class CFileReplacement

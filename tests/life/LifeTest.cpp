@@ -19,6 +19,7 @@
 #include "quasar/preset/parameters/ParameterAccess.h"
 #include "../../host/PlugInCatalogue.h"
 #include <doctest/doctest.h>
+#include <sys/resource.h>
 #include <algorithm>
 #include <atomic>
 #include <cctype>
@@ -663,6 +664,27 @@ TEST_CASE("Without a set-up no call does harm, and settings and bypass wait for 
             const TSound sound = playLate();
             CheckAlike(early.Sound(8 * kMaxFrames), sound, 1e-4f * std::max(1.0f, Peak(sound)), playLate);
         }
+    });
+}
+
+TEST_CASE("Plug-ins that would crash or be silent without their files can't be set up until files can be opened")
+{
+    const std::set<std::string> names = { "Inkwell", "Quasar", "Rotor Cabinet" };
+    ForEachPlugIn([&](const TPlugInEntry& entry) {
+        if (!names.contains(entry.m_sName))
+            return;
+        CTestHost host;
+        const std::unique_ptr<CPlugInShell> pPlugIn = entry.Create();
+        pPlugIn->SetHost(&host);
+        pPlugIn->SelectIOConfiguration(0);
+        rlimit files;
+        REQUIRE(getrlimit(RLIMIT_NOFILE, &files) == 0);
+        const rlimit none = { 0, files.rlim_max };
+        setrlimit(RLIMIT_NOFILE, &none);
+        const long lStatus = pPlugIn->Setup(48000.0f, kMaxFrames, 0, CPlugInShell::kNormalQuality);
+        setrlimit(RLIMIT_NOFILE, &files);
+        CHECK(lStatus != 0);
+        CHECK(pPlugIn->Setup(48000.0f, kMaxFrames, 0, CPlugInShell::kNormalQuality) == 0);
     });
 }
 

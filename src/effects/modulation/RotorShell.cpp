@@ -1,6 +1,7 @@
 #include "framework/PlugInShell.h"
 #include "instruments/organ/rotary/LeslieFX.h"
 #include "params/CTRLMenu.h"
+#include "platform/FileTools.h"
 
 namespace {
 enum ERotorParam : long {
@@ -66,6 +67,7 @@ public:
     {
         if (NumOutputChannels() != 2)
             return kErrLayout;
+        NeedFiles(2); // the responses of the horn and the drum
         m_pFX = std::make_unique<CLeslieFX>(GetMaxFrames(), GetSampleRate(), NumInputChannels(), 2);
         AddControllers(kParams);
         AddControllers(HasResponses() ? std::span<TParamRow const>(kMeasuredParams) : kModelParams);

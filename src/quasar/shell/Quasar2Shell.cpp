@@ -1,4 +1,5 @@
 #include "quasar/shell/Quasar2Shell.h"
+#include "platform/FileTools.h"
 #include "platform/MainLoop.h"
 #include "platform/PropertyLists.h"
 #include "platform/SystemServices.h"
@@ -50,6 +51,7 @@ Quasar2Shell::~Quasar2Shell()
 
 long Quasar2Shell::OnSetup()
 {
+    NeedFiles(1); // the waves of its first sound
     if (QuasarBaseShell::OnSetup() != 0)
         return -1;
     if (m_Framework.m_pCreateEditor) {

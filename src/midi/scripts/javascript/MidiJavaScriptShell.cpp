@@ -4,6 +4,7 @@
 #include "params/CTRLMIDICtrlSelect.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
+#include "platform/FileTools.h"
 #include "platform/MainLoop.h"
 #include "platform/RealtimeLogger.h"
 #include <algorithm>
@@ -44,6 +45,7 @@ CMidiJavaScriptShell::~CMidiJavaScriptShell()
 
 long CMidiJavaScriptShell::OnSetup()
 {
+    NeedFiles(8); // the engine ends the process if it can't open its own
     AddController(kGlobalHeading, 0.0f, new C("Global Parameters", this));
     AddController(kScriptEditing, 0.0f,
                   new CCTRLMenuToggle("Script Editing", "Script", this, "Open", "Open Script in Editor",
