@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <utility>
 
 namespace {
 // What a thread has published last. One thread writes, any may read.
@@ -40,7 +41,7 @@ public:
             }
         }
     }
-    bool IsFor(long lPosition) const { return long(m_auWords[0].load(std::memory_order_relaxed)) == lPosition; }
+    long Position() const { return long(m_auWords[0].load(std::memory_order_relaxed)); }
     bool IsRecent() const { return MainLoop::CoarseNow() - m_dTime < 1.0; } // within a second
     void Forget() { m_dTime = -1e9; }
 
@@ -52,13 +53,16 @@ private:
     TShared<double> m_dTime{ -1e9 }; // seconds
 };
 constexpr unsigned kPlaces = 64; // if more threads publish, some share one
+constexpr long kLongestBlock = 8192;
 CPublished s_aPublished[kPlaces];
 std::atomic<unsigned> s_uThreads{ 0 };
 std::atomic<CPublished*> s_pNewest{ nullptr };
 
-thread_local TransportState s_Own; // what this thread has published last
-thread_local CPublished* s_pOwn;   // the same for the others; null: nothing yet
-thread_local CPublished* s_pHeard; // the song that plays on this thread; null: the newest
+thread_local TransportState s_Own;  // what this thread has published last
+thread_local CPublished* s_pOwn;    // the same for the others; null: nothing yet
+thread_local CPublished* s_pHeard;  // the song that plays on this thread; null: the newest
+thread_local CPublished* s_pBefore; // what it played until then, or the same if it didn't go on
+thread_local long s_lLastBlock;     // its position
 } // namespace
 
 void SetTransportState(TransportState const& state)
@@ -67,20 +71,29 @@ void SetTransportState(TransportState const& state)
         s_pOwn = &s_aPublished[s_uThreads++ % kPlaces];
     s_Own = state;
     s_pOwn->Write(state);
-    s_pHeard = s_pOwn;
+    s_pHeard = s_pBefore = s_pOwn;
     s_pNewest = s_pOwn;
 }
 
 void FollowTransport(long lPosition)
 {
-    if ((s_pHeard && s_pHeard->IsFor(lPosition)) || CRenderThread::IsPlaying())
-        return; // nothing new, or a plug-in within another one
+    if (CRenderThread::IsPlaying())
+        return; // a plug-in within another one
+    const long lStep = lPosition - std::exchange(s_lLastBlock, lPosition);
+    CPublished* const pHeard = s_pHeard;
+    if (pHeard && pHeard->Position() == lPosition && (pHeard == s_pNewest || pHeard->IsRecent()))
+        return; // nothing new, unless that song ended here long ago
     CPublished* pFound = nullptr;
     for (CPublished* p = s_aPublished; p < s_aPublished + std::min(s_uThreads.load(), kPlaces); ++p)
-        if (p->IsFor(lPosition) && p->IsRecent() && (!pFound || p == s_pNewest))
+        if (p->Position() == lPosition && p->IsRecent() && (!pFound || p == s_pNewest))
             pFound = p;
-    if (pFound)
+    if (pFound) {
+        const bool bGoesOn = lStep >= 0 && lStep <= kLongestBlock;
+        s_pBefore = bGoesOn ? pHeard : pFound;
         s_pHeard = pFound;
+    } else if (pHeard && pHeard->Position() > lPosition && pHeard->IsRecent()) {
+        s_pHeard = s_pBefore; // it was a bounce on its way past a song that is published only when it changes
+    }
 }
 
 TransportState GetTransportState()
@@ -95,7 +108,7 @@ void ResetTransportState()
 {
     for (CPublished& p : s_aPublished)
         p.Forget();
-    s_pHeard = nullptr;
+    s_pHeard = s_pBefore = nullptr;
     s_pNewest = nullptr;
 }
 

@@ -7,6 +7,7 @@
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <atomic>
+#include <barrier>
 #include <chrono>
 #include <cmath>
 #include <cstring>
@@ -224,6 +225,29 @@ TEST_CASE("Plug-ins hear the song that was published for their block, on whichev
     publish(16, 92000);
     CHECK(play(16) == 92000);
 
+    // A song that is published only when it changes, and a bounce that overtakes it
+    std::barrier turn(2);
+    std::thread bounce([&] {
+        publish(20, 60000);
+        turn.arrive_and_wait();
+        turn.arrive_and_wait();
+        publish(512, 60000);
+        turn.arrive_and_wait();
+    });
+    turn.arrive_and_wait();
+    play(20);
+    turn.arrive_and_wait();
+    turn.arrive_and_wait();
+    CHECK(play(24) == 92000);
+    bounce.join();
+
+    elsewhere(publish, 28, 95000);
+    CHECK(play(28) == 95000);
+    MainLoop::Advance(2.0);
+    elsewhere(publish, 28, 96000); // the next song begins where the last one ended
+    CHECK(play(28) == 96000);
+
+    publish(16, 92000);
     elsewhere(publish, 20, 93000);
     CHECK(GetTransportState().lTempo == 92000); // for a knob that is turned before the next block
     MainLoop::Advance(2.0);
