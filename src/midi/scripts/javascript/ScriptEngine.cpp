@@ -1,5 +1,6 @@
 #include "midi/scripts/javascript/ScriptEngine.h"
 #include "platform/Clocks.h"
+#include "platform/Denormals.h"
 #include <algorithm>
 #include <cmath>
 #include <csignal>
@@ -156,6 +157,7 @@ JSValueRef CScriptEngine::RunJobs(JSContextRef context, JSObjectRef self, JSObje
 
 template <class F> JSValueRef CScriptEngine::Run(F const& run)
 {
+    const CNoFloatExceptions noExceptions; // a host may have them switched on where it loads settings
     if (m_pWhyStopped)
         return nullptr;
     const double dStart = RealMonotonicSeconds();
