@@ -13,11 +13,7 @@ static constexpr int kMayAsk = 1, kQuiet = 4; // flags by which a plug-in says h
 
 long CProgramHost::NotifyAutomation(long lID, TAutoCallbackHint eHint, long, EventSource)
 {
-    if (!IsMainThread())
-        return 0;
-    if (lID >= 0 && m_onChange)
-        m_onChange(lID);
-    else if (lID == -1 && eHint == kHintTakeOver && m_onSongWanted)
+    if (lID == -1 && eHint == kHintTakeOver && m_onSongWanted && IsMainThread())
         m_onSongWanted();
     return 0;
 }

@@ -34,7 +34,6 @@ public:
     std::deque<std::string> m_vFiles; // the answers to file dialogs, in order; without one, they are cancelled
     std::vector<std::string> m_vRead; // files that the command reads: no plug-in may write there
     std::string m_sProject;           // the folder for files that belong to the song; none at first
-    std::function<void(long lParameter)> m_onChange; // called when a parameter has a new position
     // Called when the plug-in wants to hear the whole song before the call returns
     std::function<void()> m_onSongWanted;
     bool m_bCancelled = false;                          // a file dialog was cancelled for want of an answer
