@@ -13,7 +13,7 @@ void JSContextGroupSetExecutionTimeLimit(JSContextGroupRef, double dSeconds, boo
 JSObjectRef JSGetMemoryUsageStatistics(JSContextRef);
 JSStringRef JSContextCreateBacktrace(JSContextRef, unsigned uFrames);
 int jsc_options_set_boolean(char const* pOption, int iValue);
-bool JSConfigureSignalForGC(int iSignal); // does nothing once the engine has begun
+bool JSConfigureSignalForGC(int iSignal); // false: too late, the engine has begun
 // While it lives, the jobs of promises wait (JSC::VM::DrainMicrotaskDelayScope); not every version of the engine has it
 [[gnu::weak]] void _ZN3JSC2VM24DrainMicrotaskDelayScopeC1ERS0_(void* pHold, JSContextGroupRef);
 [[gnu::weak]] void _ZN3JSC2VM24DrainMicrotaskDelayScopeD1Ev(void* pHold);
@@ -22,27 +22,33 @@ bool JSConfigureSignalForGC(int iSignal); // does nothing once the engine has be
 // While the engine collects garbage, it stops threads with a signal. By default that is SIGUSR1, which belongs to the
 // host. So the engine gets a free real-time signal instead. The search begins at the upper end, because programs take
 // theirs from the lower one. The very last signal is left out: Valgrind needs it.
-static void ChooseSignal()
+static int FreeSignal()
 {
     struct sigaction action;
     for (int i = SIGRTMAX - 1; i >= SIGRTMIN; --i)
-        if (sigaction(i, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
-            JSConfigureSignalForGC(i);
-            return;
-        }
+        if (sigaction(i, nullptr, &action) == 0 && action.sa_handler == SIG_DFL)
+            return i;
+    return SIGUSR1;
 }
 
 // Sets options before the engine is first used in this process. Switched off is what can't be stopped: compiled regular
 // expressions, which may search without end, and WebAssembly, whose shared memory also lets a thread sleep for good.
+static void SetOptions()
+{
+    // A host that uses the engine itself may have begun it. Then its options hold, and setting one ends the process.
+    if (!JSConfigureSignalForGC(FreeSignal()))
+        return;
+    // Otherwise the engine interrupts scripts with signals, and these are the host's
+    jsc_options_set_boolean("usePollingTraps", 1);
+    // The last two are names of one option
+    for (char const* pOption : { "useRegExpJIT", "useWasm", "useWebAssembly" })
+        jsc_options_set_boolean(pOption, 0);
+}
+
 static JSClassRef GlobalClass(JSStaticFunction const* pFunctions)
 {
     static const JSClassRef s_Class = [=] {
-        ChooseSignal();
-        // Otherwise the engine interrupts scripts with signals, and these are the host's
-        jsc_options_set_boolean("usePollingTraps", 1);
-        // The last two are names of one option
-        for (char const* pOption : { "useRegExpJIT", "useWasm", "useWebAssembly" })
-            jsc_options_set_boolean(pOption, 0);
+        SetOptions();
         JSClassDefinition definition = kJSClassDefinitionEmpty;
         definition.staticFunctions = pFunctions;
         return JSClassCreate(&definition);
