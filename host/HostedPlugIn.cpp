@@ -3,7 +3,7 @@
 #include "Layouts.h"
 #include "Progress.h"
 #include "SoundFile.h"
-#include "effects/mastering/DaroVazudoShell.h"
+#include "effects/pedalboard/PedalBoardShell.h"
 #include "framework/PlugInShell.h"
 #include "framework/ProcessInfo.h"
 #include "loops/LooperShell.h"
@@ -160,10 +160,10 @@ void CHostedPlugIn::Prepare(const TSong& song)
 {
     const long lPosition = m_lPosition, lTimedFrames = m_lTimedFrames;
     const double dNanoseconds = m_dNanoseconds;
-    // Finisher analyses the whole song before it plays it, and asks for it in an idle call. When the pedalboard reports
-    // the same hint, its chain has changed.
+    // Some plug-ins analyse the whole song before they play it, and ask for it in an idle call. When the pedalboard
+    // reports the same hint, its chain has changed.
     bool bHeard = false;
-    if (dynamic_cast<CDaroVazudoShell*>(m_pPlugIn.get()))
+    if (!dynamic_cast<CPedalBoardShell*>(m_pPlugIn.get()))
         m_Host.m_onSongWanted = [&] {
             if (song.m_pInput && !std::exchange(bHeard, true)) {
                 auto actions = std::exchange(m_Actions, {});

@@ -119,7 +119,7 @@ TEST_CASE("vxhost reads whole recordings to their end, and refuses damaged ones"
     REQUIRE(folder.Run("render counted.mp3 - --plugin Gain") == 0);
     fs::rename(folder.m_Path / "out.txt", folder.m_Path / "next");
     CHECK(folder.Run("render - out.wav --plugin Gain", "cat next |") == 0);
-    CHECK(folder.Run("render - out.wav --plugin Pedalboard", "cat next |") == 0); // only Finisher hears a song twice
+    CHECK(folder.Run("render - out.wav --plugin Pedalboard", "cat next |") == 0); // heard once
     CHECK(folder.Run("render a.wav out.wav --plugin 'Space Jigsaw' --file half.wav --set 'Load IR=Load IR...'") == 1);
 }
 
