@@ -33,7 +33,7 @@ template <class F> static void ForEachChunk(void const* pBlob, F&& f)
         std::memcpy(&chunk, pBytes + i, 8);
         if (chunk.size < 8 || long(chunk.size) > lEnd - i)
             return;
-        std::memcpy(&chunk, pBytes + i, std::min(size_t(chunk.size), sizeof chunk));
+        std::memcpy(&chunk, pBytes + i, std::min(size_t(chunk.size) / 4 * 4, sizeof chunk)); // whole fields
         if (chunk.tag != kPedalChunk || chunk.size < sizeof chunk || chunk.length <= chunk.size - sizeof chunk)
             f(chunk, pBytes + i);
         i += long(chunk.size);

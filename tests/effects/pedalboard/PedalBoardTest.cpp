@@ -140,6 +140,24 @@ TEST_CASE("Pedalboard: a setting brings back pedals, their knobs and macros; a d
     CHECK(other.m_Board.CtrlValue(iDrive) == 15.0f);
 }
 
+TEST_CASE("Pedalboard: a pedal that is cut off before its setting opens without one")
+{
+    auto vSetting = TBoard({ kGrit }).Setting();
+    const std::string sTag = "xoBS";
+    const size_t uPedal =
+        size_t(std::search(vSetting.begin(), vSetting.end(), sTag.begin(), sTag.end()) - vSetting.begin());
+    const uint32_t uCut = 23, uSize = uint32_t(uPedal) + uCut; // within the length of the pedal's setting
+    REQUIRE(uSize < vSetting.size());
+    vSetting.resize(uSize);
+    std::memcpy(vSetting.data(), &uSize, 4);
+    std::memcpy(&vSetting[uPedal + 4], &uCut, 4);
+    std::fill(vSetting.end() - 3, vSetting.end(), char(-1));
+
+    TBoard other({ kEQ });
+    CHECK(other->SetSettings(vSetting.data(), long(uSize), 0, nullptr) == 0);
+    CHECK(other.Types() == std::vector<int>{ kGrit });
+}
+
 TEST_CASE("Pedalboard: a board opens with all its pedals in a host of the longest blocks")
 {
     TBoard board({ eSBBaseTypeWhammy, kEQ });
