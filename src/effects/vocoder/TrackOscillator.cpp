@@ -63,7 +63,10 @@ void CTrackOscillator::Set(TSettings const& s)
     m_Peaks.SetGlide(s.m_fGlide); // the two others glide in SungPitch
     m_fGlideWeight = WeightOfTime(m_ControlBlock, s.m_fGlide);
     m_Osc.SetWavetable(s.m_iWave > 0 ? StandardWaves() : nullptr);
-    m_Osc.SetWaveform(s.m_fFM > 0.0f ? 0 : s.m_iWave > 0 ? s.m_iWave - 1 : 1);
+    // Hosts offer one position more than there are waves. Songs that were saved with it open with the second wave, so
+    // it always has that one.
+    const bool bHasWave = s.m_iWave > 0 && s.m_iWave <= CRovuDuviGenerator::kStandardWaves;
+    m_Osc.SetWaveform(s.m_fFM > 0.0f ? 0 : bHasWave ? s.m_iWave - 1 : 1);
     m_FM.SetValue(10.0f * s.m_fFM, false);
     m_Settings = s;
 }

@@ -128,6 +128,26 @@ TEST_CASE("Vocoder: the oscillator plays the voice's note, or the one that is se
     }
 }
 
+TEST_CASE("Vocoder: the oscillator's last position sounds as in songs that open with it, whatever came before")
+{
+    const auto play = [](std::initializer_list<int> waves) {
+        CMurmur fx(48000.0f, 2, 2, 2, nullptr, 512);
+        CMurmur::TSettings s;
+        s.m_eCarrier = CMurmur::kOscillator;
+        s.m_eOut = CMurmur::kCarrier;
+        for (const int i : waves) {
+            s.m_Oscillator = { .m_iFixedNote = 57, .m_iWave = i };
+            fx.Set(s);
+        }
+        fx.Reset();
+        return Vocode(fx, std::vector<float>(9600), std::vector<float>(9600))[0];
+    };
+    const std::vector<float> vLast = play({ 102 });
+    CHECK(Peak(vLast) > 0.05f);
+    CHECK(play({ 101, 102 }) == vLast);
+    CHECK(play({ 101 }) != vLast);
+}
+
 TEST_CASE("Vocoder: frequency modulation sounds the same whenever it is turned up")
 {
     const auto fundamental = [](size_t uBefore) {
