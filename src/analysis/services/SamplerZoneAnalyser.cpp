@@ -88,9 +88,10 @@ bool VXDSPSamplerZoneAnalyser::TMaterial::FindNotes(CFileRef const& file)
     for (const bool bForce : { false, true }) {
         CAKFAnalysisResults results;
         bool bCancelled = false, bFailed = false;
-        if (!VXDSPServiceAnalyzePitchForFile(bCancelled, file, bForce, &results, &stored, true, true, nullptr, 0.0f,
-                                             kReference) ||
-            !results.m_pNoteChunk)
+        // Its answer is left aside: a sound that can't be written to is analysed all the same
+        VXDSPServiceAnalyzePitchForFile(bCancelled, file, bForce, &results, &stored, true, true, nullptr, 0.0f,
+                                        kReference);
+        if (bCancelled || !results.m_pNoteChunk)
             return false;
         const std::unique_ptr<CPliantPitchEvents> pEvents(
             CPliantPitchEventConcrete::ConvertChunkToVector(*results.m_pNoteChunk, kReference, bFailed));

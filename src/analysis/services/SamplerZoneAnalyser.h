@@ -26,7 +26,7 @@ public:
     ~VXDSPSamplerZoneAnalyser();
     // iZoneStart, iZoneEnd: below 1 they stand for the file's start and end; otherwise the sound around them is read,
     // too, for fPreRollSeconds and fPostRollSeconds. False: the file can't be read, or has no pitch analysis. New
-    // analyses are kept in the file.
+    // analyses are kept in the file, if it can be written to.
     bool AnalyseZone(CFileRef& file, RootNoteAlgorithm eRoot, bool bUseEmbeddedLoop, float fLoudnessWindowSeconds,
                      int iZoneStart, int iZoneEnd, float fPreRollSeconds, float fPostRollSeconds);
 

@@ -2,6 +2,8 @@
 #include "TempSoundFile.h"
 #include "analysis/services/SamplerZoneAnalyser.h"
 #include <doctest/doctest.h>
+#include <fcntl.h>
+#include <sys/mman.h>
 
 static constexpr float kFs = 44100.0f;
 
@@ -40,6 +42,23 @@ TEST_CASE("Sampler zones: one sustained note")
     CHECK(iLoopEnd < 198450);
     CHECK(iLoopEnd - iLoopStart > 22050);
     CHECK(zone.GetLoudness() == doctest::Approx(-10.5f).epsilon(0.15));
+}
+
+TEST_CASE("Sampler zones: a sound that can't be written to is analysed, too")
+{
+    TTempSoundFile file(OneNote(57.0), long(kFs));
+    const int iSealed = memfd_create("sound", MFD_ALLOW_SEALING); // even for root
+    const std::string sSealed = "/proc/self/fd/" + std::to_string(iSealed);
+    std::filesystem::copy_file(file.m_sPath, sSealed, std::filesystem::copy_options::overwrite_existing);
+    REQUIRE(fcntl(iSealed, F_ADD_SEALS, F_SEAL_WRITE | F_SEAL_GROW | F_SEAL_SHRINK) == 0);
+    CFileRef sealed(sSealed.c_str());
+    VXDSPSamplerZoneAnalyser zone;
+    CHECK(zone.AnalyseZone(sealed, VXDSPSamplerZoneAnalyser::kAnalysedOrFile, true, 0.4f, 0, 0, 0.0f, 0.0f));
+    int iKey;
+    float fCents;
+    zone.GetPitchAndDetune(iKey, fCents);
+    CHECK(iKey == 57);
+    close(iSealed);
 }
 
 TEST_CASE("Sampler zones: a start within the attack moves back to before it")
