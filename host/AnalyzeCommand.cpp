@@ -79,7 +79,7 @@ static void AnalyzeTempo(const TSoundFile& recording, bool bJson)
         std::printf("no tempo found\n");
 }
 
-// The transients that an editor shows at first: the weakest are mostly echoes of others
+// All but the weakest transients, which are mostly echoes of others
 static CTransients GetVisibleTransients(const TSoundFile& file)
 {
     const auto pService = FindTransients(file);
@@ -189,7 +189,7 @@ static void KeepNewNotes(const TSoundFile& file, CTransients& transients)
     transients = std::move(notes);
 }
 
-static constexpr double kSoftest = -70.0; // dB; both finders give it a velocity of 0
+static constexpr double kSoftest = -70.0; // dB; velocity 0
 
 static std::vector<TNote> FindNotesOfOneVoice(const TSoundFile& file)
 {

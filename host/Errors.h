@@ -3,7 +3,7 @@
 
 // Exceptions that end the program with one line on standard error
 
-// The program could not do it: exit status 1. Without a text: a plug-in has told its user the reason
+// The program could not do it: exit status 1. Without a text: the reason was printed already
 struct TFailure : std::runtime_error
 {
     using runtime_error::runtime_error;

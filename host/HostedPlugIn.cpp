@@ -46,7 +46,7 @@ CHostedPlugIn::CHostedPlugIn(const TPlugInEntry& entry, const TSetup& setup)
         m_vpOut.push_back(v.data());
     SetTempi({ { 0.0, 0.0, setup.m_dTempo } });
     if (constexpr long kHostTells = 1, kPatchStarts = 1; dynamic_cast<CLooperShell*>(m_pPlugIn.get()))
-        m_pPlugIn->CtrlSetValue(kHostTells, kPatchStarts); // loopers are silent without a patch
+        m_pPlugIn->CtrlSetValue(kHostTells, kPatchStarts); // loopers wait for a patch
     // Tells the plug-in that nobody listens live: its blocks then wait for background work
     const KolxReleaseScope scope;
     m_pPlugIn->SetValueForKey(KolxLend(KolxStringCreate("OfflineRendering")), kKolxTrue);

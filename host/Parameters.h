@@ -42,7 +42,7 @@ TPositions PositionsOf(CPlugInShell& plugIn);
 // pDefaults null: the defaults are the current positions. Parameters that came later have the plug-in's own default.
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn, TPositions const* pDefaults = nullptr);
 
-// Names the parameters that were set and have another position in a plug-in that has loaded the setting. It may change
+// Names the parameters that were set and have another value in a plug-in that has loaded the setting. It may change
 // values of that plug-in.
 std::vector<std::string> ListUnsaved(CHostedPlugIn& hosted, CPlugInShell& loaded);
 

@@ -53,7 +53,7 @@ CHostedPlugIn::TSetup SetupOf(const CArguments& arguments)
     return setup;
 }
 
-// Files that are read before there is a plug-in. A plug-in may write to a --file.
+// Sounds and notes that the command reads. A plug-in may write to a --file.
 static std::vector<std::string> FilesRead(const CArguments& arguments)
 {
     return { arguments.Plain()[0], arguments.Text("notes"), arguments.Text("side-chain") };

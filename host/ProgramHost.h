@@ -22,7 +22,7 @@ public:
     int FindSampleFile(int iKind, CFilePathStorage& file, int iMode, bool* pHandled, __KolxDictionary*) override;
 
     void Check() const;        // throws TFailure for anything that went wrong during these calls
-    void CheckAnswers() const; // also throws for files that nothing asked for
+    void CheckAnswers() const; // throws for files that nothing asked for
 
     // Call it after a setting has asked for all files that it misses. True: load the setting again, because a file was
     // given in another's place.

@@ -13,7 +13,7 @@ class CResultFile
 public:
     explicit CResultFile(const std::string& sPath); // "-" is standard output
     void Write(void const* pBytes, size_t uBytes);
-    bool CanGoBack() const { return m_File && m_File->IsBeside(); } // false: it is a device or a pipe
+    bool CanGoBack() const { return m_File && m_File->IsBeside(); } // false: a device, a pipe or "-"
     bool IsPipe() const;
     void GoBack(); // to the start, to write over it
     void Finish();

@@ -18,7 +18,7 @@ template <class T> static T ReadAt(char const* p)
     return value;
 }
 
-// Whether the last page of an Ogg file is incomplete, or pages are missing behind it. A tag may follow the last page.
+// Whether an Ogg file ends within a page. A tag may follow the last page.
 static bool IsPageCutOff(std::ifstream& file, uintmax_t uLength)
 {
     constexpr uintmax_t kLongest = 65307;

@@ -61,7 +61,7 @@ static double EngineRate(CElasticAudio::eElasticAudioType eType, FileData const&
     return bVocoder && dFs < 44100.0 && bFits ? dRate : dFs;
 }
 
-// The source from which the engine reads, in order
+// The engine's output, in order, as a source for the rate converter
 class CStretched final : public CWavekitSRC_DataSource
 {
 public:

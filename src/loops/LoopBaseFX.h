@@ -46,7 +46,7 @@ public:
     void SetSyncMode(eSyncMode e) { m_eSyncMode = e; }
     // In beats, 0: not set. If none was set before, clearing the loop clears the length, too.
     void SetLength(long lBeats);
-    void SetPatchActive(bool b) { m_bPatchActive = b; } // nothing starts while the patch is inactive
+    void SetPatchActive(bool b) { m_bPatchActive = b; } // inactive: nothing starts; for players the shell sees to it
 
     eLooperTransportMode transportMode() const { return m_eMode; }
     bool isStopped() const { return m_eMode < kLooperPlaying; }
@@ -101,8 +101,8 @@ protected:
     TShared<eLooperQuantizeType> m_eQuantize{ kSnapOff };
     TShared<long> m_lFadeOutLength{ 0 }, m_lFadeOutLeft{ 0 }; // of a fade that the user asked for
 
-    // A count-in is armed until the last beat of a bar and counts through the next bar; its click ends half a beat
-    // before the bar line
+    // Without a group, a count-in is armed until the last beat of a bar and counts through the next bar; its click ends
+    // half a beat before the bar line
     bool m_bCountInArmed = false, m_bCountingIn = false;
     double m_dLeftToCount = 0.0; // quarters; counted down, however the song cycles or is moved meanwhile
     TShared<bool> m_bClickStart{ false }, m_bClickStop{ false };

@@ -116,7 +116,7 @@ void CLoopBuffers::Release(LoopBuffer* pBlock)
         pBlock->m_pPool->Free(*pBlock);
 }
 
-// Takes each new block before it releases the old one, because both may belong to the same sound
+// Takes each new block before it releases the old one, because others may draw the stream meanwhile
 CLoopStream& CLoopStream::operator=(const CLoopStream& other)
 {
     if (this == &other)
@@ -161,7 +161,7 @@ void CLoopStream::Exchange(CLoopStream& other)
     std::swap(m_pPool, other.m_pPool);
 }
 
-// Calls act(block's index, frame in it, frame of the request, how many) for the part that can hold sound
+// Calls act(block's index, frame in it, frame of the request, how many) for each block that the request touches
 template <class F> static void ForEachPart(long lPosition, long lFrames, F&& act)
 {
     for (long lDone = 0, n; lDone < lFrames; lDone += n) {

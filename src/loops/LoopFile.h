@@ -26,8 +26,8 @@ public:
     virtual CAudioDataProvider* OpenDiskStream(CFileRef const& file) = 0; // new, or null
 };
 
-// A sound file with everything that playing it needs. The main thread completes it before it hands it over; the engine
-// only reads it. Positions are frames of the file.
+// A sound file with everything that playing it needs. The main thread completes it before it hands it over, except for
+// pitch and markers; the engine only reads it. Positions are frames of the file.
 struct TLoopFile
 {
     // bAnalyse: analyses the file, which may take seconds, and stores the results in the file. A preview doesn't need

@@ -9,7 +9,7 @@
 // Where playing is to go on. Places are frames of the file.
 struct TLoopSeek
 {
-    double m_dTarget = -1.0;  // below 0: the present position
+    double m_dTarget = -1.0;  // below 0: only the cycle changes
     bool m_bRelative = false; // as if the file had played since the song's start
     TPlaybackCycle m_Cycle;
     uint32_t m_uJump = 0; // a new number for each target

@@ -122,7 +122,7 @@ void CLoopPlaybackFXMarkers::InvalidateMarkerArray()
     std::vector<long long> vPositions;
     auto pTimes = std::make_unique<TTimes>();
     for (AudioFileMarker& marker : m_vMarkers) {
-        if (m_pCache && !marker.isHit) // without a cache nothing is played
+        if (m_pCache && !marker.isHit) // not for previews
             marker.isHit = FindHit(marker.framePosition);
         vPositions.push_back(marker.framePosition);
         pTimes->push_back({ marker.beatPosition, marker.secondsPosition,

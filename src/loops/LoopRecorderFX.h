@@ -55,7 +55,7 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    // For the shell, on the audio thread after a block: whether it has happened since the last question
+    // For the shell: whether it has happened since the last question
     bool TakeConcertTempo() { return m_bConcertTempo.Take(); } // a first take has set the tempo
     bool TakeWaveformChanged() { return m_bWaveformChanged.Take(); }
     bool TakeOutOfMemory() { return m_bOutOfMemory.Take(); } // some of the recording is lost
@@ -141,7 +141,7 @@ private:
         double m_dDistance, m_dOrigin;
     };
     TPoints PointsOf(eLooperQuantizeType eSnap) const;
-    bool WillChange() const // at the next point; a recording ends there, too
+    bool WillChange() const // at the next point; also true while recording
     {
         return m_eMode != kLooperStopped && m_eMode != kLooperPlaying;
     }

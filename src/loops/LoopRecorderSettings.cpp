@@ -1,6 +1,6 @@
-// The recorder's settings: the parameters, and the name of the file that holds the loop. The file is written when a
-// setting is saved, always under a new name, because older settings may name the old file. If no setting does, the old
-// file is deleted.
+// The recorder's settings: the parameters, and the name of the file that holds the loop. A changed loop is written when
+// a setting is saved, under a new name, because older settings may name the old file. If no setting does, the old file
+// is deleted.
 #include "loops/LoopRecorderShell.h"
 #include "platform/Clocks.h"
 #include "platform/Host.h"

@@ -193,7 +193,7 @@ void CLoopRecorderShell::AddOwnControllers()
         add(lIndex, std::make_unique<CCTRLMenuToggle>(pName, nullptr, this, pName, pName), C::kFlagNotSaved,
             kTransport);
 
-    // On a stage the loop may run without the song, and the host's own buttons are the transport
+    // On a stage the loop may run without the song, and hosts don't record these buttons
     if (m_bLive)
         for (long l : { kRecRecord, kRecPlayStop, kRecFadeOut })
             GetController(int(l))->SetFlag(C::kFlagTakenOver);

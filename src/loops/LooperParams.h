@@ -35,7 +35,7 @@ enum ELooperHostEvent : long {
     kHostStartsPatch = 1, // until then the player is silent, and the recorder only lets its input through
     kHostStopsPatch,
     kHostStartsSong,     // sent before the song starts: the options for a start of the song take effect
-    kHostContinuesSong,  // sent before the song starts again: the player goes on if a reset had stopped it
+    kHostContinuesSong,  // sent before the song starts again: the player goes on if it played at the last reset
     kHostSelectsPatch    // or a set of patches
 };
 

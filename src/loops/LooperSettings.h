@@ -17,7 +17,7 @@ public:
     explicit constexpr CLooperSettings(long lChunksAt) : m_lChunksAt(lChunksAt) {}
 
     void Swap(unsigned char* pTo, unsigned char const* pFrom, long lSize) const;
-    long NumValues(tSetHeader const& header) const; // counted as parameters are: the first one is number 1
+    long NumValues(tSetHeader const& header) const; // one more than there are, as they count from 1
     static float ValueAt(void const* pBlob, long lIndex);
     bool GetValue(void const* pBlob, long lSize, long lIndex, float& fValue) const; // of a compatible setting
     static bool HasFile(void const* pBlob);

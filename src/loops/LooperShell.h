@@ -11,7 +11,7 @@ extern const TParamEntry kNumerators[16]; // how many beats a bar has
 class CLooperShell : public CPlugInShell, public CPlaybackGroupClient
 {
 public:
-    bool ReservedC() override { return true; } // only loopers do
+    bool ReservedC() override { return true; }
     bool SupportsEditorViewControllers() override { return true; }
     void SetProperty(void const* pID, void const* pValue) override;
     void PlugInUserWillDisconnect(long long llUser, bool bIsUserInterface) override;

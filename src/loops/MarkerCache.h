@@ -33,8 +33,7 @@ private:
 class CMarkerCacheAudioProvider : public CAudioDataProvider
 {
 public:
-    // For the thread that opens files. Streams belong to the caller; the audio thread begins each block with the newest
-    // one.
+    // For the thread that opens files. Streams belong to the caller; a new one is used after commitDiscStream.
     void setDiscStream(CAudioDataProvider* pStream) { m_pPending = pStream; }
     void commitDiscStream() { m_pCurrent = m_pPending.load(std::memory_order_acquire); } // the audio thread
     void setLoopInfinitely(bool bLoop) { m_bLoop = bLoop; }

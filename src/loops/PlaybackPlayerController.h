@@ -35,7 +35,7 @@ public:
     void Render(float* const* ppOut, long lAt, long lFrames); // ppOut has to be silent
 
     bool IsPlaying() const { return m_bPlaying; } // false also after the end
-    bool EndsWithin(long lFrames) const           // of the output, at the end of the file
+    bool EndsWithin(long lFrames) const           // of the output, up to the file's end or a jump
     {
         return m_bPlaying && !m_Cycle.m_bOn && FramesTo(std::min(End(), m_dJumpFrom)) < double(lFrames + m_lFade);
     }

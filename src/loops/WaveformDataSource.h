@@ -18,7 +18,7 @@ public:
     virtual bool isUsingBeats() = 0;
     virtual bool isPlaying() = 0;
     virtual bool isRecording() = 0;
-    virtual bool isUpdating() = 0; // it changes although nothing plays or records
+    virtual bool isUpdating() = 0; // a recorded loop fades out
     virtual float length() = 0;
     virtual int measureNumberForBeat(float fBeat) = 0;
     virtual int numerator() = 0;

@@ -7,7 +7,7 @@ class CCTRLMIDICtrlSelect;
 class __KolxDictionary;
 
 // Lets the user aim a MIDI effect at a knob of another plug-in. A selector set to its learn entry asks the host, which
-// answers with a dictionary for the selector's slot; its last entry then carries the knob's name.
+// answers with a dictionary for the selector's slot; the entry after the learn entry then carries the knob's name.
 class CDEPFaderEventLearn : public CDEPDependency
 {
 public:

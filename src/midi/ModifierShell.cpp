@@ -88,7 +88,7 @@ private:
     int m_iSource = S::kOff; // the last input but "Off" and learning
     bool m_bActive = false, m_bThrough = false;
 
-    // The value that the next notes get, -1: none. A tuning lasts until another one comes.
+    // The value that the next notes get, -1: none. A tuning is kept while another output is chosen.
     int& Stored() { return m_iOutput == S::kTuning ? m_iTuning : m_iStored; }
     int m_iStored = -1, m_iTuning = -1;
     CHeldNotes<TSentNote> m_Held;

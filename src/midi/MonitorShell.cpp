@@ -97,7 +97,7 @@ private:
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
     TShared<int> m_aKeys[128], m_aValues[kDisplays];
     TShared<int> m_aWheels[3] = { 64, 0, 0 };             // pitch bend, modulation wheel, sustain pedal
-    TShared<bool> m_abChanged[kVelocities], m_abMoved[3]; // displays, wheels
+    TShared<bool> m_abChanged[kVelocities], m_abMoved[3]; // keyboard and displays; wheels
     CRecentValues<128> m_Velocities;
 };
 } // namespace

@@ -77,7 +77,7 @@ private:
     long m_lNotes = 0;
     long m_alSilenced[16] = {}; // by channel: the newest note whose echoes "All Sound Off" has ended
     double m_dClock = 0.0;      // at the block's start
-    long m_lLast = 0;           // the newest time in the queue
+    long m_lLast = 0;           // the newest time at which an echo was due
     double m_dBar = 1.0;        // of the last block, in whole notes
     bool m_bThrough = true, m_bPlaying = false;
     bool m_bEndEchoes = false; // those that sounded at a reset

@@ -57,7 +57,7 @@ private:
     struct TNote : THeldNote
     {
         long m_lStart = 0;
-        bool m_bOld = false; // it began with the last choice
+        bool m_bOld = false; // it began before the new choice
     };
     struct TChoice
     {

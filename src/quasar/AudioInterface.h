@@ -32,7 +32,7 @@ public:
     virtual float getSignalLevel(int iIndex) = 0;
 
     virtual void reset(float fSampleRate, QuasarPresetInterface* pPreset) = 0;
-    virtual void cleanup() = 0; // frees what notes no longer use; from idle work
+    virtual void cleanup() = 0; // frees what is no longer played; from idle work
     // One block of 64 frames: overwrites the output. iHostFrames: length of the host's block that this one is cut from;
     // fBPM 0: the host tells none; dSongPosition in beats; the side chain may be null.
     virtual void process(QuasarPresetInterface& preset, int iHostFrames, int iEvents, QuasarMidiEvent* pEvents,

@@ -30,7 +30,7 @@ static inline float HzOfBipolarControl(float f)
     return fSide * HzOfNote(std::abs(fSide) * 123.07623f);
 }
 
-// Times and rates: the first 20 % of the way are nearly linear, the last ones steep
+// Times and rates: the first 10 % of the way are nearly linear, the last ones steep
 static inline float SixthPower(float f) { return f * f * f * f * f * f; }
 static inline float SecondsOfControl(float f) { return 19.875f * SixthPower(f) + 0.125f * f; } // to 20
 static inline float RateOfControl(float f) { return 219.87f * SixthPower(f) + 0.13f * f; }     // to 220 Hz

@@ -43,7 +43,7 @@ static constexpr TFilterInfo kFilters[kNumFilterTypes] = {
     { 24, 0, 1, 0 }, // Downsample
 };
 
-// Filters of presets from before filters had versions
+// Filter types of presets before version 129
 static constexpr TFilterInfo kLegacyFilters[kNumLegacyFilterTypes] = {
     // clang-format off
     {  0, 0, 1, 1 }, {  2, 0, 1, 2 }, {  1, 0, 1, 1 }, {  3, 0, 1, 2 }, {  0, 2, 1, 1 }, {  4, 2, 1, 2 },

@@ -69,7 +69,7 @@ enum EFilterModel : int {
 const TFilterInfo& getFilterInfo(int type);       // 0 to 38; anything else is type 0
 const TFilterInfo& getLegacyFilterInfo(int type); // 0 to 78
 
-// Devices that can't oversample limit the resonance of these types to 0.8
+// Without oversampling, the resonance of these types is limited to 0.8
 inline bool isResonanceLimited(int type)
 {
     const int iModel = getFilterInfo(type).m_model;

@@ -69,7 +69,8 @@ public:
     virtual void getParamItemValues(QuasarParamID id, std::vector<std::string>& vItems) = 0;
     virtual int mapParamPosToVal(QuasarParamID id, int iPosition) = 0;
     virtual int mapParamValToPos(QuasarParamID id, int iValue) = 0;
-    virtual float getParamModulatedDisplayValue(int id, bool bMaster) = 0; // -1: none
+    // -1: none. bMaster: also while no voice plays
+    virtual float getParamModulatedDisplayValue(int id, bool bMaster) = 0;
     virtual bool isParamHidden(QuasarParamID id) = 0;
     virtual bool isParamItemVisible(QuasarParamID id, int iItem) = 0;
     virtual bool isParamItemEnabled(QuasarParamID id, int iItem) = 0;
@@ -84,7 +85,7 @@ public:
     virtual int getMobixGranularMaxTaps() = 0;
     virtual int getMobixAdditiveMaxPartials() = 0;
     virtual bool isQualityTableFlag() = 0;
-    virtual float getMobixAcousticReverbMaxQuality() = 0;
+    virtual float getMobixAcousticReverbMaxQuality() = 0; // 1: no limit
     virtual int getMobixPhaserMaxPoles() = 0;
     virtual bool isMobixMonoVoices() = 0;
 
@@ -235,7 +236,7 @@ public:
     virtual QuasarAudioLib2::Envelope* getMmpEnvelopes() = 0; // all 32
 
     // Arpeggiators: 0 of all sources, 1 to 4 of sources A to D
-    virtual unsigned getModulatingArpPatterns() = 0; // a bit for each pattern that modulates; only in old sounds
+    virtual unsigned getModulatingArpPatterns() = 0; // a bit for each pattern that modulates
     virtual bool isArpSynced(int iArp) = 0;
     virtual bool isArpCycleReset(int iArp) = 0;
     virtual QuasarAudioLib2::ControlSignal* getArpPattern(int iArp) = 0;

@@ -32,7 +32,7 @@ public:
     virtual QuasarAudioInterface* getAudio() = 0;   // may be null
     virtual int getMaxVoices() const = 0;
     virtual void* getEditorInterface() = 0;          // null: no editor
-    virtual std::shared_mutex* getSharedMutex() = 0; // the edit mutex: locked after the group's, before the preset's
+    virtual std::shared_mutex* getSharedMutex() = 0; // guards the editor
     virtual std::shared_ptr<QuasarPresetDatabase> getPresetDatabase() = 0;
     virtual QuasarSystemFeatures* getSystemFeatures() = 0;
     virtual VXProgressIndicatorManager* getProgressIndicatorManager() = 0;

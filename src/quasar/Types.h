@@ -66,8 +66,8 @@ enum LfoShapeMode : int {
     kLfoTable,
     kLfoRandomGlide,
     kLfoRandomHold,
-    kLfoRandomGlideFree,
-    kLfoRandomGlideRestart // as in old presets
+    kLfoRandomGlideFree, // this and the next one: only in old presets
+    kLfoRandomGlideRestart
 };
 
 enum AhdsrShape : int { kShapeLinear, kShapeFourthRoot, kShapeSquareRoot, kShapeSquare, kShapeCube };
@@ -97,7 +97,7 @@ enum TImportAnalysisType : int {
     kNoImport
 };
 
-// Effects of the racks. 14 to 19 are the types that old presets number 1, 3, 4, 6, 12 and 13
+// Effects of the racks. 14 to 19: second instances of 1, 3, 4, 6, 12 and 13, only in old presets
 enum EffectType : int {
     kEffectNone,
     kEffectDelay,
@@ -176,6 +176,7 @@ enum SpectralEffectType : int {
 
 // Kinds of files in the library, each with a folder of its own
 enum ResourceType : int {
+    // Sounds and tables
     kResourceWaveOsc,
     kResourceWindow,
     kResourceWaveNoise,
@@ -183,7 +184,8 @@ enum ResourceType : int {
     kResourceWaveLfo,
     kResourceOscillatorAmp,
     kResourceOscillatorPitch,
-    kResourceOscillatorPan, // sounds and tables
+    kResourceOscillatorPan,
+    // Presets of single modules
     kResourceLfo,
     kResourceAhdsr,
     kResourceMseg,
@@ -199,7 +201,7 @@ enum ResourceType : int {
     kResourceAcousticReverb,
     kResourceClassicReverb,
     kResourceConvolutionReverb,
-    kResourceWaveshaper, // presets of single modules
+    kResourceWaveshaper,
     kNumResourceTypes
 };
 
@@ -215,7 +217,7 @@ struct QuasarMidiEvent
 {
     int64_t sampleOffset = 0;
     float pitchOffset = 0.0f; // semitones, added to a note-on's key
-    uint8_t status = 0;       // the kind in the high nibble; 0x00: the shell's own
+    uint8_t status = 0;       // without the channel; 0x00 and 0xF0: the shell's own
     uint8_t channel = 0;      // 0 to 15
     uint8_t data1 = 0, data2 = 0;
 };

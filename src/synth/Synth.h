@@ -22,9 +22,9 @@ public:
     };
 };
 
-// Core of the instruments: takes MIDI events to the sample, on a grid of control blocks, and decides which voice plays
-// what. The instrument's backplane owns and renders the voices. All on the audio thread, but for MidiEvent (before the
-// block), the resets and NotifyTuningChanged.
+// Core of the instruments: acts on MIDI events, on a grid of control blocks, and decides which voice plays what. The
+// instrument's backplane owns and renders the voices. All on the audio thread, but for Reset, ResetNoFX and
+// NotifyTuningChanged.
 class CSynth : public CBasicFX, public CSynthDefines, public CMIDINoteDetuneTarget
 {
 public:
@@ -65,7 +65,7 @@ public:
     virtual void OutOfRangeNoteOff(unsigned char uKey, unsigned char uVelocity) {}
 
     int MidiEvent(TEvent* pEvent, bool); // CMidiEventQueue::EStatus
-    // A learned controller moves a parameter
+    // A MIDI controller moves a parameter
     void MidiChangedCtrl(long lIndex, float fValue, EventSource eSource = kSourceLibrary);
     void SetKeyboardMode(TKybdMode eMode) { m_eKybdMode = eMode; }
     // For controllers that play each note on a channel of its own: the channel that speaks for all notes. Outside 0

@@ -207,7 +207,7 @@ bool CSynth::FadeOut(long lVoice)
     return lFades >= 1;
 }
 
-// Counts the fade from the frame at which the event is acted on, however late it came
+// lTime: the end of the fade, counted from the frame at which the event is acted on, however late it came
 void CSynth::Defer(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity, float fDetune, long lTime,
                    long lTag)
 {

@@ -20,14 +20,14 @@ public:
     virtual bool IsSwapPending() = 0;
 };
 
-// Makes all models at once, so that choosing one takes no time. Where none exists for the sample rate they run at half
-// of it.
+// Makes all models at once, so that choosing one takes little time. Where none exists for the sample rate they run at
+// half of it.
 class MLModelManager final : public IMLModelManager
 {
 public:
     using TModelSet = std::unordered_set<VAVozivuzOvuzadov::RealtimeFXModel>;
 
-    // Throws std::runtime_error when models are missing or take different numbers of controls. None is chosen yet.
+    // Throws std::runtime_error without models, or if they take different numbers of controls. None is chosen yet.
     MLModelManager(CProcData& procData, long lChannels, float fFadeMs, TModelSet const& models);
 
     unsigned GetMaximumLatency() const override;

@@ -17,7 +17,7 @@ public:
     ~VXDSPMusicAnalysis();
     void Initialize(float fFs); // forgets the sound so far
 
-    bool Process(float* pMono, long long llFrames); // true: the state has changed
+    bool Process(float* pMono, long long llFrames); // true: a state was reported, perhaps the same again
     int State() const;
     long long StateChangePos() const; // samples since the beginning; -1 while waiting
     void SetState(int iState, long long llPosition);
@@ -34,10 +34,10 @@ public:
     void ResetLongTermPeak();
 
     // True: there is something new since the last call
-    bool NewTransient(CTransient& transient);
+    bool NewTransient(CTransient& transient);        // in the last buffer
     bool NewPeakLevel(float& fPeak);                 // of the last buffer
     bool NewZuzeZavavResult(float*& pResults) const; // one value a string, while the tuning gesture lasts
-    void SetTuningGesture(bool bOn);
+    void SetTuningGesture(bool bOn);                 // music that starts switches it off
 
 private:
     static constexpr long kBlock = 1024;

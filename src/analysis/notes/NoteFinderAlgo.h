@@ -52,7 +52,7 @@ public:
     long GetAnalysisSpan() const { return kFrame * m_lDecimation; } // in samples, like the latencies
     long GetNoteOnLatency() const;
     long GetNoteOffLatency() const;
-    // The tuning of the sound so far, within half a semitone of the set one
+    // The tuning of all sound since construction, within half a semitone of the set one
     float GetMeasuredTuning() const { return m_fMeasuredTuning; }
     bool GetTuneEnvelope(TNoteFinderProfile& profile) const; // of profile.m_uNote; false: it doesn't sound
 

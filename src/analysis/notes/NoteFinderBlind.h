@@ -10,8 +10,8 @@ public:
 
     CNoteFinderBlind(CProcData& procData, long lDecimation, bool bTransients);
 
-    // Note-ons as they are confirmed (with their length as soon as they end), note-offs as events of their own, and the
-    // pitch of every note at every spectrum
+    // Note-ons as they are confirmed, note-offs as events of their own (without them, a note-on gets its length when
+    // the note ends), and the pitch of every note at every spectrum. Without note-ons no events come at all.
     void SetTypeOfEventsCollected(bool bNoteOns, bool bNoteOffs, bool bPitchTracking);
     bool Hears(int iNote) const // whether a note still sounds, by the number in its note-on
     {

@@ -48,7 +48,8 @@ public:
     virtual bool DeleteNoteAt(long long llPosition) { return false; }
     virtual bool DeleteNoteAt(iterator& note) { return false; } // note is the next one then
     virtual std::vector<char> DataOfNote(iterator note) const { return {}; }
-    virtual CPliantPitchEvents* VectorWithNotes() const { return nullptr; } // copies; they belong to the caller
+    // Copies of the notes without their named values; they belong to the caller
+    virtual CPliantPitchEvents* VectorWithNotes() const { return nullptr; }
     // Takes over the notes that lie within the frames. False: there were none, and nothing has changed.
     virtual bool ReplaceNotes(CPliantPitchEvents& notes) { return false; }
     virtual bool InsertNotes(CPliantPitchEvents& notes) { return false; }

@@ -6,7 +6,7 @@
 struct TPartialTrackerSettings
 {
     long m_lMaxPartials = -1;  // in a spectrum; -1: no limit
-    bool m_bHistory = false;   // whole lists are kept, and partials survive short gaps
+    bool m_bHistory = false;   // the lists of the last spectra are kept
     long m_lHistoryLength = 2; // spectra
     long m_lDecimation = 1;    // sample rate of the positions divided by that of the input
 };
@@ -61,7 +61,8 @@ public:
     float GetPeakFreq(long lChannel, long lIndex) const;     // -1
     float GetPeakLevel(long lChannel, long lIndex) const;    // -1000
     float GetPeakLevelMax(long lChannel, long lIndex) const; // -1000
-    // Write the indices of at most lMax partials. Energies in percent, ages in milliseconds.
+    // Write the indices of at most lMax partials; GetPeaks_FreqOrdered may answer more. Energies in percent, ages in
+    // milliseconds; fMaxAge limits how long a partial has been rising.
     long GetStrongestPeaks(long lChannel, long lMax, long* pIndices, float fMinAge) const; // only among the first lMax
     long GetRisingPeaks(long lChannel, long lMax, long* pIndices, float fMinEnergy, float fMaxAge) const;
     long GetPeaks_FreqOrdered(long lChannel, long lMax, long* pIndices, float fMinEnergy, float fMaxAge) const;

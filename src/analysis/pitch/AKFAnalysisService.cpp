@@ -300,7 +300,8 @@ std::vector<CAKFAnalysisService::TSegment> CAKFAnalysisService::Join(std::vector
     return joined;
 }
 
-// Chooses a period between two limits: another candidate, or a multiple or fraction of one
+// Moves the chosen period towards a range: to a candidate within it, or else to the nearest one. If that is chosen
+// already, to a multiple or fraction within the range.
 static void MoveInto(CMultiPeakData& record, float fLow, float fHigh)
 {
     const auto Fits = [=](float fLag) { return fLag >= fLow && fLag < fHigh; };

@@ -104,7 +104,7 @@ private:
     CMultiPeakAKF m_Analyzer;
     long m_lWindow, m_lHop;
     long m_lMinSegment; // in records: 50 ms, if 16 windows overlap
-    float m_fMaxLag;    // longer periods are not doubted
+    float m_fMaxLag;    // longer periods are doubted only in short segments
     TRecords m_Results;
     TProgress m_fnProgress;
     CFileRef m_File;

@@ -13,7 +13,7 @@ struct CMultiPeakData
     };
     float m_fClarity = -1.0f; // -1: no usable pitch
     float m_fLevel = -200.0f; // dB
-    long m_lPosition = 0;     // of the frame; set by CAKFAnalysisService
+    long m_lPosition = 0;     // of the frame's middle; set only by CAKFAnalysisService::Process for a buffer
     TCandidate m_aCandidates[4];
     int m_iCount = 0;
 };

@@ -2,7 +2,7 @@
 #include "analysis/pitch/NeuralPitchTracker.h"
 #include "analysis/pitch/PitchTrackerBase.h"
 
-// Makes the pitch model an analyser like the others, with frames, notes and the same outputs
+// Makes the pitch model an analyser like the others, with frames, notes and the same outputs, but without the level
 class CNeuralAnalyzer : public CPitchTrackerBase
 {
 public:

@@ -20,8 +20,8 @@ extern "C" int VXDSPAKFAnalysisServiceAnalyzeRootNote(CPliantPitchEvents* pPitch
                                                       int* piRootNote, float* pfCents, bool* pbPitched,
                                                       float* pfVoicedShare, float* pfConfidence, float fFs);
 
-// The error correction for tracks with one value per frame: semitones, doubt from 0 to 1, and dB. notes: those found in
-// the track.
+// The error correction for tracks with one value per frame: semitones, doubt (0: none, from 1 on: no pitch) and dB.
+// notes: those found in the track.
 struct TCorrectedPitch
 {
     std::vector<float> m_vPitch;

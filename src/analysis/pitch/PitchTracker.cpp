@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Feedback of a sixth-order Butterworth low pass at 2 kHz, for 44.1, 48, 88.2 and 96 kHz; the newest output first
+// Feedback of a sixth-order Bessel low pass at 2 kHz, for 44.1, 48, 88.2 and 96 kHz; the newest output first
 static constexpr double kFeedback[4][6] = {
     { 3.9327039281, -6.6090468543, 6.0561299283, -3.1834024751, 0.9082488044, -0.1096912506 },
     { 4.0883700035, -7.1105300039, 6.7183877012, -3.6302509928, 1.0619358643, -0.1312043852 },

@@ -1,8 +1,8 @@
 #pragma once
 #include "analysis/pitch/PitchTrackerBase.h"
 
-// Follows the pitch of one channel sample by sample, without frames: the distance between the peaks of the low-passed
-// sound. Output 0 has a value for every sample, in cycles per sample.
+// Follows the pitch of one channel sample by sample, without frames: the distance between the steepest rises of the
+// low-passed sound. Output 0 has a value for every sample, in cycles per sample.
 class CPitchTracker : public CPitchTrackerBase
 {
 public:

@@ -44,7 +44,7 @@ public:
 
     void SetOrder(int iOrder);         // of the frames; allocates
     void SetOverlap(int iOverlap);     // frames per frame length: 1, 2, 4, 8 or 16
-    void SetWindowWidth(float fShare); // of the frame; allocates
+    void SetWindowWidth(float fShare); // of the frame
     void SetMaxFrequency(float fHz) { m_fMaxFrequency = fHz / m_pProcData.m_fFs; }
     void SetMinFrequency(float fHz) { m_fMinFrequency = fHz / m_pProcData.m_fFs; }
     void SetGlide(float fMilliseconds);

@@ -29,7 +29,7 @@ public:
     // Where the beats lie within a 48th of a loop: 0 to 1. Only right after the search that found the loop.
     float FindBeatPhase(long lStart, long lEnd) const;
     double ContinuationScore(long lStart, long lEnd, long lCompare, float fLowHz, float fHighHz);
-    // Chooses the spectra and the band to compare; Search and ContinuationScore do this, too
+    // Chooses the spectra, by index, and the band to compare; Search and ContinuationScore do this, too
     void Select(long lFirst, long lEnd, float fLowHz, float fHighHz);
 
 private:

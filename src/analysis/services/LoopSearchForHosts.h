@@ -29,10 +29,10 @@ private:
 };
 
 // The operations that each version has under its own name. PreProcessBuffer analyses one channel, whose samples lie
-// iStride floats apart and begin at iOffset; its band has no effect. CompactSpectralFramesForSearch chooses the spectra
-// and bins to compare, which each search does, too. The searches (VXDSPChooseLoopPoints...) answer the score, the lower
-// the better; 1e19: there is no loop. CreateQueue and DestroyQueue do nothing, because the library has its own task
-// queue.
+// iStride floats apart and begin at iOffset; its band has no effect. CompactSpectralFramesForSearch chooses the
+// spectra, by index, and the band to compare, which each search does, too. The searches (VXDSPChooseLoopPoints...)
+// answer the score, the lower the better; 1e19: there is no loop. CreateQueue and DestroyQueue do nothing, because the
+// library has its own task queue.
 #define VXDSP_LOOP_SEARCH_OPERATIONS                                                                                  \
     void PreProcessBuffer(float const* pSound, int iFrames, int iStride, int iOffset, float fFs, float fLowHz,        \
                           float fHighHz, int iWindow, int iOverlap);                                                  \

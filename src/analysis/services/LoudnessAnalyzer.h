@@ -28,11 +28,11 @@ public:
     float GetGainDb() const { return m_fGainDb; }               // the gain that is aimed at
     void SetFiltersOnly(bool bOnly) { m_bFiltersOnly = bOnly; } // measures no levels, changes no gain
 
-    // SetFilter: a filter that is steeper on both sides; SetFilter2: the one that all bands have at first. Band -1: all
+    // SetFilter: a filter equally steep on both sides; SetFilter2: the one that all bands have at first. Band -1: all
     // bands.
     void SetFilter(long lBand, float fHz, float fWidth, bool bReference);
     void SetFilter2(long lBand, float fHz, bool bReference);
-    void GetFilterBankGraphData(bool bReference, int iBand, float* pOut, long lPoints, long lScale); // dB
+    void GetFilterBankGraphData(bool bReference, int iBand, float* pOut, long lPoints, long lScale); // dB / 2 / lScale
 
     long NumBands() const { return m_lBands; }
     // The highest level of each band in the last block, squared

@@ -20,7 +20,7 @@ public:
     void Process() override;
 
     void SetHintFreq(float fHz);                        // at first 1 kHz
-    void SetSearching(bool bOn) { m_bSearching = bOn; } // at first off; a search begins with a reset
+    void SetSearching(bool bOn) { m_bSearching = bOn; } // at first off; begin each search with Reset
     float NewPeak() const;                              // Hz; 0 until half a second was heard
 
 private:

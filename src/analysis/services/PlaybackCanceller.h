@@ -19,7 +19,7 @@ public:
     void ProcessAll(float const* pPlayed, float* pEcho, float const* pRecorded, float* pCleaned, unsigned long uFrames);
 
 private:
-    using TFrame = std::vector<float>; // two blocks
+    using TFrame = std::vector<float>; // two blocks, or a value for each bin
     struct TSpectrum
     {
         explicit TSpectrum(size_t uBins) : m_vRe(uBins), m_vIm(uBins) {}

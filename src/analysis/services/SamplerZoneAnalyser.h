@@ -25,8 +25,8 @@ public:
     VXDSPSamplerZoneAnalyser();
     ~VXDSPSamplerZoneAnalyser();
     // iZoneStart, iZoneEnd: below 1 they stand for the file's start and end; otherwise the sound around them is read,
-    // too, for fPreRollSeconds and fPostRollSeconds. False: the file can't be read, or has no pitch analysis. New
-    // analyses are kept in the file, if it can be written to.
+    // too, for fPreRollSeconds and fPostRollSeconds. New analyses are kept in the file, if it can be written to. False:
+    // it can't be read or analysed.
     bool AnalyseZone(CFileRef& file, RootNoteAlgorithm eRoot, bool bUseEmbeddedLoop, float fLoudnessWindowSeconds,
                      int iZoneStart, int iZoneEnd, float fPreRollSeconds, float fPostRollSeconds);
 
@@ -38,7 +38,7 @@ public:
     bool GetLoopOn() const;
     int GetNumTransients() const;
     int GetNumDiffPitchedNotes() const;
-    float GetLoudness() const;    // LUFS, of the loudest window
+    float GetLoudness() const;    // LUFS, the highest that the integrated loudness reached
     float GetHarmonicity() const; // 0 to 1
     float GetStdDevPitch() const; // semitones
     float GetDuration() const;    // seconds

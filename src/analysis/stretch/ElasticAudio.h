@@ -36,7 +36,7 @@ public:
         eVozaruziz = 4,     // grains, for drums and noise: tones get wrong pitches
         ePhaseVocoder = 5,  // for all music
         eMonophonic = 6,    // one voice, whose pitch is known
-        eSliceDice = 7,     // slices of loops, long gaps by phase vocoder
+        eSliceDice = 7,     // slices of loops, gaps also by phase vocoder
         ePliantPitch = 8,   // edited notes
         ePliantPitch_PV = 9 // edited notes, by phase vocoder
     };
@@ -117,7 +117,7 @@ public:
 inline constexpr char kKey_PliantDebugEnable[] = "PliantDebugEnable";
 
 namespace ElasticAudioUtils {
-bool PitchChunkNeedsConversion(CFileRef& file); // true: its pitch has to be analysed again
+bool PitchChunkNeedsConversion(CFileRef& file); // true: its pitch has to be analysed
 }
 
 #pragma GCC diagnostic pop

@@ -17,7 +17,7 @@ struct AudioFileInfo;
 // How a loop file is to be loaded
 struct FileDataUserInfo
 {
-    float fBeats = 0.0f;       // twice the number in the file; 0: as the file says
+    float fBeats = 0.0f;       // twice the number of beats; 0: as the file says
     bool bLoadAlways = false;  // also files that are no loops
     int nReadMode = 0;         // 0 at once, 1 in the background
     int nStorage = 0;          // 0 floats in memory, 1 16-bit samples in memory, 2 played from the file if possible
@@ -27,7 +27,8 @@ struct FileDataUserInfo
     float fTargetTempo = 0.0f; // at which it will play; 0: not known. A stretched copy is made for it.
     std::vector<long> Transients{}; // none: the file's
     void* pContext = nullptr;
-    void (*pfnDone)(void*) = nullptr; // called on the worker's thread, when the background has loaded the file
+    // Called on the worker's thread after loading in the background, even if it failed
+    void (*pfnDone)(void*) = nullptr;
 };
 
 // A loop: its sound, tempo, key and transients, and stretched copies of it. Always owned by a std::shared_ptr. Set up
@@ -42,7 +43,7 @@ public:
 
     // 0 when done, also when nothing had to be loaded; -50 for a file without sound, -108 without memory
     short ReadFromFile(CFileRef const& file, FileDataUserInfo const* pRequest);
-    void Init(); // empties it
+    void Init(); // empties it, but the transients stay
 
     unsigned numFrames() const override { return unsigned(std::max(m_nFrames, 0)); }
     double samplerate() const override { return double(m_nSampleRate); }

@@ -53,8 +53,9 @@ public:
 
     void Clear(); // the next frame is a first one
 
-    // In place, FFTSize() samples a channel. dAnalysisHop 0: the partials continue with the frequencies measured last.
-    // fReset: from 0, phases continue, to 1, phases as analysed.
+    // In place, FFTSize() samples a channel. dAnalysisHop 0: holds the sound. The first held frame has to lie a
+    // synthesis hop behind the last one; then pass the same frame again and again. fReset: from 0, phases continue, to
+    // 1, phases as analysed.
     void PhaseAdjust(float** ppFrames, double dAnalysisHop, double dSynthesisHop, unsigned uChannels, float fReset);
 
     static float MaxFromQuadraticRegression(float a, float b, float c); // extremum of a parabola through -1, 0 and 1

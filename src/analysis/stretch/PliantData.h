@@ -1,12 +1,12 @@
 #pragma once
 #include "analysis/notes/PitchChunk.h"
 
-// Pitch data of a region, for engines that play one voice. The owner makes it with
+// Pitch data of a recording, for engines that play one voice. The owner makes it with
 // CElasticAudio::CreatePliantDataFromPitchChunk, and keeps it longer than any engine that has it.
 struct tEAPliantData
 {
     std::unique_ptr<CEAPitchChunk> pPitchChunk;
-    // Where periods begin, in frames, between both ends of the region. Negative where there is no pitch.
+    // Where periods begin, in frames, from the recording's start to its end. Negative where there is no pitch.
     std::vector<double> vMarks;
 };
 

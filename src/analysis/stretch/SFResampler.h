@@ -34,7 +34,7 @@ public:
     long FillDblMarkerRangeForPosition(tDblMarkerRange* pRange, double dPosition, bool bReverse);
 
 private:
-    static constexpr unsigned kAhead = 3; // frames that interpolation needs beyond the present one
+    static constexpr unsigned kAhead = 3; // frames that are read ahead for the interpolation
 
     // A range as the client sees it
     struct TSegment

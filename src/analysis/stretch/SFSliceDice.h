@@ -2,8 +2,8 @@
 #include "analysis/stretch/EAPhaseVocoder.h"
 #include "analysis/stretch/StretchFeeder.h"
 
-// Slices, also backwards. Long gaps are filled by a phase vocoder that renders the whole slice, until there is a copy
-// of the loop that is stretched already.
+// Slices, also backwards. Gaps are filled with the end of the slice; in modes up to PreRenderHighPriority, a phase
+// vocoder renders the whole slice instead, until there is a copy of the loop that is stretched already.
 class CSFSliceDice final : public CStretchFeeder
 {
 public:

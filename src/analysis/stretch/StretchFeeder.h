@@ -35,7 +35,7 @@ public:
     void const* GetValueForKey(char const* pKey) const override;
 
 protected:
-    static constexpr int kDecay = 0; // the parameter that all have, in seconds
+    static constexpr int kDecay = 0; // in seconds; only engines that call NewDecayController have it
     void NewDecayController();
     void OnControlChange(long lIndex) override;
 

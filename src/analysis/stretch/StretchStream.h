@@ -6,15 +6,15 @@
 class CStretchStreamAudio : public CAudioDataProvider
 {
 public:
-    // Copies are used up to the wanted factor divided by this, and then played faster
+    // Copies are used up to the wanted factor divided by this; their slices are cut to length
     static inline double __dTempoTolerance = 0.5;
 
     void setData(FileData* pFile); // a std::shared_ptr has to own it
     FileData* File() const { return m_pFile.get(); }
     // Asks for a copy; not on the audio thread
     void SetHostStretchFactor(double dFactor, eElasticPreRenderMode eMode);
-    // Takes the best copy that there is now. Answers its stretch factor, 1 for the file itself. Positions count frames
-    // of the one that is read.
+    // Takes a copy that suits, if there is one now. Answers its stretch factor, 1 for the file itself. Positions count
+    // frames of the one that is read.
     double CheckForStretch();
 
     unsigned numFrames() const override { return m_pCopy ? m_pCopy->NumFrames() : m_pFile ? m_pFile->numFrames() : 0; }

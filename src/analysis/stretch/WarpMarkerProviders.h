@@ -14,7 +14,7 @@ public:
 class CRealTimeWarpMarkerProvider : public WarpMarkerProvider
 {
 public:
-    void Reset(long lLength); // unstretched up to lLength
+    void Reset(long lLength); // forgets the transients; the stretch factor stays
     void SetOriginalTransientPosition(long lPosition);
     void SetStretchFactorAtPosition(double dFactor, long lPosition); // the map has no jump at lPosition
     long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) override;

@@ -32,7 +32,7 @@ public:
     long GetConfidence() const { return m_lConfidence; }
     long GetBestConfidence() const { return m_lBestConfidence; }
     long GetState() const { return m_lState; }
-    bool AudioBeatInfo() const { return m_lHoldCounter > 0; } // there was a transient in the last two seconds
+    bool AudioBeatInfo() const { return m_lHoldCounter > 0; } // a transient or a reset in the last two seconds
     long GetTapAlive() const { return m_lTapAlive; } // samples from a row's first tap to just behind its last one
     float GetRhythmness() const;                     // 0 to 1
     float ValidBPM(float fBPM, int iSteps) const;    // doubled or halved into the range of tempi; 0 if it doesn't fit

@@ -23,7 +23,7 @@ struct CTimeAlign::TRecording
     float m_fConfidence = 0.0f; // of the tempo
 };
 
-// How far apart the same moment may lie in both, as a share of their length
+// The width of the band around the diagonal in which the path is looked for, as a share of the recordings' length
 float CTimeAlign::MaxTimeDiff(TRecording const& a, TRecording const& b)
 {
     static constexpr float kNarrowest = 0.1f, kWidest = 0.5f, kSure = 0.55f;

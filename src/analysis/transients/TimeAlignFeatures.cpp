@@ -84,7 +84,7 @@ void CTimeAlign::ComputeMfccs(float* pSound, int iFrames, float fFs, CFloatMatri
 
 // ---- All features
 
-// Transients go to the first row that ends behind them
+// Transients go to the first row that has them in its first 384 samples, at 44.1 kHz
 static void AddOnsets(CTransients const& transients, float fFs, CFloatMatrix& features)
 {
     const long lFirst = long(fFs * 0.008707482f), lStep = long(fFs * 0.0058049886f);

@@ -6,7 +6,7 @@
 
 // Finds onsets of notes and hits in one channel (input 0). Each band of the sound has a detector, and with bWhole the
 // whole sound, too; each detector keeps its latest transient. The result doesn't depend on the length of the blocks.
-// Positions are those of the CProcData; a transient is reported some 30 to 150 ms late.
+// Positions are those of the CProcData; a transient is reported late, by up to twice the time lock.
 class CTransientDetect : public CGen
 {
 public:
@@ -33,8 +33,8 @@ public:
     void SetFrequencyRange(float fLow, float fHigh); // centres of the first and the last band
     void SetBand(long lDetector);                    // only this detector works; NumDetectors() or more: all
     void SetBandRange(long lFirst, long lLast);
-    // The least time between transients, in ms: of the first detector and, unless 0, of the last one. Resets
-    // everything. Allocates when it becomes longer than ever before.
+    // The least time between transients, in ms: of the first band and the whole sound, and, unless 0, of the last band.
+    // Resets everything. Allocates when it becomes longer than ever before.
     void SetTimeLock(float fMs, float fLastMs, float fReleaseFactor);
     void SetAttackTimeLimit(float fMs, float fLastMs); // how long an attack may take; both as above
     void SetEnvRelease(float fMs);
@@ -50,7 +50,7 @@ public:
     bool IsMasked(long lDetector) const { return m_vDetectors[lDetector].m_bMasked; }
     float LowestFrequency() const { return m_fLowest; }
     float HighestFrequency() const { return m_fHighest; }
-    long TimeLock() const { return m_lTimeLock; } // in samples, as all that follow
+    long TimeLock() const { return m_lTimeLock; } // in samples, like the next three
     long Hold() const { return m_lHold; }
     long LookAhead() const { return m_lLookAhead; }
     long SliceSearchLimit() const { return m_lSliceLimit; }
@@ -75,7 +75,7 @@ private:
     CTransientLanes& LanesOf(long l) { return m_vLanes[l / CTransientLanes::kLanes]; }
     bool IsWhole(long l) const { return l == m_lBands; }
     bool IsActive(long l) const { return l >= m_lFirst && l <= m_lLast; }
-    float Spread(float fRatio, long l) const; // from fRatio for the lowest detector to 1
+    float Spread(float fRatio, long l) const; // from fRatio for the lowest band to 1; fRatio for the whole sound
     void PlaceBand(long lBand, float fHz);
     void UpdateStand(long l);
     void Watch(const float* pIn, long lFrames, int64_t llPosition);

@@ -6,7 +6,7 @@
 
 static constexpr float kLeastStrength = 1e-6f;
 
-// The transients from uStart to before the answer lie closer to each other than the distance
+// Neighbours from uStart to before the answer lie closer to each other than the distance
 static unsigned EndOfBundle(CTransients const& list, unsigned uStart, long long llDistance)
 {
     unsigned uEnd = uStart + 1;

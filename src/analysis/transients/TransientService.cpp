@@ -261,7 +261,7 @@ void VXDSPTransientService::FinalProcess()
         m_List = BundleList(m_Collected, unsigned(m_lTimeLock));
     }
     if (m_bNormalise) {
-        NormalizeWeights(m_List, 1e-6f, 1.0f); // bundling takes the strongest away where bands differ
+        NormalizeWeights(m_List, 1e-6f, 1.0f); // BundleList doesn't normalise a single transient
         NormalizeAmplitudes(m_List, 1.0f / 127.0f, 1.0f);
     } else
         m_fNormalisation = 1.0f;

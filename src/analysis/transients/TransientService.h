@@ -40,7 +40,7 @@ public:
 
     float FrequencyLow() const;
     float FrequencyHigh() const;
-    float GetBPM() const; // 70 to 140: for 150 it answers 75
+    float GetBPM() const; // tempi found in sound are 70 to 140: 75 for 150
     float GetMostConfidentBPM(float& fConfidence) const;
     float GetRhythmness() const;
     float MaxSliceFrames() const;
@@ -48,7 +48,7 @@ public:
     CTransient* AverageEnergy(); // the newest transient; its visibility is the mean strength of the last ten
     float TransientNormalisationFactor() const;
 
-    // Lists. Transients closer than a distance to each other are one event, a bundle.
+    // Lists. Transients closer than a distance to the next one are one event, a bundle.
     bool NextBundle(CTransients& list, CTransient& out, unsigned& uStart, unsigned& uNext, long long llDistance);
     bool NextBundleV1(CTransients& list, CTransient& out, unsigned& uStart, unsigned& uNext, long long llDistance);
     CTransients BundleList(CTransients& list, unsigned uDistance);
@@ -95,10 +95,11 @@ public:
     long NextVisibleTransientIndex(CTransients& list, long lPosition, bool bBackwards);
     unsigned IndexOfClosestTr(CTransients& list, long long llPosition, long long llTolerance);
     enum ENearest : int { kStrongest, kClosest, kNearAndStrong };
-    // The list's end when there is none. Without bAll a hidden one ends the search.
+    // The list's end when there is none. Without bAll nothing behind the list's first hidden one is found.
     CTransient* GetBestWithinTolerance(CTransients& list, long long llPosition, bool bAll, long long llTolerance,
                                        int iMode);
-    // The one exactly at llPosition, as DragTransient needs it; IndexOfClosestTr finds what a mouse points at
+    // The one exactly at llPosition, as DragTransient needs it, but none behind the first hidden one. IndexOfClosestTr
+    // finds what a mouse points at.
     CTransient* DragTestTransient(CTransients& list, long long llPosition);
     void DragTransient(CTransients& list, long long llFrom, long long llTo);
     void PlaceTransient(CTransients& list, long long llPosition, bool bMove);

@@ -4,8 +4,8 @@
 #include "platform/AlignedBuffer.h"
 #include <vector>
 
-// Cuts a grain of two periods around every pitch mark that an analyser finds, windows it and keeps the last 512, within
-// 10 seconds, for a player to overlap at another pitch
+// Cuts a grain of two periods around every pitch mark that an analyser finds, windows it and keeps the last 512, in 10
+// seconds of memory, for a player to overlap at another pitch
 class CGrainCutter : public CGen, public CGrainCutterDelegate
 {
 public:

@@ -38,7 +38,7 @@ public:
     void SetQ_VariButtN(int iChannel, int iBand, float fResonance, int iOrder, int iSection, bool bCalc);
     void SetGain(int iChannel, int iBand, float fGain, bool bCalc); // linear, of the whole band
     void SetGaindB(int iChannel, int iBand, float fdB, bool bCalc); // for peaks and shelves
-    void SetActive(int iChannel, int iBand, bool bOn, bool bCalc);
+    void SetActive(int iChannel, int iBand, bool bOn, bool bCalc);  // at once, even without bCalc
     // How long an interpolating chain takes for the band's next changes: at least the block
     void SetGlideTime(int iChannel, int iBand, float fMilliseconds);
     void CalcCoeffs(int iChannel, int iBand);
@@ -47,7 +47,7 @@ public:
     // Lets a high pass start as if the constant fValue had been there for ever
     void Prime(float fValue, int iChannel, int iBand);
     void SetTransposed(bool bTransposed); // a change clears the states; the response is the same
-    void SetDoublePrecision(bool bDouble) { m_bDouble = bDouble; } // single is within -130 dB of it, at any frequency
+    void SetDoublePrecision(bool bDouble) { m_bDouble = bDouble; } // single is usually within -130 dB of it
     void SetNumChannels(int iChannels);                            // processes only the first ones
     void Bypass();                                                 // copies inputs to outputs
     void TickleMemory();
@@ -75,7 +75,7 @@ public:
         if (pdLUT)
             m_pSineTable = pdLUT;
     }
-    // Level in dB, divided by 2 * lScale; of all bands of channel 0 when there is no band lBand. 1 is success.
+    // Level in dB, divided by 2 * lScale. lBand = NumBands(): all bands of channel 0. 1 is success.
     long GetGraphData(float* pOut, long lCount, int iChannel, long lBand, long lScale);
     long GetGraphData(float* pOut, long lCount, long lBand, long lScale)
     {
@@ -94,7 +94,7 @@ private:
     {
         double m_a[6] = { 1.0, 0.0, 0.0, 0.0, 0.0, 1.0 };
     };
-    // The same as an analog filter: log2 of corner and damping, gains at 0 Hz, at the corner and at Nyquist
+    // The same as an analog filter: log2 of corner and damping, gains of its low-, band- and high-pass parts
     struct TShape
     {
         double m_dCorner = 0.0, m_dDamping = 0.0, m_dLow = 1.0, m_dBand = 1.0, m_dHigh = 1.0;
@@ -113,7 +113,7 @@ private:
         TShared<double> m_dAi{ 1.2872f }, m_dBi{ 0.4142f };
         TShared<double> m_dPrime1{ 0.0 }, m_dPrime2{ 0.0 }; // the first channel's states after the next reset
         THandOver<TDesign> m_Design;
-        TShared<double> m_dDirect, m_dA1, m_dA2, m_dB0, m_dB1, m_dB2; // the last design; not for the audio thread
+        TShared<double> m_dDirect, m_dA1, m_dA2, m_dB0, m_dB1, m_dB2; // the last design, for all but Process
         // The audio thread's
         EMode m_eMode = kOff;
         long m_lRunningType = eBQLowPass;

@@ -131,7 +131,7 @@ bool CBiquadChain::Prepare(TBand& band, bool bReset)
     return bAudible || band.m_bMoves || band.m_bFades;
 }
 
-// The band in section s of a pass; null: this channel has fewer
+// The running band number lBand; null: this channel has fewer
 CBiquadChain::TBand* CBiquadChain::Running(long lChannel, long lBand) const
 {
     const long lColumn = Column(lChannel);

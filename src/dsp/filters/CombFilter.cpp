@@ -61,7 +61,7 @@ void CCombFilter::Process()
     float fMix = m_fMixNow, fFeedback = m_fFeedbackNow, fSum = 0.0f;
     long lWrite = m_lWrite;
     for (long i = 0; i < lFrames; ++i) {
-        // r lies between the two frames around the delay plus 1
+        // r is the later of the two frames around the delay plus 1
         const long lDelay = long(m_vDelay[i]) + 1, r = lWrite - lDelay;
         const float d = Lagrange(pLine[(r - 2) & lMask], pLine[(r - 1) & lMask], pLine[r & lMask],
                                  pLine[(r + 1) & lMask], float(lDelay) - m_vDelay[i]);

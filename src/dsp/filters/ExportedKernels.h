@@ -37,7 +37,7 @@ struct TFIRMonoKernel // a convolution in groups of four samples
 {
     const float* m_pIn; // moves on, as does the output
     float* m_pOut;
-    float* m_pRing;  // what was played, the newest first
+    float* m_pRing;  // past input, the newest first
     float* m_pGroup; // where in the ring the next four samples go; moves down and around
     float* m_pRingEnd;
     const float* m_pInEnd;

@@ -47,7 +47,7 @@ public:
     // At least so long from one crossfade to the next
     void SetUpdateInterval(long lFrames) { m_lUpdateInterval = lFrames; }
 
-    // pfOut = pfIn times the magnitude of the first response; only for one response for all. 0 is success.
+    // pfOut = pfIn times the response's magnitude, or pfIn itself unless there is one response for all. Answers 0.
     long FrequencyResponse(float* pfIn, float* pfOut, float* pfFreqs, long lCount);
     void TickleMemory();
 

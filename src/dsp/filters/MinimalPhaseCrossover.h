@@ -19,7 +19,7 @@ public:
     virtual void SetType(MinimalPhaseCrossoverFilterTypes::TOrder eOrder) = 0;
 };
 
-// Linkwitz-Riley crossover without delay. The sum of the bands is the input with shifted phase.
+// Linkwitz-Riley crossover without delay. With two bands, their sum is the input with shifted phase.
 class CMinimalPhaseCrossoverFilter : public ICMinimalPhaseCrossoverFilter
 {
 public:

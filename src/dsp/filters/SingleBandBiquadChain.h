@@ -10,7 +10,7 @@ enum Mode : int32_t { eLowCut, eLowShelf, ePeak, eHighShelf, eHighCut };
 class ICSingleBandBiquadChain : public ICGen
 {
 public:
-    virtual void SetFilterMode(SingleBandBiquadChain::Mode eMode) = 0; // nothing sounds before the first call
+    virtual void SetFilterMode(SingleBandBiquadChain::Mode eMode) = 0; // before the first call the input passes
     virtual void SetFrequency(float fHz) = 0;
     virtual void SetOrder(int iOrder) = 0; // for the cuts: 1, 2, 3, 4, 6 or 8
     virtual void SetQ(float fQ) = 0;       // for the peak and the cuts

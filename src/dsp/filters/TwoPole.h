@@ -13,7 +13,7 @@ public:
     {
         SetWarped(std::tan(M_PI * std::min(fHz / fFs, 0.45f)) / std::sqrt(b), a / std::sqrt(b));
     }
-    // Poles at the radius and the angle (radians) in the z plane, for band passes
+    // A band pass with its centre at the angle (radians) and its poles at the radius in the z plane
     void SetPoles(double dRadius, double dAngle)
     {
         const double g = std::tan(0.5 * dAngle), r2 = dRadius * dRadius;

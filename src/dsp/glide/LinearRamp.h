@@ -4,7 +4,7 @@
 struct TLinearRamp
 {
     float m_fTarget = 0.0f, m_fCurrent = 0.0f, m_fIncrement = 0.0f, m_fStart = 0.0f;
-    long m_lCounter = 0, m_lLength = 0; // steps taken, steps to take
+    long m_lCounter = 0, m_lLength = 0; // steps taken, steps in all
 
     void SetTarget(float fTarget, long lSteps) // lSteps below 1: it jumps
     {

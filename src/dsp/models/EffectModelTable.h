@@ -4,7 +4,7 @@ enum class EModelCurve : unsigned char {
     Soft,   // rounds early, like tubes and tape
     Firm,   // linear for longer
     Hard,   // clips
-    Octave, // half rectified
+    Octave, // mostly rectified
 };
 
 // A model's signal path: low cut, peak, compressor, gain, curve, peak, high cut. Frequencies in Hz, 0 for none; gains

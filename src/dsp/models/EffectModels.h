@@ -2,16 +2,16 @@
 #include <memory>
 #include <vector>
 
-// Tube stages, tape, pedals, amplifiers, mastering chains and pickups, by number. Each is made for one channel and one
-// sample rate. All but the pickups are filters around a waveshaper, described by a row of a table; trained models could
-// take their places.
+// Tube stages, tape, pedals, amplifiers, mastering chains and pickups, by number. All but the pickups are made for one
+// channel and one sample rate: filters around a waveshaper, described by a row of a table; trained models could take
+// their places.
 namespace VAVozivuzOvuzadov {
 
 // 0 to 9 saturation, which take a control from 0 to 1; 10 to 15 mastering chains; 16 to 23 pickups; 24 to 49 pedals and
 // amplifiers
 enum RealtimeFXModel : int {};
 
-// Processing belongs to the audio thread, everything else to the main thread
+// While a model plays, Process and Clear belong to the audio thread. Everything else is for the main thread.
 class IRealtimeModel
 {
 public:
@@ -53,5 +53,6 @@ struct Helpers
 };
 void clearModelCache(); // frees what models of one kind share; call it when none of them is left
 
-std::unique_ptr<IRealtimeModel> CreatePickupModel(int iPickup); // 0 to 7
+// 0 to 7. Process takes 266 frames of six interleaved strings (iFrames: 1596) and answers 16 frames.
+std::unique_ptr<IRealtimeModel> CreatePickupModel(int iPickup);
 }

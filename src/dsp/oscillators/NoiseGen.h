@@ -21,7 +21,7 @@ public:
 
     void SetLevel(float fLevel) { m_fLevel = fLevel; }
     float Level() const { return m_fLevel; }
-    void SetDownSampling(int iFrames) { m_iHold = iFrames > 1 ? iFrames : 1; } // only without colour
+    void SetDownSampling(int iFrames) { m_iHold = iFrames > 1 ? iFrames : 1; } // from 2 on without colour
     void Seed(long lSeed) { m_Random = { uint32_t(lSeed) }; }
 
 private:

@@ -28,7 +28,7 @@ public:
     void Process(long lStride, long lOffset);
     void Process(long lStride, long lCount, ICGen** ppOscs) override;
 
-    virtual void OnSetPhase(float) {} // in cycles
+    virtual void OnSetPhase(float) {} // usually in cycles
     virtual float GetPhase() { return 0.0f; }
     virtual void RandomizePhase(float fAmount); // forward by up to fAmount cycles
     // Moves the phase as if the oscillator had begun earlier. fCycles: of the note that the modulation plays, without

@@ -8,7 +8,7 @@ public:
     virtual ~CRovuDuviData() = default;
     virtual int GetNumSpectra() const = 0;
     virtual int GetNumHarmonics(int iSpectrum) const = 0;
-    // Copies the first iCount levels, zeros where there are no more; answers how many there were
+    // Copies up to iCount levels and answers how many; the rest of pLevels is filled with zeros
     virtual int GetHarmonicLevels(int iSpectrum, int iCount, float* pLevels) const = 0;
 };
 

@@ -38,7 +38,7 @@ static void FillBasic(float* p)
     }
 }
 
-// The level of a harmonic in rows 1 to 100, in families that each morph into the next
+// The level of a harmonic in rows 1 to 100. Within a family each row morphs into the next.
 static double StandardLevel(int iRow, int n, bool bMeet = true)
 {
     const auto part = [=](int iFirst, int iLast) { return double(iRow - iFirst) / (iLast - iFirst); };

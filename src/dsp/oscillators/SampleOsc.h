@@ -19,7 +19,7 @@ public:
         bool m_bValid = false;                             // has a buffer that can be played
         float m_aGain[2] = { 1.0f, 1.0f };                 // on output 0 and 1
         float m_fVelLow = 0.0f, m_fVelHigh = 1.0f;         // velocities that play the layer
-        float m_fXFade = 0.0f;                             // width of the cross-fade on each side of this range
+        float m_fXFade = 0.0f;                             // width of the fade outside this range: gain m_fXFade to 0
         float m_fPitchFactor = 1.0f, m_fRateFactor = 1.0f; // both multiply the speed
 
         // State of the note that sounds

@@ -1,7 +1,7 @@
 #pragma once
 #include "platform/Lanes.h"
 
-// sin(pi x) for x from -0.5 to 0.5, for a float or for lanes: exact and flat at the ends, at most 0.0003 off in between
+// sin(pi x) for x from -0.5 to 0.5, for a float or for lanes: exact and flat at the ends, at most 0.0004 off in between
 template <class V> inline V SineOfHalfTurns(V x)
 {
     const V x2 = x * x;

@@ -28,7 +28,7 @@ public:
     void XformImpulseResponse(float* pIR, long lOutput, bool bInvert, long lLength);
     void ClearImpulseResponse(long lOutput); // -1: all
     void EnableOutput(long lOutput, bool bEnable);
-    bool GetOutputState(long lOutput) const; // enabled and with a response
+    bool GetOutputState(long lOutput) const; // enabled and with a response, even a cleared one
 
     // Convolutions with the same set-up can play one's responses from the same memory. After that none of them may load
     // or clear responses; PrepareIR_Memory gives a convolution memory of its own again.

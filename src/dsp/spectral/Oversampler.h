@@ -4,7 +4,7 @@
 #include <vector>
 
 // Brings channels to two, four or eight times their rate and back, so that a nonlinear curve in between doesn't alias.
-// Flat up to 80 % of the low rate's Nyquist frequency; above Nyquist everything is at least 80 dB down.
+// Flat up to 80 % of the low rate's Nyquist frequency, at least 80 dB down from 102 % on.
 //     float* const pHigh = m_Oversampler.Up(c, pIn, lFrames);
 //     for (long i = 0; i < lFrames * m_Oversampler.GetFactor(); ++i)
 //         pHigh[i] = Curve(pHigh[i]);

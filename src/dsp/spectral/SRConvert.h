@@ -17,7 +17,7 @@ public:
                  long lPosition, long lStride, float* pOut2, const float* pIn2);
 
     long m_lConsumed = 0; // input frames read by the last call
-    long m_lGlide = 0;    // the increment takes so many output frames to reach a new value
+    long m_lGlide = 0;    // the increment takes so many output frames to reach a new value; a call ends there
 
 private:
     enum EMode { kMono, kStereo, kMix };

@@ -5,7 +5,7 @@
 // the bins 0 and N/2: functions with a flag bPacked, and those marked *, then treat the two apart. Results may replace
 // an input.
 
-// Interleaved samples, lFloats of them, to split form and back
+// Interleaved samples, lFloats of them, to split form and back, but not in place
 void CopySamplesToData(const float* pIn, const DSPSplitComplex* pOut, long lFloats);
 void CopyDataToSamples(const DSPSplitComplex* pIn, float* pOut, long lFloats);
 
@@ -23,7 +23,7 @@ void ScalarMultiply(const DSPSplitComplex* pA, const DSPSplitComplex* pScalar, c
 void ComplexRealMul(const DSPSplitComplex* pA, const float* pReal, const DSPSplitComplex* pOut, unsigned int uCount);
 // * into the real parts
 void AbsoluteSquare(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, unsigned int uCount);
-// * A / B. Where the divisor is 0 its reciprocal is the largest float.
+// * A / B. Division by 0 gives 0, in element 0 the largest float.
 void Divide(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pOut, unsigned int uCount);
 void Inverse(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, unsigned int uCount); // * 1 / A
 void Exponential(const DSPSplitComplex* pData, unsigned int uCount);
@@ -35,5 +35,5 @@ void Rectangular(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, float* 
 void Magnitude(const DSPSplitComplex* pA, float* pOut, unsigned int uCount, bool bPacked); // packed: the first is bin 0
 void Phase(const DSPSplitComplex* pA, float* pOut, unsigned int uCount, bool bPacked);     // packed: the first is 0
 void UnwrapPhase(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, unsigned int uCount);
-// From -pi to below pi; element 0 apart
+// Phases from -pi to below pi; that of element 0 isn't written
 void PrincipalArgument(const DSPSplitComplex* pA, const DSPSplitComplex* pOut, unsigned int uCount);

@@ -1,8 +1,8 @@
 #pragma once
 #include <cmath>
 
-// Phases counted in turns, from -0.5 to below 0.5, without branches, so that loops take them in lanes. Within 1e-7 of
-// the exact value.
+// Phases counted in turns, from -0.5 to 0.5, without branches, so that loops take them in lanes. Within 1e-6 of the
+// exact value.
 
 template <class T> inline T WrapTurns(T x) { return x - std::floor(x + T(0.5)); }
 

@@ -1,11 +1,12 @@
 #pragma once
 #include "dsp/filters/FFTFilter.h"
 
-// The filter of both samplers below. The Chebyshev windows have 80, 65 and 60 dB.
+// The filter of both samplers below. The Chebyshev windows have 80, 65 (CDownSampler: 60) and 60 dB. CDownSampler has
+// no short filter: it is silent then.
 enum ESamplerFilter : long { kSamplerCurve = 0, kSamplerSteep = 1, kSamplerMedium = 2, kSamplerShort = 3 };
 
 // Base of two nodes for one channel that change the rate by a whole number. The filter runs at the high rate. The first
-// context in the constructors of both is the input's, the second the output's; both contexts need their block begun.
+// context in the constructors of both is the input's, the second the output's; the high-rate one needs its block begun.
 // pBlock: a buffer for a block at the high rate; null: an own one.
 class CRateSampler : public CFFTFilter
 {

@@ -18,8 +18,8 @@ class CFloatVec
 {
 public:
     // Cleared and 64-byte aligned memory, to be freed with free(). pCheck: whether so many bytes may be allocated;
-    // null: the system's check. Null when refused. One call at a time, so that two loaders are not promised the same
-    // memory.
+    // null: the system's check. Null when refused. Calls wait for each other, so that two loaders are not promised the
+    // same memory.
     static float* AllocateIfAvailable(unsigned int uCount, bool (*pCheck)(unsigned long long));
     static bool CheckVectorAlignment(DSPSplitComplex*) { return true; }
 };

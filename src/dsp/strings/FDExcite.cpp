@@ -9,7 +9,7 @@
 static constexpr float kSide = -1.0f, kDistance = 2.0f; // bodies come from below, from this far away
 static constexpr float kGone = 2.0f * kDistance;
 static constexpr float kNotPlaced = -1e11f;
-// The most by which a contact moves the string in a sample: hard contacts would otherwise grow without end
+// The most by which a ball or overlapping obstacles move the string in a sample: it would otherwise grow without end
 static constexpr float kMostPush = 0.1f;
 static constexpr float kEndDrive = 0.0015f; // a stronger drive of the left end would only sound overtones
 static float Cube(float f) { return f * f * f; }

@@ -56,7 +56,7 @@ public:
     virtual void SetGateMode(long lMode) { m_lGateMode = lMode; }
     virtual void SetWidth(float fWidth) { m_fWidthSetting = fWidth; } // elements; below 1 a share of the string
     virtual void SetRelPosition(float fPosition) { m_fPositionTarget = fPosition; } // 0 to 1 along the string
-    // Strength 0 to 1, the others -1 to 1
+    // Strength and velocity sensitivity 0 to 1, the others -1 to 1
     virtual void SetStrength(float f) { m_aSet[kStrengthValue] = f; }
     virtual void SetTimbre(float f) { m_aSet[kTimbreValue] = f; }
     virtual void SetTweak1(float f) { m_aSet[kVariationValue] = f; }
@@ -73,7 +73,7 @@ public:
     bool DrivesEnd() const { return Acts() && (m_lType == kBlowEnd || m_lType == kBlow || m_lType == kValve); }
     bool WeighsDown() const { return Acts() && m_lType == kMass; }
     void LoadOnto(float* pEase) const; // reduces pEase for the elements under a mass
-    // Whether its effect depends on the string's next position, which others may still change
+    // Whether Touch repeats its contact after others have moved the string
     bool Yields() const;
 
     // Acts for one sample. pNow, pBefore, pNext: the elements' displacements in this sample, the one before and the

@@ -1,7 +1,7 @@
 #pragma once
 #include "framework/Gen.h"
 
-// Reads a string's displacement at a place that glides. The string calls it and fills its output.
+// Reads a string's displacement at a place that glides. The string calls it and outputs the result.
 class CFDPickup : public CGen
 {
 public:

@@ -30,7 +30,7 @@ public:
     virtual long SetStart(float fVelocity, float fKey, float fRetriggerScale, float fStiffnessOffset);
     void Start() override;
     void Stop() override;
-    virtual bool GetSignal(); // false after a second's rest
+    virtual bool GetSignal(); // false after the release and a second's rest
     using COscillator::Process;
     void Process() override;
     void Process(long, long, ICGen**) override {}

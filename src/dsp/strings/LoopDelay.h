@@ -3,7 +3,7 @@
 
 // By how many frames the filters of a string's loop delay a sine. w: radians per frame.
 
-inline float AllpassDelay(float fCoeff, float w) // (c + z) / (1 + c z)
+inline float AllpassDelay(float fCoeff, float w) // (c + z^-1) / (1 + c z^-1)
 {
     return 1.0f - 2.0f * std::atan(fCoeff * std::sin(w) / (1.0f + fCoeff * std::cos(w))) / w;
 }

@@ -39,7 +39,7 @@ public:
     static TSection Notch(float fFs, float fFreq, TWidth width);
     static TSection AllPass(float fFs, float fFreq, TWidth width);
     static TSection PeakingEQ(float fFs, float fFreq, float fOctaves, float fDB);
-    // Matched at the frequency and above it, so that it keeps its shape near Nyquist
+    // Matched to the analogue section at 1/6 and 1/3 of the sample rate, so that it keeps its shape near Nyquist
     static TSection PeakingEQMatched(float fFs, float fFreq, float fOctaves, float fDB, bool bConstantQ);
 
 private:
@@ -66,7 +66,7 @@ private:
     void Run(const TIntegrators& from, long lFrom, long lTo, long lStride, long lOffset); // glides to m_Integrators
     void ClearStates();
 
-    TValues m_Reached;  // at the end of the last control block
+    TValues m_Reached;  // the last control block's targets
     TValues m_Designed; // the values for which the section was designed
     TSection m_Section;
     TIntegrators m_Integrators;

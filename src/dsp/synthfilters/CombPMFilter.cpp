@@ -210,7 +210,7 @@ void CCombPMFilter::Process(long lStride, long lOffset, ICGen** ppNodes)
                    n = std::min(lBlock, lFrames - lStart);
         const float fPeriod = 1.0f / Frequency(Modulated(0, m_fCutoff, 1.0f, lMod));
         const bool bWhole = m_lCompatMode != 0 && (m_lMode == kPositive || m_lMode == kNegative);
-        // The interpolation reads two samples late
+        // The interpolation shortens the delay by two samples
         const float fDelay =
             bWhole ? fPeriod * fFs + 0.5f : std::clamp(fPeriod * fFs + 2.0f, 3.0f, float(m_lLength - 4));
         const TLoop loop =

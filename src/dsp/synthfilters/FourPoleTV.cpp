@@ -152,7 +152,7 @@ void C4poleTV::Process(long lStride, long lLane, ICGen** ppNodes)
         ProcessFull<false, false>(lStride, lLane);
 }
 
-// Whether up to four nodes of a group can run as lanes: none of them needs a path of its own
+// Whether up to four similar nodes of a group can run as lanes: none of them needs a path of its own
 bool C4poleTV::CanShareLanes(ICGen** ppNodes, long lCount)
 {
     const C4poleTV& first = static_cast<C4poleTV&>(*ppNodes[0]);

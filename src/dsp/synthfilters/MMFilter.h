@@ -29,7 +29,7 @@ public:
     void SetResonance(float f) { m_fResonance = f; }
     void SetDrive(float f) { m_fDrive = f; }
     void SetMix(float f) { m_fMix = f; } // 1 the filter alone
-    // Holds until the next choice of a type
+    // For the chosen type only
     void SetResonanceGainComp(float f)
     {
         m_fGainComp = f;
@@ -72,7 +72,7 @@ private:
     TShared<long> m_lCompatMode;
     TShared<bool> m_bResetPending{ true }, m_bNewGainComp{ false }, m_bNewClamp{ false };
 
-    CMMFilterCache m_Cache; // the control threads'
+    CMMFilterCache m_Cache;
     // By type; a choice names the entry and the mode in it
     std::atomic<CMMFilterType*> m_apModels[CMMFilterType::kNumTypes] = {};
     std::atomic<long> m_lChosen{ -1 };

@@ -28,8 +28,8 @@ struct FilterSpec
     float resonanceGainComp;
 };
 
-// Keeps one model per type for its owner, so that switching back and forth creates no new ones. Control threads only;
-// the look-ups of the table may run on the audio thread.
+// Keeps one model per type for its owner, so that switching back and forth creates no new ones. For control threads;
+// the audio thread may only ask for models that exist, and use the look-ups of the table.
 class CMMFilterCache
 {
 public:

@@ -47,8 +47,8 @@ void FollowGain(std::span<const TAmpFollower> followers, float fKnob, TAmpVoicin
 enum class EAmpPresence : long { None, Bell, Bright, Shelf, Wide };
 TChainStage AmpPresence(EAmpPresence ePresence, float fKnob);
 
-// The preamp of all amplifiers here: a tone stack and two distortions, with equalisers before, between and behind them.
-// One thread sets it and plays it; changes glide.
+// The preamp of the guitar amplifiers and of Bass Amp Jigsaw: a tone stack and two distortions, with equalisers before,
+// between and behind them. One thread sets it and plays it; changes glide.
 class CAmpPreamp
 {
 public:

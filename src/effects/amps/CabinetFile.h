@@ -2,7 +2,7 @@
 #include <vector>
 
 // The loudspeaker cabinets: files in the library's bundle with impulse responses, measured by several microphones at
-// several places. Numbers of cabinets count from 1; 0 is no cabinet.
+// several places. Cabinets have numbers from 1 to 31; 0 is no cabinet.
 constexpr long kNumCabinets = 32;
 enum class ECabinetGrid {
     Guitar,                                             // five places across the speaker at two distances

@@ -19,7 +19,7 @@ public:
         kModel, kToneStack,                             // switch at once: set them only while the output is muted
         kGain, kBass, kMids, kTreble, kPresence, kMaster, // 0 to 10
         kEffect, kEffectType, kEffectDepth,             // on or off, CVibratoTremolo::EModel, 0 to 10
-        kReverb, kReverbType, kReverbLevel,             // on or off, slot, 0 to 10
+        kReverb, kReverbType, kReverbLevel,             // on or off, menu entry, 0 to 10
         kNumParams
     };
     static constexpr long kMaxFrames = 512;

@@ -12,7 +12,7 @@ class CSpeakerAndMicFX final : public CBasicFX
 {
 public:
     enum EParam : long {
-        kCabinet, kMicrophone,                          // 0: none; see CabinetFile
+        kCabinet, kMicrophone,                          // cabinet 0: none; see CabinetFile
         kPositionX, kPositionZ,                         // 0 to 1: centre to edge, near to far
         kLength,                                        // 0 to 1: how much of the response is played
         kBlend,                                         // CIRInterpolator::EMode

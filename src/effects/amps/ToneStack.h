@@ -6,7 +6,8 @@
 class CToneStack final : public CGen
 {
 public:
-    enum EParam : long { kBass, kMiddle, kTreble, kBright = 4, kCircuit, kNumParams }; // 0 to 1; bright: circuit 1 only
+    // 0 to 1, kCircuit: 0 to 2. kBright counts in circuit 1 only.
+    enum EParam : long { kBass, kMiddle, kTreble, kBright = 4, kCircuit, kNumParams };
 
     CToneStack(CProcData& procData, long lChannels); // at most 8
 

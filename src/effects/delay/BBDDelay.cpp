@@ -7,7 +7,8 @@
 // The transistors don't work around zero, hence the bias. kBiased, their answer to silence, is subtracted again, but
 // the expander detects it.
 static constexpr float kBias = 0.03f, kBiased = 0.029990973f;
-static constexpr float kAtRest = 2.0f / float(M_PI), kLeast = 0.05f; // the compander's level at rest, and its lowest
+// The level at which the compander has a gain of 1, and the compressor's lowest
+static constexpr float kAtRest = 2.0f / float(M_PI), kLeast = 0.05f;
 static constexpr float kGlideMs = 20.0f, kLevelGlideMs = 300.0f;
 
 static float Saturate(float v)

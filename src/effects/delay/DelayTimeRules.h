@@ -15,7 +15,7 @@ public:
     CDEPDelaySyncTime(CPlugInShell* pShell, long lSync, long lNote, long lDeviation, long lTime, float fBPM);
     long FilterRequest(long lIndex, long lPosition, long lMode) override; // only the side in charge can be turned
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
-    void UpdateBPM(float fBPM); // the main thread
+    void UpdateBPM(float fBPM); // called in OnCatchUp
     void UpdateAfterSettingLoad();
 
 private:

@@ -11,7 +11,7 @@
 using C = CCTRLController;
 using namespace MultiTap;
 
-// Mono and stereo into mono, stereo and every flat surround layout, and each of those into itself
+// Mono into stereo, both into every flat surround layout, and each layout into itself
 static constexpr auto kLayouts = [] {
     std::array<tIOConfig, 3 + 3 * kNumFlatFormats> a{};
     a[0] = kThroughMono;

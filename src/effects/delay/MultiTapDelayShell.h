@@ -40,7 +40,7 @@ public:
     void RequestUpdateTimeEditStepsSize();
 
 private:
-    // Notifications for editors, about changes to the taps
+    // Notifications to editors; the first two come from them
     enum ENotification : long {
         kGridAsked = 1000, kGridAskedAgain, kGridBegins, kGridLine, kManyChanged, kManyChange, kRecordingBegins,
         kRecordingTimedOut, kTimesScaled, kAllTapsRecorded, kRecordingEnds, kRecordingEnded

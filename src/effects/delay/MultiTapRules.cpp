@@ -71,7 +71,7 @@ void CDEPTapQuantize::UpdateRequest(long lIndex, long lPosition, long lMode, Eve
             bSynced ? m_pShell->GetController(i)->ClrFlag(C::kFlagDisabled)
                     : m_pShell->GetController(i)->SetFlag(C::kFlagDisabled);
     for (long t = 0; t < kTaps; ++t) {
-        if (lIndex == kSync) { // settings only hold the parameter that leads
+        if (lIndex == kSync) { // settings only bring back the parameter that leads
             m_pShell->GetController(Index(t, bSynced ? kTime : kGridPosition))->SetFlag(C::kFlagNotSaved);
             m_pShell->GetController(Index(t, bSynced ? kGridPosition : kTime))->ClrFlag(C::kFlagNotSaved);
         }

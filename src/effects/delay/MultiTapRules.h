@@ -13,7 +13,7 @@ public:
     long FilterRequest(long lIndex, long lPosition, long lMode) override;
     void UpdateRequest(long lIndex, long lPosition, long lMode, EventSource eSource) override;
     bool MouseRequest(long lIndex, bool bDown) override;
-    void SetTempo(float fBPM); // the main thread
+    void SetTempo(float fBPM); // called in OnCatchUp
     MultiTap::TGrid Grid() const { return MultiTap::GridOf(*m_pShell, m_fBPM); }
     bool IsSynced() const { return m_pShell->GetController(MultiTap::kSync)->GetPosition() > 0; }
 

@@ -20,7 +20,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-// Keeps the right delay equal to the left one while a switch is on; with one channel always
+// Keeps both delays equal while a switch is on; with one channel always
 class CDEPDelayLink final : public CDEPDependency
 {
 public:

@@ -69,7 +69,7 @@ void CBitcrusher::Limit(int iMode, TRamp const& drive, TRamp const& limit, float
             return std::copysign(a - k * c, x);
         });
         break;
-    case kFold: // to and fro between the limits
+    case kFold: // to and fro between 0 and the limit
         run([](float x, float c) {
             const float a = std::abs(x), fTwice = 2.0f * c;
             return std::copysign(a - std::nearbyint(a / fTwice) * fTwice, x);
@@ -86,8 +86,7 @@ void CBitcrusher::TChannel::Follow(const float* p, long lFrames)
         *this = { 0.0f, p[lFrames - 1], 0 };
 }
 
-// Rounds the mean of the frames that a value is held for. At a higher rate they differ less: there it takes the last
-// one.
+// Rounds the mean of the frames since the last value. At a higher rate they differ less: there it takes the newest.
 void CBitcrusher::TChannel::Crush(TSettings const& settings, long lHold, bool bMean, float* p, long lFrames)
 {
     const float fSteps = settings.m_fSteps, fBias = settings.m_fBias, fInverse = 1.0f / fSteps;

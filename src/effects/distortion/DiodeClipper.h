@@ -1,8 +1,8 @@
 #pragma once
 #include "dsp/spectral/TableLookUp.h"
 
-// Two diodes back to back behind a resistor: the voltage across them as a function of the input voltage, both from -1
-// to 1
+// Two diodes back to back behind a resistor: the voltage across them as a function of the input voltage, which is
+// scaled so that 1 gives 1 V
 class CDiodeClipper final : public CHermiteTableLookUp
 {
 public:

@@ -13,8 +13,8 @@ public:
 
     // Hz (20 to 20000), 0 or 1, % (0 to 1000), 0 or 1. Values out of range are clamped and reported.
     long Coefficients(float fFrequency, float fColor, float fHarmonics, float fDry);
-    // How much of the sound at an angle per sample reaches the curve, in dB. fWeight: COnePole's weight for the
-    // frequency.
+    // For the editor's graph, in dB: 1 less the low-pass's magnitude at an angle per sample. That is lower than the
+    // high-pass's response. fWeight: COnePole's weight for the frequency.
     static float GetResponse(float fWeight, float fAngle);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;

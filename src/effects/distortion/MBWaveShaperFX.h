@@ -21,7 +21,8 @@ public:
 
     CMBWaveShaperFX(float fFs, long lChannels, long lMaxFrames);
 
-    // Hz, dB per octave (12 means 24), percent, octaves, dB; switches are on above 0. Unknown numbers are ignored.
+    // Hz, dB per octave (12 means 24), percent, octaves, dB; switches are on above 0, oversampling at 2. Unknown
+    // numbers are ignored.
     void Coefficients(long lParameter, float fValue);
     // Any thread: sets the crossover's parameters only. Coefficients then finds the crossover designed.
     void DesignCrossover(long lParameter, float fValue);

@@ -31,7 +31,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kIntensity, kCutoff, kResonance }; }
     bool SupportsEditorViewControllers() override { return true; }
-    long GetProcessDelay() override // latency of the dry sound, and the wet one's mean
+    long GetProcessDelay() override // the wet sound's mean; the dry one may be a frame earlier
     {
         return std::lround(CPhaseDistortion::MeanDelay(CtrlValue(kDelay), m_fSampleRate)) + 1;
     }

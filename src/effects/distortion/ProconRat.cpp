@@ -40,7 +40,7 @@ long CProconRat::Coefficients(float fDrive, float fTone, float fOutput, float fD
     return clamp.Status();
 }
 
-// The legs let the gain rise in two steps, and the capacitor takes it back above what the amplifier can do
+// The legs let the gain rise in two steps, and the capacitor takes it back at high frequencies
 void CProconRat::DesignAmplifier(float fGain)
 {
     const float fOhm = kBothLegs * (fGain - 1.0f), fLow = DbFromGain(1.0f + fOhm / kLowLeg);

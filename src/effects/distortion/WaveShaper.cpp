@@ -119,7 +119,7 @@ void CWaveShaper::Render(C curve, const float* pIn, float* pOut, long lFrames, l
     });
 }
 
-// Twice the rate lies between two half-band filters of eleven taps, five of which are 0. The two halves of the doubled
+// Twice the rate lies between two half-band filters of eleven taps, four of which are 0. The two halves of the doubled
 // stream stay apart.
 template <class C>
 void CWaveShaper::RunLate(C curve, long lFrom, long lFrames, long lStride, const TState& from, const TState& to)

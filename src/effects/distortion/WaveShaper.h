@@ -44,7 +44,7 @@ public:
     void SetOversampling(long lFactor) { m_bOversampling = lFactor > 1; } // 1 or 2
     void SetKeepsLatency(bool bKeeps) { m_bKeepsLatency = bKeeps; }       // as late without oversampling as with it
 
-    // Shapes one sample, for graphs; in and out from -1 to 1
+    // Shapes one sample, for graphs; fGain: as for SetInputScale
     static float Evaluate(eWSType eType, float x, float fGain, float fShape);
 
 private:

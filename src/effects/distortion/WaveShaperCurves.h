@@ -4,8 +4,8 @@
 #include <cmath>
 
 // The curves of the waveshaper. MapGain and MapShape turn the engine's settings into the curve's own, which glide; Set
-// takes them, and the call operator shapes a sample. Curves that clip softly are measured for their loudness at a level
-// that can be set, the others at a fixed one.
+// takes them, and the call operator shapes a sample. The curves are measured for their loudness at a level that can be
+// set, the sines at a fixed one.
 
 inline float ClipToOne(float f) { return std::min(std::max(f, -1.0f), 1.0f); }
 // Not copysign, because shoulders may have crossed 0

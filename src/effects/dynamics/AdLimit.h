@@ -22,7 +22,7 @@ public:
         // In dB: inputs and outputs are the highest since the last call, m_aPeak is GetShownPeak for each channel
         float m_aInput[2] = { kNoLevel, kNoLevel }, m_aOutput[2] = { kNoLevel, kNoLevel };
         float m_aPeak[2] = { kNoLevel, kNoLevel };
-        // Seconds since the last block; the look-ahead in seconds that covers the longest half-wave since the reset
+        // Seconds since the last block; the look-ahead in seconds for the longest bent half-wave since the reset
         float m_fSecondsAgo, m_fOptimalOffset;
         unsigned long m_uValid;
     };

@@ -49,7 +49,7 @@ public:
     void CompileLinkage() { CalcThresholds(); }
     void CalcThresholds();
 
-    // Meters; levels since the last call, in dB
+    // Meters since the last call, in dB; the limiter's action is a factor, 1: none
     float GetGainReduction(long lChannel) { return Model(lChannel).GetGainReduction_dB(true); }
     float GetLimiterAction(long lChannel) { return Model(lChannel).GetLimiterAction(true); }
     float GetInputLevel(long lChannel) { return m_vChannels[lChannel].m_Input.Take(); }
@@ -72,7 +72,7 @@ public:
                            m_aGraph[2] = {}, m_SideChain = 0;
     };
     TMeters m_Meters;
-    bool m_bMetersShown = true; // for input and output levels, which cost time; false while no editor is open
+    bool m_bMetersShown = true; // levels and live values, which cost time; false while no editor is open
     bool m_bExternalSideChainOff = false;
 
 private:

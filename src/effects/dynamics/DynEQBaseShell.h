@@ -46,7 +46,7 @@ private:
     CSyncValues m_Meters{ this };
 };
 
-// From 30 Hz to 15 kHz, finer in the middle
+// From 30 Hz to 15 kHz, finer at both ends
 inline constexpr std::initializer_list<TParamPoint> kDynEQFreqs = { { 0, 30 },      { 150, 50 },   { 250, 100 },
                                                                     { 350, 200 },   { 500, 500 },  { 600, 1000 },
                                                                     { 700, 2000 },  { 850, 5000 }, { 950, 10000 },

@@ -11,9 +11,9 @@
 #include <algorithm>
 #include <vector>
 
-// Peak limiter with look-ahead and one gain for all channels, for up to 16 of them. "Precision" searches the whole
-// look-ahead for peaks and lowers its gain on a straight line in dB, which arrives when the peak plays; it can find
-// peaks between the samples (true peaks), too. "Legacy" follows an envelope.
+// Peak limiter with look-ahead and one gain for all channels. "Precision" searches the whole look-ahead for peaks and
+// lowers its gain on a straight line in dB, which arrives when the peak plays; it can find peaks between the samples
+// (true peaks), too. "Legacy" follows an envelope.
 class CLimiter : public CGen
 {
 public:
@@ -25,8 +25,8 @@ public:
     // Throws std::logic_error for a block size of 0 or above 8192
     CLimiter(CProcData& procData, int iChannels, bool bAllowTruePeak);
 
-    // In the order of eCoeffIndex: dB, ms, 0 or 1, ms, ms, dB, above 0: on, 0 Legacy or 1 Precision. Values out of
-    // range are clamped, and the answer is kOutOfRange.
+    // In the order of eCoeffIndex: dB, ms, 0 or 1, ms, ms (without effect), dB, above 0: on, 0 Legacy or 1 Precision.
+    // Values out of range are clamped, and the answer is kOutOfRange.
     long Coefficients(eCoeffIndex eIndex, float fValue);
 
     using CGen::Process;

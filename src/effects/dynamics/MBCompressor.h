@@ -34,13 +34,13 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
     long GetProcessDelay() override { return m_lLookahead; }
 
-    // Meters in dB since the last call
+    // Meters in dB; gains and output levels are those since the last call
     float GetGainReduction(long lBand) { return LinToDB(m_aBands[lBand].m_fGain.Take(1e10f)); }
     float GetPureGainReduction(long lBand); // without make-up
     float GetInputLevel(long lBand) { return LinToDB(m_aBands[lBand].m_fInputPeak); }
     float GetOutputLevel(long lBand) { return LinToDB(m_aBands[lBand].m_fOutput.Take(0.0f)); }
     float GetMasterLevel(long lChannel) { return LinToDB(m_aMasterPeaks[lChannel]); }
-    float GetMaxGainReduction() const { return m_fMaxGain; } // linear, since Reset
+    float GetMaxGainReduction() const { return m_fMaxGain; } // the highest gain since Reset, linear
     static float LinToDB(float f) { return f > 0.0f ? 20.0f * std::log10(f) : -100.0f; }
 
 private:

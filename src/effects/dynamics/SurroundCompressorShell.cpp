@@ -386,7 +386,7 @@ private:
 
     void ConvertLayout(std::vector<float>& vValues, long lStored) const
     {
-        const auto same = [](long l) { return l == 53 ? 47 : l; }; // both kinds of 7.1 have the same channels
+        const auto same = [](long l) { return l == 53 ? 47 : l; }; // legacy 7.1 has C and LFE where SDDS has them
         const std::vector<float> vOld = vValues;
         const auto copy = [&](long lTo, long lFrom) { // a channel, or its defaults
             for (int i = 0; i < kNumChannelParams; ++i)

@@ -61,9 +61,9 @@ public:
     void Process() override;
     void OnReset() override;
     long Coefficients(long lIndex, float fValue) override;
-    // Threshold in dB, ratio, attack ms, release ms, factor for the end of the release, make-up dB, knee from 0 to 1,
-    // detector (0: peak, otherwise RMS), level in dB whose reduction is made up (above 0: none), sample rate (unused).
-    // Answers kOutOfRange for a threshold outside of -60 to 0 dB, which is clamped.
+    // Threshold in dB, ratio, attack ms, release ms, factor of the release time for levels that are hardly reduced,
+    // make-up dB, knee from 0 to 1, detector (0: peak, otherwise RMS), level in dB whose reduction is made up (above 0:
+    // none), sample rate (unused). Answers kOutOfRange for a threshold outside of -60 to 0 dB, which is clamped.
     long Coefficients(float fThreshold, float fRatio, float fAttack, float fRelease, float fReleaseFactor,
                       float fMakeUp, float fKnee, float fDetector, float fAutoGainPoint, float fFs);
     void GainRedCurve(float* pGains, float* pLevels, long lCount) override;

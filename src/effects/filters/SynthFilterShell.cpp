@@ -91,7 +91,7 @@ public:
     }
     void ControlChange(long lIndex) override
     {
-        if (lIndex == kFilterType) // a new type allocates: it is made here and handed over
+        if (lIndex == kFilterType) // a new type allocates: it is prepared and handed over
             m_pMaking->Request();
     }
     void EngineChange(long lIndex, float fValue) override

@@ -21,9 +21,9 @@ public:
     CDaroVazudo(float fFs, long lMaxFrames);
     ~CDaroVazudo();
 
-    // For the main thread
+    // For the main thread; in a bounce also for the thread that renders
     AMMode GetMode() const { return m_eMode; }
-    void Collect(); // from now on the sound is left alone, also while it plays
+    void Collect(); // from now on the original is heard, clipped at full scale
     void Record();  // up to ten minutes, from the first sound on; throws std::bad_alloc
     bool IsRecordingFull() const { return m_lRecorded >= m_lCapacity; }
     bool Analyze(); // false when too little was recorded
@@ -110,7 +110,7 @@ private:
     std::vector<float> m_vGraphHz;
     std::vector<double> m_vGraphSines;
 
-    // See EModel. The main thread loads analog models, while the present one goes on playing.
+    // See EModel. Idle calls load analog models, while the present one goes on playing.
     TShared<int> m_iLoaded{ -1 };
     int m_iWanted = 0, m_iModel = 0;
 

@@ -15,7 +15,7 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    // The spectrum that is heard, for the main thread: 1 is 120 dB. The slope is in dB per octave.
+    // The spectrum that is heard, for the main thread: 1 is 120 dB. The slope is in dB per decade.
     float* GetSpectrum(float fSlope);
 
     CDaroVazudo m_Engine;

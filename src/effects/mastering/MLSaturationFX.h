@@ -29,7 +29,7 @@ public:
 
     CMLSaturationFX(float fFs, long lChannels);
 
-    // For the main thread. iType: EType, iStyle: EStyle
+    // For idle calls (CPlugInShell::OnCatchUp). iType: EType, iStyle: EStyle
     void ChooseModel(int iType, int iStyle);
     void Idle() { m_Engine.Idle(); }
 

@@ -6,7 +6,7 @@
 #include <memory>
 
 // Passes up to 16 channels through, measures each, and posts the readings that its owner has IDs for. Everything but
-// the processing is for any thread; a channel of -1 stands for all.
+// the processing and Reset is for any thread. To reset a reading of all channels, pass -1.
 class CLevelMeterFX final : public CBasicFX
 {
 public:

@@ -7,7 +7,7 @@
 using C = CCTRLController;
 
 namespace {
-// The readouts follow channel by channel: peak, its margin, RMS and its margin
+// Each of the four readouts has an index for every channel
 enum ELevelParam : int {
     kMode = 1, kTarget, kTargetCenter, kTargetLFE, kResetMargins = 6, kPeakHeading, kPeak, kPeakMargin = 24,
     kRMSHeading = 40, kRMS, kRMSMargin = 57, kNumParams = 73

@@ -21,7 +21,7 @@ public:
     void SetChannel(long lChannel);
     void SetTriggerMode(ETrigger eMode) { m_eWantedMode = eMode; }
     void SetTrigger(float fLevel);
-    void SetAveraging(float fMilliseconds); // of triggered pictures
+    void SetAveraging(float fMilliseconds); // of triggered pictures, each of which counts as one frame
     void SetFreeze(bool bFreeze);
     void SetZoom(float fPointsPerFrame) { m_fZoom = fPointsPerFrame; }
     void SetDisplayGain(float fGain) { m_fGain = fGain; }

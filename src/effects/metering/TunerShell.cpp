@@ -98,7 +98,7 @@ bool CTunerShell::Change(int& iShown, int iNew, ETunerNews eNews)
 
 void CTunerShell::TimedIdle()
 {
-    static constexpr double kPatience = 1.5;                             // seconds without sound from the host
+    static constexpr double kPatience = 1.5;                             // seconds without a block from the host
     static const float kGlide = 1.0f - std::exp(-2.3f * 50.0f / 300.0f); // nine tenths of the way in 300 ms
     FollowHostTuning();
     const bool bValid = m_pFX->IsValid() && m_pFX->SecondsSinceProcess() < kPatience;

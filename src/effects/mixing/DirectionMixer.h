@@ -4,8 +4,7 @@
 #include "framework/BasicFX.h"
 
 // Turns a stereo image and makes it narrower or wider. If wished the lows get an image of their own: then a
-// linear-phase crossover splits the sound, which delays it. Switching the crossover cross-fades between signals that
-// are aligned in time.
+// linear-phase crossover splits the sound, which delays it. Switching the crossover cross-fades.
 class CDirectionMixer : public CBasicFX
 {
 public:

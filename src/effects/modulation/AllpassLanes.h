@@ -1,7 +1,7 @@
 #pragma once
 #include "platform/Lanes.h"
 
-// 1 / (1 + tan w), for w from 0 to 1.43: the coefficients of allpasses and one-pole filters are calculated from it
+// 1 / (1 + tan w), for w from 0 to 1.43: the coefficients of allpasses are calculated from it
 inline TFloat4 OneOverOnePlusTan(TFloat4 w)
 {
     const TFloat4 w2 = w * w;

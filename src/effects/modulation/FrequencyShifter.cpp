@@ -8,8 +8,8 @@
 #include <cmath>
 #include <stdexcept>
 
-// Two networks of allpasses whose outputs are 90 degrees apart, the first one ahead: within 2 degrees from 30 Hz to
-// 20 kHz at 88.2 and 96 kHz
+// Two networks of allpasses whose outputs are 90 degrees apart, the first one ahead: within 3.3 degrees from 30 Hz
+// to 20 kHz at 88.2 and 96 kHz
 static constexpr float kAhead[6] = { 0.99637347f, 0.97190326f, 0.76591319f, 0.59892315f, 0.23763144f, -0.41525722f };
 static constexpr float kBehind[6] = { 0.99907434f, 0.99000555f, 0.91797066f, 0.57497811f, 0.50147569f, 0.07314893f };
 

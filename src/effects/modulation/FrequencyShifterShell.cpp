@@ -197,7 +197,7 @@ public:
         return bDone;
     }
 
-    // Editors show the shift in Hertz, the oscillator's shape, and the envelope's level
+    // Editors show the shift in Hertz, the LFO's shape, and the envelope's level
     void SetProperty(void const* pID, void const*) override
     {
         if (VXPropertyIDCpp(pID).GetMainID() == kShownLfo)

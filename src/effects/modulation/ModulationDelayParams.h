@@ -22,6 +22,6 @@ enum TParaID : long {
     kLfo1RateL, kLfo1RateR, kLfo2RateL, kLfo2RateR, // Hz; linked channels take the left ones
     kAllpassFreqL, kAllpassFreqR,
     kLowCut, kHighCut,            // Hz, of the delay's input; off at 20 and 20000
-    kOutputCrossMix               // % of the other side's delayed sound, inverted; stereo only
+    kOutputCrossMix               // %, 100: half of the other side's delayed sound, inverted; stereo only
 };
 }

@@ -55,7 +55,7 @@ static constexpr TParamRow kStereoParams[] = {
 };
 
 namespace {
-// Everything that the modulated delay can do, from a flanger to a chorus
+// The modulated delay with most of its settings, from a flanger to a chorus
 class CModulationDelayShell final : public CModulationBaseShell
 {
 public:

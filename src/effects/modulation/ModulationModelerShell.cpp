@@ -80,7 +80,7 @@ static constexpr struct
 static constexpr int kRates[] = { kRate1L, kRate1R, kRate2L, kRate2R }; // in the engine's order
 
 namespace {
-// The modulated delay with all its settings as parameters, to find new effects
+// The modulated delay with nearly all its settings as parameters, to find new effects
 class CModulationModelerShell final : public CPlugInShell
 {
 public:

@@ -39,7 +39,7 @@ CSingleModDelay::CSingleModDelay(CProcData& procData, float fMaxDelayMs, bool bF
     for (CAlignedBuffer<float>* p : { &m_vCut, &m_vWidth, &m_vSweep, &m_vWet, &m_vDry })
         p->Allocate(size_t(procData.m_lMaxFrames));
 
-    // Chebyshev filters of fourth order with ripples of 1 dB
+    // Filters of fourth order, nearly Chebyshev, with ripples of 1.9 dB
     for (int b = 0; b < 4; ++b) {
         m_Cuts.SetType(-1, b, b < 2 ? eBQHighPass : eBQLowPass, false);
         m_Cuts.SetAiBi(-1, b, b % 2 ? 0.3039f : 2.2904f, b % 2 ? 1.1697f : 4.1301f, false);

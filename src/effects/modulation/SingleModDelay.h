@@ -12,8 +12,8 @@
 class CSingleModDelay final : public CGen
 {
 public:
-    // The line holds the next power of two samples. bFine: a sharper read tap, one sample later, and widths up to
-    // WidestSweep.
+    // The line holds the next power of two samples. bFine: a sharper read tap, one sample later, and no width
+    // above WidestSweep.
     CSingleModDelay(CProcData& procData, float fMaxDelayMs, bool bFine);
     static float WidestSweep(float fFs) { return 1500.0f * std::max(fFs / 48000.0f, 1.0f); } // samples
 

@@ -14,7 +14,7 @@ public:
     {
         float m_fDepth = 0.0f;                          // %
         float m_fRate = 0.0f;                           // Hz, to 20; below 0 the number of a note value, see CLfoSync
-        float m_fSymmetry = 50.0f, m_fSmoothing = 0.0f; // %: the loud part of a cycle, and the soft part of its edges
+        float m_fSymmetry = 50.0f, m_fSmoothing = 0.0f; // %: the loud part of a cycle, and how much of each part fades
         float m_fStereoPhase = 0.0f, m_fOffset = 0.0f;  // degrees, -180 to 360; m_fOffset: against the song's beat
         long m_lPhaseMode = 0, m_lRandomSeed = 0;       // see CSurroundPhase; another mode keeps the last one
     };

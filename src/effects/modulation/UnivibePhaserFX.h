@@ -22,7 +22,7 @@ private:
 
     CSweepLfo m_Lfo;
     CChannelLanes m_Channels;
-    float m_aTime[kStages]; // of each stage without light, in half samples
+    float m_aTime[kStages]; // time constant of each stage at 4700 ohms, in half samples
     TFloat4 m_avState[kStages] = {};
     float m_fIntensity = 0.0f;
     CGlide m_IntensityGlide;

@@ -150,7 +150,7 @@ void VBAP::AddTriangle(int a, int b, int c)
         ++m_lTriangles;
 }
 
-// False: the listener sees the triangle from its edge or from behind
+// False: the listener isn't on the triangle's inner side
 bool VBAP::SetTriangle(TTriangle& triangle, int a, int b, int c) const
 {
     const double dVolume = Volume(At(a), At(b), At(c));

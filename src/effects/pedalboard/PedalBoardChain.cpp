@@ -58,7 +58,7 @@ bool CPedalBoardShell::CreateAndConfigureStompBox(long lModule, ESBBaseStompBoxT
         m_vRetired.push_back(std::move(module.m_pPedal));
     module.m_pPedal = std::move(pPedal);
     module.m_eType = eType;
-    if (module.m_eAnnounced != eType) // the host forgets the old parameters, and hears of the new ones
+    if (module.m_eAnnounced != eType) // the host hears that the old parameters are gone
         for (long i = 0; i < module.m_lAnnounced; ++i) {
             if (eType != -1)
                 AutomationCallback(Module(kFirstPedalParam, lModule) + i, kHintDropAutomation, -1, kSourceLibrary);

@@ -20,8 +20,8 @@ public:
     void* editorForStompBoxAtIndex(unsigned uSlot);
     VXProxyPlugIn* plugIn();
     CStompBoxBaseShell* plugInOfStompBoxAtIndex(unsigned uSlot);
-    std::vector<int> stompBoxTypes(); // of the first five slots
-    int typeOfStompBoxAtIndex(unsigned uSlot);
+    std::vector<int> stompBoxTypes();          // of the first five slots; -2: empty
+    int typeOfStompBoxAtIndex(unsigned uSlot); // -2: empty
     long firstFaderIDOfStompBoxAtIndex(unsigned uSlot);
     long stompBoxIndexForFaderID(long lID);
     long maxFaderIDsPerStompbox() const;

@@ -118,7 +118,7 @@ bool CPedalBoardShell::TestReplaceStompBoxAtProcessSlotWithCopy(int iSlot, int i
 }
 bool CPedalBoardShell::TestDeleteStompBoxFromProcessSlot(int iSlot) const { return ModuleAt(iSlot) >= 0; }
 
-// Splitters and mixers must keep their order, and at least one pedal stays between a pair
+// Moved splitters and mixers must keep their order, with at least one pedal between a pair
 bool CPedalBoardShell::TestMoveStompBoxToProcessSlot(int iFrom, int iTo) const
 {
     if (iFrom < 0 || iTo < 0 || iFrom >= m_lSlots || iTo >= m_lSlots)

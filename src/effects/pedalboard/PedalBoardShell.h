@@ -68,7 +68,7 @@ public:
     CStompBoxBaseShell* GetStompBoxForModuleSlot(long lModule) const;
     ESBBaseStompBoxType GetStompboxTypeForController(CCTRLController const* pController) const; // -1 none, -2 unknown
     ESBBaseStompBoxType GetStompboxTypeForModuleSlot(long lModule) const;
-    ESBBaseStompBoxType GetStompboxTypeForProcessSlot(long lSlot) const;
+    ESBBaseStompBoxType GetStompboxTypeForProcessSlot(long lSlot) const; // -2: empty
     // The module of a pedal's parameter; -1: none. iIndex: its number in the pedal.
     int GetStompBoxIndex(int iID, int& iIndex) const;
     long GetFirstFaderIDOfStompBoxAtProcessSlot(long lSlot) const;

@@ -21,7 +21,7 @@ enum ESBBaseStompBoxType : int32_t {
 //
 // A pedal adds its parameters and makes its engine in SubclassSetup, gets its knobs in PedalChange and writes its sound
 // into the block's outputs, which may be the inputs, in SubclassExecute. VXDSP_PEDAL at the end of its file makes it
-// known. The smallest one to copy is pedals/CandyFuzzPedal.cpp.
+// known. A small one to copy is pedals/CandyFuzzPedal.cpp.
 class CStompBoxBaseShell : public CPlugInShell
 {
 public:
@@ -79,7 +79,7 @@ public:
     void SoftMuteReset() override;
 
 protected:
-    void AddPedalState(); // parameter 1, which all pedals have
+    void AddPedalState(); // parameter 1, the pedal's switch
     // "Sync", which switches a rate or time, or two, to note values
     void AddSync(int iSync, int iSynced, int iSecond = 0);
     // For PedalChange of a parameter that can be synced: answers its value while it runs free. Else it answers 0 and
@@ -146,7 +146,7 @@ private:
     std::vector<CAlignedBuffer<float>> m_vDryBuffers;
 };
 
-// Makes a pedal known to the factory and, with its number, to hosts. Without a number it lives on boards alone.
+// Makes a pedal known to the factory and, with its number, to hosts. Without a number it is no plug-in of its own.
 #define VXDSP_PEDAL_FOR_BOARDS(Class) \
     CStompBoxBaseShell* New##Class(bool bStandAlone) { return new Class(bStandAlone); }
 #define VXDSP_PEDAL(Class, iType) \

@@ -79,7 +79,7 @@ char const* CStompBoxFactory::GetPlugInPathForStompBoxType(ESBBaseStompBoxType e
     return lCategory >= 0 ? kPaths[lCategory] : s_pStompBoxUtilityPath;
 }
 
-// Single pedals by name, for callers from outside; null for those that live on boards alone
+// Single pedals by name, for callers from outside; null for those that are no plug-ins of their own
 static CPlugInShell* NewSinglePedal(ESBBaseStompBoxType eType)
 {
     return CStompBoxFactory::GetPedal(eType).m_eMade == CStompBoxFactory::kPlain

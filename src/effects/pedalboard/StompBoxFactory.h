@@ -17,7 +17,7 @@ public:
         char const* m_pSimpleName;
         long m_lCategory;
         char const *m_pWhat, *m_pDescription;
-        CStompBoxBaseShell* (*m_pfnNew)(bool bStandAlone); // null until the pedal is built
+        CStompBoxBaseShell* (*m_pfnNew)(bool bStandAlone); // null: no file defines the pedal
     };
 
     static char const *const s_pStompBoxDistortionPath,
@@ -35,5 +35,5 @@ public:
     static __KolxString const* GetDescriptionForStompBoxType(ESBBaseStompBoxType eType);
     static long GetCategoryForStompBoxType(ESBBaseStompBoxType eType); // -2: none
     static char const* GetPlugInPathForStompBoxType(ESBBaseStompBoxType eType);
-    static TPedal const& GetPedal(ESBBaseStompBoxType eType); // a nameless one for unknown types
+    static TPedal const& GetPedal(ESBBaseStompBoxType eType); // unknown types: one named "#entry missing#"
 };

@@ -89,7 +89,7 @@ private:
     TShared<bool> m_bSwitchedOn{ false };
 };
 
-// The pitch range only matters to the autocorrelation tracker
+// Neural detection disables the parameter for the pitch range
 class CDEPRangeUnlessNeural final : public CDEPDependency
 {
 public:
@@ -268,7 +268,7 @@ private:
     static constexpr long kNotes = 1000;
     enum : unsigned { kDeviation = 0, kCurrentNote = 16 }; // live values, two of each
     static constexpr char const* kLimitedToKey = "EnhancePitchIsLimitedToKey";
-    static constexpr long kQuiet = C::kSnap | C::kFilter; // without rules or reports
+    static constexpr long kQuiet = C::kSnap | C::kFilter; // tells neither rules nor the host
     static constexpr long kWithRules = kQuiet | C::kUpdate | C::kReport;
 
     void MakeControllers()

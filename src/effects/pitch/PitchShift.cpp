@@ -14,7 +14,7 @@ static constexpr float kLongestWave = 0.05f; // seconds
 
 static double Ratio(float fSemitones) { return std::exp2(double(fSemitones) / 12.0); }
 
-// When shifting up, a tap may be two waves behind m_dNearestUp: the line has room for that
+// When shifting up, a tap may be 2 * m_dPeriod behind m_dNearestUp: the line has room for that
 CPitchShift::CPitchShift(float fFs, long lChannels, float fLongestGrain)
     : CBasicFX(fFs, lChannels, lChannels, nullptr, 0),
       m_dLongest(double(fFs * (0.0042f * fLongestGrain + 2.0f * kLongestWave))), m_Detector(fFs),

@@ -18,7 +18,7 @@ public:
         kPitch = 1, kFormant, // semitones
         kMix,                 // %
         kPitchMode,           // EPitchMode
-        kBasePitch,           // semitones from A 2: the note that stays where it is when the melody is bent
+        kBasePitch,           // semitones from A 2: the sung note that kRobotize plays at kPitch
         kTracking,            // % of the melody's intervals that remain
         kGlide, kGrainSize,   // ms; a grain size of 0 follows the pitch
         kKeepUnvoiced,        // sounds without a pitch keep their formants

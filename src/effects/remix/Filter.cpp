@@ -22,7 +22,7 @@ CLiveRemixerFX_Filter::CLiveRemixerFX_Filter(TRemixStage& stage)
             auto& pFilter = m_avAnalog[i].emplace_back(
                 CMMFilterType::createFilter(CMMFilterType::kOTA, stage.m_ProcData, 1, 20.0f, 20000.0f, false, 0));
             pFilter->SetMode(i == 0 ? 3 : 5);     // four poles
-            pFilter->SetCutoff(0.01f * float(c)); // like the others
+            pFilter->SetCutoff(0.01f * float(c)); // as in CSweptFilters
             pFilter->SetInput(0, stage.In(c));
             pFilter->SetOutput(0, m_vpFiltered[c]);
             pFilter->SetModulation(0, i == 0 ? m_Sweep.Low() : m_Sweep.High());

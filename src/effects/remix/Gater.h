@@ -14,7 +14,7 @@ public:
     void SetRate(float f) { m_Ramp.SetDuration(f); }
     void SetDepth(float f) { m_Closed.Set(1.0f - f); }
     void SetPulsewidth(float f) { m_Edge.Set(0.9f - 1.8f * f); } // 1: open nearly all the time
-    void SetNoiseLevel(float f);                                 // from -60 to 0 dB; 0 is none
+    void SetNoiseLevel(float f);                                 // 0: none; above, -60 to 0 dB
     void SetNoiseCutoff(float f) { m_NoiseCutoff.SetValue(f, false); }
     void SetNoiseMute(bool b);
 

@@ -3,7 +3,7 @@
 #include "synth/SynthBackplane.h"
 
 // Lets a synth's MIDI play controls instead of notes: pitch bend and pressure become smooth signals, and expression
-// goes to the host as its output gain
+// the plug-in's output gain
 class CLiveRemixerBackplane final : public CSynthBackplane
 {
 public:

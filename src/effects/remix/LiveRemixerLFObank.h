@@ -15,7 +15,7 @@ public:
 
     explicit CLiveRemixerLFObank(float fFs) : CSongClock(fFs) {}
 
-    void SetBeatRatio(float fRatio) // 2 is half time. 16 bars and the whole note stay as they are.
+    void SetBeatRatio(float fRatio) // 2 is half time. k16Bars and kWhole stay as they are.
     {
         if (fRatio > 0.0f)
             m_dBeatRatio = double(fRatio);

@@ -104,13 +104,13 @@ void CLiveRemixerShell::AddNoteMenus()
         float fPreset = 0.0f;
         C const* const pOf = GetController(end.m_iOf);
         pOf->MapFaderPosToValue(std::min(long(end.m_iEntry), pOf->GetMaxPosition()), fPreset);
-        if (bMobile) // which has fewer notes there
+        if (bMobile) // vScratch begins with 1/4 there
             fPreset = std::max(fPreset, 4.0f);
         add(end.m_iIndex, end.m_pName, end.m_pShortName, fPreset, vScratch);
     }
 }
 
-// Hosts show what people perform with: the surface itself, or the effects as it plays them
+// Hosts show the effects as the surface plays them, simple mobile ones the engine's parameters
 void CLiveRemixerShell::HideParams()
 {
     const auto hide = [this](int iFrom, int iTo) {

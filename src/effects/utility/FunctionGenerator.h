@@ -5,7 +5,7 @@
 #include "platform/HandOver.h"
 #include <array>
 
-// Adds test signals to a channel: a wave, noise bursts, a constant, and a loop of partials of equal strength
+// Adds test signals to a channel: a wave, random impulses, a constant, and a loop of partials of equal strength
 class CFunctionGenerator : public CBasicFX
 {
 public:

@@ -29,8 +29,7 @@ void CMurmurAnalysis::Set(TMurmurBands const& bands, float fAttack, float fRelea
             group.m_aStages[s].m_AG[b % 8] = float(a * g);
             group.m_aStages[s].m_AGG[b % 8] = float(a * g * g);
         }
-        // Both stages peak at 1. Together they are to be as loud at the band's centre as if the upper one weren't
-        // there.
+        // Both stages peak at 1. Together they have a gain of 1 at the band's centre, and more near Nyquist.
         const double r = warped(f) / aWarped[1],
                      dUpper = k * r * k * r / ((1.0 - r * r) * (1.0 - r * r) + k * r * k * r);
         group.m_Gain[b % 8] = b < bands.m_lCount ? float(std::max(k * k, 1.0) / dUpper) : 0.0f;

@@ -174,7 +174,7 @@ public:
 private:
     CMurmur* Vocoder() override { return m_pCore.get(); }
     int Value(int i) const { return int(CtrlValue(i)); }
-    void Show(int iIndex, int iValue) // without a report, and without asking the rules again
+    void Show(int iIndex, int iValue) // without a report, and without ControlChange
     {
         GetController(iIndex)->SetValue(float(iValue), CCTRLController::kSnap | CCTRLController::kFilter);
     }
@@ -186,7 +186,7 @@ private:
     void GreyOut();
 
     std::unique_ptr<CMurmur> m_pCore;
-    TShared<unsigned> m_uUserNotes{ 0 }; // the notes that were last switched by hand
+    TShared<unsigned> m_uUserNotes{ 0 }; // the notes of "User Scale"
     TShared<int> m_iLastRoot{ 1 };
     TShared<bool> m_bRootLeft{ false };   // because a scale without one was chosen
     TShared<bool> m_bScaleRules{ false }; // notes, root and scale follow each other
@@ -272,7 +272,7 @@ void CMurmurShell::SetNotes(unsigned uNotes)
 void CMurmurShell::ScaleChange(long lIndex, bool bBySong)
 {
     int iScale = Value(kScale), iRoot = Value(kRootNote);
-    if (lIndex >= kQuantizeC && lIndex <= kQuantizeB) { // by hand
+    if (lIndex >= kQuantizeC && lIndex <= kQuantizeB) { // a single note
         m_uUserNotes = Notes();
         Show(kScale, kOwnNotes);
         return LeaveRoot();

@@ -63,7 +63,7 @@ private:
     long m_lGroups = 0, m_lGlideLeft = 0; // groups that are heard; control blocks until m_Target
     float m_fShift = 0.0f;
     bool m_bSet = false, m_bJumps = true, m_bMoves = false, m_bShapes = false;
-    std::array<CTwoPole, 2> m_aLowPass; // removes what is too high for any band from the carrier
+    std::array<CTwoPole, 2> m_aLowPass; // removes what is above 10 kHz from the carrier
     std::vector<float> m_vCarrier;
     std::vector<TFloat8> m_vLeft, m_vRight; // sums over the groups
 };

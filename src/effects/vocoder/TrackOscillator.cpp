@@ -105,7 +105,7 @@ float CTrackOscillator::SungPitch()
         m_bSung = m_fSung > 0.0f;
         return m_fSung;
     }
-    // The autocorrelation also follows clear notes above the highest frequency, only without a scale
+    // The autocorrelation also follows clear notes above the highest frequency, but doesn't pull them to the scale
     constexpr float kClear = 0.45f;
     const bool bClear = m_fVoicing > 0.0f || (m_Settings.m_eTracker == kAutocorrelation && m_fClarity >= kClear);
     if (bClear || !m_bSung)

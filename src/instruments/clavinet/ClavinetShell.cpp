@@ -115,7 +115,7 @@ static constexpr TParamRow kSimpleParams[] = {
     { kModIntensity, EParamKind::Linear, "Phaser", "Phaser", "", 0, 100, 100, 0, "%f", { .flags = C::kFlagPlayed, .path = "Effects", .special = "Off" } },
 };
 
-// Parameters that the simple clavinet leaves to the player, and the fixed positions of all others
+// Parameters that the simple clavinet leaves to the player, and the fixed positions of most others
 static constexpr long kFree[] = { kDamper, kLevel, kModIntensity, kEnvDepth, kVoices };
 static constexpr CPlugInShell::EFaderRestrictions::TPosition kFixed[] = {
     { kTune, 50 }, { kWarmth, 47 }, { kBendRange, 1 }, { kStretch, 0 }, { kPressure, 109 },

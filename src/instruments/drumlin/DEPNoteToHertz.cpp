@@ -34,7 +34,7 @@ void CDEPNoteToHertz::SemiCentToHertz(float fNote, float fCents, float& fHertz, 
     fHertz = 440.0f * std::exp2((fNote - 69.0f) / 12.0f + (fCents + Tuning(pHost)) / 1200.0f);
 }
 
-static float Nearest(C const& ctrl, float f) // the nearest value that the parameter can have
+static float Nearest(C const& ctrl, float f) // f, limited to the parameter's range
 {
     float fFirst = f, fLast = f;
     ctrl.MapFaderPosToValue(0, fFirst);

@@ -66,7 +66,7 @@ public:
     void SetBypass(bool bOn) { m_bBypassWanted = bOn; }
     void SetSelectedStep(long lStep) { m_lSelectedStep = lStep; } // outside 0 to 31: none
     void SetSelectsPlayedVoice(bool bOn) { m_bSelectsPlayed = bOn; }
-    // In the last block; 0: no block since the last call
+    // In the last block; also 0 if there was no block since the last call
     long GetNumActiveDS1Voices() { return m_lActiveVoices.Exchange(0); }
     TDS1News m_News;
 
@@ -89,7 +89,7 @@ public:
     std::vector<int> GetDS1SeqOffsetIndexList();
     tDS1VoiceOffsets& CurrentOffsets() { return m_Seq.GetOffsets(m_Seq.GetSelectedPattern(), m_Seq.GetCurrentRow()); }
     tDS1SeqOffset& SelectedOffset();
-    // Its position, moved by a part of its range
+    // The fader's position, moved by a part of its range
     static long MovedPosition(CCTRLController const& fader, long lPercent);
     long DS1SeqOffsetsParamSize() const;                  // of all patterns and drums, in bytes; 0: none
     void CreateDataFromDS1SeqOffsets(float* pData) const; // at least 4 bytes, for their number
@@ -211,7 +211,7 @@ private:
     TShared<uint8_t> m_auMixer[kDrums];
     TShared<long> m_lSelectedStep{ 0 }, m_lActiveVoices{ 0 };
     TShared<uint32_t> m_uPreview{ 0 };
-    std::bitset<kSlots> m_Previews; // slots that play samples without a note
+    std::bitset<kSlots> m_Previews; // the audio thread's: slots that play samples without a note
     TObjectHandOver<TSampleList> m_aaSamples[2][kDrums];
     // The editor's
     std::unique_ptr<CDS1Voice> m_apGraphVoice[2];

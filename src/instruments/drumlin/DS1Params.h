@@ -11,7 +11,7 @@ namespace DS1 {
 enum EDS1Param : int {
     kAction = 203, kSetting2 = 210, kVoice2Select, kEnvZoom, kEnvZoomFactor, kVoiceName = 315, kSeqStates = 392,
     kPatternTrigger = 395, kSeqFullView = 398, kLoadSample = 527,
-    // The selected pattern
+    // Mostly about the selected pattern
     kGlobalModifier = 12200, kGlobalModifier2, kSelectsPlayed, kKit2Show, kShownAccent, kShownSwing, kShownLength,
     kShownResolution, kSwingSel, kAccentSel, kOffsetState, kOffsetParam, kCorvexBank = 12213, kSeqPlay,
     kGrid, // the steps of all drums
@@ -41,7 +41,7 @@ struct TDS1Texts
 static constexpr long kDS1SampleItems = 5; // entries of "Load Sample" before the built-in sounds
 
 // The parameters of a drum that steps may move
-char const* GetStepOffsetName(long lParam); // lParam as in 1014; null: steps can't move it
+char const* GetStepOffsetName(long lParam); // lParam as in 1014; null: it isn't one of them
 long GetStepOffsetParam(long lRow);         // 0 behind the last one
 
 // Adds all parameters but the drums' own. The main thread, while the plug-in is set up.

@@ -350,7 +350,7 @@ CDS1Seq::TClockStep CDS1Seq::RunClock(long lPosition, long lFrames)
     if (lKeyTime < lPosition + lFrames)
         m_lKeyTime = kUnknown;
     const double dBeat = 60000.0 * double(m_Clock.GetSampleRate()) / double(GetTransportState().lTempo),
-                 dLate = dBeat * std::min(kMostLate, 2.0 / double(m_lClockSteps)); // half a step
+                 dLate = dBeat * std::min(kMostLate, 2.0 / double(m_lClockSteps)); // at most half a step
     m_Clock.m_fLateWindow960 =
         bByKey ? float(960.0 * (dLate - double(std::max(lKeyTime - lPosition, 0L))) / dBeat) : 0.0f;
     long lIndex, lOffset;

@@ -26,7 +26,7 @@ struct tDS1SeqOffset
 struct tDS1VoiceOffsets
 {
     static constexpr long kMax = 56;
-    TShared<int32_t> m_iVoice{ 0 }, m_iPattern{ 0 }; // the record's row and pattern, as settings store them
+    TShared<int32_t> m_iVoice{ 0 }, m_iPattern{ 0 }; // row and pattern in the setting; nothing reads them
     TShared<int32_t> m_iCount{ 0 }, m_iSelected{ 0 };
     tDS1SeqOffset m_aEntries[kMax]; // without gaps
     bool HasSolo() const;
@@ -103,8 +103,8 @@ public:
     static char const* const OffsetMenuStr[kOffsetItems];
     static char const* const PatternMenuStr[kPatternItems];
     enum EMenu : long { kTriggerActions, kVelGateActions, kPatternActions = 3 };
-    // lRow: the row whose triggers change; negative: the current one. Answers the row's velocities or gates when these
-    // have changed.
+    // lRow: the row whose triggers change; negative: the current one. Answers the velocities or gates that were
+    // randomised, else null.
     float const* SelectMenuAction(EMenu eMenu, long lItem, long lRow);
     // True: a reset found it empty, and it may be removed
     bool SelectOffsetMenuAction(tDS1SeqOffset& offset, long lItem);
@@ -165,7 +165,7 @@ public:
     long GetPlayingPattern() const { return m_lPlaying; }
     long GetCurrentStep() const { return m_lStep; }
     bool IsPlaying() const { return m_bOn && !m_bHalted && (m_lState & 1); }
-    long Process(long lPosition, long lFrames); // answers ENews and the state; GetEvent then tells the notes
+    long Process(long lPosition, long lFrames); // answers ENews, with kNewState the state; GetEvent tells the notes
     tDS1SeqEvent GetEvent();
     // The most frames that Process takes at a time: half a step, since a key may have begun the step before late
     long GetMaxFrames() const { return std::max(long(0.5f * m_Clock.m_fStepSamples), 1L); }

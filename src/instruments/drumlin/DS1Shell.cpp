@@ -256,7 +256,7 @@ void CDS1Shell::OnReset()
 
 void CDS1Shell::OnTickleMemory() { m_pEngine->TickleMemory(); }
 
-// The main thread, now and then
+// Idle calls
 
 void CDS1Shell::OnCatchUp()
 {

@@ -136,7 +136,7 @@ private:
     bool IsOn(long lIndex) const { return CtrlValue(lIndex) != 0.0f; }
     static long DrumParam(long lDrum, long lPlace) { return CDS1VoiceFaders::kFirst + 400 * lDrum + lPlace; }
 
-    // As long as one exists, the host isn't told of single changes. Main thread.
+    // As long as one exists, the host isn't told of any change. Main thread.
     class CSilence
     {
     public:

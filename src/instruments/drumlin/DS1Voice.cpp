@@ -410,7 +410,7 @@ void CDS1Voice::SetLfoParam(TLfo& lfo, long lPlace, float fValue)
         lfo.m_Lfo.SetRate(lfo.m_fRate);
 }
 
-// w: from a ramp over triangle, sine and a bent sine to square and random
+// w: from a triangle over a ramp, sine and a bent sine to square and random
 void CDS1Voice::SetLfoWaveform(CPolyLfo& lfo, float w)
 {
     const auto set = [&](CPolyLfo::EWave eWave, float fAsymmetry, float fCurve) {

@@ -134,8 +134,8 @@ public:
     bool IsGated() const { return m_bGated; } // ends with its key
     long GetGroup() const { return m_lGroup; }
 
-    // Graphs for editors, within +-0.5. lPart: of the samples, 0 is the upper and 1 the lower line; of the equaliser it
-    // is a band or, above 1, the whole. False: there is no such graph.
+    // Graphs for editors, within +-0.5, of samples within +-1. lPart: of the samples, 0 is the upper and 1 the lower
+    // line; of the equaliser it is a band or, above 1, the whole. False: there is no such graph.
     enum EGraph : long {
         kGraphOsc1, kGraphFM, kGraphOsc2, kGraphSample = 4, kGraphLfo1 = 6, kGraphLfo2, kGraphEQ, kNumGraphs
     };
@@ -177,7 +177,7 @@ private:
     struct TRoles;
     static const TRoles kRoles;
 
-    // Amounts say where the modulated value goes, not how far
+    // m_fAtMod and m_fAtVia say where the modulated value goes, not how far
     struct TRoute
     {
         explicit TRoute(CProcData& procData) : m_Router(procData) {}

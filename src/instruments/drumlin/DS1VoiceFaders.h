@@ -4,7 +4,7 @@
 
 // The parameters of a drum sound, as blocks in a shell: block v starts at 1000 + Base(v), and a parameter's place in it
 // is its number for CDS1Voice less 1000. Two more blocks serve the editor: one shows the selected drum, one how steps
-// move its parameters. Also how a drum is written into settings. Main thread.
+// move its parameters. Also how a drum is written into settings. Main thread, except for HandleLegacyDependency.
 class CDS1VoiceFaders
 {
 public:

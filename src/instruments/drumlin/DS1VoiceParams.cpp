@@ -5,7 +5,7 @@
 using namespace Place;
 
 using K = EParamKind;
-static constexpr int kAside = CCTRLController::kFlagTakenOver; // less important
+static constexpr int kAside = CCTRLController::kFlagTakenOver; // hosts don't record its changes
 
 static constexpr TParamEntry kOffOn[] = { { "Off" }, { "On " } };
 static constexpr TParamEntry kTrigger[] = { { "Single" }, { "Multi" } };

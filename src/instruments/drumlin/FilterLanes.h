@@ -10,7 +10,7 @@ struct TFilterJob
     float* m_apMod[2];
 };
 
-// Runs the filters of up to four voices side by side, which takes hardly longer than one
+// Runs up to four filters side by side, which takes hardly longer than one
 class CFilterLanes
 {
 public:

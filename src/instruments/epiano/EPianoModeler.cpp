@@ -128,9 +128,9 @@ private:
     std::unique_ptr<CEPiano> m_pPiano;
     CDynInterpolator m_Values{ kValues, 0.0f };
     CFileRef m_File;
-    std::vector<char> m_vSetting; // the setting as it was when its size was last asked for
+    std::vector<char> m_vSetting; // the setting as it was last asked for
     bool m_bReady = false;
-    TShared<std::thread::id> m_Shows; // sets parameters to show what there is; others may turn them meanwhile
+    TShared<std::thread::id> m_Shows; // thread that shows a key's values in the parameters; others may turn these
     TShared<bool> m_bStores{ false }, m_bChanged{ false };
 };
 } // namespace

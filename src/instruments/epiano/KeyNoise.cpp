@@ -52,7 +52,7 @@ void CKeyNoise::Start(int iKey, ESound eSound, long lDelay, float fLevel, float 
         old = player;
         old.m_fFadeStep = -1.0f / kFadeFrames;
     }
-    const float fPitch = std::max(-120.0f, std::min(120.0f, fSemitones)); // a file's values may be damaged
+    const float fPitch = std::max(-120.0f, std::min(120.0f, fSemitones));
     player = { .m_eSound = eSound,
                .m_bOn = fLevel > 0.0f,
                .m_lDelay = lDelay,

@@ -157,7 +157,7 @@ void CTines::Start(int iKey, T const& tone, float fVelocity)
         resonator.m_vTurn[l] = fTurn;
         resonator.m_vDecay[l] = tone.m_afDecay[r];
         resonator.m_vGain[l] = fGain;
-        // What still swings keeps its loudness, also if the new strike is that of another model
+        // What still swings keeps its loudness when the gains change
         const bool bGoesOn = fOldTurn > 0.0f && fTurn > 0.0f && fGain != 0.0f;
         const float fShare = bGoesOn ? fOldGain / fGain : 0.0f;
         resonator.m_v2[l] *= fShare;

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-// The spectra of a wavetable that a user has made, with the values that decide which of them are kept
+// The spectra of a wavetable, with the values that decide which of them are kept
 class CHarmonicSpectra final : public CRovuDuviData
 {
 public:

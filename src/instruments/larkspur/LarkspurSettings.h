@@ -57,7 +57,7 @@ struct TLarkspurSettings
     int m_iFilter = 0; // -1: none
     float m_fCutoff = 0.7f, m_fResonance = 0.2f, m_fKeyFollow = 0.0f;
     float m_fCutoffByLfo = 0.0f, m_fCutoffByEnv = 0.0f;
-    float m_fFilterFM = 0.0f;  // below 0: drive
+    float m_fFilterFM = 0.0f;  // in the modelled filters drive; above 0 scaled by the filter envelope
     bool m_bBrightness = true; // MIDI controller 74 moves the cutoff
 
     TLfo m_Lfo, m_Vibrato;

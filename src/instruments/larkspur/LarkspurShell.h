@@ -26,7 +26,7 @@ public:
     long GetNumControllers() const override { return kNumParams; }
     std::vector<int> GetMostImportantParameterIDs() override { return { kCutoff, kResonance }; }
     bool SupportsEditorViewControllers() override { return true; }
-    // Notes begin on a grid of control blocks, and LFOs go on through a reset
+    // Notes begin on a grid of control blocks, and the phases of their oscillators vary a little
     unsigned GetPeculiarities() const override { return kOwnTimeGrid | kGoesOnThroughReset; }
     long GetSpecialControl(TSpecialControl e) const override
     {

@@ -186,8 +186,7 @@ void CSpectraFinder::FindPeriod(TSection& s) const
             return VXDSPFindNoteAndDetune(vRepeated.data(), long(vRepeated.size()), &iNote, &fCents, fRate, 440.0f);
         };
         if (!find(m_fFs)) {
-            // The usual cycles of 2048 samples are two octaves below the lowest note: they are found at a higher sample
-            // rate
+            // The usual cycles of 2048 samples are below the lowest note: they are found at a higher sample rate
             if (long(0.25f * m_fFs) <= n || !find(4.0f * m_fFs))
                 return;
             // The note is not exact there, but tells how many cycles the sound can have

@@ -6,7 +6,7 @@
 #include <memory>
 
 // Makes a wavetable of a sound file: finds its pitched sections, and in them the spectra that differ from each other.
-// Runs on a thread of its own; others may read the progress and cancel.
+// While it works, other threads may read the progress and cancel.
 class CSpectraFinder
 {
 public:

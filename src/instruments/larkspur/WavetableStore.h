@@ -1,7 +1,7 @@
 #pragma once
 #include "platform/DictionaryFile.h"
 
-// The wavetables that came with the synthesizer, and those that its user has saved, each in a file of its own
+// Two files of wavetables: those that came with the synthesizer, and those that its user has saved
 class CWavetableStore
 {
 public:

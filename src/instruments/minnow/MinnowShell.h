@@ -94,7 +94,7 @@ private:
     private:
         const bool m_bOuter;
     };
-    // For changes of many parameters: the engine gets them together, the host is told at the end
+    // For changes of many parameters: the engine gets them together. Call TellHost afterwards.
     class CBulk : CHold, CSettingOperation
     {
     public:

@@ -23,7 +23,7 @@ public:
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override { SetRecordTrigger(false); } // what was recorded so far is kept
     void Process() override;
-    // On: starts to record with the next block, if armed. Off: ends a recording at once and disarms.
+    // On: starts to record with the next block, if armed. Off: ends a recording at once, which disarms.
     void SetRecordTrigger(bool bOn);
     void DropTake(); // discards the recording in progress; the recorder stays armed
     float GetTakeSeconds() const { return float(m_lElapsed) / m_pProcData.m_fFs; } // so far
@@ -50,7 +50,7 @@ public:
     long GetKeyOff();              // -1: the key was held all the time
     float* GetPath(long lChannel); // null for unknown channels
     void SetSegmentsBeforeKeyOff(long lSegments);
-    // These answer false, and do nothing, while it is recording
+    // These two answer false, and do nothing, while it is recording
     bool AutoDefineSegments(bool bRun); // of equal length, before the key-off and after it
     bool CalcRelPath();
     bool SetSegmentStart(long lPoint, long lPosition, bool bRecalculate); // stays between its neighbours

@@ -43,7 +43,7 @@ public:
     static constexpr long kKeyScales = 12;
     float GetKeyScale(long i) const { return m_afKeyScales[i]; }
     void SetKeyScale(long i, float fRatio);
-    // Whether a graph has changed since it was last fetched; lPoint below 0: any part of it
+    // Main thread: whether a graph has changed since it was last fetched; lPoint below 0: any part of it
     bool GetGraphDirty(long lGraph, long lPoint);
 
     // ---- The main thread

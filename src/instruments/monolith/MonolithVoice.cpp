@@ -7,7 +7,7 @@
 #include <stdexcept>
 
 static constexpr float kKeys[] = { 24.0f, 60.0f, 96.0f }; // low, middle and high in key scaling
-static constexpr float kInvKeyRange = 1.0f / 59.795f;     // from key 60 to the highest
+static constexpr float kInvKeyRange = 1.0f / 59.795f;     // semitones in half the filter's range
 static constexpr float kLimiterScale = 0.121346116f;
 static constexpr float kTargetMs = 20.0f;
 

@@ -121,7 +121,7 @@ public:
     void SetPitchbend(float fSemitones);
     void SetPressure(float f);
     float GetPressure() { return m_VoicePressure.GetUsed() && GetSignal() ? m_VoicePressure.GetValue(true) : -1.0f; }
-    // On: controllers A, B and vibrato get the voice's own values (SetCtrlValue), not the instrument's
+    // On: the voice's own values (SetCtrlValue) are added to the instrument's controllers A, B and vibrato
     void EnableVoiceCtrlProcessing(bool bOn);
     void SetCtrlValue(TCtrl eCtrl, bool bCommon, float f); // the value is the sum of a common part and the voice's own
     void SetInput(long lIndex, float* pBuffer);            // 0: the signal that external objects play

@@ -27,7 +27,7 @@ public:
 
 private:
     int32_t m_iLength = 0, m_iLeft = 0, m_iNoiseLength = 1; // m_iNoiseLength: how long each value of the noise lasts
-    float m_fStart = 0.0f, m_fSlope = 0.0f;                 // of the ramp, which is held between 0 and 1
+    float m_fStart = 0.0f, m_fSlope = 0.0f;                 // of the ramp
     float m_fHum = 0.0f, m_fHumStep = 0.0f, m_fNoise = 0.0f;
     float m_fFrom = 0.0f, m_fChange = 0.0f;
     uint32_t m_uRandom = 1;

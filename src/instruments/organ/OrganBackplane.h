@@ -28,7 +28,7 @@ public:
     void SetNRPN(long lNumber, long lValue) override;
     void SetControlOfManual(organ::EManual eManual, long lController, float fValue); // on the manual's own channel
 
-    // Called by the manuals. iKey counts from a manual's first key.
+    // iKey counts from a manual's first key
     void SetKey(organ::EManual eManual, int iKey, float fVelocity, bool bDown);
     void KeyPressed(organ::EManual eManual, float fVelocity, bool bFirst);
     void KeyReleased(organ::EManual eManual, float fVelocity);
@@ -40,12 +40,13 @@ public:
     void SetRowOffset(int iRow) { m_iRowOffset = iRow; }                   // the row of the manuals' first key
 
     void Coefficients(long lParam, float fValue); // an EOrganParam that the sound depends on
-    // Levels of the drawbars, 16' first; the pedal has the first two
+    // Levels of the drawbars, 16' first; the pedal has 16' and 8'
     void SetDrawbars(organ::EManual eManual, const float* pLevels);
     // Whether held keys strike the percussion: when it comes on, in any case, or not at all
     enum EStrike { kIfNew, kStrike, kSilently };
     void SetPercussion(bool bOn, EStrike eStrike);
-    void PresetChanged(organ::EManual eManual, bool bSounds); // held keys click as if pressed again
+    // As if held keys were pressed again; bSounds false: let go
+    void PresetChanged(organ::EManual eManual, bool bSounds);
     long GetPlayedSpeed() const { return m_lPlayedSpeed; } // any thread: the rotors' speed, which MIDI may have changed
     bool UsesController(long lController) const
     {

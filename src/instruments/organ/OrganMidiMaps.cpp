@@ -89,7 +89,7 @@ std::span<const TRow> RowsOf(long lMode)
     }
 }
 
-// Vibrato knobs with six places: the value that each of them sends
+// The vibrato that a knob with six places chooses. aPlaces: the values that the first five send.
 float VibratoOf(float fValue, const int (&aPlaces)[5])
 {
     const int i = int(127.0f * fValue);

@@ -155,7 +155,8 @@ enum EOrganParam : long {
 
 struct TOrganRows
 {
-    std::span<const TParamRow> m_All, m_Measured, m_Modelled; // m_Measured, m_Modelled: for such cabinets
+    // m_Measured, m_Modelled: with and without measured cabinets
+    std::span<const TParamRow> m_All, m_Measured, m_Modelled;
     std::span<const TParamRow> m_KeyboardMode, m_FixedKeyboardMode, m_Scanner, m_FixedScanner, m_PercussionLevel;
 };
 extern const TOrganRows kOrganRows;

@@ -15,7 +15,7 @@ public:
 
     long GetNumControllers() const override { return kNumParams; }
     long GetProcessDelay() override { return m_pHalfRate ? m_pHalfRate->GetProcessDelay() : 0; }
-    // Wheels keep turning through a reset, as do the rotors in the cabinet; keys are looked at once a control block
+    // The rotors' speed that MIDI has chosen outlasts a reset; keys are looked at once a control block
     unsigned GetPeculiarities() const override { return kGoesOnThroughReset | kOwnTimeGrid; }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pOrgan.get(); }
     void OnTickleMemory() override;

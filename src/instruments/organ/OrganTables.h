@@ -27,9 +27,10 @@ extern const TContactTable kContacts; // row 0 is the C of MIDI note 24
 
 int PedalWheel(int iKey, int iContact); // -1: none
 
-float WheelHertz(int iWheel);             // in equal temperament
-float WheelStretch(int iWheel);           // a ratio, as a stretched piano tuning would have it
-extern const int kFirstBusbar[kDrawbars]; // of each drawbar, 16' first; busbars up to the next one follow its level
+float WheelHertz(int iWheel);   // in equal temperament
+float WheelStretch(int iWheel); // a ratio, as a stretched piano tuning would have it
+// Of each drawbar, 16' first (which has busbar 0, too); busbars up to the next one follow its level
+extern const int kFirstBusbar[kDrawbars];
 
 constexpr int kPresets = 13; // none, the keys C# to B, and one for the morph
 struct TPresets

@@ -1,4 +1,4 @@
-// The organ with few parameters: one manual, one registration, a cabinet
+// The organ with few parameters: one manual, a cabinet
 #include "instruments/organ/OrganShell.h"
 #include "params/CTRLMIDICtrlSelect.h"
 

@@ -46,7 +46,7 @@ public:
     void SetRelease(organ::EManual eManual, float fMs);
     void CutTails(organ::EManual eManual); // notes of earlier keys that still fade end soon
     void SetReleaseClick(organ::EManual eManual, bool b) { m_aManuals[eManual].m_bReleaseClick = b; }
-    void SetPercussionBusbar(int iBusbar);                      // 5 or 6; its tone has a contact of its own
+    void SetPercussionBusbar(int iBusbar);                      // 5 or 6; heard at any position of the drawbar
     void SetPolyphonicPercussion(bool b, float fDecay);         // fDecay: part of the level that is lost in a frame
     void SetFirstWheelsDown(bool b) { m_bFirstWheelsDown = b; } // the deepest octave of the 16' gets wheels of its own
 

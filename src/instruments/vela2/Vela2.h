@@ -6,7 +6,7 @@
 #include <limits>
 
 // The large analog synthesizer: three oscillators in a triangle, two filters, a modulation matrix and a vector
-// envelope. A shell hands every parameter over three times, see the folder's README.
+// envelope. A shell hands changed parameters over in three steps, see the folder's README.
 class CVela2 final : public CSynth, public CVela2Controls
 {
 public:

@@ -646,7 +646,7 @@ void CVela2Backplane::Begin(TGroup const& group, CVela2Mixer& mixer)
     CVela2Mixer::TParts parts{ {}, m_aOscs[1].m_Heard.m_bRing, IsHeard(L::kSineLevel, C::kSineLevel), bFM };
     for (int i = 0; i < 3; ++i)
         parts.m_abOscs[i] = m_aOscs[i].m_Heard.m_eKind != TVela2Wave::kOff;
-    // If the first oscillator is off, the sine sets the phase to which others keep, heard or not
+    // The sine starts in phase with the first oscillator. If that is off, the sine runs on, heard or not.
     RunOscillators(group, parts.m_bSine || bFM || !parts.m_abOscs[0], bRests);
     if (!bRests && (resting.m_bRests = Rests(group))) {
         resting.m_Group = group;

@@ -164,7 +164,7 @@ private:
     TGroup m_aGroups[2];        // groups that are rendered together
     bool m_bFirstGroup = false; // the next group is the first one of the call
     std::array<std::unique_ptr<CVela2Voice>, size_t(kVoices)> m_avpVoices;
-    // Sums for the outputs, still four lanes; with one output the second is unused
+    // Sums for the outputs, still four lanes; with one output the second isn't heard
     std::vector<CAlignedBuffer<float>> m_vSums;
     CPolyLfo m_Lfo2;
     CADSRrc m_Env1; // instead of the voices' own, when the first or every note triggers it

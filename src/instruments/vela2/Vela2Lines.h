@@ -12,6 +12,7 @@ struct TVela2Lines
         kWave1, kWave2, kWave3, kWaveB1, kWaveB2, kWaveB3, kLevelScale, kAmpMod, kDiversity, kLfoRate, kAsymmetry,
         kCurve, kPitch1, kPitch2, kPitch3, kLevel1, kLevel2, kLevel3, kSineLevel, kCutoff1, kCutoff2, kReso1, kReso2,
         kFM, kBlend, kPan,
+        // Phase steps of the oscillators
         kSteps1, kSteps2, kSteps3, kNumControls
     };
     enum EAudio { kOsc1, kOsc2, kOsc3, kSine, kMarks, kFiltered1, kFiltered2, kSilence, kNumAudios };

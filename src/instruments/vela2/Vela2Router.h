@@ -42,7 +42,7 @@ public:
     void SetAmounts(int iRoute, float fMin, float fMax); // -1 to 1: without the via, and with all of it
     float GetMin(int iRoute) const { return m_aAmounts[iRoute].first; }
     float GetMax(int iRoute) const { return m_aAmounts[iRoute].second; }
-    // Takes over what was set, at once while nothing sounds. True when lines are read or written that weren't before.
+    // Takes over what was set, at once while nothing sounds. True when other lines may be read or written than before.
     bool Update(CVela2Common& common, bool bSilent);
 
     bool IsRead(TVela2Lines::EControl e) const { return m_abRead[e]; }

@@ -8,7 +8,7 @@
 struct TVoiceParameter
 {
     std::string m_sKey, m_sName, m_sGroup;
-    bool m_bTime = false; // notes read it only when they begin or end: so it must not glide to its value
+    bool m_bTime = false; // notes read most times only when they begin or end: so a time must not glide to its value
 };
 
 // The attributes of a synthesizer: each moves any of the voice parameters away from their base values

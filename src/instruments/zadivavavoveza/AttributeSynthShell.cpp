@@ -110,7 +110,8 @@ public:
     tIOConfig const* const* GetIOConfigList() const override { return s_aptStereoOut; }
     long GetNumControllers() const override { return kNumParams; }
     long GetNumSavedControllers() const override { return kNumSaved; }
-    unsigned GetPeculiarities() const override { return kGoesOnThroughReset; } // the oscillators' phases do
+    // Noise goes on, and feedback in the FM voice amplifies rounding errors
+    unsigned GetPeculiarities() const override { return kGoesOnThroughReset; }
 
     long OnSetup() override;
     void ControlChange(long lIndex) override;

@@ -58,7 +58,8 @@ public:
 protected:
     static constexpr long kEnvelopes = 3; // 0 is the amplitude
 
-    virtual void Aim() = 0; // for a control block: sets oscillators, and members from m_fPitch on
+    // For a control block: runs the LFOs, sets oscillators, filter and level, and may move m_fPitch
+    virtual void Aim() = 0;
     virtual void RenderOscillators(TGroup const& group) = 0; // for the whole group; called for its first voice
     virtual void ResetOscillators() = 0;
     virtual void StartOscillators() {}

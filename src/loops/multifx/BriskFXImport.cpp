@@ -69,7 +69,7 @@ float CBriskFXShell::TImport::DelayTime(float f) const
     return 2000.0f * ((1.0f - t) * note(k) + t * note(std::min(k + 1, kLast)));
 }
 
-// Some filters were louder with little resonance
+// With more resonance these filters get softer; the predecessor's didn't
 float CBriskFXShell::TImport::Output(float f) const
 {
     switch (int(m_fFilterType)) {

@@ -210,7 +210,7 @@ void CBriskFXShell::OnExecute(TProcessInfo* pInfo)
     if (!SettingOperation())
         m_pFX->SetDSPOrder(GetModuleOrder());
     m_pFX->Process(pInfo);
-    // Screens show a hundred pictures a second at most
+    // A hundred values a second are enough for a screen
     m_lSincePost += pInfo->m_lFrames;
     if (float(m_lSincePost) >= 0.01f * m_fSampleRate) {
         m_lSincePost = 0;

@@ -5,7 +5,7 @@
 class CMixStage
 {
 public:
-    explicit CMixStage(const CProcData& procData, float fFullLevel = 1.0f) // the output's level at the end of its scale
+    explicit CMixStage(const CProcData& procData, float fFullLevel = 1.0f) // pOutput 1: a gain of fFullLevel^2.737
         : m_ProcData(procData), m_fFullLevel(fFullLevel)
     {}
     void Reset() { m_bStarts = true; }

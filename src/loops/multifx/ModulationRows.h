@@ -8,7 +8,7 @@
 #include <vector>
 
 // A row of values for every parameter that can be modulated, one value per control block. A row glides to a newly set
-// value within 20 ms, and modulators add to it. For the audio thread only.
+// value, 90 % of the way in 20 ms, and modulators add to it. For the audio thread only.
 class CModulationRows
 {
 public:

@@ -322,7 +322,7 @@ void CZestFX::Show(const TProcessInfo& info)
 {
     TakePeaks(info.m_ppOutputs, info.m_lFrames, m_aafPeaks[1]);
     m_lSinceShown += info.m_lFrames;
-    if (float(m_lSinceShown) < 0.01f * m_fFs) // no screen is faster
+    if (float(m_lSinceShown) < 0.01f * m_fFs) // often enough for a screen
         return;
     m_lSinceShown = 0;
     const long long llAt = info.m_lPosition + info.m_lFrames - GetProcessDelay();

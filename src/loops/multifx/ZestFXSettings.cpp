@@ -145,7 +145,7 @@ float CZestFXShell::TLegacyValues::Cutoff(float f)
 {
     f *= 1.0f - m_afOld[17]; // an envelope's depth lowered it
     m_afOld[18] = f;
-    for (int iLfo : { 32, 38 }) // and so did LFOs that were on: target and depth follow their switch
+    for (int iLfo : { 32, 38 }) // and so did LFOs that moved this depth: target and depth follow their switch
         if (LegacyCode(m_afOld[iLfo + 1]) == 12 && m_afOld[iLfo] != 0.0f)
             f -= f * 0.04f * m_afOld[iLfo + 3];
     return ConvertOldFreqToNew(f);

@@ -183,7 +183,7 @@ static constexpr TParamRow kParams[] = {
     { kLfo2Depth,         EParamKind::Linear,   "Depth",          "Depth",       "%",  -1,    1,     1000, 0, "#3.1f", { .prefix = "LFO 2", .shortPrefix = "LFO2", .finish = ShowRange<-100, 100> } },
 };
 
-// For tuning the particles that the editor draws. Only there if the preference ShowZestFXEmitterParams exists.
+// For tuning the particles that the editor draws. Only there if the preference ShowZestFXEmitterParams is on.
 static constexpr TParamRow kEmitterParams[] = {
     { kOpacity,   EParamKind::Linear, "Opacity Scale",   "Opacity Scale",   "", -10, 10,  1000, 4, "#3.2f", { .flags = C::kFlagTakenOver | C::kFlagUnrestricted } },
     { kLifetime,  EParamKind::Linear, "Lifetime Scale",  "Lifetime Scale",  "", 0,   5,   1000, 1, "#3.2f", { .flags = C::kFlagTakenOver | C::kFlagUnrestricted } },

@@ -34,7 +34,7 @@ constexpr long ZestRow(long lParam) // the parameter's index in kZestTargets
     return l;
 }
 
-// The modules by number, as settings and editors name them
+// The modules' names for editors, by the numbers that settings store
 inline constexpr char const* kZestModules[] = { "bandpass", "dist1",        "dist2",      "filter",    "modfx",
                                                 "dist3",    "bassenhancer", "compressor", "bandreject" };
 } // namespace Zest

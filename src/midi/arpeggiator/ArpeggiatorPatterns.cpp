@@ -1,4 +1,4 @@
-// The arpeggiator's patterns: the user's libraries, their menu, and what settings keep of them
+// The arpeggiator's patterns: their libraries, their menu, and what settings keep of them
 #include "framework/BundleTools.h"
 #include "framework/SettingChunks.h"
 #include "midi/arpeggiator/MidiArpeggiatorShell.h"

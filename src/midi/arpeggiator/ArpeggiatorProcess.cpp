@@ -219,7 +219,7 @@ void CMidiArpeggiatorShell::HandleNoteOff(TEvent event, CMidiEventQueue& out)
 {
     TKey key;
     if (!m_Keys.TakeEnded(event, key))
-        key.m_bSent = true; // the note began before the arpeggiator took notes
+        key.m_bSent = true; // the note began before a reset
     LetGo(key, event);
     if (key.m_bSent)
         out.In(event, false);

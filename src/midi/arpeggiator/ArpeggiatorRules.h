@@ -4,8 +4,7 @@
 
 // What the arpeggiator's parameters do to one another
 
-// While "Silent Capture" is on, notes are collected and nothing plays: the arpeggio rests meanwhile and goes on
-// afterwards
+// While "Silent Capture" is on, notes are collected and the arpeggio rests; it goes on afterwards
 class CDEPSilentCapture : public CDEPDependency
 {
 public:

@@ -129,7 +129,7 @@ void CMidiArpNotePlayerBase::FindPlace()
     for (m_iStep = 0; iInto >= StepsOf(m_Steps[m_iStep]); ++m_iStep)
         iInto -= StepsOf(m_Steps[m_iStep]);
     m_fStepRemaining = m_Steps[m_iStep].m_fLength - float(iInto);
-    // Notes begin anew with the first round of the pattern that a cycle has ended in
+    // The cycle begins anew with the first round of the pattern after its end
     const int iRounds = (m_iCycleSteps + m_iRhythmSteps - 1) / m_iRhythmSteps;
     m_iStepsSinceStart = m_iStepsPlayed % (iRounds * m_iRhythmSteps);
     m_iCyclePosition = m_iStepsSinceStart % m_iCycleSteps;

@@ -18,11 +18,11 @@ public:
         int m_iRandomVariation = kInOrder;
         int m_iCycleLength = 0; // -1: the rhythm's, 0: until every note was played
         int m_iPatternLength = 1;
-        float m_fNoteLength = 0.9f, m_fNoteLengthRandom = 0.0f; // steps
+        float m_fNoteLength = 0.9f, m_fNoteLengthRandom = 0.0f; // steps; the share by which they vary
         float m_fSwing = 0.0f;                                  // by how much of a step every second one is late
         int m_iVelocityBase = 80, m_iVelocityRange = 100, m_iVelocityRandom = 0;
         bool m_bCrescendo = false; // instead of random velocities
-        int m_iCrescendo = 0;      // change of the velocity over a cycle
+        int m_iCrescendo = 0;      // change of the velocity over a cycle, with a grid over a pattern of single steps
         int m_iScale = kChromaticScale, m_iRoot = 0;
     };
 

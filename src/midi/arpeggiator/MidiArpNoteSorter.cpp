@@ -66,7 +66,7 @@ void CMidiArpNoteSorter::Add(CArpMidiNote note, int iTranspose)
     m_Ordered.push_back(note);
 }
 
-// Takes the notes in passes, each in the pattern's order. The last note of one pass is the first of the next.
+// Takes the notes in passes, each in the pattern's order. Neighbouring passes share a note.
 void CMidiArpNoteSorter::Fill(std::span<CArpMidiNote const> source, std::span<uint8_t const> pattern, bool bReverse,
                               int iTranspose)
 {

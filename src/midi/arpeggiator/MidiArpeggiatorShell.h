@@ -98,7 +98,7 @@ private:
     void AddPatternMenus();
     std::unique_ptr<CCTRLController> MakePatternMenu();
     void Request(unsigned uTask); // any thread
-    void PlayChosenPattern();
+    void PlayChosenPattern();     // other threads
     void DoTasks();
     void ChoosePattern(unsigned uTasks);
     void CapturePattern(unsigned uTasks);
@@ -175,7 +175,7 @@ private:
     THandOver<TArpPattern> m_OwnPattern; // brought back by "Custom"
     THandOver<TNextOrder> m_NextOrder;
     THandOver<TState> m_State;
-    TShared<bool> m_bResumeSet{ false }, m_bResumes{ false }; // a setting was saved while the transport played
+    TShared<bool> m_bResumeSet{ false }, m_bResumes{ false }; // in the loaded setting, the transport had started it
     TShared<int> m_iStepsPlayed{ 0 }, m_iStarts{ 0 }, m_iShownStep{ -1 }, m_iShownVelocity{ -1 };
 
     // The audio thread's

@@ -70,7 +70,7 @@ public:
                                                                       "translated", "new value", "old value" };
     static Subsetting SubsettingForName(std::string const& sName); // the first one for an unknown name
 
-    // What the result changes. Presets store the numbers; modes that editors show with a unit of time have fixed ones.
+    // What the result changes. Presets store the numbers.
     enum ModifyMode : int {
         kVelocity,
         kPitch,
@@ -119,7 +119,8 @@ public:
         void setObservationType(int iType);
         void setSubsetting(Subsetting eSubsetting, double dValue);
         void setBeatUnit(int iUnit);
-        // Takes the next variable instead of the constant, after the last one the constant
+        // Takes the next variable instead of the constant. After the last one comes the constant, for kVariable the
+        // first variable.
         void switchPercentChanceVariable();
 
         // With or without the subsetting that menus add
@@ -224,7 +225,7 @@ public:
     void observationTypeDidChange();
     void AddFunction();                            // up to their maximum
     void AddInputObservation();                    // up to their maximum
-    void ResizeLattice(int iInputs, size_t uRows); // and the observations with it
+    void ResizeLattice(int iInputs, size_t uRows); // and adds the observations that it lacks
     // Another case of the condition, with these values in place of the variables; false when one is missing
     bool importVariableValuesAndAddToImportTree(std::map<std::string, double> const& values);
     void ClearImportTree();

@@ -4,7 +4,7 @@
 #include <functional>
 #include <sstream>
 
-// A value that modifiers observe and change. Notes bring it back to its default, or to what it held.
+// A value that modifiers observe and change. Notes bring it back to its default, unless it holds its value.
 struct GSIVariable
 {
     static constexpr char const* typeNames[] = { "Number", "Boolean" };
@@ -18,9 +18,9 @@ struct GSIVariable
     int type = kNumber;
     bool userFacing = false; // a parameter of the plug-in
     int triggeredBy = 0, updateMode = 0;
-    // The audio thread changes them, the main thread reads them
+    // Changed under the script lock; the main thread also reads them without it
     TShared<double> initValue, currentValue, heldValue;
-    double previousValue = 0.0;     // before the current note
+    double previousValue = 0.0;     // before the last start or end of a note
     TShared<bool> changed{ false }; // by the engine, since this flag was last taken
 };
 
@@ -144,8 +144,8 @@ private:
 class GenericScriptedInstrument final : public Instrument
 {
 public:
-    // kCopiesApart is for presets in which such modifiers make notes of their own (copiesShareEvent is false). Others
-    // keep the version before, so that older versions can read them.
+    // kCopiesApart is for presets in which modifiers that generate the same component make notes of their own
+    // (copiesShareEvent is false). Others keep the version before, so that older versions can read them.
     enum SaveVersions : int { kUnreadable, kWithoutSustain, kWithSustain, kCopiesApart };
 
     // "" and 0 when there is none

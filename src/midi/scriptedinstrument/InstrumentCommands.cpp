@@ -342,7 +342,7 @@ unsigned CShell::ChangeModifier(GenericInstrumentSetting eSetting, M* pMapper, v
         return kNothing;
     case EndLatticeImport: As<bool>(pFirst) = mapper.lattice.Finish(); return kNothing; // first: whether it is a grid
     case AddInputObservation: mapper.AddInputObservation(); return kNothing;
-    case RemoveInputObservation: // first: int, its row; that of the first one stays
+    case RemoveInputObservation: // first: int, its row; the first one stays
         if (const long l = IntAt(pFirst) - 1L; EntryAt(mapper.inputObservations, l)) {
             mapper.inputObservations.erase(mapper.inputObservations.begin() + l);
             mapper.ResizeLattice(int(mapper.inputObservations.size()) + 1, 0);

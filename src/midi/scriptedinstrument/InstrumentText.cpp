@@ -39,7 +39,7 @@ private:
     std::ostringstream& m_Text;
 };
 
-// Text that it can't understand ends the reading: from there on everything stays as it is
+// Text that it can't understand ends the reading
 class CTextReader
 {
 public:

@@ -316,7 +316,7 @@ bool CShell::OnSetSettings(void const* pBlob, long, long)
     }
     if (!bLoaded)
         return false;
-    m_vRetainedSettings = std::move(vRetained); // those of the setting before went with it
+    m_vRetainedSettings = std::move(vRetained); // nothing is kept from the setting before
     if (m_pEditorWrapper)
         m_pEditorWrapper->updateViewController();
     if (m_pMainEditorViewController) {

@@ -130,7 +130,7 @@ private:
     KolxRef<GenericScriptedInstrumentViewController> m_pMainEditorViewController;
     bool m_bEditorWrapperReady = false;
     std::vector<char> m_vRetainedSettings; // a record in settings that is only kept
-    std::vector<char> m_vSetting;          // as it was when the host asked for its size
+    std::vector<char> m_vSetting;          // the setting whose size the host was last told
     struct TWriting
     {
         long m_lIndex = 0, m_lPosition = 0; // 0: none

@@ -58,7 +58,7 @@ enum EObservationFlags : unsigned {
     kTime = 32,     // or in milliseconds
     kSigned = 64,   // has an absolute value
     kTranslatable = 128,   // with or without the range's offset
-    kNamed = 256    // needs a variable
+    kNamed = 256    // can take a variable
 };
 } // namespace
 static constexpr struct

@@ -101,7 +101,8 @@ protected:
         if (m_pParameterChanged)
             m_pParameterChanged(m_pParameterChangedUser, lParameter, fValue);
     }
-    CMusicalContext const* GetMusicalContext() const { return m_pContext; } // null outside a block
+    // Null outside a block, and if NeedsMusicalContext is false
+    CMusicalContext const* GetMusicalContext() const { return m_pContext; }
 
 private:
     TMIDIOut m_pMIDIOut = nullptr;

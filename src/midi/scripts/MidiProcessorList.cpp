@@ -75,7 +75,7 @@ private:
             Send(off);
     }
     const int m_iTranspose, m_iVelocity;
-    // By channel and key: the note that was sent, and how often the key was pressed
+    // By channel and key: the note that was sent, and how many presses have no end yet
     uint8_t m_aauSent[16][128], m_aauDown[16][128];
 };
 } // namespace

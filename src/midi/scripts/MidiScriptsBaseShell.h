@@ -46,7 +46,7 @@ public:
     // The first error that occurred while it ran; no text: there was none
     struct TScriptError
     {
-        std::string m_sText;   // with the line, if that is known
+        std::string m_sText;   // may begin with the line
         bool m_bFatal = false; // it has failed at each note, or no longer runs
     };
     virtual TScriptError GetScriptError() { return {}; }
@@ -59,7 +59,7 @@ public:
     void CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource) override;
 
     bool TryLock() { return m_iWaiting == 0 && !m_bLocked.exchange(true, std::memory_order_acq_rel); }
-    bool LockWithin(double dSeconds); // waits; no other thread can take the lock first
+    bool LockWithin(double dSeconds); // waits; TryLock fails meanwhile
     void Unlock() { m_bLocked.store(false, std::memory_order_release); }
     class CScriptLock // the main thread
     {

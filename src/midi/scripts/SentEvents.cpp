@@ -295,8 +295,8 @@ TDue CMidiScriptsBaseShell::EndBehind(TDue const& start, TDue const& end) const
     return { start.m_bInSong ? std::max(lEnd, lFrom) : lEnd, true };
 }
 
-// A note ends before the next one of its pitch begins (1), even if that one was sent earlier. Events that were sent
-// together for a frame are in order already.
+// If a note ends just as the next one of its pitch begins, its end comes first (1), even if the next one was sent
+// earlier. Events that were sent together for a frame are in order already.
 TDue CMidiScriptsBaseShell::BeforeNext(TSent const& end)
 {
     const long lEnd = TimeOf(end.m_Due), lStart = TimeOf(m_Notes[end.m_iNote].m_Start);

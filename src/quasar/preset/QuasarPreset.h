@@ -82,7 +82,7 @@ public:
     typedef QuasarAudioLib2::ZoneAdditiveData ZoneAdditiveData;
     typedef QuasarAudioLib2::ZoneSpectralData ZoneSpectralData;
 
-    explicit QuasarPreset(QuasarShellInterface* pShell); // on the heap: it takes more than a megabyte
+    explicit QuasarPreset(QuasarShellInterface* pShell); // on the heap: it takes more than half a megabyte
     ~QuasarPreset() override;
 
     mutable std::recursive_mutex m_GroupMutex; // zones' groups
@@ -161,7 +161,7 @@ public:
     void setParamToDefault(QuasarParamID idFirst, QuasarParamID idLast = QuasarParamID(0)); // 0: only the first
     void setIntViaFileList(QuasarParamID id, int iIndex, bool bWithPrefix);
     int getIntFromFileList(QuasarParamID id, bool bWithPrefix);
-    // For hosts and editors. Setting a value limits it, applies the parameter's rule and tells the host
+    // For hosts and editors. Setting a value limits it, applies the parameter's rule and marks the setting changed
     float getParamFloat(int id, bool bMaster) override;
     void setParamFloat(int id, float fValue, bool bMaster, EventSource eSource) override;
     int getParamInt(int id, bool bMaster) override;
@@ -184,7 +184,8 @@ public:
     ControlSignal* getCSParamValue(QuasarParamID id, bool bTarget); // bTarget: CS…Cur decide which modulator is meant
     ControlSignal* getCSParamValue(QuasarParamID id) override;
     // iIndex: number of the modulator; -1: the current one. iSlot, iSubSlot: goes on to the depth of this slot, and to
-    // the depth of a slot of that depth; -1: no further. Null: there is no such signal.
+    // the depth of a slot of that depth; -1: no further, or with bTarget to the depth that is being edited. Null: there
+    // is no such signal.
     virtual ControlSignal* getControlSignal(QuasarParamID id, bool bTarget, int iIndex, int iSlot, int iSubSlot,
                                             bool bNoNesting);
     ControlSignal* getEffectControlSignal(int id);
@@ -403,7 +404,7 @@ public:
     void updateSoloState(int iSource, bool bSolo);
     void updateSoloStatesFromSourceEnable(QuasarParamID id);
     void resetSoloStates();
-    int endSolo();                                // all are heard again. Answers the source that was alone; -1: none
+    int endSolo();                                // sources are on as before. Answers the one that was alone; -1: none
     bool switchBehindSolo(int iSource, bool bOn); // takes effect when the solo ends; false: there is none
     bool isLayered();
     void setPerSourceVoiceMode(int iMode) { PerSrcVc = iMode; }

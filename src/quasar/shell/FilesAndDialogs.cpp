@@ -168,7 +168,7 @@ int QuasarBaseShell::resolveSamplePath(std::string const& sPathGiven, std::strin
     if (iResult != kNotFound)
         return iResult;
     if (iAsk)
-        m_bInteractiveSampleSearch = false; // the user is only asked once
+        m_bInteractiveSampleSearch = false; // the user didn't find this one, and isn't asked for others
     if (!bQuiet && m_iSampleSearchBudget > 0)
         --m_iSampleSearchBudget;
     return kNotFound;

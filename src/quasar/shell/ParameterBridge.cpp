@@ -29,7 +29,7 @@ static void CopyText(char* pBuffer, unsigned long uSize, std::string const& s)
 }
 static KolxRef<__KolxString> Text(std::string const& s) { return KolxAdopt(KolxStringCreate(s)); }
 
-// Whether a parameter's positions are whole numbers
+// Whether a parameter's values are whole numbers
 static bool IsStepped(QuasarPreset& preset, long id)
 {
     const ParamType eType = parameterInfo(preset, int(id)).type();
@@ -235,7 +235,7 @@ void QuasarBaseShell::CtrlSetFaderPosition(long id, long lPosition, EventSource 
         if (In(lPosition, 0, 2))
             m_pPreset->setParamInt(int(id), lPosition == 2 ? 16 : int(lPosition), true, kSourceLibrary);
     } else if (IsMidiCtrl(id)) {
-        // After "off" come "learn" and two lines, then the controllers from 2 on
+        // "Off", a line, "learn", a line and a title; then the controllers from 2 on
         constexpr long kOff = 0, kLearn = 2, kFirst = 5;
         m_iLearnSlot = -1;
         if (lPosition == kLearn) {

@@ -32,12 +32,12 @@ QuasarBaseShell::~QuasarBaseShell()
 {
     ReleaseEngine();
     m_pAssetManager->purgeUnusedAudioAssets(false);
-    // All instances of the process share the clipboards, so the last one deletes them
+    // The process's instances of the same kind share the clipboards, so the last one deletes them
     if (--Instances(m_lPlugInSubID) == 0 && !m_SystemFeatures.m_userTempFolder.empty())
         VXFSUtils::deleteDirectory(m_SystemFeatures.m_userTempFolder, false, true);
 }
 
-// Subclasses call it first in their destructors, because imports that are ending still need the whole object
+// Subclasses call it in their destructors, because imports that are ending still need the whole object
 void QuasarBaseShell::ReleaseEngine()
 {
     m_ImportThread.joinThread(false, true);

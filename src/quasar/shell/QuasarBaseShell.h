@@ -254,7 +254,7 @@ private:
     QuasarMidiLearnHandler m_LearnHandler{ 20 };
 
     // Changed with the preset's mutex held
-    NoteTail m_Tail;
+    NoteTail m_Tail;                            // the audio thread plays it without the mutex
     bool m_bSounds = false, m_bRunning = false; // in the last block that was rendered
     double m_dNextBlock = 0.0;                  // beats
 

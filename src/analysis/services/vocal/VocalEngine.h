@@ -64,7 +64,7 @@ public:
 private:
     friend class CZaziVed;                          // runs single stages
     static constexpr size_t kSpectrumPlace = 10;    // on the tape: behind the stages' values, up to the end
-    static constexpr float kTiltRange = 18.0f;      // dB between the two shelves
+    static constexpr float kTiltRange = 18.0f;      // dB; boosts by half of it at most, cuts by a quarter
     using TSound = std::vector<std::vector<float>>; // by channel
     struct TBuffers
     {

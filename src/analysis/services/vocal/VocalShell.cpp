@@ -8,7 +8,7 @@ using C = CCTRLController;
 using E = CZaziVedFX;
 
 namespace {
-// Settings store these numbers; 3 to 190 have room for more
+// Settings store these numbers; there is room for more up to 62
 enum EVocalParam : int {
     kMode = 1,
     kRange,

@@ -64,7 +64,7 @@ private:
     std::vector<float> m_vOut[2];
 
     int64_t m_llReceived = 0; // input frames since the reset
-    long m_lExpected = 0;     // the host position that is expected next
+    long m_lExpected = 0;     // the host position that is expected next, less m_lDelay
     CTempoMemory m_Tempos;    // of the input
     double m_dQuarter = 1.0;  // frames, at present
     double m_dBar = 0.0;      // where a bar begins; quarter notes, as m_Tempos counts them

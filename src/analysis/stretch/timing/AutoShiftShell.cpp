@@ -1,4 +1,5 @@
-// A test bench for developers: the voice shifter with all of its inner settings
+// A test bench for developers: the voice shifter with its inner settings. Four have no effect: "Periods", "Offset",
+// "Smooth" and "Grain Sync point".
 #include "effects/pitch/ScaleMenu.h"
 #include "effects/pitch/VoiceShifter.h"
 #include "framework/PlugInShell.h"

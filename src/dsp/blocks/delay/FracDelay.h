@@ -10,7 +10,7 @@ public:
     virtual ~CFracDelay() = default;
 
     void Setup() { SetDelay(1.0f, 0); }
-    void SetDelay(float fSamples, long lFadeFrames); // at least 0.1; during a fade it waits for the end of the fade
+    void SetDelay(float fSamples, long lFadeFrames); // at least 0.1; a second fade waits for the end of the first
     // Shortens the ring in use or lengthens it again; the newest samples stay
     void SetMaxDelay(long lSamples);
     void Reset();

@@ -15,7 +15,7 @@ public:
     using CGen::SetOutput;
     void SetInput(long lIndex, float* pBuffer) override;
     void SetOutput(long lIndex, float* pBuffer) override;
-    void SetModulation(long lIndex, float* pBuffer) override; // 0 and 1, one value per frame
+    void SetModulation(long lIndex, float* pBuffer) override; // lIndex: 0 or 1; one value per frame
     void Reset() override;
     void Process() override;
     void TickleMemory() const;

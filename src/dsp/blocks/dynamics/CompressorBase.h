@@ -10,8 +10,8 @@
 class CCompressorBase : public CGen
 {
 public:
-    // Parameters of Coefficients. All models treat make-up, auto gain, clip mode and limiter alike; of the others each
-    // model has only some.
+    // Parameters of Coefficients. All models treat make-up and auto gain alike, all but CDownwardCompressor also clip
+    // mode and limiter; of the others each model has only some.
     enum : long {
         kThresholdDb = 2,
         kRatio,
@@ -93,7 +93,7 @@ public:
 protected:
     static constexpr float kRest = 1.0f; // both meters when nothing happens
 
-    // True: it was one of the parameters that all models treat alike
+    // True: it was make-up, auto gain, clip mode or limiter
     bool SetCommonCoefficient(long lIndex, float fValue);
     void CalcRelease();
     void MeterBlock(float fMinGain);

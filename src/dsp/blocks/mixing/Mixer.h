@@ -38,7 +38,7 @@ public:
         Changed();
     }
     void SetLeveldB(long lInput, float fDB, bool bInvert);
-    // The gain is offset + scale * modulation
+    // The level is multiplied by offset + scale * modulation
     void SetLevelModOffset(long lInput, float f)
     {
         m_vInputs[lInput].m_fModOffset = f;

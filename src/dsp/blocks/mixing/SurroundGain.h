@@ -14,7 +14,7 @@ public:
     CSurroundGain(float const* pfAzimuths, float* pfGains, long lChannels, bool bLinearLaw, bool bUnityScale);
     ~CSurroundGain();
 
-    bool SetChannelActivity(long lMask); // bit c switches channel c on
+    bool SetChannelActivity(long lMask); // bit c switches channel c on; the LFE stays on
     bool SetChannelActivity(long lChannel, bool bOn);
     bool SetCenterActivity(bool bOn); // false when there is no centre
     void SetAzimuth(float fDegrees)

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <limits>
 
-// Attack, decay, sustain, release, one value per control block. Every stage approaches a target beyond its end, as a
-// capacitor is charged, and so ends in finite time. Times are milliseconds.
+// Attack, decay, sustain, release, one value per control block. Attack and release approach a target beyond their end,
+// as a capacitor is charged, and so end in finite time; a decay to a held level never ends. Times are milliseconds.
 class CADSRrc : public CGen
 {
 public:

@@ -144,7 +144,7 @@ void CPolyLfo::SetTableWaveshape(long lLength, float* pTable, bool bReference)
 {
     if (!bReference && !m_vOwnTable.empty() && size_t(lLength) > m_vOwnTable.size())
         return;
-    // A block that runs meanwhile never reads beyond the table that it sees
+    // The length first: a block that runs meanwhile must not read beyond a shorter table
     if (m_lTableLength > lLength)
         m_lTableLength = lLength;
     if (!bReference) {
@@ -400,7 +400,7 @@ float CPolyLfo::Shape(float p, float c) const
 
 float CPolyLfo::Square(float p, float fTarget, float fWeight, float a, float& fState) const
 {
-    if (a != 0.0f) // the edges keep their steepness when the halves differ
+    if (a != 0.0f) // an edge takes the same share of its half, however long that is
         fWeight = std::min(0.999f, 1.0f - std::pow(1.0f - fWeight, 1.0f / (p < 0.0f ? 1.0f + a : 1.0f - a)));
     return fState += fWeight * (fTarget - fState + 1e-10f);
 }

@@ -23,7 +23,7 @@ public:
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
     // Instead of Process if nobody reads the output; false: call Process, since more than the phase would change
     bool Skip();
-    void CatchUp(double dBlocks); // the same for many control blocks and any wave; a wave with a state begins anew
+    void CatchUp(double dBlocks); // the same for many control blocks and any wave, then Forget
     // 0 rate, 1 asymmetry, 2 curve, 3 the input of kSampledInput
     void SetModulation(long lIndex, float* pBuffer) override;
     void Start() override;
@@ -104,7 +104,7 @@ private:
     TShared<long> m_lTableLength{ 0 };
     std::vector<uint8_t> m_vCycleStarts; // by control block, and the one behind the last
     TStates m_States;
-    double m_dPhase = 0.0; // -1 to below 1
+    double m_dPhase = 0.0; // -1 to 1
     TShared<float> m_fIncrement{ 0.0f }, m_fPeriodWeight{ 0.0f }, m_fFastWeight{ 0.0f };
     TShared<float> m_fAsymmetry{ 0.0f }, m_fCurve{ 0.0f }, m_fRateModDepth{ 1.0f }, m_fStartPhase{ -3.0f },
         m_fSyncPhase{ 0.0f }, m_fNewPhase{ 0.0f };

@@ -80,7 +80,7 @@ public:
     bool IsRunning() const { return m_bRunning; }              // whether the host was playing in the last block
 
     float m_fPhaseIncrement = 0.0f, m_fPeriodMs = 0.0f; // phase per step, where a cycle is 2; length of a cycle
-    bool m_bSyncInBlock = false;                        // a sync point lies in this block
+    bool m_bSyncInBlock = false;                        // the host plays and reaches a sync point in this block
 
 private:
     TShared<float> m_fDivisor{ 0.0f }, m_fMultiplier{ 0.0f }, m_fSamplesPerStep{ 0.0f };

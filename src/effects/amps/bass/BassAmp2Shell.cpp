@@ -110,7 +110,7 @@ long CBassAmp2Shell::OnSetup()
     return 0;
 }
 
-// Each channel of each amplifier needs its own levels before and behind its devices
+// Each amplifier needs its own levels before and behind its devices
 void CBassAmp2Shell::PresetTrims()
 {
     static constexpr struct

@@ -57,7 +57,7 @@ private:
     {
     public:
         TDeviceValues();
-        bool Put(long lParam, float fValue); // false: there is no such parameter, or no such value
+        bool Put(long lParam, float fValue); // false: there is no such parameter, or fValue isn't finite
         void Take(auto& device);
 
     private:

@@ -40,8 +40,7 @@ std::shared_ptr<CNonLinIR::TFilters> CNonLinIR::MakeFilters(long lLongest)
     return pFilters;
 }
 
-// The old filters play on until the new ones have heard enough to take over. They are deleted when the next longer ones
-// are there.
+// The old filters play on until the new ones have heard enough to take over. The loader deletes them later.
 void CNonLinIR::TakeLongerFilters()
 {
     if (!m_bLonger || m_New.Runs())

@@ -1,7 +1,7 @@
 #include "effects/analog/impulse/ResponseKernels.h"
 
-// This file alone is compiled for processors with registers of 64 bytes; DynIR.cpp checks for them first. Whatever this
-// file defines is local, or the rest of the library might use it as well.
+// This file is compiled for processors with registers of 64 bytes; DynIR.cpp checks for them first. Whatever this file
+// defines is local, or the rest of the library might use it as well.
 #if defined(__AVX512F__)
     #include <immintrin.h>
 

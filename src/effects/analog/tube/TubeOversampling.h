@@ -5,7 +5,7 @@
 #include <vector>
 
 // Lets sound pass at a multiple of its sample rate, one channel after the other. At four times the rate and with 2^7
-// taps its latency is 48 frames. COversampler has steeper filters and 69 frames.
+// taps its latency is 48 frames. COversampler has steeper filters and 57 frames.
 class CTubeOversampling
 {
 public:

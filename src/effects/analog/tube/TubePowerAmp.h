@@ -18,8 +18,8 @@ class CTubePowerAmp final : public CGen
 public:
     enum eMode : int { eOff = 0, eV1 = 1, eV2 = 2, eV3 = 3 };
 
-    // The resampling filters have 2^iSizeExponent taps; 4 and 7 are usual. Throws std::invalid_argument without frames
-    // or oversampling.
+    // The resampling filters have 2^iSizeExponent taps. Usual are an iOversampling of 4 and an iSizeExponent of 7.
+    // Throws std::invalid_argument without frames or oversampling.
     CTubePowerAmp(CProcData& procData, int iChannels, int iOversampling, int iSizeExponent);
     ~CTubePowerAmp() override;
 
@@ -40,7 +40,7 @@ public:
     void SetInterstageDrive(float fGain) { m_Settings.m_fInterstageDrive = fGain; }
     // Bias of an eV1 power stage; above 1 it follows the level
     void SetBias(float fBias) { m_Settings.m_fBias = fBias; }
-    // Output gain of an eV3 phase splitter
+    // Output gain of an eV3 phase splitter; into an eV3 power stage it only drives the bias
     void SetBiasInjection(float fGain) { m_Settings.m_fBiasInjection = fGain; }
     // How far an eV2 power stage follows the level
     void SetBiasScale(float fScale) { m_Settings.m_fBiasScale = fScale; }

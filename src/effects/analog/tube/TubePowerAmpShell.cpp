@@ -1,4 +1,4 @@
-// The tube power amplifier with all its settings, to try it in a host
+// The tube power amplifier with the settings of its stages, to try it in a host
 #include "dsp/glide/Glide.h"
 #include "effects/analog/tube/TubePowerAmpFX.h"
 #include "framework/PlugInShell.h"

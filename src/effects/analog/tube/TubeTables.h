@@ -3,7 +3,8 @@
 
 // The curves of the tube power amplifier, over inputs from -1 to 1. All are complete after construction.
 
-// Grid current: none below a point, then a ramp. It charges the coupling capacitor before the grid.
+// Grid current: none below 0, then a ramp; mirrored for a negative fSteepness. It charges the coupling capacitor
+// before the grid.
 class CGridCurrent : public CLinearTableLookUp
 {
 public:

@@ -34,7 +34,6 @@ static constexpr TParamEntry kProcessings[] = {
 static constexpr TParamEntry kWindows[] = { { "Raised Cosine", 1 }, { "Rectangular", 0 } };
 static constexpr TParamMore kGain = { .plus = true, .flags = kModulated | C::kFlagSymmetric };
 
-// The order is that of the settings, except that a peak's real Q stands beside its Q-Factor
 constexpr TParamRow kChannelEQParams[55] = {
     // index kind               name                    short              unit      min   max  positions preset format
     { EQParam(kEQLowCut, kEQOn),      EParamKind::OnOff,  "Low Cut On/Off",       "Low Cut",         "",       0,    0,   0,   0 },

@@ -4,7 +4,7 @@
 
 static constexpr long kFFTOrder = 10;
 
-// 85 ms at all usual rates
+// 85 to 93 ms at all usual rates
 static long ResponseOrder(float fFs) { return 12 + std::max(long(std::log2(fFs / 40000.0f)), 0L); }
 
 // Biquads bend their curves near Nyquist, so low sample rates use the curves that biquads have at double the rate

@@ -34,8 +34,7 @@ public:
     bool Idle(TResult& result);
 
 private:
-    // The reading thread ends its work by changing the state from kRunning, so that a cancel comes either before that
-    // or too late
+    // The reading thread ends its work by changing the state from kRunning, so that it never overwrites a cancel
     enum EState : int { kIdle, kRunning, kCancelled, kFailed, kFinished };
     struct TFile;
 

@@ -130,7 +130,7 @@ long CMatchEQFX::SetSpecData(long lSet, long lChannels, long lPoints, float cons
     }
     auto pRecord = std::make_unique<CSpecData>(lChannels, lPoints, pHz, ppSpectra);
     CSpecData& record = *pRecord;
-    // A point that 44.1 kHz lacks
+    // A point above Nyquist at 48 kHz
     if (record.m_lPoints > 0 && record.m_vHz.back() > 24000.0f && record.m_vHz.back() < 25000.0f)
         --record.m_lPoints;
 

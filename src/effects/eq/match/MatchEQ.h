@@ -10,8 +10,8 @@
 // Gives a sound the average spectrum of another one. Both spectra are learnt from what plays, from files, or handed in;
 // their smoothed difference becomes a filter for each channel, which users may modify by hand.
 //
-// The audio thread calls OnProcess and Reset. Everything else is for any other thread, also while it plays: what a call
-// changes has reached the filter when it returns.
+// The audio thread calls OnProcess and Reset. Everything else is for any other thread, also while it plays: what
+// Coefficients changes has reached the filter when it returns.
 class CMatchEQFX : public CBasicFX
 {
 public:
@@ -154,7 +154,7 @@ private:
     TCurves m_aSpectra[kNumSpectra], m_aSmoothed[2], m_Difference, m_Filters;
     TCurve m_MeanDifference, m_MeanModification, m_Bell, m_Fade; // m_Fade: share of the difference that counts
     float m_fMeanLevel = 0.0f;                                   // mean of the difference, dB
-    std::unique_ptr<CSpecData> m_apRecords[kNumSpectra];         // spectra as they were handed in
+    std::unique_ptr<CSpecData> m_apRecords[kNumSpectra];         // spectra as last handed in or out
     bool m_abChanged[kNumSpectra] = {};                          // spectra that have changed since then
     bool m_abSmooth[2] = {}, m_bNewDifference = false, m_bNewResponses = true, m_bSpectrumLearned = false;
     bool m_bSuspended = false, m_bHasModification = false, m_bModifies = false, m_bFirstMoveClears = false;
@@ -164,7 +164,7 @@ private:
     TCurve m_Magnitudes, m_Scratch;
     TCurves m_Responses, m_Bins;
 
-    // Written under the lock, read by the audio thread
+    // Shared with the audio thread
     TShared<long> m_lPhase{ kLinear }, m_lLearning{ -1 }; // m_lLearning: an ESpectrum, -1: none
     TShared<bool> m_bAnalyzer{ true }, m_bAnalyzerBehind{ false }, m_bBypassLFE{ false }, m_abLFE[kMaxChannels];
     TShared<bool> m_bHasLearnt{ false }; // there is an average of what is being learnt

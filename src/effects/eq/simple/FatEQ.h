@@ -27,7 +27,7 @@ public:
     void Set(const TSettings& settings);
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
-    // The response in dB at lCount frequencies, for the last settings
+    // After Set and Reset: the response in dB at lCount frequencies
     void GetResponse(const float* pfHz, float* pfOut, long lCount);
 
 private:

@@ -10,9 +10,9 @@ struct TInputBand
 // The correction for one input of one kind of device
 struct TInputModel
 {
-    long m_lID; // settings and hosts know it by this number
+    long m_lID; // hosts know it by this number
     char const *m_pName, *m_pShortName;
-    TInputBand m_aBands[6]; // ended by a frequency of 0
+    TInputBand m_aBands[6]; // unused ones have a frequency of 0
 };
 std::span<TInputModel const> InputModels();
 

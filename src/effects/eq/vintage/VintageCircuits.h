@@ -4,7 +4,7 @@
 
 // The circuits of the vintage equalisers. The controls count from CPassiveEQFX::kModel.
 
-// A passive program equaliser, then a passive one for the middle with its amplifier. Knobs 0 to 10, or 0 to 1 where the
+// A passive program equaliser with its amplifier, then a passive one for the middle. Knobs 0 to 10, or 0 to 1 where the
 // knob moves the wiper itself; frequencies in Hz.
 namespace TubeEQ {
 enum EControl {

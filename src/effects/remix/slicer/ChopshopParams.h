@@ -29,12 +29,12 @@ inline int SliceOf(long lIndex) { return int((lIndex - kFirstOfSlices) % (kMaxSl
 
 constexpr long kLeastApart = 32; // positions of two slices' "Output Beat"
 
-// Parameters that every pattern has of its own. OwnParam numbers them without gaps.
+// Parameters that every pattern has of its own. OwnParam numbers them from 0 on.
 inline bool IsOwnParam(long lIndex)
 {
     return lIndex == kDeclick || lIndex == kLength || lIndex == kNumSlices || IsOfSlice(lIndex);
 }
-// kLibrary is one of them, too: the choice of a pattern from the library replaces all others, and travels with them
+// OwnParam also numbers kLibrary: the choice of a pattern from the library replaces all others, and travels with them
 constexpr size_t kNumOwnParams = 4 + SliceHandler::NumParams * (kMaxSlices + 1);
 inline size_t OwnParam(long lIndex)
 {
@@ -50,5 +50,5 @@ inline long IndexOfOwnParam(size_t u)
     return u < 4 ? kOthers[u] : long(kFirstOfSlices + u - 4);
 }
 
-void AddSliceParams(ChopshopShell& shell); // all but those of patterns
+void AddSliceParams(ChopshopShell& shell); // all but kPatternHeading to kNext
 }

@@ -387,7 +387,7 @@ void ChopshopShell::ForgetLibraryPattern()
     ShowLibraryChoice();
 }
 
-// What people see. Automation switches patterns too, so nothing here allocates.
+// What people see
 
 bool ChopshopShell::Shows(long lIndex, double dValue) const
 {

@@ -158,7 +158,8 @@ long CGrotto::OnProcess(TProcessInfo* pInfo)
         m_lDryDelay = m_lOldDryDelay = m_lNextDryDelay;
         m_bFresh = false;
     }
-    // With another envelope, the echoes of the old one would never end: the reverb fades out and starts from silence
+    // With another envelope, the echoes of the old one would go on for many seconds: the reverb fades out and starts
+    // from silence
     if (m_Now != m_Next && m_Fade.Value() == 0.0f) {
         m_Now = m_Next;
         ForgetWet();

@@ -15,8 +15,8 @@ public:
         kIntensity,    // 0 to 1
         kPhase,        // of the second channel, degrees
         kMix,          // %, sets dry and wet
-        kPreDelay,     // ms
-        kRoomSize,     // %: at 100 the loop is 250 ms long
+        kPreDelay,     // ms, lies within the loop
+        kRoomSize,     // %: at 100 the rest of the loop is 250 ms long
         kDensity,      // %
         kLowCut,       // Hz
         kDamping,      // Hz, the high cut

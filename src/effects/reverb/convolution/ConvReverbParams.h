@@ -28,7 +28,7 @@ enum EConvParam : int {
 
 enum class EResponseMode : int { Sampled, Synthesized, Empty }; // the last one: its file is missing
 
-extern const std::span<TParamRow const> kConvReverbParams; // all that every layout has
+extern const std::span<TParamRow const> kConvReverbParams; // all but kLoadFile and kBalanceHeight
 
 // Recorded and synthesized responses need different values, and each mode keeps its own while the other one plays.
 // Listed are the presets, and the waiting values before anything was set, that differ from the table.

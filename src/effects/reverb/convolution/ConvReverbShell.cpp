@@ -107,7 +107,7 @@ void CConvReverbShell::AddFileMenu()
     AddController(kLoadFile, 0.0f, std::move(pMenu));
 }
 
-// Hosts automate levels and the equaliser
+// Hosts automate the levels, most of the equaliser and little else
 void CConvReverbShell::SetFlags()
 {
     for (int i = 1; i < kNumConvParams; ++i) {
@@ -394,7 +394,7 @@ void CConvReverbShell::ControlChange(long lIndex, EventSource eSource)
     Tell(kNewsRendered, kKolxTrue);
 }
 
-// Buttons and menus that do something. Automation may only choose the mode, and the main thread does it later.
+// Buttons and menus that do something. Automation may only choose the mode, which OnCatchUp or OnIdle changes later.
 void CConvReverbShell::Act(long lIndex)
 {
     const long lValue = long(CtrlValue(lIndex));

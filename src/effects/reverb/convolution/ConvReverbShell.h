@@ -151,7 +151,7 @@ private:
     TShared<bool> m_bScalesChanged{ false }, m_bModeChanged{ false }, m_bHostChanged{ false };
     TShared<uint32_t> m_uCurvesChanged{ 0 }; // the equaliser's bands, then attack and decay of both envelopes
 
-    // Only for the main thread
+    // For the main thread and OnCatchUp
     float m_afWaiting[kNumConvParams] = {}; // values for the mode that doesn't play
     CFileRef m_File, m_StandardFolder;      // m_File is the folder until a file is named
     std::string m_sFileName;

@@ -12,7 +12,7 @@ class CConvolverBank
 public:
     static constexpr long kMaxFrames = 512; // in a block
 
-    // Throws std::bad_alloc
+    // response: at the rate fFs / lDivisor. Throws std::bad_alloc.
     CConvolverBank(TResponse const& response, TReverbSpeakers const& speakers, float fFs, long lDivisor);
     static long LatencyAt(long lDivisor);
 

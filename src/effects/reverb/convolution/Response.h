@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-// A response from a source to an output, at the rate it is played at
+// A response from a source to an output
 struct TResponsePath
 {
     long m_lSource; // an input; the number of inputs: the sum of them all

@@ -29,14 +29,14 @@ public:
     bool IsReady() const { return m_Worker.IsIdle(); }
     void SetStep(long lFrames) { m_lStep = lFrames; } // for the banks to come: see CConvolverBank::Reset
     float Progress() const { return m_fProgress; }    // 0 to 1 while it works, else 0
-    long Length() const { return m_lLength; }         // of the newest response, in frames at the full rate
+    long Length() const { return m_lLength; }         // of the newest response, in frames at fFs
 
-    // The main thread
+    // The main thread. A bounce's thread calls SetFile, too.
     uint32_t SetFile(CFileRef const& file); // for recorded responses: answers its number, for the settings
     struct TNews                            // of the last response
     {
         bool m_bFailed = false, m_bTooLong = false; // m_bTooLong: for the memory
-        long m_lFrames = 0;                         // at the full rate
+        long m_lFrames = 0;                         // at fFs
         std::string m_sKind;
         float m_fSeconds = 0.0f;
         bool m_bPerSource = false, m_bSoundField = false;

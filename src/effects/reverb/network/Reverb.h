@@ -48,11 +48,12 @@ public:
     int GetQuality() const { return m_iQuality; }
     float GetSampleRate() const { return m_fHostFs; }
 
-    // Values are held within their ranges: 0 to 1 where nothing else is said
     void SetDry(float fGain) { m_fDry = fGain; }
     void SetWet(float fGain) { m_fWet = fGain; }
     void SetDryEnabled(bool bOn) { m_bDry = bOn; }
     void SetWetEnabled(bool bOn) { m_bWet = bOn; }
+
+    // Values are held within their ranges: 0 to 1 where nothing else is said
     void SetDecayTime(float fSeconds) { Set(m_Settings.m_dDecayTime, fSeconds, 0.01f, 1e6f); }
     void SetRoomType(int iType); // 0 to 22
     void SetCrossoverAndDamping(float fLowMidHz, float fMidHighHz, float fHigh, float fMid, float fLow);

@@ -104,7 +104,7 @@ static void DrawCombs(const TReverbSettings& s, double dRate, double dTime, doub
             ++k;
         }
     }
-    // Short, middle and long ones take turns, and so do the sides
+    // Lengths rise from short to long three times, and each time the sides change places
     const long lThird = lPairs / 3;
     for (long j = 0; j < lPairs; ++j) {
         const long i = j % std::max(lThird, 1L);

@@ -2,7 +2,7 @@
 #include "framework/PlugInShell.h"
 #include <vector>
 
-// Mono and stereo into every format, and every surround format into itself; ended by null
+// Each format up to 7.1.6 into itself, mono and stereo also into all larger ones; ended by null
 extern tIOConfig const* const* const kRoomLayouts;
 long RoomLayoutID(TAudioBusFormat eInput, TAudioBusFormat eOutput); // 0: none of them
 

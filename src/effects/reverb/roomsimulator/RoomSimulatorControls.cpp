@@ -190,7 +190,7 @@ void RoomSimulatorShell::AddToMacros(size_t uBlock)
     m_apMacros[kLevelMacro]->AddController(OutputParam(uBlock, kOutLevel), { levels, heights });
 }
 
-// A pair hears two inputs that belong together, straight or with their sides swapped
+// A pair hears two neighbouring inputs, straight or with their sides swapped
 void RoomSimulatorShell::AddSourceMenu(size_t uBlock, int iParam, char const* pName, char const* pShortName)
 {
     const TRoomBlock& block = m_vOutputs[uBlock];

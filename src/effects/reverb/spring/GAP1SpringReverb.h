@@ -3,7 +3,7 @@
 
 struct TSpringRecord;
 
-// The spring of the first amps: always the four built-in responses, 0 to 3, which all instances share
+// The spring of the first amps: always the four built-in responses, 0 to 3
 class CGAP1SpringReverb final : public CSpringNode
 {
 public:

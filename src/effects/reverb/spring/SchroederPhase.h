@@ -28,8 +28,8 @@ public:
         m_Filter.Process();
     }
 
-    // fSkew: -0.5 to 0.5, how much later the lows come than the highs, as a share of the response. Silent before the
-    // first call. CPreparation makes the filter, not the audio thread.
+    // fSkew: -0.5 to 0.5, how much later the lows come than the middle tones, as a share of the response. Silent
+    // before the first call. CPreparation makes the filter, not the audio thread.
     void SetPhaseSkew(float fSkew);
     long GetDelay() { return m_Filter.GetLatency() + m_Response.GetIRLength(false) / 2; } // of the middle tones, frames
     long GetLatency() override { return GetDelay(); }

@@ -26,7 +26,7 @@ public:
     void Borrow(std::shared_ptr<TShared const> pShared);
 
     // The audio thread
-    void Select(long lSlot); // starts from silence
+    void Select(long lSlot); // keeps the earlier input, which Reset clears
     void Reset();
     float* Buffer() { return m_Outer.data(); } // holds the input, and after Process the output
     void Process();

@@ -2,7 +2,7 @@
 #include <span>
 #include <vector>
 
-// A spring's response as it was recorded, scaled to the usual loudness
+// A spring's response, scaled to the usual loudness
 struct TSpringRecord
 {
     float m_fFs;

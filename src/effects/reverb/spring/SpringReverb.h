@@ -15,14 +15,14 @@ public:
     ~CSpringReverb() override;
 
     // At set-up. fFade: the share of the response, at its end, that fades out. fGain 0 brings the response to the usual
-    // loudness. The spring's own delay, lPreDelay, is not played. Answers 1 for success.
+    // loudness. lPreDelay is ignored. Answers 1 for success.
     virtual long SetIRForIndex(long lSlot, float fFs, long lLength, float const* pSamples, long lPreDelay, float fFade,
                                float fGain);
     // Loads the response lTag from a spring file, or only its first part
     virtual long SetIRForIndexFromDataFileContent(long lSlot, unsigned char const* pData, long lSize, long lTag,
                                                   float fPart, float fFade, float fGain);
-    // Loads springs from a file of the bundle, or shares them if another reverb at the same rate has loaded them for
-    // this user. No response can be loaded afterwards.
+    // Loads springs from a file of the bundle, or shares those of a reverb with the same pUser and rate. No response
+    // can be loaded afterwards.
     struct TSpring
     {
         char m_aTag[5];

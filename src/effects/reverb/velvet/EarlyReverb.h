@@ -28,7 +28,7 @@ public:
         for (const CReverbLine<float>& line : m_aInputs)
             line.TickleMemory();
     }
-    void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // not in place
+    void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // in place too
 
 private:
     static constexpr long kChunk = CSwingSource::kFrames, kPaths = 8;

@@ -13,7 +13,7 @@ public:
     void SetFreeze(bool bFreeze) { m_Verb.SetFreeze(bFreeze); }
     void Reset();
     void TickleMemory() const { m_Verb.TickleMemory(); }
-    void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // not in place
+    void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // in place too
 
 private:
     static constexpr long kMaxFactor = 8, kMaxFrames = CVelvetVerb::kMaxFrames + kMaxFactor;

@@ -28,7 +28,7 @@ public:
         m_Early.TickleMemory();
         m_Late.TickleMemory();
     }
-    void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // not in place
+    void Process(const float* const (&apIn)[2], float* const (&apOut)[2], long lFrames); // in place too
 
 private:
     CEarlyReverb m_Early;

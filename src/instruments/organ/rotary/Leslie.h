@@ -241,7 +241,7 @@ private:
     std::array<CIntWriteDelay, 2> m_aMics;
     CBiquadChain m_HornFilter, m_DrumFilter; // the horn's high-pass and colour; the drum's low-pass, on both outputs
     CStateVarFilter m_HornResonance;
-    // For measured cabinets
+    // For cabinets with responses
     CBiquadChain m_InputEQ;
     std::unique_ptr<CFIRFilter> m_pHornResponse;
     std::unique_ptr<CDynIR> m_pHornIR, m_pDrumIR;

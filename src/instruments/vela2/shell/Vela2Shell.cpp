@@ -135,7 +135,7 @@ void CVela2Shell::EnableEntry(long lMenu, float fValue, bool bEnable)
 }
 
 // Songs change the menus of a route one after another. An entry that doesn't fit the other menus yet is kept, and does
-// nothing until they follow. A target that this layout doesn't have gives way to the entry below it.
+// nothing until they follow. A target that this layout doesn't have gives way to the entry before it.
 void CVela2Shell::CtrlSetFaderPosition(long lIndex, long lPosition, EventSource eSource)
 {
     const long lPlace = lIndex - kTarget;

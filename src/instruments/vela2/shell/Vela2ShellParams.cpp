@@ -131,7 +131,7 @@ static constexpr TParamRow kGlobal[] = {
     { kOscOn + kPerOsc, EParamKind::OnOff, "Osc2", "Osc2", "", 0, 0, 0, 1 },
     { kOscOn + 2 * kPerOsc, EParamKind::OnOff, "Osc3", "Osc3", "", 0, 0, 0, 1 },
 };
-static constexpr TParamRow kOscillator[] = { // of the first; the others have their own waveforms
+static constexpr TParamRow kOscillator[] = { // by the numbers of the first; AddWaveforms adds the waveforms
     { kSemitone, EParamKind::Linear, "Semitone", "Semi", " s", -36, 36, 72, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
     { kDetune, EParamKind::Linear, "Detune", "Dtne", " c", -50, 50, 100, 0, "%f", { .flags = C::kFlagPlayed | C::kFlagSymmetric } },
     { kTable, EParamKind::Menu, "Rovuduvi", "Digi", "", 0, 0, 0, 0, "%f", { .sharedMenu = kDigitalWaves } },

@@ -55,7 +55,8 @@ void ModifierFunctionCurveView::drawRect(KitCanvas& canvas, KitRect const&)
             DrawDots(canvas, float(i) * 0.05f, float(j) * 0.05f, Bounds(), 0);
 }
 
-// Snaps to whole numbers, or to 200 steps of a long range. Of two equally near ones the lower wins.
+// Snaps to whole numbers, or to 200 steps of a long range. Distances are truncated, and of two equal ones the lower
+// number wins.
 static double Snap(double x, double dLow, double dHigh)
 {
     const double dStep = dHigh - dLow > 200.0 ? std::trunc((dHigh - dLow) / 200.0) : 1.0, dFirst = std::trunc(dLow);

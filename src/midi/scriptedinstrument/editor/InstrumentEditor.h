@@ -67,7 +67,7 @@ public:
     ~GenericScriptedInstrumentEditorWrapper() override { closeEditor(); }
     void openEditor(); // or brings it to the front
     void closeEditor();
-    // These do nothing unless the editor is open
+    // These do nothing before openEditor
     void setShell(CMidiGenericScriptedInstrumentShell* pShell);
     void setInstrument(GenericScriptedInstrument* pInstrument);
     void updateViewController();

@@ -80,7 +80,7 @@ void CFunctionVC::reloadData()
         pView->hidden = !f.isParameterNotHidden(eParam);
 }
 
-// An import that fails leaves the function as it was
+// A cancelled import leaves the function as it was
 void CFunctionVC::functionTypeChanged(KitControl*)
 {
     const std::string sType = functionType->TitleOfSelectedItem();

@@ -3,8 +3,8 @@
 #include "midi/scriptedinstrument/editor/ObservationEditor.h"
 #include <optional>
 
-// Asks for a CSV file, and returns its fields, line by line, without empty lines. If there are none, the flag tells
-// whether the user cancelled; otherwise the file can't be read as text.
+// Asks for a CSV file, and returns its fields, line by line, without empty lines. std::nullopt: the user cancelled, as
+// the flag then tells, or the file can't be read as text.
 std::optional<std::vector<std::vector<std::string>>> ReadCSVFile(std::string const& sMessage,
                                                                  bool* pCancelled = nullptr);
 double NumberInField(std::string const& sField); // the number at its start, or 0

@@ -14,7 +14,7 @@ class JavaScriptMIDISourceTextView final : public JavaScriptSourceTextView
 {
 public:
     void didChangeText() override;
-    void keyDown(KitEvent const& event) override; // Option-Return runs the script, brackets indent
+    void keyDown(KitEvent const& event) override; // Option-Return runs the script, Option-brackets indent
     void parseAndHighlight();
     void setScriptSyntaxColors();
 
@@ -78,7 +78,7 @@ public:
     ~JavaScriptMidiEditorWrapper() override { closeEditor(); }
     void openEditor(); // or brings it to the front
     void closeEditor();
-    // These do nothing unless the editor is open
+    // These do nothing before openEditor
     void setShell(CMidiJavaScriptShell* pShell);
     void setScriptString(std::string const& sText);
     std::optional<std::string> getScriptString() const;

@@ -278,7 +278,7 @@ void CJavaScriptMidiProcessor::ReportException(char const* pFunction, JSValueRef
     LogJSException(exception);
 }
 
-// What a script throws without a line (a text, say) isn't reported
+// What a script throws without a line (a text, say) isn't logged
 void CJavaScriptMidiProcessor::LogJSException(JSValueRef exception)
 {
     const JSContextRef c = m_Engine.Context();

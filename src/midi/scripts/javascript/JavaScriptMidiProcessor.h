@@ -52,7 +52,7 @@ public:
     // The script will hear the loaded values first, even if parameters are turned before the next block
     void HearLoaded();
 
-    // The console hears nothing while nobody looks at it
+    // False: ConsoleOutput prints nothing
     void SetConsoleEnabled(bool bEnabled) { m_bConsole = bEnabled; }
     void ConsoleOutput(std::string const& sText);
     void EvaluateCommand(std::string const& sCommand);

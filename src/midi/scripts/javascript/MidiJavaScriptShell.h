@@ -110,7 +110,7 @@ private:
     CMidiEventQueue m_In{ 256 }, m_Sent{ 256 };
     Semaphore m_Done{ 0 };
     TShared<bool> m_bAnswered{ false };
-    TShared<long> m_lLiveDelay{ 0 }; // m_lDelay as hosts know it: a reset doesn't change it
+    TShared<long> m_lLiveDelay{ 0 }; // m_lDelay as hosts know it: a render doesn't change it
     long m_lToldDelay = 0;           // used by the main thread only
     // Used by the audio thread only
     bool m_bAtWork = false;

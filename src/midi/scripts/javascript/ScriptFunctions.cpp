@@ -300,7 +300,7 @@ const JSStaticFunction kEventFunctions[] = {
 };
 
 // The engine can be stopped only between its steps. A single step over a huge array could take gigabytes and a minute,
-// so the size of arrays is limited.
+// so the size of typed arrays is limited.
 char const* const kScriptPrelude = R"(
 (function(global) {
     function limit(size, length) {

@@ -20,7 +20,7 @@ struct ResponseShape
     bool operator==(const ResponseShape&) const = default;
 };
 
-// The response at fSampleRate, with an energy of no more than 1 in each channel. Empty if nothing is left of the sound
+// The response at fSampleRate, with limited energy. Empty if nothing is left of the sound
 StereoSound MakeConvolutionResponse(const StereoSound& source, const ResponseShape& shape, const Envelope& envelope,
                                     float fSampleRate);
 

@@ -23,7 +23,7 @@ public:
 
     void rest() override;
 
-    // Sound and curve are copied. Without a waveform, the input passes as it is
+    // Sound and curve are copied. Without a waveform, nothing is convolved
     void setWaveform(const float* pLeft, const float* pRight, int iFrames, float fRate) override;
     void setEnvelope(const Envelope* pEnvelope, bool) override;
     void updatePreRender() override { m_bEdited = true; } // a later block requests a new response

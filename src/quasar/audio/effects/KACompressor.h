@@ -4,7 +4,7 @@
 
 namespace QuasarAudioLib2 {
 
-// A compressor with one knob, which makes the signal louder and keeps peaks below full scale with a soft curve
+// A compressor that makes the signal louder and keeps its level below full scale with a soft curve
 class KACompressor final : public KAEffect
 {
 public:

@@ -17,8 +17,8 @@ struct SProcessParams
     float* scratchRight;
 };
 
-// An effect in a slot of a rack. Audio thread only, always 64 frames of stereo in place. It reads its parameters anew
-// in each block; which ones they are follows from its slot.
+// An effect in a slot of a rack. Plays on the audio thread, always 64 frames of stereo in place. It reads its
+// parameters anew in each block; which ones they are follows from its slot.
 class KAEffect
 {
 public:

@@ -57,8 +57,8 @@ void PowerCompressor::process(bool bPeaks, float fAttack, float fRelease, float 
     }
     m_fEnvelope = fEnvelope;
 
-    // In octaves of level, 6 dB each: the gain falls by fSlope per octave above the knee, and along a parabola within
-    // it
+    // In octaves of level, 6 dB each: the gain changes by fSlope per octave above the knee, and along a parabola
+    // within it
     const float fWidth = (6.0f + 0.18f * fKnee) / 6.0f, fLow = fThreshold / 6.0f - 0.5f * fWidth;
     const float fSlope = 1.0f / fRatio - 1.0f;
     const float fLowFrom = m_bFresh ? fLow : m_fLow, fSlopeFrom = m_bFresh ? fSlope : m_fSlope;

@@ -21,7 +21,7 @@ void RolloffFilter::process(int iKind, float fFrequency, float fSampleRate, floa
     std::copy_n(pLeft, kQuasarBlock, aaOld[0]);
     std::copy_n(pRight, kQuasarBlock, aaOld[1]);
     Run(m_iKind, fWeight, aaOld[0], aaOld[1]);
-    for (auto& stage : m_aaLow) { // as if the first sample had lasted for long
+    for (auto& stage : m_aaLow) { // low-passes begin as if the first sample had lasted for long
         stage[0] = iKind < kThrough ? pLeft[0] : 0.0f;
         stage[1] = iKind < kThrough ? pRight[0] : 0.0f;
     }

@@ -4,8 +4,8 @@
 
 namespace QuasarAudioLib2 {
 
-// A level that rises and falls at a limited speed: the times are from silence to full scale. NaN and huge samples count
-// as silence
+// A level that rises and falls at a limited speed. The times are for full scale, but the fall slows the rise down. NaN
+// and huge samples count as silence
 class SlewFollower
 {
 public:

@@ -28,7 +28,7 @@ public:
                  double dSongPosition) override;
     void process(const TSettings& settings, float* pLeft, float* pRight); // 64 frames
 
-    // The curve of the preset's switch, see SetCurve
+    // A setting of the preset says whether the curve is bipolar, see SetCurve
     void setEnvelope(const Envelope* pEnvelope, bool bAtOnce) override;
     // bBipolar: the curve is for inputs from -1 to 1, and its offset around 0 is removed. Else it is for inputs from 0
     // to 1, and negative ones mirror it.

@@ -50,7 +50,7 @@ float TunedKeyFollow(QuasarPresetInterface& preset, float fNote);
 constexpr int kVoiceScratch = 9 * 2 * kQuasarBlock;
 constexpr int kBendRows = 17; // 0: all channels; then one for each
 
-// The data that all voices and arpeggiators share while one block is rendered, and the notes that start and end in it
+// The data that all voices and arpeggiators share while one block is rendered
 struct EngineBlock
 {
     QuasarAudio& m_Audio;
@@ -59,11 +59,11 @@ struct EngineBlock
     float m_fSampleRate;
     float m_fTempo;         // beats a minute
     double m_dSongPosition; // beats, at the block's start
-    bool m_bRunning;        // the host's transport
+    bool m_bRunning;        // the host runs, or voices have sounded ever since it stopped
     bool m_bSongStarts;     // the host starts with this block
     bool m_bTempoTold;      // by the host; else m_fTempo is a default
     int m_iHostFrames;      // length of the host's block that this one is cut from
-    bool m_bSilent = false; // neither voices nor effects sound, nor will they in this block unless an arpeggiator plays
+    bool m_bSilent = false; // neither voices nor effects sound so far
 
     const ModSources& m_Mods;  // the following, for control signals
     float** m_ppModValues;     // the engine's modulators by ModType; null for kModNone

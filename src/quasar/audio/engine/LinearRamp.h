@@ -3,7 +3,7 @@
 
 namespace QuasarAudioLib2 {
 
-// A control value that reaches each new target in the same time. One step is 16 frames.
+// A control value that reaches each new target in the same time
 struct LinearRamp
 {
     // fSeconds: time to each new target; fStepSeconds: length of a step
@@ -31,7 +31,7 @@ struct LinearRamp
             Snap(m_fTarget);
         return m_fCurrent;
     }
-    void StepBlock(float* pPoints) // one block's points
+    void StepBlock(float* pPoints) // one block's points: four steps
     {
         const bool bMoves = m_fStep != 0.0f;
         if (!bMoves && pPoints[0] == m_fCurrent && pPoints[kQuasarBlockPoints - 1] == m_fCurrent)

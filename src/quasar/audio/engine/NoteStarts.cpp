@@ -216,7 +216,8 @@ bool QuasarVoiceManager::startVoice(const EngineBlock& block, const SourceSettin
     publishNoteSteps(block, note.m_iVelocity, steps);
     publishPolyphony(block);
     QuasarAudio& audio = block.m_Audio;
-    // After silence, shared envelopes and sequencers start over; followers may still hear the last notes
+    // After silence, shared envelopes start over, and sequencers' values begin at 0; followers may still hear the last
+    // notes
     if (bFirst) {
         for (ModType eType : { kModAhdsr, kModMseg, kModSequencer, kModArpSequencer })
             std::fill_n(block.m_ppModValues[eType], kModInstances[eType] * kQuasarBlockPoints, 0.0f);

@@ -19,8 +19,7 @@
 
 namespace QuasarAudioLib2 {
 
-// The synthesizer without its settings: turns a block's notes and the preset into sound. Everything is made with the
-// object; nothing is allocated while it plays.
+// The synthesizer without its settings: turns a block's notes and the preset into sound. Blocks allocate nothing.
 class QuasarAudio final : public QuasarAudioInterface
 {
 public:
@@ -175,7 +174,7 @@ private:
     // The block
     bool m_bJustReset = true; // everything that glides starts at its target
     bool m_bBegins = true;    // the same for controllers, also in the second block: their first events come there
-    bool m_bInSong = false;   // the host runs, or did when the last notes began
+    bool m_bInSong = false;   // the host runs, or voices have sounded ever since it stopped
     bool m_bRan = false;      // the host ran in the last block
     int m_iTailFrames = 0;    // frames of silence after the last voice; from TailLimit() on, the racks rest
     // Silent frames of each rack but the main one; from TailLimit() on, it works only if something is sent there
@@ -235,7 +234,7 @@ private:
     LinearRamp m_aPerformRamps[kNumPerformValues], m_PerformVolume;
     float m_aPerformTargets[kNumPerformValues] = {}; // of the last block
     bool m_bPerformRests = false;                    // all points of the last block had reached the targets
-    struct PadGlide                                  // of the transform pad, from one snapshot to another
+    struct PadGlide                                  // of the transform pad, to a snapshot
     {
         float m_aFrom[2] = {}, m_aTo[2] = {};
         float m_fBeats = -1.0f, m_fElapsed = -1.0f; // seconds; -1: none

@@ -137,7 +137,7 @@ unsigned QuasarAudio::activeRacks(QuasarPresetInterface& preset) const
     for (int iRack = 1; iRack < kQuasarRacks; ++iRack)
         if (m_aiQuietFrames[iRack] < TailLimit())
             uActive |= 1u << iRack;
-    // Routings of sources: 0 none, then two numbers for each rack; of filters: 0 none, then one for each
+    // Routings of sources: 0 none, then two numbers for each rack; of filters: the rack
     for (int s = 0; s < kQuasarSources; ++s)
         if (const int iRouting = preset.getIntParamValue(kSAEfxRot + s); iRouting >= 1 && iRouting <= 8)
             uActive |= 2u << (iRouting - 1) / 2;

@@ -19,7 +19,7 @@ public:
     void noteOn(int iSource, int iZone, float fNote, int iVelocity);
     void noteOff();
 
-    // Audio thread
+    // With the preset's mutex
     void reset(float fSampleRate);
     void process(QuasarPresetInterface& preset, VoiceShared& shared, VXRandomnessSource& random, float* pLeft,
                  float* pRight); // adds a block

@@ -22,8 +22,8 @@ enum PlayMode : int { kPlayAlways, kPlayRetrigger, kPlayLegato };
 
 // Owns all voices and arpeggiators, and decides which voice plays what. Arrays of five belong to the whole instrument
 // first, then to sources A to D: their index is source + 1. A voice's context is 0 for notes that were played, else the
-// number of its arpeggiator + 1; contexts never take voices from each other.
-// Audio thread only, except for the constructor and functions that say otherwise.
+// number of its arpeggiator + 1; contexts take voices from each other only where the limit is one voice.
+// All functions need the preset's mutex, except those that say otherwise.
 class QuasarVoiceManager
 {
 public:

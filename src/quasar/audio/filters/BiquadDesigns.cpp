@@ -18,7 +18,7 @@ struct TAngle
 {
     TAngle(float fs, float f, float qOrBandwidth, bool useQ)
     {
-        // Sine and cosine of half the angle, which is below pi / 2, by their series: exact to 1e-11
+        // Sine and cosine of half the angle, which is below pi / 2, by their series: exact to 1e-10
         const double x = M_PI * double(f) / double(fs), x2 = x * x;
         const double s1 =
             x * (1.0 + x2 * (-1.0 / 6 +

@@ -19,10 +19,10 @@ public:
     void process2(float* a, float* b, int n, KAFilter* partner) override;
 
 private:
-    static constexpr int kPeriod = 16; // samples between two values of the envelope
+    static constexpr int kPeriod = 16; // samples, see Follow
     struct TSettings
     {
-        float m_step = 0.0f, m_index = 0.0f, m_feedback = 0.0f; // cycles per sample
+        float m_step = 0.0f, m_index = 0.0f, m_feedback = 0.0f; // m_step: cycles per sample
     };
 
     float Follow(const float* buffer, int n);

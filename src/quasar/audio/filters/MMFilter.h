@@ -6,7 +6,7 @@ namespace QuasarAudioLib2 {
 
 enum MMFilterSaturationType : int { kSaturationDefault, kSaturationNormal, kSaturationFat = 2 };
 
-// The kind of a filter. Cutoff (12 + 120 * value as a note), resonance and drive, all from 0 to 1, are passed apart.
+// The kind of a filter. Cutoff (see NoteOfControl), resonance and drive, all from 0 to 1, are passed apart.
 struct TMMFilterSettings
 {
     int m_type = 0;          // see FilterInfo.h
@@ -34,7 +34,7 @@ public:
 
     // For a filter that was mono and goes on in stereo: the right side gets the state of the left one
     void joinSides();
-    // Whether that is fast; other types have to copy their delay lines
+    // True for models of circuits, where that is fast; combs have to copy their delay lines
     static bool canJoinSides(const TMMFilterSettings& settings);
 
     // Processes many filters at a time, mainly those of voices: equal models share vector lanes. The result is the same
@@ -49,7 +49,7 @@ public:
     };
     static void processTogether(std::span<const TJob> jobs);
 
-    // The same for one filter. The fourth array and the two flags in the middle are not read.
+    // The same for one filter. The fourth array, the two flags in the middle and the saturation have no effect.
     void processA(int type, int points, float* cutoff, float* resonance, float* drive, float*, float* left,
                   float* right, bool truncate, bool, bool, int version, bool oversample,
                   MMFilterSaturationType saturation);

@@ -20,9 +20,9 @@ namespace QuasarAudioLib2 {
 class AudioAnalyser
 {
 public:
-    // Frames [first, second) of the file. fRate: sample rate of the analysis, 0: the file's; spectra, partials and
-    // alignment need 44100 Hz. Uses the left channel alone, unless stereo is asked for, or the right one if nothing is
-    // on the left.
+    // Frames [first, second) of the file. fRate: sample rate of the analysis, 0: the file's; spectra, partials,
+    // formants and alignment need 44100 Hz. Uses the left channel alone, unless stereo is asked for, or the right one
+    // if nothing is on the left.
     AudioAnalyser(AudioFile const& file, std::pair<long, long> const& region, float fRate, bool bStereo,
                   QuasarJob const& job);
     ~AudioAnalyser();
@@ -34,7 +34,7 @@ public:
     float getSampleRate() const { return m_fRate; }
     CTransients& getOnsets();
     int getOnsetsLists(std::vector<float>& vPositions, std::vector<int64_t>& vStarts); // starts: where to cut best
-    float getTempo(float& fBeats); // beats per minute, 0: none; beats: above 0.9 it is rhythmic
+    float getTempo(float& fBeats); // beats per minute, 0: none; fBeats: confidence in it
     bool analysePitch(bool& bPitched, int& iRootKey, float& fCents);
     // The key at which a recording of that pitch is to be played as it is: its note, if it is one note for sure, the
     // lowest note of a chord, and middle C if it is a loop in which more is heard than one note again and again

@@ -48,9 +48,9 @@ public:
     bool copySegment(AudioFileTemplate const& source, int iStart, int iLength, int iLoopStart, int iLoopEnd,
                      float fTailSeconds, bool bWrap);
 
-    // Saves the loop and the root key, too. iBits: 8, 16, 24 or 32 (floats), 0: as in memory. Several channels are
-    // mixed into one, if only one is wanted. Answers 0, -34 when the disk is full, or another status; then there is no
-    // new file.
+    // Saves the loop and the root key, too. iBits: 8, 16, 24 or 32 (floats), at most as in memory; 0: as in memory.
+    // Several channels are mixed into one, if only one is wanted. Answers 0, -34 when the disk is full, or another
+    // status; then there is no new file.
     short saveAsFormat(std::string const& sPath, unsigned uFileType, int iBits, int iMaxChannels) const;
 
     static bool isSupportedFileType(unsigned uType);
@@ -92,7 +92,7 @@ public:
     void setRegionEndSample(int i) { m_iRegionEnd = i; }
     void setLoopStartSample(int i) { m_iLoopStart = i; }
     void setLoopEndSample(int i) { m_iLoopEnd = i; }
-    bool isTruncated() const { return m_bTruncated; } // the source was longer
+    bool isTruncated() const { return m_bTruncated; } // load left out the end; copySegment: the source was too short
     // SampleHits. The sound sets in within getHitLength() frames from there.
     std::vector<int> const& getHits() const { return m_Hits.m_vAll; }
     std::vector<int> const& getDrums() const { return m_Hits.m_vDrums; }

@@ -7,8 +7,8 @@
 
 namespace QuasarAudioLib2 {
 
-// The bytes of a file or of a block of memory, read and written as little-endian numbers at any place. Files are read
-// whole when they are opened, and written whole when they are closed: beside the old one, which they then replace.
+// The bytes of a file or of a block of memory, read or written as little-endian numbers. Files are read whole when they
+// are opened, and written whole when they are closed: beside the old one, which they then replace.
 //
 // Reading behind the end gives nothing, leaves the position where it is and answers false.
 class FileIO

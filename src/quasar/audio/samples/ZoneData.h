@@ -9,7 +9,7 @@ namespace QuasarAudioLib2 {
 
 // Bins above bin 0 in every frame of an analysis; the transform had twice as many points
 constexpr int kSpectralBins = 1024;
-constexpr float kAnalysisRate = 44100.0f; // of all analysed sound
+constexpr float kAnalysisRate = 44100.0f; // of the sound behind spectra, partials and formants
 
 // Short-time spectra, packed. A frame of a channel is one record: a 32-bit level for each bin, a byte for each bin's
 // phase, then a byte for each peak with how far its frequency lies from its bin. All frames of the left channel come

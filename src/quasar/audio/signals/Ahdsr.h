@@ -15,7 +15,7 @@ public:
         AhdsrShape m_eAttackShape, m_eDecayShape, m_eReleaseShape;
     };
 
-    void trigger(bool bResetLevel); // false: the attack begins at the current level
+    void trigger(bool bResetLevel); // false: glides from the current level into the attack
     void release(float fSeconds);   // fSeconds: from the start of the next block
     bool isReleased() const { return m_dReleaseTime != -1.0; }
 

@@ -14,7 +14,7 @@ public:
     // Renders the next block. iLoopMode: kLoopNone to kLoopForwardBack
     void advance(float fSampleRate, float fTempo, const Envelope& curve, bool bSynced, int iLoopMode, int iLoopStart,
                  int iLoopEnd, float* pPoints);
-    // Leaves a sustaining loop: goes on from the loop's end, and glides to the curve there from the current level
+    // With a sustaining loop or none: jumps ahead to iReleasePoint, and glides from the current level to the curve
     void release(float fSampleRate, const Envelope& curve, int iLoopMode, int iReleasePoint);
 
     float getPosition() const { return float(m_dPosition); }

@@ -101,7 +101,7 @@ void QuasarVoice::processAdditive(const Context& c, const SourceGroup& group)
     const SourceSet members = additiveMembers(c, group);
     if (!members.m_iCount)
         return;
-    const int iFirst = members.m_iFirst; // the source whose zones are played
+    const int iFirst = members.m_iFirst; // the source whose zone gives volume, pan and end
     const bool bAlone = members.m_iCount == 1;
     const int iMaster = !bAlone && members.m_aIn[m_iMasterAdditiveSource] ? m_iMasterAdditiveSource : iFirst;
     AdditiveSettings settings = SwitchesOf(sound.m_aSources[iMaster]);

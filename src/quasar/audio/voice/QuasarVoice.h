@@ -27,8 +27,9 @@ public:
     ~QuasarVoice();
     QuasarVoice(const QuasarVoice&) = delete;
 
-    void reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset); // silent at once
-    void prepareSpectra() const; // any thread: takes memory for spectra, so that the audio thread finds it there
+    // Silent at once. Any thread, with the preset's mutex held
+    void reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset);
+    void prepareSpectra() const; // any other thread: takes memory for spectra, so that the audio thread finds it there
 
     // Notes. A voice for which no zone answers isn't playing afterwards
     void noteOn(const EngineBlock& block, const VoiceNote& note, const VoiceStart& start);
@@ -96,7 +97,7 @@ public:
 
     // For the editor
     float getZoneTime(int iSource, int iZone, QuasarPresetInterface* pPreset) const; // 0 to 1; -1: doesn't play
-    const float* getSpectralDisplayData(int iSource, int& iBins); // of the last frame; null: there is none
+    const float* getSpectralDisplayData(int iSource, int& iBins); // of the last frame; iBins 0: there is none
     int getAdditiveDisplayData(int iSource, float* pFirst, float* pSecond) const; // 600 of each
     // iIndex below 0: the level of an audio input, -1 being source A
     void getModulatorDisplayData(ModType eType, int iIndex, float* pValues, bool bBipolar) const;

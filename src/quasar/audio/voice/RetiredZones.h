@@ -11,7 +11,7 @@ namespace QuasarAudioLib2 {
 class RetiredZones
 {
 public:
-    void Add(std::shared_ptr<KAZoneInterface> pZone) // audio thread
+    void Add(std::shared_ptr<KAZoneInterface> pZone) // with the preset's mutex held
     {
         const unsigned uAdded = m_uAdded.load(std::memory_order_relaxed);
         if (uAdded - m_uFreed.load(std::memory_order_acquire) == kMost)
@@ -19,7 +19,7 @@ public:
         m_apZones[uAdded % kMost] = std::move(pZone);
         m_uAdded.store(uAdded + 1, std::memory_order_release);
     }
-    void Free() // one other thread at a time
+    void Free() // one thread at a time, but not the audio thread
     {
         unsigned u = m_uFreed.load(std::memory_order_relaxed);
         for (const unsigned uAdded = m_uAdded.load(std::memory_order_acquire); u != uAdded; ++u)

@@ -54,7 +54,7 @@ void QuasarVoice::advanceModulators(const Context& c)
     CopyPoints(block.NoteProperty(kNotePolyphony), notePoints(kNotePolyphony));
     stepControllers(c);
 
-    // Modulators that no note restarts run in the engine. Unused ones rest, unless an editor may route them somewhere:
+    // Modulators whose trigger is "Off" run in the engine. Unused ones rest, unless an editor may route them somewhere:
     // then all notes of a chord have to agree. Where each bounce is to have the same random values, all LFOs draw
     // theirs
     const auto Advance = [&](ModType eType, int iCount, auto&& getTrigger, auto&& advance) {

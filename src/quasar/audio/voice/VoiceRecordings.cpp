@@ -13,7 +13,7 @@ namespace QuasarAudioLib2 {
 
 static constexpr int kPoints = kQuasarBlockPoints;
 
-// Half speed to normal, then up to five times as fast
+// From standstill to normal speed, then up to five times as fast
 static double Speed(float fControl)
 {
     if (fControl <= 0.5f)

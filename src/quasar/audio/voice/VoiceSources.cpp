@@ -121,7 +121,7 @@ bool QuasarVoice::isMorphHeard(const Context& c, unsigned uMorphed) const
     return false;
 }
 
-// Controls haven't moved since the note began, so the right side can begin as a copy of the left one, without a glide
+// Both sides have been the same since the note began, so the right one can begin as a copy of the left one
 void QuasarVoice::leaveCentre()
 {
     m_bCentred = m_bMono = false;

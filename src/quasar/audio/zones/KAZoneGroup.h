@@ -15,7 +15,7 @@ public:
     KAZoneGroup(int iSource, KAZoneTrigger eTrigger, int iRoundRobinPosition, int iKeyswitchNote,
                 std::shared_ptr<KARoundRobinManagerInterface> pRoundRobin,
                 std::shared_ptr<KAKeyswitchManagerInterface> pKeyswitch);
-    KAZoneGroup(int iSource, std::shared_ptr<KAZoneGroup> const& pOther); // a copy for any source
+    KAZoneGroup(int iSource, std::shared_ptr<KAZoneGroup> const& pOther); // conditions keep pOther's managers
     virtual ~KAZoneGroup();
 
     std::shared_ptr<KAZoneStartInterface> addStart(std::shared_ptr<KAZoneStartInterface> pStart,
@@ -42,7 +42,7 @@ public:
     // These change with the preset's mutex held
     std::string m_sName = "Group 1";
     KAZoneTrigger m_eTrigger = kTriggerNoteStart;
-    float m_fFadeTime = 0.0f; // seconds, for zones that start with a release
+    float m_fFadeTime = 0.0f; // seconds; at a release, sounding zones fade out and new ones in
     int m_iPolyphony = 0;     // zones that may sound at a time; 0: any number
     int m_iSource;
 

@@ -42,7 +42,7 @@ public:
     virtual int getType() const = 0; // KAZoneStartKind
     // Audio thread. iValue: the source's key switch parameter, 0 to 9
     virtual bool matches(int iNote, int iValue) const = 0;
-    // Whether this asks for just this position, or for just this note as key switch; -1: for none
+    // Whether this asks for just this position, or for just this note as key switch; never for -1
     virtual bool matchesExactly(int iRoundRobinPosition, int iKeyswitchNote) const;
     virtual std::shared_ptr<KAZoneStartInterface> clone() const = 0; // reads the same manager
 };

@@ -345,7 +345,8 @@ void QuasarImportManager::alignWarpMarkers()
     }
 }
 
-// All zones loop between the same two markers: those of the zone whose loop is nearest to the mean of all
+// All zones loop between the same two markers: the outermost ones if a zone loops as a whole, else those of the zone
+// whose loop is nearest to the mean of all
 void QuasarImportManager::alignLoopPoints()
 {
     std::vector<AlignRegion*> vRegions;

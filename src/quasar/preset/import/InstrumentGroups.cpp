@@ -8,7 +8,7 @@
 
 namespace QuasarSharedLib2 {
 
-static constexpr char kMerged[] = "*#MERGED#*"; // the name of groups that were merged into others
+static constexpr char kMerged[] = "*#MERGED#*"; // the name of groups that have lost their zones
 static constexpr size_t kLeastLetters = 2, kLongestName = 63;
 
 static bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }

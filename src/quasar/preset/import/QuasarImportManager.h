@@ -36,7 +36,7 @@ enum QuasarImportFlags : uint32_t {
     kImportSwitchesOn = 8,    // the sources
     kImportKeepsMarkers = 16,
     kImportAppends = 32,
-    kImportReanalyses = 64, // existing zones get new sounds and keep everything else
+    kImportReanalyses = 64, // existing zones get new sounds and keep their keys and groups
     kImportNewGroup = 128,
     kImportReverses = 256,
     kImportBoostsSpectral = 512

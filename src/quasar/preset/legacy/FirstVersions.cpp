@@ -62,7 +62,7 @@ static void UpdateFilterTypes(QuasarPreset& preset)
             filter.Type = kOfSources[std::clamp<int>(filter.Type, 0, int(std::size(kOfSources)) - 1)];
 }
 
-// --- Arpeggiators were driven by sequencers, and rates counted without some notes
+// --- Arpeggiators were driven by sequencers, and synced rates lacked some note lengths
 
 static void TakeStepsOfSequencer(QuasarPreset& preset)
 {

@@ -124,7 +124,7 @@ void useAnalogElements(QuasarPreset& preset, int iVersion)
     }
 }
 
-// --- Versions 30 to 40
+// --- Versions up to 40
 
 static bool IsAdditive(SourceSettings const& source) { return source.On && source.AdOn; }
 static bool IsResynthesis(SourceSettings const& source)
@@ -137,7 +137,7 @@ static bool IsOscillator(SourceSettings const& source)
 }
 static bool IsMorphing(QuasarPreset const& preset) { return preset.MorAll != kXFadeLine && preset.MorAll != kXFadePad; }
 
-// Grains played a sound once, and then nothing
+// Samplers with an empty loop at the start of the sound
 static void SwitchOffSpentGrains(QuasarPreset& preset, int iSource)
 {
     SourceSettings& source = preset.sources[iSource];
@@ -195,7 +195,7 @@ void updateFirstSources(PresetLoad& load)
                 source.AdPVar.m_fValue = 1.0f;
 }
 
-// A sine has no symmetry; in the middle, partials had no variation either
+// A sine has no symmetry; in the middle or below, partials had no variation either
 static bool IsPlainSine(QuasarPreset& preset, SourceSettings& source)
 {
     if (!IsOscillator(source) || !source.additiveShapeIsSine || source.AdPVar.m_uNumModulators)

@@ -4,8 +4,8 @@
 #include "quasar/preset/modulation/SlotWalk.h"
 #include <algorithm>
 
-// Assigns the performance controls of a sound that has none: fixed preferences choose each control's targets among the
-// parameters that the sound uses
+// Assigns performance controls automatically: fixed preferences choose each control's targets among the parameters that
+// the sound uses
 namespace QuasarSharedLib2 {
 
 // One run. Controls: 0 to 7 are four columns of two knobs, 8 to 11 the axes of two pads, 12 to 15 an envelope
@@ -90,7 +90,7 @@ private:
     bool m_aFree[kPerformSources] = {};
     int m_iSources = 0, m_iEffects = 0; // that are on
     bool m_bVolumeLfo = false;
-    bool m_bPlainPads = true; // the elements of the sources aren't morphed separately
+    bool m_bPlainPads = true; // one pad is enough for morphing
     std::vector<TRouting> m_vRoutings;
     int m_iFirstLfo = -1, m_iFirstSequencer = -1;
     TSignals m_vAddSymmetry, m_vAddPartials, m_vAddEffect1, m_vAddEffect2, m_vSpecEffect1, m_vSpecEffect2,

@@ -39,7 +39,7 @@ void QuasarPreset::removeModulation(ModType eType, int iSource, bool bFold)
         const std::lock_guard lock(m_Mutex);
         for (int iDepth = 2; iDepth >= 0; --iDepth)
             for (SlotPlace const& place : vPlaces)
-                if (depthOf(place) == iDepth && matches(place)) // an inner slot may be gone with the depth that had it
+                if (depthOf(place) == iDepth && matches(place))
                     free(*place.m_pSignal, place);
     }
     updatePerformModulationCache();

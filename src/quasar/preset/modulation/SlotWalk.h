@@ -3,7 +3,7 @@
 #include "quasar/preset/parameters/ParameterTable.h"
 #include <cmath>
 
-// Finding modulation slots. The functions look at existing slots only, and make none.
+// Finding and changing modulation slots. forEachSlot looks at existing slots only, and makes none.
 namespace QuasarSharedLib2 {
 
 // A slot: the signal that has it, and the slots whose depths lead from the parameter's own signal to that signal (-1:

@@ -34,7 +34,7 @@ TValueForm effectValueForm(QuasarPreset& preset, TQuasarEffectPlace const& place
 
 constexpr int kSampleInstrument = 366; // plug-in number of the sample instrument
 
-// Call it after every change: applies the parameter's rule, and tells the host
+// Call it after every change: applies the parameter's rule, and marks the setting as changed
 void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventSource eSource);
 
 // Called when a filter gets another type. A resonance that nobody has turned rests at 0; but with types whose resonance

@@ -22,7 +22,7 @@ bool isShownFromOne(ParameterInfoRecord const& record)
            (id >= kAIntKSw && id <= kDIntKSw);
 }
 
-// Menus of MIDI controllers have four items before the first controller; 1 stands for controller 2
+// Menus of MIDI controllers have four items between "Off" and the first controller; 1 stands for controller 2
 static constexpr int kMidiItems = 4;
 
 int positionOfParamValue(int id, int iValue)

@@ -232,7 +232,7 @@ static void RunModuleCommand(QuasarPreset& preset, int id, int iItem)
         moduleName(preset, kind.m_eType)->clear();
         break;
     case 4: RandomizeModule(preset, id, i); break;
-    case 5: // Import velocities, notes, or both
+    case 5: // Import velocities, notes, or only the swing
     case 6:
     case 7:
         if (id != kModSeqFile || !AskForFile(preset, false, sPath, kFileMidi, preset.m_sSeqMidiFolder))

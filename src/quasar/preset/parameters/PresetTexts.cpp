@@ -89,7 +89,7 @@ static std::string ItemText(QuasarPreset& preset, QuasarParamID id, int iPositio
 {
     std::vector<std::string> vItems;
     preset.getParamItemValues(id, vItems);
-    if (id == kMidiMonoMode) // 0, 1 and 16
+    if (id == kMidiMonoMode) // at 0, 8 and 16
         iPosition = iPosition == 16 ? 2 : iPosition == 8 ? 1 : iPosition, iCount = int(vItems.size());
     if (iPosition >= 0 && iPosition < iCount && iCount <= int(vItems.size()))
         return vItems[iPosition];

@@ -61,7 +61,7 @@ void QuasarPreset::createUndoParam(QuasarParamID id)
         addUndoParam(QuasarModSlotParam(kMr1On, (id - kMr1Type) / 5)); // the new type may have switched the slot
 }
 
-// Called when the edited object is gone
+// Called when an edit has ended, or the edited object is gone
 void QuasarPreset::forgetUndo()
 {
     m_eUndoParam = QuasarParamID(0);

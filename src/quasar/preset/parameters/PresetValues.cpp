@@ -11,7 +11,7 @@
 #include <cmath>
 
 // Plain reads and stores of parameters, by type of value. Most are members of the settings; others belong to the
-// current zone or to a modulation slot of the current target, or are computed. Stores notify nobody and limit nothing:
+// current zone or to a modulation slot of the current target, or are computed. Stores apply no rules and limit nothing:
 // the operations in PresetAccess.cpp do.
 namespace QuasarSharedLib2 {
 

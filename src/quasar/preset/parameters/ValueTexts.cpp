@@ -13,7 +13,7 @@ static char const kMinusInfinity[] = "-\u221e";
 
 std::string formatString(char const* pFormat, double dValue)
 {
-    char aText[400]; // "%f" of the largest float
+    char aText[400]; // "%f" of the largest double
     return PrintNumber(aText, sizeof aText, pFormat, dValue) < 0 ? std::string() : std::string(aText);
 }
 

@@ -23,7 +23,8 @@ struct TValueForm
     float m_fBase = 0;            // of kShowRangeLog: how much steeper its end is
 };
 
-// Empty for kinds that need the preset: kShowByType, kShowList, and those from kShowDepth on except for kShowMorph
+// Empty for kinds that need the preset: kShowByType, kShowList, and those from kShowDepth to kShowEffectSetting except
+// for kShowMorph
 std::string displayValue(TValueForm const& form, float fValue);
 // The value that shows this text, in whatever case; -1: the text can't be read. Also reads numbers with a unit behind
 // them.
@@ -69,7 +70,7 @@ float quantizeCoarseTuneDepth(float fValue);
 float ahdsrLfoTimeWithSync(float fValue, float fTempo); // seconds
 float convertAhdsrLfoTimeWithSyncToParam(float fSeconds);
 
-// The value of a rising curve between 0 and 1 that gives fTarget
+// The value from 0 to 1 for which a rising curve gives fTarget
 template <class F> float findParam(F curve, float fTarget, float fTolerance)
 {
     float fLow = 0, fHigh = 1, fMid = 0.5f;

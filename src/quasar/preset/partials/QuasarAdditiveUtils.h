@@ -16,7 +16,7 @@ struct PartialDraft;
 
 // Edits the partials of the current zone. A partial is an envelope with three rows: 0 amplitude, 1 pitch, 2 pan, over
 // seconds. Editors show a view: one row of a partial, or one kind of value (0 to 2, like the rows) of all partials
-// together, thinned to a level of detail. Operations that return an envelope return the view, derived anew.
+// together, thinned to a level of detail. Operations that return an envelope return the view; not all derive it anew.
 //
 // Indices of points are those of the view, so it has to show what is edited: the given partial, or all together.
 // Without an analysis, or if the view has no such points, nothing happens. Edits work on copies (PartialEdit.h); the

@@ -43,7 +43,8 @@ void QuasarAdditiveUtils::choosePoints(QuasarZone& zone, Envelope& out, float fD
         out.insertEvenIfExists(out.getX(0));
 }
 
-// Weights 2 / n, 4 / n ... 1 for the loudest, the quietest and the most detuned moment of ever longer windows
+// Weights 2 / n, 4 / n ... 1 for the loudest and the quietest moment of ever longer windows, and for the one with
+// the highest or lowest pitch, whichever is nearer to the mean
 static void WeighWindows(std::vector<float>& vWeights, std::vector<float> const& vAmps,
                          std::vector<float> const& vPitches)
 {

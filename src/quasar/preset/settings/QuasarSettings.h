@@ -21,7 +21,7 @@ using QuasarAudioLib2::ControlSignalCSD;
 using QuasarAudioLib2::Envelope;
 
 // The sound: every parameter, and the other data that the engine reads. Members that hold a parameter are named after
-// its key in presets: `A-AdVol` is sources[0].AdVol, `Lfo3Rate` lfos[2].Rate, `MorAll` MorAll. Those that begin with a
+// its key in presets: `A-AdVol` is sources[0].AdVol, `Lfo3Rate` lfos[2].Rate, `MorAll` MorAll. Most that begin with a
 // small letter belong to no parameter. Where a key has a number in it, an array stands in its place: `B-F2Cut` is
 // sources[1].F[1].Cut.
 
@@ -54,7 +54,7 @@ struct SourceSettings
     TShared<int> AdEfT[3]; // AdditiveEffectType
     ControlSignalCSD AdEP[12];
 
-    // Spectral element. Parameters exist for a third slot, too; it was never used
+    // Spectral element. Parameters exist for a third slot, too, but nothing stores them
     TShared<bool> SpOn, SpKtrk, LegacySpectralNoiseGain;
     TShared<int> SpMode;
     std::string SpAmpS;
@@ -347,7 +347,7 @@ public:
     TShared<bool> MobixStereoVoices, MobixFilterOversampling, MobixThreeQuarterSR;
     TShared<int> NmViKra3, NmViKra4, NmViVel1, NmViVel2;
 
-    // Performance. The last of 17 is the mod wheel, which is no parameter
+    // Performance. The last of 17 belongs to the mod wheel, whose value is in ModWheel
     PerformValueBlock performValues[kPerformSources] = {}; // current: `_Contrl1` to `_EnvRel`
     PerformValueBlock performVolume;                       // current: `PerVol`
     TShared<float> RemixX, RemixY;
@@ -439,7 +439,7 @@ protected:
     int qualityLevel();
 
 protected:
-    // The member that stores a parameter, by ParameterIndex; null: the value follows from other parameters
+    // The member that stores a parameter, by ParameterIndex; null: it has none of its own
     template <class T> T* storedAt(int iIndex) const { return static_cast<T*>(m_aStorage[iIndex].m_pStorage); }
 
 private:

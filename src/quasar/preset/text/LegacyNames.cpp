@@ -327,7 +327,7 @@ static constexpr TRenamedFile kFormantFiles[] = {
     { "vowel u.csv", "Vowel2 U.csv" },
 };
 
-// Noises were louder then: decibels
+// Before version 166: decibels to take off the levels of noises
 static constexpr struct
 {
     std::string_view m_sOld;

@@ -15,5 +15,5 @@ int const* performControlPlaces(int iVersion);
 // Files of the library, by their lower-case path in the folder of their kind. Empty: the file has the same name today
 std::string_view renamedLibraryFile(ResourceType eType, int iVersion, std::string_view sOld);
 std::string_view renamedFactorySample(std::string_view sOld);
-float legacyNoiseLevel(std::string_view sFile); // dB that a noise was louder by
+float legacyNoiseLevel(std::string_view sFile); // dB to take off a noise's level, before version 166
 }

@@ -64,7 +64,7 @@ static QuasarLoadError LoadSources(PresetLoad& load, QuasarProgressBarDrawer* pD
     return kLoadOK;
 }
 
-// A resynthesis without analyses is silent: an oscillator takes its place
+// A resynthesis without analyses is silent: it is switched off, and becomes an oscillator
 static void CheckResynthesis(QuasarPreset& preset)
 {
     for (int s = 0; s < kQuasarSources; ++s) {

@@ -8,8 +8,8 @@
 // Values that take several lines: modulated ones, curves, markers and steps
 namespace QuasarSharedLib2 {
 
-static constexpr int kAftertouch = 16; // note properties
-static constexpr int kFirstByPitch = 26;
+static constexpr int kAftertouch = 16;   // kNoteMax, which is always 1
+static constexpr int kFirstByPitch = 26; // kNoteKeyFollowPitchFixed
 
 // --- Numbers of note properties in earlier versions
 

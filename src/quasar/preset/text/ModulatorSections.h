@@ -12,7 +12,7 @@ struct ModMap // with its curve, which the preset keeps apart
     Envelope m_Curve{ 2 };
 };
 
-// Reads or writes the section of a modulator. False: the section is missing, or can't be read
+// Reads or writes the section of a modulator. False: a sequencer or map has none, or a curve can't be read
 bool modulatorSection(SectionLines& text, LfoSettings& lfo);
 bool modulatorSection(SectionLines& text, AhdsrSettings& ahdsr);
 bool modulatorSection(SectionLines& text, MsegSettings& mseg);

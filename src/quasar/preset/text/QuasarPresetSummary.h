@@ -50,7 +50,7 @@ struct QuasarPresetSummary
 
     void clear() { *this = QuasarPresetSummary(); }
     bool has(EFlag eFlag) const { return summaryFlags & eFlag; }
-    bool load(QuasarSettingsLoader& text); // reads it to its end. False: the text is damaged
+    bool load(QuasarSettingsLoader& text); // reads it to its end. False: the chunk before it is damaged
     std::string getPrimarySample() const;  // of the sample instrument
 };
 }

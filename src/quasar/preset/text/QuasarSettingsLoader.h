@@ -4,7 +4,7 @@
 
 namespace QuasarSharedLib2 {
 
-constexpr int kMaxZones = 5000; // that a source may have in a text
+constexpr int kMaxZones = 5000; // of a source, in a chunk with analyses; its groups are limited, too
 
 // Hands out a preset's text line by line. Before the text there may be a chunk of bytes, which songs and undo steps
 // bring along: analysis files of zones, or parameters. Copies nothing: the caller keeps the bytes.
@@ -37,7 +37,7 @@ public:
     void missValues() { m_bBrokeOff |= m_bWithinLine; }                 // the line had fewer values than it should
     bool brokeOff() const { return m_bBrokeOff || m_bLeftLastLine; }
 
-    void rewind();               // to the first line of the text
+    void rewind();               // before the first line of the text
     void skipHeaderAndVersion(); // after a rewind
 
     // The analysis file of a zone; empty: none

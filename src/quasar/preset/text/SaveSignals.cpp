@@ -58,7 +58,7 @@ void QuasarSaveManager::saveSignalLevel(std::string_view sKey, ControlSignal& si
         else
             iID = plainSource(iType, iID);
         m_sText += sIndent;
-        saveStringValue("Type", (bOn || !iType ? "" : "0 ") + std::to_string(iType)); // readers drop slots of type 0
+        saveStringValue("Type", (bOn || !iType ? "" : "0 ") + std::to_string(iType)); // earlier versions drop type 0
         for (const auto& [pKey, iValue] : { std::pair{ "Id", iID }, { "ModMap", signal.getSlotOption(n) } }) {
             m_sText += sIndent;
             saveIntValue(pKey, iValue);

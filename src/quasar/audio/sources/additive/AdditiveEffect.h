@@ -52,7 +52,7 @@ public:
     AdditiveEffect* get(AdditiveEffectType eType, VXRandomnessSource& random);
 
 private:
-    static constexpr int kSize = 4928; // bytes of the largest effect
+    static constexpr int kSize = 4928; // bytes, enough for the largest effect
     template <class T, class... Args> AdditiveEffect* make(Args&&... args);
 
     AdditiveEffectType m_eType;

@@ -30,7 +30,7 @@ struct AdditiveSettings
     float m_fHz = 0.0f;
     const SynthWaveform* m_pWave = nullptr; // the wave of each partial
     bool m_bSine = false;                   // m_pWave is a sine
-    bool m_bHoldPitch = false;              // in mono, partials don't glide within a block
+    bool m_bHoldPitch = false;              // in mono, sines don't glide within a block
     ValuePair m_Symmetry;
     const Envelope* m_pCurve = nullptr;    // gains over the pitch, in place of effects on levels; null: none
     ValuePair m_CurveShift;                // 0.5: the curve stays where it is

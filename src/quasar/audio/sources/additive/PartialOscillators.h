@@ -31,9 +31,9 @@ struct PartialBlock
     int m_iCount;
     float m_fSampleRate;
     bool m_bSilentStand; // partials that don't sound keep their phases
-    bool m_bHoldPitch;   // in mono, partials keep the block's first pitch until its end
+    bool m_bHoldPitch;   // in mono, sines keep the block's first pitch until its end
 
-    // Both add to pLeft and pRight, which may be null, and advance the phases
+    // Both add to pLeft and pRight, and advance the phases. pRight may be null
     void AddSines(uint32_t* pPhases, float* pLeft, float* pRight) const;
     // Each partial is a copy of the wave. fSymmetry: how much of the cycle the wave's first half takes
     void AddWaves(const SynthWaveform& wave, float fSymmetry, uint32_t* pPhases, float* pLeft, float* pRight) const;

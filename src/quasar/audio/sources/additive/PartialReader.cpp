@@ -43,7 +43,7 @@ void PartialReader::seek(const ZoneAdditiveData& data, int i, float fTime)
         }
         return;
     }
-    const int iBefore = partial.findBefore(fTime, m_aHints[i]); // -1 before the first
+    const int iBefore = partial.findBefore(fTime, m_aHints[i]); // -1 up to the first
     const int iFrom = std::max(iBefore, 0);
     if (iBefore >= 0)
         m_Starts[i] = partial.getX(iBefore);

@@ -39,7 +39,7 @@ void AdditiveEffectEffStrum::mulAmps(bool bEnd, int iCount, float* pAmps) const
 
 // EQ
 
-static float BandGain(float fControl) // the control means up to 18 dB both ways, but only a third of that is applied
+static float BandGain(float fControl) // -6 to 6 dB
 {
     return std::exp2((36.0f * fControl - 18.0f) * (3.3219281f / 60.0f));
 }

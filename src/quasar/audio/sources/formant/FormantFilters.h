@@ -3,7 +3,7 @@
 namespace QuasarAudioLib2 {
 
 // Filters for one frame of a recording. Inverse filters take the formants of recorded sounds out, synthesis filters put
-// formants in. Each has 1024 gains, the first for 21.5 Hz and the last for 22050 Hz. Audio thread only.
+// formants in. Each has 1024 gains, 21.5 Hz apart, the first for 0 Hz. Audio thread only.
 class FormantFilters
 {
 public:

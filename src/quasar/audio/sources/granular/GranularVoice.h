@@ -30,7 +30,7 @@ public:
     struct Settings : SampleSettings
     {
         // Seconds in the sample
-        double m_dLoopStart = 0.0, m_dLoopEnd = 0.0; // start behind end: it turns once, at the loop's end
+        double m_dLoopStart = 0.0, m_dLoopEnd = 0.0; // start behind end: it turns once, then loops the other way
         float m_fXFade = -1.0f;                      // cross-fade before the loop's end; below 0: none
         float m_fPosition = 0.0f;                    // at which a note begins
         float m_fStart = 0.0f, m_fEnd = 0.0f;

@@ -19,7 +19,7 @@ public:
 
 private:
     static constexpr double kSoon = 0.1;   // seconds
-    static constexpr double kClick = 0.02; // seconds; a handle that is moved once glides no longer
+    static constexpr double kClick = 0.02; // seconds; a handle that is moved once glides for less
 
     bool m_bLed = false, m_bFast = false, m_bArrives = false;
     float m_fBefore = 0.0f;

@@ -18,9 +18,9 @@ public:
 protected:
     // Called for the first frame, before the settings come
     virtual void reset() = 0;
-    // pChanged, pParams: as above; with the first frame, everything has changed
+    // pParams: as above. pChanged: which of the three settings have changed; with the first frame, all have
     virtual void parametersChanged(bool const* pChanged, float const* pParams, bool bPitch, float fPitchHz) = 0;
-    // Bins 0 to m_iBins, all complex; a sine at full scale is 0.5 high. Tempo in beats a minute
+    // Bins 0 to m_iBins, all complex. Tempo in beats a minute
     virtual void process(Spectrum& x, float fTempo) = 0;
     virtual float getOutputScalar() const { return 2.0f; }
 

@@ -5,7 +5,7 @@
 namespace QuasarAudioLib2 {
 
 // "Bloom", "Cloud" and "Gate": each bin has an envelope of its own. A bin that is loud enough starts: it keeps the
-// value that it had then, fades in, holds, fades out and rests before it can start again.
+// value that it had then (in clouds 0.01), fades in, holds, fades out and rests before it can start again.
 class SpectralEffectGateAndHold final : public SpectralEffect
 {
 public:

@@ -120,7 +120,7 @@ bool SpectralVoice::moveOn(Source& source, SpectralSettings::Source const& setti
     return source.m_fReadTime < kHopSeconds * float(data.numFrames) - 0.012f;
 }
 
-// 1: the recording begins sharply, and this frame is its start
+// 1: the recording begins sharply, and its sound starts with this frame
 float SpectralVoice::startOf(Source& source, ZoneSpectralData const& data, int iFrame) const
 {
     const int iLast = source.m_iLastFrame;

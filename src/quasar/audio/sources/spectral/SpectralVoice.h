@@ -14,12 +14,12 @@ public:
     // A note begins. pWaits: samples until each source's first frame, so that not all are computed at once
     void reset(int const* pWaits);
     void stop(); // gives back the memory of its effects, which all notes share
-    // Adds a block. iSource: whose pitch and effects hold; pRight may be null
+    // Adds a block. iSource: effects follow its pitch; pRight may be null
     void process(int iSource, SpectralSettings const& settings, float fSampleRate, SpectralWork& work, float* pLeft,
                  float* pRight, VXRandomnessSource& random);
 
-    // The last frame that was kept for this, real and imaginary parts in turn. The next frame of iSource is kept from
-    // now on
+    // The last frame that was kept for this, real and imaginary parts in turn. The next frame of iSource is kept for
+    // the next call
     float const* getSpectralDisplayData(int iSource, int& iBins);
 
 private:
