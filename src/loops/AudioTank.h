@@ -1,7 +1,7 @@
 #pragma once
 #include "loops/RAMPlayer.h"
 
-// Reads a slow source ahead into two windows that take turns
+// Reads a slow source ahead into two windows that take turns. For callers outside the library.
 class AudioTank : public CAudioDataProvider
 {
 public:

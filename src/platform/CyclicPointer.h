@@ -1,7 +1,7 @@
 #pragma once
 #include <algorithm>
 
-// A position in a ring buffer
+// A position in a ring buffer. For callers outside the library.
 template <class T> class CyclicPointer
 {
 public:

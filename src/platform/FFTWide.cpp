@@ -1,6 +1,6 @@
 #include "platform/FFTKernels.h"
 
-// The kernels for registers of 64 bytes. Only this file is compiled for processors that have them; FFT.cpp checks the
+// The kernels for registers of 64 bytes. This file is compiled for processors that have them; FFT.cpp checks the
 // processor first.
 #if defined(__AVX512F__)
 template <class T> static bool SetKernels(TFFTPlan<T>& plan)

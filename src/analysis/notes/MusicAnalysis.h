@@ -7,6 +7,7 @@
 
 // Listens to the input while a host waits for somebody to play: tells when music starts and stops, where notes begin,
 // how loud it is, and when a guitarist asks for the tuner by letting all six strings ring. Call it on one thread.
+// For callers outside the library.
 class VXDSPMusicAnalysis
 {
 public:

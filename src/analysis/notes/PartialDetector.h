@@ -3,7 +3,7 @@
 #include "platform/Transients.h"
 
 // Finds where partials of the first channel begin. They count once they are ten spectra old and were loudest before
-// that.
+// that. For callers outside the library.
 class CPartialDetector final : public CPartialTracker
 {
 public:

@@ -40,7 +40,7 @@ public:
         eKindNone = 0,
         eKindNote = 1,
         eKindPitch = 2,      // a frame's pitch in semitones, 69 is the reference; 0: none
-        eKindConfidence = 3, // 0 to 1
+        eKindConfidence = 3, // 0 to 1; -1: the pitch model found no pitch
         eKindEnergy = 6      // dB
     };
 

@@ -5,7 +5,7 @@
 
 class CFileRef;
 
-// Finds the concert pitch of a recording
+// Finds the concert pitch of a recording. For callers outside the library.
 class VXDSPTuningEstimator
 {
 public:

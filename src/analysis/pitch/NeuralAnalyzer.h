@@ -2,7 +2,8 @@
 #include "analysis/pitch/NeuralPitchTracker.h"
 #include "analysis/pitch/PitchTrackerBase.h"
 
-// Makes the pitch model an analyser like the others, with frames, notes and the same outputs, but without the level
+// Makes the pitch model an analyser like the others, with frames, notes and the same outputs, but without the level.
+// For callers outside the library.
 class CNeuralAnalyzer : public CPitchTrackerBase
 {
 public:

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <vector>
 
-// A frequency from how often the sound crosses zero: quick, for clean periodic sounds
+// A frequency from how often the sound crosses zero: quick, for clean periodic sounds. For callers outside the library.
 class CZeroCrossCounter : public CGen
 {
 public:

@@ -1,7 +1,7 @@
 #pragma once
 #include "dsp/spectral/LinearPrediction.h"
 
-// Hides missing blocks in a stream, channel by channel
+// Hides missing blocks in a stream, channel by channel. For callers outside the library.
 class VXDSPGapFillerService
 {
 public:

@@ -2,7 +2,7 @@
 #include "dsp/spectral/SpectrumAnalyzer.h"
 
 // Finds the strongest frequency of a sound near a hint. SetHintFreq, SetSearching and NewPeak may be called on any
-// thread.
+// thread. For callers outside the library.
 class CPeakFinder : public CGen
 {
 public:

@@ -6,7 +6,7 @@ class CFileRef;
 
 // Removes a known sound from a recording that picked it up in a room: an adaptive filter learns the path from the
 // loudspeaker to the microphone. Blocks have a fixed length, iBlock rounded up to a power of two from 32 on, which is
-// also the longest reverberation that can be removed.
+// also the longest reverberation that can be removed. For callers outside the library.
 class VXDSPPlaybackCanceller
 {
 public:

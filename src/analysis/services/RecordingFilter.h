@@ -2,7 +2,7 @@
 #include "dsp/filters/BiquadChain.h"
 
 // Processes a new recording in place: removes rumble below 30 Hz if kWithoutRumble is set, and changes the level.
-// Interleaved mono or stereo; other sounds only get the gain. One thread at a time.
+// Interleaved mono or stereo; other sounds only get the gain. One thread at a time. For callers outside the library.
 class VXDSPMusicRecDSP
 {
 public:

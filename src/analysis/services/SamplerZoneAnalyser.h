@@ -3,7 +3,7 @@
 #include <memory>
 
 // Proposes how a sampler plays a sound file: its root key, where it begins and ends, and its loop. Values that weren't
-// found stay -1. The ranges of keys and velocities are only kept for the host.
+// found stay -1. The ranges of keys and velocities are only kept for the host. For callers outside the library.
 class VXDSPSamplerZoneAnalyser
 {
 public:

@@ -4,7 +4,7 @@
 #include <memory>
 
 // How different two equally long sounds are, window by window, from 0 to 1: by their highest samples, by the peaks of
-// their bands and by their powers at single frequencies.
+// their bands and by their powers at single frequencies. For callers outside the library.
 class CSimilarityAnalyzer : public CGen
 {
 public:

@@ -5,7 +5,7 @@
 #include <cmath>
 
 // Marks samples with 1 where the level rises steeply, by more than 5.4 dB since it last fell; all others are 0. The
-// output may be the input.
+// output may be the input. For callers outside the library.
 class CAttackDetector final : public CGen
 {
 public:

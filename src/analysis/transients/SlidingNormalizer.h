@@ -4,7 +4,7 @@
 #include <vector>
 
 // Gives every channel the same level everywhere: the output is the sum of overlapping windows, each scaled to the same
-// peak. It comes one window late.
+// peak. It comes one window late. For callers outside the library.
 class CSlidingNormalizer final : public CGen
 {
 public:

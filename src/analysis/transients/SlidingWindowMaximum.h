@@ -2,7 +2,8 @@
 #include "framework/Gen.h"
 #include <vector>
 
-// The largest magnitude in all channels over the last frames, up to and including each one
+// The largest magnitude in all channels over the last frames, up to and including each one.
+// For callers outside the library.
 class CSlidingWindowMaximum final : public CGen
 {
 public:

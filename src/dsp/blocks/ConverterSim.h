@@ -2,6 +2,7 @@
 #include "dsp/blocks/mixing/GenXFade.h"
 
 // Simulates a converter to a few bits and back (bit reduction). The bits may deviate from their ideal weights.
+// For callers outside the library.
 class ConverterSim : public CGenXFade
 {
 public:

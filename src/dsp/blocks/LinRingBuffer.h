@@ -1,7 +1,8 @@
 #pragma once
 #include <vector>
 
-// Always hands out the newest samples of a stream in one piece, for analysis in a sliding window
+// Always hands out the newest samples of a stream in one piece, for analysis in a sliding window.
+// For callers outside the library.
 class CLinRingBuffer
 {
 public:

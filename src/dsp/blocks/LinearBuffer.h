@@ -3,7 +3,8 @@
 #include "framework/Gen.h"
 #include <vector>
 
-// The last seconds of several channels, each in one piece, found by their position in the stream
+// The last seconds of several channels, each in one piece, found by their position in the stream.
+// For callers outside the library.
 class CLinearBuffer : public CGen
 {
 public:

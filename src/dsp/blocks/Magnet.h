@@ -4,7 +4,7 @@
 #include <vector>
 
 // A magnetic medium as domains that flip when the field passes their switching field, up or down, and stay as they are
-// in between
+// in between. For callers outside the library.
 class CMagnet
 {
 public:

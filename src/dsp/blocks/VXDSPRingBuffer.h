@@ -4,7 +4,7 @@
 
 // Passes a mono stream from one writer to up to 128 readers, the clients. Samples that a client hasn't released are
 // never overwritten. Positions count the samples written since the last reset. Calls from several threads have to be
-// serialised.
+// serialised. For callers outside the library.
 class VXDSPRingBuffer
 {
 public:

@@ -1,7 +1,7 @@
 #pragma once
 #include "dsp/oscillators/Oscillator.h"
 
-// Noise with a pitch: from a whistle to a broad rush
+// Noise with a pitch: from a whistle to a broad rush. For callers outside the library.
 class CNoiseOsc : public COscillator
 {
 public:

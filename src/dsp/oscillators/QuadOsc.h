@@ -2,7 +2,7 @@
 #include "dsp/oscillators/Oscillator.h"
 
 // Two sines with an adjustable phase difference, for frequency shifters. Only modulation moves them: the pitch that is
-// set is the reference at which they stand still.
+// set is the reference at which they stand still. For callers outside the library.
 class CQuadOsc : public COscillator
 {
 public:

@@ -4,7 +4,7 @@
 
 // Crossfades, sample by sample, between the convolutions with several sets of impulse responses. A modulation from 0 to
 // 1 moves through the sets; a set that it leaves rings out and then costs nothing. SetIR mustn't run at the same time
-// as Process.
+// as Process. For callers outside the library.
 class CDynamicConvolver : public CGen
 {
 public:

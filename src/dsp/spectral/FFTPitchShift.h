@@ -4,7 +4,7 @@
 #include <vector>
 
 // The framework of a spectral pitch shifter: overlapping windows of 1024 samples are transformed to spectra and back,
-// unchanged. The output is the input 1024 samples late.
+// unchanged. The output is the input 1024 samples late. For callers outside the library.
 class CFFTPitchShift : public CBasicFX
 {
 public:

@@ -2,7 +2,7 @@
 #include "dsp/blocks/delay/SimpleDelay.h"
 #include "dsp/spectral/ConvolverCell.h"
 
-// The input turned by 90 degrees at all frequencies, by a windowed FIR filter
+// The input turned by 90 degrees at all frequencies, by a windowed FIR filter. For callers outside the library.
 class CHilbertTransform : public CGen
 {
 public:

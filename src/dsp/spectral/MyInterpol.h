@@ -2,7 +2,7 @@
 #include <cstddef>
 #include <vector>
 
-// Linear interpolation between points, whose values the caller keeps alive
+// Linear interpolation between points, whose values the caller keeps alive. For callers outside the library.
 class CMyInterpol
 {
 public:

@@ -3,7 +3,7 @@
 #include <vector>
 
 // Turns one value per control block into one per sample. Output 0 gets the values, output 1, if it is set, their
-// reciprocals, interpolated on their own.
+// reciprocals, interpolated on their own. For callers outside the library.
 class CRateConverter : public CGen
 {
 public:

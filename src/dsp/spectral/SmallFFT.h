@@ -3,6 +3,7 @@
 
 // A plain complex transform in single precision on interleaved values, without scaling. Its forward direction has the
 // positive exponent. The pointer is one float before the first real part: the values are data[1] to data[2 n].
+// For callers outside the library.
 class CFFT
 {
 public:

@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-// Bends a straight line from 0 to 1 up or down and keeps its ends
+// Bends a straight line from 0 to 1 up or down and keeps its ends. For callers outside the library.
 class VariCurve
 {
 public:

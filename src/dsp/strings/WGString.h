@@ -6,7 +6,7 @@
 
 // A string as a wave that runs round in a delay. Allpasses let high partials run ahead, as in stiff strings; a low-pass
 // and a gain are the losses. The strike comes from an input. Two magnetic pickups hear the string, each at a place of
-// its own.
+// its own. For callers outside the library.
 class CWGString : public COscillator
 {
 public:

@@ -2,7 +2,7 @@
 #include "framework/Gen.h"
 
 // The passive network of three knobs that most amplifiers have: three capacitors, three potentiometers and two
-// resistors, solved as a circuit. Changes glide. One thread sets it and plays it.
+// resistors, solved as a circuit. Changes glide. One thread sets it and plays it. For callers outside the library.
 class CToneStack final : public CGen
 {
 public:

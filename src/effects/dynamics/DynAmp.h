@@ -1,7 +1,8 @@
 #pragma once
 #include <vector>
 
-// An amplitude that follows the peak of the last few samples: it reaches a new peak within the attack and then falls
+// An amplitude that follows the peak of the last few samples: it reaches a new peak within the attack and then falls.
+// For callers outside the library.
 class CDynAmp
 {
 public:

@@ -2,7 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
-// An analogue companding cell: compresses 2:1 with the rectifier behind the gain, expands 1:2 with it in front
+// An analogue companding cell: compresses 2:1 with the rectifier behind the gain, expands 1:2 with it in front.
+// For callers outside the library.
 class CNE570Compandor
 {
 public:

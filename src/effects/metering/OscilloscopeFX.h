@@ -5,7 +5,7 @@
 #include <vector>
 
 // Passes the sound through and draws one channel: as it comes, or from one crossing of a level to the next. The picture
-// has 512 points from 0 to 1; 0.5 is silence.
+// has 512 points from 0 to 1; 0.5 is silence. For callers outside the library.
 class COscilloscopeFX final : public CBasicFX
 {
 public:

@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-// An octave above: the low-passed sound rectified, so that every period becomes two
+// An octave above: the low-passed sound rectified, so that every period becomes two. For callers outside the library.
 class COctavia : public CGen
 {
 public:

@@ -4,7 +4,7 @@
 #include "framework/BasicFX.h"
 #include <memory>
 
-// Splits a sound into partials, and plays the lasting ones with oscillators
+// Splits a sound into partials, and plays the lasting ones with oscillators. For callers outside the library.
 class CSinusoidalModeling : public CGen
 {
 public:

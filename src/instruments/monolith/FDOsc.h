@@ -4,7 +4,7 @@
 #include "dsp/strings/FDString.h"
 #include "effects/dynamics/Limiter.h"
 
-// A string with its exciters and pickups, as an oscillator: up to two of each
+// A string with its exciters and pickups, as an oscillator: up to two of each. For callers outside the library.
 class CFDOsc : public CFDString
 {
 public:

@@ -7,7 +7,7 @@
 #include <string>
 
 // Plays a sampled bass note as if it had been plucked elsewhere on its string, and heard by another pickup. Models and
-// pickups are files in the user's documents folder.
+// pickups are files in the user's documents folder. For callers outside the library.
 class CBrambleFilter final : public ContentControlledFilter
 {
 public:

@@ -5,7 +5,7 @@
 #include <utility>
 
 // The notes of a MIDI file, one by one: those of the first track that has any. Many files begin with a track for the
-// tempo. A file that can't be read has none.
+// tempo. A file that can't be read has none. For callers outside the library.
 class QuasarMidiFileIterator
 {
 public:

@@ -9,6 +9,7 @@
 //     y = delayed gain * memory[D ago] + feed-forward * x        memory = x + feedback * y
 // where the plain delay has neither feedback nor feed-forward. A new delay is cross-faded over one block, and so is the
 // plain delay's gain; the read position or the allpass coefficient can be modulated sample by sample.
+// For callers outside the library.
 class CDelayFilter : public CGen
 {
 public:

@@ -5,7 +5,7 @@
 #include <memory>
 
 // A delay for one or two channels with up to 100 taps each. The taps are added to what the outputs hold. A tap's new
-// delay or gain fades in over one block.
+// delay or gain fades in over one block. For callers outside the library.
 class CDelayFilterMultiTap : public CGen
 {
 public:

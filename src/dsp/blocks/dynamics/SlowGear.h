@@ -1,7 +1,8 @@
 #pragma once
 #include "dsp/blocks/dynamics/NoisegateFX.h"
 
-// The gate without its peak follower: the filtered key itself is compared with the thresholds
+// The gate without its peak follower: the filtered key itself is compared with the thresholds.
+// For callers outside the library.
 class CSlowGear : public CNoisegateFX
 {
 public:

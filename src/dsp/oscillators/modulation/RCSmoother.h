@@ -2,7 +2,7 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
-// Smooths the sum of its input and an offset, per control block, per frame, or both
+// Smooths the sum of its input and an offset, per control block, per frame, or both. For callers outside the library.
 class CRCSmoother : public CGen
 {
 public:

@@ -2,7 +2,8 @@
 #include "effects/reverb/network/SchroederReverb.h"
 #include "framework/BasicFX.h"
 
-// The network reverb as a block effect, with its settings as built: half a second, fully wet
+// The network reverb as a block effect, with its settings as built: half a second, fully wet.
+// For callers outside the library.
 class CSchroederReverbFX final : public CBasicFX
 {
 public:

@@ -4,7 +4,7 @@
 
 namespace QuasarAudioLib2 {
 
-// Designs for effects that run their recursions themselves. Frequencies are in cycles per sample.
+// Designs for effects that run their recursions themselves, outside the library. Frequencies are in cycles per sample.
 
 // y = c[0] * (x + c[1] x1 + c[2] x2) + c[3] y1 + c[4] y2
 class FFXCorwinBiquadCoeffs

@@ -3,7 +3,7 @@
 
 namespace QuasarAudioLib2 {
 
-// Curves from a control's position, 0 to 1, to a value and back
+// Curves from a control's position, 0 to 1, to a value and back. For callers outside the library.
 class FFXMapping
 {
 public:

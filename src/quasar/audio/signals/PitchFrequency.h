@@ -1,6 +1,7 @@
 #pragma once
 
-// Frequency of a pitch from tables, without a power: 440 Hz at pitch 69. Pitches are limited to 0 to 199
+// Frequency of a pitch from tables, without a power: 440 Hz at pitch 69. Pitches are limited to 0 to 199.
+// For callers outside the library.
 class QuasarFastMidiPitchFreqConverter
 {
 public:

@@ -170,7 +170,7 @@ struct VoiceSound
             const SynthWaveform* m_pWave;     // null: none is loaded
             const Envelope* m_pCurve;         // null: none
             bool m_bSine, m_bSamePhases;      // the wave is a sine; partials of recordings begin at phase 0
-            bool m_bHoldPitch;                // in mono, partials don't glide within a block
+            bool m_bHoldPitch;                // in mono, sines don't glide within a block
             AdditiveEffectType m_aEffects[3]; // none: switched off
         };
         Additive m_Additive;

@@ -44,7 +44,7 @@ void QuasarPreset::updateOldSourceElements(QuasarLoadManager& loader, int iSourc
     }
 }
 
-// Some noises were louder
+// Some noises are louder now
 static void UpdateNoiseVolume(QuasarLoadManager const& loader, SourceSettings& source)
 {
     TShared<float>& fVolume = source.NsVol.m_fValue;
