@@ -226,8 +226,8 @@ QuasarAudioLib2::ControlSignal* SampleQuasarPreset::getControlSignal(QuasarParam
 
 // Texts of values
 
-// For speeds and free rates: the control's position for a typed number, which may be finer than the numbers shown. -1:
-// the text is no such number
+// For speeds and free rates, if a modulator has taken the control's place: the control's position for a typed number,
+// which may be finer than the numbers shown. Otherwise -1
 float SampleQuasarPreset::convertPlayModeNumber(std::string const& sText)
 {
     const auto place = [&](int iMap, float fWanted, auto&& curve) {

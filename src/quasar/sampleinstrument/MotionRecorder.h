@@ -44,7 +44,7 @@ struct MotionRecorder
         std::vector<std::pair<float, float>> held; // from when to when it was held; main thread
     };
 
-    void trigger() // any thread: a take begins, if none runs
+    void trigger() // any thread: a take begins, if the recorder is armed
     {
         noteHeld = true;
         int iState = kArmed;

@@ -4,8 +4,8 @@
 #include "quasar/sampleinstrument/MotionRecorder.h"
 #include "quasar/sampleinstrument/SampleQuasarPreset.h"
 
-// From arming to the end of a take. The first one lasts until the notes are gone, or 64 beats; later ones as long as
-// the motion that is there
+// From arming to the end of a take. Takes last until the notes are gone: the first one 64 beats at most, later ones at
+// most as long as the motion that is there
 namespace QuasarSharedLib2 {
 
 static constexpr float kMostBeats = 64.0f;

@@ -98,7 +98,7 @@ void SampleQuasarPreset::calculateLFODepthModMap()
     setModMap(kMapLfoDepth - 1, map);
 }
 
-// Synchronised rates, and how many whole notes each one takes
+// Synchronised rates. kArpLengths has the arpeggiator's in whole notes, which are also half cycles of the LFO's
 static constexpr char const* kLfoRates[] = { "2",    "6/4",  "1",   "3/4",  "1/2",   "1/4*", "1/4",
                                              "1/4T", "1/8*", "1/8", "1/8T", "1/16*", "1/16", "1/16T" };
 static constexpr char const* kArpRates[] = { "1",    "3/4",   "1/2",  "1/4*",  "1/4",   "1/8*", "1/8",

@@ -4,7 +4,7 @@
 
 namespace QuasarSharedLib2 {
 
-// A recording on its way into the sources. The import thread analyses it; everything else is done on the main thread
+// A recording on its way into the sources. The import thread only analyses it
 struct SampleImport
 {
     enum Kind {

@@ -15,8 +15,9 @@ struct SampleImport;
 // plays in four sources; a play mode decides what moves them. It edits the preset as a user would, through the same
 // setters, so the order of its steps matters: each reads what those before it wrote.
 //
-// Everything runs on the main thread, except for the setters of single values, the recorder's sampling and the values
-// that the shell displays. Signals and curves are written with the preset's mutex held (editSignal, setModMap).
+// Everything runs on the main thread, except for the setters of single values, the recorder's sampling, the values that
+// the shell displays, and catchUp in a bounce. Signals and curves are written with the preset's mutex held (editSignal,
+// setModMap).
 class SampleQuasarPreset final : public QuasarPreset
 {
 public:
@@ -220,7 +221,7 @@ public:
     // --- Recordings: SampleImports.cpp. One job at a time; its end is told on the main thread, cancelled or not
     void importToAllSources(std::string const& sPath, bool bFresh, long lStart, long lEnd) override;
     void awaitNewRecording();
-    std::string getRecording(); // path of the one that is being imported, if there is one
+    std::string getRecording(); // path; during an import, that of the new one
     void awaitImport();         // waits for any import
     TImportAnalysisType analysisTypeForSource(int iSource, bool& bFormants) override;
     bool isPartOfSample(long lStart, long lEnd); // frames of the first zone's recording
@@ -409,7 +410,7 @@ private:
     void updateMotionShapes();
     struct HeightDrive // how a source's height drives a signal
     {
-        int curve = -1; // of the height's motion; -1: the height doesn't drive it
+        int curve = -1; // of the height's motion; -1: none drives it
         int slot = 0;   // in which the handle drives it
         bool active = false, shares = false;
         float amount = 0.0f, centre = 0.0f; // depth of the motion; constant that takes back its middle
@@ -463,7 +464,7 @@ private:
     std::string m_sExportFolder;
 
     int m_iQuiet = 0, m_iHistorySteps = 0;
-    bool m_bRepeating = false;        // a change is being repeated on the other sources that are edited
+    bool m_bRepeating = false;        // set by OnlyHere
     bool m_bApplyingToSource = false; // the source at hand counts, not that of the selected volume
     bool m_bApplyingStoredValues = false;
     bool m_bEndingImport = false; // hosts don't record what an import changes

@@ -64,7 +64,7 @@ public:
     TShared<bool> RecordEnable, RecordingPresent;
     TShared<int> RecordTrigger, RecordMode, LoopSmooth;
     TShared<float> RecordLoopStart, RecordLoopEnd, RecordDepthX, RecordDepthY, RecordDuration;
-    TShared<float> LoopEnd[kQuasarSources];
+    TShared<float> LoopEnd[kQuasarSources]; // the heights' own levels at the loop's end
 
     // The recording
     TShared<bool> Preview, PitchLock, SampleLock, SampleReverse, SpeedSync[kQuasarSources];

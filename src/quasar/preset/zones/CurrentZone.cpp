@@ -6,7 +6,7 @@
 
 namespace QuasarSharedLib2 {
 
-// Functors. The preset takes all mutexes before the functor runs, so that their order is kept whatever the functor
+// Functors. The preset takes the mutexes before the functor runs, so that their order is kept whatever the functor
 // calls.
 
 void QuasarPreset::callZoneDataReaderFunctor(ZoneDataReaderFunctor& functor) const

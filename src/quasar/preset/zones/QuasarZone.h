@@ -48,7 +48,7 @@ public:
     void setAudioAsset(AudioAssetRef asset);
     void setMissingAudioAsset(std::string const& sPath, AudioAssetType eType);
 
-    // Call setDirtyQsa(true) before an analysis is changed: if other zones share it, this zone gets a copy
+    // Call setDirtyQsa(true) before an analysis is changed: if it was loaded or is shared, this zone gets a copy
     void setDirtyQsa(bool bDirty);
     void detachQsa();                // only makes the copy
     void setEditedQsa(bool bEdited); // the analysis no longer matches its source file

@@ -176,8 +176,7 @@ void QuasarPreset::getMIDIKeyswitches(int iSource, std::vector<int>& vNotes)
     std::sort(vNotes.begin(), vNotes.end());
 }
 
-// Start conditions of old presets, which have one of each kind for a zone. They are kept in the zone's group, so they
-// hold for all of its zones.
+// One start condition of each kind for a zone. They are kept in the zone's group, so they hold for all of its zones.
 
 template <class T, class Make, class Set>
 static void SetStart(QuasarPreset& preset, int iSource, int iZone, int iKind, Make&& make, Set&& set)

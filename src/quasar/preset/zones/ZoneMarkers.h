@@ -13,8 +13,8 @@ struct ZoneMarkers
 
     double timeOf(int iMarker) const; // seconds; of the nearest existing marker
     void set(std::initializer_list<double> times, int iLoopStart, int iLoopEnd);
-    // Sets start and end only if the whole sound loops, unless bAllFour. A loop of length 0 holds the sound at that
-    // point.
+    // Without a loop inside the sound, sets only start and end, unless bAllFour. A loop of length 0 holds the sound at
+    // that point.
     void set(ZoneKeyMarkers const& keys, bool bAllFour);
     int insert(double dTime); // the loop stays where it is. Answers the new marker's index
     void insertAt(int iMarker, double dTime);
@@ -25,7 +25,7 @@ struct ZoneMarkers
     void fillUp(WarpPoints const& from);
     void reduceToKeyMarkers(); // start, loop, end
 
-    WarpPoints times; // seconds, ascending; never empty
+    WarpPoints times; // seconds, ascending; empty: not computed yet
     int loopStart = 1, loopEnd = 2;
 };
 

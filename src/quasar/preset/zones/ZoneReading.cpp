@@ -123,7 +123,7 @@ bool QuasarPreset::getRealTimeDisplayData(int iSource, int* pSpectral, float con
 
 // Changes of an analysis. The caller marks it as edited.
 
-static QsaFile* OwnQsa(QuasarPreset& preset, int iSource, int iZone) // a copy, if other zones share it
+static QsaFile* OwnQsa(QuasarPreset& preset, int iSource, int iZone) // a copy, if it was loaded or is shared
 {
     QuasarZone* pZone = findZone(preset, iSource, iZone);
     if (pZone)
