@@ -71,7 +71,8 @@ void CLoopRecorderShell::ControlChange(long lIndex)
 void CLoopRecorderShell::SendToGroup(long lIndex, float fValue)
 {
     StartingAtomicOperation();
-    // "Play" doesn't start the loop again if it ends a first take, if the loop fades out, or if it is where the song is
+    // "Play" doesn't start the loop again if it ends a first take, if the loop fades out, or if it would play from the
+    // song's position and is there already
     const bool bFromStart = CtrlValue(kRecPlayFrom) == 0.0f;
     const bool bAnew = lIndex == kRecPlay && m_pEngine->isLengthEstablished() && !m_pEngine->isFadingOut() &&
                        (bFromStart || !m_pEngine->IsWhereSongIs());

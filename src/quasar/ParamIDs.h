@@ -368,7 +368,7 @@ enum QuasarParamID : int {
     kMmp10Mode = 9530, kMmp11Mode, kMmp12Mode, kMmp13Mode, kMmp14Mode, kMmp15Mode, kMmp16Mode, kMmp17Mode, kMmp18Mode,
     kMmp19Mode = 9539, kMmp20Mode, kMmp21Mode, kMmp22Mode, kMmp23Mode, kMmp24Mode, kMmp25Mode, kMmp26Mode, kMmp27Mode,
     kMmp28Mode = 9548, kMmp29Mode, kMmp30Mode, kMmp31Mode, kMmp32Mode,
-    // Import, metadata and how older versions behaved
+    // XY modulator, import, metadata and how older versions behaved
     kMxyTrig = 9553, kMxyCurX, kMxyCurY, kMxyCurEn, kMxySync, kMxyLoop, kMxyMode, kMxyLoopS, kMxyLoopE, kImpMode,
     kImpModeF = 9563, kImpKey, kImpRange, kImpTFAcc, kImpDetal, kDataLoc, kProduct, kLegMorph, kPerVol, kPrsetLoc,
     kEPXfade = 9573, kLegSpGai, kLegBtRed, kLegComp, kLegPorta, kLegClip, kLegSpVol, kLegArpSu, kLegAdGai, kLegSpEng,

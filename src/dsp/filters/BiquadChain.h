@@ -30,7 +30,7 @@ public:
 
     void SetType(int iChannel, int iBand, long lType, bool bCalc);
     void SetFrequency(int iChannel, int iBand, float fHz, bool bCalc);
-    // fAttenuation: dB at the corner, usually -3
+    // fAttenuation: dB at the corner for a Q up to 0.71, usually -3; from a Q of 1 on it has no effect
     void SetQ(int iChannel, int iBand, float fQ, float fAttenuation, bool bCalc);
     void SetQi(int iChannel, int iBand, float fQ, float fRatio, bool bCalc); // fRatio: -3 dB point / frequency
     void SetAiBi(int iChannel, int iBand, float ai, float bi, bool bCalc);
@@ -102,7 +102,7 @@ private:
     static TShape ShapeOf(const TRunCoeffs& coeffs);
     static TRunCoeffs CoeffsOf(const TShape& shape);
     static bool AreFar(const TRunCoeffs& a, const TRunCoeffs& b, double dRatio);
-    enum EMode { kOff, kOn, kSilent };                  // kSilent: faded out because the type changed
+    enum EMode { kOff, kOn, kSilent }; // kSilent: faded out because the type changed
 
     struct TBand
     {

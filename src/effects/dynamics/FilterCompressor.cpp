@@ -49,7 +49,7 @@ public:
             reset(m_fFs); // NaN or infinity must not stay in the state
     }
 
-    // Amount, ratio and make-up from 0 to 1
+    // From 0 to 1: fAmount, the threshold (-40 to 0 dB), ratio and make-up
     void process(float* pInL, float* pInR, float* pOutL, float* pOutR, int iStride, int iFrames, float fAmount,
                  float fRatio, float fMakeUp)
     {

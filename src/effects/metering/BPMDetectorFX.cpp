@@ -26,6 +26,7 @@ long CBPMDetectorFX::OnProcess(TProcessInfo* pInfo)
 
 long CBPMDetectorFX::GetState() const
 {
-    static constexpr double kHold = 2.0; // seconds without a beat or a block, after which the song counts as stopped
+    static constexpr double kHold =
+        2.0; // seconds without a block until the song has stopped; without a beat it takes 4
     return MainLoop::Now() > m_dLastBeat + kHold ? long(CBPMDetector::kNoSignal) : m_lState.Get();
 }

@@ -411,7 +411,7 @@ void CPedalBoardShell::ControlChange(long lIndex)
     }
 }
 
-// Only pedals of one category can be dragged
+// Only pedals of the chosen category can be dragged; -1: all
 void CPedalBoardShell::FilterPool()
 {
     auto* const pPool = static_cast<CCTRLMenu*>(GetController(kPoolSource));

@@ -90,7 +90,7 @@ void CMidiArpNotePlayerBase::MakeSteps()
     }
 }
 
-// Whether a step plays the next note in order. Where each note comes once, chords don't leave out any.
+// Whether a step moves on to the next note. Where each note comes once, chords don't leave out any.
 bool CMidiArpNotePlayerBase::TakesNote(CArpStep const& step) const
 {
     return step.m_eType == CArpStep::kNote ||

@@ -56,7 +56,7 @@ private:
         int m_iRange;                // -1: none
         int m_iVelocity;             // a note's end has that of its start
         bool m_bOn = false, m_bOff = false;
-        bool m_bInterrupts = false, m_bInterruptsInRange = false; // other keys are down
+        bool m_bInterrupts = false, m_bInterruptsInRange = false; // a note starts while keys are down, even its own
         int m_iController = -1;
         bool m_bMovementStarts = false, m_bMovementStops = false; // of the controller
         bool m_bGenerated = false;

@@ -4,7 +4,7 @@
 #include "platform/Convert.h"
 #include <cmath>
 
-// In place of a time's index: the time of the target point; the time that is left
+// In place of a time's index: the time of the segment that leads to the target point; the time that is left
 static constexpr long kFromTarget = -1, kSameLength = -2;
 
 // Set-up

@@ -29,7 +29,7 @@ std::vector<char> CMatchEQShell::MakeSetting()
     for (long i = 1; i < kNumSavedMatchParams; ++i)
         if (!GetController(int(i)))
             std::memcpy(v.data() + sizeof header + 4 * i, &kMissing, 4);
-    // The parameter itself only follows while an editor is open
+    // The parameter itself only follows in UserIdle
     const float fUseModify = m_pFX->UsesModification();
     std::memcpy(v.data() + sizeof header + 4 * kMatchUseModify, &fUseModify, 4);
 

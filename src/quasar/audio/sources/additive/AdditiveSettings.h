@@ -32,7 +32,7 @@ struct AdditiveSettings
     bool m_bSine = false;                   // m_pWave is a sine
     bool m_bHoldPitch = false;              // in mono, sines don't glide within a block
     ValuePair m_Symmetry;
-    const Envelope* m_pCurve = nullptr;    // gains over the pitch, in place of effects on levels; null: none
+    const Envelope* m_pCurve = nullptr;    // a level over the pitch, in place of effects on levels; null: none
     ValuePair m_CurveShift;                // 0.5: the curve stays where it is
     AdditiveEffectType m_aEffects[3] = {}; // on levels, on pitches, on levels and pans; none: switched off
     ValuePair m_aaEffectParams[3][4];

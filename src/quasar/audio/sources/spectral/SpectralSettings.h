@@ -20,7 +20,7 @@ struct SpectralSettings
         float Time(float fWay) const { return m_fTimeStart + fWay * (m_fTimeEnd - m_fTimeStart); }
 
         ZoneSpectralData const* m_pData = nullptr; // null: it takes no part
-        Envelope const* m_pCurve = nullptr;        // gains over the pitch; null: none
+        Envelope const* m_pCurve = nullptr;        // cube roots of gains over the pitch; null: none
         float m_fWeightStart = 0.0f, m_fWeightEnd = 0.0f;
         float m_fTimeStart = 0.0f, m_fTimeEnd = 0.0f; // seconds
         float m_fHz = 0.0f;
