@@ -2,19 +2,16 @@
 #include "framework/PlugInShell.h"
 
 // Behind the parameters, settings of the amplifiers hold chunks: a tag, the chunk's length including these eight bytes,
-// and its data. In those of the newer two, one chunk tells which
-// kind of host wrote the setting.
+// and its data. In those of the newer two, one chunk tells which kind of host
+// wrote the setting.
 constexpr uint32_t SettingTag(char const (&s)[5])
 {
     return uint32_t(s[0]) << 24 | uint32_t(s[1]) << 16 | uint32_t(s[2]) << 8 | uint32_t(s[3]);
 }
 enum EEdition : uint32_t {
-    kEditionNone = 0,
-    kEditionFull = SettingTag("TZRO"),
-    kEditionMobile9 = SettingTag("SX09"),
-    kEditionMobile10 = SettingTag("SX10"),
-    kEditionMobile = SettingTag("SX2x"),
-    kEditionOther = SettingTag("MO02") // not ours; Amp Jigsaw refuses it
+    kEditionNone = 0, kEditionFull = SettingTag("TZRO"), kEditionMobile9 = SettingTag("SX09"),
+    kEditionMobile10 = SettingTag("SX10"), kEditionMobile = SettingTag("SX2x"),
+    kEditionOther = SettingTag("MO02")                  // not ours; Amp Jigsaw refuses it
 };
 
 std::span<char const> FindSettingChunk(void const* pBlob, long lSize, uint32_t uTag); // empty: there is none

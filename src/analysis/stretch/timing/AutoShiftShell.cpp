@@ -13,25 +13,8 @@ using C = CCTRLController;
 namespace {
 // Settings store these numbers
 enum EAutoShiftParam : int {
-    kGlide = 2,
-    kStrength,
-    kTune,
-    kNotes,
-    kRoot = 17,
-    kScale,
-    kPeriods = 20,
-    kOffset = 22,
-    kMaxFrequency,
-    kOverlap = 25,
-    kShift = 27,
-    kFormant,
-    kMode,
-    kSmooth,
-    kAlarm = 32,
-    kWindowing,
-    kFreeze,
-    kSyncPoint,
-    kNumParams = 62
+    kGlide = 2, kStrength, kTune, kNotes, kRoot = 17, kScale, kPeriods = 20, kOffset = 22, kMaxFrequency, kOverlap = 25,
+    kShift = 27, kFormant, kMode, kSmooth, kAlarm = 32, kWindowing, kFreeze, kSyncPoint, kNumParams = 62
 };
 } // namespace
 
@@ -41,37 +24,34 @@ static constexpr TParamEntry kModes[] = { { "Correct" }, { "Shift" } }, kAlarms[
                                                { "-Center" }, { "-Stop" },  { "Off" } };
 
 static constexpr TParamRow kParams[] = {
-    // index         kind                  name                short       unit       min     max   positions preset
-    // format
-    { kGlide, EParamKind::Poly, "Glide", "Glide", "ms", 0, 1000, 120, 0, "%f", { .exponent = 3 } },
-    { kStrength, EParamKind::Linear, "Qtz. Strength", "Qtz.Str.", "%", 0, 100, 100, 100, "%f" },
-    { kTune, EParamKind::Linear, "Tune", "Tune", "", 425, 455, 120, 440, "%f" },
-    { kRoot, EParamKind::RootNote, "Root Note", "Root", "", 0, 0, 0, 0, "%f" },
-    { kPeriods, EParamKind::Linear, "Periods", "Period", "", 1, 20, 19, 1, "%f" },
-    { kOffset, EParamKind::Linear, "Offset", "Offset", "Samples", -20000, 0, 800, -2000, "%f" },
-    { kMaxFrequency, EParamKind::Log, "max. Freq", "MaxFrq", "Hz", 400, 4000, 100, 1000, "%f", { .digits = -2 } },
-    { kOverlap, EParamKind::Log, "Overlap", "Overlap", "", 1, 16, 4, 8, "%f", { .digits = -2 } },
-    { kShift, EParamKind::Log, "Shift", "Shift", "", 0.25f, 4, 48, 1, "%f", { .digits = -3 } },
-    { kFormant, EParamKind::Log, "Formant", "Formant", "", 0.25f, 4, 192, 1, "%f", { .digits = -3 } },
-    { kMode, EParamKind::Menu, "Mode", "Mode", "", 0, 0, 0, 0, "%f", { .sharedMenu = kModes } },
-    { kSmooth, EParamKind::Log, "Smooth", "Smooth", "Hz", 2, 40, 100, 40, "%f", { .digits = -2 } },
-    { kAlarm, EParamKind::Menu, "Alarm", "Alarm", "", 0, 0, 0, 0, "%f", { .sharedMenu = kAlarms } },
-    { kWindowing, EParamKind::Menu, "Windowing", "Window", "", 0, 0, 0, 1, "%f", { .sharedMenu = kWindows } },
-    { kFreeze, EParamKind::OnOff, "Freeze", "Freeze", "", 0, 0, 0, 0, "%f" },
-    { kSyncPoint, EParamKind::Menu, "Grain Sync point", "sync", "", 0, 0, 0, 1, "%f", { .sharedMenu = kSyncPoints } },
+    // index         kind                  name                short       unit       min     max   positions preset format
+    { kGlide,        EParamKind::Poly,     "Glide",            "Glide",    "ms",      0,      1000, 120,      0,     "%f", { .exponent = 3 } },
+    { kStrength,     EParamKind::Linear,   "Qtz. Strength",    "Qtz.Str.", "%",       0,      100,  100,      100,   "%f" },
+    { kTune,         EParamKind::Linear,   "Tune",             "Tune",     "",        425,    455,  120,      440,   "%f" },
+    { kRoot,         EParamKind::RootNote, "Root Note",        "Root",     "",        0,      0,    0,        0,     "%f" },
+    { kPeriods,      EParamKind::Linear,   "Periods",          "Period",   "",        1,      20,   19,       1,     "%f" },
+    { kOffset,       EParamKind::Linear,   "Offset",           "Offset",   "Samples", -20000, 0,    800,      -2000, "%f" },
+    { kMaxFrequency, EParamKind::Log,      "max. Freq",        "MaxFrq",   "Hz",      400,    4000, 100,      1000,  "%f", { .digits = -2 } },
+    { kOverlap,      EParamKind::Log,      "Overlap",          "Overlap",  "",        1,      16,   4,        8,     "%f", { .digits = -2 } },
+    { kShift,        EParamKind::Log,      "Shift",            "Shift",    "",        0.25f,  4,    48,       1,     "%f", { .digits = -3 } },
+    { kFormant,      EParamKind::Log,      "Formant",          "Formant",  "",        0.25f,  4,    192,      1,     "%f", { .digits = -3 } },
+    { kMode,         EParamKind::Menu,     "Mode",             "Mode",     "",        0,      0,    0,        0,     "%f", { .sharedMenu = kModes } },
+    { kSmooth,       EParamKind::Log,      "Smooth",           "Smooth",   "Hz",      2,      40,   100,      40,    "%f", { .digits = -2 } },
+    { kAlarm,        EParamKind::Menu,     "Alarm",            "Alarm",    "",        0,      0,    0,        0,     "%f", { .sharedMenu = kAlarms } },
+    { kWindowing,    EParamKind::Menu,     "Windowing",        "Window",   "",        0,      0,    0,        1,     "%f", { .sharedMenu = kWindows } },
+    { kFreeze,       EParamKind::OnOff,    "Freeze",           "Freeze",   "",        0,      0,    0,        0,     "%f" },
+    { kSyncPoint,    EParamKind::Menu,     "Grain Sync point", "sync",     "",        0,      0,    0,        1,     "%f", { .sharedMenu = kSyncPoints } },
 };
 static constexpr char const* kNoteNames[][2] = {
-    { "Quantize C", "Qtz C" },     { "Quantize Cis", "Qtz Cis" }, { "Quantize D", "Qtz D" },
-    { "Quantize Dis", "Qtz Dis" }, { "Quantize E", "Qtz E" },     { "Quantize F", "Qtz F" },
-    { "Quantize Fis", "Qtz Fis" }, { "Quantize G", "Qtz G" },     { "Quantize Gis", "Qtz Gis" },
-    { "Quantize A", "Qtz A" },     { "Quantize Ais", "Qtz Ais" }, { "Quantize B", "Qtz B" },
+    { "Quantize C", "Qtz C" },     { "Quantize Cis", "Qtz Cis" }, { "Quantize D", "Qtz D" },   { "Quantize Dis", "Qtz Dis" },
+    { "Quantize E", "Qtz E" },     { "Quantize F", "Qtz F" },     { "Quantize Fis", "Qtz Fis" }, { "Quantize G", "Qtz G" },
+    { "Quantize Gis", "Qtz Gis" }, { "Quantize A", "Qtz A" },     { "Quantize Ais", "Qtz Ais" }, { "Quantize B", "Qtz B" },
 };
 // By value; the notes are those of the pitch correction's menu
 static constexpr char const* kScaleNames[] = {
-    "user",  "chromatic", "maj scale", "min scale", "maj chord", "6",     "6/9",   "7",       "7sus4",   "7/b5",
-    "7/b9",  "7/9",       "7/#9",      "7/#11",     "7/b13",     "7/13",  "mj7",   "mj7/9",   "mj7/#11", "add9",
-    "m",     "m6",        "m7",        "m7/b5",     "m7/9",      "m7/11", "m/mj7", "m/mj7/9", "m add9",  "dim",
-    "dim 7", "aug",       "aug 7",     "aug j7",    "sus2",      "sus4",  "drone", "single",
+    "user", "chromatic", "maj scale", "min scale", "maj chord", "6", "6/9", "7", "7sus4", "7/b5", "7/b9", "7/9", "7/#9",
+    "7/#11", "7/b13", "7/13", "mj7", "mj7/9", "mj7/#11", "add9", "m", "m6", "m7", "m7/b5", "m7/9", "m7/11", "m/mj7",
+    "m/mj7/9", "m add9", "dim", "dim 7", "aug", "aug 7", "aug j7", "sus2", "sus4", "drone", "single",
 };
 
 namespace {
