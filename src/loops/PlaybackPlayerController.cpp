@@ -58,7 +58,7 @@ double CPlaybackPlayerController::End() const
     return std::max(std::min(m_Cycle.m_dEnd, m_pFile->m_dLoopEnd), m_Cycle.m_dStart + dShortest);
 }
 
-// Frames of the fade-in: short for a hit, which keeps its attack; none if the file starts quietly
+// Frames of the fade-in: short for a hit, which keeps its attack; none at a quiet start of the file
 long CPlaybackPlayerController::AttackAt(double dPosition) const
 {
     return dPosition < 1.0 && m_pFile->m_bQuietStart ? 0 : m_pFile->IsHit(dPosition) ? m_lShort : m_lFade;

@@ -2,7 +2,7 @@
 #include "effects/delay/DelayTimeRules.h"
 #include "framework/PlugInShell.h"
 
-// Base of the plug-ins whose delays follow the song's tempo
+// Base of most plug-ins whose delays follow the song's tempo
 class CDelayBaseShell : public CPlugInShell
 {
 public:

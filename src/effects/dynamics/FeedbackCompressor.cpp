@@ -63,7 +63,7 @@ void CFeedbackCompressor::Finish(float fMinGain)
     FinishBlock();
 }
 
-// GainRedCurve, which the auto gain uses, runs the feedback loop for a fixed number of steps. With weights for this
+// GainRedCurve runs the feedback loop for a given number of steps, except for the VCA's auto gain. With weights for this
 // sample rate the loop settles equally far at any sample rate.
 static constexpr float kCurveRate = 44100.0f;
 

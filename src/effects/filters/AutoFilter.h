@@ -42,7 +42,7 @@ public:
         float m_fSyncPhase = 180; // degrees: the LFO's phase at the song's bars
         float m_fDry = 0;
         float m_fStereoSpread = 0; // of the cutoff, -1 to 1
-        bool m_bLinked = false;    // both channels hear the sum of the side chains
+        bool m_bLinked = false;    // both channels hear the mean of the side chains
     };
 
     // One input may feed two outputs. Throws std::invalid_argument for layouts that aren't possible.

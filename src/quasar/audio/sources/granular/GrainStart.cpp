@@ -36,7 +36,7 @@ struct GrainCloud::Start
     bool m_bSweeps = m_Cloud.m_Motion.Sweeps(); // the place passes hits like all else
     double m_dToHit = m_bSweeps ? HUGE_VAL : m_Block.ToStrike(m_Loop, m_dPlace);
     double m_dStruck = m_dPlace + m_dToHit; // the place at which the next hit is struck
-    // Speed of a place that goes by itself, and so surely comes to the hit. 0: a hand leads the place, and may stop
+    // Speed of a place that goes by itself; above 0 it surely comes to the hit. 0: a hand leads the place, and may stop
     // before the hit
     double m_dOwnSpeed = m_Block.m_Settings.m_bLed ? 0.0 : m_Block.m_dWay / kQuasarBlock;
     double m_dUntil = m_dOwnSpeed > 0.0 ? std::min(m_dToHit / m_dOwnSpeed, m_dLength) : m_dLength;
