@@ -38,7 +38,7 @@ public:
     bool CommandQueueEmpty() const { return m_Commands.IsEmpty(); }
 
     void SetCountIn(bool b) { m_bCountIn = b; }
-    void SetCountInAnew(bool b) { m_bCountInAnew = b; } // before "Play": true if others of the group start from a stop
+    void SetCountInAnew(bool b) { m_bCountInAnew = b; } // before "Play": whether an engine that runs counts in, too
     void SetMetronome(bool b) { m_bMetronome = b; }
     void SetFadeTime(float fSeconds) { m_fFadeTime = fSeconds; }
     void SetGroup(long lGroup) { m_lGroup = lGroup; }
@@ -101,8 +101,8 @@ protected:
     TShared<eLooperQuantizeType> m_eQuantize{ kSnapOff };
     TShared<long> m_lFadeOutLength{ 0 }, m_lFadeOutLeft{ 0 }; // of a fade that the user asked for
 
-    // Without a group, a count-in is armed until the last beat of a bar and counts through the next bar; its click ends
-    // half a beat before the bar line
+    // Without a group, a recorder's count-in is armed until the last beat of a bar and counts through the next bar; its
+    // click ends half a beat before the bar line
     bool m_bCountInArmed = false, m_bCountingIn = false;
     double m_dLeftToCount = 0.0; // quarters; counted down, however the song cycles or is moved meanwhile
     TShared<bool> m_bClickStart{ false }, m_bClickStop{ false };

@@ -21,7 +21,7 @@ public:
         uint32_t m_uNumber = 0; // from 1 on
         CLoopBuffers* m_pPool = nullptr;
         float* m_apChannels[kMaxChannels] = {};
-        TShared<float> m_afMin[kBuckets], m_afMax[kBuckets]; // of all channels, for drawing
+        TShared<float> m_afMin[kBuckets], m_afMax[kBuckets]; // of all channels
 
         void MeasureBuckets(long lFrom, long lFrames);
     };

@@ -140,7 +140,7 @@ void CLoopPlaybackFX::SetStartWithTransport(bool b)
 }
 
 // Finds the speed, and where beats and bars begin: those of the song, unless the user has chosen a metre other than 4/4
-// for the file. While the song runs, the file follows the song's position, because the tempo is rounded and would lead
+// for the file. With "Sync", a file with beats follows the song's position, because the tempo is rounded and would lead
 // away from it in the long run.
 void CLoopPlaybackFX::FollowSong(long lFrames)
 {

@@ -9,8 +9,9 @@
 // Where playing is to go on. Places are frames of the file.
 struct TLoopSeek
 {
-    double m_dTarget = -1.0;  // below 0: only the cycle changes
-    bool m_bRelative = false; // as if the file had played since the song's start
+    double m_dTarget = -1.0; // below 0: only the cycle changes
+    // As if the file had played since the song's start or, if it doesn't follow the song, since the host's sample 0
+    bool m_bRelative = false;
     TPlaybackCycle m_Cycle;
     uint32_t m_uJump = 0; // a new number for each target
 };

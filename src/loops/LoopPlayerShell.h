@@ -180,8 +180,7 @@ private:
 
     TShared<float> m_fFraction{ 0.0f }; // position in the file, playing or not
     TSeekRecord m_Seek;
-    // The change at hand has set a position, which the group follows. "Play" alone doesn't move those that play
-    // already.
+    // The change at hand has set a position, which the group follows. "Play/Stop" sets none while this player runs.
     TShared<bool> m_bSought{ false };
     TShared<long> m_lMode{ 0 }; // this and the next: the last values, since a change stops the file
     TShared<bool> m_bSync{ false };

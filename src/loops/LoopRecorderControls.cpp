@@ -324,7 +324,7 @@ void CLoopRecorderShell::DoModeAction(long lMode)
     }
 }
 
-// While the song stands, what was asked for begins with it, and the host may count in
+// Asks the host for a count-in, the metronome and the song's start, as far as they are wanted
 void CLoopRecorderShell::WaitForSong()
 {
     const bool bStands = !m_pEngine->IsHostPlaying();

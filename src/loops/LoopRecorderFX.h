@@ -56,7 +56,7 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
 
     // For the shell: whether it has happened since the last question
-    bool TakeConcertTempo() { return m_bConcertTempo.Take(); } // a first take has set the tempo
+    bool TakeConcertTempo() { return m_bConcertTempo.Take(); } // the song is to get the first take's tempo
     bool TakeWaveformChanged() { return m_bWaveformChanged.Take(); }
     bool TakeOutOfMemory() { return m_bOutOfMemory.Take(); } // some of the recording is lost
 
@@ -243,8 +243,8 @@ private:
     long m_lHole = 0;              // frames of the loop that its first recording hasn't reached yet
     bool m_bSongStopped = false;   // the song has stopped, and the loop hasn't followed yet
     long m_lCountInLeft = 0;       // frames of a count-in while the song stands
-    long m_lMissed = 0;            // frames since the point at which it should have begun, as the rest of its group has
-    bool m_bLengthGoes = false;    // the next stop clears the length: the loop was cleared while it ran
+    long m_lMissed = 0;            // frames since the point at which it should have begun
+    bool m_bLengthGoes = false;    // the loop was cleared while it ran: if it stays silent, a stop clears its length
     bool m_bTurnsRound = false;    // the loop reverses as soon as the recording has faded out
 
     const long m_lShort, m_lSeam; // 5 and 20 ms in frames, of fades against clicks

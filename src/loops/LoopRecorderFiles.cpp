@@ -54,7 +54,7 @@ short CLoopRecorderFX::ExportTapeLoop(CFileRef const& file)
         if (const short s = CFileUtilCreateDir(folder, 0755))
             return s;
     long lFrames = loop.m_lFrames, lBeats = loop.m_lBeats;
-    if (lBeats == 0 && m_eSyncMode != kSyncOff) { // a first take that goes on ends with its bar here, to fit the song
+    if (lBeats == 0 && m_eSyncMode != kSyncOff) { // an unfinished first take ends on a beat or bar, to fit the song
         const double dUnit = FramesPerBeat() * double(TakeUnit()), dUnits = std::ceil(double(lFrames) / dUnit);
         lBeats = long(dUnits) * TakeUnit();
         lFrames = long(std::ceil(dUnits * dUnit - 0.001));

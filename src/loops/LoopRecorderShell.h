@@ -90,7 +90,7 @@ private:
     void SetNumerator(long lNumerator);
     bool IsLengthEditable() const;
     long WhenClockStarts() const;
-    void LooperBufferChanged(); // by the user
+    void LooperBufferChanged(); // marks the setting as changed, too
     void RefreshFaderStates();
     void ShowButtons();
     void ShowTransport();

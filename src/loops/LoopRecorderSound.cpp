@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kHeard = 0.00316f; // -50 dB: a recording that is never louder is no take
+static constexpr float kHeard = 0.00316f; // -50 dB: a layer that is never louder is no take
 using TChannels = std::array<float*, CLoopBuffers::kMaxChannels>;
 
 static TChannels From(float* const* pp, long lChannels, long lOffset)

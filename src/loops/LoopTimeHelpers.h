@@ -2,8 +2,8 @@
 #include "platform/Shared.h"
 
 // The song's position and metre in a block, the length and metre of a sound file, and conversions between them.
-// Positions of the song are quarter notes from its start, those in samples are the host's. The audio thread updates the
-// song's values, the thread that opens a file sets the file's; other threads may read.
+// Positions of the song are quarter notes from its start, those in samples are the host's. The audio thread sets the
+// song's values and the file's metre, the thread that opens a file its length; other threads may read.
 class CLoopTimeHelpers
 {
 public:

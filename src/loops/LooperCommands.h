@@ -28,8 +28,8 @@ enum eLooperCommand : int32_t {
 // Below 5 an engine stands, from 5 on it runs
 enum eLooperTransportMode : int32_t {
     kLooperStopped = 0,
-    kLooperWaitingToPlay = 1, // for the next beat or bar
-    kLooperArmedToPlay = 2,   // for the song to start
+    kLooperWaitingToPlay = 1, // for the next beat or bar; players also for the song
+    kLooperArmedToPlay = 2,   // the recorder: for the song to start
     kLooperArmedToRecord = 3,
     kLooperWaitingToRecord = 4,
     kLooperPlaying = 5,

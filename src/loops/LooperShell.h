@@ -31,7 +31,7 @@ protected:
     void Close(); // the first thing that a destructor does
 
     void Request(ELooperHostRequest e) { AutomationCallback(e, kHintTakeOver, -1, kSourceLibrary); }
-    void AskForStart(bool bHere); // of the song, if the change at hand wants it and nobody has asked yet
+    void AskForStart(bool bHere); // of the song, if the change at hand wants it and nobody asked in the last 0.5 s
     void AskForCountIn();
     void EnsureCountInIsTurnOff();
 

@@ -19,8 +19,7 @@ public:
     virtual void DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long llArgument) = 0;
     virtual CLoopBaseFX* GetLoopEngine() const = 0; // null before the set-up
 
-    // Between these two calls no engine of a group takes commands, so that everything that the group starts begins in
-    // one block
+    // Between these two calls no engine takes commands, so that everything that the group starts begins in one block
     void StartingAtomicOperation();
     void EndingAtomicOperation();
     void InformAtomicOperationThatWeSeeked();

@@ -29,7 +29,7 @@ public:
     void CancelJump() { m_dJumpFrom = kNever; }
     bool WillJump() const { return m_dJumpFrom != kNever; }
     void FadeTo(float fGain, double dSeconds);               // the whole output, wherever it plays
-    void EndFade();                                          // full level again, at once
+    void EndFade();                                          // full level again, within 5 ms
     void Correct(double dFrames) { m_dPosition += dFrames; } // the song isn't where its tempo says
 
     void Render(float* const* ppOut, long lAt, long lFrames); // ppOut has to be silent

@@ -7,7 +7,7 @@ class CChunkWriter;
 
 using TNotes = TBoundedList<int, 48>;
 
-// Which notes a key plays: one chord that moves with the key, or one for each key; as semitones above the key
+// Which notes a key plays: one chord that moves with the key, or one for each key; as semitones from the key
 struct TChordMemory
 {
     using TChord = TBoundedList<int8_t, 32>;
@@ -21,7 +21,7 @@ struct TChordMemory
         return notes;
     }
     void Store(int iKey, bool bMulti, TNotes const& notes);
-    void Shift(int iSemitones); // moves all chords along the keyboard, as far as none leaves it
+    void Shift(int iSemitones); // moves the keys' chords along the keyboard, as far as no key leaves it
     void ClearKeys()
     {
         for (TChord& chord : m_aKeys)

@@ -1,4 +1,4 @@
-// Echoes of notes, each one higher or softer than the one before
+// Echoes of notes, whose pitch and velocity may change from one to the next
 #include "midi/HeldNotes.h"
 #include "midi/MidiPlugInShell.h"
 #include "params/LinkRules.h"

@@ -26,7 +26,7 @@ inline bool isTuned(int type)
            type == kFilterRingMod;
 }
 
-// Types whose resonance has two sides, and does nothing in the middle
+// Types whose resonance has two sides and is neutral in the middle
 inline bool isResonanceTwoSided(int type)
 {
     return type == kFilterCombPM || type == kFilterFormant || type == kFilterPeaking;

@@ -4,8 +4,8 @@
 #include <mutex>
 #include <thread>
 
-// While an object of this class exists, its thread plays for a host. It never waits for other threads, and
-// notifications that would allocate are left to the next idle work.
+// While an object of this class exists, its thread plays for a host. Except in a bounce, it waits for other threads
+// only for a moment. Notifications that would allocate are left to the next idle work.
 class CPlayingThread
 {
 public:

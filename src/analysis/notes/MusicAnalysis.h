@@ -37,7 +37,7 @@ public:
     // True: there is something new since the last call
     bool NewTransient(CTransient& transient);        // in the last buffer
     bool NewPeakLevel(float& fPeak);                 // of the last buffer
-    bool NewZuzeZavavResult(float*& pResults) const; // one value a string, while the tuning gesture lasts
+    bool NewZuzeZavavResult(float*& pResults) const; // one value a string; true as long as the state is kTuningGesture
     void SetTuningGesture(bool bOn);                 // music that starts switches it off
 
 private:

@@ -12,7 +12,7 @@ public:
     {
         static constexpr float kNone = -9999.0f;
         float m_fRMS = kNone, m_fPeak = kNone;
-        float m_fHarmonicity = 0.0f; // the sum of all calls of AddHarmonicity
+        float m_fHarmonicity = 0.0f; // the sum of what AddHarmonicity added during the frame
         bool IsValid() const { return m_fRMS > kNone; }
     };
 

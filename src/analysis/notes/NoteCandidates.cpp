@@ -150,7 +150,7 @@ TNoteEvaluators CNoteIdentifier::ChooseByPlace(TNoteEvaluators& candidates) cons
     return chosen;
 }
 
-// Notes chosen for nearly the same time form a group, of which only the best one stays
+// A note that lies to nine tenths within the first note of a group joins the group. Only the best one of each stays.
 TNoteEvaluators CNoteIdentifier::ChooseOfGroups(TNoteEvaluators const& chosen) const
 {
     static constexpr double kSameTime = 0.9;

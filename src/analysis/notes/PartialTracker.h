@@ -66,7 +66,7 @@ public:
     long GetStrongestPeaks(long lChannel, long lMax, long* pIndices, float fMinAge) const; // only among the first lMax
     long GetRisingPeaks(long lChannel, long lMax, long* pIndices, float fMinEnergy, float fMaxAge) const;
     long GetPeaks_FreqOrdered(long lChannel, long lMax, long* pIndices, float fMinEnergy, float fMaxAge) const;
-    long GetNumRisingPeaks(float fMinEnergy, float fMinAge) const; // in all channels
+    long GetNumRisingPeaks(float fMinEnergy, float fMinAge) const; // in all channels; fMinAge: of the rise
     long GetNumPeaks(float fMinEnergy, float fMinAge) const;
     long GetMagPowerSpectrum(long lChannel, float* pPower) const; // answers the number of bins
     bool HasEnergyAtFreq(long lChannel, float fHz, float& fLevel) const;

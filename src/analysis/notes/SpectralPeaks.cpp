@@ -136,7 +136,7 @@ bool CSpectralPeakDetector::IsPartial(THill const& hill, CPartialTrackerPeak& pe
            HasEnergy(lFirst, lLast, peak) && HasSteadyPhase(lFirst, lLast, hill.m_lPeakBin, peak);
 }
 
-// Whether the peak falls by 6 dB on both sides within the window's own width
+// Whether the peak's width at -6 dB is less than twice that of the window's main lobe
 bool CSpectralPeakDetector::IsNarrow(THill const& hill, float fLevel) const
 {
     const float fQuarter = 0.25f * FastGainFromDb(2.0f * fLevel);

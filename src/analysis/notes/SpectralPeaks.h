@@ -80,8 +80,8 @@ public:
 
     float m_fLocalThreshold = -15.0f;  // dB between a peak and the valleys beside it
     float m_fMinEnergy = 0.0001f;      // share of the spectrum's
-    float m_fMainLobeBandwidth = 0.0f; // bins
-    float m_fMinFreq = 60.0f;          // Hz
+    float m_fMainLobeBandwidth = 0.0f; // bins; for kPicky only
+    float m_fMinFreq = 60.0f;          // Hz; not for kPicky
 
 private:
     struct THill

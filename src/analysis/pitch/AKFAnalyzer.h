@@ -28,11 +28,12 @@ public:
     float GetLastLevel() const override { return m_fLastLevel; }
     void SetLastLevelFromPower(float fPower) override;
 
-    void SetDiscrimination(float f); // how clear a pitch has to be; 1: as usual
+    void SetDiscrimination(float f); // how clear a pitch has to be; 1: as usual. Not for neural mode.
     void SetOfflineProcessing(bool bOffline);
     long Latency() const; // frames
 
-    // The period in an autocorrelation with iLags lags; fPeak: how high its peak is
+    // The period in an autocorrelation with iLags lags; fPeak: how high its peak is. In neural mode DetectPeriod
+    // answers the model's last period and confidence instead.
     float DetectPeriod(float const* pCorrelation, int iLags, float& fPeak);
     float DetectPeriodAKF(float const* pCorrelation, int iLags, float& fPeak);
 

@@ -18,9 +18,9 @@ public:
     void TickleMemory() override;
     long Latency() const { return FrameLength() / 2; }
 
-    // Finds the strongest partial between two frequencies; below 0: from the first bin on, up to 500 Hz. With
-    // bCountHarmonics the peaks below it tell which harmonic it is, and the frequency is that of the fundamental. True:
-    // there is none.
+    // Finds the strongest partial between two frequencies, in cycles per sample; below 0: from the first bin on, up to
+    // 500 Hz. With bCountHarmonics the peaks below it tell which harmonic it is, and the frequency is that of the
+    // fundamental. True: there is none.
     bool FFT_Search(float& fFrequency, float const* pFrame, bool bCountHarmonics, float fLow, float fHigh);
 
     // Set by owners

@@ -53,7 +53,7 @@ public:
         m_Param.bi = bi;
         CalcCoeffs();
     }
-    void SetQi(float qi, float fi); // qi: Q of the poles; fi: -3 dB point divided by the frequency
+    void SetQi(float qi, float fi); // qi: Q of the poles; fi: a low-pass's -3 dB point / frequency
     void SetFrequency(float fHz);   // at most 0.45 of the sample rate
     void SetQ(float q)
     {

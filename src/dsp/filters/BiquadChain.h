@@ -32,7 +32,7 @@ public:
     void SetFrequency(int iChannel, int iBand, float fHz, bool bCalc);
     // fAttenuation: dB at the corner for a Q up to 0.71, usually -3; from a Q of 1 on it has no effect
     void SetQ(int iChannel, int iBand, float fQ, float fAttenuation, bool bCalc);
-    void SetQi(int iChannel, int iBand, float fQ, float fRatio, bool bCalc); // fRatio: -3 dB point / frequency
+    void SetQi(int iChannel, int iBand, float fQ, float fRatio, bool bCalc); // fRatio: see CBiquad::SetQi
     void SetAiBi(int iChannel, int iBand, float ai, float bi, bool bCalc);
     // One section, counted from 1, of a low or high pass of order 1, 2, 3, 4, 6 or 8; 0.7071 is the Butterworth shape
     void SetQ_VariButtN(int iChannel, int iBand, float fResonance, int iOrder, int iSection, bool bCalc);
@@ -44,7 +44,7 @@ public:
     void CalcCoeffs(int iChannel, int iBand);
     void ForceCalcAllCoeffs();
 
-    // Lets a high pass start as if the constant fValue had been there for ever
+    // Lets a second-order high pass start as if the constant fValue had been there for ever
     void Prime(float fValue, int iChannel, int iBand);
     void SetTransposed(bool bTransposed); // a change clears the states; the response is the same
     void SetDoublePrecision(bool bDouble) { m_bDouble = bDouble; } // single is usually within -130 dB of it
@@ -54,7 +54,7 @@ public:
 
     double GetFrequency(int iChannel, int iBand);
     bool Active(int iChannel, int iBand);
-    long NumActive() const;                          // bands that are on and boost or cut
+    long NumActive() const;                          // bands that are on, with a dB gain other than 0
     float GortzelMagnitude(int iChannel, int iBand); // of an eBQResonator band, on the audio thread
     // Turns a prototype section into band-pass sections of relative bandwidth fBandwidth; answers how many, 1 or 2
     int GetAiBiLP2BP(float ai, float bi, float fBandwidth, float& ai1, float& bi1, float& ai2, float& bi2,

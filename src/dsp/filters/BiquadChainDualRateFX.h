@@ -65,10 +65,10 @@ public:
     }
     long NumActive() const { return m_Chain.NumActive(); }
 
-    // The curves that are heard; at sample rates below 40 kHz those of the double rate, if there is one. A look-up
-    // table holds both rates.
     CBiquadChain* GetChain() { return &m_Chain; }
     CBiquadChain* GetDoubleRateChain() { return m_pDouble ? &m_pDouble->m_Chain : nullptr; }
+    // The curves that are heard; at sample rates below 40 kHz those of the double rate, if there is one. A look-up
+    // table holds both rates.
     bool ShowsDoubleRate() const { return m_pDouble && (m_bDoubleRate || m_fFs < 40000.0f); }
     long GetResponseLUTSize(long lCount) const { return (m_pDouble ? 8 : 4) * lCount; }
     long FillResponseLUT(long lCount, float* pfFreqs, double* pdLUT);

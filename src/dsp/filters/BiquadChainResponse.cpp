@@ -99,7 +99,7 @@ long CBiquadChainResponse::EQSingleBandResponse(long* plBands, int iCount, float
 }
 
 // Leaves points out where the curve is nearly straight, puts the exact points of the bands' frequencies in, and begins
-// and ends at 0 dB outside the graph.
+// and ends outside the graph, at half its height.
 long CBiquadChainResponse::GetXYPath(long lBand, long& lCount, float** ppX, float** ppY)
 {
     lCount = 0;

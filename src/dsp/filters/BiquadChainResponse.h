@@ -4,7 +4,7 @@
 class CBiquadChain;
 
 // The curves of a chain for an editor: levels on a logarithmic grid, and lines with few points in coordinates from 0
-// to 1. One thread at a time. The grid follows the sample rate that the chain had at construction.
+// to 1. One thread at a time. The levels are those for the sample rate that the chain had at construction.
 class CBiquadChainResponse
 {
 public:

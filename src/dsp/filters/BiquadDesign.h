@@ -42,7 +42,7 @@ struct TBiquadParams
     double m_dGain = 1.0;                   // linear, for the whole section
     double m_dGaindB = 0.0;                 // for peaks and shelves
     TPrototype m_Proto{ 1.2872f, 0.4142f }; // critically damped
-    // Of second-order shelves; 0: the limit of equalisers, which falls with the gain
+    // Of second-order shelves; 0: the limit of equalisers, lower for larger boosts and cuts
     double m_dMaxSlope = 0.0;
 };
 

@@ -12,9 +12,9 @@
 
 // Convolves up to 16 inputs with impulse responses, without delay. The responses are shortened, faded at their ends,
 // mixed with the dry signal and brought to one level; all that happens on the thread that sets them, or on another one
-// that is already loading responses. The audio thread picks whole responses up and crossfades to them. Nothing
-// allocates after construction and nothing waits, so responses and settings may change on the audio thread itself. One
-// response is set by one thread at a time.
+// that is already loading responses. The audio thread picks whole responses up and crossfades to them. Setters
+// neither allocate nor wait, so responses and settings may change on the audio thread itself. One response is set by
+// one thread at a time.
 class CFIRFilter : public CGen
 {
 public:
@@ -34,11 +34,11 @@ public:
     void Process() override { Process(1, 0, nullptr); }
     void Process(long lStride, long lOffset, ICGen** ppNodes) override;
 
-    // lPeakPos is where the response is anchored when it is shortened, and where the dry signal comes in. Without
-    // samples the response is a unit impulse.
+    // lPeakPos is where the response is anchored when it is shortened, and where the dry signal comes in. pfIR
+    // null: a unit impulse.
     void SetIR(long lIn, long lOut, long lLength, long lPeakPos, float const* pfIR, float fGain);
     void SetRelLength(float fLength);               // 0 to 1: how much is kept around the peak
-    void SetRelWindowWidth(float fWidth);           // 0 to 1: how much of what is kept fades at either end
+    void SetRelWindowWidth(float fWidth);           // 0 to 1: how much of each side of the peak fades
     void SetMix(float fMix);                        // 0: only the dry signal
     void SetAutoScaleMode(long lMode);              // brings the spectrum's loudest part or weighted average to 0 dB
     void SetAutoScaleRange(float fMin, float fMax); // Hz, range of the average

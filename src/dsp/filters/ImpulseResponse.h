@@ -26,7 +26,7 @@ public:
     void SetMagSpectrum(long lBins, float const* pfMags, bool bMinPhase);
     // From a curve, whose points rise in Hz
     void SetMagResponse(long lPoints, float const* pfFreqs, float const* pfMags, bool bMinPhase);
-    // The magnitudes of such a curve at the bins; answers the number of bins
+    // The magnitudes of such a curve at the bins; answers their number, or 0 if lBins, the room in pfOut, is too small
     long CalcMagSpectrum(long lPoints, float const* pfFreqs, float const* pfMags, long lBins, float* pfOut);
     // eCentered: with the peak in the middle, as from magnitudes. eUnchanged: as transformed. eDelayed: rotated by
     // uDelay samples and faded at both ends.

@@ -1,8 +1,8 @@
 #pragma once
 #include <cmath>
 
-// A gain, 0 or more, that follows its target exponentially, without clicks, and then rests there, so that loops can use
-// a constant
+// A gain, 0 or more, that follows its target exponentially, without clicks. It comes to rest at any target but 0, so
+// that loops can use a constant.
 class CSoftGlide
 {
 public:

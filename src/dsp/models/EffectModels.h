@@ -51,7 +51,7 @@ struct Helpers
 {
     static int numConditioningValues(RealtimeFXModel eModel);
 };
-void clearModelCache(); // frees what models of one kind share; call it when none of them is left
+void clearModelCache(); // frees the measured loudness of all models
 
 // 0 to 7. Process takes 266 frames of six interleaved strings (iFrames: 1596) and answers 16 frames.
 std::unique_ptr<IRealtimeModel> CreatePickupModel(int iPickup);

@@ -3,7 +3,7 @@
 #include "dsp/oscillators/PhaseWalk.h"
 
 // The classic waveforms without audible aliasing: a band-limited impulse at every jump of the waveform, at its exact
-// place between two frames, and integrators that turn the impulses into the wave. The sound comes 4 frames late.
+// place between two frames, and integrators that turn the impulses into the wave. The sound comes 3 to 4 frames late.
 class CBlitOsc : public COscillator
 {
 public:
@@ -17,7 +17,7 @@ public:
     void SetWaveform(long lWaveform); // an EWaveform; takes effect with the next block
     long GetWaveform() const { return m_lRequested; }
     void SetPW(float fWidth) { m_fWidth = fWidth; } // part of the cycle in which the pulse is high
-    // 1: added to the pulse width, or the skew (-1 to 1) of the triangle; one value per control block
+    // 1: added to the pulse width, or the skew (-1 to 1) of kSkewedTriangle; one value per control block
     void SetModulation(long lIndex, float* pBuffer) override;
     // Another oscillator's sync output: the synced waveforms start a cycle where it marks one
     void SetSyncInput(float* pBuffer) { m_pSyncIn = In(pBuffer); }

@@ -7,8 +7,8 @@
 enum class EBlitStage { kSaw, kPulse, kTriangle };
 
 // Integrates a block of impulses for one voice or for four side by side; TVoices says where values come from and go to.
-// The integrators leak a little, so that no error stays. A wave that starts anew has its right level already: until its
-// first impulses arrive it neither leaks nor falls.
+// The integrators leak a little, so that no error stays. A saw or triangle that starts anew has its right level
+// already: until its first impulses arrive it neither leaks nor falls.
 template <EBlitStage eStage, class TVoices> void IntegrateBlits(TVoices& voices, long lFrames, long lBlock)
 {
     using V = typename TVoices::TValue;

@@ -12,8 +12,8 @@ public:
     static constexpr int kMaxLevels = 20, kMaxHarmonics = 512;
     static const int m_lHarmonics[kMaxLevels]; // the most that each level holds
 
-    // A cycle has 2^iOrder samples. iHarmonicLimit: 1 or more gives every wave that many harmonics, and extends shorter
-    // spectra; 0: as many as the longest spectrum has.
+    // A cycle has 2^iOrder samples. iHarmonicLimit: harmonics of every wave; 0: as many as the longest spectrum has.
+    // Shorter spectra are extended.
     CDigiOscWavetable(const CRovuDuviData* pData, int iOrder, int iHarmonicLimit);
     virtual void TickleMemory();
 

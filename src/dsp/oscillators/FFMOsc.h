@@ -7,7 +7,7 @@ class CFFMOsc final : public CFormantFMOsc
 {
 public:
     enum TModTargets {
-        kFormant = 1, kInharmonicity,                   // in harmonics
+        kFormant = 1, kInharmonicity,                   // base values in harmonics
         kAsymmetryA, kSaturationA, kWarpA, kAsymmetryB, kSaturationB, kWarpB,
         kFMAtoA, kFMAtoB, kFMBtoB, kFMBtoA,
         kMix,                                           // 0: wave A, 1: wave B

@@ -18,8 +18,8 @@ template <class F, class I> struct TFormantFM
 using TFormantFMVoice = TFormantFM<float, uint32_t>;
 
 // Base of the two formant FM oscillators. Wave A plays the note; wave B is a formant: three carriers on neighbouring
-// harmonics, cross-faded so that the formant can glide over them. The waves move each other's phases, and the output is
-// a mix of both.
+// harmonics, cross-faded so that the formant can glide over them. Wave B moves wave A's phase, and the output is a mix
+// of both.
 class CFormantFMOsc : public COscillator
 {
 public:

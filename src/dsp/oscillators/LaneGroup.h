@@ -36,7 +36,7 @@ inline bool AnyLane(TInt4 vi)
 inline bool AnyLane(TInt8 vi) { return AnyNegative8(TFloat8(vi)); }
 
 // Phases and steps in cycles as integers, where 2^32 is a cycle: they wrap by themselves and never drift. At 48 kHz a
-// step is off by less than 0.00001 Hz, as a pitch in single precision is.
+// step is off by less than 0.00002 Hz, as a pitch in single precision is.
 inline uint32_t PhaseToInt(double dCycles) { return uint32_t(int64_t(dCycles * 0x1p32)); }
 // For steps from 0 to below 0.5
 inline TUInt4 StepsToInt4(TFloat4 vSteps) { return TUInt4(__builtin_convertvector(vSteps * 0x1p32f + 0.4999f, TInt4)); }

@@ -10,7 +10,7 @@
 static constexpr float kDefaultKeys[] = { 20.0f, 60.0f, 100.0f };
 static constexpr float kStill = 1e-7f;         // most by which an element at rest moves in a frame
 static constexpr float kEndTime = 0.005f;      // seconds: time constant of the left end's way back
-static constexpr float kWide = 10.0f;          // the string never swings further, even if it is fed and has no losses
+static constexpr float kWide = 10.0f;          // a string that is fed and has no losses is turned down beyond this
 static constexpr float kSlowest = 1e-5f;       // cycles per frame: a string without any pull would drift away
 static constexpr float kMaxRelTension = 0.95f; // above 1 nothing is stable
 static float Fourth(float f) { return f * f * f * f; }

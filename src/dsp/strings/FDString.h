@@ -22,7 +22,7 @@ public:
     // 0 pitch, 1 stiffness, 2 inner loss, 3 media loss, 4 tension modulation: one value per control block
     void SetModulation(long lIndex, float* pBuffer) override;
     void SetPickups(long lCount, CFDPickup** ppPickups);   // up to 2
-    void SetExciters(long lCount, CFDExcite** ppExciters); // up to 4; they act in this order
+    void SetExciters(long lCount, CFDExcite** ppExciters); // up to 4; masses act first, the others in this order
 
     // A note: SetStart, Start, then the same of exciters and pickups with the number of elements that SetStart answers
     void Reset() override;
@@ -43,7 +43,7 @@ public:
     virtual void SetInnerLoss(float f) { SetValue(m_InnerLoss, f); } // more at high frequencies
     virtual void SetMediaLoss(float f) { SetValue(m_MediaLoss, f); } // the same everywhere
     virtual void SetTensionMod(float f) { SetValue(m_TensionMod, f); }
-    // Factors of the losses after the release
+    // Factors of both loss settings after the release
     virtual void SetInnerStopScale(float fScale) { SetStopScale(m_InnerLoss, fScale); }
     virtual void SetMediaStopScale(float fScale) { SetStopScale(m_MediaLoss, std::max(fScale, 1e-6f)); }
     // Factors by key

@@ -14,7 +14,7 @@ public:
     float GetStringBaseTune() const { return m_fOpenNote; }
     void Refret(float fNote);                                // while it sounds; the pickups have to start again
     void SetPickups(long lCount, CFDPickup2D** ppPickups);   // up to 2
-    void SetExciters(long lCount, CFDExcite2D** ppExciters); // up to 4; they act in this order
+    void SetExciters(long lCount, CFDExcite2D** ppExciters); // up to 4; masses act first, the others in this order
     using CFDString::Process;
     void Process() override;
 

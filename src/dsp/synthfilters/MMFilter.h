@@ -16,7 +16,7 @@ struct TMMFilterSetup
 };
 
 // A synth filter whose type can be changed while it runs: it keeps one model of each type that was chosen, mixes the
-// chosen one with the dry signal and may run it at twice the sample rate. Setters may run on any thread.
+// chosen one with the dry signal and may run it at twice the sample rate. Its settings may change on any thread.
 class CMMFilter : public CGenXFade
 {
 public:

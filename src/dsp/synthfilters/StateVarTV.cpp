@@ -71,8 +71,8 @@ void CStateVarTV::SetMode(long lMode)
         { k0, k0, k0,   g, k0, k0, k0 },                // band-pass of equal height
         { k0, k0, k0,  k0, k0,  g, k0 },                // low-pass of equal height
         { k0,  g, k0,  k0, k0, k0, k0 },                // high-pass of equal height
-        { k0, k0, k0,  k0, k1, k0, k0 },                // low-pass without resonance
-        { k1, k0, k0,  k0, k0, k0, k0 },                // high-pass without resonance
+        { k0, k0, k0,  k0, k1, k0, k0 },                // low-pass with a fixed resonance
+        { k1, k0, k0,  k0, k0, k0, k0 },                // high-pass with a fixed resonance
         { k0, k0, k1,  k0, k1, k0, k0 },                // band-pass and low-pass
         { k0, k0, k0,  k0, k0, k0, k1 },                // the input
         { k0, k0, k0,  k1, k0, k0, k0 },                // bell with a moving gain: the gain takes the place of the level
@@ -259,9 +259,9 @@ void CStateVarTV::Process(long lStride, long lCount, ICGen** ppNodes)
     }
 }
 
-// The factor that keeps the integrators' energy when the coefficient changes. While the coefficient stays, so does
-// band^2 + low^2 - coeff * band * low, apart from damping. A new coefficient gives the same integrators another energy,
-// and one that moves with each sample would pump them up without end.
+// The factor that keeps the integrators' energy from growing when the coefficient changes. While the coefficient stays,
+// so does band^2 + low^2 - coeff * band * low, apart from damping. A new coefficient gives the same integrators another
+// energy, and one that moves with each sample would pump them up without end.
 static float KeptSwing(float fBand, float fLow, float fFrom, float fTo)
 {
     const float fCross = fBand * fLow, fSquares = fBand * fBand + fLow * fLow;

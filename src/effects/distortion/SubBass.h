@@ -10,8 +10,8 @@ class CSubBass final : public CBasicFX
 public:
     CSubBass(float fFs, long lInputs, long lOutputs); // throws std::invalid_argument unless mono or stereo
 
-    // %, % (100: only the high band), 1 to 8, 1 to 8, Hz and octaves of either band, % (up to 1000). Values out of
-    // range are clamped and reported.
+    // %, % (100: only the high band), 1 to 8, 1 to 8, for either band Hz and bandwidth / centre, % (up to 1000).
+    // Values out of range are clamped and reported.
     long Coefficients(float fDry, float fFreqMix, float fRatioHigh, float fRatioLow, float fCenterHigh,
                       float fBandwidthHigh, float fCenterLow, float fBandwidthLow, float fWet);
     long RegionGate() const { return long(0.5f * m_fFs); }

@@ -76,7 +76,7 @@ static float FetGain(float fState)
     return 1.341567f * (0.665397f * f * f + 0.08f);
 }
 
-// For the VCA and the FET: the excess charges a state, which releases faster while there is still an excess
+// For the VCA and the FET: the excess charges a state, which releases by fFastRelease while there is still an excess
 template <class F>
 static float Charge(float fExcess, float& fState, float fAttack, float fRelease, float fFastRelease, F&& gain)
 {

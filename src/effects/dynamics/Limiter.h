@@ -46,7 +46,7 @@ public:
     // The highest level since the last call
     float GetInputLevel_dB(int iChannel) { return FastLinToDB(m_vChannels[iChannel].m_fPeak.Exchange(0.0f)); }
     float GetBlockMinGain() const { return m_fBlockMinGain; }
-    float GetHeldMinGain() const { return m_fHeldMinGain; }       // since Reset
+    float GetHeldMinGain() const { return m_fHeldMinGain; }       // since Reset, only of "Precision"
     float GetReductionFloor() const { return m_fReductionFloor; } // dB; smaller reductions are rounding
 
 private:

@@ -36,7 +36,7 @@ public:
 
     // Meters in dB; gains and output levels are those since the last call
     float GetGainReduction(long lBand) { return LinToDB(m_aBands[lBand].m_fGain.Take(1e10f)); }
-    float GetPureGainReduction(long lBand); // without make-up
+    float GetPureGainReduction(long lBand); // relative to the curve's highest gain
     float GetInputLevel(long lBand) { return LinToDB(m_aBands[lBand].m_fInputPeak); }
     float GetOutputLevel(long lBand) { return LinToDB(m_aBands[lBand].m_fOutput.Take(0.0f)); }
     float GetMasterLevel(long lChannel) { return LinToDB(m_aMasterPeaks[lChannel]); }
@@ -44,8 +44,8 @@ public:
     static float LinToDB(float f) { return f > 0.0f ? 20.0f * std::log10(f) : -100.0f; }
 
 private:
-    // Values that glide, one lane for each band. Levels, gains, weights per sample and the split's tangent are
-    // logarithms to base 2, so that a crossover takes equally long for each octave.
+    // Values that glide, one lane for each band. Levels, gains (but kFixed), weights per sample and the split's tangent
+    // are logarithms to base 2, so that a crossover takes equally long for each octave.
     enum ELane {
         kBelow, kExpSlope, kExpThreshold, kFloor, kCompSlope, kCompThreshold, kNormal, kActive, kFixed,
         kJoined, // 1: not split from the next lower band

@@ -39,7 +39,7 @@ protected:
     // Adds the limiter, make-up and auto gain to a curve
     void DrawLimited(float* pGains, float const* pLevels, long lCount) const;
 
-    void RenewTable() { m_bNewTable.Exchange(true); } // the next block makes one, however many changes there were
+    void RenewTable() { m_bNewTable.Exchange(true); } // the next block begins one, however many changes there were
 
     TTable m_Table; // only for the audio thread
     TShared<bool> m_bNewTable{ true };

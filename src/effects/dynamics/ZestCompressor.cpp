@@ -89,8 +89,8 @@ void CZestCompressor::Compress(TValues const& values, long lFrom, long lFrames)
     m_Compressor.Process(&info);
 }
 
-// Leaves levels up to 0.31 as they are and reduces higher ones so that full scale comes out at full scale, whatever the
-// drive
+// Leaves driven levels up to 0.31 as they are and reduces higher ones so that full scale comes out at full scale,
+// whatever the drive
 void CZestCompressor::Limit(TValues const& values, long lFrom, long lFrames, long lStride, bool bSmoothed)
 {
     constexpr float kKnee = 0.31f;

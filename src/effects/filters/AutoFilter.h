@@ -20,7 +20,7 @@ public:
     {
         float m_fPreDistortion = 0, m_fPostDistortion = 0; // 0 to 400
         float m_fCutoff = 50, m_fResonance = 0;            // m_fResonance 0 to 200
-        float m_fFatness = 0;                              // restores bass that the resonance takes away
+        float m_fFatness = 0;                              // restores bass that the ladder's resonance takes away
         int m_iMode = kLP24;
         float m_fOutput = 0; // dB, to 20
         float m_fLfoHz = 1;  // 0.0001 to 10000
@@ -41,8 +41,8 @@ public:
         int m_iNoteValue = 0;     // -1 to -34, see CLfoSync; others are 32 bars
         float m_fSyncPhase = 180; // degrees: the LFO's phase at the song's bars
         float m_fDry = 0;
-        float m_fStereoSpread = 0; // of the cutoff, -1 to 1
-        bool m_bLinked = false;    // both channels hear the mean of the side chains
+        float m_fStereoSpread = 0; // -1 to 1, added to the first cutoff and taken off the second
+        bool m_bLinked = false;    // both envelopes follow the mean of the two channels
     };
 
     // One input may feed two outputs. Throws std::invalid_argument for layouts that aren't possible.

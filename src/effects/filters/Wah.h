@@ -9,7 +9,7 @@
 #include <memory>
 
 // A wah for one or two channels: the pedal, and for the auto wah the sound's level, move two filters along curves.
-// Silent until SetFxLeveldB has been called. Everything runs on the processing thread.
+// Unless off, it is silent until SetFxLeveldB has been called. Everything runs on the processing thread.
 class CWah final : public CGen
 {
 public:

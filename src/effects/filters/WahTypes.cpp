@@ -2,7 +2,8 @@
 
 using SV = CStateVarTV;
 
-// The first filter's level, cutoff and resonance over the pedal from -0.5 to 1.5; then the same of the second one
+// The first filter's level, cutoff and resonance over the pedal from -0.5 to 1.5; then the same of the second one.
+// With kParEQMod the level is an exponent of 10.
 const CWah::TType CWah::kTypes[kNumTypes] = {
     { 0, SV::kBandPass, kUnused, {
         { 0.6f,  0.7f,  0.8f,  1,      1.4f,  1.8f,   2,      2.1f,  2.2f },

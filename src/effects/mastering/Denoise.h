@@ -11,7 +11,7 @@ public:
     {
         float m_fThreshold, m_fReduction = 0.0f;                // dB
         float m_fSlope = 0.0f;                                  // how the threshold rises with the frequency, -1 to 1
-        float m_fFreqSmoothing = 0.0f, m_fTimeSmoothing = 0.0f; // Hz and ms that the gains are spread over
+        float m_fFreqSmoothing = 0.0f, m_fTimeSmoothing = 0.0f; // Hz, and twice the ms, within which gains fall
         float m_fTransition = 1.0f;                             // how sharply the gains change at the threshold
     };
 

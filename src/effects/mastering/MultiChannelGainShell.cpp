@@ -88,7 +88,7 @@ public:
         m_bFresh = true;
     }
 
-    // The meters fall back when the transport stops
+    // The meters fall back when no more blocks come
     void TimedIdle() override
     {
         if (!m_pMeter->ResetDirty() && m_bRuns &&

@@ -4,7 +4,7 @@
 #include <functional>
 #include <stop_token>
 
-// Listens to a whole song and finds out how the mastering stages have to treat it. Works on a thread of its own, with
+// Listens to a whole song and finds out how the mastering stages have to treat it. Meant for a thread of its own; has
 // stages of its own, and overwrites the song.
 class CSongAnalysis
 {

@@ -15,7 +15,7 @@ public:
     void Reset() override;
     void Process() override;
 
-    void SetRMSDecay(float fMilliseconds); // until a tenth of a sound is left
+    void SetRMSDecay(float fMilliseconds); // until a tenth of a sound's energy is left
     void SetHoldEnabled(bool bOn) { m_bHolds = bOn; }
     void SetHoldTime(float fMilliseconds); // below 0: for ever
     void SetHoldDecay(float fMilliseconds);

@@ -20,7 +20,7 @@ struct TLevelEvent
 static_assert(sizeof(TLevelEvent) == 36);
 
 // Passes up to 8 channels through, finds peaks between the samples that would clip, and makes level automation that
-// ducks each of them
+// ducks them
 class CInterSamplePeakDetectorFX final : public CBasicFX
 {
 public:

@@ -4,8 +4,8 @@
 #include "framework/TimedIdle.h"
 #include <algorithm>
 
-// Base of the meters: the sound passes through, and readings are shown regularly. Derived classes unregister from the
-// timed idle calls in their own destructors: a call on another thread must not find only this base.
+// Base of the meters, which show readings regularly. Derived classes unregister from the timed idle calls in their own
+// destructors: a call on another thread must not find only this base.
 class CMeterShell : public CPlugInShell, public CTimedIdleClient
 {
 public:

@@ -1,5 +1,5 @@
-// The channel mixer behind a plug-in, to try it in a host: a level, a place and a spread for every input, in all
-// layouts
+// The channel mixer behind a plug-in, to try it in a host: a level and a place for every input, in surround also a
+// spread
 #include "dsp/blocks/mixing/Mixer.h"
 #include "dsp/Units.h"
 #include "framework/BasicFX.h"

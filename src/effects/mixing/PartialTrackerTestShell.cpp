@@ -1,4 +1,4 @@
-// "Partial Tracker Test": runs the tracker on a sound that passes through, so that it can be watched in a host
+// "Partial Tracker Test": runs the tracker on a sound that passes through. Its findings aren't shown.
 #include "analysis/notes/PartialTracker.h"
 #include "framework/BasicFX.h"
 #include "framework/PlugInShell.h"

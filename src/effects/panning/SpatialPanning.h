@@ -2,7 +2,7 @@
 #include "effects/panning/VBAP.h"
 
 // Gains for a source anywhere between loudspeakers all around. In the middle every speaker plays, by its distance; on
-// the sphere only those next to the source. Speakers may be set on the audio thread.
+// the sphere only those next to the source, or with bDistanceOnly still all. Speakers may be set on the audio thread.
 class CSpatialPanning
 {
 public:

@@ -13,10 +13,10 @@
 
 class CCTRLMenu;
 
-// A board of up to 14 pedals on two busses. Each pedal lives in a module; a slot, a place in the chain, names its
-// module. Controllers describe the board: edits, automation and settings only set them. In the next idle call, or when
-// a setting is loaded or saved, IdleUpdateStompBoxConfig builds the chain that they describe and hands it to the audio
-// thread, which fades out, takes it and fades in.
+// A board of up to 14 pedals, splitters and mixers included, on two busses. Each pedal lives in a module; a slot, a
+// place in the chain, names its module. Controllers describe the board: edits, automation and settings only set them.
+// In the next idle call, or when a setting is loaded or saved, IdleUpdateStompBoxConfig builds the chain that they
+// describe and hands it to the audio thread, which fades out, takes it and fades in.
 //   PedalBoardShell.cpp     set-up, what the controllers do, questions
 //   PedalBoardChain.cpp     building the chain, and playing it
 //   PedalBoardSettings.cpp  settings, and pedals taken from other settings

@@ -39,7 +39,7 @@ private:
     CGlide m_Split; // 1: by frequency
 };
 
-// Brings the busses together, each with a balance, and delays the earlier one until the later one arrives
+// Brings the busses together, each with a pan, and delays the earlier one until the later one arrives
 class CStompBoxMixer final : public CStompBoxBaseShell
 {
 public:

@@ -22,8 +22,9 @@ public:
         kMaxFrequency = 23, kMinFrequency,
         kDetune = 27,          // cents, on top of the correction
         kResponse = 31,        // ms until a note is corrected
-        kMedianLength = 36,    // median filter of the pitch, in hops
-        kBypassAll, kTolerance, // cents around the middle between two notes, where nothing is corrected
+        kMedianLength = 36,    // hops over which the pitch is averaged; kResponse sets them, too
+        kBypassAll,
+        kTolerance,            // width of the uncorrected zone between two notes, in cents per semitone between them
         kBypass = 45,          // of C: the note is heard as it is sung
         kLowRange = 57, kNeural = 61
     };

@@ -12,7 +12,7 @@ using namespace Brisk;
 static constexpr long kControlBlock = 16;
 static constexpr float kFadeMs = 46.0f, kInputGainMs = 20.0f;
 
-// Everything that can be modulated. The first row belongs to no parameter.
+// The parameters of the modulation rows. The first row belongs to no parameter.
 static constexpr long kModulated[] = {
     kNone,          kPan,         kFilterCutoff,   kFilterResonance, kFilterMix,
     kExciter,       kDirt,        kModFXDelay,     kModFXRate,       kModFXDepth,

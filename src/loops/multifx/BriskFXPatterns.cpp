@@ -440,7 +440,7 @@ void CBriskFXShell::EditPattern(int iLane, int iAction)
 }
 
 // Handles the editor's questions and answers. A pattern's name may have a placeholder, like %d, for the number of user
-// patterns.
+// patterns plus 1.
 void CBriskFXShell::Notify(long lCode, void const* pData)
 {
     char const* const pText = KolxStringUTF8(KolxCast<__KolxString>(pData));

@@ -141,7 +141,7 @@ private:
         TPattern m_pPattern; // choosing "Custom" restores it; settings find the library's pattern by its UUID
         CDEPValueString* m_pDeleteName = nullptr;
         char m_aDeleteText[64] = "";
-        float m_fChoice = 0.0f; // the menu's value before the latest choice
+        float m_fChoice = 0.0f; // the pattern menu's value that was last carried out
     };
     TLane m_aLanes[Brisk::kLanes];
     TPattern m_pClipboard, m_pToSave;

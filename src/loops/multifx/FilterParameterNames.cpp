@@ -20,7 +20,7 @@ CNames::CDEPFilterParameterName(CZestBriskFXBaseShell* pShell, long lType, long 
     vpOthers[2]->m_pStringMapper = std::make_unique<CFilterKnobDisplay>(vpOthers[2], pType, false);
 }
 
-// A resonance that nobody has turned rests at 0. For bipolar types 0 is the negative end, at which a filter howls, so
+// A resonance that nobody has turned rests at 0. For bipolar types 0 is the negative end, at which a comb howls, so
 // if the user chooses such a type by hand, the resonance moves to the middle. Automation that chooses the type was made
 // for 0, unless the user has just chosen the same type by hand: then it may be a recording of that.
 void CNames::RestResonance(long lType, bool bBipolar, EventSource eSource)

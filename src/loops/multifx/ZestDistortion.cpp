@@ -63,7 +63,7 @@ void CZestDistortion::OnProcess(long, long, ICGen**)
     }
 }
 
-// In the lower half of its range, the amount also fades the distorted sound in
+// Where the amount is a gain, its lower half also fades the distorted sound in
 void CZestDistortion::Shape()
 {
     const long lFrames = m_pProcData.m_lFrames, lBlock = m_pProcData.m_lControlBlockSize;

@@ -71,7 +71,7 @@ private:
     void NameDrive(int iDrive, long lType);
     void PlaceLegacyExciter(float const* pValues);
 
-    // A preset of the predecessor: its values, and the converted ones. Some depend on others, which come first.
+    // A preset of the predecessor: its values, and the converted ones. Some depend on others.
     struct TLegacyValues
     {
         float m_afOld[53] = {}, m_afNew[53] = {};

@@ -40,7 +40,7 @@ private:
     TShared<bool> m_bLatched{ false };
 };
 
-// Patterns can be chosen while the grid is on; without it steps can be entered while notes are latched
+// Patterns can be chosen while the grid is on; without it steps can be entered while the latch is on
 class CDEPGridLatchControlEnabling : public CDEPDependency
 {
 public:

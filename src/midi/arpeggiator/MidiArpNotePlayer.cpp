@@ -255,7 +255,7 @@ void CMidiArpNotePlayerBase::PlayNotes(CArpStep const& step, bool bOdd, long lTi
     // Cut to whole frames: a note of full length never reaches into the next one, which instruments would slur
     const auto frames = [this](double dSteps) { return long(dSteps * m_dStepSamples + 1e-3); };
     const long lSwing = frames(double(m_Settings.m_fSwing));
-    // A long step is held until its last part, which the note length shortens
+    // A long step is held until its last part, which the note length scales
     const double dSwing = double(lSwing) / m_dStepSamples, dHeld = std::ceil(double(step.m_fLength)) - 1.0,
                  dLast = (bOdd ? 1.0 - dSwing : 1.0 + dSwing) * double(m_Settings.m_fNoteLength) *
                          (double(step.m_fLength) - dHeld),

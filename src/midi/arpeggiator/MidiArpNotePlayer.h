@@ -34,7 +34,7 @@ public:
     // bGrid: the steps are cut or filled up to the pattern's length and have velocities of their own
     void SetRhythm(TArpSteps const& steps, bool bGrid);
     // Both need the notes to stay where they are until they are set again. bChordsBetween: chord steps were entered
-    // between the notes, and don't take a note's turn in the order; otherwise they do.
+    // between the notes, and don't take a note's turn in the order.
     void SetNotes(std::span<CArpMidiNote const> notes, bool bChordsBetween);
     void SetChord(std::span<CArpMidiNote const> notes) { m_Chord = notes; }
     void JoinChord(long lTime); // keys that have come since join the chord that sounds, and end with it
@@ -59,7 +59,7 @@ public:
 protected:
     virtual double FindStepSamples(long lPosition) = 0;
     virtual long FramesToJump(long lPosition) const { return LONG_MAX; } // until the song jumps
-    // The step that begins in these frames, or -1; they are half a step at most
+    // 0 or 1: an even or an odd step begins in these frames; -1: none. They are half a step at most.
     virtual int FindStep(long lPosition, long lFrames, long& lOffset, bool bStarts) = 0;
 
     TSettings m_Settings;

@@ -194,5 +194,5 @@ private:
     // Buttons that were pressed, and not yet taken by the audio thread
     TShared<int> m_iTies{ 0 }, m_iRests{ 0 }, m_iChords{ 0 }, m_iDeletes{ 0 };
     TShared<bool> m_bClearRequest{ false };
-    std::array<TShared<int>, kNumRemoteKeys> m_aiRemoteKeyIDs;
+    std::array<TShared<int>, kNumRemoteKeys> m_aiRemoteKeyIDs; // an ERemoteKey for each key of the remote range
 };

@@ -24,7 +24,7 @@ struct GSIVariable
     TShared<bool> changed{ false }; // by the engine, since this flag was last taken
 };
 
-// Notes that share one voice
+// A range of notes, which share one voice with kMonophonicPerRange
 struct MonophonicRange
 {
     int lowPitch = 126, highPitch = 127;

@@ -390,8 +390,8 @@ bool C::PlayComponents(TMoment& moment)
     return bTaken;
 }
 
-// Each modifier generates an event of its own. Most conditions also hold for a key's end, but that generates an event
-// only where a condition asks for it.
+// Each modifier generates an event of its own, unless copiesShareEvent is set. Most conditions also hold for a key's
+// end, but that generates an event only where a condition asks for it.
 void C::PlayGenerated(TComponent const& component, TMoment const& moment)
 {
     if (!moment.m_bOn && !moment.m_bOff)
@@ -422,7 +422,7 @@ bool C::Triggers(TComponent const& component, TMoment const& moment) const
         return component.componentType == TComponent::kNoteOffOneShot ? moment.m_bOff : moment.m_bOn;
     case TComponent::kByNoteOn: return moment.m_bOn;
     case TComponent::kByNoteOff: return moment.m_bOff;
-    case TComponent::kByPortamento: // from a note of the same voice
+    case TComponent::kByPortamento: // from a note that is still held
         return moment.m_bOn &&
                (instrument.state.polyphonyMode == InstrumentState::kMonophonicPerRange ? moment.m_bInterruptsInRange
                                                                                        : moment.m_bInterrupts);

@@ -2,11 +2,11 @@
 #include <memory>
 
 // Gains of a ring of loudspeakers for one source on its plane. One speaker may be the centre (azimuth 0) and one the
-// LFE (361 or more), which is never panned and plays at a fixed level. Allocates only at construction; one thread.
+// LFE (361 or more), which is never panned. Allocates only at construction; one thread.
 class CSurroundGain
 {
 public:
-    // Sum of the squared gains: whatever results, the number of speakers, or 1
+    // Sum of the squared gains: whatever results, the number of speakers, or 1. The linear law ignores it.
     enum TLevelMode { kFree, kPowerOfSpeakers, kConstantPower };
 
     // pfAzimuths: in degrees, one per channel. pfGains: filled by CalcSurroundGain when that gets no array. bLinearLaw:
@@ -58,12 +58,13 @@ public:
     // fDepth: scales the distance to the front and to the back.
     void SetSeparation(bool bActive, float fFront, float fRear, float fDepth);
 
-    // True when something had changed and the gains were written. A level of 0 means the default level.
+    // Writes the gains and answers true only if a setter was called since the last time. A level of 0 means the default
+    // level.
     bool CalcSurroundGain(float fLevel, float* pfGains);
 
     long GetLfeChannel() const { return m_lLfe; } // -1: none
     long GetCenterChannel() const { return m_lCenter; }
-    static float ViewAngle(float a, float b); // a - b, from -180 up to 180
+    static float ViewAngle(float a, float b); // a - b, from -180 to below 180
 
 private:
     struct TSpeaker

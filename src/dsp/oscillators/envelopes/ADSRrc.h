@@ -80,7 +80,7 @@ protected:
     TShared<float> m_fOvershoot{ 1.1f };
 
 private:
-    // Target of release and of a falling sustain
+    // Target of stages that fall to 0
     static constexpr float kZeroLevel = -0.001f;
     static constexpr float kNever = std::numeric_limits<float>::quiet_NaN(); // the end of a stage that goes on for good
 

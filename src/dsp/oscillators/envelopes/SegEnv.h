@@ -51,7 +51,7 @@ public:
     long GetShape(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[lPoint].m_lShape : -1; }
     void SetCurve(long lPoint, float f);
     float GetCurve(long lPoint) const { return IsSegment(lPoint) ? m_aPoints[lPoint].m_fCurve : 0.0f; }
-    // Below 0 slow at first, above 0 fast at first
+    // Curved segments: below 0 slow at first, above 0 fast at first
     void SetGlobalCurve(float f)
     {
         m_fGlobalCurve = f;
@@ -85,7 +85,7 @@ public:
     long GetRLoopSeg() const { return m_lReleaseLoop; }
     void CalcLoopDuration();
 
-    // Velocity and key amounts, for the next note
+    // Velocity and key amounts, read by SetStart and SetStop
     void SetVeloToLevel(float f) { m_fVeloToLevel = f; }
     void SetVeloToAttackLevel(float f) { m_fVeloToAttackLevel = f; }
     void SetRVeloToReleaseLevel(float f) { m_fRVeloToReleaseLevel = f; }

@@ -35,7 +35,7 @@ template <class V> V SaturationFactor(V v)
     return sat.m_vOver / sat.m_vUnder;
 }
 
-// Low-, band- and high-pass with 12 dB per octave, then with 24, out of four one-pole stages. Calls with(tap), where
+// Low-, band- and high-pass of second order, then of fourth, out of four one-pole stages. Calls with(tap), where
 // tap(input, stages 1 to 4) is the output of the mode; not at all for an unknown one.
 template <class F> void WithCascadeTap(long lMode, F&& with)
 {

@@ -25,7 +25,7 @@ public:
         kSmoothing,                                     // semitones
         kAmount = 8,                                    // percent
         kPhase,                                         // EPhase
-        kTrim,                                          // dB relative to a response's peak: a quieter end is cut
+        kTrim,                                          // dB from a response's peak: kZeroLatency cuts a quieter end
         kUseModification,                               // switch
         kSelectedChannel,                               // -1: all
         kModify,                                        // EModify

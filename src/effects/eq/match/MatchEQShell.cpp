@@ -28,7 +28,7 @@ static constexpr tIOConfig kLayouts[] = {
 tIOConfig const* const* CMatchEQShell::GetIOConfigList() const { return kLayoutListOf<kLayouts>.data(); }
 
 namespace {
-// Where a parameter goes in the engine, and whether the editor's curves follow
+// Where a parameter goes in the engine, and whether editors are told of changed curves at once
 struct TRoute
 {
     int m_iIndex;

@@ -1,4 +1,4 @@
-// Fuzz Machine, Face Fuzz and Monster Fuzz: clippers in a row before a voicing filter
+// Fuzz Machine, Face Fuzz and Monster Fuzz: one or two clippers before a voicing filter
 #include "dsp/Units.h"
 #include "effects/distortion/Distortion.h"
 #include "effects/distortion/TS9Distortion.h"

@@ -24,7 +24,7 @@ public:
         ParamRamp m_aFeedback[2] = {}, m_Mix = { 0.5f, 0.5f };
         ParamRamp m_Cross = {};           // 1: each echo changes sides
         ParamRamp m_Pan = { 0.5f, 0.5f }; // of the input
-        bool m_bMono = false;             // the sum of both sides enters the delay
+        bool m_bMono = false;             // the mean of both sides enters the delay
         TFilter m_aFilters[2];
     };
 

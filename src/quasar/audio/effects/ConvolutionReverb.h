@@ -11,8 +11,8 @@
 
 namespace QuasarAudioLib2 {
 
-// Convolves with a response that is made of any sound; behind it two filters. A thread of its own makes each response
-// and hands it over ready to be played.
+// Convolves with a response that is made of any sound; behind it two filters. Responses are made outside the audio
+// thread and handed over ready to be played.
 class ConvolutionReverb final : public KAEffect
 {
 public:

@@ -26,7 +26,7 @@ public:
     struct TSettings
     {
         int m_iBits = 16;
-        bool m_bLegacy = false; // rounds towards 0
+        bool m_bLegacy = false; // negative samples come out a step closer to 0
         float m_fMechFrom = 0.0f, m_fMechTo = 0.0f, m_fTubeFrom = 0.0f, m_fTubeTo = 0.0f;
         float m_fExciterFrom = 0.0f, m_fExciterTo = 0.0f;
         float m_fPreGain = 1.0f, m_fPostGain = 1.0f; // linear

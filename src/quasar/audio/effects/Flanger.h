@@ -14,7 +14,7 @@ public:
         float m_fDelay = 0.01f, m_fDepth = 0.0f; // seconds; the sweep only lengthens the delay
         float m_fRate = 0.0f;                    // Hz
         ParamRamp m_Feedback = {}, m_Mix = { 0.5f, 0.5f };
-        ParamRamp m_Stereo = { 1.0f, 1.0f }; // 0: both sides sound alike
+        ParamRamp m_Stereo = { 1.0f, 1.0f }; // 0: the wet signal is mono
     };
 
     explicit Flanger(float fSampleRate) { reset(fSampleRate); }

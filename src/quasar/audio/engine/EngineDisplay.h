@@ -11,7 +11,7 @@ struct EngineDisplay
     static constexpr int kMaxPartials = 600, kMaxBins = 1024, kVoiceTaps = 6, kEngineTaps = 3;
     typedef TShared<float> Points[kQuasarBlockPoints];
 
-    // The audio thread stops writing a good second after the last call
+    // The audio thread stops writing kWatchedBlocks after the last call
     void Watch() { m_iWatched = kWatchedBlocks; }
     static constexpr int kWatchedBlocks = 1000;
     TShared<int> m_iWatched{ kWatchedBlocks }; // blocks that are left

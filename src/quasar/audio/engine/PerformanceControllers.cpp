@@ -2,7 +2,7 @@
 #include "quasar/audio/voice/QuasarVoice.h"
 #include <algorithm>
 
-// Controllers go to all voices, also to silent ones, so that a voice which starts later knows their values
+// Controllers of channels go to all voices, also to silent ones, so that a voice which starts later knows their values
 
 namespace QuasarAudioLib2 {
 

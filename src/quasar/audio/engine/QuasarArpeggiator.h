@@ -46,7 +46,7 @@ public:
 
 private:
     enum Mode { kArpOff, kArpUp, kArpDown, kArpUpDown, kArpDownUp, kArpAsPlayed, kArpRandom, kArpChord };
-    enum Latch { kLatchOff, kLatchHold, kLatchAdd }; // hold: until other keys come
+    enum Latch { kLatchOff, kLatchHold, kLatchAdd }; // hold: until a key comes over 1 s after the last one
     enum Event { kNothing, kPhraseStarts, kSwitched, kNewChord, kUnlatched, kSplitMoved, kPatternWrapped };
     enum Lane { kLaneGate, kLaneTune, kLanePan, kLaneMod1, kLaneMod2, kNumLanes };
 

@@ -112,7 +112,7 @@ private:
     void stepPerformControls(const EngineBlock& block, bool bJustReset);
     void stepPerformVolume(float fVolume, bool bJustReset);
     bool stepPadGlide(const EngineBlock& block, float* pControls, float& fVolume);
-    // All but the followers. bHeard false: they only keep time
+    // All but the followers. bHeard false: sequencers and LFOs only keep time
     void advanceGlobalMods(const EngineBlock& block, bool bHeard);
     void advanceGlobalSequencer(const EngineBlock& block, int i, bool bHeard = true);
     void advanceGlobalLfo(const EngineBlock& block, int i, bool bHeard = true);

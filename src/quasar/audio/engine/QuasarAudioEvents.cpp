@@ -5,7 +5,8 @@
 #include <cmath>
 #include <utility>
 
-// MIDI events, and those that the shell adds. Notes and the pedal act at their frame, all others with the block
+// MIDI events, and those that the shell adds. Notes, the pedal and "all notes off" act at their frame, all others with
+// the block
 
 namespace QuasarAudioLib2 {
 

@@ -101,7 +101,7 @@ public:
     void prepareSpectra(QuasarPresetInterface& preset); // any thread but the audio thread
 
     // The preset's mutex is held
-    const std::vector<QuasarVoice*>& usedVoices() const { return m_vUsedVoices; } // the oldest first
+    const std::vector<QuasarVoice*>& usedVoices() const { return m_vUsedVoices; } // in order of allocation
     QuasarArpeggiator& arpeggiator(int iArp);
     const HeldNotes& heldNotes() const { return m_HeldNotes; }
     bool hasKeys() const;    // held for voices or arpeggiators
@@ -159,7 +159,7 @@ private:
     HeldNotes m_HeldNotes;
     TBoundedList<HeldNote, 5 * 128> m_TransferredNotes;
     bool m_bSustain = false;
-    float m_fPressure = 0.0f;      // of all channels; single keys may have more
+    float m_fPressure = 0.0f;      // of all channels; single keys may have their own
     int m_aLastNotes[kQuasarArps]; // -1: none
     float m_fNoteSpeed = 0.5f;     // how long the last note was held; 1: 3 s or more
 

@@ -16,7 +16,7 @@ struct QuasarVoiceManager::SourceSettings
     int m_iLimit; // voices, as the quality allows; at least 1
     PlayMode m_ePlayMode;
     VoicePriorityType m_ePriority;
-    bool m_bConstantTime;  // glides always take the same time; else the longer the further they go
+    bool m_bConstantTime;  // glides to new notes take the same time; else the longer the further they go
     float m_fGlide = 0.0f; // 0 to 1, for the note at hand
 };
 

@@ -14,7 +14,7 @@ public:
     virtual void setSampleRate(float fs) = 0;       // at which the filter runs; set it before the cutoff
     virtual void setCutoff(float note) = 0;         // 69 is 440 Hz, 12 an octave
     virtual void setResonance(float resonance) = 0; // 0 to 1
-    virtual void setDrive(float drive) = 0;         // depends on the model: a bandwidth, an input gain or a level
+    virtual void setDrive(float drive) = 0;         // depends on the model, for example an input gain
 
     virtual void process(float* buffer, int n) = 0; // in place
     // Two channels, the second through the partner, which is another object of the same model

@@ -51,7 +51,7 @@ class KAFilterBitRed final : public CShaperFilter // 16 bits down to 1
 {
 public:
     void process(float* buffer, int n) override;
-    bool m_truncate = true; // towards 0, as older presets do
+    bool m_truncate = true; // brings negative values closer to 0, as older presets do
 };
 class KAFilterMech final : public CShaperFilter
 {

@@ -44,7 +44,7 @@ public:
     // bNoiseOnly: with partials taken out, because another source plays them. The pitch then says where noise begins
     bool analyseSpectral(ZoneSpectralData& data, Envelope const& pitch, float fTranspose, bool bNoiseOnly);
     bool analyseAdditive(ZoneAdditiveData& data, PartialTracker::TSettings const& settings, Envelope const& pitch);
-    bool extractFormants(Envelope& formants); // 58 line spectral pairs for every 512 samples
+    bool extractFormants(Envelope& formants); // 58 line spectral frequencies for every 512 samples
 
     // The level over time, in steps of fStep seconds. bAdd: it is added to the nearest points, and there are no new
     // ones. False: all is silent.

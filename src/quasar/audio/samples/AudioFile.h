@@ -93,7 +93,7 @@ public:
     void setLoopStartSample(int i) { m_iLoopStart = i; }
     void setLoopEndSample(int i) { m_iLoopEnd = i; }
     bool isTruncated() const { return m_bTruncated; } // load left out the end; copySegment: the source was too short
-    // SampleHits. The sound sets in within getHitLength() frames from there.
+    // SampleHits. The sound mostly sets in within getHitLength() frames from there.
     std::vector<int> const& getHits() const { return m_Hits.m_vAll; }
     std::vector<int> const& getDrums() const { return m_Hits.m_vDrums; }
     std::vector<int> const& getTones() const { return m_Hits.m_vTones; }

@@ -4,7 +4,7 @@
 
 namespace QuasarAudioLib2 {
 
-// Numbers in as many bits as their range needs, packed without gaps: how analysis files keep partials and spectra.
+// Numbers of a few bits each, packed without gaps: how analysis files keep partials and spectra.
 // Has its work memory, so one object serves a whole file.
 class CPackedValues
 {

@@ -12,7 +12,7 @@
 namespace QuasarAudioLib2 {
 
 static constexpr float kFormantScale = 131070.0f; // 0 to 0.5 fill 16 bits
-static constexpr int kMaxFormants = 58;           // pairs of a frame that voices can use
+static constexpr int kMaxFormants = 58;           // values of a frame that voices can use
 static constexpr int kMaxOldBins = 4097;          // in a frame of old sounds
 static constexpr float kLatest = 100000.0f;       // seconds
 

@@ -13,10 +13,12 @@ public:
     void trigger(float fPhase, float fDelaySeconds, LfoShapeMode eMode, VXRandomnessSource& random);
 
     // The phase of a cycle of dCycle beats at a place in the song, 0 to 1. setPhase moves the LFO there
+    // or, for kLfoRandomGlide, starts a new glide if the song has begun a new cycle
     static float computePhaseFromPpq(double dPosition, double dCycle);
     void setPhase(float fSongPhase, LfoShapeMode eMode);
 
-    // Renders the next block. fAttack: seconds until it has its full swing. Without a waveform it rests
+    // Renders the next block. fAttack: seconds from the end of the delay to the full swing. Without a waveform,
+    // kLfoTable rests
     void advance(float fSampleRate, LfoShapeMode eMode, bool bBipolar, float fAttack, float fRateHz,
                  const SynthWaveform* pWaveform, float* pPoints, VXRandomnessSource& random);
 

@@ -11,7 +11,7 @@ enum RateSyncTableType : int {
     kNumRateSyncTables
 };
 
-// Beats, the longest first. Null and 0 beyond the last table
+// Beats, the longest first, but not quite sorted. Null and 0 beyond the last table
 float const* getRateSyncTable(RateSyncTableType eType, int& iCount);
 // Beats of a setting from 0 to 1; 0 outside
 float getRateSyncTableEntryForValue(RateSyncTableType eType, float fValue, bool bInterpolate, bool bRound);

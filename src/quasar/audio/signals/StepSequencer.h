@@ -3,7 +3,7 @@
 
 namespace QuasarAudioLib2 {
 
-// When a pattern starts again with a note
+// When a pattern starts again with a note. Grids count only while the song is running, else it starts at once
 enum ArpTriggerMode : int {
     kTriggerOff, // never: it follows the song
     kTriggerOn,  // at the note's frame

@@ -52,7 +52,7 @@ private:
 
     static constexpr int kFirstDull = 16; // first frame with few enough harmonics for a polynomial
     CAlignedBuffer<float> m_Samples;
-    CAlignedBuffer<float> m_Stats; // for each frame two means, then its smallest and largest sample
+    CAlignedBuffer<float> m_Stats; // for each frame two means, then its lowest and highest sample before normalising
     int m_iFrames = 0, m_iGuardSamples = 0;
     // The first one, which is empty, stands for all frames before kFirstDull
     Polynomial m_aPolynomials[kSynthFrames - kFirstDull + 1];

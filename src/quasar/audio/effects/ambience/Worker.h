@@ -70,7 +70,7 @@ private:
     alignas(32) int m_aiGaps[kMaxLines];
     int m_iFramesAtOnce = 1, m_iLongestGap = 1;
     int m_iToEnd = 1;                           // frames until a line gets to the ring's end
-    int m_iSinceCleared = 0;                    // frames, no more than the longest gap
+    int m_iSinceCleared = 0;                    // frames, counted until the longest gap is over
     int m_iFilterFrames = 0, m_iGainFrames = 0; // left of the ramps
     float m_fIn = 0.0f, m_fInStep = 0.0f, m_fOut = 0.0f, m_fOutStep = 0.0f;
     float m_fAllPass = 0.0f, m_fAllPassStep = 0.0f;
