@@ -63,8 +63,8 @@ void CFeedbackCompressor::Finish(float fMinGain)
     FinishBlock();
 }
 
-// GainRedCurve runs the feedback loop for a given number of steps, except for the VCA's auto gain. With weights for this
-// sample rate the loop settles equally far at any sample rate.
+// GainRedCurve runs the feedback loop for a given number of steps, except for the VCA's auto gain. With weights for
+// this sample rate the loop settles equally far at any sample rate.
 static constexpr float kCurveRate = 44100.0f;
 
 // 20 dB less for each 1 of the state
