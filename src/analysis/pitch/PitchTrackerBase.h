@@ -56,10 +56,10 @@ public:
     void SetQuantizeBypass(long lPitchClass, bool bOn) { SetNoteFlag(lPitchClass, kBypassed, bOn); }
     void CreateQuantizeTable(float fReferenceHz, float const* pCents); // of A (69); deviations by MIDI note, or null
 
-    int Quantize(float& fFrequency); // 1 when the target note is another one than before
+    int Quantize(float& fFrequency); // 1: another target note than before, or in the dead zone
     void IdentifyNote(float fFrequency);
 
-    // Notes as octave (MIDI note 60 is in octave 3), pitch class and cents; -1 when there is none
+    // Notes as octave (MIDI note 60 is in octave 3), pitch class and cents; -1 after ClearInputNote
     void GetLastNote(int& iOctave, int& iNote, int& iCents) const;
     void ClearInputNote();
     // Octaves are one higher here: 60 is in octave 4

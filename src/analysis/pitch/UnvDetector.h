@@ -4,7 +4,7 @@
 #include <array>
 
 // Gives a vocoder its consonants: where high frequencies prevail in the modulator (input 0), noise takes the place of
-// the carriers or is added to them. Or it makes a bright copy of the modulator, as loud as the carriers.
+// the carriers or is added to them. Or it makes a bright copy of the modulator, whose level follows the carriers.
 class CUnvDetector : public CGen
 {
 public:

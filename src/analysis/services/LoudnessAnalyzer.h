@@ -26,7 +26,7 @@ public:
     void SetGainTimes(float fRiseMs, float fFallMs);            // at first 100 and 1000
     void SetEnvelopeTimes(float fRiseMs, float fFallMs);        // at first 20 and 200
     float GetGainDb() const { return m_fGainDb; }               // the gain that is aimed at
-    void SetFiltersOnly(bool bOnly) { m_bFiltersOnly = bOnly; } // measures no levels, changes no gain
+    void SetFiltersOnly(bool bOnly) { m_bFiltersOnly = bOnly; } // measures no levels, writes no outputs
 
     // SetFilter: a filter equally steep on both sides; SetFilter2: the one that all bands have at first. Band -1: all
     // bands.

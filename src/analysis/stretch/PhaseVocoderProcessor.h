@@ -58,7 +58,7 @@ public:
     // 1, phases as analysed.
     void PhaseAdjust(float** ppFrames, double dAnalysisHop, double dSynthesisHop, unsigned uChannels, float fReset);
 
-    static float MaxFromQuadraticRegression(float a, float b, float c); // extremum of a parabola through -1, 0 and 1
+    static float MaxFromQuadraticRegression(float a, float b, float c); // where a parabola has its extremum
 
 private:
     struct TWindow // shared by all processors

@@ -6,7 +6,7 @@
 class CFileRef;
 
 // The tempo of a whole piece, as a detector would have shown it while the piece plays. The work is done on
-// construction; without sound all answers are 0. Tempi are 70 to 140: for 150 it answers 75.
+// construction; without sound all answers are 0. Tempi are mostly 70 to 140: for 150 it answers 75.
 class VXDSPBPMCounterService
 {
 public:

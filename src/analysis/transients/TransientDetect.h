@@ -12,7 +12,7 @@ class CTransientDetect : public CGen
 public:
     // bRefine: positions lie at the foot of an attack, and the best place for a cut before it is found. bNeighbours:
     // IsMasked tells bands that both neighbours drown. With fHoldSeconds a transient is reported when its sound has
-    // gone, and its length is known.
+    // gone, or after this time, with its length.
     CTransientDetect(CProcData& procData, long lBands, bool bWhole, float fHoldSeconds, bool bRefine, bool bNeighbours);
     ~CTransientDetect() override;
 

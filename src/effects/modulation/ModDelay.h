@@ -15,7 +15,7 @@ public:
         CModulationDelayBank::TRates m_Rates = {}; // up to 20 Hz; linked channels take the left ones
         float m_fLfoMix = 0.0f, m_fFeedback = 0.0f, m_fVolumeMod = 0.0f; // %
         bool m_bSecondTap = false;   // moves the other way, so that dry and delayed sound share the change of pitch
-        bool m_bConstantMod = false; // the depth falls with the rate of LFO 1
+        bool m_bConstantMod = false; // divides the depth by the rate of LFO 1
         float m_fPhaseSpread = 0.0f; // degrees, -180 to 360
         bool m_bAllpass = false, m_bUnlinked = false;
         float m_fAllpassFreqL = 1000.0f, m_fAllpassFreqR = 1000.0f; // Hz

@@ -3,8 +3,8 @@
 #include "dsp/blocks/mixing/GenXFade.h"
 #include <vector>
 
-// A small stereo flanger as a node for chains of effects. All settings go from 0 to 1 and can be modulated, with one
-// value per control block that is added to them.
+// A small stereo flanger as a node for chains of effects. All settings go from 0 to 1. All but the stereo spread can
+// be modulated, with one value per control block that is added to them.
 class CModFlanger final : public CGenXFade
 {
 public:

@@ -14,9 +14,10 @@ public:
 
     CPhaserStages(float fFs, long lChannels);
 
-    void SetSweep(float fStart, float fStop, bool bExponential); // Hz, at positions 0 and 1
-    void SetStages(long lStages);                                // 1 to 12
-    void SetFeedback(float f) { m_fFeedback = f; }               // 0 to 1; an odd number of stages inverts it
+    // Hz, at positions 0 and 1; each stage turns the phase by 90 degrees at about half this frequency
+    void SetSweep(float fStart, float fStop, bool bExponential);
+    void SetStages(long lStages);                  // 1 to 12
+    void SetFeedback(float f) { m_fFeedback = f; } // 0 to 1; an odd number of stages inverts it
     void SetWarmth(bool b) { m_bWarmth = b; }
     void SetBandLimit(bool b) { m_bBandLimit = b; } // of the feedback
     void SetLowCut(float fHz) { m_fLowCut = FilterWeight(fHz < 0.04535f * m_fFs ? fHz : 0.04535f * m_fFs); }

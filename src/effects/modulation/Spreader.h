@@ -9,7 +9,7 @@
 class CSpreader final : public CBasicFX
 {
 public:
-    enum EParam : long { kIntensity = 1, kRate, kChannelDelay, kMix }; // %, Hz, samples, %
+    enum EParam : long { kIntensity = 1, kRate, kChannelDelay, kMix }; // %, sweeps up or down a second, samples, %
 
     // Throws std::invalid_argument for layouts that it can't serve
     CSpreader(float fFs, long lInputs, long lOutputs);

@@ -41,7 +41,7 @@ private:
     bool m_bCenterCut = false, m_bPlays = false;
     long m_lFirstBin = 0, m_lEndBin = 0;
 
-    const unsigned m_uOrder; // of the transforms, which span the same time at every sample rate
+    const unsigned m_uOrder; // of the transforms, which are longer at high sample rates
     const long m_lHop;       // half a frame
     CLibFFT m_FFT{ m_uOrder };
     TBuffer m_Window;

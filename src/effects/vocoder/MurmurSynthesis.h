@@ -16,7 +16,7 @@ public:
         float m_fLow = 80.0f, m_fHigh = 8000.0f; // Hz
         float m_fStretch = 1.0f;                 // of the range: below 1 in octaves, above 1 a factor for both ends
         float m_fResonance = 1.0f;
-        float m_fSpread = 1.0f, m_fCentre = 0.5f; // 0 left, 1 right; with a spread above 1 bands turn back at the edges
+        float m_fSpread = 1.0f, m_fCentre = 0.5f; // 0 left, 1 right; bands turn back at the edges
         bool m_bTwoStages = true;
         bool m_bLowPass = false, m_bHighPass = false; // makes a low pass of the lowest band, a high pass of the highest
         bool m_bDistorts = false;

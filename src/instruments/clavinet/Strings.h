@@ -46,7 +46,7 @@ struct TStringTone
     float m_fTone = 1.0f, m_fHold = 1.0f; // losses per round of the loop: weight of a low-pass at 44.1 kHz, gain
     float m_fTension = 0.0f;              // how much sharper loud notes are
     float m_afPlace[2] = { 0.5f, 0.5f };  // places of the pickups, 0 to 1 from the bridge to the string's end
-    float m_fLeak = 0.0f;                 // of the pickups' integrators, at 44.1 kHz
+    float m_fLeak = 0.0f;                 // share that the pickups' integrators keep per frame, at 44.1 kHz
     float m_aafGains[2][2] = {};          // by pickup and side
 };
 

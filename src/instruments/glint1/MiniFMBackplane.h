@@ -23,7 +23,7 @@ struct TMiniFMSettings
     float m_fDetune = 0.0f;                       // cents; one carrier is tuned down by it, the other up
     float m_fIntensity = 0.0f;                    // of the modulation, 0 to 1
     float m_fWave = 0.0f;                         // 0 to 9
-    float m_fSub = 0.0f;                          // level, 0 to 1
+    float m_fSub = 0.0f;                          // 0 to 1; the level grows with its square
     TEnvelope m_Mod, m_Amp;
     float m_fEnvToFM = 0.0f, m_fEnvToPitch = 0.0f;  // -1 to 1; the latter: to the modulator's pitch
     float m_fLfoRate = 6.0f;                        // Hz

@@ -24,7 +24,7 @@ public:
 
     void Add(TSpectrum spectrum) { m_vSpectra.push_back(std::move(spectrum)); }
     void Remove(int iSpectrum);
-    // Each removes spectra until only iLeast are left, or none that should go
+    // Both remove spectra until only iLeast are left; RemoveInharmonic only those above fLimit
     void RemoveInharmonic(int iLeast, float fLimit);
     void RemoveSimilar(int iLeast);
     // Keeps spectra whose change lies above the largest gap between the changes, and those above a share of their mean

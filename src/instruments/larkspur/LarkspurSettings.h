@@ -39,7 +39,7 @@ struct TLarkspurSettings
 
     int m_iOscillator = kAnalog;
     float m_fStartPhase = -1.0f;              // see COscillator
-    int m_iWave1 = 1, m_iWave2 = 2;           // CBlitOsc::EWaveform; 3: noise
+    int m_iWave1 = 1, m_iWave2 = 2;           // CBlitOsc::EWaveform; m_iWave1 3: noise
     float m_fShape1 = 0.5f, m_fShape2 = 0.5f; // pulse widths or table positions; FM: intensity, harmonic
     float m_fSpecial = 0.0f;                  // semitones of the sync; FM: inharmonicity
     float m_fFMShape = 0.0f;

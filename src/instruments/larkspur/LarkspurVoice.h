@@ -61,7 +61,7 @@ public:
     enum EOscillator { kFirst, kSecond, kSineOsc, kNumOscillators };
     // Controls that glide
     enum EControl { kDetune, kBend, kPressure, kPan, kWheel, kControlX, kGlide, kVelocity };
-    struct TDeviation // each -1 to 1
+    struct TDeviation // each at most 0.1 up or down
     {
         float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fEnvelopes = 0.0f, m_fLfo = 0.0f, m_fVibrato = 0.0f;
     };

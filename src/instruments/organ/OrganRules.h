@@ -27,7 +27,7 @@ private:
     enum { kToggle, kA, kB, kTarget };
 };
 
-// Lower manual and pedal listen to the MIDI channels that follow the upper manual's
+// When the upper manual's MIDI channel changes, lower manual and pedal get the ones that follow it
 class CDEPMIDIChannel final : public CDEPDependency
 {
 public:

@@ -12,7 +12,7 @@ struct TGateSettings
     float m_fThreshold = -12.0f, m_fHysteresis = 0.0f;
     float m_fReduction = 0.0f; // dB
     float m_fAttackMs = 1.0f, m_fHoldMs = 1.0f, m_fReleaseMs = 1.0f;
-    float m_fHighCut = 20000.0f, m_fLowCut = 20.0f; // Hz, of the key's filter; these values switch it off
+    float m_fHighCut = 20000.0f, m_fLowCut = 20.0f; // Hz, of the key's filter; these values switch a band-pass off
     float m_fLookAheadMs = 0.0f;
     float m_fKeyListen = 0.0f; // above 0: the output is the filtered key
     int m_iFilterMode = 0;     // 0 band-pass, 1 band-reject
@@ -40,7 +40,7 @@ public:
     void SetLookahead(float fMilliseconds);
     static long LookaheadFrames(float fMilliseconds, float fFs) { return long(fMilliseconds * 0.001f * fFs); }
     void SetKeylisten(float fAmount) { m_bKeyListen = fAmount > 0.0f; }
-    void SetKeyFilter(float fHighCut, float fLowCut, int iMode); // 20 and 20000 Hz switch their edge off
+    void SetKeyFilter(float fHighCut, float fLowCut, int iMode); // band-pass: 20 and 20000 Hz switch their edge off
     void DoDirectMix(bool bOn) { m_bDirectMix = bOn; } // with bKeyMix: the output is input and key, without a gate
     float GetEnv() const { return m_fGain; }
     long GetEnvState() const { return m_bOpen; }

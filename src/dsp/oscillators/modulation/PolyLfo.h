@@ -91,7 +91,7 @@ private:
     float SettledSquare(float p, float fLow, float fWeight) const;
     float Square(float p, float fTarget, float fWeight, float fAsymmetry, float& fState) const;
     void RunPhases(long lOffset, long lStride);
-    bool IsPlain() const; // nothing modulates or changes it, and its wave has no state
+    bool IsPlain() const; // nothing but the rate input may change it, and its wave has no state
     bool ProcessLanes(long lCount, ICGen** ppNodes);
     void RunNoise(float* pOut, long lStride, long lCount, float fStep, float fCurve, TRandomSequence& random,
                   TStates& states) const;

@@ -109,7 +109,8 @@ public:
     bool Process(long lPosition, long lFrames, long& lStep, long& lFrame, bool bStarts, bool bResync);
 
     float m_fStepSamples = 0.0f;
-    // After a jump or a start a step may be reported this late: in 1/960 quarter notes, and in percent of a step
+    // After a jump or a start a step may be reported this late: in 1/960 quarter notes, and in percent of a step. The
+    // shorter one counts.
     TShared<float> m_fLateWindow960{ 0.0f }, m_fLateWindowPercent{ 0.0f };
     TShared<long> m_lStepNumerator{ 0 }, m_lStepDenominator{ 1 }, m_lNumSteps{ 0 };
     TShared<bool> m_bStepLengthChanged{ true }, m_bNumStepsChanged{ true };

@@ -9,7 +9,7 @@ public:
     enum EParam : long {
         kModel,                                         // switches at once, like kToneOn: set both only while muted
         kBright,                                        // off or on
-        kGain, kToneOn, kBass,                          // knobs: 0 to 10
+        kGain, kToneOn, kBass,                          // kToneOn: off or on; knobs: 0 to 10
         kLow,                                           // -1: more bass, 0: normal, 1: low cut
         kMids,
         kMidRange,                                      // 0 to 2

@@ -31,7 +31,7 @@ public:
     // cancelled.
     int AC_Analysis(std::vector<PlotPoint>& vResults, bool bPrint, bool bLogarithmic, int iPoints, double dStart,
                     double dEnd, std::vector<std::complex<float>>* pResponse);
-    // Any thread: ends a running analysis, or the next one; true when that had been asked for already
+    // Any thread: ends a running AC_Analysis, or the next one; true when that had been asked for already
     bool CancelAnalysis();
 
     // Appends the response to a step of the input, 11 ms long. The self-test compares the reduced equations with the

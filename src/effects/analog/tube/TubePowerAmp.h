@@ -36,7 +36,7 @@ public:
     void SetMix(float fMix); // 0: dry, and nothing is computed
     void SetPostDrive(float fdB);
     void SetTone(float fdB); // treble into the tubes, and as much less behind them
-    // Usually 4 with eV3, else 2
+    // Gain between the phase splitter and the power stage
     void SetInterstageDrive(float fGain) { m_Settings.m_fInterstageDrive = fGain; }
     // Bias of an eV1 power stage; above 1 it follows the level
     void SetBias(float fBias) { m_Settings.m_fBias = fBias; }

@@ -3,11 +3,11 @@
 struct TResponse;
 struct TReverbSpeakers;
 
-// The gain at which an impulse response plays about as loud as the sound it is fed. Windows of the response are summed
-// as they would overlap in a steady sound, with equal and with alternating signs.
+// The gain at which an impulse response plays about as loud as others. Windows of the response are summed as they would
+// overlap in a steady sound, with equal and with alternating signs.
 float CalcEnergyCompensation3(float** ppPaths, long lPaths, long lLength, float fFs);
 
-// The same for a whole response. A pair that nearly cancels out counts as its louder half.
+// The same for a whole response. A pair with a correlation below -0.5 counts as its louder half.
 float CalcEnergyCompensation(TResponse const& response, float fFs);
 
 // The number of samples around the split that CalcSumGain looks at

@@ -5,7 +5,8 @@
 // All that a response is made from: equal settings make equal responses
 struct TResponseSettings
 {
-    // Two curves with two inner points each. Times are shares of the whole response, levels go from 0 to 1.
+    // Two curves with two inner points each. The volume's attack and decay end at shares of the whole
+    // response, the filter's at shares of the part that is played. Levels go from 0 to 1.
     struct TEnvelope
     {
         struct TCurve
@@ -33,7 +34,7 @@ struct TResponseSettings
     float m_fResonance = 0.6f;
     TEnvelope m_Filter; // its levels are frequencies
 
-    // Recorded responses: shares of the file
+    // Recorded responses: the share of the file that is skipped, and the share of the rest that is played
     float m_fOffset = 0.0f, m_fPart = 1.0f;
 
     // Synthesized ones

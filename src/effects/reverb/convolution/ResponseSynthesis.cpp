@@ -38,7 +38,7 @@ struct TReflections
         m_fFade = Weight(0.005f * s.m_fReflectionShape * fLonger, fFs);
         m_fPace = Weight(5.0f * s.m_fRampTime * s.m_fSeconds, fFs);
     }
-    static float Weight(float fMilliseconds, float fFs) // of a step towards a value that is reached after this time
+    static float Weight(float fMilliseconds, float fFs) // of a step: 90 % of the way in this time
     {
         return fMilliseconds > 0.0f ? 1.0f - std::exp(-2300.0f / (fFs * fMilliseconds)) : 1.0f;
     }

@@ -20,7 +20,7 @@ private:
 };
 
 // First reflections can't come before the sound itself: delay, offset and both spreads must add up to 0 or more. A
-// change that would break this pushes the offset along; without an offset, delay and spread push each other. Parameters
+// delay or spread that would break this pushes the offset along; without an offset, they push each other. Parameters
 // that don't exist count as 0.
 class CDEPDelaySpreadLimit : public CDEPDependency
 {

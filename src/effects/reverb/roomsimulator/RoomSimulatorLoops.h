@@ -7,14 +7,14 @@ struct Parameter
 {
     float m_fReverbTime = 2.5f;                                 // s to -60 dB
     float m_fLowFactor = 1.0f, m_fHighFactor = 1.0f;            // of the time, below and above the crossovers
-    float m_fLowCrossover = 100.0f, m_fHighCrossover = 4000.0f; // Hz
+    float m_fLowCrossover = 100.0f, m_fHighCrossover = 4000.0f; // Hz, of the YardStick
     float m_fDensity = 100.0f;                                  // %, 0 to 200
     int m_iRoomSize = 4;                                        // 0 to 6: powers of ten in m³
     int m_iLoops = 64;                                          // 16, 32 or 64 of the YardStick; the QRS always has 16
     bool m_bFreeze = false;                                     // nothing decays
     bool m_bFlush = false;                                      // no feedback: the loops empty
     bool m_bSubsonic = false;                                   // the lowest tones add up in large rooms too
-    bool m_bEnhance = false;                                    // short combs in place of the room
+    bool m_bEnhance = false;                                    // QRS: short combs in place of the room
 
     bool operator==(const Parameter&) const = default;
     bool SameRoom(const Parameter& other) const

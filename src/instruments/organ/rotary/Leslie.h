@@ -19,7 +19,7 @@ class CLeslie : public CGen
 {
 public:
     enum ESpeed : long { kSlow, kBrake, kFast };
-    enum ERotorMode : long { kNormal, kInverse, kOnlyFast, kSync }; // what the drum does: see SetSpeed
+    enum ERotorMode : long { kNormal, kInverse, kOnlyFast, kSync }; // how horn and drum go together: see SetSpeed
     enum ECabinet : long {
         kWood = 1,
         kProline,

@@ -18,7 +18,7 @@ public:
 protected:
     // Called for the first frame, before the settings come
     virtual void reset() = 0;
-    // pParams: as above. pChanged: which of the three settings have changed; with the first frame, all have
+    // pParams: as above. pChanged[1] to [3]: which settings have changed; with the first frame, all have
     virtual void parametersChanged(bool const* pChanged, float const* pParams, bool bPitch, float fPitchHz) = 0;
     // Bins 0 to m_iBins, all complex. Tempo in beats a minute
     virtual void process(Spectrum& x, float fTempo) = 0;

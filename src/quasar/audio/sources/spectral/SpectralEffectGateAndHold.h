@@ -5,7 +5,8 @@
 namespace QuasarAudioLib2 {
 
 // "Bloom", "Cloud" and "Gate": each bin has an envelope of its own. A bin that is loud enough starts: it keeps the
-// value that it had then (in clouds 0.01), fades in, holds, fades out and rests before it can start again.
+// value that it had then (in clouds 0.01), fades in, holds and fades out. Except in gates, it then rests before it can
+// start again.
 class SpectralEffectGateAndHold final : public SpectralEffect
 {
 public:
@@ -36,7 +37,7 @@ private:
     int m_iAttack = 0, m_iRelease = 0, m_iLeastRest = 0;
     // m_iHold, m_iOtherHold: frames to hold, the first without an attack, behind an attack anything between them
     int m_iHold, m_iOtherHold, m_iMostRest;
-    bool m_bFirstWaits = false; // each bin has to wait before its first start
+    bool m_bFirstWaits = false; // except in gates, bins rest before their first start
     float m_fOutputScalar = 2.0f;
 
     RandomPhases m_Phases;
