@@ -13,7 +13,8 @@ class VXPathClassifier;
 enum ContentType : int { kContentLibraries, kContentPresets, kContentPatches, kContentSamples, kContentAny };
 
 // The computer as the synthesizer sees it: preferences, and the folders of its content. Made with each instrument and
-// only read afterwards, by any thread. All paths are absolute and without a slash at the end; unknown ones are empty.
+// only read afterwards, by any thread. Folders of the system are absolute, without a slash at the end, or empty if
+// unknown.
 class QuasarSystemFeatures
 {
 public:
