@@ -23,7 +23,7 @@ void CVela2FX::Set(S const& s)
 void CVela2FX::SetDistortion()
 {
     const S& s = m_Settings;
-    // The less gain, the more of the highs pass
+    // Below 2 dB: the less gain, the more of the highs pass
     const float fTone =
         s.m_fGain > 2.0f ? s.m_fTone : 0.5f * (s.m_fGain * s.m_fTone + (2.0f - s.m_fGain) * 0.5f * m_fFs);
     const auto set = [&](CDistortion& unit, bool bOn, float fOutput) {

@@ -8,7 +8,7 @@ struct TVela2Lines
         // Lines that the modulation matrix can read
         kOnes, kLfo1, kLfo2, kEnv1, kEnv2, kAmp, kKeyboard, kVelocity, kBender, kWheel, kTouch, kCtrlA, kCtrlB, kCtrlC,
         kCtrlD, kCtrlE, kCtrlF, kPadX, kPadY, kWheelTouch, kRandom1, kRandom2, kSideChain,
-        // Lines that it can write; those up to kCurve are 0 without a route
+        // Lines that it can write; those up to kCurve are 0 without a route, but kWaveB1 holds the index of FM
         kWave1, kWave2, kWave3, kWaveB1, kWaveB2, kWaveB3, kLevelScale, kAmpMod, kDiversity, kLfoRate, kAsymmetry,
         kCurve, kPitch1, kPitch2, kPitch3, kLevel1, kLevel2, kLevel3, kSineLevel, kCutoff1, kCutoff2, kReso1, kReso2,
         kFM, kBlend, kPan,

@@ -16,7 +16,7 @@ struct TMurmurSynthSettings
     float m_fTune = 0.0f;   // semitones
     float m_fAnalog = 0.1f; // 0 to 1: how far the voices are detuned; at 0 their oscillators restart with each note
     float m_fBendRange = 5.0f;
-    CMurmurSynthVoice::TSettings m_Voice; // its pitches are computed from the settings below
+    CMurmurSynthVoice::TSettings m_Voice; // its pitches and m_bFree are computed from the other settings
     bool m_bFM = false;
     float m_fOctave = 0.0f; // semitones, of oscillator 1
     // m_fDetune: cents, oscillator 1 down and 2 up; m_fSemitones: of oscillator 2. With FM both are the frequency ratio
