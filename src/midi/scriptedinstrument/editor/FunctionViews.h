@@ -1,7 +1,7 @@
 #pragma once
 #include "midi/scriptedinstrument/editor/EditorPart.h"
 
-// A function as bars over its input range. Its points can be drawn with the mouse.
+// A function as bars over its input range. The points of a table can be drawn with the mouse.
 class ModifierFunctionCurveView final : public KitView, public CInstrumentEditorPart
 {
 public:
