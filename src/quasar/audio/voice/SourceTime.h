@@ -29,8 +29,9 @@ struct SourceMotion
     LoopMode m_eLoop = kLoopNone;
     int m_iLoopStart = 0, m_iLoopEnd = 0; // markers
     double m_dSpeed = 0.0;
-    double m_dPositionStart = 0.0, m_dPositionEnd = 0.0; // a position that moves is followed, whatever the speed
-    double m_dEnd = 1.0;                                 // of loops that have no markers
+    // Where loops without markers start. Otherwise a position that moves is followed, whatever the speed
+    double m_dPositionStart = 0.0, m_dPositionEnd = 0.0;
+    double m_dEnd = 1.0; // of loops that have no markers: their end or length
     bool m_bReverse = false, m_bFirstBlock = false;
 };
 
