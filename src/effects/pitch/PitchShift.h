@@ -15,7 +15,7 @@ public:
         float m_fMix = 100.0f;      // %
         float m_fSemitones = 0.0f;  // -24.5 to 24.5
         float m_fGrain = 10.0f;     // ms that a tap moves, roughly; 4.5 to 200
-        float m_fCrossfade = 50.0f; // % of the grain
+        float m_fCrossfade = 50.0f; // % of the grain; with m_bEachPeriod, of the period
         bool m_bEachPeriod = false; // a tap moves a single period, instead of as many as fit into the grain
         bool m_bInvert = false;     // all channels but the first are shifted the other way
         float m_fReserve = 12.5f;   // semitones of shift upwards for which the delay leaves room
@@ -62,7 +62,7 @@ private:
     double m_dLongest; // frames of delay
     // Frames: how far the taps move; least delay with which one takes over when shifting up
     double m_dGrain = 0.0, m_dNearestUp = 0.0;
-    double m_dFade = 0.0; // share of the grain
+    double m_dFade = 0.0; // share of the grain or period, as m_fCrossfade
     CPeriodDetector m_Detector;
     std::vector<TChannel> m_vChannels;
     CAlignedBuffer<float> m_Wet;
