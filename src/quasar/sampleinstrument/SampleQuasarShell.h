@@ -81,7 +81,7 @@ private:
     bool IsRecordedMotion(int id) const;
 
     // Editors
-    void HoldNote(int iSource, bool bOn); // on its keyboard; one note sounds for all sources
+    void HoldNote(int iSource, bool bOn); // on its display; one note sounds for all sources
     void Touch(int id, bool bBegins);
     void SelectParameter(int id);
     void OpenChangeGroup(char const* pName);

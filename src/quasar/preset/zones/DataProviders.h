@@ -9,8 +9,9 @@ class WarpPoints;
 class ZoneSpectralData;
 }
 
-// What editors see of a preset: its current zone, or the zones of its current source. Indices aren't checked. Reads and
-// stores take no lock: run them inside the functors, which the preset calls with the right mutexes held.
+// What editors see of a preset: its current zone, or the zones of its current source. Indices of sources and partials
+// aren't checked. Many reads and stores take no lock: run them inside the functors, which the preset calls with the
+// right mutexes held.
 
 class AdditiveDataProvider
 {
