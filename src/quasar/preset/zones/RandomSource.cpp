@@ -2,8 +2,8 @@
 
 namespace QuasarSharedLib2 {
 
-// Parameters of elements that are off aren't varied, except for pitch correction, and use up no random numbers. The
-// order of the table decides which parameter gets which number.
+// Most parameters of elements that are off aren't varied, and use up no random numbers. The order of the table decides
+// which parameter gets which number.
 void QuasarPreset::randomizeSource(int iSource)
 {
     const std::lock_guard lock(m_Mutex);
