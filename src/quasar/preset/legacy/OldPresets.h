@@ -29,7 +29,7 @@ int filterTypeOfVersion6(int iType);         // to the numbers of version 7
 int todaysFilterType(int iType, bool& bFat); // of versions up to 128
 int filterTypeWithoutRemoved(int iType);     // of versions 129 to 147
 
-// Types whose knobs worked differently before version 26, by the numbers of version 7
+// Types whose knobs worked differently before version 24 (ring modulator) or 26, by the numbers of version 7
 constexpr int kOldRingModulator = 11;
 constexpr bool isOctaveTooLow(int iType) { return iType >= 15 && iType <= 32; }
 inline float octaveHigher(float fCutoff) { return convertHz(2.0f * HzOfControl(fCutoff)); }

@@ -19,7 +19,7 @@ constexpr TMix kMixes[] = {
     { kEffectFilter, "Filter Mix", kFxFilMix, 1.0f },
 };
 
-// Other parameters of effects, in order of preference
+// Other parameters of each effect, in order of preference
 struct TCharacter
 {
     EffectType m_eType;
