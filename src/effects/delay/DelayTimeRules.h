@@ -39,7 +39,8 @@ private:
     TRefused m_aRefused[kTime + 1]; // refused changes, by parameter
 };
 
-// Keeps the length in whole notes equal to note and deviation. Hosts may automate the length as one parameter.
+// While synced, keeps the length in whole notes equal to note and deviation. Hosts may automate the length as one
+// parameter.
 class CDEPDelayPseudoTime final : public CDEPDependency
 {
 public:

@@ -53,7 +53,7 @@ public:
 private:
     static constexpr long kPiece = 512;
     static constexpr long kNearest = 4;       // frames, the shortest delay
-    static constexpr long kShortestLoop = 32; // frames, of the tap that is fed back: the loop runs in such pieces
+    static constexpr long kShortestLoop = 32; // frames, of the tap that is fed back; its delay limits the loop's pieces
     // High pass and low pass run one behind the other, or side by side as a band stop
     enum EBranch { kHigh, kLow };
 

@@ -73,8 +73,8 @@ private:
     // Settings
     bool IsSurround() const { return NumOutputChannels() > 2; }
     void LoadGlobals(std::vector<float> const& vValues, std::initializer_list<int> indices);
-    // bStereo, bSurround: whether the setting has the places in stereo and in surround. Missing ones follow from the
-    // others.
+    // bStereo, bSurround: whether to take the setting's places in stereo and in surround. Places that aren't taken
+    // follow from the others.
     void LoadTap(long lTap, float const* pfValues, long lCount, bool bStereo, bool bSurround);
 
     void SendGridLines();

@@ -47,7 +47,7 @@ void CBassEnhancer::SetTune(float f)
 void CBassEnhancer::SetModulation(long lIndex, float* pBuffer)
 {
     if (lIndex == 0) {
-        m_pAmountMod = pBuffer; // a larger amount also shapes harder
+        m_pAmountMod = pBuffer; // also modulates the shaper
         m_Shaper.SetModulation(0, pBuffer ? m_ScaleMod.data() : nullptr);
         m_Shaper.SetModulation(1, pBuffer ? m_ShapeMod.data() : nullptr);
     } else if (lIndex == 1) {

@@ -21,7 +21,7 @@ public:
 
         float m_fDrive = 1.9952624f, m_fLimit = 1.0f;
         int m_iMode = kClip;
-        float m_fSteps = 2048.0f, m_fBias = 0.5f; // steps per unit; m_fBias moves their edges so that 0 stays 0
+        float m_fSteps = 2048.0f, m_fBias = 0.5f; // steps per unit; m_fBias: added before rounding down
         float m_fHold = 1.0f;                     // frames
         bool m_bCrushes = true;                   // false: neither bits nor frames are reduced
     };

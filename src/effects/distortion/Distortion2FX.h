@@ -5,8 +5,8 @@
 #include "effects/distortion/VariDistortion.h"
 #include "framework/BasicFX.h"
 
-// Five distortions for one or two channels: the three types of CVariDistortion, and two tube amplifiers. The dry sound
-// is as late as the amplifiers.
+// Five distortions for one or two channels: the three types of CVariDistortion, and two tube amplifiers. With an
+// amplifier, the dry sound is as late as the wet one.
 class CDistortion2FX final : public CBasicFX
 {
 public:
