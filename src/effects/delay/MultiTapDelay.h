@@ -23,7 +23,7 @@ public:
         float m_fLevel = 0.0f;                            // dB; below -62.5 it is off
         float m_fPan = 0.0f, m_fSpread = 100.0f;          // %, for stereo outputs; m_fSpread: of a stereo input
         float m_fDirection = 0.0f, m_fAngle = 90.0f;      // degrees, for surround; m_fAngle: spread of a stereo input
-        float m_fRadius = 70.0f;                          // %; 100: a point, or only the nearest surround inputs
+        float m_fRadius = 70.0f;                          // %; 100: a point; of surround inputs, the opposite is silent
         bool m_bFlip = false;                             // left and right change places
         bool m_bFilter = false, m_bSteep = false;         // m_bSteep: 12 dB per octave instead of 6
         float m_fHighPass = 20.0f, m_fLowPass = 20000.0f; // Hz; m_fHighPass above m_fLowPass: a band stop
