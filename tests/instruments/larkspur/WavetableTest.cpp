@@ -1,5 +1,6 @@
 #include "../Player.h"
 #include "TempSoundFile.h"
+#include "TestHome.h"
 #include "dsp/RandomSequence.h"
 #include "instruments/larkspur/LarkspurParams.h"
 #include "instruments/larkspur/SpectraFinder.h"
@@ -190,6 +191,49 @@ TEST_CASE("Larkspur: a sound file becomes the wavetable that plays, and settings
         CHECK(fSecond == doctest::Approx(0.5).epsilon(0.02));
         CHECK(fThird < 0.001);
     }
+}
+
+TEST_CASE("Larkspur: wavetables are saved under a name, found again by other instances, and deleted")
+{
+    const CTestHome home("Plug-In Settings");
+    const TTempSoundFile file(Tone(218.2, 48000, 2));
+    struct CLarkspur : CTestPlugIn
+    {
+        CLarkspur() : CTestPlugIn(NewInstanceCLarkspurShell(), 6, 48000.0f) { m_pPlugIn->CtrlSetValue(kOscType, 2.0f); }
+        bool Choose(char const* pName)
+        {
+            return m_pPlugIn->GetController(kWavetables)->SetValueFromString(pName, CCTRLController::kModeHost);
+        }
+        std::string Chosen()
+        {
+            char acText[256] = "";
+            m_pPlugIn->CtrlGetValueString(kWavetables, acText, sizeof acText,
+                                          m_pPlugIn->CtrlGetFaderPosition(kWavetables));
+            return acText;
+        }
+    } plugIn;
+    constexpr float kSave = 1.0f, kDelete = 3.0f;
+    MakeTable(plugIn, file);
+    for (char const* pName : { "Zebra", "Mine" }) {
+        plugIn->CtrlSetValue(kTableAction, kSave);
+        plugIn->SetProperty(MakePropertyID(1002), KolxAdopt(KolxStringCreate(pName)).Get());
+        plugIn->Idle();
+        CHECK(plugIn.Chosen() == pName);
+    }
+    const std::vector<char> vSetting = SettingOf(*plugIn);
+
+    CLarkspur other;
+    REQUIRE(other.Choose("Zebra"));
+    CHECK(other->CtrlValue(kWavetables) == 20001.0f);
+    CHECK(SettingOf(*other) != SettingOf(*CLarkspur()));
+    other->CtrlSetValue(kTableAction, kDelete);
+    CHECK(other.Chosen() == "Custom Wavetable (\"Zebra\")"); // it goes on playing
+    CHECK_FALSE(CLarkspur().Choose("Zebra"));
+    REQUIRE(other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(other.Chosen() == "Mine");
+    other->CtrlSetValue(kTableAction, kDelete);
+    REQUIRE(other->SetSettings(vSetting.data(), long(vSetting.size()), 0, nullptr) == 0);
+    CHECK(other.Chosen() == "Custom Wavetable (\"Mine\")"); // the song still has it
 }
 
 TEST_CASE("Larkspur: undo and songs bring their own wavetables, and no other file's name")
