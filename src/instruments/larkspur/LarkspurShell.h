@@ -1,9 +1,9 @@
 #pragma once
+#include "framework/PatternLibrary.h"
 #include "framework/PlugInShell.h"
 #include "instruments/larkspur/Larkspur.h"
 #include "instruments/larkspur/LarkspurParams.h"
 #include "instruments/larkspur/SpectraFinder.h"
-#include "instruments/larkspur/WavetableStore.h"
 #include "params/CTRLMenu.h"
 #include "params/SentMoment.h"
 #include "platform/Preparation.h"
@@ -80,9 +80,16 @@ private:
     TLarkspurSettings Sound();
 
     // Wavetables
-    enum ETables : int { kDefaultTable = 0, kCustomTable = 2, kSuppliedTables = 10000, kUserTables = 20000 }; // values
+    enum ETables : int { // values
+        kDefaultTable = 0, kCustomTable = 2, kSuppliedTables = int(kFirstFactoryPattern),
+        kUserTables = int(kFirstUserPattern)
+    };
     enum EWork : int { kIdle, kRunning, kFailed, kStopped, kDone };
     void AddTableMenus();
+    std::vector<CPatternLibrary::TEntry> Tables() const
+    {
+        return m_Library.Entries("App Wavetables", CHarmonicSpectra::IsStored);
+    }
     std::unique_ptr<CCTRLMenu> MakeTableMenu();
     void RefreshTableMenu(char const* pSelected); // null: the custom one
     void SelectTable(float fValue);
@@ -126,7 +133,7 @@ private:
     float m_afValues[kNumParams] = {}; // the engine's values: some wait until it is muted
     int m_iFilter = 0;                 // the last one chosen; headings and lines of the menu don't count
 
-    CWavetableStore m_Store;
+    CPatternLibrary m_Library;
     TTable m_pCustom, m_pPlayed;              // the latter goes into settings; null: the default one
     TTable m_pToSave;                         // waits for its name
     std::string m_sNewName, m_sSoundName;     // the latter: of the file behind the custom one

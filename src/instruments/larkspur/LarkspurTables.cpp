@@ -1,5 +1,4 @@
 #include "dsp/oscillators/RovuDuviGenerator.h"
-#include "framework/BundleTools.h"
 #include "instruments/larkspur/LarkspurShell.h"
 #include "params/CTRLMenu.h"
 #include "params/DEPValueString.h"
@@ -27,20 +26,8 @@ enum ETableAction : int { kCreate, kSave, kDelete = 3 };
 
 void CLarkspurShell::AddTableMenus()
 {
-    if (!m_bSimplifyPlugInsForSXMobix) {
-        constexpr char const *kFolder = "Plug-In Settings/Larkspur", *kName = "LarkspurWavetable",
-                             *kFile = "LarkspurWavetable.plist";
-        CFileRef supplied, user;
-        StandardFolder(2, 3, kFolder, supplied);
-        supplied.AddToPath(kFile);
-        if (!supplied.IsFile()) // the host has none: that of the library
-            SetFileRefToDataFileInBundle(supplied, kName, "plist", nullptr);
-        if (!AmIBeingTested()) {
-            StandardFolder(0, 3, kFolder, user);
-            user.AddToPath(kFile);
-        }
-        m_Store.Open(supplied, user);
-    }
+    if (!m_bSimplifyPlugInsForSXMobix)
+        m_Library.Open("Plug-In Settings/Larkspur", "LarkspurWavetable", nullptr, !AmIBeingTested());
     auto pNames = std::make_unique<CDEPValueString>(this);
     m_pTableNames = pNames.get();
     AddController(kWavetables, kDefaultTable, MakeTableMenu());
@@ -59,27 +46,11 @@ void CLarkspurShell::AddTableMenus()
     NewDependency(std::make_unique<CDEPAutoOff>(this, long(kTableAction), kNoAction, false));
 }
 
-// The names of readable tables, in the order in which people look for them
-static std::vector<std::string> TableNames(__KolxDictionary const& tables)
-{
-    std::vector<KolxRef<__KolxString const>> vNames;
-    tables.ForEach([&](void const* pKey, void const* pTable) {
-        if (auto const* const pName = KolxCast<__KolxString>(pKey); pName && CHarmonicSpectra::IsStored(pTable))
-            vNames.emplace_back(pName);
-    });
-    std::sort(vNames.begin(), vNames.end(),
-              [](auto const& a, auto const& b) { return KolxStringCompareLocalized(a.Get(), b.Get()) < 0; });
-    std::vector<std::string> vTexts;
-    for (auto const& p : vNames)
-        vTexts.push_back(p->Text());
-    return vTexts;
-}
-
 std::unique_ptr<CCTRLMenu> CLarkspurShell::MakeTableMenu()
 {
-    const auto vSupplied = TableNames(m_Store.Supplied()), vUser = TableNames(m_Store.User());
-    auto pMenu = std::make_unique<CCTRLMenu>("Wavetables", "Wavetables", "", long(3 + vSupplied.size() + vUser.size()),
-                                             this, kTableFlags, true);
+    const auto vTables = Tables();
+    auto pMenu =
+        std::make_unique<CCTRLMenu>("Wavetables", "Wavetables", "", long(3 + vTables.size()), this, kTableFlags, true);
     static constexpr char kSupplied[] = "App Wavetables";
     const std::string sCustom =
         m_sSoundName.empty() ? "Custom Wavetable" : "Custom Wavetable (\"" + m_sSoundName + "\")";
@@ -88,10 +59,8 @@ std::unique_ptr<CCTRLMenu> CLarkspurShell::MakeTableMenu()
     pMenu->SetSelectionName(1, "Default Wavetable", "Default Table", kSupplied, kDefaultTable, false);
     pMenu->SetSelectionName(2, "-", nullptr, kSupplied, 1.0f, false);
     int i = 3;
-    for (size_t u = 0; u < vSupplied.size(); ++u)
-        pMenu->SetSelectionName(i++, vSupplied[u].c_str(), nullptr, kSupplied, float(kSuppliedTables + int(u)), false);
-    for (size_t u = 0; u < vUser.size(); ++u)
-        pMenu->SetSelectionName(i++, vUser[u].c_str(), nullptr, "User", float(kUserTables + int(u)), false);
+    for (auto const& table : vTables)
+        pMenu->SetSelectionName(i++, table.m_sName.c_str(), nullptr, table.m_sPath.c_str(), table.m_fValue, false);
     return pMenu;
 }
 
@@ -108,9 +77,9 @@ void CLarkspurShell::RefreshTableMenu(char const* pSelected)
     if (!bHidden)
         p->ClrFlag(C::kFlagHidden);
     float fValue = kCustomTable;
-    const auto vUser = TableNames(m_Store.User());
-    if (const auto found = std::find(vUser.begin(), vUser.end(), pSelected ? pSelected : ""); found != vUser.end())
-        fValue = float(kUserTables + int(found - vUser.begin()));
+    for (auto const& table : Tables())
+        if (pSelected && table.m_sName == pSelected && table.m_fValue >= float(kUserTables))
+            fValue = table.m_fValue;
     SetParam(kWavetables, fValue, C::kReport); // it plays already
     UpdateTableActions();
     ParameterMenuItemsChanged(kWavetables, nullptr, false);
@@ -133,26 +102,19 @@ std::string CLarkspurShell::SelectedTableName()
 
 CLarkspurShell::TTable CLarkspurShell::FindTable(float fValue)
 {
-    const int i = int(fValue + 0.5f);
-    if (i == kCustomTable)
+    if (fValue == float(kCustomTable))
         return m_pCustom;
-    if (i < kSuppliedTables)
-        return {};
-    __KolxDictionary const& tables = i >= kUserTables ? m_Store.User() : m_Store.Supplied();
-    const auto vNames = TableNames(tables);
-    const size_t u = size_t(i - (i >= kUserTables ? kUserTables : kSuppliedTables));
-    return TTable(u < vNames.size() ? KolxCast<__KolxDictionary>(tables.Get(vNames[u].c_str())) : nullptr);
+    for (auto const& table : Tables())
+        if (table.m_fValue == fValue)
+            return TTable(table.m_pPattern);
+    return {};
 }
 
 float CLarkspurShell::FindSameTable(__KolxDictionary const* pTable)
 {
-    for (auto [iFirst, pTables] :
-         { std::pair(int(kSuppliedTables), &m_Store.Supplied()), { int(kUserTables), &m_Store.User() } }) {
-        const auto vNames = TableNames(*pTables);
-        for (size_t u = 0; u < vNames.size(); ++u)
-            if (CHarmonicSpectra::AreSame(pTable, pTables->Get(vNames[u].c_str())))
-                return float(iFirst + int(u));
-    }
+    for (auto const& table : Tables())
+        if (CHarmonicSpectra::AreSame(pTable, table.m_pPattern))
+            return table.m_fValue;
     return kCustomTable;
 }
 
@@ -264,7 +226,7 @@ void CLarkspurShell::DoTableAction(int iAction)
     } else if (iAction == kSave && m_pPlayed) {
         // The editor asks for the final name, and answers with a property
         std::string sName = SelectedTableName();
-        for (int i = 1; m_Store.User().Get(sName.c_str()); ++i)
+        for (int i = 1; m_Library.m_User.All().Get(sName.c_str()); ++i)
             sName = SelectedTableName() + "-" + std::to_string(i);
         m_pToSave = m_pPlayed;
         m_sNewName.clear();
@@ -273,7 +235,7 @@ void CLarkspurShell::DoTableAction(int iAction)
     } else if (iAction == kDelete && SelectedTables() == kUserTables) {
         const std::string sName = SelectedTableName();
         const TTable pTable = FindTable(CtrlValue(kWavetables));
-        if (!pTable || !m_Store.Change(sName, nullptr))
+        if (!pTable || !m_Library.m_User.Change(sName, nullptr))
             return;
         m_pCustom = pTable; // can still be heard, and saved again
         m_sSoundName = sName;

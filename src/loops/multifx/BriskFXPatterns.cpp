@@ -1,10 +1,8 @@
 // The step modulators' patterns: their libraries and menus, and what can be done with them
-#include "framework/BundleTools.h"
 #include "loops/multifx/BriskFXShell.h"
 #include "params/CTRLMenu.h"
 #include "params/DEPValueString.h"
 #include "platform/Random.h"
-#include "platform/SystemServices.h"
 #include <strings.h>
 #include <cmath>
 #include <cstdio>
@@ -13,8 +11,7 @@
 using namespace Brisk;
 
 static constexpr char const* kDeleteText = "Delete Selected User Pattern";
-// Values of the pattern menu's entries; those of a library follow one another
-static constexpr float kCustom = 0.0f, kFirstFactory = 10000.0f, kFirstUser = 20000.0f;
+static constexpr float kCustom = 0.0f; // in the pattern menu
 namespace {
 enum EShape : int { kSine = 1, kTriangle, kRampUp, kRampDown, kSquare, kRandomSquare, kRandomTriangle };
 } // namespace
@@ -29,21 +26,6 @@ enum EEdit : int {
 } // namespace
 
 static float Random() { return float(double(PlatformRandom32() >> 1) / 2147483647.0); } // 0 to 1
-
-void CBriskFXShell::OpenLibraries()
-{
-    constexpr char const *kFolder = "Plug-In Settings/Brisk FX", *kName = "BriskFXSequences";
-    if (AmIBeingTested())
-        return;
-    CFileRef file;
-    StandardFolder(2, 3, kFolder, file);
-    file.AddToPath((std::string(kName) + ".plist").c_str());
-    if (file.IsFile() || SetFileRefToDataFileInBundle(file, kName, "plist", kFolder)) // the host's, or ours
-        m_FactoryPatterns.Open(file);
-    StandardFolder(0, 3, kFolder, file);
-    file.AddToPath((std::string(kName) + ".plist").c_str());
-    m_UserPatterns.Open(file);
-}
 
 void CBriskFXShell::AddPatternParams()
 {
@@ -94,10 +76,10 @@ void CBriskFXShell::AddPatternParams()
 
 std::unique_ptr<CCTRLMenu> CBriskFXShell::MakeLibraryMenu()
 {
-    const std::vector<std::string> vFactory = m_FactoryPatterns.Names(), vUser = m_UserPatterns.Names();
+    const auto vEntries = m_Library.Entries();
     constexpr long kBuiltIn = 1 + long(std::size(kShapes));
     auto pMenu = std::make_unique<CCTRLMenu>(
-        "Step Mod Select Menu", "Step Mod Select Menu", "", kBuiltIn + long(vFactory.size() + vUser.size()), this,
+        "Step Mod Select Menu", "Step Mod Select Menu", "", kBuiltIn + long(vEntries.size()), this,
         C::kFlagCommand | C::kFlagTakenOver | C::kFlagHidden | C::kFlagMomentary, true);
     int iEntry = 0;
     const auto add = [&](char const* pName, char const* pPath, float fValue) {
@@ -106,12 +88,8 @@ std::unique_ptr<CCTRLMenu> CBriskFXShell::MakeLibraryMenu()
     add("Custom", nullptr, kCustom);
     for (char const* pShape : kShapes)
         add(pShape, "LFO", float(iEntry));
-    float fValue = kFirstFactory;
-    for (std::string const& sName : vFactory)
-        add(sName.c_str(), "App Patterns", fValue++);
-    fValue = kFirstUser;
-    for (std::string const& sName : vUser)
-        add(sName.c_str(), "User", fValue++);
+    for (auto const& entry : vEntries)
+        add(entry.m_sName.c_str(), entry.m_sPath.c_str(), entry.m_fValue);
     return pMenu;
 }
 
@@ -125,7 +103,7 @@ void CBriskFXShell::RefreshLibraryMenus(int iLane, std::string const& sNewUUID)
             const CSettingOperation operation(this); // the audio thread leaves parameters alone
             ReplaceControllerAtID(kPattern + i, kCustom, MakeLibraryMenu());
         }
-        SetParam(kPattern + i, fChoice < kFirstFactory ? fChoice : ChoiceOfUUID(UUIDOf(m_aLanes[i].m_pPattern)),
+        SetParam(kPattern + i, fChoice < kFirstFactoryPattern ? fChoice : ChoiceOfUUID(UUIDOf(m_aLanes[i].m_pPattern)),
                  C::kSnap | C::kFilter);
         KeepChoice(i);
         if (i == iLane)
@@ -138,7 +116,7 @@ void CBriskFXShell::RefreshLibraryMenus(int iLane, std::string const& sNewUUID)
 void CBriskFXShell::KeepChoice(int iLane)
 {
     m_aLanes[iLane].m_fChoice = CtrlValue(kPattern + iLane);
-    const bool bUser = m_aLanes[iLane].m_fChoice >= kFirstUser;
+    const bool bUser = m_aLanes[iLane].m_fChoice >= kFirstUserPattern;
     m_aLanes[iLane].m_pDeleteName->EnableStringServer(GetController(kPattern + iLane), bUser);
     static_cast<CCTRLMenu*>(GetController(kFile + iLane))->EnableValue(float(kDelete), bUser, true, false);
 }
@@ -154,15 +132,9 @@ std::string CBriskFXShell::ChosenName(int iLane) const
 
 float CBriskFXShell::ChoiceOfUUID(std::string const& sUUID) const
 {
-    for (const auto& [pLibrary, fFirst] :
-         { std::pair{ &m_FactoryPatterns, kFirstFactory }, { &m_UserPatterns, kFirstUser } }) {
-        float fValue = fFirst;
-        for (std::string const& sName : pLibrary->Names()) {
-            if (!sUUID.empty() && sUUID == UUIDOf(TPattern(pLibrary->Find(sName))))
-                return fValue;
-            ++fValue;
-        }
-    }
+    for (auto const& entry : m_Library.Entries())
+        if (!sUUID.empty() && UUIDOf(TPattern(entry.m_pPattern)) == sUUID)
+            return entry.m_fValue;
     return kCustom;
 }
 
@@ -174,12 +146,8 @@ std::string CBriskFXShell::UUIDOf(TPattern const& pPattern)
 
 void CBriskFXShell::ChangeLibrary(int iLane, std::string const& sName, TPattern const& pPattern)
 {
-    if (m_UserPatterns.Change(sName, pPattern.Get()))
-        return RefreshLibraryMenus(pPattern ? iLane : -1, UUIDOf(pPattern));
-    const std::string sMessage =
-        "The file \"" + m_UserPatterns.Path() + "\" can't be read or written. It stays as it is.";
-    LocalizableAlert(KolxAdopt(KolxStringCreate("The user patterns could not be changed.")).Get(),
-                     KolxAdopt(KolxStringCreate(sMessage)).Get(), kTextsAsTheyAre);
+    if (m_Library.Change(this, sName, pPattern.Get()))
+        RefreshLibraryMenus(pPattern ? iLane : -1, UUIDOf(pPattern));
 }
 
 // Steps and patterns
@@ -321,7 +289,7 @@ void CBriskFXShell::KeepSteps(int iLane) { m_aLanes[iLane].m_pPattern = ReadPatt
 // Shapes and the libraries' patterns are chosen again, but the steps stay as they were saved
 void CBriskFXShell::LoadChoice(int iLane, std::string const& sUUID)
 {
-    if (const float f = CtrlValue(kPattern + iLane); f == kCustom || f >= kFirstFactory)
+    if (const float f = CtrlValue(kPattern + iLane); f == kCustom || f >= kFirstFactoryPattern)
         SetParam(kPattern + iLane, ChoiceOfUUID(sUUID), C::kSnap | C::kFilter);
     m_aLanes[iLane].m_pPattern = ReadPattern(iLane, sUUID.empty() ? MakeUUID() : sUUID);
     KeepChoice(iLane);
@@ -336,13 +304,13 @@ void CBriskFXShell::ChoosePattern(int iLane)
     TriggerFullSettingUndoStep();
     SetParam(kPattern + iLane, fChoice, C::kSnap | C::kFilter);
     TPattern pPattern = m_aLanes[iLane].m_pPattern;
-    if (fChoice >= kFirstFactory)
-        pPattern = TPattern((fChoice < kFirstUser ? m_FactoryPatterns : m_UserPatterns).Find(ChosenName(iLane)));
-    if (fChoice > kCustom && fChoice < kFirstFactory)
+    if (fChoice >= kFirstFactoryPattern)
+        pPattern = TPattern(m_Library.FileOf(fChoice).Find(ChosenName(iLane)));
+    if (fChoice > kCustom && fChoice < kFirstFactoryPattern)
         WriteLFO(iLane, int(fChoice), fChoice < float(kRandomSquare) ? 16 : kMaxSteps);
     else if (pPattern)
         WritePattern(iLane, *pPattern);
-    if (fChoice >= kFirstFactory && pPattern) // keeps its UUID, by which settings find it again
+    if (fChoice >= kFirstFactoryPattern && pPattern) // keeps its UUID, by which settings find it again
         m_aLanes[iLane].m_pPattern = ReadPattern(iLane, UUIDOf(pPattern));
     else if (fChoice != kCustom)
         KeepSteps(iLane);
@@ -363,8 +331,8 @@ void CBriskFXShell::DoFileAction(int iLane, int iAction)
         const std::string sChosen = ChosenName(iLane), sBase = sChosen.empty() ? "untitled" : sChosen;
         std::string sName = sBase;
         const float fChoice = CtrlValue(kPattern + iLane);
-        if (fChoice == kCustom || fChoice >= kFirstUser)
-            for (int i = 1; m_UserPatterns.Find(sName); ++i)
+        if (fChoice == kCustom || fChoice >= kFirstUserPattern)
+            for (int i = 1; m_Library.m_User.Find(sName); ++i)
                 sName = sBase + "-" + std::to_string(i);
         BroadcastNotification(kAskPatternName, KolxAdopt(KolxStringCreate(sName)).Get(), false);
         break;
@@ -383,7 +351,7 @@ void CBriskFXShell::DoFileAction(int iLane, int iAction)
         keepAsCustom();
         break;
     case kDelete:
-        if (CtrlValue(kPattern + iLane) >= kFirstUser)
+        if (CtrlValue(kPattern + iLane) >= kFirstUserPattern)
             ChangeLibrary(iLane, ChosenName(iLane), nullptr);
         break;
     default: break;
@@ -457,7 +425,7 @@ void CBriskFXShell::Notify(long lCode, void const* pData)
         std::string sName = pText;
         for (char const* pPlace : { "%ld", "%li", "%d", "%i" })
             if (const size_t u = sName.find(pPlace); u != sName.npos) {
-                sName.replace(u, std::strlen(pPlace), std::to_string(m_UserPatterns.All().Count() + 1));
+                sName.replace(u, std::strlen(pPlace), std::to_string(m_Library.m_User.All().Count() + 1));
                 break;
             }
         ChangeLibrary(m_iToSave, sName, std::exchange(m_pToSave, nullptr));

@@ -6,6 +6,7 @@
 #include "loops/multifx/FilterKnobs.h"
 #include "params/LinkRules.h"
 #include "platform/MainLoop.h"
+#include "platform/SystemServices.h"
 #include <cmath>
 #include <limits>
 
@@ -27,7 +28,9 @@ long CBriskFXShell::OnSetup()
     constexpr long kMaxFrames = 512;
     m_pFX = std::make_unique<CBriskFX>(GetSampleRate(), NumInputChannels(), NumOutputChannels(), kMaxFrames);
     DefineSyncValues();
-    OpenLibraries();
+    constexpr char const* kFolder = "Plug-In Settings/Brisk FX";
+    if (!AmIBeingTested())
+        m_Library.Open(kFolder, "BriskFXSequences", kFolder);
     AddModuleParams(*this);
     AddLaneParams(*this);
     AddPadParams(*this);

@@ -1,8 +1,8 @@
 #pragma once
+#include "framework/PatternLibrary.h"
 #include "loops/multifx/BriskFX.h"
 #include "loops/multifx/BriskFXParams.h"
 #include "loops/multifx/ZestBriskFXBaseShell.h"
-#include "platform/DictionaryFile.h"
 #include "platform/SyncValues.h"
 
 class CCTRLMenu;
@@ -102,7 +102,6 @@ private:
         float m_fValue, m_fLength;
         bool m_bTied, m_bRest;
     };
-    void OpenLibraries();
     void AddPatternParams();
     std::unique_ptr<CCTRLMenu> MakeLibraryMenu();
     void RefreshLibraryMenus(int iLane, std::string const& sNewUUID); // iLane: goes to the new pattern; -1: none
@@ -135,7 +134,7 @@ private:
     CSyncValues m_SyncValues{ this };
     long m_lSincePost = 0; // frames
 
-    CDictionaryFile m_FactoryPatterns, m_UserPatterns;
+    CPatternLibrary m_Library;
     struct TLane
     {
         TPattern m_pPattern; // choosing "Custom" restores it; settings find the library's pattern by its UUID

@@ -84,12 +84,12 @@ int CountGrooveSteps(TArpGroove const& groove)
     return i;
 }
 
-bool CGrooveLibrary::Store(std::string const& sName, __KolxDictionary const* pGroove)
+bool StoreGroove(CDictionaryFile& library, std::string const& sName, __KolxDictionary const* pGroove)
 {
     namespace fs = std::filesystem;
     std::error_code error;
-    if (!Read()) { // an unreadable file isn't ours to overwrite
-        const fs::path path = m_File.ExpandedPath();
+    if (!library.Read()) { // an unreadable file isn't ours to overwrite
+        const fs::path path = library.Path();
         fs::path old = path;
         for (int i = 1; fs::exists(old, error); ++i)
             old = path.parent_path() / ("ArpeggiatorGrooves unreadable " + std::to_string(i) + ".plist");
@@ -97,5 +97,5 @@ bool CGrooveLibrary::Store(std::string const& sName, __KolxDictionary const* pGr
         if (error)
             return false;
     }
-    return Change(sName, pGroove);
+    return library.Change(sName, pGroove);
 }

@@ -15,11 +15,5 @@ int ActiveStepsOfGroove(__KolxDictionary const* pGroove);
 std::string UUIDOfGroove(__KolxDictionary const* pGroove); // empty: none
 int CountGrooveSteps(TArpGroove const& groove);            // as "ActiveSteps" counts: cut to whole steps after each one
 
-// Named grooves in a file
-class CGrooveLibrary : public CDictionaryFile
-{
-public:
-    // pGroove null: removes the pattern. An unreadable file is kept under another name. False: the file was not
-    // written.
-    bool Store(std::string const& sName, __KolxDictionary const* pGroove);
-};
+// pGroove null: removes the pattern. An unreadable file is kept under another name. False: the file was not written.
+bool StoreGroove(CDictionaryFile& library, std::string const& sName, __KolxDictionary const* pGroove);

@@ -1,21 +1,17 @@
 // The arpeggiator's patterns: their libraries, their menu, and what settings keep of them
-#include "framework/BundleTools.h"
 #include "framework/SettingChunks.h"
 #include "midi/arpeggiator/MidiArpeggiatorShell.h"
 #include "params/CTRLMenu.h"
 #include "params/DEPValueString.h"
 #include "platform/MainLoop.h"
 #include "platform/PropertyLists.h"
-#include "platform/SystemServices.h"
 #include <cstring>
 
 using C = CCTRLController;
 using enum Arpeggiator::EPatternAction;
 
 static constexpr char const* kDeleteText = "Delete Selected User Pattern";
-// Values of the menu's entries; a library's follow one another
-static constexpr float kCustom = 2.0f;
-static constexpr int kFactoryValue = 10000, kUserValue = 20000;
+static constexpr float kCustom = 2.0f; // in the pattern menu
 
 namespace {
 // Has the libraries' patterns at hand, so that an automated one plays without the main thread
@@ -40,39 +36,19 @@ static TArpPattern PatternOf(__KolxDictionary const* pGroove)
     return { StepsOf(groove.empty() ? TArpGroove(1) : groove), std::max(ActiveStepsOfGroove(pGroove), 1) };
 }
 
-void CMidiArpeggiatorShell::OpenLibraries()
-{
-    constexpr char const *kFolder = "Plug-In Settings/Arpeggiator", *kName = "ArpeggiatorGrooves";
-    CFileRef file;
-    StandardFolder(2, 3, kFolder, file);
-    file.AddToPath((std::string(kName) + ".plist").c_str());
-    if (file.IsFile() || SetFileRefToDataFileInBundle(file, kName, "plist", nullptr)) // the host's, or ours
-        m_FactoryGrooves.Open(file);
-    if (AmIBeingTested())
-        return;
-    StandardFolder(0, 3, kFolder, file);
-    file.AddToPath((std::string(kName) + ".plist").c_str());
-    m_UserGrooves.Open(file);
-}
-
 std::unique_ptr<CCTRLController> CMidiArpeggiatorShell::MakePatternMenu()
 {
-    const std::vector<std::string> vFactory = m_FactoryGrooves.Names(), vUser = m_UserGrooves.Names();
-    auto pMenu =
-        std::make_unique<CPatternMenu>("Patterns", "Patterns", "", long(1 + vFactory.size() + vUser.size()), this,
-                                       CCTRLController::kFlagCommand | CCTRLController::kFlagTakenOver |
-                                           CCTRLController::kFlagDisabled | CCTRLController::kFlagMomentary,
-                                       true);
-    int iEntry = 0;
-    const auto add = [&](std::string const& sName, char const* pPath, int iValue, __KolxDictionary const* pGroove) {
-        pMenu->SetSelectionName(iEntry++, sName.c_str(), nullptr, pPath, float(iValue), false);
-        pMenu->m_vPatterns.push_back(PatternOf(pGroove));
-    };
-    add("Custom", nullptr, int(kCustom), nullptr);
-    for (size_t i = 0; i < vFactory.size(); ++i)
-        add(vFactory[i], "App Patterns", kFactoryValue + int(i), m_FactoryGrooves.Find(vFactory[i].c_str()));
-    for (size_t i = 0; i < vUser.size(); ++i)
-        add(vUser[i], "User", kUserValue + int(i), m_UserGrooves.Find(vUser[i].c_str()));
+    const auto vEntries = m_Library.Entries();
+    auto pMenu = std::make_unique<CPatternMenu>(
+        "Patterns", "Patterns", "", long(1 + vEntries.size()), this,
+        C::kFlagCommand | C::kFlagTakenOver | C::kFlagDisabled | C::kFlagMomentary, true);
+    pMenu->SetSelectionName(0, "Custom", nullptr, nullptr, kCustom, false);
+    pMenu->m_vPatterns.push_back(PatternOf(nullptr));
+    for (auto const& entry : vEntries) {
+        pMenu->SetSelectionName(int(pMenu->m_vPatterns.size()), entry.m_sName.c_str(), nullptr, entry.m_sPath.c_str(),
+                                entry.m_fValue, false);
+        pMenu->m_vPatterns.push_back(PatternOf(entry.m_pPattern));
+    }
     return pMenu;
 }
 
@@ -106,7 +82,7 @@ void CMidiArpeggiatorShell::AddPatternMenus()
 // Only the user's own patterns can be deleted
 void CMidiArpeggiatorShell::ShowPatternChoice()
 {
-    const bool bUser = CtrlValue(kPatterns) >= float(kUserValue);
+    const bool bUser = CtrlValue(kPatterns) >= kFirstUserPattern;
     m_pValueString->EnableStringServer(GetController(kPatterns), bUser);
     static_cast<CCTRLMenu*>(GetController(kPatternSave))->EnableValue(kDeletePattern, bUser, true, false);
 }
@@ -217,7 +193,7 @@ void CMidiArpeggiatorShell::DoTasks()
     }
     if (uTasks & kTaskSave)
         AskForPatternName();
-    if (uTasks & kTaskDelete && CtrlValue(kPatterns) >= float(kUserValue))
+    if (uTasks & kTaskDelete && CtrlValue(kPatterns) >= kFirstUserPattern)
         StoreUserPattern(ChosenPatternName(), nullptr);
 }
 
@@ -234,8 +210,7 @@ void CMidiArpeggiatorShell::ChoosePattern(unsigned uTasks)
         m_sUserGrooveUUID.clear(); // no longer one of a library's
     } else {
         const std::string sName = ChosenPatternName();
-        CGrooveLibrary const& library = fValue < float(kUserValue) ? m_FactoryGrooves : m_UserGrooves;
-        if (__KolxDictionary const* p = library.Find(sName.c_str())) {
+        if (__KolxDictionary const* p = m_Library.FileOf(fValue).Find(sName)) {
             ActivateGroove(p, uTasks);
             m_sSourceGrooveName = sName;
         }
@@ -264,8 +239,8 @@ void CMidiArpeggiatorShell::AskForPatternName()
     const std::string sName = ChosenPatternName();
     const float fValue = CtrlValue(kPatterns);
     std::string sProposal = sName;
-    if (fValue == kCustom || fValue >= float(kUserValue))
-        for (int i = 1; m_UserGrooves.Find(sProposal.c_str()); ++i)
+    if (fValue == kCustom || fValue >= kFirstUserPattern)
+        for (int i = 1; m_Library.m_User.Find(sProposal.c_str()); ++i)
             sProposal = sName + "-" + std::to_string(i);
     BroadcastNotification(kNewsPatternName, KolxAdopt(KolxStringCreate(sProposal)).Get(), false);
 }
@@ -274,9 +249,9 @@ void CMidiArpeggiatorShell::StoreUserPattern(std::string const& sName, __KolxDic
 {
     const CHold hold(this);
     if (!pGroove)
-        if (__KolxDictionary const* p = m_UserGrooves.Find(sName.c_str()))
+        if (__KolxDictionary const* p = m_Library.m_User.Find(sName.c_str()))
             KeepGroove(KolxRef<__KolxDictionary const>(p)); // it goes on playing
-    if (!m_UserGrooves.Store(sName.c_str(), pGroove))
+    if (!StoreGroove(m_Library.m_User, sName, pGroove))
         LocalizableAlert(KolxAdopt(KolxStringCreate("The user patterns could not be written.")).Get(),
                          KolxAdopt(KolxStringCreate("Check the disk and the folder's access rights.")).Get(),
                          kTextsAsTheyAre);
@@ -288,9 +263,9 @@ void CMidiArpeggiatorShell::StoreUserPattern(std::string const& sName, __KolxDic
         const CSettingOperation operation(this); // the audio thread leaves parameters alone
         ReplaceControllerAtID(kPatterns, kCustom, std::move(pMenu));
     }
-    const std::vector<std::string> vNames = m_UserGrooves.Names();
+    const std::vector<std::string> vNames = m_Library.m_User.Names();
     const auto it = std::find(vNames.begin(), vNames.end(), sName);
-    SetParam(kPatterns, pGroove && it != vNames.end() ? float(kUserValue + (it - vNames.begin())) : kCustom);
+    SetParam(kPatterns, pGroove && it != vNames.end() ? kFirstUserPattern + float(it - vNames.begin()) : kCustom);
     AutomationCallback(kPatterns, kHintDescriptionsChanged, -1, kSourceLibrary);
 }
 
@@ -298,13 +273,9 @@ void CMidiArpeggiatorShell::StoreUserPattern(std::string const& sName, __KolxDic
 float CMidiArpeggiatorShell::FindPattern(__KolxDictionary const* pGroove) const
 {
     const std::string sUUID = UUIDOfGroove(pGroove);
-    for (auto const& [pLibrary, iValue] :
-         { std::pair(&m_FactoryGrooves, kFactoryValue), { &m_UserGrooves, kUserValue } }) {
-        const std::vector<std::string> vNames = pLibrary->Names();
-        for (size_t i = 0; i < vNames.size() && !sUUID.empty(); ++i)
-            if (UUIDOfGroove(pLibrary->Find(vNames[i].c_str())) == sUUID)
-                return float(iValue + int(i));
-    }
+    for (auto const& entry : m_Library.Entries())
+        if (!sUUID.empty() && UUIDOfGroove(entry.m_pPattern) == sUUID)
+            return entry.m_fValue;
     return kCustom;
 }
 

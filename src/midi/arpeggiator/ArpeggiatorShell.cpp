@@ -3,6 +3,7 @@
 #include "params/CTRLMenu.h"
 #include "params/GroupRules.h"
 #include "params/LinkRules.h"
+#include "platform/SystemServices.h"
 #include <cmath>
 
 using namespace Arpeggiator;
@@ -103,7 +104,7 @@ CMidiArpeggiatorShell::CMidiArpeggiatorShell() : CMidiPlugInShell("Arpeggiator",
 long CMidiArpeggiatorShell::OnSetup()
 {
     m_pPlayer = std::make_unique<CMidiArpNotePlayer>(GetSampleRate());
-    OpenLibraries();
+    m_Library.Open("Plug-In Settings/Arpeggiator", "ArpeggiatorGrooves", nullptr, !AmIBeingTested());
     AddControllers(kParams);
     AddMenus();
     AddRules();

@@ -1,4 +1,5 @@
 #pragma once
+#include "framework/PatternLibrary.h"
 #include "midi/HeldNotes.h"
 #include "midi/MidiPlugInShell.h"
 #include "midi/arpeggiator/ArpGrooves.h"
@@ -94,7 +95,6 @@ private:
     TPlayer::TSettings PlayerSettings() const;
 
     // The main thread: patterns
-    void OpenLibraries();
     void AddPatternMenus();
     std::unique_ptr<CCTRLController> MakePatternMenu();
     void Request(unsigned uTask); // any thread
@@ -156,7 +156,7 @@ private:
     CDEPValueString* m_pValueString = nullptr;
 
     // The main thread's; in a bounce, the thread that renders does tasks, too (CHold)
-    CGrooveLibrary m_FactoryGrooves, m_UserGrooves;
+    CPatternLibrary m_Library;
     TArpGroove m_vUserGroove = TArpGroove(1);
     std::string m_sUserGrooveUUID, m_sSourceGrooveName, m_sNameToSave;
     KolxRef<__KolxDictionary const> m_pCurrentGroove, m_pGrooveToSave;

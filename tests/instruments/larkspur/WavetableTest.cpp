@@ -4,7 +4,7 @@
 #include "dsp/RandomSequence.h"
 #include "instruments/larkspur/LarkspurParams.h"
 #include "instruments/larkspur/SpectraFinder.h"
-#include "instruments/larkspur/WavetableStore.h"
+#include "platform/DictionaryFile.h"
 #include "platform/FileTools.h"
 #include <doctest/doctest.h>
 #include <chrono>
@@ -128,23 +128,23 @@ TEST_CASE("Larkspur: no failure touches the user's wavetables")
     spectra.Add({ { 1.0f }, 0.0f, 1.0f });
     const auto pTable = spectra.Store();
     const auto open = [&] {
-        CWavetableStore store;
-        store.Open({}, sFile.c_str());
+        CDictionaryFile store;
+        store.Open(sFile.c_str());
         return store;
     };
 
-    CWavetableStore store = open(); // a missing file is an empty list
+    CDictionaryFile store = open(); // a missing file is an empty list
     CHECK(store.Change("One", pTable.Get()));
     CHECK(open().Change("Two", pTable.Get())); // by another instance
     CHECK(store.Change("One", nullptr));
-    CHECK(store.User().Count() == 1);
-    CHECK(open().User().Get("Two"));
+    CHECK(store.All().Count() == 1);
+    CHECK(open().All().Get("Two"));
 
     const std::string sDamaged = "<?xml version=\"1.0\"?><plist><dict><key>Mine</key>";
     std::ofstream(sFile) << sDamaged;
     CHECK_FALSE(store.Change("Three", pTable.Get()));
     CHECK_FALSE(open().Change("Three", pTable.Get()));
-    CHECK(store.User().Count() == 1);
+    CHECK(store.All().Count() == 1);
     std::string sContent;
     CHECK(ReadFileContent(sFile, sContent));
     CHECK(sContent == sDamaged);
@@ -152,7 +152,7 @@ TEST_CASE("Larkspur: no failure touches the user's wavetables")
     std::filesystem::remove_all(folder);
     std::ofstream(folder.string()) << "no folder"; // nothing can be written below
     CHECK_FALSE(store.Change("Three", pTable.Get()));
-    CHECK(store.User().Count() == 1);
+    CHECK(store.All().Count() == 1);
     std::filesystem::remove(folder);
 }
 

@@ -733,10 +733,10 @@ TEST_CASE("A file of patterns that can't be read isn't lost when one is saved")
     const TFolder folder;
     const std::string sFile = (folder.m_Path / "ArpeggiatorGrooves.plist").string();
     std::ofstream(sFile) << "<plist><dict><key>Mine";
-    CGrooveLibrary library;
+    CDictionaryFile library;
     library.Open(CFileRef(sFile.c_str()));
     CHECK(!library.Read());
-    CHECK(library.Store("New", MakeGrooveDict(TArpGroove(2), 2, MakeUUID()).Get()));
+    CHECK(StoreGroove(library, "New", MakeGrooveDict(TArpGroove(2), 2, MakeUUID()).Get()));
     CHECK(std::filesystem::file_size(folder.m_Path / "ArpeggiatorGrooves unreadable 1.plist") == 22);
     CHECK(library.Read());
     CHECK(ReadGrooveDict(library.Find("New"))->size() == 2);

@@ -1,7 +1,6 @@
 // The beat slicer's libraries of patterns, their menus, and what can be done with patterns
 #include "effects/remix/slicer/ChopshopShell.h"
 #include "effects/remix/slicer/PatternFile.h"
-#include "framework/BundleTools.h"
 #include "params/CTRLMenu.h"
 #include "params/DEPValueString.h"
 #include "params/LinkRules.h"
@@ -15,9 +14,7 @@ using namespace Chopshop;
 
 static constexpr char const* kDeleteText = "Delete Selected User Pattern";
 static constexpr char const* kCustomName = "Custom"; // the menu's first entry, and the library's plain pattern
-// Values of the menu's entries; a library's follow one another
-static constexpr float kCustom = 2.0f;
-static constexpr int kFactoryValue = 10000, kUserValue = 20000;
+static constexpr float kCustom = 2.0f;               // its value
 namespace {
 // Values of the actions; 1, 3 and 8 are lines between them
 enum EAction : int {
@@ -38,19 +35,6 @@ static std::optional<Pattern> Clipboard(Pattern const* pCopied = nullptr)
 }
 
 static std::string NameOfSlot(int iSlot) { return "Pattern " + (iSlot ? std::to_string(iSlot) : std::string("Off")); }
-
-void ChopshopShell::OpenLibraries()
-{
-    constexpr char const *kFolder = "Plug-In Settings/Chopshop", *kName = "Patterns.plist";
-    CFileRef file;
-    StandardFolder(2, 3, kFolder, file);
-    file.AddToPath(kName);
-    if (file.IsFile() || SetFileRefToDataFileInBundle(file, "Patterns", "plist", kFolder)) // the host's, or ours
-        m_FactoryPatterns.Open(file);
-    StandardFolder(0, 3, kFolder, file);
-    file.AddToPath(kName);
-    m_UserPatterns.Open(file);
-}
 
 void ChopshopShell::AddPatternParams()
 {
@@ -97,23 +81,17 @@ void ChopshopShell::AddPatternParams()
 
 std::unique_ptr<CCTRLMenu> ChopshopShell::MakeLibraryMenu()
 {
-    struct TEntry
-    {
-        std::string m_sName, m_sPath;
-        int m_iValue;
-    };
-    std::vector<TEntry> vEntries;
-    for (std::string& sName : m_FactoryPatterns.Names())
-        vEntries.push_back({ sName, CategoryOfPattern(m_FactoryPatterns.Find(sName)), 0 });
-    std::stable_sort(vEntries.begin(), vEntries.end(), [](TEntry const& a, TEntry const& b) {
+    // The factory patterns are sorted by category, "Default" first
+    auto vEntries = m_Library.Entries();
+    const auto itUser = std::ranges::find(vEntries, kFirstUserPattern, &CPatternLibrary::TEntry::m_fValue);
+    for (auto it = vEntries.begin(); it != itUser; ++it)
+        it->m_sPath = CategoryOfPattern(it->m_pPattern);
+    std::stable_sort(vEntries.begin(), itUser, [](auto const& a, auto const& b) {
         const bool bA = a.m_sPath == "Default", bB = b.m_sPath == "Default";
         return bA != bB ? bA : a.m_sPath < b.m_sPath;
     });
-    for (size_t i = 0; i < vEntries.size(); ++i)
-        vEntries[i].m_iValue = kFactoryValue + int(i);
-    int iUser = kUserValue;
-    for (std::string& sName : m_UserPatterns.Names())
-        vEntries.push_back({ sName, "User", iUser++ });
+    for (auto it = vEntries.begin(); it != itUser; ++it)
+        it->m_fValue = kFirstFactoryPattern + float(it - vEntries.begin());
 
     auto pMenu =
         std::make_unique<CCTRLMenu>("Patterns", "Patterns", "", long(1 + vEntries.size()), this,
@@ -121,13 +99,12 @@ std::unique_ptr<CCTRLMenu> ChopshopShell::MakeLibraryMenu()
     pMenu->SetSelectionName(0, kCustomName, nullptr, nullptr, kCustom, false);
     m_vLibrary.assign(1, {}); // position 0 holds no pattern
     m_iPlainEntry = 0;
-    for (TEntry const& entry : vEntries) {
-        if (entry.m_sName == kCustomName && entry.m_iValue < kUserValue)
+    for (auto const& entry : vEntries) {
+        if (entry.m_sName == kCustomName && entry.m_fValue < kFirstUserPattern)
             m_iPlainEntry = int(m_vLibrary.size());
         pMenu->SetSelectionName(int(m_vLibrary.size()), entry.m_sName.c_str(), nullptr, entry.m_sPath.c_str(),
-                                float(entry.m_iValue), false);
-        m_vLibrary.push_back(
-            ReadPattern((entry.m_iValue < kUserValue ? m_FactoryPatterns : m_UserPatterns).Find(entry.m_sName)));
+                                entry.m_fValue, false);
+        m_vLibrary.push_back(ReadPattern(entry.m_pPattern));
     }
     m_LibraryForEngine.Publish(std::make_unique<std::vector<Pattern> const>(m_vLibrary));
     return pMenu;
@@ -140,9 +117,10 @@ void ChopshopShell::RefreshLibraryMenu(std::string const& sSelected, long lMode)
         const CSettingOperation operation(this); // the audio thread leaves parameters alone
         ReplaceControllerAtID(kLibrary, kCustom, MakeLibraryMenu());
     }
-    const std::vector<std::string> vUser = m_UserPatterns.Names();
+    const std::vector<std::string> vUser = m_Library.m_User.Names();
     const auto it = std::find(vUser.begin(), vUser.end(), sSelected);
-    GetController(kLibrary)->SetValue(it == vUser.end() ? kCustom : float(kUserValue + (it - vUser.begin())), lMode);
+    GetController(kLibrary)->SetValue(it == vUser.end() ? kCustom : kFirstUserPattern + float(it - vUser.begin()),
+                                      lMode);
     FindLibraryEntries();
     AutomationCallback(kLibrary, kHintDescriptionsChanged, -1, kSourceLibrary);
     ShowDeleteAction();
@@ -175,7 +153,7 @@ void ChopshopShell::ShowLibraryChoice()
 // Only the user's own patterns can be deleted
 void ChopshopShell::ShowDeleteAction()
 {
-    const bool bUser = CtrlValue(kLibrary) >= float(kUserValue);
+    const bool bUser = CtrlValue(kLibrary) >= kFirstUserPattern;
     m_pDeleteName->EnableStringServer(GetController(kLibrary), bUser);
     static_cast<CCTRLMenu*>(GetController(kAction))->EnableValue(float(kDelete), bUser, true, false);
 }
@@ -222,12 +200,12 @@ void ChopshopShell::DoAction(int iAction)
     switch (iAction) {
     case kSave: SavePattern(); break;
     case kDelete:
-        if (CtrlValue(kLibrary) >= float(kUserValue) && ChangeUserLibrary(ChosenName(), nullptr))
+        if (CtrlValue(kLibrary) >= kFirstUserPattern && m_Library.Change(this, ChosenName(), nullptr))
             RefreshLibraryMenu("", C::kModeHost);
         break;
     case kRecallDefault:
         TriggerFullSettingUndoStep();
-        PutPattern(ReadPattern(m_FactoryPatterns.Find(kCustomName)));
+        PutPattern(ReadPattern(m_Library.m_Factory.Find(kCustomName)));
         break;
     case kRenameAs: ask(kAskNewName); break;
     case kSaveNew: ask(kAskSaveName); break;
@@ -279,7 +257,7 @@ void ChopshopShell::ChooseFromLibrary()
     const float fValue = CtrlValue(kLibrary);
     if (fValue != kCustom) { // kCustom: the pattern stays as it is
         TriggerFullSettingUndoStep();
-        PutPattern(ReadPattern((fValue < float(kUserValue) ? m_FactoryPatterns : m_UserPatterns).Find(ChosenName())));
+        PutPattern(ReadPattern(m_Library.FileOf(fValue).Find(ChosenName())));
     }
     ShowDeleteAction();
 }
@@ -320,18 +298,6 @@ void ChopshopShell::RenamePattern(std::string const& sName)
 void ChopshopShell::SavePattern()
 {
     Pattern const& pattern = ActivePattern();
-    if (ChangeUserLibrary(pattern.m_sName, MakePatternDictionary(pattern, MakeUUID()).Get()))
+    if (m_Library.Change(this, pattern.m_sName, MakePatternDictionary(pattern, MakeUUID()).Get()))
         RefreshLibraryMenu(pattern.m_sName, C::kSnap | C::kFilter | C::kUpdate | C::kReport);
-}
-
-bool ChopshopShell::ChangeUserLibrary(std::string const& sName, __KolxDictionary const* pPattern)
-{
-    const bool bDone = m_UserPatterns.Change(sName, pPattern);
-    if (!bDone) {
-        const std::string sMessage =
-            "The file \"" + m_UserPatterns.Path() + "\" can't be read or written. It stays as it is.";
-        LocalizableAlert(KolxAdopt(KolxStringCreate("The user patterns could not be changed.")).Get(),
-                         KolxAdopt(KolxStringCreate(sMessage)).Get(), kTextsAsTheyAre);
-    }
-    return bDone;
 }

@@ -245,7 +245,7 @@ void ChopshopShell::Notify(long lCode, void const* pData)
     if (!pName || pName->Text().empty())
         return;
     const CHold hold(this);
-    if (lCode == kSaveAs && m_UserPatterns.Read() && m_UserPatterns.Find(pName->Text()))
+    if (lCode == kSaveAs && m_Library.m_User.Read() && m_Library.m_User.Find(pName->Text()))
         return BroadcastNotification(kAskReplace, pName, false);
     RenamePattern(pName->Text());
     if (lCode != kRename)

@@ -22,7 +22,8 @@ long ChopshopShell::OnSetup()
 {
     m_pFX = std::make_unique<ChopshopFX>(GetSampleRate(), NumOutputChannels());
     m_vTurns.reserve(CSongTurns::kMost);
-    OpenLibraries();
+    constexpr char const* kFolder = "Plug-In Settings/Chopshop";
+    m_Library.Open(kFolder, "Patterns", kFolder);
     AddSliceParams(*this);
     AddPatternParams();
     ResetAllControllersToDefaultValue();

@@ -2,8 +2,8 @@
 #include "effects/remix/slicer/ChopshopFX.h"
 #include "effects/remix/slicer/ChopshopParams.h"
 #include "effects/remix/slicer/SongTurns.h"
+#include "framework/PatternLibrary.h"
 #include "framework/PlugInShell.h"
-#include "platform/DictionaryFile.h"
 #include "platform/SyncValues.h"
 
 class CCTRLMenu;
@@ -88,7 +88,6 @@ private:
     void TellGraphs();
 
     // Libraries and commands
-    void OpenLibraries();
     void AddPatternParams();
     std::unique_ptr<CCTRLMenu> MakeLibraryMenu();
     void RefreshLibraryMenu(std::string const& sSelected, long lMode);
@@ -108,7 +107,6 @@ private:
     void SavePattern();
     void RenamePattern(std::string const& sName);
     std::string ChosenName() const;
-    bool ChangeUserLibrary(std::string const& sName, __KolxDictionary const* pPattern);
 
     KolxRef<__KolxDictionary> MakePatternSettings();
     void LoadPatterns(__KolxArray const& patterns);
@@ -121,8 +119,8 @@ private:
     bool m_bProcessed = false; // whether sound was processed when an editor looked last
     std::vector<unsigned char> m_vSettings;
 
-    CDictionaryFile m_FactoryPatterns, m_UserPatterns;
-    std::vector<Chopshop::Pattern> m_vLibrary; // by position in the menu
+    CPatternLibrary m_Library;
+    std::vector<Chopshop::Pattern> m_vLibrary; // its patterns, by position in the menu
     TObjectHandOver<std::vector<Chopshop::Pattern>> m_LibraryForEngine;
     std::array<TShared<int>, Chopshop::kNumPatterns> m_aiEntries{}; // the library's entry that each pattern is; 0: none
     TShared<int> m_iPlainEntry{ 0 };                                // the entry that "Recall Default" brings

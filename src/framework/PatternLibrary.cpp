@@ -1,0 +1,41 @@
+#include "framework/PatternLibrary.h"
+#include "framework/BundleTools.h"
+#include "framework/PlugInShell.h"
+
+void CPatternLibrary::Open(char const* pFolder, char const* pName, char const* pOurFolder, bool bUser)
+{
+    const std::string sFile = std::string(pName) + ".plist";
+    CFileRef factory, user;
+    StandardFolder(2, 3, pFolder, factory);
+    factory.AddToPath(sFile.c_str());
+    if (factory.IsFile() || SetFileRefToDataFileInBundle(factory, pName, "plist", pOurFolder))
+        m_Factory.Open(factory);
+    StandardFolder(0, 3, pFolder, user);
+    user.AddToPath(sFile.c_str());
+    if (bUser)
+        m_User.Open(user);
+}
+
+std::vector<CPatternLibrary::TEntry> CPatternLibrary::Entries(char const* pFactoryPath,
+                                                              bool (*pIsPattern)(void const*)) const
+{
+    std::vector<TEntry> vEntries;
+    const auto add = [&](CDictionaryFile const& file, char const* pPath, float fValue) {
+        for (std::string const& sName : file.Names())
+            if (__KolxDictionary const* const p = file.Find(sName); !pIsPattern || pIsPattern(p))
+                vEntries.push_back({ sName, pPath, fValue++, p });
+    };
+    add(m_Factory, pFactoryPath, kFirstFactoryPattern);
+    add(m_User, "User", kFirstUserPattern);
+    return vEntries;
+}
+
+bool CPatternLibrary::Change(CPlugInShell* pShell, std::string const& sName, __KolxDictionary const* pPattern)
+{
+    if (m_User.Change(sName, pPattern))
+        return true;
+    const std::string sMessage = "The file \"" + m_User.Path() + "\" can't be read or written. It stays as it is.";
+    pShell->LocalizableAlert(KolxAdopt(KolxStringCreate("The user patterns could not be changed.")).Get(),
+                             KolxAdopt(KolxStringCreate(sMessage)).Get(), CPlugInShell::kTextsAsTheyAre);
+    return false;
+}
