@@ -341,7 +341,7 @@ public:
     std::vector<std::string> presetTags;
     std::vector<int> presetAttributes, searchAttributes, searchColumns; // numbers of the preset database
 
-    // Limits for small devices
+    // Quality, and limits for small devices
     TShared<int> Quality, MaxPartials, MobixMaxVoices, MobixAcousticReverbMaxQuality;
     TShared<int> MobixGranularMaxDensity, MobixGranularMaxTaps, MobixPhaserMaxPoles;
     TShared<bool> MobixStereoVoices, MobixFilterOversampling, MobixThreeQuarterSR;

@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <iterator>
 
-// Questions of the engine and the preset about the sound. They are asked for each block or voice.
+// Questions of the engine and the preset about the sound. Many are asked for each block or voice.
 namespace QuasarSharedLib2 {
 
 namespace {

@@ -19,7 +19,7 @@ public:
     void save(QuasarSaveManager& saver) const;
 
     // Loading. Old texts with effects have such modulators, too
-    // False: the text breaks off. Without the section there are none.
+    // False: the section can't be read to its end. Without the section there are none.
     bool read(QuasarLoadManager& loader, bool bSyncedTimes);
     bool empty() const { return !m_bSection; }
     // Adds the modulators behind the preset's own, as many as there is room for; with the preset's mutex held. After

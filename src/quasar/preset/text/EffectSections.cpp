@@ -174,7 +174,7 @@ struct EffectText
         return m_eType == kEffectAmplifier && !m_vParams.empty() && isAboveOldAmplifiers(m_vParams[0].second);
     }
     void Store(QuasarPreset& preset) const;       // with its mutex held; the slot has the type already
-    void LoadImpulse(QuasarPreset& preset) const; // without the mutex
+    void LoadImpulse(QuasarPreset& preset) const; // needs no mutex
 
 private:
     void ReadParam(QuasarLoadManager& loader, int iPlace, char const* pKey);

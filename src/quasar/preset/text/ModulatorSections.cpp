@@ -115,7 +115,7 @@ bool modulatorSection(SectionLines& text, ModMap& map)
 
 // --- LFOs have a wave, too
 
-// A time in seconds as the position of the nearest note length, from the shortest to the longest
+// Turns a time control's value (0 to 1) into that of the nearest note length, from the shortest to the longest
 static float SyncedTime(float f)
 {
     static constexpr float kBeats[] = { 32,       24,    16,     12,      8,        7,         6,         5,

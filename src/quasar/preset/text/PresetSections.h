@@ -8,7 +8,7 @@ namespace QuasarSharedLib2 {
 // Values of a preset's header that need more than storing
 struct PresetHeader
 {
-    // As texts of the preset database
+    // Attributes, tags and columns: as texts of the preset database
     std::string name, author, attributes, tags, searchAttributes, searchText, searchColumns;
     std::string dataLocation, presetLocation;
     uint32_t presetId = 0;
@@ -58,5 +58,5 @@ bool saveZoneAudio(QuasarSaveManager& saver, int iSource, int iZone);
 void saveZone(QuasarSaveManager& saver, QuasarZone& zone, int iSource, int iZone);
 std::shared_ptr<QuasarZone> readZone(QuasarLoadManager& loader, int iSource, int iZone, bool bLegacy); // null: bad text
 void updateByCapabilities(PresetLoad& load);
-void tuneToSemitones(QuasarPreset& preset); // texts have four digits, so whole semitones are half a cent off
+void tuneToSemitones(QuasarPreset& preset); // texts have four digits, so semitones are up to half a cent off
 }

@@ -108,8 +108,8 @@ public:
                                                       std::string const& sOrigin, std::string const& sZoneName,
                                                       std::string const& sRememberedName);
     std::shared_ptr<QuasarSavedFile> getSavedFile(int iFirst, int iSecond, bool bZone) const;
-    // Writes the file as it was decided, and makes the preset use the written one: WriteFiles.cpp. False: it couldn't
-    // be written.
+    // Writes the file as it was decided: WriteFiles.cpp. The preset then uses the written one, unless
+    // kSaveFlagKeepReferences is set or others play the sound, too. False: it couldn't be written.
     bool saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile, QuasarAudioLib2::QsaMarkers const* pMarkers);
     // The names of the files in the text, after they were written. Empty: there is none.
     std::string referenceFilename(std::shared_ptr<QuasarSavedFile> const& pFile);

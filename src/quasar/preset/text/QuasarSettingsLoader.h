@@ -7,7 +7,7 @@ namespace QuasarSharedLib2 {
 constexpr int kMaxZones = 5000; // of a source, in a chunk with analyses; its groups are limited, too
 
 // Hands out a preset's text line by line. Before the text there may be a chunk of bytes, which songs and undo steps
-// bring along: analysis files of zones, or parameters. Copies nothing: the caller keeps the bytes.
+// bring along: analysis files of zones, or parameters. The caller keeps the bytes.
 class QuasarSettingsLoader
 {
 public:
@@ -31,7 +31,8 @@ public:
     bool isSection(std::string_view& sName) const;
 
     // These say what should come next. If the text ends before it, or if its last line is something else, the text
-    // broke off and wasn't read completely. A last line that has its values needs no line break.
+    // broke off and wasn't read completely. A last line that has its values needs no line break. For expectMore, the
+    // text may also end after a line break.
     bool expectMore();                                                  // false: nothing but blanks from here on
     bool expectParam(std::string_view& sKey, std::string_view& sValue); // in the current line
     void missValues() { m_bBrokeOff |= m_bWithinLine; }                 // the line had fewer values than it should

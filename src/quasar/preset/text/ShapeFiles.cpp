@@ -1,5 +1,5 @@
 // Waves, windows and tables from the library: how parameters that name one load it, and where the engine finds it.
-// Files are read without the preset's mutex, which is held for the exchange only.
+// Waves, windows and formants are read before the preset's mutex is locked for the exchange.
 #include "platform/FileTools.h"
 #include "platform/Paths.h"
 #include "quasar/AudioInterface.h"

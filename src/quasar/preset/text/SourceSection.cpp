@@ -283,7 +283,7 @@ static void GroupsAndZones(SectionLines& text, QuasarPreset& preset, int iSource
         saveZone(saver, *vZones[i], iSource, vIndices[i]);
 }
 
-// Whole presets have these in other sections. They end a source's own file: older readers stop before them
+// Whole presets have these in other places. They end a source's own file: older readers stop before them
 static void ExtensionLines(SectionLines& text, SourceSettings& source)
 {
     if (!text.expectMore() || !text.section(kSectionExtensions))
