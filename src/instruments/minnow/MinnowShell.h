@@ -15,8 +15,8 @@ enum EParam : int {
 };
 } // namespace Minnow
 
-// The compact drum synthesizer as a plug-in: people choose a module and turn eight knobs, which move the hidden
-// parameters of the drum. What the knobs do comes with the module.
+// The compact drum synthesizer as a plug-in: people choose a module and turn eight knobs. The first is the pitch, the
+// last the volume; the others move the hidden parameters of the drum, as the module says.
 class CMinnowShell final : public CPlugInShell
 {
 public:
@@ -79,8 +79,8 @@ private:
     using TKnobValues = std::array<float, kKnobs>;
 
     // Only one thread at a time moves the drum's parameters, the holder. Whoever makes a CHold waits until it is free.
-    // The audio thread never waits: it leaves the consequences of its changes as tasks (Follow), and the holder does
-    // them when it has finished.
+    // The audio thread never waits: if another thread is the holder, it leaves the consequences of its changes as tasks
+    // (Follow), and the holder does them when it has finished.
     class CHold
     {
     public:

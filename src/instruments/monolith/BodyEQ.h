@@ -8,7 +8,7 @@
 
 // The body of a string instrument: formant filters, then convolution with the body's impulse response. Model 0 is an
 // equalizer with three bands instead. SetUsed fades it in and out; input and output may be the same buffer. Settings
-// may change on any thread; the filters are designed in the background.
+// may change on any thread; CPreparation designs the filters.
 class CBodyEQ : public CGenXFade
 {
 public:

@@ -218,7 +218,7 @@ public:
     void SetMorphEnvDepth(float f) { SetMorphDepth(f, m_fMorphDepthMod); }
     void SetMorphEnvDepthModAmount(float f) { SetMorphDepth(m_fMorphDepth, f); }
     // Place in the morph envelope of the newest note, or where it is scanned: as a share of the whole, in milliseconds,
-    // in whole notes, and as x and y. Main thread; 0: no note sounds, or a point is held (kPointSolo).
+    // in whole notes, and as x and y. Main thread; 0: the envelope isn't running, or a point is held (kPointSolo).
     long GetMorphEnvActPos(float& fPosition, float& fTime, float& fNotes, float* pXY);
 
     // Control envelopes
