@@ -407,7 +407,7 @@ void CSynth::HandleNoteOn(TEvent& event, unsigned char uChannel, unsigned char u
     m_aNote[uKey].m_uPressed = ++m_uPressed;
 }
 
-// Many keyboards always send 64: then the velocity of the note-on says how the key is let go
+// Mode 1 is for keyboards that always send 64: then the velocity of the note-on says how the key is let go
 uint8_t CSynth::ReleaseVelocity(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity)
 {
     const bool bReal = (event.status & 0xF0) == 0x80;

@@ -16,10 +16,9 @@ class CSynthDefines
 public:
     static constexpr long kMaxVoices = 96;
     static constexpr float kNoPitch = -100.0f;
-    enum EStartMode : long {
-        kStartAttack, kStartRestart,                    // kStartRestart: in place, without a fade
-        kStartLegato, kStartAgain                       // kStartAgain: a key that already sounds, in key-voice mode
-    };
+    // kStartRestart: in place if the voice sounds; also begins legato phrases. kStartAgain: in key-voice mode, a key
+    // whose last note isn't released yet
+    enum EStartMode : long { kStartAttack, kStartRestart, kStartLegato, kStartAgain };
 };
 
 // Core of the instruments: acts on MIDI events, on a grid of control blocks, and decides which voice plays what. The
@@ -49,8 +48,8 @@ public:
     void Reset() override;
     void ResetNoFX(); // leaves the effect section alone
     void ResetMIDIHandlingVoiceAllocationAndBackplane();
-    // The keyboard mode, polyphony or unison has changed, behind a block that faded out: what sounds ends, and keys
-    // that went down in that block start again. Volume, pedal and the like stay where the player has them.
+    // The keyboard mode, polyphony, unison or model has changed, behind a block that faded out: what sounds ends, and
+    // keys that went down in that block start again. Volume, pedal and the like stay where the player has them.
     void RestartVoices();
     void RestartNewNotes(); // the same, but what rang before goes on
     long OnProcess(TProcessInfo* pInfo) override;
@@ -119,7 +118,7 @@ public:
     TShared<uint8_t> m_cBaseChannel{ uint8_t(255) };
     CProcData m_ProcData; // the stretch that is being rendered
     std::unique_ptr<CSynthBackplane> m_pBackplane;
-    float m_fLastPitch = kNoPitch; // pitch of the last note-on, in semitones
+    float m_fLastPitch = kNoPitch; // pitch of the note that started last, in semitones
 
 protected:
     virtual void TakeTuning(long lTime); // applies the host's tuning to the sounding voices
@@ -134,7 +133,7 @@ protected:
         bool m_bActive = false;
         float m_fGlideStart = kNoPitch; // pitch from which its note glides
     };
-    // m_uPressed: number of the note, counted up; 0 while it starts and once it is let go
+    // m_uPressed: number of the note, counted up; 0 while it starts and once neither key nor pedal holds it
     struct TNote
     {
         uint64_t m_uPressed = 0;
@@ -250,7 +249,7 @@ private:
     }
     float PitchOffset(long lKey, float fDetune) const;
     float Tuning(long lKey, long lTime) const;
-    bool FadeOut(long lVoice); // with its partners; false when they are silent at once
+    bool FadeOut(long lVoice); // with its partners; false: the next note needn't wait
     void StartVoice(long lVoice, int iIndex, float fDetune, uint8_t uChannel, long lKey, float fPitch, float fTuning,
                     float fVelocity, long lMode);
     void Defer(TEvent const& event, uint8_t uChannel, uint8_t uKey, uint8_t uVelocity, float fDetune, long lTime,

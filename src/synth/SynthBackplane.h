@@ -30,7 +30,8 @@ public:
     virtual float GetGlideStart(long lVoice) const { return kNoPitch; }
     virtual void SetGlideStart(long lVoice, float fPitch) {}
     virtual void Stop(long lVoice, float fRelease) = 0; // fRelease: release velocity, -1 to 1
-    // Answers above 0: the voice fades out; 0: it is silent at once; below 0: the instrument can't fade
+    // Answers above 0: the next note waits until the voice has faded out; 0: it needn't wait; below 0: the instrument
+    // can't fade
     virtual long Shutdown(long lVoice, long lBlocks) { return -1; }
     virtual bool SetNoteDetune(long lVoice, float fSemitones, bool bAtOnce) { return false; }
     virtual void FirstVoiceOn(float fVelocity, long lKey) {}

@@ -147,8 +147,8 @@ void SampleQuasarPreset::completeSynthModes()
         const int iMode = quick.SynthMode[s];
         if (iMode < kQuickGranular || iMode > kQuickSpectral)
             continue;
-        // No element may be on: partials that weren't there have been switched off. Sounds of the synthesizer may have
-        // several on
+        // Sometimes no element is on, because partials that weren't there have been switched off. Sounds of the
+        // synthesizer may have several on
         const auto iOn = std::count(aOn, aOn + 3, true);
         const bool bLacks = (iOn ? iOn == 1 && aOn[iMode] : iMode == kQuickAdditive) && lacksSoundOfMode(s);
         if (!iOn && !bLacks)
@@ -171,7 +171,7 @@ void SampleQuasarPreset::completeSynthModes()
         analyseStaleSources(nullptr);
 }
 
-// Completes a change of mode or effect, once the sound has been analysed for it
+// Completes a change of mode or effect, after the analysis if it needs one
 void SampleQuasarPreset::postChangeSynthMode(unsigned uChanged, unsigned uModeChanged, bool bAnalysed)
 {
     QuasarShellInterface& shell = *getShellInterface();

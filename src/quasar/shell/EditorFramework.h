@@ -59,7 +59,7 @@ public:
     virtual void prepareRefresh() = 0;
     virtual bool deletePreset(std::string const& sPath) = 0;
 
-    // Presets by their number; 0: none. No answer makes a load or a save fail
+    // Presets by their number; 0: none. Loading and saving go on whatever these answer
     virtual std::string pathForPresetId(uint32_t uPreset) = 0; // may be empty
     virtual std::string makePresetLocation(std::string const& sName, std::string const& sAuthor) = 0;
     virtual void legacySearchAttributes(std::vector<int> const& vAttributes, int& iFirst, int& iSecond) = 0; // 0: none

@@ -44,7 +44,7 @@ public:
     bool scan() { return m_ScanThread.start(presetScanner, this); }
     static void RefreshLibrary();
     static void CancelRefresh(); // waits for the end
-    // A property list inside a setting of another host; new, or null
+    // The property list into which another host has wrapped a setting; new, or null
     KolxObject const* isPropertyList(char const* pData, long lSize) const;
 
 private:
@@ -65,8 +65,8 @@ private:
     std::shared_ptr<TResourceFolder const> m_apModules[kNumResourceTypes - kResourceLfo]
                                                       [2]; // the factory's, the user's
 
-    // Of the last setting that was checked: the generation of its automation, and the parameters' numbers in that
-    // generation
+    // Of the last setting that was checked: the generation of its automation, and today's parameters by their numbers
+    // in that generation
     enum { kOldNumbers = 1, kOldLoopEnds, kTodaysAutomation };
     int m_iAutomation = kTodaysAutomation;
     int m_iSongVersion = 1 << 30; // none yet

@@ -30,7 +30,7 @@ struct TResourceFolder
 // - QuasarBaseShell.cpp: set-up, teardown, and functions for engine and preset
 // - BlockProcessing.cpp, MidiInput.cpp: the audio thread
 // - ParameterBridge.cpp: parameters for the host, whose index is the parameter's own number; there are no controllers
-// - SettingsAndIdle.cpp, FilesAndDialogs.cpp: the main thread
+// - SettingsAndIdle.cpp, FilesAndDialogs.cpp: the main thread; imports look for files on their own thread
 //
 // Parameters that move while a block is rendered are only marked, one bit for each; the next idle work tells host and
 // editor.
