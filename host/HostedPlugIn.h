@@ -47,7 +47,8 @@ public:
     void SetTempi(std::vector<TTempo> vTempi, const std::vector<TSignature>& vSignatures = {});
     const std::vector<TTempo>& Tempi() const { return m_vTempi; }
 
-    // Does what a host does every 50 ms, up to dTime of the main loop, because some changes are only complete then
+    // Does once what a host does every 50 ms, because some changes are only complete then, and moves the main loop's
+    // clock on to dTime
     void Idle(double dTime = 0.0);
 
     // Things to do while it plays. The action is called before the block that contains the time, with the time's sample

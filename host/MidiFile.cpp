@@ -71,7 +71,7 @@ static double BeatAt(const std::vector<TTempo>& vTempi, double dTime)
 void WriteMidiFile(const std::string& sPath, const std::vector<TTimedEvent>& vEvents, const std::vector<TTempo>& vTempi,
                    const std::vector<TSignature>& vSignatures, double dSeconds)
 {
-    constexpr int kTicks = 15360; // ticks per quarter note; at 120 BPM a tick is less than two samples
+    constexpr int kTicks = 15360; // ticks per quarter note; at 120 BPM and 48 kHz a tick is less than two samples
     std::vector<std::pair<long, std::string>> vMessages;
     const auto Add = [&](double dTime, const std::string& s) {
         vMessages.emplace_back(std::lround(BeatAt(vTempi, dTime) * kTicks), s);

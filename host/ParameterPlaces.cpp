@@ -51,8 +51,8 @@ static bool IsWord(const std::string& sShown)
     return !IsNoteValue(sShown) && !ReadQuantity(sShown, UnitBehind(sShown), d);
 }
 
-// Reads the number in a shown text. In a menu that mixes bars and seconds, a number without a unit only counts if it is
-// 0.
+// Reads the number in a shown text. On a scale that mixes bars and seconds, a number without a unit only counts if it
+// is 0.
 static bool ReadShown(const std::string& sShown, const std::string& sUnit, double& dValue)
 {
     return ReadQuantity(sShown, sUnit, dValue) && (dValue == 0.0 || sUnit.empty() || !UnitBehind(sShown).empty());

@@ -20,7 +20,7 @@ struct TParameter
     std::string m_sName, m_sShortName, m_sGroup, m_sKind;
     std::string m_sUnit;             // the unit in which a number alone is read
     std::string m_sText, m_sDefault; // its current text, and that of the default
-    std::string m_sRange;            // both ends as the parameter shows them
+    std::string m_sRange;            // both ends as the parameter shows them, or a menu's entries
     float m_fMin, m_fMax;            // values at both ends, for printing; the first position's first
     float m_fValue, m_fDefault;      // the current value and the default, for printing
     bool m_bInUnit = true;           // whether these four numbers are in m_sUnit
@@ -28,7 +28,7 @@ struct TParameter
     long m_lFlags;
     std::vector<TEntry> m_vEntries; // entries of a menu
     bool IsReadOut() const;         // whether it only shows something
-    bool IsForHosts() const;        // whether hosts see it now
+    bool IsForHosts() const;        // whether hosts can reach it now
     bool IsInSemitones() const;     // although its unit is "s", as old instruments write it
 };
 // Positions of all parameters, by index. Choosing a menu entry may bring another parameter, or another scale.

@@ -65,7 +65,7 @@ static std::string Column(std::string s, long lWidth)
     return s.append(size_t(std::max(lWidth - lSeen, 0L)), ' ');
 }
 
-// Prints the parameters, those that hosts see first
+// Prints the parameters, first those that hosts can reach
 static void PrintParameters(std::vector<TParameter> vParameters)
 {
     std::erase_if(vParameters, [](auto& p) { return p.m_lFlags & CCTRLController::kFlagPlaceholder; }); // headings

@@ -9,7 +9,7 @@
 using namespace VAVozivuzOvuzadov;
 
 static constexpr float kControlTime = 250.0f; // ms
-static std::atomic<int> s_iProcessors{ 0 };   // with the last one, the models' shared tables are freed
+static std::atomic<int> s_iProcessors{ 0 };   // with the last one, the models' measured loudness is freed
 
 std::vector<std::unique_ptr<ICSource>> MLModelProcessor::MakeControls(CProcData& procData, unsigned long uCount)
 {

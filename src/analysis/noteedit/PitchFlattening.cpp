@@ -18,7 +18,7 @@ static float SemitonesTo(float fPitch, float fNote, ePitchLockMode eMode)
         return withinOctave(-6.0f);
     if (eMode != kLockOctaveAndFifth)
         return fAway;
-    const float f = withinOctave(-2.5f); // rather to the pitch than to its fifth
+    const float f = withinOctave(-2.5f); // rather up than down
     return f < 3.5f ? f : f - 5.0f;
 }
 

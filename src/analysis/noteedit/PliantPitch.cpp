@@ -157,7 +157,7 @@ void CEAPliantPitch::Start(double dPosition)
         m_Song.m_dNext -= GrainAt(m_Song, dSource).m_dRise / RateRatio();
 }
 
-// After a jump of the map, or where a transient belongs, marks fall where they would if the source played unstretched
+// Where a range starts at a transient, marks fall where they would if the source played unstretched
 double CEAPliantPitch::InStep(tMarkerRange const& range, double dTime)
 {
     const double dStart = double(range.iWarpPos), dOriginal = double(range.iOriginalPos);

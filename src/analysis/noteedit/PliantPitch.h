@@ -9,7 +9,7 @@ class CAudioDataProvider;
 
 // Plays a recording of one voice with the edits of its notes: it cuts out a grain for each period and puts them
 // together again at the notes' new pitches, levels and formants. Pitch and tempo are independent; formants only follow
-// the pitch as far as "Formant Track" says.
+// the notes' edits, as far as "Formant Track" says, and no transposition.
 class CEAPliantPitch final : public CEAPropertyCtrl
 {
 public:

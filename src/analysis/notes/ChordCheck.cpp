@@ -50,7 +50,7 @@ CNoteFinderBlind::EChordResult CNoteFinderBlind::ChordAnalysis()
         std::erase_if(m_Events, which);
         m_NoteOns.erase_if(which);
     };
-    forget([](VXDSPEvent const& e) { return e.m_llLength == 1; }); // they were overtones
+    forget([](VXDSPEvent const& e) { return e.m_llLength == 1; }); // they were no notes
     if (m_Events.empty())
         return kNoSignal;
     const int64_t llOldest = m_pProcData.m_lPosition - GetNoteOnLatency() - int64_t(kWindow * m_pProcData.m_fFs) -

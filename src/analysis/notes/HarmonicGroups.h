@@ -35,7 +35,7 @@ public:
     void TakePartials(); // of the tracker's latest spectrum
     std::span<CPartialTrackerPeak const> Partials() const { return { m_aPartials.data(), m_aPartials.size() }; }
 
-    // With bOctaveDown the lowest partial of a group is its second harmonic
+    // bOctaveDown: looks for each group from its second harmonic on
     void Find(bool bOctaveDown);
     // Whether there is a group at this frequency; bLenient: with one partial less. loudest: of all partials.
     bool IsAt(float fHz, bool bOctaveDown, bool bLenient, TLoudest& loudest) const;
