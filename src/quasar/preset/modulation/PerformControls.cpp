@@ -133,7 +133,7 @@ void QuasarPreset::swapPerformKnobs(int idA, int idB)
     const int iA = idA - 1, iB = idB - 1;
     swapModulator(kModPerform, iA, kModPerform, iB);
 
-    // The envelope's controls have fixed names
+    // The envelope's controls keep their names
     const auto label = [&](int i) { return i < 12 ? labels[i].Get() : PAhdLbl[i - 12]; };
     const std::string sA = label(iA), sB = label(iB);
     if (iA < 12)

@@ -11,8 +11,8 @@ QuasarParamID storedParamID(QuasarPreset& preset, QuasarParamID id, bool bWrite)
 // The signal whose slots are being edited: of the current target, or of a depth below it. Null: none
 QuasarAudioLib2::ControlSignal* editedSignal(QuasarPreset& preset);
 
-// The depth of a slot as a signal; null: there is no such slot. Slots are allocated at their first use, with the mutex
-// held because the engine reads them.
+// The depth of a slot as a signal; null: there is no such slot, or its depth can't be modulated. Slots are allocated at
+// their first use, with the mutex held because the engine reads them.
 QuasarAudioLib2::ControlSignal* slotSignal(QuasarPreset& preset, QuasarAudioLib2::ControlSignal* pSignal, int iSlot);
 // A slot's depth as hosts see it: an empty slot has the depth that its next modulator begins with
 float getSlotDepth(QuasarPreset const& preset, QuasarAudioLib2::ControlSignal const& signal, int iSlot);

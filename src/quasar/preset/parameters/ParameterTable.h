@@ -14,8 +14,8 @@ enum ParamType : uint16_t {
     kParamEditor     // state of the editor
 };
 
-// How a value is shown; the texts are in ValueTexts.h. kShowRange and its variants are for effects, kShowHzOrNote is
-// for some knobs of filters.
+// How a value is shown; the texts are in ValueTexts.h. kShowRange and its variants are for effects and filters,
+// kShowHzOrNote is for some knobs of filters.
 // clang-format off
 enum ParamDisplay : uint16_t {
     kShowByType, kShowList, kShowPercent, kShowFrom50, kShowBipolar, kShowPercentPlain, kShowDB, kShowLevelDB,
@@ -61,14 +61,14 @@ struct ParameterInfoRecord
     char const* unit = "";
     uint16_t id = 0;
     // For a parameter that stands for one of the current source or modulator: that of source A or of modulator 1.
-    // 0: it stands for itself
+    // 0: for all others
     uint16_t currentSourceBaseID = 0;
     ParamType type = kParamEditor;
     ParamDisplay displayKind = kShowByType;
     uint16_t category = 0;
     int16_t source = -1; // -1: none
     uint16_t flags = 0;
-    uint16_t valueCount = 0; // 0: continuous
+    uint16_t valueCount = 0; // 0: continuous, or no fixed number
     ParamDefault defaultValue;
     uint32_t quickHelpID = 0; // 0: no help
 };

@@ -12,7 +12,7 @@ using QuasarAudioLib2::ControlSignal;
 static bool IsAdditiveEffectParam(int id) { return id >= kAAdEP1 && id <= kDAdEP12; }
 static bool IsSpectralEffectParam(int id) { return id >= kASpEP1 && id <= kDSpEP12; }
 
-// Name of a parameter of the effects on partials; empty where there is no such effect
+// Name of a parameter of the effects on partials and spectra; empty where there is no such effect
 static std::string PartialEffectName(QuasarPreset& preset, int id, bool bPrefix, bool bLetter)
 {
     const bool bAdditive = IsAdditiveEffectParam(id);

@@ -56,7 +56,7 @@ private:
     const int m_iExceptions;
 };
 
-inline constexpr float kCandidateTime = 1.0f / 65.0f; // seconds between two points that a view may have
+inline constexpr float kCandidateTime = 1.0f / 65.0f; // seconds; a view's candidates are 1 to 2 of these apart
 inline constexpr float kSamePoint = 0.5f * kCandidateTime;
 inline constexpr float kMostPoints = 16384.0f; // of a curve that is drawn: more than any screen has
 
