@@ -293,7 +293,7 @@ void CVela2::SetBendRange()
     m_fBendDown = m_fBendRangeDown < 0.0f ? m_fBendRangeUp : m_fBendRangeDown;
 }
 
-// Detunes in cents, or in Hz, which beats equally fast on every key and is computed for middle C
+// Detunes in cents, in Hz, or partly in each. Hz are computed for middle C and beat equally fast on every key.
 void CVela2::SetDetune()
 {
     m_fDetuneKeyScaling = m_fBeatDetune;

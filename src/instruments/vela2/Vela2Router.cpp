@@ -103,7 +103,7 @@ float CVela2Router::Highest(TRoute const& route, float fMin, float fMax)
     const TPlan plan = MakePlan(route);
     if (plan.m_ePass != kAtNoteStart)
         return 0.0f;
-    const auto lowest = [](L::EControl e) { // the highest value is 1 for all sources
+    const auto lowest = [](L::EControl e) { // the highest value counts as 1 for all sources
         const bool bBothWays =
             e == L::kKeyboard || e == L::kBender || e == L::kLfo2 || e == L::kRandom1 || e == L::kRandom2;
         return bBothWays ? -1.0f : 0.0f;

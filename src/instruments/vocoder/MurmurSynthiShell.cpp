@@ -276,7 +276,7 @@ void CMurmurSynthiShell::ControllerChange(CCTRLController*)
     m_pVocoder->Set(vocoder);
     if (Rests() && m_pSynth->GetNumVoicesInUse() == 0)
         m_pVocoder->JumpToLevel();
-    // The level counts a second time, because existing songs rely on it
+    // The carrier's level counts a second time, because existing songs rely on it
     SetOutputGain(vocoder.m_eOut == CMurmur::kCarrier ? GainFromDb(vocoder.m_fLevel) : 1.0f);
     const int iEnsemble = int(Engine(kEnsemble));
     m_pEnsemble->Coefficients({ .m_fMix = iEnsemble ? 50.0f : 0.0f,

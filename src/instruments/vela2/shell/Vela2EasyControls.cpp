@@ -88,7 +88,7 @@ static constexpr TCurve kCurves[] = {
                { 51, 57 }, { 60, 66 }, { 61, 66 }, { 70, 75 }, { 71, 75 }, { 80, 84 }, { 81, 84 }, { 90, 93 }, { 91, 93 },
                { 100, 102 }, { 101, 102 }, { 110, 111 }, { 111, 111 }, { 127, 127 } } },
     { false, { { 0, 0 }, { 32, 0 }, { 64, 4 }, { 96, 36 }, { 127, 67 } } },
-    // Eight intervals between the oscillators; 7 to 9 detune them within each
+    // Eight intervals between the oscillators; 8 and 9 detune them within each
     { true, { { 0, 36 }, { 112, 24 } } },
     { true, { { 0, 36 }, { 48, 43 }, { 80, 48 } } },
     { true, { { 0, 36 }, { 16, 24 }, { 32, 48 }, { 48, 36 }, { 64, 24 }, { 80, 36 }, { 96, 24 }, { 112, 36 } } },

@@ -22,7 +22,7 @@ static void DrawBars(KitCanvas& canvas, M::GenericMappingFunction const& functio
     }
 }
 
-// Stands for functions of several inputs: a dot and four others, again in each quarter, four levels deep
+// Stands for functions of several inputs: a dot and four others, and the same at half the size, four levels deep
 static void DrawDots(KitCanvas& canvas, float a, float b, KitRect const& rect, int iDepth)
 {
     if (iDepth == 4)
@@ -55,8 +55,8 @@ void ModifierFunctionCurveView::drawRect(KitCanvas& canvas, KitRect const&)
             DrawDots(canvas, float(i) * 0.05f, float(j) * 0.05f, Bounds(), 0);
 }
 
-// Snaps to whole numbers, or to 200 steps of a long range. Distances are truncated, and of two equal ones the lower
-// number wins.
+// Snaps to whole numbers, or to at least 200 steps of a long range. Distances are truncated, and of two equal ones the
+// lower number wins.
 static double Snap(double x, double dLow, double dHigh)
 {
     const double dStep = dHigh - dLow > 200.0 ? std::trunc((dHigh - dLow) / 200.0) : 1.0, dFirst = std::trunc(dLow);

@@ -70,7 +70,7 @@ void JavaScriptSourceTextView::parseSource(std::u16string_view s, TSegment const
         }
         if (eNew == eKind)
             continue;
-        // What closes a string, a comment or a preprocessor line belongs to it
+        // What closes a string, a block comment or a preprocessor line belongs to it
         const bool bCloses = eNew == kCode && eKind != kNumber && eKind != kLineComment;
         end(bCloses ? i + 1 : eNew == kLineComment || eNew == kBlockComment ? i - 1 : i);
         eKind = eNew;
