@@ -170,7 +170,7 @@ TStringTone MakeString(int iModel, float fKey, TVoicing const& voicing, bool bHe
     const auto reach = [=](float const(&af)[2]) {
         return 1.0f - d2 * std::lerp(af[0], af[1], std::clamp((fKey - 24.0f) / 64.0f, 0.0f, 1.0f));
     };
-    // The factors of model and knob are exponents: so they never take all of a low string's sound
+    // The factors of the inner loss are exponents: so they never take all of a low string's sound
     t.m_fTone = left(Over(kClassic[kInnerLoss], fKey), kFactors[iModel][kInnerLoss] * voicing.m_fInnerLoss) *
                 reach(m.m_afToneDamper);
     t.m_fHold = left(Family(iModel, kMediaLoss, fKey), voicing.m_fMediaLoss) * reach(m.m_afHoldDamper);

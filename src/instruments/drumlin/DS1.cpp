@@ -196,7 +196,7 @@ void CDS1::MidiAction()
     switch (uKind) {
     case 0x80:
     case 0x90: m_MidiQueue.ClearEvent(); return PlayNote(event, uKind == 0x90 && event.GetData2() > 0);
-    case 0xA0: // an accent, which may come before the first note of its key
+    case 0xA0: // an accent for all drums, which may come before the first note
         m_MidiQueue.ClearEvent();
         return Backplane().SetPolyPressure(iData1, float(event.GetData2()) / 127.0f);
     default: break;

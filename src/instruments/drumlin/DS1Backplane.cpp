@@ -386,7 +386,7 @@ void CDS1Backplane::Start(CSynth::TEvent& event, long lSlot, float fTuning, floa
             return;
         }
     }
-    Choke(d); // also if the drum is muted: its group sounds as in the whole
+    Choke(d); // a muted drum chokes its group, too
     if (!IsAudible(d))
         return;
     lSlot = bKeys ? lSlot : ChooseSlot(d);

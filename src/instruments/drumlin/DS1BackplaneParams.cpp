@@ -162,7 +162,7 @@ void CDS1Backplane::SetPolyPressure(long, float f)
         m_aSlots[i].m_pVoice->SetAccentdB(m_fAccent);
 }
 
-// Moves a parameter for the next note. lNumber: 400 * drum + parameter; lValue: 100 + percent
+// Moves a parameter when the next note starts. lNumber: 400 * drum + parameter; lValue: 100 + percent
 void CDS1Backplane::SetNRPN14(long lNumber, long lValue)
 {
     if (lNumber == CDS1Seq::kResetCode) {

@@ -106,7 +106,7 @@ void RoomSimulatorFX::SetInputs()
 
 void RoomSimulatorFX::SetOutputs()
 {
-    // The filters delay by two frames. Sound that doesn't pass them is delayed as much.
+    // The input filters delay by two frames. Sound that doesn't pass them is delayed as much.
     const float fTwoFrames = 2000.0f / m_fFs;
     for (long o = 0; o < m_lNumOutputs; ++o) {
         const TRoomOutput& output = m_Settings.m_aOutputs[o];
@@ -122,7 +122,8 @@ void RoomSimulatorFX::SetOutputs()
 
 void RoomSimulatorFX::SetLoopMixer()
 {
-    static constexpr float kModeGains[] = { 0.39810717f, 1.0f, 0.70710678f, 0.5f }; // the more loops, the less of each
+    // For the QRS, then for the YardStick's modes: the more loops, the less of each
+    static constexpr float kModeGains[] = { 0.39810717f, 1.0f, 0.70710678f, 0.5f };
     const float fGain = m_bFlushes ? 0.0f : kModeGains[m_Settings.m_eMode];
     const long lLoops = NumLoops();
     const auto patterns = DiscorValues(m_lNumInputs, m_Settings.m_eMode);

@@ -15,7 +15,7 @@ struct TRoomCurve
     float At(float fMacro) const;
 };
 
-// What most rooms have in common; a room's own curves come after it
+// What the tank's rooms have in common; a room's own curves come after it
 static constexpr TRoomCurve kTankRooms[] = {
     { EMacro::Fixed,      &TRoomSound::m_fEarlyLowCut,    { { 0, 20 } } },
     { EMacro::Fixed,      &TRoomSound::m_fLateLowCut,     { { 0, 20 } } },

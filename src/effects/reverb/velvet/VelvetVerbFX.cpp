@@ -7,7 +7,7 @@ const long CVelvetVerbFX::kEQTypes[kEQBands] = {
     eBQHighPass, eBQLowShelf2, eBQPeak, eBQPeak, eBQHighShelf2, eBQLowPass
 };
 
-static constexpr float kMaxPreDelay = 4.0f; // s: half a note at 30 beats a minute
+static constexpr float kMaxPreDelay = 4.0f; // s: a half note at 30 beats a minute
 
 static long CheckedOutputs(long lInputs, long lOutputs)
 {
@@ -89,7 +89,7 @@ void CVelvetVerbFX::Set(const TSettings& s)
     const float fWider = std::max(sound.m_fLateWidth - 100.0f, 0.0f);
     m_SideEQ.SetGaindB(-1, 0, 0.06f * fWider, true);
 
-    // Below 30 % the wet level falls off faster
+    // With two outputs the wet level falls off faster below 30 %
     m_Dry.Set(s.m_fDry);
     m_Wet.Set(m_lNumOutputs == 1 ? s.m_fWet : 2.0f * s.m_fWet * std::min(s.m_fWet + 0.7f, 1.0f));
 }
