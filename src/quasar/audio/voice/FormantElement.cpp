@@ -12,7 +12,7 @@ void QuasarVoice::processFormants(const Context& c, const SourceGroup& group)
     m_iFormantSource = -1;
     std::fill_n(m_aHasFormants, kLayers, false);
     QuasarPresetInterface& preset = c.m_Block.m_Preset;
-    SourceSet members; // only sources that have formants: where there is nothing to morph to, formants stay
+    SourceSet members; // only sources that can have formants: where there is nothing to morph to, formants stay
     for (int s = kQuasarSources - 1; s >= 0; --s) {
         const VoiceSound::Source& source = sound.m_aSources[s];
         const ActiveZone& zone = m_aZones[0][s];

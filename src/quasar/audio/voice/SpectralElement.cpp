@@ -29,8 +29,8 @@ void QuasarVoice::stopSpectral(int iFirstLayer)
         }
 }
 
-// Sources begin one after the other, so that their frames aren't all computed in the same block. Those whose sounds
-// begin sharply come first.
+// Below the highest quality, sources begin one after the other, so that their frames aren't all computed in the same
+// block. Those whose sounds begin sharply come first.
 void QuasarVoice::startSpectral(const Context& c, int iLayer)
 {
     bool aCounts[kQuasarSources] = {}, aSharp[kQuasarSources] = {}, bMorphed = false;
@@ -166,7 +166,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
         }
 
         if (aFirst[0] == -1 && aFirst[1] == -1)
-            continue; // nothing was recorded
+            continue; // nothing was analysed
         clear(kBusScratch1);
         float* const pLeft = Left(kBusScratch1);
         float* const pRight = group.m_bStereo ? Right(kBusScratch1) : nullptr;

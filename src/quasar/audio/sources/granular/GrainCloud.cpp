@@ -44,8 +44,8 @@ SampleSeam GrainCloud::Settings::GrainLoop() const
         return round;
     const SampleSeam whole = { 0, iFrames };
     if (m_bFollowWave && m_eLoop == kLoopForwardBack) {
-        // The place turns at the ends of its loop, and grains have no loop. Only a recording shorter than a grain goes
-        // round, unless it has hits: a drum would be struck each time
+        // The place turns at the ends of its loop, and grains have no loop. Only a tone goes round, and a recording
+        // shorter than a grain, unless it has hits: a drum would be struck each time
         const bool bShort = iFrames < int(double(m_fSize) * file.samplerate()) && file.getHits().empty();
         return bShort || IsTone(whole) ? whole : SampleSeam{};
     }

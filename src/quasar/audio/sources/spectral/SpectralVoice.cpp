@@ -8,7 +8,7 @@ namespace QuasarAudioLib2 {
 static constexpr float kHopSeconds = 512.0f / kAnalysisRate; // between analysed frames, and between those of tones
 static constexpr float kFramesPerSecond = kAnalysisRate / 512.0f;
 static constexpr float kStandsStill = 0.00043537415f; // seconds a block; slower than that, frames are blended
-static constexpr int kGlides = 8; // frames at most, from one to the next, however fast a recording is played backwards
+static constexpr int kGlides = 8; // frames; a longer way back from one frame to the next counts as a leap
 static constexpr int kToneBins = 1024, kNoiseBins = 256;
 
 void SpectralVoice::reset(int const* pWaits)

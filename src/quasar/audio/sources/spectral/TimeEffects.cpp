@@ -97,7 +97,7 @@ void SpectralEffectBlur::parametersChanged(bool const*, float const* pParams, bo
 
 void SpectralEffectBlur::process(Spectrum& x, float)
 {
-    // Frames a second, as lengths are counted: a quarter of the true number
+    // Frames a second, as lengths are counted: a quarter of the true number, with noise half of it
     const float fFrames = kRate / float(2 * m_iBins);
     if (m_bFirstWays)
         for (int k = 0; k <= m_iBins; ++k)
