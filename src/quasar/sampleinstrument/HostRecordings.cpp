@@ -98,7 +98,7 @@ long SampleQuasarShell::OnSetNonPSTSettings(void const* pData, long lSize, long 
     }
     m_sWaitingFile.clear(); // the file was for the sound before
     m_lImportStart = m_lImportEnd = -1;
-    // A locked recording outlives the setting that it came with
+    // A locked recording stays when another setting is chosen. Songs and undo steps bring their own
     const std::string sSample = m_pPreset ? Preset()->getRecording() : "";
     const long lResult = QuasarBaseShell::OnSetNonPSTSettings(pData, lSize, lFlags, pDictionary);
     if (lResult != 0 || !m_pPreset)

@@ -15,7 +15,8 @@
 // What happens when a parameter is set. First its value is stored, then the parameters that it stands for follow, and
 // in the end the change is repeated for the other sources that are edited.
 //
-// The audio thread only stores: everything else, and menus as a whole, waits for the next idle work (catchUp).
+// The audio thread only stores. Everything else waits for the next idle work (catchUp), and so do menus, apart from
+// what the next note depends on.
 namespace QuasarSharedLib2 {
 
 void SampleQuasarPreset::storeQuick(QuasarParamID id, int iValue)

@@ -148,7 +148,7 @@ bool QuasarImportManager::applyToPreset()
 void QuasarImportManager::prepareZones(int iSource)
 {
     const bool bAllFour = preset.needsFourMarkers(iSource);
-    const auto pNew = [&] { // all begin as copies of this one, until they get their sounds
+    const auto pNew = [&] { // zones begin as its copies, unless old ones are analysed again
         const QuasarPreset::EditLock lock(preset);
         return std::make_shared<QuasarZone>(preset, iSource);
     }();
@@ -267,7 +267,7 @@ void QuasarImportManager::placeZones(int iSource, std::vector<std::shared_ptr<KA
 }
 
 // Morphed recordings move from marker to marker together. If one of them is held at one point and another one loops as
-// a whole, they would run at double speed and stand still in turns. So all of them loop as a whole then.
+// a whole, they would run at double speed and stand still in turns. So the held ones then loop as a whole, too.
 void QuasarImportManager::matchMorphedLoops()
 {
     std::vector<ZoneMarkers*> vHeld;

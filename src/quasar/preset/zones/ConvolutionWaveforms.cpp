@@ -7,7 +7,7 @@
 
 namespace QuasarSharedLib2 {
 
-// No asset: silence
+// No asset: the effect lets the sound through
 static void HandToEngine(QuasarPreset& preset, int iRack, int iSlot, AudioAssetRef const& asset)
 {
     QuasarAudioInterface* pAudio = preset.getShellInterface()->getAudio();

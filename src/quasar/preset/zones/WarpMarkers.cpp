@@ -195,9 +195,9 @@ void QuasarPreset::updateMorphingWarpMarkers(bool& bAnyMorphing)
     }
     if (!bAnyMorphing)
         return;
-    // A zone may have got another recording since the last morph, with another number of markers. Zones without a
-    // recording, as oscillators have, are only filled up behind the loop, where this doesn't change the sound of the
-    // others.
+    // A zone may have got another recording since the last morph, with another number of markers. If only zones
+    // without a recording, as oscillators have, lack markers, they get them behind the loop, where this doesn't change
+    // the sound of the others.
     int iFewest = std::numeric_limits<int>::max(), iMost = 0, iFewestRecorded = iFewest;
     ForMorphedZones(*this, [&](QuasarZone const& zone) {
         const int iCount = zone.markers.times.getNumPoints();

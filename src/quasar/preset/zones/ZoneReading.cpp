@@ -121,7 +121,7 @@ bool QuasarPreset::getRealTimeDisplayData(int iSource, int* pSpectral, float con
     return true;
 }
 
-// Changes of an analysis. The caller marks it as edited.
+// Changes of an analysis. The caller marks it as edited, except for new spectra.
 
 static QsaFile* OwnQsa(QuasarPreset& preset, int iSource, int iZone) // a copy, if it was loaded or is shared
 {
