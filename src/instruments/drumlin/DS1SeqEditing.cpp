@@ -263,7 +263,7 @@ void CDS1Seq::FillStepData(float fDensity, bool bUpbeat)
     RandomizeStepData(fDensity, kTriggers, true);
 }
 
-// A quarter of the triggers go one or two steps to a side, as far as there is room
+// At least a quarter of the triggers go one or two steps to a side, as far as there is room
 void CDS1Seq::MoveTriggers(TRow& row, long lLength)
 {
     const long lSet = GetNumStepsSet(true), lMoves = std::min(std::max(lSet / 4, 1L), lLength - lSet - 1);

@@ -272,7 +272,7 @@ void CDS1Shell::DoSampleAction(long lItem)
             CDrumFiles::TDrum& drum = m_pFiles->Drum(d);
             const bool bLost = drum.HasMissing() && drum.m_vSamples.empty();
             drum.ForgetMissing();
-            if (bLost && CtrlValue(DrumParam(d, Place::kType2)) == 1.0f) // the drum played nothing else
+            if (bLost && CtrlValue(DrumParam(d, Place::kType2)) == 1.0f) // its sampler had nothing else to play
                 ResetSamplerFaders(d);
         }
         SetSettingDirty(true);

@@ -153,7 +153,7 @@ bool CDS1Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __Kolx
     return true;
 }
 
-// Parameters that an older setting doesn't have go to their presets
+// Parameters that a section of an older setting lacks go to their presets
 void CDS1Shell::ReadParams(CReader const& setting, DS1Setting::TSection const& section)
 {
     setting.ForSections(section.m_lTag, [&](long lFirst, long lEnd) {

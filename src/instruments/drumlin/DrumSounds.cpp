@@ -107,7 +107,7 @@ static void OpenWithVelocity(TWords& w)
     if (w[kNoise] != 0.0f)
         open(kNoiseCut, -0.08f);
     if (w[kOsc1] != 0.0f && w[kType1] == float(kFMType))
-        open(kAsym1, -0.01f * std::round(50.0f * w[kFM1])); // a whole step of the fader
+        open(kAsym1, -0.01f * std::round(50.0f * w[kFM1])); // half of the FM, in whole steps of the fader
 }
 
 static std::array<float, kDrumModuleWords> MakeModule(TDrumModule const& module)

@@ -334,7 +334,8 @@ void COrganBackplane::SetSpeedByMidi(float x)
             SendSpeed(long(f + 0.5f));
     } else if (m_SpeedControl.m_eMode == kHolds) {
         SendSpeed(x >= 0.5f ? kFast : m_lSpeed == kFast ? kSlow : m_lSpeed);
-    } else if (x > 0.25f && m_lPressed < 0) { // a short press changes between slow and fast, a long one brakes
+    } else if (x > 0.25f && m_lPressed < 0) {
+        // A short press changes between slow and fast, a long one sets or ends the brake
         m_lPressed = 0;
         m_lSpeedBefore = m_lPlayedSpeed;
         if (m_lSpeedBefore == kFast)

@@ -173,7 +173,7 @@ void CVela1Backplane::AimModulation()
     m_Settings.m_LfoDepth = depth;
     m_LfoTo.Set(s.m_iLfoTarget);
 
-    // Modulation envelope: it falls from its amount or rises to it
+    // Modulation envelope: it falls from its amount or rises to it. A rising pitch ends at the note's own.
     static constexpr float kScales[] = { 1.0f, 1.0f, 0.5f, 1024.0f, 4.0f, 1.0f, 634.88f, 1.0f };
     const bool bFromBelow = s.m_fModTime > 0.0f && s.m_iModTarget == S::kPitch;
     const S::TRange amount =
