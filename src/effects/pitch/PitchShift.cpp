@@ -7,7 +7,7 @@
 
 static constexpr double kAtRest = 0.0;       // frames of delay without a shift, as the dry sound is heard beside it
 static constexpr double kHomeFade = 0.01;    // seconds, when a shift ends
-static constexpr double kFirstFade = 0.005;  // seconds, when a shift begins: short, as the taps drift apart meanwhile
+static constexpr double kFirstFade = 0.005;  // seconds, when a shift up begins: short, as taps drift apart meanwhile
 static constexpr double kNearest = 3.0;      // samples that the interpolation needs on either side
 static constexpr double kNearestDown = 10.0; // frames of delay, at least, when a tap takes over
 static constexpr float kLongestWave = 0.05f; // seconds
@@ -81,7 +81,7 @@ double CPitchShift::SpeedFor(size_t uChannel) const
     return (uChannel > 0 && m_Settings.m_bInvert ? 1.0 / m_dRatio : m_dRatio) - 1.0;
 }
 
-// A new wave begins. The taps move as many whole ones as fit into the grain.
+// A new wave begins. The taps move as many whole ones as fit into the grain, or with m_bEachPeriod only one.
 void CPitchShift::FindPeriod()
 {
     const long lWave = m_lSinceStart;

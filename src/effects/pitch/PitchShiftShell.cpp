@@ -221,7 +221,7 @@ private:
 
     CBasicFX& Engine(bool bTracks) { return bTracks ? static_cast<CBasicFX&>(*m_pTracking) : *m_pFX; }
 
-    // The other engine plays unheard until its delay line is full, then takes over
+    // The other engine first plays unheard, so that its delay line fills, then takes over
     void ChangeEngine(TProcessInfo* pInfo)
     {
         TProcessInfo next(pInfo->m_lPosition, pInfo->m_lFrames, pInfo->m_ppInputs, m_vpNext.data());

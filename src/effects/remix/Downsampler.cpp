@@ -48,7 +48,7 @@ void CLiveRemixerFX_Downsampler::FXStart()
         vSums.Clear();
 }
 
-// Each sample is held until the next one
+// Each sample is held until the next one, but for kLongestHold at most
 void CLiveRemixerFX_Downsampler::PlanHold()
 {
     const long lFrames = m_Stage.Frames(), lControl = m_Stage.m_ProcData.m_lControlBlockSize;

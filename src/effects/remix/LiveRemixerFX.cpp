@@ -76,7 +76,7 @@ void CLiveRemixerFX::Process(float* const* ppSound)
 {
     m_Share.SetLength(m_bLeaves ? OutFrames() : m_lIn);
     const TRamp share = m_Share.To(m_bLeaves ? 0.0f : 1.0f, m_Stage.Frames());
-    // The input fades too, so that no echo begins or ends with a click
+    // The input fades too, unless the effect remembers: so no echo begins or ends with a click
     const TRamp input = m_bRemembers ? TRamp{ 1.0f, 0.0f, 1.0f, 0 } : share;
     for (long c = 0; c < m_Stage.m_lChannels; ++c)
         input.Scale(ppSound[c], m_Stage.In(c), m_Stage.Frames());

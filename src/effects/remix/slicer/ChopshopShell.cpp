@@ -143,8 +143,8 @@ void ChopshopShell::TellSlices(int iPattern, Pattern& pattern)
                 m_FromEngine.Add(iPattern, ControlOf(g, i), float(slices.Value(SliceHandler::Param(g), i)));
 }
 
-// Sets one of a pattern's own values. False: it had this value. Any thread that owns the pattern; nothing here
-// allocates.
+// Sets one of a pattern's own values. False: it had this value. Any thread that owns the pattern; if this has room for
+// all slices, nothing here allocates.
 bool ChopshopShell::TurnValue(Pattern& pattern, long lIndex, float fValue) const
 {
     if (lIndex == kDeclick)
@@ -326,7 +326,7 @@ bool ChopshopShell::TakeTurns(uint32_t uWaiting)
     return !vTurns.empty();
 }
 
-// Takes the parameters that a loaded setting has changed into the pattern. False: no setting was loaded.
+// Takes parameters that were changed apart from the pattern, for example at random, into it. False: there were none.
 bool ChopshopShell::TakeParameters()
 {
     if (!m_bTurned.Take())

@@ -11,7 +11,7 @@
 #include <cstring>
 #include <mutex>
 
-// Hosts are asked only once for a file that is not there
+// Hosts are asked only once for a file that is not there, unless its path is relative
 namespace {
 class CLostFiles
 {

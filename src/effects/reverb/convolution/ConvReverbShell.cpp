@@ -26,7 +26,7 @@ static constexpr int kNotAutomated = C::kFlagNotAutomated;
 static constexpr char kProgressName[] = "SpaceJigsaw";
 
 static constexpr tIOConfig kLayouts[] = {
-    // mono and stereo into every format, then each format into itself
+    // mono and stereo into larger formats, and each format into itself
     Layout(3, kBusMono, kBusMono),    Layout(7, kBusMono, kBusStereo),    Layout(14, kBusMono, kBusQuad),
     Layout(26, kBusMono, kBus51),     Layout(32, kBusMono, kBus61),       Layout(38, kBusMono, kBus71),
     Layout(44, kBusMono, kBusSDDS),   Layout(50, kBusMono, kBus71Legacy), Layout(10, kBusStereo, kBusStereo),
