@@ -4,7 +4,7 @@
 static constexpr float kLeadInNotes = 32.0f; // each pass fades for this note, or for all of a shorter one
 static constexpr long kTolerance = 2;        // frames between two ways to compute the same line
 
-// The memory holds all notes that may be chosen: some began up to a whole note ago, others are still to come
+// Of the notes that may be chosen, some began up to a whole note ago, and others are still to come
 CLiveRemixerFX_Repeater::CLiveRemixerFX_Repeater(TRemixStage& stage)
     : CLiveRemixerFX(stage, true),
       m_Memory(stage.m_lChannels, long(1.75 * CLiveRemixerLFObank::kLongestNote * double(stage.m_fFs))),
