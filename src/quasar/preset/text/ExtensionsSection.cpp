@@ -172,11 +172,12 @@ static void TurnResponses(QuasarPreset& preset)
     for (int r = 0; r < kQuasarRacks; ++r)
         for (int s = 0; s < kQuasarRackSlots; ++s) {
             const auto id = [&](int iPlace) { return QuasarEffectSetting(r, s, iPlace); };
-            if (preset.SltType[r][s] != kEffectConvolution || !preset.getParamInt(id(7), true))
+            if (preset.SltType[r][s] != kEffectConvolution || !preset.getParamInt(id(kFxCRRevrse), true))
                 continue;
-            const float fStart = preset.getParamFloat(id(3), true), fEnd = preset.getParamFloat(id(5), true);
-            preset.setParamFloat(id(3), 1.0f - fEnd, true, kSourceLibrary);
-            preset.setParamFloat(id(5), 1.0f - fStart, true, kSourceLibrary);
+            const float fStart = preset.getParamFloat(id(kFxCRStart), true);
+            const float fEnd = preset.getParamFloat(id(kFxCREnd), true);
+            preset.setParamFloat(id(kFxCRStart), 1.0f - fEnd, true, kSourceLibrary);
+            preset.setParamFloat(id(kFxCREnd), 1.0f - fStart, true, kSourceLibrary);
         }
 }
 

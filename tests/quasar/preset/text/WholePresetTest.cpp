@@ -323,6 +323,30 @@ TEST_CASE("Whole presets: a room comes back as it was chosen")
     }
 }
 
+TEST_CASE("Whole presets: reversed impulse responses of old presets counted start and end from the other side")
+{
+    typedef std::vector<float> TSettings; // start, pre-delay, end, stretch, reversed, filter 1 on
+    const struct
+    {
+        TSettings m_vOld, m_vNew;
+    } aCases[] = {
+        { { 0.1f, 0.2f, 0.7f, 0.6f, 1, 0 }, { 0.3f, 0.2f, 0.9f, 0.6f, 1, 0 } },
+        { { 0.1f, 0.2f, 0.7f, 0.6f, 0, 1 }, { 0.1f, 0.2f, 0.7f, 0.6f, 0, 1 } },
+    };
+    for (const auto& c : aCases) {
+        ZoneRig first, second;
+        first->setEffectType(2, 3, kEffectConvolution, false);
+        std::copy(c.m_vOld.begin(), c.m_vOld.end(), &first->effectSettings[2][3][kFxCRStart]);
+        std::string sText = saved(first);
+        const size_t uFlag = sText.find("LegacyCRStartEnd = 0");
+        REQUIRE(uFlag != sText.npos);
+        sText.replace(uFlag, 20, "LegacyCRStartEnd = 1");
+        REQUIRE(load(second, sText) == kLoadOK);
+        for (size_t i = 0; i < c.m_vNew.size(); ++i)
+            CHECK(float(second->effectSettings[2][3][kFxCRStart + i]) == doctest::Approx(c.m_vNew[i]));
+    }
+}
+
 TEST_CASE("Whole presets: a song keeps its sound when the project's folder can't be written to")
 {
     ZoneRig first, second;
