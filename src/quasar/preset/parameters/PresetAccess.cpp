@@ -180,7 +180,7 @@ void QuasarPreset::setParamFloat(int idAsked, float fValue, bool bMaster, EventS
         if (IsModDepth(id)) {
             ControlSignal* pSignal = editedSignal(*this);
             const int iSlot = (id - kMr1Depth) / 5;
-            if (!slotSignal(*this, pSignal, iSlot))
+            if (!pSignal || iSlot >= pSignal->m_uMaxModulators)
                 return;
             const CStoreLock lock(m_Mutex);
             bChanged = pSignal->getSlotDepth(iSlot) != fValue;

@@ -396,6 +396,10 @@ TEST_CASE("Quasar preset: modulation slots of the target, and of the depths belo
     CHECK(cutoff.getSlotSignal(0)->getSlotId(2) == 2);
     preset->CSCurDp2 = 1;
     CHECK(preset->getCSParamValue(kMr1Depth, false) == nullptr);
+    preset->setParamFloat(kMr1Depth, 0.25f, true, kSourceUser);
+    CHECK(cutoff.getSlotSignal(0)->getSlotSignal(0)->getSlotDepth(0) == 0.25f);
+    preset->setParamFloat(kMr2Depth, 0.5f, true, kSourceUser); // there is only one slot
+    CHECK(preset->getParamFloat(kMr1Depth, true) == 0.25f);
 
     preset->CSCurDep = preset->CSCurDp2 = 0;
     preset->lfos[0].BiPol = false;
