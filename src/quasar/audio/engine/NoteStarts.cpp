@@ -216,10 +216,9 @@ bool QuasarVoiceManager::startVoice(const EngineBlock& block, const SourceSettin
     publishNoteSteps(block, note.m_iVelocity, steps);
     publishPolyphony(block);
     QuasarAudio& audio = block.m_Audio;
-    // After silence, shared envelopes start over, and sequencers' values begin at 0; followers may still hear the last
-    // notes
+    // After silence, shared envelopes start over. Sequencers go on, and followers may still hear the last notes
     if (bFirst) {
-        for (ModType eType : { kModAhdsr, kModMseg, kModSequencer, kModArpSequencer })
+        for (ModType eType : { kModAhdsr, kModMseg })
             std::fill_n(block.m_ppModValues[eType], kModInstances[eType] * kQuasarBlockPoints, 0.0f);
         audio.triggerGlobalAhdsrs(block, false);
         audio.advanceGlobalAhdsrs(block);

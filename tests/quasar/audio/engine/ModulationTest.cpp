@@ -404,6 +404,40 @@ TEST_CASE("Quasar engine: synchronised LFOs follow the song, those of voices beg
     }
 }
 
+TEST_CASE("Quasar engine: steps that close the level keep it closed from the first note on")
+{
+    struct Preset : StandInPreset
+    {
+        int getSeqTrigger(int) override { return 1; } // "Off": notes don't restart it
+        float getSeqStepBeats(int) override { return 4; }
+        int getSeqNumSteps(int) override { return 1; }
+        float* getSeqStepValues(int) override { return &m_fOpen; }
+        float* getSeqStepLengths(int) override { return &m_fOpen; }
+        float* getSeqStepSwings(int) override { return &m_fStraight; }
+        bool* getSeqStepTies(int) override { return &m_bTied; }
+        float m_fOpen = 1.0f, m_fStraight = 0.5f;
+        bool m_bTied = false;
+    };
+    for (const ModType eType : { kModSequencer, kModArpSequencer }) {
+        CAPTURE(eType);
+        EngineRig<Preset> rig;
+        rig.m_Preset.Set(kSeqNum, 1);
+        rig.m_Preset.Set(kSeq1Attck, 0.0f);
+        rig.m_Preset.Set(kSeq1Sustn, 1.0f);
+        rig.m_Preset.Set(kArpMode, 1.0f / 7);
+        rig.m_Preset.Set(kArpSplit, 1.0f);
+        ControlSignal& level = *rig.m_Preset.getCSParamValue(kAmp);
+        level.setSlotSelector(1, eType);
+        level.setSlotDepth(1, 0.0f);
+        level.setSlotActive(1, true);
+        rig.Run(10);
+        rig.NoteOn(60);
+        rig.Run(4);
+        CHECK(rig.m_Audio.getVoices().getNewestVoice());
+        CHECK(rig.Peak() < 0.0001f);
+    }
+}
+
 TEST_CASE("Quasar engine: what is switched on while a note sounds finds its modulators where the note has them")
 {
     for (const auto& [idOn, idCutoff] : { std::pair{ kF1On, kF1Cut }, { kAF1On, kAF1Cut }, { kBOn, kBAmp } }) {
