@@ -3,7 +3,7 @@
 
 class CPlugInShell;
 
-// Values of the first factory and the first user pattern in a menu; those of the others follow
+// Values of the first factory and the first user pattern in a menu; each further one has the next number
 constexpr float kFirstFactoryPattern = 10000.0f, kFirstUserPattern = 20000.0f;
 
 // The patterns that came with a plug-in, and the user's own. Larkspur's are wavetables.
@@ -12,18 +12,23 @@ class CPatternLibrary
 public:
     struct TEntry // of a menu
     {
-        std::string m_sName, m_sPath;
+        std::string m_sName, m_sSubmenu;
         float m_fValue;
-        __KolxDictionary const* m_pPattern; // valid until the library changes
+        __KolxDictionary const* m_pPattern; // valid until its file is read or changed again
     };
 
-    // Opens the host's factory file or, if it has none, ours, which is in pOurFolder; with bUser, the user's file, too
+    // pName: of both files, without ".plist". The factory file is the host's in pFolder or, if there is none, ours in
+    // pOurFolder (null: at the top). bUser false: without the user's file, so that none can be saved, either
     void Open(char const* pFolder, char const* pName, char const* pOurFolder, bool bUser = true);
-    // Leaves out entries for which pIsPattern answers false
-    std::vector<TEntry> Entries(char const* pFactoryPath = "App Patterns",
+    // The factory patterns, then the user's, both sorted by name. pIsPattern: false leaves an entry out
+    std::vector<TEntry> Entries(char const* pFactorySubmenu = "App Patterns",
                                 bool (*pIsPattern)(void const*) = nullptr) const;
-    // Adds, replaces or, with null, removes a user pattern. False: the file can't be read or written; an alert says so.
-    bool Change(CPlugInShell* pShell, std::string const& sName, __KolxDictionary const* pPattern);
+    // The value of a user pattern; fNone: there is none with this name
+    static float ValueOfUserPattern(std::vector<TEntry> const& vEntries, std::string const& sName, float fNone);
+    std::string FreeName(std::string const& sName) const; // it, or with a number if a user pattern has it already
+    // Adds, replaces or, with null, removes a user pattern. If the file can't be read or written, it shows an alert and
+    // answers false.
+    bool ChangeOrAlert(CPlugInShell* pShell, std::string const& sName, __KolxDictionary const* pPattern);
     CDictionaryFile const& FileOf(float fValue) const { return fValue < kFirstUserPattern ? m_Factory : m_User; }
 
     CDictionaryFile m_Factory, m_User;

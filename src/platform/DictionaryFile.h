@@ -25,11 +25,9 @@ public:
     std::string Path() const { return m_File.ExpandedPath(); }
     std::vector<std::string> Names() const; // of all entries that are dictionaries, sorted as people expect
 
-protected:
-    CFileRef m_File;
-
 private:
     using TEntries = KolxRef<__KolxDictionary const>;
     TEntries ReadFile() const;
+    CFileRef m_File;
     TEntries m_pEntries = TEntries::Adopt(__KolxDictionary::CreateMutable());
 };

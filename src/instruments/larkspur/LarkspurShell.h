@@ -86,9 +86,10 @@ private:
     };
     enum EWork : int { kIdle, kRunning, kFailed, kStopped, kDone };
     void AddTableMenus();
+    static constexpr char kSuppliedMenu[] = "App Wavetables";
     std::vector<CPatternLibrary::TEntry> Tables() const
     {
-        return m_Library.Entries("App Wavetables", CHarmonicSpectra::IsStored);
+        return m_Library.Entries(kSuppliedMenu, CHarmonicSpectra::IsStored);
     }
     std::unique_ptr<CCTRLMenu> MakeTableMenu();
     void RefreshTableMenu(char const* pSelected); // null: the custom one

@@ -51,16 +51,15 @@ std::unique_ptr<CCTRLMenu> CLarkspurShell::MakeTableMenu()
     const auto vTables = Tables();
     auto pMenu =
         std::make_unique<CCTRLMenu>("Wavetables", "Wavetables", "", long(3 + vTables.size()), this, kTableFlags, true);
-    static constexpr char kSupplied[] = "App Wavetables";
     const std::string sCustom =
         m_sSoundName.empty() ? "Custom Wavetable" : "Custom Wavetable (\"" + m_sSoundName + "\")";
     pMenu->SetSelectionName(0, sCustom.c_str(), "Custom Table", nullptr, kCustomTable, false);
     pMenu->EnableSelection(0, bool(m_pCustom), false);
-    pMenu->SetSelectionName(1, "Default Wavetable", "Default Table", kSupplied, kDefaultTable, false);
-    pMenu->SetSelectionName(2, "-", nullptr, kSupplied, 1.0f, false);
+    pMenu->SetSelectionName(1, "Default Wavetable", "Default Table", kSuppliedMenu, kDefaultTable, false);
+    pMenu->SetSelectionName(2, "-", nullptr, kSuppliedMenu, 1.0f, false);
     int i = 3;
     for (auto const& table : vTables)
-        pMenu->SetSelectionName(i++, table.m_sName.c_str(), nullptr, table.m_sPath.c_str(), table.m_fValue, false);
+        pMenu->SetSelectionName(i++, table.m_sName.c_str(), nullptr, table.m_sSubmenu.c_str(), table.m_fValue, false);
     return pMenu;
 }
 
@@ -76,11 +75,8 @@ void CLarkspurShell::RefreshTableMenu(char const* pSelected)
     p->m_pPath = pPath;
     if (!bHidden)
         p->ClrFlag(C::kFlagHidden);
-    float fValue = kCustomTable;
-    for (auto const& table : Tables())
-        if (pSelected && table.m_sName == pSelected && table.m_fValue >= float(kUserTables))
-            fValue = table.m_fValue;
-    SetParam(kWavetables, fValue, C::kReport); // it plays already
+    const float fSelected = CPatternLibrary::ValueOfUserPattern(Tables(), pSelected ? pSelected : "", kCustomTable);
+    SetParam(kWavetables, fSelected, C::kReport); // it plays already
     UpdateTableActions();
     ParameterMenuItemsChanged(kWavetables, nullptr, false);
 }
@@ -225,9 +221,7 @@ void CLarkspurShell::DoTableAction(int iAction)
             StartFinding(m_SoundFile, false);
     } else if (iAction == kSave && m_pPlayed) {
         // The editor asks for the final name, and answers with a property
-        std::string sName = SelectedTableName();
-        for (int i = 1; m_Library.m_User.All().Get(sName.c_str()); ++i)
-            sName = SelectedTableName() + "-" + std::to_string(i);
+        const std::string sName = m_Library.FreeName(SelectedTableName());
         m_pToSave = m_pPlayed;
         m_sNewName.clear();
         constexpr long kAskTableName = 1000;

@@ -89,7 +89,7 @@ std::unique_ptr<CCTRLMenu> CBriskFXShell::MakeLibraryMenu()
     for (char const* pShape : kShapes)
         add(pShape, "LFO", float(iEntry));
     for (auto const& entry : vEntries)
-        add(entry.m_sName.c_str(), entry.m_sPath.c_str(), entry.m_fValue);
+        add(entry.m_sName.c_str(), entry.m_sSubmenu.c_str(), entry.m_fValue);
     return pMenu;
 }
 
@@ -146,7 +146,7 @@ std::string CBriskFXShell::UUIDOf(TPattern const& pPattern)
 
 void CBriskFXShell::ChangeLibrary(int iLane, std::string const& sName, TPattern const& pPattern)
 {
-    if (m_Library.Change(this, sName, pPattern.Get()))
+    if (m_Library.ChangeOrAlert(this, sName, pPattern.Get()))
         RefreshLibraryMenus(pPattern ? iLane : -1, UUIDOf(pPattern));
 }
 
@@ -328,12 +328,11 @@ void CBriskFXShell::DoFileAction(int iLane, int iAction)
     case kSaveAs: {
         m_pToSave = ReadPattern(iLane, MakeUUID());
         m_iToSave = iLane;
-        const std::string sChosen = ChosenName(iLane), sBase = sChosen.empty() ? "untitled" : sChosen;
-        std::string sName = sBase;
+        const std::string sChosen = ChosenName(iLane);
+        std::string sName = sChosen.empty() ? "untitled" : sChosen;
         const float fChoice = CtrlValue(kPattern + iLane);
         if (fChoice == kCustom || fChoice >= kFirstUserPattern)
-            for (int i = 1; m_Library.m_User.Find(sName); ++i)
-                sName = sBase + "-" + std::to_string(i);
+            sName = m_Library.FreeName(sName);
         BroadcastNotification(kAskPatternName, KolxAdopt(KolxStringCreate(sName)).Get(), false);
         break;
     }

@@ -45,8 +45,8 @@ std::unique_ptr<CCTRLController> CMidiArpeggiatorShell::MakePatternMenu()
     pMenu->SetSelectionName(0, "Custom", nullptr, nullptr, kCustom, false);
     pMenu->m_vPatterns.push_back(PatternOf(nullptr));
     for (auto const& entry : vEntries) {
-        pMenu->SetSelectionName(int(pMenu->m_vPatterns.size()), entry.m_sName.c_str(), nullptr, entry.m_sPath.c_str(),
-                                entry.m_fValue, false);
+        pMenu->SetSelectionName(int(pMenu->m_vPatterns.size()), entry.m_sName.c_str(), nullptr,
+                                entry.m_sSubmenu.c_str(), entry.m_fValue, false);
         pMenu->m_vPatterns.push_back(PatternOf(entry.m_pPattern));
     }
     return pMenu;
@@ -236,12 +236,10 @@ void CMidiArpeggiatorShell::AskForPatternName()
 {
     m_pGrooveToSave = MakeGrooveDict(m_vUserGroove, int(CtrlValue(kPatternLength)), MakeUUID());
     m_sNameToSave.clear();
-    const std::string sName = ChosenPatternName();
     const float fValue = CtrlValue(kPatterns);
-    std::string sProposal = sName;
+    std::string sProposal = ChosenPatternName();
     if (fValue == kCustom || fValue >= kFirstUserPattern)
-        for (int i = 1; m_Library.m_User.Find(sProposal.c_str()); ++i)
-            sProposal = sName + "-" + std::to_string(i);
+        sProposal = m_Library.FreeName(sProposal);
     BroadcastNotification(kNewsPatternName, KolxAdopt(KolxStringCreate(sProposal)).Get(), false);
 }
 
@@ -263,9 +261,8 @@ void CMidiArpeggiatorShell::StoreUserPattern(std::string const& sName, __KolxDic
         const CSettingOperation operation(this); // the audio thread leaves parameters alone
         ReplaceControllerAtID(kPatterns, kCustom, std::move(pMenu));
     }
-    const std::vector<std::string> vNames = m_Library.m_User.Names();
-    const auto it = std::find(vNames.begin(), vNames.end(), sName);
-    SetParam(kPatterns, pGroove && it != vNames.end() ? kFirstUserPattern + float(it - vNames.begin()) : kCustom);
+    SetParam(kPatterns,
+             pGroove ? CPatternLibrary::ValueOfUserPattern(m_Library.Entries(), sName, kCustom) : float(kCustom));
     AutomationCallback(kPatterns, kHintDescriptionsChanged, -1, kSourceLibrary);
 }
 

@@ -81,17 +81,16 @@ void ChopshopShell::AddPatternParams()
 
 std::unique_ptr<CCTRLMenu> ChopshopShell::MakeLibraryMenu()
 {
-    // The factory patterns are sorted by category, "Default" first
-    auto vEntries = m_Library.Entries();
-    const auto itUser = std::ranges::find(vEntries, kFirstUserPattern, &CPatternLibrary::TEntry::m_fValue);
-    for (auto it = vEntries.begin(); it != itUser; ++it)
-        it->m_sPath = CategoryOfPattern(it->m_pPattern);
-    std::stable_sort(vEntries.begin(), itUser, [](auto const& a, auto const& b) {
-        const bool bA = a.m_sPath == "Default", bB = b.m_sPath == "Default";
-        return bA != bB ? bA : a.m_sPath < b.m_sPath;
+    // The factory patterns come by category, "Default" first
+    using TEntry = CPatternLibrary::TEntry;
+    std::vector<TEntry> vEntries = m_Library.Entries();
+    const auto itUser = std::ranges::find(vEntries, kFirstUserPattern, &TEntry::m_fValue);
+    std::for_each(vEntries.begin(), itUser, [](TEntry& e) { e.m_sSubmenu = CategoryOfPattern(e.m_pPattern); });
+    std::stable_sort(vEntries.begin(), itUser, [](TEntry const& a, TEntry const& b) {
+        const bool bA = a.m_sSubmenu == "Default", bB = b.m_sSubmenu == "Default";
+        return bA != bB ? bA : a.m_sSubmenu < b.m_sSubmenu;
     });
-    for (auto it = vEntries.begin(); it != itUser; ++it)
-        it->m_fValue = kFirstFactoryPattern + float(it - vEntries.begin());
+    std::for_each(vEntries.begin(), itUser, [f = kFirstFactoryPattern](TEntry& e) mutable { e.m_fValue = f++; });
 
     auto pMenu =
         std::make_unique<CCTRLMenu>("Patterns", "Patterns", "", long(1 + vEntries.size()), this,
@@ -99,10 +98,10 @@ std::unique_ptr<CCTRLMenu> ChopshopShell::MakeLibraryMenu()
     pMenu->SetSelectionName(0, kCustomName, nullptr, nullptr, kCustom, false);
     m_vLibrary.assign(1, {}); // position 0 holds no pattern
     m_iPlainEntry = 0;
-    for (auto const& entry : vEntries) {
+    for (TEntry const& entry : vEntries) {
         if (entry.m_sName == kCustomName && entry.m_fValue < kFirstUserPattern)
             m_iPlainEntry = int(m_vLibrary.size());
-        pMenu->SetSelectionName(int(m_vLibrary.size()), entry.m_sName.c_str(), nullptr, entry.m_sPath.c_str(),
+        pMenu->SetSelectionName(int(m_vLibrary.size()), entry.m_sName.c_str(), nullptr, entry.m_sSubmenu.c_str(),
                                 entry.m_fValue, false);
         m_vLibrary.push_back(ReadPattern(entry.m_pPattern));
     }
@@ -117,10 +116,8 @@ void ChopshopShell::RefreshLibraryMenu(std::string const& sSelected, long lMode)
         const CSettingOperation operation(this); // the audio thread leaves parameters alone
         ReplaceControllerAtID(kLibrary, kCustom, MakeLibraryMenu());
     }
-    const std::vector<std::string> vUser = m_Library.m_User.Names();
-    const auto it = std::find(vUser.begin(), vUser.end(), sSelected);
-    GetController(kLibrary)->SetValue(it == vUser.end() ? kCustom : kFirstUserPattern + float(it - vUser.begin()),
-                                      lMode);
+    const float fSelected = CPatternLibrary::ValueOfUserPattern(m_Library.Entries(), sSelected, kCustom);
+    GetController(kLibrary)->SetValue(fSelected, lMode);
     FindLibraryEntries();
     AutomationCallback(kLibrary, kHintDescriptionsChanged, -1, kSourceLibrary);
     ShowDeleteAction();
@@ -200,7 +197,7 @@ void ChopshopShell::DoAction(int iAction)
     switch (iAction) {
     case kSave: SavePattern(); break;
     case kDelete:
-        if (CtrlValue(kLibrary) >= kFirstUserPattern && m_Library.Change(this, ChosenName(), nullptr))
+        if (CtrlValue(kLibrary) >= kFirstUserPattern && m_Library.ChangeOrAlert(this, ChosenName(), nullptr))
             RefreshLibraryMenu("", C::kModeHost);
         break;
     case kRecallDefault:
@@ -298,6 +295,6 @@ void ChopshopShell::RenamePattern(std::string const& sName)
 void ChopshopShell::SavePattern()
 {
     Pattern const& pattern = ActivePattern();
-    if (m_Library.Change(this, pattern.m_sName, MakePatternDictionary(pattern, MakeUUID()).Get()))
+    if (m_Library.ChangeOrAlert(this, pattern.m_sName, MakePatternDictionary(pattern, MakeUUID()).Get()))
         RefreshLibraryMenu(pattern.m_sName, C::kSnap | C::kFilter | C::kUpdate | C::kReport);
 }
