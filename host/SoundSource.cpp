@@ -56,7 +56,7 @@ static bool IsSoundCutOff(std::ifstream& file, uintmax_t uLength)
     return (last.m_uID == FourCC("data") || last.m_uID == FourCC("SSND")) && !bCountsHeader;
 }
 
-// Whether a file is shorter than it says; libsndfile wouldn't tell
+// Whether a file's sound is cut off; libsndfile wouldn't tell
 static bool IsCutOff(const std::string& sPath)
 {
     std::error_code error;

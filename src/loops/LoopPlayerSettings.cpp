@@ -99,7 +99,7 @@ eLooperErrorCodes CLoopPlayerShell::OpenFile(CFileRef const& file, TMarkers cons
     return eCode;
 }
 
-// Opens a file that settings name. While it is missing, there is silence rather than another file.
+// Opens a file that settings or the host name. While it is missing, there is silence rather than another file.
 void CLoopPlayerShell::LocateFile(CFileRef file, TMarkers const& markers, bool bTheirs, __KolxDictionary* pDictionary)
 {
     constexpr int kPlayerFile = 4;

@@ -11,7 +11,8 @@ double computePropLargeJumps(int iStart, int iEnd, std::vector<float> const& vPi
 // Whether a corrected track still agrees with what was measured, octaves aside
 bool computeIsPitched(std::vector<float> const& vPitch, std::vector<float> const& vMeasured,
                       std::vector<float> const& vLevels, int iNote, double& dAgreement);
-// Replaces the frames from iStart to iEnd by a line between their neighbours, or by the pitch of one or both of them
+// Replaces the frames from iStart to iEnd by a curve between their neighbours (bLineOnly: a straight line), or by the
+// pitch of one or both of them
 void smoothF0Section(int iStart, int iEnd, std::vector<float>& vPitch, std::vector<float> const& vOnsets,
                      double dJitter, bool bLineOnly);
 

@@ -10,8 +10,8 @@ public:
 
     CBPMDetector(CProcData& procData, long lBands, bool bWhole, float fHoldSeconds, bool bRefine);
 
-    void Reset() override; // forgets the tempo, but not the latest transients
-    void ResetHistory();   // forgets the latest transients, too
+    void Reset() override; // forgets the tempo, but not the transients before the latest one
+    void ResetHistory();   // forgets those, too
 
     // Takes the current block (null), or a transient that the caller has found. bAdaptive: weak transients don't count.
     void ProcessTransient(const CTransient* pTransient, bool bAdaptive);

@@ -267,7 +267,7 @@ void CLarkspurVoice::Start(float fPitch, float fVelocity, long lMode, float fLas
     for (COscillator* p :
          std::initializer_list<COscillator*>{ &m_Osc1, &m_Osc2, &m_Clock, &m_Table1, &m_Table2, &m_FM, &m_Sine }) {
         if (bAnew) {
-            // Like a new one, nearly in phase with those of other voices. FM counts its phase from the trough.
+            // Like a new one, nearly in phase with those of other voices. FM begins in its trough, at -0.25.
             p->OnSetPhase(p == &m_FM ? -0.25f : 0.0f);
             p->Reset();
         }
@@ -290,7 +290,7 @@ float CLarkspurVoice::NotePhase(unsigned uRunning)
 {
     const S& s = m_Settings;
     const bool bNoise = s.m_iOscillator == S::kAnalog && s.m_iWave1 == 3, bTable = s.m_iOscillator == S::kTable;
-    if (s.m_iOscillator == S::kFM) // FM counts half cycles from its trough
+    if (s.m_iOscillator == S::kFM) // FM counts half cycles; its trough is at -0.25
         return 0.5f * (m_FM.GetPhase() + 0.25f);
     if (uRunning >> kFirst & 1 && !bNoise)
         return bTable ? m_Table1.GetPhase() : m_Osc1.GetPhase();

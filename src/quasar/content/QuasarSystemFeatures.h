@@ -25,7 +25,7 @@ public:
     int m_zpmMode = 0;       // content comes packed: 1 with the main host, 2 with the mobile one
     int m_contentLayout = 4; // 4: of the main host, 5: of an older one, 6: a library that several hosts share
     bool m_reproducibleOutput = false;
-    bool m_consistentMIDIEventTiming = true; // events keep their distances, and come 64 frames late
+    bool m_consistentMIDIEventTiming = true; // events keep their distances, and come a block late
     bool m_snapshotUpdateDisable = false;
     bool m_zpmResetMobixQualitySwitchesOnLoad = false;
     bool m_zpmTrace = false;

@@ -836,7 +836,8 @@ private:
     // Parameters whose place doesn't depend on what is being edited: parameters/PresetValues.cpp
     struct TPlace;
     static TPlace const* places();
-    template <class T> T* inPlace(int id, int eType) const; // eType: a ParamType; null: it is none of these
+    // eType: a ParamType; null: none of these, or of another type
+    template <class T> T* inPlace(int id, int eType) const;
     TPlace const* const m_pPlaces = places();
 
     std::unique_ptr<ShapeData> m_pShapes; // waves, windows and tables, as they were loaded

@@ -18,7 +18,7 @@ public:
         explicit CNodeLevel(int iRampFrames) : m_iRampFrames(iRampFrames) {}
         void SetLevel(float fLevel) { m_fPending.Exchange(fLevel); }
         void SetRampFrames(int iFrames) { m_iRampFrames = iFrames; }
-        void SetStartDelay(int iFrames) { m_iStartDelay = iFrames; }      // for the levels set from now on
+        void SetStartDelay(int iFrames) { m_iStartDelay = iFrames; }      // for levels that no block has taken yet
         bool GetLevel(float& fLevel) const;                               // the target; true: the level isn't there yet
         bool Active() const;                                              // false when it is silent and stays so
         bool Rests(float& fLevel);                                        // true: the level, fLevel, stays as it is

@@ -27,7 +27,7 @@ public:
 
     CVovorVerb(float fFs, long lInputs, long lOutputs); // throws std::invalid_argument for more inputs than outputs
 
-    // Answers 0. For a new pre-delay or size the reverb fades out and starts from silence; all other values glide.
+    // Answers 0. For a new pre-delay or size the reverb fades out and starts from silence.
     long Coefficients(long lID, float fValue);
     void SetDualMono(bool bDualMono); // false: the second channel's loop is 1 % longer
 

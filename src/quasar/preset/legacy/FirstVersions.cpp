@@ -12,7 +12,7 @@ int rateOfVersion17(int iRate)
     return kNew[std::clamp(iRate, 0, int(std::size(kNew)) - 1)];
 }
 
-// --- Voices, morphing and what was new in version 6
+// --- Voices, morphing and filter types, to version 7
 
 static void UpdatePlayMode(QuasarPreset& preset)
 {

@@ -237,7 +237,8 @@ void QuasarPreset::updateAllIndexedParams()
     CSArpCur = getParamInt(kArpCur, true);
 }
 
-// The parameter that an edit of `id` really changes. iIndexParam: the parameter that chooses the modulator, if the
+// Turns knobs of the current modulator, and all parameters of the current MSEG, into that modulator's own; others stay
+// `id`. iIndexParam: the parameter that chooses the modulator, if the
 // editor shows another one; else 0.
 QuasarParamID QuasarPreset::checkModulationIndex(QuasarParamID id, int& iIndexParam)
 {
