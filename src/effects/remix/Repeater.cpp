@@ -4,10 +4,10 @@
 static constexpr float kLeadInNotes = 32.0f; // each pass fades for this note, or for all of a shorter one
 static constexpr long kTolerance = 2;        // frames between two ways to compute the same line
 
-// Of the notes that may be chosen, some began up to a whole note ago, and others are still to come
+// Room for a whole note that begins up to a whole note from now, and for the lead-ins before now
 CLiveRemixerFX_Repeater::CLiveRemixerFX_Repeater(TRemixStage& stage)
     : CLiveRemixerFX(stage, true),
-      m_Memory(stage.m_lChannels, long(1.75 * CLiveRemixerLFObank::kLongestNote * double(stage.m_fFs))),
+      m_Memory(stage.m_lChannels, long(2.2 * CLiveRemixerLFObank::kLongestNote * double(stage.m_fFs))),
       m_Fade(CGlide::Frames(20.0f, stage.m_fFs), 1.0f), m_Wet(CGlide::Frames(20.0f, stage.m_fFs), 1.0f),
       m_Dry(CGlide::Frames(20.0f, stage.m_fFs)), m_vBefore(stage.m_vOut), m_LeadIn(size_t(TRemixStage::kMaxFrames))
 {}

@@ -699,13 +699,22 @@ TEST_CASE("Tumble FX: an effect that was on before the song started plays the so
 
 TEST_CASE("Tumble FX: a whole note that is still to come is remembered whole, also in slow songs")
 {
-    const std::vector<float> vIn = Noise(72000 * 16, 0.5f);
-    TTumble plugIn(40.0);
-    plugIn.m_Transport.JumpTo(0.25);
-    plugIn.Set(kReverseRate, 1);
-    const std::vector<float> v = plugIn.Play(vIn, kEven, 54000, kReverseOn);
-    for (size_t u = 72000 * 8; u < v.size(); u += 7200)
-        CHECK(Peak(v, u, u + 7200) > 0.3f);
+    const std::vector<float> vIn = Noise(48000 * 24, 0.5f);
+    const struct
+    {
+        int m_iEffect, m_iRate;
+        double m_dTempo, m_dStart; // quarter note on which the song starts
+        long m_lOn;
+    } aCases[] = { { kReverseOn, kReverseRate, 40.0, 0.25, 54000 }, { kRepeaterOn, kRepeatRate, 30.5, 0.02, 9600 } };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_dTempo);
+        TTumble plugIn(c.m_dTempo);
+        plugIn.m_Transport.JumpTo(c.m_dStart);
+        plugIn.Set(c.m_iRate, 1);
+        const std::vector<float> v = plugIn.Play(vIn, kEven, c.m_lOn, c.m_iEffect);
+        for (size_t u = 48000 * 12; u < v.size(); u += 7200)
+            CHECK(Peak(v, u, u + 7200) > 0.3f);
+    }
 }
 
 TEST_CASE("Tumble FX: another set of notes is heard at once, whoever chooses it")
