@@ -134,7 +134,9 @@ CStateVarTV::TStep<float> CStateVarTV::Prepare(long k, long lFrames, float fLeve
 {
     const float q = m_fDamping + m_apMod[1][k];
     float d;
-    if (bFM || m_lQMode < 0 || m_lQMode > 2)
+    if (HasFixedDamping())
+        d = m_fDamping;
+    else if (bFM || m_lQMode < 0 || m_lQMode > 2)
         d = std::min(1.4f - 1.39f * q, 1.4f);
     else if (m_lQMode == 0)
         d = 1.4f - 1.39f * q * q;
@@ -365,7 +367,7 @@ template <class V> struct CStateVarTV::TNodes
     {
         for (long j = 0; j < kLanes; ++j) {
             CStateVarTV const &node = *m_ap[j], &first = *m_ap[j & ~3L];
-            if (node.m_lQMode != 0 || node.m_lSwitching > 0 || node.m_lMode == kParEQMod ||
+            if (node.m_lQMode != 0 || node.HasFixedDamping() || node.m_lSwitching > 0 || node.m_lMode == kParEQMod ||
                 node.m_apMod[0] != first.m_apMod[0] || node.m_apMod[1] != first.m_apMod[1] ||
                 node.m_apMod[2] != m_pNullBuf)
                 return false;
@@ -375,9 +377,8 @@ template <class V> struct CStateVarTV::TNodes
 
     bool AreLowPasses() const // whether only the low signal is heard, with weight 1
     {
-        return std::all_of(m_ap, m_ap + kLanes, [](CStateVarTV const* p) {
-            return (p->m_lMode == kLowPass || p->m_lMode == kLowPassNoQ) && p->m_Weights.m_fLow == 1.0f;
-        });
+        return std::all_of(m_ap, m_ap + kLanes,
+                           [](CStateVarTV const* p) { return p->m_lMode == kLowPass && p->m_Weights.m_fLow == 1.0f; });
     }
 
     CStateVarTV* m_ap[kLanes];

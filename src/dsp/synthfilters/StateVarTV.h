@@ -90,6 +90,7 @@ private:
         m_lSwitching = 0;
         m_bFirst = true;
     }
+    bool HasFixedDamping() const { return m_lMode == kLowPassNoQ || m_lMode == kHighPassNoQ; }
     bool HasFM() const { return m_fFMAmount > 0.0f || (m_fFMModAmount != 0.0f && m_apMod[4] != m_pNullBuf); }
     bool IsSilentOutput() const { return !m_lUsed || !m_pOutput || m_pOutput == m_pDummyBuf; }
     bool CanShareLanes(ICGen** ppNodes, long lCount) const;

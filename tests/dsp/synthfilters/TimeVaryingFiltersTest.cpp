@@ -95,7 +95,7 @@ TEST_CASE("Voices side by side sound like one by one")
                       },
                       lCount) < 1e-4f);
         }
-        for (long lMode : { 0L, 6L, 14L }) {
+        for (long lMode : { 0L, 6L, 10L, 14L }) {
             CAPTURE(lMode);
             CHECK(GroupDifference<CStateVarTV>(
                       [](CProcData& procData) { return std::make_unique<CStateVarTV>(procData, 2L); },
@@ -155,6 +155,29 @@ TEST_CASE("State-variable filter: bounded at every cutoff and damping, with the 
                     }
                     REQUIRE(std::abs(aOut[511]) < 2.0f); // false for NaN as well
                 }
+}
+
+TEST_CASE("State-variable filter: modes without resonance have none, whatever the quality and its law")
+{
+    for (long lMode : { CStateVarTV::kLowPassNoQ, CStateVarTV::kHighPassNoQ })
+        for (long lLaw = 0; lLaw < 4; ++lLaw)
+            for (float fQ : { 0.0f, 0.95f }) {
+                CAPTURE(lMode);
+                CAPTURE(lLaw);
+                CAPTURE(fQ);
+                CProcData procData(512, 48000.0f, 32L);
+                CStateVarTV filter(procData, 1);
+                filter.SetQMode(lLaw);
+                filter.SetMode(lMode);
+                filter.SetQ(fQ);
+                filter.SetCutoff(PositionOf(1000.0));
+                const double dGain = DB(ToneGain(procData, 1000.0, [&](float* pIn, float* pOut, long) {
+                    filter.SetInput(0, pIn);
+                    filter.SetOutput(0, pOut);
+                    filter.Process();
+                }));
+                CHECK(std::abs(dGain + 3.0) < 0.3);
+            }
 }
 
 TEST_CASE("State-variable filter: what a resonance has stored doesn't burst out when it is turned down")
