@@ -59,7 +59,7 @@ long CDezodArirection::Coefficients(long lIndex, float fValue)
         m_fReference = 440.0f * std::exp2(fValue / 1200.0f);
         MakeNotes();
     }
-    ForTrackers([=](CAKF_Analyzer& tracker) {
+    ForTrackers([=, this](CAKF_Analyzer& tracker) {
         if (lIndex >= kUse && lIndex < kUse + 12)
             tracker.SetQuantizeNote(lIndex - kUse, bOn);
         if (lIndex >= kBypass && lIndex < kBypass + 12)
@@ -72,9 +72,9 @@ long CDezodArirection::Coefficients(long lIndex, float fValue)
         case kMedianLength: tracker.SetMedianFilterLength(int(fValue)); break;
         case kBypassAll: tracker.m_bCorrectionOff = bOn; break;
         case kTolerance: tracker.SetDeadzone(fValue); break;
-        case kLowRange:
+        case kLowRange: // neural detection hears high notes in both ranges
             tracker.SetMinFrequency(bOn ? 20.0f : 50.0f);
-            tracker.SetMaxFrequency(bOn ? 700.0f : 2000.0f);
+            tracker.SetMaxFrequency(bOn && &tracker != &m_Neural ? 700.0f : 2000.0f);
             break;
         }
     });

@@ -68,6 +68,8 @@ TEST_CASE("Pitch correction: what stays as it is sung, and other tunings")
         { "detuned", { { FX::kDetune, 20 } }, 0, 57.3, 57.2 },
         { "another reference", { { 44, 0 }, { FX::kReference, 30 } }, 0, 57.1, 57.3 },
         { "the host's own tuning", {}, 30, 57.1, 57.3 },
+        { "above the low range", { { FX::kLowRange, 1 } }, 0, 81.3, 81.3 },
+        { "neural detection hears it there", { { FX::kLowRange, 1 }, { FX::kNeural, 1 } }, 0, 81.3, 81.0 },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_aWhat);
@@ -75,6 +77,7 @@ TEST_CASE("Pitch correction: what stays as it is sung, and other tunings")
         for (const auto& [lIndex, fValue] : c.m_vValues)
             plugIn->CtrlSetValue(lIndex, fValue);
         plugIn.m_Host.m_aNoteTuning[57] = c.m_fTuning;
+        plugIn->SetValueForKey(KolxAdopt(KolxStringCreate("OfflineRendering")).Get(), kKolxTrue);
         plugIn->Reset();
         const std::vector<float> vIn = Sung(2.0, 48000.0f, [&](double) { return NoteHz(c.m_dSung); });
         std::vector<float> vOut;
