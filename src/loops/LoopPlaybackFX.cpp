@@ -209,6 +209,7 @@ void CLoopPlaybackFX::DoCommand(eLooperCommand eCommand)
     case kPatchStartingCommand: Play(true); break;
     case kPatchStoppingCommand:
         m_lCountInBeats = 0;
+        m_bWasPlayingAtReset = false; // the song doesn't bring it back
         if (isPlaying())
             m_eMode = kLooperStopping;
         else

@@ -376,6 +376,8 @@ TEST_CASE("The song brings a file in where it was told to last")
     const TReset aResets[] = {
         { "nothing", [](CPlayer&) {}, 2.0 },
         { "\"Stop\"", [](CPlayer& p) { p.Turn(kPlayerStop, 1.0f); }, kSilent },
+        { "another patch", [](CPlayer& p) { p.Turn(kPlayerHost, kHostStopsPatch); }, kSilent },
+        { "another group", [](CPlayer& p) { p.Turn(kPlayerStopBeforeSnap, 1.0f); }, kSilent },
         { "another place", [](CPlayer& p) { p.Turn(kPlayerPlace, 0.5f); }, 4.0 },
         { "\"Play from Start\"", [](CPlayer& p) { p.Turn(kPlayerPlay, 1.0f); }, 0.0 },
         { "its setting again", [](CPlayer& p) { p.LoadSetting(p.Save()); }, kSilent },
