@@ -129,7 +129,6 @@ void CLoopPlaybackFX::HostClockStopped(long)
 {
     Stop();
     m_lLastBeat = -1;
-    m_bClockStarted = false;
 }
 
 void CLoopPlaybackFX::SetStartWithTransport(bool b)
@@ -265,12 +264,11 @@ void CLoopPlaybackFX::Play(bool bDeferred)
 void CLoopPlaybackFX::PrepareCountIn(bool bDeferred)
 {
     const bool bBarBegins = m_lLastBeat == 0 && m_lBeatFrame >= 0;
-    const bool bWithSong = bDeferred && m_bClockStarted && (m_bStartWithTransport || m_bStartAtPatchChange);
+    const bool bWithSong = bDeferred && m_bStartWithTransport && !m_bHostWasPlaying;
     m_lCountInBeats = m_lHostNumerator + 1;
     if (m_lLastBeat >= 0 && !bBarBegins && !bWithSong) {
         m_lCountInBeats = std::max(2 * m_lHostNumerator - m_lLastBeat, 1L); // the file's bars may be longer
         m_lCountInBeats += m_lBeatFrame >= 0; // one that begins in this block is counted, too
-        m_bClockStarted = false;
     }
     ResetCountIn();
     m_bCountInArmed = m_lGroup != 0;

@@ -47,7 +47,6 @@ public:
     void SetElasticAudioMode(EPliantMode e) { m_Style.m_eMode = e; }
     void SetPitchSemitones(long l) { m_lSemitones = l; }
     void SetPitchCents(long l) { m_lCents = l; }
-    void SetStartAtPatchChange(bool b) { m_bStartAtPatchChange = b; }
     void SetStartWithTransport(bool b);
 
     void Reset() override;
@@ -100,7 +99,6 @@ private:
     void Show(TFile pFile);
     static TLoopFile* TakeFile(TObjectHandOver<TFile>& files, CPlaybackPlayerController& controller);
     void TakeFiles();
-    void HostClockStarted(long lPosition) override { m_bClockStarted = m_bStartWithTransport; }
     void HostClockStopped(long lPosition) override;
     void DoCommand(eLooperCommand eCommand);
     void Play(bool bDeferred);
@@ -131,7 +129,7 @@ private:
     // Settings
     TPlaybackStyle m_Style;
     long m_lSemitones = 0, m_lCents = 0;
-    bool m_bStartAtPatchChange = false, m_bStartWithTransport = false;
+    bool m_bStartWithTransport = false;
 
     TFile m_pFile; // the main thread's
     TSnapshot<TFile> m_Files;
@@ -145,10 +143,9 @@ private:
     CPlaybackPlayerController m_Controller, m_Preview;
     TLoopFile* m_pPlaying = nullptr;
     TLoopSeek m_Seek;
-    bool m_bWillJump = false;                   // at the next point
-    long m_lCountInBeats = 0, m_lLastBeat = -1; // m_lLastBeat: number in its bar, from 0
-    long m_lBeatFrame = -1, m_lBarFrame = -1;   // frames of this block on which they begin; -1: none
-    bool m_bClockStarted = false;
+    bool m_bWillJump = false;                            // at the next point
+    long m_lCountInBeats = 0, m_lLastBeat = -1;          // m_lLastBeat: number in its bar, from 0
+    long m_lBeatFrame = -1, m_lBarFrame = -1;            // frames of this block on which they begin; -1: none
     double m_dBeat = 1.0, m_dBar = 4.0, m_dOrigin = 0.0; // beats and bars in quarters, and where they count from
     long m_lWholeBlock = 0;   // frames of the host's block if it begins here, where groups take their commands; else 0
     long m_lHostFrames = 0;   // of the host's last block

@@ -172,7 +172,6 @@ void CLoopPlayerShell::EngineChange(long lIndex, float fValue)
     case kPlayerPitchFine: engine.SetPitchCents(n); break;
     case kPlayerCountIn: engine.SetCountIn(n != 0); break;
     case kPlayerMetronome: engine.SetMetronome(n != 0); break;
-    case kPlayerOnPatchChange: engine.SetStartAtPatchChange(n != 0); break;
     case kPlayerOnPlay: engine.SetStartWithTransport(n != 0); break;
     default: break;
     }

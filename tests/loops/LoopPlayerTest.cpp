@@ -251,6 +251,7 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
         long m_lStart;
         long m_lNumerator = 4, m_lDenominator = 4; // of the song
         long m_lPlay = 4800;
+        bool m_bPatchStarts = false;
     };
     for (const TCase& c : { TCase{ 0, 0, 0, 4800 },
                             { 1, 0, 0, 24000 },
@@ -258,6 +259,7 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
                             { 0, 1, 0, 2 * 96000 },
                             { 0, 1, 1, 2 * 96000 },
                             { 0, 1, 0, 2 * 96000, 4, 4, 24000 }, // right on a beat
+                            { 0, 1, 0, 2 * 96000, 4, 4, 60000, true },
                             { 2, 0, 0, 72000, 3, 4 },
                             { 0, 1, 0, 2 * 72000, 3, 4 },
                             { 1, 0, 0, 12000, 7, 8 },
@@ -270,10 +272,12 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
         player.Turn(kPlayerCountIn, c.m_fCountIn);
         player.Turn(kPlayerMetronome, c.m_fMetronome);
         player.Turn(kPlayerCycle, 1.0f);
+        player.Turn(kPlayerOnPatchChange, c.m_bPatchStarts);
+        player.Turn(kPlayerOnPlay, c.m_bPatchStarts);
         player.m_Transport.SetMetre(c.m_lNumerator, c.m_lDenominator);
         std::vector<float> v = player.Play(c.m_lPlay);
         player.m_FileHost.TakeReports();
-        player.Turn(kPlayerSwitchStart, 1.0f);
+        player.Turn(c.m_bPatchStarts ? kPlayerHost : kPlayerSwitchStart, 1.0f); // kHostStartsPatch
         const std::vector<float> rest = player.Play(3 * 96000 - c.m_lPlay - 480, 499);
         v.insert(v.end(), rest.begin(), rest.end());
         CHECK(std::find_if(v.begin(), v.end(), [](float f) { return f > 0.001f; }) - v.begin() - c.m_lStart <= 16);
