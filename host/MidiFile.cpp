@@ -104,8 +104,11 @@ void WriteMidiFile(const std::string& sPath, const std::vector<TTimedEvent>& vEv
     std::string sTrack;
     long lTick = 0;
     for (const auto& [lAt, sMessage] : vMessages) {
-        const long lDelta = std::max(lAt - lTick, 0L);
+        long lDelta = std::max(lAt - lTick, 0L);
         lTick += lDelta;
+        constexpr long kLongest = (1 << 28) - 1; // pause that a file can hold; a longer one is cut by empty texts
+        for (; lDelta > kLongest; lDelta -= kLongest)
+            sTrack += std::string("\xFF\xFF\xFF\x7F\xFF\x01\x00", 7);
         for (int iShift = 21; iShift > 0; iShift -= 7)
             if (lDelta >> iShift)
                 sTrack += char(0x80 | (lDelta >> iShift & 0x7F));

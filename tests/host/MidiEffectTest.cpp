@@ -120,6 +120,17 @@ TEST_CASE("A MIDI file keeps its time signatures, and its tempi unless another o
     }
 }
 
+TEST_CASE("A MIDI file may hold pauses of many hours")
+{
+    const TFolder folder;
+    const std::string sPath = (folder.m_Path / "long.mid").string();
+    WriteMidiFile(sPath, { { 1.0, { 0x90, 60, 100 } }, { 30000.0, { 0x80, 60, 64 } } }, { { 0.0, 0.0, 120.0 } }, {},
+                  30001.0);
+    const std::vector<TTimedEvent> vEvents = ReadMidiFile(sPath, 0.0).m_vEvents;
+    REQUIRE(vEvents.size() == 2);
+    CHECK(std::abs(vEvents[1].m_dTime - 30000.0) < 1e-3);
+}
+
 // Answers each note with the beat of its bar as the key, and the tempo as the velocity, as the block has them
 class CTeller final : public CPlugInShell
 {
