@@ -2,6 +2,7 @@
 #include "framework/BasicFXHost.h"
 #include "framework/ProcessInfo.h"
 #include "framework/RuntimeFeatures.h"
+#include "framework/StoredSetting.h"
 #include "params/CTRLController.h"
 #include "params/DEPDependency.h"
 #include "params/ParamTable.h"
@@ -12,6 +13,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <thread>
 #include <vector>
@@ -28,20 +30,6 @@ struct tIOConfig
     long numOutputs;
     TAudioBusFormat outputs[32];
 };
-
-// The head of a settings blob. The parameters' values follow, a float for each index; no parameter has index 0.
-struct tSetHeader
-{
-    uint32_t size; // of the whole blob
-    uint16_t version;
-    uint8_t swapped; // not 0: written in the other byte order
-    uint8_t subType; // 0: any
-    uint32_t count;
-    uint32_t magic1, magic2;
-    uint32_t plugInID;
-};
-static_assert(sizeof(tSetHeader) == 24);
-tSetHeader ReadSetHeader(void const* pBlob); // copies it unswapped; the blob needn't be aligned
 
 // Something whose notes the host can retune
 class CMIDINoteDetuneTarget
@@ -406,6 +394,11 @@ public:
     }
     virtual bool CheckCompatibility(tSetHeader const& header);
     virtual bool CheckSettingVersion(short sVersion) { return sVersion == GetCurrentSettingsVersion(); }
+    // What hosts store. Plug-ins that store more than their parameters override it.
+    virtual CStoredSetting MakeSetting() { return PlainSetting(); }
+    CStoredSetting PlainSetting(float fNoParameter = 0.0f); // fNoParameter: the value where there is no parameter
+    CStoredSetting NewSetting(long lValues);                // of this plug-in; the values are 0
+    void LoadValue(long lIndex, float fValue);              // CStoredSetting::kMissing resets the parameter
     virtual long OnGetSettings(void* pBuffer);
     virtual long OnGetSettings(void* pBuffer, __KolxDictionary*) { return OnGetSettings(pBuffer); }
     virtual bool OnSetSettings(void const* pBlob, long lSize, long lFlags);
@@ -700,6 +693,7 @@ private:
         std::unique_ptr<std::vector<char>> m_pBlob;
         KolxRef<__KolxDictionary> m_pDictionary;
     };
+    std::optional<CStoredSetting> m_Measured; // the setting whose size the host has asked for
     // For GetSettings before the set-up: the last setting with a sound, and a dictionary that came alone after it
     std::shared_ptr<TWaitingSetting const> m_pWaitingSetting, m_pWaitingDictionary;
 

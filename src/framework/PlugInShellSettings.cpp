@@ -10,12 +10,6 @@ static constexpr uint32_t kMagic1 = 0x564F524E, kMagic2 = 0x50505354; // 'VORN',
 static constexpr long kMaxSwapped = 1048576;
 static constexpr long kSpareBytes = 4; // a host may hand over a little more than was written
 
-tSetHeader ReadSetHeader(void const* pBlob)
-{
-    tSetHeader header;
-    std::memcpy(&header, pBlob, sizeof header);
-    return header;
-}
 static bool HoldsItsValues(tSetHeader const& header)
 {
     return header.size >= sizeof header && sizeof header + 4 * uint64_t(header.count) <= header.size;
@@ -75,26 +69,38 @@ bool CPlugInShell::GetValueFromSetting(void const* pBlob, long lSize, long lInde
     return true;
 }
 
+CStoredSetting CPlugInShell::NewSetting(long lValues)
+{
+    const auto uVersion = uint16_t(GetCurrentSettingsVersion());
+    const auto uSubType = uint8_t(GetPlugInSubID() & 127);
+    return { { 0, uVersion, 0, uSubType, 0, kMagic1, kMagic2, uint32_t(GetPlugInID()) }, lValues };
+}
+
+CStoredSetting CPlugInShell::PlainSetting(float fNoParameter)
+{
+    CStoredSetting setting = NewSetting(GetNumSavedControllers());
+    for (long i = 1; i < setting.Count(); ++i)
+        setting.Set(i, fNoParameter != 0.0f && !GetController(int(i)) ? fNoParameter : CtrlValue(i));
+    return setting;
+}
+
+// Hosts ask for the size first, and then for the setting. If that has another size by now, they get the first one.
 long CPlugInShell::OnGetSettings(void* pBuffer)
 {
-    const long lCount = GetNumSavedControllers(), lSize = long(sizeof(tSetHeader)) + 4 * lCount;
-    if (!pBuffer)
-        return lSize;
-    std::memset(pBuffer, 0, size_t(lSize));
-    const tSetHeader header = { uint32_t(lSize),
-                                uint16_t(GetCurrentSettingsVersion()),
-                                0,
-                                uint8_t(GetPlugInSubID() & 127),
-                                uint32_t(lCount),
-                                kMagic1,
-                                kMagic2,
-                                uint32_t(GetPlugInID()) };
-    std::memcpy(pBuffer, &header, sizeof header);
-    for (long i = 1; i < lCount; ++i) { // slot 0 belongs to no parameter
-        const float fValue = CtrlValue(i);
-        std::memcpy(static_cast<char*>(pBuffer) + sizeof header + 4 * i, &fValue, 4);
-    }
-    return lSize;
+    CStoredSetting setting = MakeSetting();
+    if (!pBuffer || !m_Measured || setting.Size() == m_Measured->Size())
+        m_Measured = std::move(setting);
+    if (pBuffer)
+        std::memcpy(pBuffer, m_Measured->Data(), size_t(m_Measured->Size()));
+    return m_Measured->Size();
+}
+
+void CPlugInShell::LoadValue(long lIndex, float fValue)
+{
+    if (fValue == CStoredSetting::kMissing)
+        ResetControllerToDefaultValue(lIndex);
+    else
+        SetParam(lIndex, fValue, CCTRLController::kModeLoad);
 }
 
 long CPlugInShell::GetSettings(void* pBuffer, __KolxDictionary* pDictionary)

@@ -1,9 +1,7 @@
 // Automatic mastering as a plug-in: asks the host to play the song, analyses it, and then masters it
 #include "effects/eq/match/SpectrumRecord.h"
 #include "effects/mastering/DaroVazudoShell.h"
-#include "framework/ChunkStreams.h"
 #include "framework/MeterInfo.h"
-#include "framework/SettingChunks.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 #include "params/StringMappers.h"
@@ -15,7 +13,6 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-#include <cstring>
 #include <exception>
 #include <functional>
 #include <limits>
@@ -339,59 +336,43 @@ void CDaroVazudoShell::UserIdle()
     TellProperty(kSpectrum);
 }
 
-// Settings hold a value for each parameter from the first one on. Indices without a parameter hold findings, and the
-// song's spectrum comes behind the values.
+// In settings parameter i has place i - 1. Places without a parameter hold findings, and the song's spectrum comes
+// behind the values.
 static constexpr long kNumValues = kNumParams - 1;
 namespace {
 enum EFoundValue : int { kFoundProgress = 8, kFoundOriginal, kFoundGains = 53, kFoundSoftest = 102, kFoundLoudest };
 } // namespace
 
-long CDaroVazudoShell::OnGetSettings(void* pBuffer)
+CStoredSetting CDaroVazudoShell::MakeSetting()
 {
-    if (pBuffer) // a bounce may have finished an analysis since the size was asked for
-        return WriteSetting(pBuffer, m_vSetting, [this] { OnGetSettings(nullptr); });
     const bool bMasters = Engine().GetMode() == V::kMaster;
     const auto pResult = Engine().GetResult();
-    CMatchEQFX::CSpecData const* const pSpectrum = bMasters ? pResult->m_pSpectrum.get() : nullptr;
-    constexpr long kValues = long(sizeof(tSetHeader)) + 4 * kNumValues;
-    const long lSize = kValues + (pSpectrum ? SpectrumRecordSize(*pSpectrum) : 0);
-    m_vSetting.resize(size_t(lSize));
-    SetParam(kBounceMethod, 1.0f);
-    float afValues[kNumValues + 1] = {};
-    for (int i = 1; i <= kNumValues; ++i)
-        afValues[i] = CtrlValue(i);
     const TMasteringFindings& findings = pResult->m_Findings;
-    afValues[kReanalyze] = afValues[kEQFirst] = 0.0f;
-    afValues[kMode] = bMasters ? float(V::kMaster) : 0.0f;
-    afValues[kFoundProgress] = bMasters ? 1.0f : 0.0f;
-    afValues[kFoundOriginal] = findings.m_fOriginal;
-    std::copy_n(findings.m_afGains, TMasteringFindings::kNumGains, afValues + kFoundGains);
-    afValues[kFoundSoftest] = findings.m_fSoftest;
-    afValues[kFoundLoudest] = findings.m_fLoudest;
-
-    std::vector<unsigned char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr))); // longer than the values here
-    CPlugInShell::OnGetSettings(vPlain.data());
-    tSetHeader header = ReadSetHeader(vPlain.data());
-    unsigned char* const p = m_vSetting.data();
-    header.size = uint32_t(lSize);
-    header.count = kNumValues;
-    std::memcpy(p, &header, sizeof header);
-    std::memcpy(p + sizeof header, afValues + 1, 4 * kNumValues);
-    if (pSpectrum) {
-        CChunkWriter writer(p + kValues, (unsigned long)(lSize - kValues));
-        WriteSpectrumRecord(writer, kSpectrumTags[CMatchEQFX::kCurrent], *pSpectrum);
-    }
-    return lSize;
+    SetParam(kBounceMethod, 1.0f);
+    CStoredSetting setting = NewSetting(kNumValues);
+    const auto store = [&](int i, float f) { setting.Set(i - 1, f); };
+    for (int i = 1; i <= kNumValues; ++i)
+        store(i, i == kReanalyze || i == kEQFirst ? 0.0f : CtrlValue(i));
+    store(kMode, bMasters ? float(V::kMaster) : 0.0f);
+    store(kFoundProgress, bMasters ? 1.0f : 0.0f);
+    store(kFoundOriginal, findings.m_fOriginal);
+    for (int i = 0; i < TMasteringFindings::kNumGains; ++i)
+        store(kFoundGains + i, findings.m_afGains[i]);
+    store(kFoundSoftest, findings.m_fSoftest);
+    store(kFoundLoudest, findings.m_fLoudest);
+    if (bMasters && pResult->m_pSpectrum)
+        AddSpectrumRecord(setting, kSpectrumTags[CMatchEQFX::kCurrent], *pResult->m_pSpectrum);
+    return setting;
 }
 
-bool CDaroVazudoShell::OnSetSettings(void const* pBlob, long, long lFlags, __KolxDictionary* pDictionary)
+bool CDaroVazudoShell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    float afValues[kNumValues + 1] = {};
-    if (!CheckCompatibility(header) || header.count < kNumValues)
+    const CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()) || setting.Count() < kNumValues)
         return false;
-    unsigned char const* const p = static_cast<unsigned char const*>(pBlob) + sizeof header;
-    std::memcpy(afValues + 1, p, 4 * kNumValues);
+    float afValues[kNumValues + 1] = {}; // by parameter
+    for (int i = 1; i <= kNumValues; ++i)
+        afValues[i] = setting.Get(i - 1);
     if (!std::all_of(afValues, std::end(afValues), [](float f) { return std::isfinite(f); }))
         return false;
     for (int i = 1; i <= kNumValues; ++i)
@@ -416,8 +397,7 @@ bool CDaroVazudoShell::OnSetSettings(void const* pBlob, long, long lFlags, __Kol
     std::copy_n(afValues + kFoundGains, TMasteringFindings::kNumGains, findings.m_afGains);
     findings.m_fSoftest = afValues[kFoundSoftest];
     findings.m_fLoudest = afValues[kFoundLoudest];
-    const size_t uValues = 4 * size_t(header.count);
-    CChunkReader reader(p + uValues, header.size - sizeof header - uValues, false);
+    CChunkReader reader = setting.Records();
     result.m_pSpectrum = ReadSpectrumRecord(reader, kSpectrumTags[CMatchEQFX::kCurrent]);
     Engine().SetResult(std::move(result));
     SetApplyMode();

@@ -53,7 +53,7 @@ public:
     void OnCatchUp() override;
     void UserIdle() override;
 
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
@@ -80,7 +80,6 @@ private:
     TShared<bool> m_bWanted{ false }, m_bAmountChanged{ true }, m_bGraphsChanged{ false };
     TShared<bool> m_bAnalysed{ false }; // an analysis has ended, and OnIdle hasn't shown it yet
     // Only for the main thread
-    std::vector<unsigned char> m_vSetting; // the setting whose size was asked for last
     bool m_bFirstIdle = false, m_bAsks = false, m_bHostStatus = false, m_bStopped = false;
     long m_lReportedDelay = 0;
     unsigned long m_uProgress = kVXProgressIndicatorEmptyID;

@@ -8,7 +8,6 @@
 #include "platform/Forever.h"
 #include "platform/Host.h"
 #include <cmath>
-#include <cstring>
 
 namespace {
 // Settings and automation store these numbers
@@ -102,9 +101,8 @@ public:
     void ControllerChange(CCTRLController*) override;
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
-    using CPlugInShell::OnGetSettings;
+    CStoredSetting MakeSetting() override { return PlainSetting(CStoredSetting::kMissing); }
     using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
@@ -215,35 +213,19 @@ void CSurroundPanShell::ControllerChange(CCTRLController*)
     m_pFX->SetPan(pan);
 }
 
-static constexpr float kMissing = 1e30f; // stored for a parameter that the layout doesn't have
-
-long CSurroundPanShell::OnGetSettings(void* pBuffer)
-{
-    const long lSize = CPlugInShell::OnGetSettings(pBuffer);
-    for (int i = 1; pBuffer && i < kNumParams; ++i)
-        if (!GetController(i))
-            std::memcpy(static_cast<char*>(pBuffer) + sizeof(tSetHeader) + 4 * i, &kMissing, 4);
-    return lSize;
-}
-
 // Settings may come from another layout. Older ones have no switch for the separation: it is on if one of its values is
 // below 1.
 bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    std::vector<char> vBlob(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + lSize);
-    const long lStored = long(ReadSetHeader(pBlob).count);
+    CStoredSetting setting(pBlob, lSize);
+    const long lStored = setting.Count();
     bool bNoDiversity = false;
-    for (int i = 1; i < std::min(lStored, long(kNumParams)); ++i) {
-        float f;
-        char* const p = vBlob.data() + sizeof(tSetHeader) + 4 * i;
-        std::memcpy(&f, p, 4);
-        if (f == kMissing && GetController(i)) {
-            f = GetController(i)->GetPresetValue();
-            std::memcpy(p, &f, 4);
+    for (int i = 1; i < std::min(lStored, long(kNumParams)); ++i)
+        if (setting.Get(i) == CStoredSetting::kMissing && GetController(i)) {
+            setting.Set(i, GetController(i)->GetPresetValue());
             bNoDiversity |= i == kDiversity;
         }
-    }
-    if (!CPlugInShell::OnSetSettings(vBlob.data(), lSize, lFlags))
+    if (!CPlugInShell::OnSetSettings(setting.Data(), setting.Size(), lFlags))
         return false;
     if (bNoDiversity) // the stored radius was a balancer's amount, which the rule between radius and diversity replaces
         ResetControllerToDefaultValue(kDiversity);
@@ -251,8 +233,7 @@ bool CSurroundPanShell::OnSetSettings(void const* pBlob, long lSize, long lFlags
         return true;
     bool bOn = false;
     for (int i : { kSeparationFront, kSeparationRear, kSeparationDepth })
-        if (float f = 1.0f; lStored > kSeparationDepth && GetValueFromSetting(pBlob, lSize, i, f))
-            bOn |= f < 0.999f;
+        bOn |= lStored > kSeparationDepth && setting.Get(i) < 0.999f;
     GetController(kSeparation)->SetValue(bOn, CCTRLController::kModeLoad);
     return true;
 }

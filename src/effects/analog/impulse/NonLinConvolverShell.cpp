@@ -5,7 +5,6 @@
 #include "framework/BasicFX.h"
 #include "framework/FileError.h"
 #include "framework/PlugInShell.h"
-#include "framework/SettingChunks.h"
 #include "platform/Host.h"
 #include "platform/MainLoop.h"
 
@@ -70,16 +69,13 @@ public:
     long GetNumControllers() const override { return kNumParams; }
 
     // A setting holds the parameters with their numbers, then the file
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
-    std::vector<char> MakeSetting();
-
     std::unique_ptr<CNonLinConvolverFX> m_pFX;
     CFileRef m_File;
-    bool m_bLoads = false;        // the file that the user has picked is being loaded
-    std::vector<char> m_vSetting; // the one whose size the host was told last
+    bool m_bLoads = false; // the file that the user has picked is being loaded
 };
 } // namespace
 
@@ -114,7 +110,7 @@ void CNonLinConvolverShell::EngineChange(long lIndex, float fValue)
     }
 }
 
-std::vector<char> CNonLinConvolverShell::MakeSetting()
+CStoredSetting CNonLinConvolverShell::MakeSetting()
 {
     CArchiver archiver(GetCurrentSettingsVersion());
     for (int32_t i = kHarmonics; i <= kMix; ++i)
@@ -123,25 +119,14 @@ std::vector<char> CNonLinConvolverShell::MakeSetting()
     std::vector<char> vArchive;
     archiver.CreateData(vArchive);
 
-    std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
-    CPlugInShell::OnGetSettings(vPlain.data());
-    tSetHeader header = ReadSetHeader(vPlain.data());
-    const uint32_t uArchive = uint32_t(vArchive.size());
-    header.size = uint32_t(sizeof header + sizeof uArchive) + uArchive;
-    header.count = kMix - kHarmonics + 1;
-    std::vector<char> vSetting(header.size);
-    std::memcpy(vSetting.data(), &header, sizeof header);
-    std::memcpy(vSetting.data() + sizeof header, &uArchive, sizeof uArchive);
-    std::copy(vArchive.begin(), vArchive.end(), vSetting.end() - uArchive);
-    return vSetting;
-}
-
-long CNonLinConvolverShell::OnGetSettings(void* pBuffer)
-{
-    if (pBuffer)
-        return WriteSetting(pBuffer, m_vSetting, [this] { m_vSetting = MakeSetting(); });
-    m_vSetting = MakeSetting();
-    return long(m_vSetting.size());
+    CStoredSetting setting = NewSetting(0);
+    tSetHeader header = setting.Header();
+    header.count = kMix - kHarmonics + 1; // of the values in the archive
+    setting.SetHeader(header);
+    const auto uArchive = uint32_t(vArchive.size());
+    setting.Append(&uArchive, sizeof uArchive);
+    setting.Append(vArchive.data(), vArchive.size());
+    return setting;
 }
 
 bool CNonLinConvolverShell::OnSetSettings(void const* pBlob, long lSize, long)

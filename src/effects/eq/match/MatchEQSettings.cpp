@@ -2,56 +2,27 @@
 #include "effects/eq/match/MatchEQShell.h"
 #include "effects/eq/match/SpectrumRecord.h"
 #include "framework/FileError.h"
-#include "framework/SettingChunks.h"
 #include "platform/Host.h"
 #include <algorithm>
-#include <cstring>
 
 using C = CCTRLController;
 using M = CMatchEQFX;
 
-static constexpr float kMissing = 1e30f; // a parameter that the writer didn't have
-
-std::vector<char> CMatchEQShell::MakeSetting()
+CStoredSetting CMatchEQShell::MakeSetting()
 {
-    std::unique_ptr<M::CSpecData> apSpectra[M::kNumSpectra];
-    const long lValues = CPlugInShell::OnGetSettings(nullptr);
-    long lSize = lValues;
+    CStoredSetting setting = PlainSetting(CStoredSetting::kMissing);
+    setting.Set(kMatchUseModify, m_pFX->UsesModification()); // the parameter itself only follows in UserIdle
     for (long s = 0; s < M::kNumSpectra; ++s)
         if (s != M::kModification || !m_pFX->IsModificationOutdated())
-            if ((apSpectra[s] = m_pFX->GetSpecData(s, false)))
-                lSize += SpectrumRecordSize(*apSpectra[s]);
-    std::vector<char> v(static_cast<size_t>(lSize));
-    CPlugInShell::OnGetSettings(v.data());
-    tSetHeader header = ReadSetHeader(v.data());
-    header.size = uint32_t(lSize);
-    std::memcpy(v.data(), &header, sizeof header);
-    for (long i = 1; i < kNumSavedMatchParams; ++i)
-        if (!GetController(int(i)))
-            std::memcpy(v.data() + sizeof header + 4 * i, &kMissing, 4);
-    // The parameter itself only follows in UserIdle
-    const float fUseModify = m_pFX->UsesModification();
-    std::memcpy(v.data() + sizeof header + 4 * kMatchUseModify, &fUseModify, 4);
-
-    CChunkWriter writer(reinterpret_cast<unsigned char*>(v.data()) + lValues, (unsigned long)(lSize - lValues));
-    for (long s = 0; s < M::kNumSpectra; ++s)
-        if (apSpectra[s])
-            WriteSpectrumRecord(writer, kSpectrumTags[s], *apSpectra[s]);
-    return v;
+            if (const auto pSpectrum = m_pFX->GetSpecData(s, false))
+                AddSpectrumRecord(setting, kSpectrumTags[s], *pSpectrum);
+    return setting;
 }
 
-long CMatchEQShell::OnGetSettings(void* pBuffer)
+// True if the loaded spectrum holds anything but zeros
+bool CMatchEQShell::LoadSpectrum(CStoredSetting const& setting, long lChunk, long lSpectrum, bool bClear)
 {
-    if (pBuffer)
-        return WriteSetting(pBuffer, m_vKeptSetting, [this] { m_vKeptSetting = MakeSetting(); });
-    m_vKeptSetting = MakeSetting();
-    return long(m_vKeptSetting.size());
-}
-
-// Loads a spectrum from a whole setting, whose header has been checked. True if it holds anything but zeros.
-bool CMatchEQShell::LoadSpectrum(void const* pBlob, long lChunk, long lSpectrum, bool bClear)
-{
-    CChunkReader reader = ChunksOfSetting(pBlob);
+    CChunkReader reader = setting.Records();
     const std::unique_ptr<M::CSpecData> pSpectrum = ReadSpectrumRecord(reader, kSpectrumTags[lChunk]);
     if (!pSpectrum) {
         if (bClear)
@@ -64,29 +35,23 @@ bool CMatchEQShell::LoadSpectrum(void const* pBlob, long lChunk, long lSpectrum,
     });
 }
 
-bool CMatchEQShell::LoadParts(void const* pBlob, unsigned uParts)
+bool CMatchEQShell::LoadParts(CStoredSetting const& setting, unsigned uParts)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    if (!CheckCompatibility(setting.Header()))
         return false;
     GetController(kMatchAction)->SetValue(0.0f, C::kModeLoad); // learning ends
-    m_vKeptSetting.clear();
     m_pFX->Suspend(true);
     bool abHas[M::kNumSpectra] = {};
     for (long s = 0; s < M::kNumSpectra; ++s)
         if (uParts & (kReferencePart << s))
-            abHas[s] = LoadSpectrum(pBlob, s, s, true);
+            abHas[s] = LoadSpectrum(setting, s, s, true);
     // If only one spectrum is asked for and the setting lacks it, the other one takes its place
     if (uParts == kReferencePart && !abHas[M::kReference])
-        LoadSpectrum(pBlob, M::kCurrent, M::kReference, false);
+        LoadSpectrum(setting, M::kCurrent, M::kReference, false);
     if (uParts == kCurrentPart && !abHas[M::kCurrent])
-        LoadSpectrum(pBlob, M::kReference, M::kCurrent, false);
-    if (uParts & kParameters) {
-        float aValues[kNumSavedMatchParams] = {};
-        std::memcpy(aValues, static_cast<char const*>(pBlob) + sizeof header,
-                    4 * std::min(size_t(header.count), std::size(aValues)));
-        LoadParameters(header, aValues, abHas);
-    }
+        LoadSpectrum(setting, M::kReference, M::kCurrent, false);
+    if (uParts & kParameters)
+        LoadParameters(setting, abHas);
     m_pFX->Suspend(false);
     if (uParts & kParameters)
         m_pFX->TakeModificationCleared();
@@ -94,25 +59,20 @@ bool CMatchEQShell::LoadParts(void const* pBlob, unsigned uParts)
     return true;
 }
 
-void CMatchEQShell::LoadParameters(tSetHeader const& header, float const* pValues, bool const (&abHas)[M::kNumSpectra])
+void CMatchEQShell::LoadParameters(CStoredSetting const& setting, bool const (&abHas)[M::kNumSpectra])
 {
-    const long lStored = std::min(long(header.count), long(kNumSavedMatchParams));
     for (long i = 1; i < kNumSavedMatchParams; ++i) {
         C* const p = GetController(int(i));
+        float fValue = setting.Get(i);
         if (!p || p->CheckFlag(C::kFlagNotSaved))
             continue;
-        if (i >= lStored || pValues[i] == kMissing) {
-            ResetControllerToDefaultValue(i);
-            continue;
-        }
-        float fValue = pValues[i];
         if (i == kMatchView && fValue <= 0.0f) { // from before there were views: what was worked on last
-            const bool bModified = abHas[M::kModification] && pValues[kMatchUseModify] > 0.0f;
-            fValue = pValues[kMatchMatch] > 0.0f || bModified      ? float(kViewCurve)
-                     : abHas[M::kReference] && !abHas[M::kCurrent] ? float(kViewReference)
-                                                                   : float(kViewCurrent);
+            const bool bModified = abHas[M::kModification] && setting.Get(kMatchUseModify, 0.0f) > 0.0f;
+            fValue = setting.Get(kMatchMatch, 0.0f) > 0.0f || bModified ? float(kViewCurve)
+                     : abHas[M::kReference] && !abHas[M::kCurrent]      ? float(kViewReference)
+                                                                        : float(kViewCurrent);
         }
-        p->SetValue(fValue, C::kModeLoad);
+        LoadValue(i, fValue);
     }
 }
 
@@ -122,17 +82,9 @@ bool CMatchEQShell::SpectrumFromSetting(long lSpectrum)
     if (m_bMustSuppressDialogs ||
         !GetHost()->OpenFileDialog(0x1000, 0, "Load spectrum from setting file", nullptr, nullptr, &file))
         return false;
-    std::vector<unsigned char> v = ReadWholeFile(file);
-    const auto load = [&] {
-        if (v.size() < sizeof(tSetHeader))
-            return false;
-        if (SwapSettingsHeader(v.data(), v.data()))
-            SwapSettingsData(v.data(), v.data(), long(v.size()));
-        const tSetHeader header = ReadSetHeader(v.data());
-        return header.size <= v.size() && sizeof header + 4 * uint64_t(header.count) <= header.size &&
-               LoadParts(v.data(), kReferencePart << lSpectrum);
-    };
-    if (!load()) {
+    const std::vector<unsigned char> vFile = ReadWholeFile(file);
+    const CStoredSetting setting = CStoredSetting::FromOutside(*this, vFile.data(), long(vFile.size()));
+    if (!setting.IsWhole() || !LoadParts(setting, kReferencePart << lSpectrum)) {
         FileError(*this, file);
         return false;
     }

@@ -32,8 +32,11 @@ public:
     }
     void OnIdle() override;
 
-    long OnGetSettings(void* pBuffer) override;
-    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override { return LoadParts(pBlob, kAll); }
+    CStoredSetting MakeSetting() override;
+    bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
+    {
+        return LoadParts(CStoredSetting(pBlob, lSize), kAll);
+    }
 
     void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
@@ -73,10 +76,9 @@ private:
     void UpdateMatchEQPoints(); // tells editors which curves have changed
     void TellProperty(long lProperty) { BroadcastPropertyChange(MakePropertyID(lProperty), nullptr, false); }
 
-    bool LoadParts(void const* pBlob, unsigned uParts);
-    bool LoadSpectrum(void const* pBlob, long lChunk, long lSpectrum, bool bClear);
-    void LoadParameters(tSetHeader const& header, float const* pValues, bool const (&abHas)[M::kNumSpectra]);
-    std::vector<char> MakeSetting();
+    bool LoadParts(CStoredSetting const& setting, unsigned uParts);
+    bool LoadSpectrum(CStoredSetting const& setting, long lChunk, long lSpectrum, bool bClear);
+    void LoadParameters(CStoredSetting const& setting, bool const (&abHas)[M::kNumSpectra]);
     bool SpectrumFromSetting(long lSpectrum);
     void SpectrumFromSound(long lSpectrum, CFileRef const& file, bool bDelete);
 
@@ -101,7 +103,6 @@ private:
     double m_dLastUserIdle = -1.0;
     std::string m_sFileName;
     CFileRef m_SettingFile, m_SoundFile;
-    std::vector<char> m_vKeptSetting;                // the setting whose size was asked for last
     std::vector<std::vector<float>> m_vShownFilters; // as the editor has them: one for all channels, or each its own
     long m_lMousePoint = 0, m_lQStart = 0;
 

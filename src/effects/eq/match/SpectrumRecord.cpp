@@ -1,24 +1,19 @@
 // A record holds its tag and length, the numbers of channels and points, the frequencies, and each channel's levels in
 // dB
 #include "effects/eq/match/SpectrumRecord.h"
-#include "framework/ChunkStreams.h"
+#include "framework/StoredSetting.h"
 
 using M = CMatchEQFX;
 
-long SpectrumRecordSize(M::CSpecData const& spectrum)
+void AddSpectrumRecord(CStoredSetting& setting, uint32_t uTag, M::CSpecData const& spectrum)
 {
-    return 16 + 4 * spectrum.m_lPoints * (spectrum.m_lChannels + 1);
-}
-
-void WriteSpectrumRecord(CChunkWriter& writer, uint32_t uTag, M::CSpecData const& spectrum)
-{
-    const unsigned long uPoints = (unsigned long)spectrum.m_lPoints;
-    writer.WriteChunkHeader(uTag, int(SpectrumRecordSize(spectrum)));
-    writer.WriteInt32(int(spectrum.m_lChannels));
-    writer.WriteInt32(int(spectrum.m_lPoints));
-    writer.WriteFloatBuffer(spectrum.m_vHz.data(), uPoints);
+    const size_t uBytes = 4 * size_t(spectrum.m_lPoints);
+    setting.AddRecord(uTag);
+    setting.AddInt32(int(spectrum.m_lChannels));
+    setting.AddInt32(int(spectrum.m_lPoints));
+    setting.Add(spectrum.m_vHz.data(), uBytes);
     for (long c = 0; c < spectrum.m_lChannels; ++c)
-        writer.WriteFloatBuffer(spectrum.m_avSpectra[c].data(), uPoints);
+        setting.Add(spectrum.m_avSpectra[c].data(), uBytes);
 }
 
 std::unique_ptr<M::CSpecData> ReadSpectrumRecord(CChunkReader& reader, uint32_t uTag)
