@@ -1,3 +1,4 @@
+#include "SettingOf.h"
 #include "TestHost.h"
 #include "params/CTRLMenu.h"
 #include "params/ScaleControllers.h"
@@ -96,6 +97,13 @@ public:
         m_sChanges += std::to_string(lIndex) + "=" + std::to_string(std::lround(fValue)) + " ";
     }
     long GetNumControllers() const override { return kCount; }
+    CStoredSetting MakeSetting() override
+    {
+        CStoredSetting setting = PlainSetting();
+        if (!m_sNote.empty())
+            setting.AddRecord(kNote, m_sNote.data(), m_sNote.size());
+        return setting;
+    }
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
         if (m_fnLoad)
@@ -117,7 +125,8 @@ public:
     std::function<long()> m_fnSetup;
     std::function<void()> m_fnLoad, m_fnLoaded, m_fnExecute, m_fnReset, m_fnCatchUp;
     float m_fOut = 1.0f;
-    std::string m_sChanges;
+    std::string m_sChanges, m_sNote;
+    static constexpr uint32_t kNote = 0x4E4F5445;
 };
 
 class CShellRun : public CTestPlugIn
@@ -684,6 +693,39 @@ TEST_CASE("Settings come back in either byte order, shorter or a little longer, 
     Put(vShort, 8, 0);
     CHECK(run->SetSettings(vShort.data(), 24, 0, nullptr) == 0);
     CHECK(run->CtrlValue(kLevel) == 50.0f);
+}
+
+TEST_CASE("A host gets the setting whose size it has asked for, also if there is another one by now")
+{
+    CShellRun run;
+    const auto noteIn = [](std::vector<char> const& v) {
+        const auto note = CStoredSetting(v.data(), long(v.size())).Record(CTestShell::kNote);
+        return std::string(note.begin(), note.end());
+    };
+    run.Shell().m_sNote = "short";
+    std::vector<char> v(size_t(run->GetSettings(nullptr, nullptr)));
+    run.Shell().m_sNote = "a longer one";
+    CHECK(run->GetSettings(v.data(), nullptr) == long(v.size()));
+    CHECK(noteIn(v) == "short");
+    CHECK(noteIn(SettingOf(*run.m_pPlugIn)) == "a longer one");
+}
+
+TEST_CASE("Of a damaged setting only what it holds is read and changed")
+{
+    CShellRun run;
+    run.Shell().m_sNote = "a note";
+    const std::vector<char> vWhole = SettingOf(*run.m_pPlugIn);
+    for (size_t uSize = sizeof(tSetHeader); uSize <= vWhole.size(); ++uSize) {
+        const std::vector<char> vCut(vWhole.begin(), vWhole.begin() + long(uSize)); // exact, for the address sanitizer
+        CStoredSetting setting(vCut.data(), long(uSize));
+        const bool bHas = uSize >= sizeof(tSetHeader) + 4 * (kLevel + 1);
+        setting.Set(kLevel, 7.0f);
+        setting.Set(kCount, 7.0f);
+        CHECK(setting.Get(kLevel) == (bHas ? 7.0f : CStoredSetting::kMissing));
+        CHECK(setting.Get(kCount, -1.0f) == -1.0f);
+        CHECK(setting.Record(CTestShell::kNote).size() == (uSize == vWhole.size() ? 6 : 0));
+        CHECK(setting.IsWhole() == (uSize == vWhole.size()));
+    }
 }
 
 TEST_CASE("Rules stay with a replaced parameter and let go of a removed one")
