@@ -1,5 +1,4 @@
 // The arpeggiator's patterns: their libraries, their menu, and what settings keep of them
-#include "framework/SettingChunks.h"
 #include "midi/arpeggiator/MidiArpeggiatorShell.h"
 #include "params/CTRLMenu.h"
 #include "params/DEPValueString.h"
@@ -281,92 +280,61 @@ float CMidiArpeggiatorShell::FindPattern(__KolxDictionary const* pGroove) const
 static constexpr uint32_t kFormatTag = 0x54313361, kGrooveTag = 0x55474344, kOrderTag = 0x55444E4F,
                           kKeysTag = 0x4B455952, kTransportTag = 0x484F5354;
 
-long CMidiArpeggiatorShell::OnGetSettings(void* pBuffer)
+CStoredSetting CMidiArpeggiatorShell::MakeSetting()
 {
-    if (pBuffer)
-        return WriteSetting(pBuffer, m_vSettings, [this] { OnGetSettings(nullptr); });
     DoTasks(); // the pattern belongs to the values
-    m_vSettings.resize(size_t(CMidiPlugInShell::OnGetSettings(nullptr)));
-    CMidiPlugInShell::OnGetSettings(m_vSettings.data());
-    for (int i = 1; i < kNumSavedParams; ++i)
-        if (!GetController(i))
-            std::memcpy(m_vSettings.data() + sizeof(tSetHeader) + 4 * i, &kMissing, 4);
-
-    const auto add = [this](uint32_t uTag, void const* pBody, size_t uBytes) {
-        const size_t uAt = m_vSettings.size(), uRecord = 8 + uBytes;
-        m_vSettings.resize(uAt + uRecord);
-        CChunkWriter writer(m_vSettings.data() + uAt, uRecord);
-        writer.WriteChunkHeader(uTag, int(uRecord));
-        if (uBytes)
-            writer.WriteStruct(pBody, uBytes);
-    };
-    add(kFormatTag, nullptr, 0);
+    CStoredSetting setting = PlainSetting(CStoredSetting::kMissing);
+    setting.AddRecord(kFormatTag);
     const auto pGroove = MakeGrooveDict(m_vUserGroove, int(CtrlValue(kPatternLength)), m_sUserGrooveUUID);
     if (const auto pData = KolxAdopt(KolxPListCreateData(pGroove.Get(), kPListBinary)))
-        add(kGrooveTag, pData->Bytes(), size_t(pData->Length()));
+        setting.AddRecord(kGrooveTag, pData->Bytes(), size_t(pData->Length()));
     if (const TArpOrder order = CustomNoteOrder(); order.size() >= 2)
-        add(kOrderTag, order.data(), order.size());
-    int32_t aiKeys[1 + kNumRemoteKeys] = { kNumRemoteKeys };
-    std::copy(m_aiRemoteKeyIDs.begin(), m_aiRemoteKeyIDs.end(), aiKeys + 1);
-    add(kKeysTag, aiKeys, sizeof aiKeys);
+        setting.AddRecord(kOrderTag, order.data(), order.size());
+    setting.AddRecord(kKeysTag);
+    setting.AddInt32(kNumRemoteKeys);
+    for (int i : m_aiRemoteKeyIDs)
+        setting.AddInt32(i);
     if ((m_bPlaybackByTransport || m_bResumeSet || m_bResumes) && CtrlValue(kDudidava) != 0.0f)
-        add(kTransportTag, nullptr, 0);
-
-    SetSettingSize(m_vSettings.data(), long(m_vSettings.size()));
-    return long(m_vSettings.size());
+        setting.AddRecord(kTransportTag);
+    return setting;
 }
 
-bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long, long)
+bool CMidiArpeggiatorShell::OnSetSettings(void const* pBlob, long lSize, long)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    const CStoredSetting setting(pBlob, lSize);
+    CChunkReader reader = setting.Records();
+    const auto find = [&](uint32_t uTag) { return reader.FindChunk(uTag) && reader.GetBytesLeft() >= 0; };
+    if (!CheckCompatibility(setting.Header()) || !find(kFormatTag))
         return false;
-    unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
-    CChunkReader reader = ChunksOfSetting(pBlob);
-    unsigned char const* pBody;
-    int iLength;
-    const auto find = [&](uint32_t uTag) { return reader.FindChunk(uTag, &pBody, iLength) && iLength >= 8; };
-    if (!find(kFormatTag))
+    const auto groove = setting.Record(kGrooveTag);
+    const auto pTree = ReadPList(groove.data(), long(groove.size()));
+    auto const* const pGroove = KolxCast<__KolxDictionary>(pTree.Get());
+    if (pTree && !HasGrooveVersion(pGroove))
         return false;
-    if (find(kGrooveTag)) {
-        const auto pTree = ReadPList(pBody, iLength - 8);
-        auto const* const pGroove = KolxCast<__KolxDictionary>(pTree.Get());
-        if (pTree && !HasGrooveVersion(pGroove))
-            return false;
-        if (pGroove) {
-            KeepGroove(KolxRef<__KolxDictionary const>(pGroove));
-            SetUserGroove(pGroove);
-        }
-        SetParam(kPatterns, pGroove ? FindPattern(pGroove) : kCustom, C::kModeLoad);
-    } else {
-        SetParam(kPatterns, kCustom, C::kModeLoad);
+    if (pGroove) {
+        KeepGroove(KolxRef<__KolxDictionary const>(pGroove));
+        SetUserGroove(pGroove);
     }
+    SetParam(kPatterns, pGroove ? FindPattern(pGroove) : kCustom, C::kModeLoad);
     m_sSourceGrooveName = CtrlValue(kPatterns) == kCustom ? "" : ChosenPatternName();
 
     for (int i = 1; i < kNumSavedParams; ++i) {
-        C* const p = GetController(i);
-        if (!p || i == kPatternSave || i == kPatterns || p->CheckFlag(C::kFlagFixed) ||
-            (p->CheckFlag(C::kFlagNotSaved) && p->CheckFlag(C::kFlagMomentary)))
-            continue;
-        float fValue = kMissing;
-        if (uint32_t(i) < header.count)
-            std::memcpy(&fValue, pValues + 4 * i, 4);
-        if (fValue == kMissing)
-            ResetControllerToDefaultValue(i);
-        else
-            p->SetValue(fValue, C::kModeLoad);
+        C const* const p = GetController(i);
+        if (p && i != kPatternSave && i != kPatterns && !p->CheckFlag(C::kFlagFixed) &&
+            !(p->CheckFlag(C::kFlagNotSaved) && p->CheckFlag(C::kFlagMomentary)))
+            LoadValue(i, setting.Get(i));
     }
 
     TNextOrder order = { {}, ++m_uOrdersSet };
-    if (find(kOrderTag) && iLength >= 10)
-        for (int i = 8; i < iLength; ++i)
-            order.m_Order.push_back(pBody[i - 8]);
+    if (const auto stored = setting.Record(kOrderTag); stored.size() >= 2)
+        for (const uint8_t u : stored)
+            order.m_Order.push_back(u);
     m_OrderSet = order.m_Order;
     m_NextOrder.Publish(order);
     if (find(kKeysTag)) {
-        const int iStored = iLength >= 12 ? reader.ReadInt32() : 0;
-        for (int i = 0; i < std::min(iStored, int(kNumRemoteKeys)); ++i)
-            m_aiRemoteKeyIDs[i] = reader.GetBytesLeft() >= 4 ? reader.ReadInt32() : 0;
+        const int iStored = std::min(reader.ReadInt32(), int(kNumRemoteKeys));
+        for (int i = 0; i < iStored; ++i)
+            m_aiRemoteKeyIDs[i] = reader.ReadInt32();
         BroadcastPropertyChange(MakePropertyID(kPropRemoteKeys), nullptr, false);
     }
     m_bPlaybackByTransport = m_bResumes = false;

@@ -38,9 +38,8 @@ public:
     void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
-    using CMidiPlugInShell::OnGetSettings;
     using CMidiPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
     using CMidiPlugInShell::CtrlSetFaderPosition;
@@ -161,7 +160,6 @@ private:
     std::string m_sUserGrooveUUID, m_sSourceGrooveName, m_sNameToSave;
     KolxRef<__KolxDictionary const> m_pCurrentGroove, m_pGrooveToSave;
     char m_szDeleteEntryText[64];
-    std::vector<unsigned char> m_vSettings;
     TArpOrder m_OrderSet;
     unsigned m_uOrdersSet = 0;
     int m_iStepsTold = 0, m_iStartsTold = 0;
