@@ -1,5 +1,5 @@
 #include "midi/ChordMemory.h"
-#include "framework/ChunkStreams.h"
+#include "framework/StoredSetting.h"
 
 void TChordMemory::Store(int iKey, bool bMulti, TNotes const& notes)
 {
@@ -27,27 +27,19 @@ void TChordMemory::Shift(int iSemitones)
         std::rotate(m_aKeys, m_aKeys - lBy, std::end(m_aKeys));
 }
 
-long TChordMemory::Size() const
+void TChordMemory::AddTo(CStoredSetting& setting) const
 {
-    long lWords = 2 + long(m_Single.size());
-    for (TChord const& chord : m_aKeys)
-        lWords += chord.empty() ? 0 : 2 + long(chord.size());
-    return 4 * lWords;
-}
-
-void TChordMemory::Write(CChunkWriter& writer) const
-{
-    const auto write = [&](TChord const& chord) {
-        writer.WriteInt32(int(chord.size()));
+    const auto add = [&](TChord const& chord) {
+        setting.AddInt32(int(chord.size()));
         for (int i : chord)
-            writer.WriteInt32(i);
+            setting.AddInt32(i);
     };
-    write(m_Single);
-    writer.WriteInt32(int(std::count_if(m_aKeys, std::end(m_aKeys), [](auto const& c) { return !c.empty(); })));
+    add(m_Single);
+    setting.AddInt32(int(std::count_if(m_aKeys, std::end(m_aKeys), [](auto const& c) { return !c.empty(); })));
     for (int k = 0; k < 128; ++k)
         if (!m_aKeys[k].empty()) {
-            writer.WriteInt32(k);
-            write(m_aKeys[k]);
+            setting.AddInt32(k);
+            add(m_aKeys[k]);
         }
 }
 

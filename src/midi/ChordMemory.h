@@ -3,7 +3,7 @@
 #include <cstdint>
 
 class CChunkReader;
-class CChunkWriter;
+class CStoredSetting;
 
 using TNotes = TBoundedList<int, 48>;
 
@@ -30,8 +30,7 @@ struct TChordMemory
 
     // For settings: the single chord's length and offsets, the number of keys, and each one with its chord; 32-bit
     // words
-    long Size() const;
-    void Write(CChunkWriter& writer) const;
+    void AddTo(CStoredSetting& setting) const; // to its last record
     void Read(CChunkReader& reader);
 
     TChord m_Single, m_aKeys[128];

@@ -1,5 +1,4 @@
 // Plays a chord for each key, and learns it from the player
-#include "framework/SettingChunks.h"
 #include "midi/ChordMemory.h"
 #include "midi/MidiPlugInShell.h"
 #include "params/LinkRules.h"
@@ -7,7 +6,6 @@
 #include "platform/HandOver.h"
 #include "platform/MainLoop.h"
 #include "platform/MusicTheory.h"
-#include <cstring>
 
 using C = CCTRLController;
 using L = CChordLearner;
@@ -69,7 +67,7 @@ public:
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void const* OnGetProperty(void const* pID) override;
     void const* GetPropertyInfo(void const* pID) override;
@@ -78,8 +76,7 @@ public:
 
 private:
     enum EProperty : long { kMemory = 1000, kInputKeys, kOutputKeys, kClicks, kLearnState, kShift };
-    static constexpr uint32_t kRangeTag = 0x524E4745;
-    static constexpr int kRangeRecord = 16;
+    static constexpr uint32_t kMemoryTag = 0, kRangeTag = 0x524E4745;
     // A key that sounds, and the notes that it has started
     struct TTrigger : THeldNote
     {
@@ -108,7 +105,6 @@ private:
     void Count(TShared<int>* pCounts, TEvent const& event, TShared<bool>& bChanged);
 
     TShared<int> m_aRange[2][2] = { { kPresetLow, kPresetHigh }, { kPresetLow, kPresetHigh } }; // of either mode
-    std::vector<unsigned char> m_vSettings;       // made when the host asked for the size
     TChordMemory m_Shown;                         // the main thread's, in a bounce under CHold
     THandOver<TChordMemory> m_Changed, m_Learned; // from the main thread to the audio thread, and back
     TShared<uint32_t> m_uActions{ 0 };            // parameters that the main thread has yet to act on
@@ -456,57 +452,42 @@ void CMidiChordTriggerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& o
     }
 }
 
-long CMidiChordTriggerShell::OnGetSettings(void* pBuffer)
+CStoredSetting CMidiChordTriggerShell::MakeSetting()
 {
-    if (pBuffer)
-        return WriteSetting(pBuffer, m_vSettings, [this] { OnGetSettings(nullptr); });
     TakeLearned();
-    const long lValues = CMidiPlugInShell::OnGetSettings(nullptr), lMemory = 8 + m_Shown.Size(),
-               lSize = lValues + lMemory + kRangeRecord;
-    m_vSettings.resize(size_t(lSize));
-    unsigned char* const p = m_vSettings.data();
-    CMidiPlugInShell::OnGetSettings(p);
+    CStoredSetting setting = PlainSetting();
     const bool bMulti = CtrlValue(kMulti) != 0.0f;
-    for (int i : { 0, 1 }) { // whatever the parameters show
-        const float f = float(m_aRange[bMulti][i]);
-        std::memcpy(p + sizeof(tSetHeader) + 4 * (kRangeLow + i), &f, 4);
-    }
-    SetSettingSize(p, lSize);
-    CChunkWriter writer(p + lValues, (unsigned long)(lSize - lValues));
-    writer.WriteChunkHeader(0, int(lMemory));
-    m_Shown.Write(writer);
-    writer.WriteChunkHeader(kRangeTag, kRangeRecord); // the other mode's
+    for (int i : { 0, 1 }) // whatever the parameters show
+        setting.Set(kRangeLow + i, float(m_aRange[bMulti][i]));
+    setting.AddRecord(kMemoryTag);
+    m_Shown.AddTo(setting);
+    setting.AddRecord(kRangeTag); // the other mode's
     for (int i : m_aRange[!bMulti])
-        writer.WriteInt32(i);
-    return lSize;
+        setting.AddInt32(i);
+    return setting;
 }
 
 // Sets the range last, when its mode is there, and reads both of its ends before either is set
 bool CMidiChordTriggerShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    const CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()))
         return false;
-    unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
-    CChunkReader reader = ChunksOfSetting(pBlob);
+    CChunkReader reader = setting.Records();
     m_bAbandons = true; // before the memory, which the audio thread takes first
     m_iLearnedKey = m_iLearntMode = -1;
-    if (reader.FindChunk(0))
+    if (reader.FindChunk(kMemoryTag))
         ChangeMemory([&](TChordMemory& memory) { memory.Read(reader); });
     if (!CMidiPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
     for (int i : { kLearn, kClear })
         SetParam(i, 0.0f);
     const bool bMulti = CtrlValue(kMulti) != 0.0f;
-    if (header.count > kRangeHigh)
-        for (int i : { 0, 1 }) {
-            float f;
-            std::memcpy(&f, pValues + 4 * (kRangeLow + i), 4);
-            m_aRange[bMulti][i] = std::clamp(ToInt32(f), kLowest, kHighest);
-        }
+    if (setting.Count() > kRangeHigh)
+        for (int i : { 0, 1 })
+            m_aRange[bMulti][i] = std::clamp(ToInt32(setting.Get(kRangeLow + i)), kLowest, kHighest);
     TShared<int>(&aOther)[2] = m_aRange[!bMulti];
-    unsigned char const* pBody;
-    if (int iLength; reader.FindChunk(kRangeTag, &pBody, iLength) && iLength == kRangeRecord) {
+    if (reader.FindChunk(kRangeTag) && reader.GetBytesLeft() == 8) {
         for (TShared<int>& i : aOther)
             i = std::clamp(reader.ReadInt32(), kLowest, kHighest);
     } else { // older ones have only one range
