@@ -203,12 +203,7 @@ long CZaziVedShell::OnGetSettings(void* pBuffer)
         return sizeof(TSetting);
     if (m_pFX && m_pFX->HasCapture())
         AnalyzeIfDue(); // otherwise the latest choices would be missing in the setting
-    TSetting setting{};
-    std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
-    CPlugInShell::OnGetSettings(vPlain.data());
-    std::memcpy(&setting.m_Header, vPlain.data(), sizeof setting.m_Header);
-    setting.m_Header.size = sizeof setting;
-    setting.m_Header.count = kNumParams - 1;
+    TSetting setting = { NewSetting(kNumParams - 1).Header(), {} };
     for (int i = 1; i < kNumParams; ++i)
         setting.m_afValues[i - 1] = CtrlValue(i);
     // The capture isn't stored: only an analysis that is applied can go on
