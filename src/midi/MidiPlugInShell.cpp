@@ -1,10 +1,9 @@
 #include "midi/MidiPlugInShell.h"
-#include "framework/SettingChunks.h"
-#include <cstring>
 
 static constexpr uint32_t kFaderTag = 0x46414445;
 static constexpr char const* kFaderKeys[] = { "FaderEventID", "FaderEventCtrlIndex", "manufacturerID", "plugInID",
                                               "subID" };
+static constexpr long kFaderBytes = 4 * (1 + std::size(kFaderKeys)); // in a record, behind its head
 
 int32_t NumberInDict(__KolxDictionary const* pDictionary, char const* pKey, int32_t iElse)
 {
@@ -43,65 +42,33 @@ bool CMidiPlugInShell::GetFaderEventPrototype(int iSlot, TEvent* pEvent) const
     return true;
 }
 
-void CMidiPlugInShell::SetSettingSize(void* pBuffer, long lSize)
+void CMidiPlugInShell::LoadValues(CStoredSetting const& setting)
 {
-    tSetHeader header = ReadSetHeader(pBuffer);
-    header.size = uint32_t(lSize);
-    std::memcpy(pBuffer, &header, sizeof header);
-}
-
-void CMidiPlugInShell::FinishSetting(void* pBuffer, long lSize)
-{
-    SetSettingSize(pBuffer, lSize);
     for (int i = 1; i < GetNumSavedControllers(); ++i)
-        if (!GetController(i))
-            std::memcpy(static_cast<char*>(pBuffer) + sizeof(tSetHeader) + 4 * i, &kMissing, 4);
-}
-
-void CMidiPlugInShell::LoadValues(void const* pBlob)
-{
-    const tSetHeader header = ReadSetHeader(pBlob);
-    for (int i = 1; i < GetNumSavedControllers(); ++i) {
-        CCTRLController* const p = GetController(i);
-        if (!p || p->CheckFlag(CCTRLController::kFlagNotSaved))
-            continue;
-        float fValue = kMissing;
-        if (uint32_t(i) < header.count)
-            std::memcpy(&fValue, static_cast<char const*>(pBlob) + sizeof header + 4 * i, 4);
-        if (fValue == kMissing)
-            ResetControllerToDefaultValue(i);
-        else
-            p->SetValue(fValue, CCTRLController::kModeLoad);
-    }
+        if (CCTRLController const* const p = GetController(i); p && !p->CheckFlag(CCTRLController::kFlagNotSaved))
+            LoadValue(i, setting.Get(i));
     ControllerChanged();
 }
 
-long CMidiPlugInShell::SizeOfFaderEventDicts()
-{
-    long lSize = 0;
-    for (int i = 0; i < GetFaderEventDictCount(); ++i)
-        lSize += GetFaderEventDict(i) ? kFaderRecord : 0;
-    return lSize;
-}
-
-void CMidiPlugInShell::WriteFaderEventDictsToSetting(CChunkWriter& writer)
+void CMidiPlugInShell::AddFaderEventDicts(CStoredSetting& setting, bool bSameSize)
 {
     for (int i = 0; i < GetFaderEventDictCount(); ++i)
-        if (__KolxDictionary const* p = GetFaderEventDict(i); p && writer.WriteChunkHeader(kFaderTag, kFaderRecord)) {
-            writer.WriteInt32(i);
+        if (__KolxDictionary const* const p = GetFaderEventDict(i)) {
+            setting.AddRecord(kFaderTag);
+            setting.AddInt32(i);
             for (char const* pKey : kFaderKeys)
-                writer.WriteInt32(NumberInDict(p, pKey, -1));
+                setting.AddInt32(NumberInDict(p, pKey, -1));
         }
+    for (int i = 0; bSameSize && i < GetFaderEventDictCount(); ++i)
+        if (!GetFaderEventDict(i))
+            setting.AppendZeros(8 + kFaderBytes);
 }
 
-// From a whole setting, whose header has been checked
-void CMidiPlugInShell::ReadFaderEventDictsFromSetting(void const* pBlob)
+void CMidiPlugInShell::LoadFaderEventDicts(CStoredSetting const& setting)
 {
-    CChunkReader reader = ChunksOfSetting(pBlob);
-    unsigned char const* pBody;
-    int iLength;
-    while (reader.FindNextChunk(kFaderTag, &pBody, iLength)) {
-        if (iLength != kFaderRecord)
+    CChunkReader reader = setting.Records();
+    while (reader.FindNextChunk(kFaderTag)) {
+        if (reader.GetBytesLeft() != kFaderBytes)
             continue;
         const int iSlot = reader.ReadInt32();
         const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());

@@ -5,8 +5,6 @@
 #include <array>
 #include <map>
 
-class CChunkWriter;
-
 // Base of the MIDI effects: events come in, and the events that ProcessMidi makes of them go to the host when their
 // time has come. An effect may also turn knobs of other plug-ins, with fader events: the host tells which ones in a
 // dictionary for each slot.
@@ -48,17 +46,10 @@ protected:
     // The audio thread: turns an event into a fader event, except for its value; false: the slot has no target
     bool GetFaderEventPrototype(int iSlot, TEvent* pEvent) const;
     bool HasSameFaderTarget(int a, int b) const { return m_auPrototypes[a] == m_auPrototypes[b]; }
-    // For settings with chunks after the parameters: SetSettingSize stores the whole size; FinishSetting also stores
-    // kMissing where there is no parameter
-    static void SetSettingSize(void* pBuffer, long lSize);
-    static constexpr float kMissing = 1e30f;
-    void FinishSetting(void* pBuffer, long lSize);
-    void LoadValues(void const* pBlob); // what is missing there gets its default; the header has been checked
-    // Settings hold a record for each slot that has a target
-    static constexpr long kFaderRecord = 32;
-    long SizeOfFaderEventDicts(); // in the setting
-    void WriteFaderEventDictsToSetting(CChunkWriter& writer);
-    void ReadFaderEventDictsFromSetting(void const* pBlob);
+    void LoadValues(CStoredSetting const& setting); // what is missing there gets its default
+    // Settings hold a record for each slot that has a target. With bSameSize, zeros at the end make up for the others.
+    void AddFaderEventDicts(CStoredSetting& setting, bool bSameSize = false);
+    void LoadFaderEventDicts(CStoredSetting const& setting);
 
     long m_lNextPosition = 0; // the audio thread's: end of the last block, where the host goes on unless it jumps
 

@@ -1,5 +1,4 @@
 // Turns one kind of event into another one
-#include "framework/ChunkStreams.h"
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/HeldNotes.h"
 #include "midi/MidiPlugInShell.h"
@@ -57,7 +56,7 @@ public:
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
 
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override;
     using CMidiPlugInShell::CheckCompatibility;
@@ -289,31 +288,25 @@ void CMidiModifierShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, 
     }
 }
 
-long CMidiModifierShell::OnGetSettings(void* pBuffer)
+CStoredSetting CMidiModifierShell::MakeSetting()
 {
-    const long lValues = CMidiPlugInShell::OnGetSettings(nullptr), lSize = lValues + kFaderRecord;
-    if (!pBuffer)
-        return lSize;
-    unsigned char* const p = static_cast<unsigned char*>(pBuffer);
-    CMidiPlugInShell::OnGetSettings(p);
-    std::fill_n(p + lValues, kFaderRecord, uint8_t(0)); // without a target there is no record
-    FinishSetting(p, lSize);
-    CChunkWriter writer(p + lValues, kFaderRecord);
-    WriteFaderEventDictsToSetting(writer);
-    return lSize;
+    CStoredSetting setting = PlainSetting(CStoredSetting::kMissing);
+    AddFaderEventDicts(setting, true);
+    return setting;
 }
 
 bool CMidiModifierShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
     if (!CMidiPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
-    ReadFaderEventDictsFromSetting(pBlob);
+    const CStoredSetting setting(pBlob, lSize);
+    LoadFaderEventDicts(setting);
     // Older ones had no "Input Through": notes that turned into something else were heard too
     const auto isNote = [this](int iParam) {
         const int i = int(CtrlValue(iParam));
         return i == S::kNoteNumber || i == S::kVelocity || i == S::kReleaseVelocity;
     };
-    if (ReadSetHeader(pBlob).count <= 6 && isNote(kInput))
+    if (setting.Count() <= 6 && isNote(kInput))
         GetController(kInputThrough)->SetValue(isNote(kOutput) ? 0.0f : 1.0f, C::kModeHostText);
     return true;
 }

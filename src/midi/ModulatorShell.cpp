@@ -1,7 +1,6 @@
 // An LFO and an envelope that turn controllers, or knobs of other plug-ins
 #include "dsp/oscillators/envelopes/SegEnv.h"
 #include "dsp/oscillators/modulation/PolyLfo.h"
-#include "framework/ChunkStreams.h"
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/HeldNotes.h"
 #include "midi/MidiPlugInShell.h"
@@ -166,12 +165,12 @@ public:
         return lID >= kLfoGraph && lID <= kEnvDuration ? VXPlugInUserDataCpp_PropertyInfo(false, true)
                                                        : CMidiPlugInShell::GetPropertyInfo(pID);
     }
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
         if (!CMidiPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
-        ReadFaderEventDictsFromSetting(pBlob);
+        LoadFaderEventDicts(CStoredSetting(pBlob, lSize));
         return true;
     }
     bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override;
@@ -680,18 +679,11 @@ void const* CMidiModulationShell::OnGetProperty(void const* pID)
     }
 }
 
-long CMidiModulationShell::OnGetSettings(void* pBuffer)
+CStoredSetting CMidiModulationShell::MakeSetting()
 {
-    const long lValues = CMidiPlugInShell::OnGetSettings(nullptr), lRecords = 2 * kFaderRecord;
-    if (!pBuffer)
-        return lValues + lRecords;
-    unsigned char* const p = static_cast<unsigned char*>(pBuffer);
-    CMidiPlugInShell::OnGetSettings(p);
-    std::fill_n(p + lValues, lRecords, uint8_t(0)); // without a target there is no record
-    FinishSetting(p, lValues + lRecords);
-    CChunkWriter writer(p + lValues, lRecords);
-    WriteFaderEventDictsToSetting(writer);
-    return lValues + lRecords;
+    CStoredSetting setting = PlainSetting(CStoredSetting::kMissing);
+    AddFaderEventDicts(setting, true);
+    return setting;
 }
 
 // Older settings had one note value less for rates

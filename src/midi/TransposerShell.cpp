@@ -1,5 +1,4 @@
 // Moves notes, and keeps them in a scale
-#include "framework/SettingChunks.h"
 #include "midi/DEPScaleToKeyButtons.h"
 #include "midi/HeldNotes.h"
 #include "midi/MidiPlugInShell.h"
@@ -50,7 +49,7 @@ public:
         m_bEndHeld = true;
     }
     void ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out, long lPosition, long lFrames) override;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
@@ -67,7 +66,6 @@ private:
         bool operator==(const TChoice&) const = default;
     };
     static constexpr uint32_t kScaleTag = 0x43533332;
-    static constexpr int kScaleRecord = 12;
 
     void Choose(TChoice const& choice);
     void StrikeAgain(CMidiEventQueue& out, long lPosition);
@@ -217,31 +215,24 @@ void CMidiTransposerShell::ProcessMidi(CMidiEventQueue& in, CMidiEventQueue& out
         StrikeAgain(out, lPosition);
 }
 
-long CMidiTransposerShell::OnGetSettings(void* pBuffer)
+CStoredSetting CMidiTransposerShell::MakeSetting()
 {
-    const long lValues = CMidiPlugInShell::OnGetSettings(nullptr), lSize = lValues + kScaleRecord;
-    if (!pBuffer)
-        return lSize;
-    unsigned char* const p = static_cast<unsigned char*>(pBuffer);
-    CMidiPlugInShell::OnGetSettings(p);
-    FinishSetting(p, lSize);
-    CChunkWriter writer(p + lValues, kScaleRecord);
-    writer.WriteChunkHeader(kScaleTag, kScaleRecord);
-    writer.WriteInt32(m_pScaleRule->GetCNormalizedCustomScale());
-    return lSize;
+    CStoredSetting setting = PlainSetting(CStoredSetting::kMissing);
+    setting.AddRecord(kScaleTag);
+    setting.AddInt32(m_pScaleRule->GetCNormalizedCustomScale());
+    return setting;
 }
 
 // The user's scale first: the parameters then lay it over their root and light the buttons
-bool CMidiTransposerShell::OnSetSettings(void const* pBlob, long, long)
+bool CMidiTransposerShell::OnSetSettings(void const* pBlob, long lSize, long)
 {
-    if (!CheckCompatibility(ReadSetHeader(pBlob)))
+    const CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()))
         return false;
-    CChunkReader reader = ChunksOfSetting(pBlob);
-    unsigned char const* pBody;
-    int iLength;
+    CChunkReader reader = setting.Records();
     m_pScaleRule->SetCNormalizedCustomScale(
-        reader.FindChunk(kScaleTag, &pBody, iLength) && iLength == kScaleRecord ? reader.ReadInt32() : 0);
-    LoadValues(pBlob);
+        reader.FindChunk(kScaleTag) && reader.GetBytesLeft() == 4 ? reader.ReadInt32() : 0);
+    LoadValues(setting);
     return true;
 }
 

@@ -242,39 +242,25 @@ void CShell::OpenPresetInEditor(std::string const&)
     m_pEditorWrapper->updateViewController();
 }
 
-// Settings: a header without values, and tagged records after it
+// Settings: a header without values, and tagged records after it, whose lengths don't count their heads
 
 static constexpr uint32_t kPresetTag = 0x434F5245, kEditorTag = 0x45444954, kRetainedTag = 0x53455454,
                           kFaderTag = 0x46414445;
 static constexpr size_t kHeader = sizeof(tSetHeader);
 
-static void AppendRecord(std::vector<char>& v, uint32_t uTag, std::string_view sBody)
+CStoredSetting CShell::MakeSetting()
 {
-    const uint32_t au[] = { uTag, uint32_t(sBody.size()) };
-    v.insert(v.end(), reinterpret_cast<char const*>(au), reinterpret_cast<char const*>(au + 2));
-    v.insert(v.end(), sBody.begin(), sBody.end());
-}
-
-// The host asks for the size first, and the setting that it fetches then has that size, though notes may change
-// variables meanwhile
-long CShell::OnGetSettings(void* pBuffer)
-{
-    std::vector<char> v(size_t(CMidiScriptsBaseShell::OnGetSettings(nullptr)));
-    CMidiScriptsBaseShell::OnGetSettings(v.data());
-    v.resize(kHeader);
-    AppendRecord(v, kPresetTag, PresetText());
-    AppendRecord(v, kEditorTag, std::string_view(m_bEditorWrapperReady ? "\1" : "\0", 1));
+    CStoredSetting setting = NewSetting(0);
+    const auto add = [&](uint32_t uTag, std::string_view sBody) {
+        const uint32_t auHead[] = { uTag, uint32_t(sBody.size()) };
+        setting.Append(auHead, sizeof auHead);
+        setting.Append(sBody.data(), sBody.size());
+    };
+    add(kPresetTag, PresetText());
+    add(kEditorTag, std::string_view(m_bEditorWrapperReady ? "\1" : "\0", 1));
     if (!m_vRetainedSettings.empty())
-        AppendRecord(v, kRetainedTag, { m_vRetainedSettings.data(), m_vRetainedSettings.size() });
-    tSetHeader header = ReadSetHeader(v.data());
-    header.size = uint32_t(v.size());
-    header.count = 0;
-    std::memcpy(v.data(), &header, sizeof header);
-    if (!pBuffer || m_vSetting.empty() || v.size() == m_vSetting.size())
-        m_vSetting = std::move(v);
-    if (pBuffer)
-        std::memcpy(pBuffer, m_vSetting.data(), m_vSetting.size());
-    return long(m_vSetting.size());
+        add(kRetainedTag, { m_vRetainedSettings.data(), m_vRetainedSettings.size() });
+    return setting;
 }
 
 bool CShell::OnSetSettings(void const* pBlob, long, long)
@@ -299,14 +285,10 @@ bool CShell::OnSetSettings(void const* pBlob, long, long)
             bLoaded = LoadPreset(std::string(sBody)) || bLoaded;
         } else if (auRecord[0] == kRetainedTag) {
             vRetained.assign(sBody.begin(), sBody.end());
-        } else if (auRecord[0] == kFaderTag) { // the function that reads it counts the record's head, too
-            std::vector<char> v(sAll.begin(), sAll.begin() + kHeader);
-            AppendRecord(v, kFaderTag, sBody);
-            const uint32_t uSize = uint32_t(v.size()), uLength = uint32_t(8 + sBody.size()), uNoValues = 0;
-            std::memcpy(v.data(), &uSize, 4);
-            std::memcpy(v.data() + offsetof(tSetHeader, count), &uNoValues, 4);
-            std::memcpy(v.data() + kHeader + 4, &uLength, 4);
-            ReadFaderEventDictsFromSetting(v.data());
+        } else if (auRecord[0] == kFaderTag) {
+            CStoredSetting setting;
+            setting.AddRecord(kFaderTag, sBody.data(), sBody.size());
+            LoadFaderEventDicts(setting);
         }
     }
     if (!bLoaded && header.size > kHeader) { // older ones are the text alone

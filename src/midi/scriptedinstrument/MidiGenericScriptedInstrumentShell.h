@@ -86,7 +86,7 @@ public:
     void ExtParsVisibilityChange(bool bVisible) override;
     void SetSettingDirty(bool bDirty) override;
     void OnIdle() override;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void* MakeEditorView(long lIndex, VXPlugInUserCommunicationChannel eChannel) override;
     bool CloseEditor(long lIndex) override;
@@ -130,7 +130,6 @@ private:
     KolxRef<GenericScriptedInstrumentViewController> m_pMainEditorViewController;
     bool m_bEditorWrapperReady = false;
     std::vector<char> m_vRetainedSettings; // a record in settings that is only kept
-    std::vector<char> m_vSetting;          // the setting whose size the host was last told
     struct TWriting
     {
         long m_lIndex = 0, m_lPosition = 0; // 0: none

@@ -1,5 +1,4 @@
 // Runs one of the library's own MIDI processors: any of them, or a fixed one
-#include "framework/SettingChunks.h"
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/scripts/MidiProcessorList.h"
 #include "midi/scripts/MidiScriptsBaseShell.h"
@@ -8,7 +7,6 @@
 #include "params/DEPMIDICtrlLearn.h"
 #include "platform/PropertyLists.h"
 #include <cmath>
-#include <cstring>
 
 using C = CCTRLController;
 
@@ -53,7 +51,7 @@ public:
         return CMidiScriptsBaseShell::CheckCompatibility(header) &&
                (m_lPlugInSubID == 0 || header.subType == m_lPlugInSubID);
     }
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
@@ -171,33 +169,24 @@ void CMidiTranslatedScriptsShell::SetMidiProcessorSamplerInterface(CMidiProcesso
 }
 
 // A setting holds the values, then the processor to which they belong
-long CMidiTranslatedScriptsShell::OnGetSettings(void* pBuffer)
+CStoredSetting CMidiTranslatedScriptsShell::MakeSetting()
 {
     const auto pDictionary = KolxAdopt(__KolxDictionary::CreateMutable());
     pDictionary->Put("processorID", KolxNumberWithInt(Current()));
     const auto pData = KolxAdopt(KolxPListCreateData(pDictionary.Get(), kPListBinary));
-    const long lValues = CMidiScriptsBaseShell::OnGetSettings(nullptr), lChunk = 8 + pData->Length();
-    const long lTargets = SizeOfFaderEventDicts(), lSize = lValues + lChunk + lTargets;
-    if (!pBuffer)
-        return lSize;
-    CMidiScriptsBaseShell::OnGetSettings(pBuffer);
-    FinishSetting(pBuffer, lSize);
-    CChunkWriter writer(static_cast<unsigned char*>(pBuffer) + lValues, size_t(lChunk + lTargets));
-    writer.WriteChunkHeader(kProcessorTag, int(lChunk));
-    writer.WriteStruct(pData->Bytes(), size_t(pData->Length()));
-    WriteFaderEventDictsToSetting(writer);
-    return lSize;
+    CStoredSetting setting = PlainSetting(CStoredSetting::kMissing);
+    setting.AddRecord(kProcessorTag, pData->Bytes(), size_t(pData->Length()));
+    AddFaderEventDicts(setting);
+    return setting;
 }
 
-bool CMidiTranslatedScriptsShell::OnSetSettings(void const* pBlob, long, long)
+bool CMidiTranslatedScriptsShell::OnSetSettings(void const* pBlob, long lSize, long)
 {
-    if (!CheckCompatibility(ReadSetHeader(pBlob)))
+    const CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()))
         return false;
-    CChunkReader reader = ChunksOfSetting(pBlob);
-    unsigned char const* pBody;
-    int iLength;
-    if (!IsFixed() && reader.FindChunk(kProcessorTag, &pBody, iLength) && iLength > 8) {
-        const auto pTree = ReadPList(pBody, iLength - 8);
+    if (const auto record = setting.Record(kProcessorTag); !IsFixed() && !record.empty()) {
+        const auto pTree = ReadPList(record.data(), long(record.size()));
         auto const* const pDictionary = KolxCast<__KolxDictionary>(pTree.Get());
         if (pDictionary && pDictionary->Get("processorID")) {
             m_bChosen = true; // so that the menu's value, which LoadValues sets, doesn't choose another processor
@@ -206,10 +195,10 @@ bool CMidiTranslatedScriptsShell::OnSetSettings(void const* pBlob, long, long)
     }
     if (m_pProcessor)
         m_pProcessor->m_bSettingRestored = true;
-    LoadValues(pBlob);
+    LoadValues(setting);
     m_bChosen = false;
     GetController(kProcessor)->SetValue(float(Current()), C::kModeLoad);
-    ReadFaderEventDictsFromSetting(pBlob);
+    LoadFaderEventDicts(setting);
     return true;
 }
 

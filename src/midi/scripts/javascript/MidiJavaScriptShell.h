@@ -35,7 +35,7 @@ public:
     bool CloseEditor(long lIndex) override;
     EScript TakeScript(std::string const& sScript, void (*pfnConsole)(char const* pText)) override;
     TScriptError GetScriptError() override;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
     // For the main thread
@@ -67,14 +67,13 @@ private:
     void ClearSpareTargets();
     void TellLostAutomation();
     void RebuildForScript();
-    void ReadLoadedValues(void const* pBlob);
+    void ReadLoadedValues(CStoredSetting const& setting);
     void TellHost(long lID, TAutoCallbackHint eHint) { AutomationCallback(lID, eHint, -1, kSourceLibrary); }
     void DropAutomation(long lID)
     {
         TellHost(lID, kHintDropAutomation);
         TellHost(lID, kHintReadAutomation);
     }
-    void BuildSetting();
 
     struct TOldParameter
     {
@@ -103,7 +102,6 @@ private:
     KolxRef<JavaScriptMidiEditorWrapper> m_pEditor;
     VXRealtimeLogger* m_pLogger = nullptr;
     bool m_bEditorOpen = false;
-    std::vector<unsigned char> m_vSetting; // the setting whose size the host was last told
 
     // Between the audio thread and the script's: a block, its events, and what the script made of them
     TBlock m_Block;

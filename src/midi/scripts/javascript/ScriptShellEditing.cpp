@@ -1,124 +1,90 @@
 // The script in settings and in its editor
-#include "framework/SettingChunks.h"
 #include "midi/DEPFaderEventLearn.h"
 #include "midi/scripts/editor/ScriptEditor.h"
 #include "midi/scripts/javascript/MidiJavaScriptShell.h"
 #include "platform/Clocks.h"
 #include "platform/PropertyLists.h"
 #include "platform/RealtimeLogger.h"
-#include <cstring>
 
 static constexpr uint32_t kScriptTag = 0x53435354, kEditorTextTag = 0x45445354, kWindowTag = 0x574E4457;
 
-static KolxRef<__KolxData> Pack(std::string const& sText)
+static void AddText(CStoredSetting& setting, uint32_t uTag, std::string const& sText)
 {
     const auto pText = KolxAdopt(KolxStringCreate(sText));
-    return KolxAdopt(pText ? KolxPListCreateData(pText.Get(), kPListBinary) : nullptr);
+    if (const auto pData = KolxAdopt(pText ? KolxPListCreateData(pText.Get(), kPListBinary) : nullptr))
+        setting.AddRecord(uTag, pData->Bytes(), size_t(pData->Length()));
 }
 
-static std::optional<std::string> FindText(CChunkReader& reader, uint32_t uTag)
+static std::optional<std::string> FindText(CStoredSetting const& setting, uint32_t uTag)
 {
-    unsigned char const* pBody;
-    int iLength;
-    if (!reader.FindChunk(uTag, &pBody, iLength) || iLength <= 8)
-        return std::nullopt;
-    const auto pTree = ReadPList(pBody, iLength - 8);
+    const auto record = setting.Record(uTag);
+    const auto pTree = ReadPList(record.data(), long(record.size()));
     auto const* const pText = KolxCast<__KolxString>(pTree.Get());
     return pText ? std::optional(pText->Text()) : std::nullopt;
 }
 
-void CMidiJavaScriptShell::BuildSetting()
+CStoredSetting CMidiJavaScriptShell::MakeSetting()
 {
-    struct TChunk
-    {
-        uint32_t m_uTag;
-        KolxRef<__KolxData> m_pData;
-    };
-    std::vector<TChunk> vChunks = { { kScriptTag, Pack(m_sScript) } };
-    const auto sShown = m_pEditor ? m_pEditor->getScriptString() : std::nullopt;
-    if (auto const& sText = sShown ? sShown : m_sEditorText)
-        vChunks.push_back({ kEditorTextTag, Pack(*sText) });
-    if (m_bEditorOpen) {
-        constexpr uint32_t kOpen = 1;
-        vChunks.push_back({ kWindowTag, KolxAdopt(__KolxData::Create(&kOpen, 4)) });
-    }
-    std::erase_if(vChunks, [](TChunk const& chunk) { return !chunk.m_pData; });
-
-    const size_t uValues = size_t(CMidiScriptsBaseShell::OnGetSettings(nullptr));
-    size_t uSize = uValues + size_t(SizeOfFaderEventDicts());
-    for (TChunk const& chunk : vChunks)
-        uSize += 8 + size_t(chunk.m_pData->Length());
-    m_vSetting.assign(uSize, 0);
-    CMidiScriptsBaseShell::OnGetSettings(m_vSetting.data());
-    FinishSetting(m_vSetting.data(), long(uSize));
+    CStoredSetting setting = PlainSetting(CStoredSetting::kMissing);
     // Until the script has made the parameters for loaded values, others may have their places. The setting keeps the
     // loaded values.
     for (auto const& [lParameter, fValue] : Script()->m_Loaded.m_Values) {
         const long lID = kFirstScriptController + lParameter;
         if (CCTRLController const* const p = GetController(int(lID)); !p || IsAsLoaded(*p))
-            std::memcpy(&m_vSetting[sizeof(tSetHeader) + 4 * size_t(lID)], &fValue, 4);
+            setting.Set(lID, fValue);
     }
-    CChunkWriter writer(m_vSetting.data() + uValues, uSize - uValues);
-    for (TChunk const& chunk : vChunks) {
-        writer.WriteChunkHeader(chunk.m_uTag, int(8 + chunk.m_pData->Length()));
-        writer.WriteStruct(chunk.m_pData->Bytes(), (unsigned long)chunk.m_pData->Length());
+    AddText(setting, kScriptTag, m_sScript);
+    const auto sShown = m_pEditor ? m_pEditor->getScriptString() : std::nullopt;
+    if (auto const& sText = sShown ? sShown : m_sEditorText)
+        AddText(setting, kEditorTextTag, *sText);
+    if (m_bEditorOpen) {
+        setting.AddRecord(kWindowTag);
+        setting.AddInt32(1);
     }
-    WriteFaderEventDictsToSetting(writer);
-}
-
-long CMidiJavaScriptShell::OnGetSettings(void* pBuffer)
-{
-    if (pBuffer)
-        return WriteSetting(pBuffer, m_vSetting, [this] { BuildSetting(); });
-    BuildSetting();
-    return long(m_vSetting.size());
+    AddFaderEventDicts(setting);
+    return setting;
 }
 
 // The script first: it brings the parameters that the values belong to
 bool CMidiJavaScriptShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    if (!CheckCompatibility(ReadSetHeader(pBlob)))
+    const CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()))
         return false;
     if (m_pEditor)
         m_pEditor->clearConsoleText();
-    CChunkReader reader = ChunksOfSetting(pBlob);
-    if (auto sScript = FindText(reader, kScriptTag))
+    if (auto sScript = FindText(setting, kScriptTag))
         UpdateFromScript(std::move(*sScript), true);
-    if (const auto sText = FindText(reader, kEditorTextTag)) {
+    if (const auto sText = FindText(setting, kEditorTextTag)) {
         if (m_pEditor)
             m_pEditor->setScriptString(*sText);
         m_sEditorText = sText;
     }
-    if (!(lFlags & kLoadSound) && reader.FindChunk(kWindowTag))
+    if (!(lFlags & kLoadSound) && setting.HasRecord(kWindowTag))
         OpenScriptInEditor(m_sScript);
-    ReadLoadedValues(pBlob);
-    LoadValues(pBlob);
-    ReadFaderEventDictsFromSetting(pBlob);
+    ReadLoadedValues(setting);
+    LoadValues(setting);
+    LoadFaderEventDicts(setting);
     TellLostAutomation();
     const CScriptLock lock(*this);
     Script()->HearLoaded();
     return true;
 }
 
-void CMidiJavaScriptShell::ReadLoadedValues(void const* pBlob)
+void CMidiJavaScriptShell::ReadLoadedValues(CStoredSetting const& setting)
 {
     const CScriptLock lock(*this);
     Script()->m_Loaded = {};
-    const auto valueAt = [=](long l) {
-        float fValue;
-        std::memcpy(&fValue, static_cast<char const*>(pBlob) + sizeof(tSetHeader) + 4 * l, 4);
-        return fValue;
-    };
-    long lStored = std::min(long(ReadSetHeader(pBlob).count), GetNumSavedControllers());
+    long lStored = std::min(setting.Count(), GetNumSavedControllers());
     // Older settings have 0 wherever there was no parameter, as at kNever. So zeros at the end may mean that there was
     // none, except for parameters with which the script begins.
-    if (constexpr int kNever = kScriptEditing + 1; lStored > kNever && valueAt(kNever) != kMissing) {
+    if (constexpr int kNever = kScriptEditing + 1; setting.Get(kNever) != CStoredSetting::kMissing) {
         const long lBegins = m_Keys.empty() ? kFirstScriptController : m_Keys.rbegin()->first + 1;
-        while (lStored > lBegins && valueAt(lStored - 1) == 0.0f)
+        while (lStored > lBegins && setting.Get(lStored - 1) == 0.0f)
             --lStored;
     }
     for (long l = kFirstScriptController; l < lStored; ++l)
-        if (const float fValue = valueAt(l); fValue != kMissing)
+        if (const float fValue = setting.Get(l); fValue != CStoredSetting::kMissing)
             Script()->m_Loaded.m_Values[l - kFirstScriptController] = fValue;
 }
 
