@@ -9,7 +9,6 @@
 #include "params/SyncControllers.h"
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 using namespace ClavinetParam;
 
@@ -181,8 +180,7 @@ public:
     short GetCurrentSettingsVersion() override { return 4; }
     using CPlugInShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header) override;
-    using CPlugInShell::OnGetSettings;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     long GetNumUsedVoices() override { return m_pClavinet ? m_pClavinet->GetNumVoicesInUse() : -1; }
@@ -209,7 +207,7 @@ private:
             p->SetValue(fValue);
     }
     void SetRate();
-    bool IsOtherSound(std::vector<float> const& vValues);
+    bool IsOtherSound(CStoredSetting const& setting);
 
     const bool m_bSimple;
     std::unique_ptr<CClavinet> m_pClavinet;
@@ -287,31 +285,24 @@ bool CClavinetShell::CheckCompatibility(tSetHeader const& header)
     return CPlugInShell::CheckCompatibility(current) && (!m_bSimple || header.subType == GetPlugInSubID());
 }
 
-long CClavinetShell::OnGetSettings(void* pBuffer)
+CStoredSetting CClavinetShell::MakeSetting()
 {
-    const long lSize = CPlugInShell::OnGetSettings(nullptr);
-    if (pBuffer) {
-        std::vector<char> v(static_cast<size_t>(lSize));
-        CPlugInShell::OnGetSettings(v.data());
-        for (int i = 0; i < kNumParams; ++i)
-            if (!GetController(i))
-                std::memcpy(v.data() + sizeof(tSetHeader) + 4 * i, &clavinet::kNoValue, 4);
-        clavinet::AddMark(v, clavinet::kMark);
-        std::memcpy(pBuffer, v.data(), v.size());
-    }
-    return lSize + 8;
+    CStoredSetting setting = PlainSetting(CStoredSetting::kMissing);
+    setting.Set(0, CStoredSetting::kMissing);
+    setting.AddRecord(clavinet::kMark);
+    return setting;
 }
 
 // Whether a setting has another sound than the simple clavinet, which then refuses it: more than a tenth of the fixed
 // parameters differ. Four of them don't count.
-bool CClavinetShell::IsOtherSound(std::vector<float> const& vValues)
+bool CClavinetShell::IsOtherSound(CStoredSetting const& setting)
 {
     static constexpr int kUncounted[] = { kWahRange, kModMode, kModRate, kWahMode };
     int iCompared = 0, iDifferent = 0;
-    for (int i = 1; i < std::min(int(kNumParams), int(vValues.size())); ++i) {
+    for (int i = 1; i < std::min(long(kNumParams), setting.Count()); ++i) {
         if (!NeedsFixedValueCheck(GetController(i)) || std::ranges::find(kUncounted, i) != std::end(kUncounted))
             continue;
-        const float f = vValues[size_t(i)], fNow = CtrlValue(i), fFar = std::abs(f - fNow);
+        const float f = setting.Get(i), fNow = CtrlValue(i), fFar = std::abs(f - fNow);
         ++iCompared;
         iDifferent += !(fFar <= m_fSameSettingTolerance * std::max({ std::abs(f), std::abs(fNow), 1.0f }));
     }
@@ -320,35 +311,27 @@ bool CClavinetShell::IsOtherSound(std::vector<float> const& vValues)
 
 bool CClavinetShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()))
         return false;
-    if (clavinet::IsOldVersion(short(header.version))) {
-        const std::vector<char> v = clavinet::ConvertOldSetting(pBlob, int(GetPlugInSubID()));
-        return !v.empty() && OnSetSettings(v.data(), long(v.size()), lFlags);
+    if (clavinet::IsOldVersion(short(setting.Header().version))) {
+        CStoredSetting current = NewSetting(kNumParams);
+        return clavinet::ConvertOldSetting(setting, current) && OnSetSettings(current.Data(), current.Size(), lFlags);
     }
-    if (clavinet::IsForeign(pBlob))
+    if (clavinet::IsForeign(setting) || (m_bSimple && IsOtherSound(setting)))
         return false;
-    std::vector<float> vValues(header.count);
-    if (!vValues.empty())
-        std::memcpy(vValues.data(), static_cast<char const*>(pBlob) + sizeof header, 4 * vValues.size());
-    if (m_bSimple && IsOtherSound(vValues))
-        return false;
-    vValues.resize(std::max(vValues.size(), size_t(kNumParams)), clavinet::kNoValue); // short ones lack the last values
-    if (float& f = vValues[kRelease]; clavinet::HasLongRelease(pBlob) && f != clavinet::kNoValue)
-        f = clavinet::ShorterRelease(int(std::lround(vValues[kModel])), f);
+    if (const float f = setting.Get(kRelease); clavinet::HasLongRelease(setting) && f != CStoredSetting::kMissing)
+        setting.Set(kRelease, clavinet::ShorterRelease(int(std::lround(setting.Get(kModel))), f));
     // A loaded sound leaves the player's controllers for damper and wah as they are, unless it uses the velocity
     if (lFlags & kLoadSound)
         for (const auto& [i, fOwn] :
              { std::pair(int(kDamperController), m_fDamperPedal), { int(kWahController), m_fWahPedal } })
-            if (std::trunc(vValues[size_t(i)]) != float(CClavinetBackplane::kVelocity))
-                vValues[size_t(i)] = fOwn;
+            if (std::trunc(setting.Get(i)) != float(CClavinetBackplane::kVelocity))
+                setting.Set(i, fOwn);
     for (int i = 0; i < kNumParams; ++i)
-        if (vValues[size_t(i)] == clavinet::kNoValue && GetController(i))
-            vValues[size_t(i)] = CtrlValue(i);
-    std::vector<char> v(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + header.size);
-    std::memcpy(v.data() + sizeof header, vValues.data(), 4 * size_t(header.count));
-    return CPlugInShell::OnSetSettings(v.data(), long(v.size()), lFlags);
+        if (setting.Get(i) == CStoredSetting::kMissing && GetController(i))
+            setting.Set(i, CtrlValue(i));
+    return CPlugInShell::OnSetSettings(setting.Data(), setting.Size(), lFlags);
 }
 
 long CClavinetShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)

@@ -1,10 +1,11 @@
 #include "framework/DynInterpolator.h"
-#include "framework/SettingChunks.h"
+#include "framework/PlugInShell.h"
 #include "instruments/epiano/EPiano.h"
 #include "platform/FileRef.h"
 #include "platform/Host.h"
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -105,14 +106,19 @@ public:
 
     short GetCurrentSettingsVersion() override { return 6; }
     bool CheckSettingVersion(short) override { return true; }
-    using CPlugInShell::OnGetSettings;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
 
 private:
-    static constexpr long kImage = 540; // where the breakpoints stand in a setting
+    struct TSetting // the breakpoints follow
+    {
+        tSetHeader m_Head;
+        int32_t m_iImage; // bytes of the breakpoints
+        float m_afValues[128];
+    };
+    static_assert(sizeof(TSetting) == 540);
     static constexpr int kValues = pianos::kNumValues;
 
     std::vector<char> Image() const;
@@ -128,7 +134,6 @@ private:
     std::unique_ptr<CEPiano> m_pPiano;
     CDynInterpolator m_Values{ kValues, 0.0f };
     CFileRef m_File;
-    std::vector<char> m_vSetting; // the setting as it was last asked for
     bool m_bReady = false;
     TShared<std::thread::id> m_Shows; // thread that shows a key's values in the parameters; others may turn these
     TShared<bool> m_bStores{ false }, m_bChanged{ false };
@@ -313,57 +318,41 @@ CRhodesShell::EImage CRhodesShell::ReadImage(void const* pData, size_t uSize, CD
     return kRead;
 }
 
-long CRhodesShell::OnGetSettings(void* pBuffer)
+CStoredSetting CRhodesShell::MakeSetting()
 {
-    if (pBuffer)
-        return WriteSetting(pBuffer, m_vSetting, [this] { OnGetSettings(nullptr); });
     Follow();
     const std::vector<char> vImage = Image();
-    m_vSetting.clear();
-    if (vImage.empty())
-        return 0;
-    std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
-    CPlugInShell::OnGetSettings(vPlain.data());
-    tSetHeader header = ReadSetHeader(vPlain.data());
-    header.size = uint32_t(kImage + vImage.size());
-    const int32_t iImage = int32_t(vImage.size());
-    m_vSetting.resize(size_t(kImage));
-    std::memcpy(m_vSetting.data(), &header, sizeof header);
-    std::memcpy(m_vSetting.data() + 24, &iImage, 4);
-    // Values stand one place (4 bytes) further than in other settings, behind the length of the breakpoints
-    std::copy(vPlain.begin() + 28, vPlain.end(), m_vSetting.begin() + 32);
-    m_vSetting.insert(m_vSetting.end(), vImage.begin(), vImage.end());
-    return long(m_vSetting.size());
+    TSetting s{ NewSetting(0).Header(), int32_t(vImage.size()), {} };
+    s.m_Head.count = kNumParams;
+    s.m_Head.size = sizeof s;
+    for (int i = 1; i < kNumParams; ++i)
+        s.m_afValues[i] = CtrlValue(i);
+    CStoredSetting setting(&s, sizeof s);
+    setting.Append(vImage.data(), vImage.size());
+    return setting;
 }
 
 bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    char const* const p = static_cast<char const*>(pBlob);
-    int32_t iImage = 0;
-    if (header.plugInID != uint32_t(GetPlugInID()) || lSize < kImage)
+    TSetting stored;
+    if (ReadSetHeader(pBlob).plugInID != uint32_t(GetPlugInID()) || lSize < long(sizeof stored))
         return false;
-    std::memcpy(&iImage, p + 24, 4);
-    if (iImage < 0 || iImage > lSize - kImage)
+    std::memcpy(&stored, pBlob, sizeof stored);
+    if (stored.m_iImage < 0 || stored.m_iImage > lSize - long(sizeof stored))
         return false;
     CDynInterpolator values = m_Values;
-    if (ReadImage(p + kImage, size_t(iImage), values) == kDamaged)
+    if (ReadImage(static_cast<char const*>(pBlob) + sizeof stored, size_t(stored.m_iImage), values) == kDamaged)
         return false;
     // Older settings lack the last of a key's values: version 5 one, earlier versions three
-    const int iVersion = int16_t(header.version), iMissing = iVersion >= 6 ? 0 : iVersion == 5 ? 1 : 3;
+    const int iVersion = int16_t(stored.m_Head.version), iMissing = iVersion >= 6 ? 0 : iVersion == 5 ? 1 : 3;
     m_bStores = false;
     m_bChanged = false; // forgets changes from before
     m_Shows = std::this_thread::get_id();
-    for (int i = 1, iStored = 1; i < kNumParams && iVersion <= 6; ++i) {
-        C* const pController = GetController(i);
-        if ((i >= kCoilMode - iMissing && i < kCoilMode) || (iVersion == 6 && i >= int(header.count))) {
+    for (int i = 1, iStored = 1; i < kNumParams && iVersion <= 6; ++i)
+        if ((i >= kCoilMode - iMissing && i < kCoilMode) || (iVersion == 6 && i >= int(stored.m_Head.count)))
             ResetControllerToDefaultValue(i);
-            continue;
-        }
-        float f;
-        std::memcpy(&f, p + 28 + 4 * iStored++, 4);
-        pController->SetValue(f);
-    }
+        else
+            GetController(i)->SetValue(stored.m_afValues[iStored++]);
     m_Shows = std::thread::id();
     m_Values = values;
     Publish();
@@ -373,7 +362,7 @@ bool CRhodesShell::OnSetSettings(void const* pBlob, long lSize, long)
 // The breakpoints have the same byte order everywhere
 void CRhodesShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
 {
-    const long lValues = std::min(28 + 4 * long(kNumParams), lSize);
+    const long lValues = std::min(long(offsetof(TSetting, m_afValues[kNumParams])), lSize);
     CPlugInShell::SwapSettingsData(pTo, pFrom, lValues);
     std::memmove(pTo + lValues, pFrom + lValues, size_t(lSize - lValues));
 }

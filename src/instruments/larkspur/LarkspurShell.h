@@ -61,10 +61,9 @@ public:
     void const* GetSyncValueInfo(void const* pID) override;
     void SetProperty(void const* pID, void const* pValue) override;
 
-    using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
     long GetNumSavedControllers() const override { return kSyncTimbre + 1; }
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
@@ -113,7 +112,7 @@ private:
     void ShowMessage(EMessage eMessage, int iWaves = 0);
     void DeleteOldTables();
 
-    void RestoreTable(unsigned char const* pChunks, long lBytes);
+    void RestoreTable(CStoredSetting const& setting);
     void ConvertLegacy(float fOldGlideTime, bool bUnison);
 
     std::unique_ptr<CLarkspur> m_pSynth;
@@ -152,6 +151,5 @@ private:
     std::atomic<int> m_iWork{ kIdle };
     unsigned long m_uProgress = 0;
     KolxRef<__KolxString const> m_pWorkTitle;
-    std::vector<unsigned char> m_vSetting; // the setting as it was last asked for
-    TaskGroup m_Tasks;                     // last, so that it waits for tasks before other members go
+    TaskGroup m_Tasks; // last, so that it waits for tasks before other members go
 };

@@ -1,5 +1,4 @@
 #include "dsp/Units.h"
-#include "framework/SettingChunks.h"
 #include "framework/PlugInShell.h"
 #include "instruments/zadivavavoveza/AttributeSynth.h"
 #include "params/CTRLMIDICtrlSelect.h"
@@ -8,7 +7,6 @@
 #include "params/ScaleControllers.h"
 #include "platform/PropertyLists.h"
 #include "synth/SynthMenus.h"
-#include <cstring>
 
 using C = CCTRLController;
 using S = CCTRLMIDICtrlSelect;
@@ -53,7 +51,7 @@ enum EAttributeParam : int {
 };
 } // namespace
 
-static constexpr uint32_t kBaseChunk = 0x42564344; // "DCVB": the base values as a property list
+static constexpr uint32_t kBaseRecord = 0x42564344; // "DCVB": the base values as a property list
 
 // clang-format off
 static constexpr TParamRow kParams[] = {
@@ -124,9 +122,8 @@ public:
     long GetNumUsedVoices() override { return m_pSynth ? m_pSynth->GetNumVoicesInUse() : -1; }
     CMIDINoteDetuneTarget* GetMIDIDetuneTarget() override { return m_pSynth.get(); }
 
-    using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:
@@ -158,7 +155,6 @@ private:
     std::unique_ptr<CZadivavavOveza> m_pSynth;
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
     std::vector<int> m_vVoiceParameters; // by distance from kFirstBase or kFirstOffset; -1: a heading
-    std::vector<char> m_vBlob;           // the setting as it was when its size was asked for
     TShared<bool> m_bWriteOffsets{ false };
 };
 } // namespace
@@ -346,23 +342,13 @@ long CZadivavavOvezaShell::MidiEvent(CMidiEvent<ZeroExtension>* pEvent)
     return lStatus;
 }
 
-long CZadivavavOvezaShell::OnGetSettings(void* pBuffer)
+CStoredSetting CZadivavavOvezaShell::MakeSetting()
 {
-    if (pBuffer)
-        return WriteSetting(pBuffer, m_vBlob, [this] { OnGetSettings(nullptr); });
-    const long lValues = CPlugInShell::OnGetSettings(nullptr);
+    CStoredSetting setting = PlainSetting();
     const auto pBase = KolxAdopt(m_pData ? m_pData->CreateBaseValuePropertyList() : __KolxDictionary::CreateMutable());
-    const auto pList = KolxAdopt(KolxPListCreateData(pBase.Get(), kPListXML));
-    const long lList = pList ? 8 + pList->Length() : 0;
-    m_vBlob.assign(size_t(lValues + lList), 0);
-    CPlugInShell::OnGetSettings(m_vBlob.data());
-    tSetHeader header = ReadSetHeader(m_vBlob.data());
-    header.size = uint32_t(m_vBlob.size());
-    std::memcpy(m_vBlob.data(), &header, sizeof header);
-    CChunkWriter writer(reinterpret_cast<unsigned char*>(m_vBlob.data()) + lValues, size_t(lList));
-    if (pList && writer.WriteChunkHeader(kBaseChunk, int(lList)))
-        writer.WriteStruct(pList->Bytes(), size_t(pList->Length()));
-    return long(m_vBlob.size());
+    if (const auto pList = KolxAdopt(KolxPListCreateData(pBase.Get(), kPListXML)))
+        setting.AddRecord(kBaseRecord, pList->Bytes(), size_t(pList->Length()));
+    return setting;
 }
 
 bool CZadivavavOvezaShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
@@ -371,12 +357,9 @@ bool CZadivavavOvezaShell::OnSetSettings(void const* pBlob, long lSize, long lFl
         return false;
     if (lFlags & kLoadPlayersPart)
         return true; // the sound stays
-    unsigned char const* pBody = nullptr;
-    int iLength = 0;
-    CChunkReader reader = ChunksOfSetting(pBlob);
-    if (!reader.FindChunk(kBaseChunk, &pBody, iLength))
-        return true;
-    const auto pList = ReadPList(pBody, iLength - 8);
+    const CStoredSetting setting(pBlob, lSize);
+    const auto base = setting.Record(kBaseRecord);
+    const auto pList = ReadPList(base.data(), long(base.size()));
     if (m_pData->SetBaseValuesFromPropertyList(pList.Get()))
         ShowBaseValues();
     return true;

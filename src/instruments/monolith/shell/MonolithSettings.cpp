@@ -1,10 +1,8 @@
 // Settings: the values of the parameters, then chunks with the recordings and the exact ratios of the string's key
 // scaling
-#include "framework/SettingChunks.h"
 #include "instruments/monolith/shell/MonolithShell.h"
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 using namespace Monolith;
 using C = CCTRLController;
@@ -12,17 +10,10 @@ using C = CCTRLController;
 static constexpr unsigned kRecording = 0x46454E56, kRecordedTimes = 0x54494D45, kKeyScale = 0x53434C45,
                           kHasSurround = 0x53555256, kHasMonoMode = 0x4D504556,
                           kMorphPoint = 0x4D525048; // only in old settings
-static constexpr long kHeader = long(sizeof(tSetHeader)), kReserved = 520;
-static constexpr int kChunkHead = 8, kRecordingHead = kChunkHead + 16,
-                     kKeyScaleSize = kChunkHead + 4 + 4 * CMonolith::kKeyScales;
+static constexpr size_t kReserved = 520;
 static constexpr long kPointsAsChunks = 578; // settings with fewer values store the morph points as chunks
 static constexpr int kSyncModes[] = { kVibratoSyncMode, kLfo1SyncMode, kLfo2SyncMode },
                      kDataModes[] = { kEnv1DataMode, kEnv2DataMode };
-
-static int TimesSize(std::vector<float> const& vTimes)
-{
-    return vTimes.empty() ? 0 : kChunkHead + 4 + 4 * int(vTimes.size());
-}
 
 static bool IsOneOf(std::span<int const> indices, long l)
 {
@@ -31,75 +22,50 @@ static bool IsOneOf(std::span<int const> indices, long l)
 
 // ---- Saving
 
-long CMonolithShell::OnGetSettings(void* pBuffer)
+CStoredSetting CMonolithShell::MakeSetting()
 {
-    if (pBuffer)
-        return WriteSetting(pBuffer, m_vSetting, [this] { OnGetSettings(nullptr); });
-    if (!m_pSynth)
-        return 0;
-    const long lValues = CPlugInShell::OnGetSettings(nullptr);
-    TRecording aRecordings[std::size(kEnvelopes)];
-    long lChunks = kKeyScaleSize + 2 * kChunkHead + kReserved;
-    for (size_t i = 0; i < std::size(kEnvelopes); ++i) {
-        aRecordings[i] = GetRecording(kEnvelopes[i]);
-        if (aRecordings[i].m_lLength > 0)
-            lChunks += kRecordingHead + 4 * long(aRecordings[i].m_vPath.size()) + TimesSize(aRecordings[i].m_vTimes);
-    }
-    m_vSetting.assign(size_t(lValues + lChunks), 0);
-    CPlugInShell::OnGetSettings(m_vSetting.data());
-    const uint32_t uSize = uint32_t(m_vSetting.size());
-    std::memcpy(m_vSetting.data(), &uSize, sizeof uSize);
-
-    CChunkWriter writer(m_vSetting.data() + lValues, (unsigned long)lChunks);
-    for (size_t i = 0; i < std::size(kEnvelopes); ++i) {
-        TEnvelope const& env = kEnvelopes[i];
-        // Loading a setting must not arm a recording
-        std::memset(m_vSetting.data() + kHeader + 4 * env.m_lRecord, 0, 4);
-        if (const long lBefore = m_pSynth->GetRunModeBefore(env.m_lEnv); lBefore != -1) {
-            const float fRunMode = float(lBefore);
-            std::memcpy(m_vSetting.data() + kHeader + 4 * env.m_lRunMode, &fRunMode, 4);
-        }
-        TRecording const& recording = aRecordings[i];
+    CStoredSetting setting = PlainSetting();
+    const auto addFloats = [&](std::vector<float> const& v) { setting.Add(v.data(), 4 * v.size()); };
+    for (TEnvelope const& env : kEnvelopes) {
+        setting.Set(env.m_lRecord, 0.0f); // loading a setting must not arm a recording
+        if (const long lBefore = m_pSynth->GetRunModeBefore(env.m_lEnv); lBefore != -1)
+            setting.Set(env.m_lRunMode, float(lBefore));
+        const TRecording recording = GetRecording(env);
         if (recording.m_lLength == 0)
             continue;
-        writer.WriteChunkHeader(kRecording, kRecordingHead + 4 * int(recording.m_vPath.size()));
+        setting.AddRecord(kRecording);
         for (long l : { env.m_lEnv, recording.m_lLength, recording.m_lKeyOff, env.m_lChannels })
-            writer.WriteInt32(int(l));
-        writer.WriteFloatBuffer(recording.m_vPath.data(), recording.m_vPath.size());
-        if (std::vector<float> const& vTimes = recording.m_vTimes; !vTimes.empty()) {
-            writer.WriteChunkHeader(kRecordedTimes, TimesSize(vTimes));
-            writer.WriteInt32(int(env.m_lEnv));
-            writer.WriteFloatBuffer(vTimes.data(), vTimes.size());
+            setting.AddInt32(int(l));
+        addFloats(recording.m_vPath);
+        if (!recording.m_vTimes.empty()) {
+            setting.AddRecord(kRecordedTimes);
+            setting.AddInt32(int(env.m_lEnv));
+            addFloats(recording.m_vTimes);
         }
     }
-    writer.WriteChunkHeader(kKeyScale, kKeyScaleSize);
-    writer.WriteInt32(CMonolith::kKeyScales);
+    setting.AddRecord(kKeyScale);
+    setting.AddInt32(CMonolith::kKeyScales);
     for (long i = 0; i < CMonolith::kKeyScales; ++i)
-        writer.WriteFloat(m_pSynth->GetKeyScale(i));
-    writer.WriteChunkHeader(kHasSurround, kChunkHead);
-    writer.WriteChunkHeader(kHasMonoMode, kChunkHead);
-    return long(uSize);
+        setting.AddFloat(m_pSynth->GetKeyScale(i));
+    setting.AddRecord(kHasSurround);
+    setting.AddRecord(kHasMonoMode);
+    setting.AppendZeros(kReserved);
+    return setting;
 }
 
 // ---- Loading
 
-bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
+bool CMonolithShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!m_pSynth || !CheckCompatibility(header))
+    const CStoredSetting setting(pBlob, lSize);
+    if (!m_pSynth || !CheckCompatibility(setting.Header()))
         return false;
-    const long lCount = long(header.count), lValues = kHeader + 4 * lCount;
+    const long lCount = setting.Count();
     const bool bSound = !(lFlags & kLoadPlayersPart);
-    auto const* const p = static_cast<unsigned char const*>(pBlob);
-    CChunkReader chunks(p + lValues, header.size - (unsigned long)lValues, false);
-    const auto stored = [=](long i) {
-        float f;
-        std::memcpy(&f, p + kHeader + 4 * i, sizeof f);
-        return f;
-    };
+    CChunkReader chunks = setting.Records();
     const auto load = [&](long i, long lMode) {
         if (i < lCount)
-            SetParam(i, stored(i), lMode);
+            SetParam(i, setting.Get(i), lMode);
     };
 
     FollowBendRange();               // a bend range received earlier must not overwrite the setting's
@@ -110,7 +76,7 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
 
     // Controller assignments: kAssignments comes first, because it decides whether the setting's are used
     for (int i = kFirstAssignment; i <= kLastAssignment && i < lCount; ++i)
-        m_afSavedCtrlAssign[i - kFirstAssignment] = stored(i);
+        m_afSavedCtrlAssign[i - kFirstAssignment] = setting.Get(i);
     if (lFlags & kLoadAsDefault)
         load(kAssignments, C::kModeLoad);
     for (long i = std::max(lCount, 1L); i < GetNumSavedControllers(); ++i) // the setting is older than these
@@ -142,11 +108,11 @@ bool CMonolithShell::OnSetSettings(void const* pBlob, long, long lFlags)
             RestoreMorphPoints(chunks);
         for (TEnvelope const& env : kEnvelopes)
             if (env.m_lEnv >= 0 && kDataModes[env.m_lEnv] < lCount)
-                SetDataMode(env, stored(kDataModes[env.m_lEnv]));
+                SetDataMode(env, setting.Get(kDataModes[env.m_lEnv]));
     }
     SetParam(kSelectedPoint, 0.0f, C::kModeLoad);
     EndSuspension();
-    if (lCount > kSelectedPoint && stored(kSelectedPoint) != 0.0f) // the stored key scaling was that point's
+    if (setting.Get(kSelectedPoint, 0.0f) != 0.0f) // the stored key scaling was that point's
         m_pSynth->ControlChange(kSelectedPoint, 0.0f);
     ControllerChanged();
     return true;

@@ -45,9 +45,8 @@ public:
     long GetMaxNumUsedVoices(bool bReset) override { return m_pSynth ? m_pSynth->GetMaxNumVoicesInUse(bReset) : -1; }
 
     short GetCurrentSettingsVersion() override { return 6; }
-    using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
     // Editors
@@ -159,5 +158,4 @@ private:
     // Bend ranges received as MIDI, which the parameters have yet to follow; -1: none
     TShared<int> m_iNewBendRange{ -1 }, m_iNewMonoBendRange{ -1 };
     TShared<bool> m_bNewString{ false }, m_bNewMorphView{ false }; // editors have to redraw
-    std::vector<unsigned char> m_vSetting;                         // as built when its size was asked for
 };

@@ -55,11 +55,10 @@ public:
     void Notify(long lCode, void const* pData) override;
 
     using CPlugInShell::CheckCompatibility;
-    using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
     bool CheckCompatibility(tSetHeader const& header) override;
     short GetCurrentSettingsVersion() override { return 4; }
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
 private:

@@ -1,12 +1,9 @@
 // Settings: the parameters in an order of their own, the points of the vector envelope, and chunks
-#include "framework/ChunkStreams.h"
 #include "instruments/vela2/Vela2Params.h"
 #include "instruments/vela2/shell/Vela2Shell.h"
 #include "instruments/vela2/shell/Vela2Variants.h"
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <cstring>
 
 using C = CCTRLController;
 using namespace Vela2Param;
@@ -29,8 +26,7 @@ static constexpr long SlotOf(long lParam) { return std::find(kSlots, kSlots + kN
 static constexpr uint32_t kMaker = 0x564F524E, kSetting = 0x50505354, kSample = 0x53414D50; // 'VORN', 'PPST', 'SAMP'
 static constexpr uint32_t kNewFM = 0x4E50414C, kEasyControls = 0x4D435232, kOldEasyControls = 0x4D414352,
                           kEnvelope = 0x56454E56;
-static constexpr long kOldPoints = 15, kPointFloats = 5, kEasySlots = 121, kChunkHead = 8;
-static constexpr long kPointBytes = 4 * kPointFloats, kHeader = long(sizeof(tSetHeader));
+static constexpr long kOldPoints = 15, kPointFloats = 5, kEasySlots = 121;
 static constexpr long kFixedSlots = 124; // for values that the vector envelope hides: mix X and Y, pad X and Y
 
 // A stored point with its values limited. A time may be longer than the parameter allows: deleted points leave theirs
@@ -43,47 +39,43 @@ static CVela2::TVectorSegData StoredPoint(float const* p)
              inside(p[2], -1.0f, 1.0f), inside(p[3], -1.0f, 1.0f), inside(p[4], 0.0f, fLongest) };
 }
 
-// A copy: old values are brought up to date in it
-struct CVela2Shell::TSetting
+// Old values are brought up to date in it. The points, which stand between the values and the records, count as values.
+struct CVela2Shell::TSetting : CStoredSetting
 {
-    TSetting(void const* pBlob, long lSize) : m_Header(ReadSetHeader(pBlob))
+    TSetting(void const* pBlob, long lSize) : CStoredSetting(pBlob, lSize), m_lSlots(Count())
     {
-        auto const* const p = static_cast<unsigned char const*>(pBlob);
-        const long lEnd = std::min(long(m_Header.size), lSize);
-        m_vValues.resize(size_t(std::clamp(long(m_Header.count), 0L, (lEnd - kHeader) / 4)));
-        if (!m_vValues.empty())
-            std::memcpy(m_vValues.data(), p + kHeader, 4 * m_vValues.size());
-        const long lPoints = kHeader + 4 * long(m_vValues.size()), lChunks = lPoints + kOldPoints * kPointBytes;
-        if (lChunks <= lEnd) {
-            m_vPoints.resize(size_t(kOldPoints * kPointFloats));
-            std::memcpy(m_vPoints.data(), p + lPoints, 4 * m_vPoints.size());
-            m_vChunks.assign(p + lChunks, p + lEnd);
-        }
+        tSetHeader header = Header();
+        header.count = uint32_t(m_lSlots + kOldPoints * kPointFloats);
+        SetHeader(header);
     }
-    long Count() const { return long(m_vValues.size()); }
-    bool Has(long lSlot) const { return lSlot < Count(); }
-    float& At(long lParam) { return m_vValues[SlotOf(lParam)]; }
-    int Version() const { return int16_t(m_Header.version); }
-    float Value(long lParam) const { return Has(SlotOf(lParam)) ? m_vValues[SlotOf(lParam)] : 0.0f; }
+    bool Has(long lParam) const { return SlotOf(lParam) < m_lSlots; }
+    float Value(long lParam) const { return Has(lParam) ? Get(SlotOf(lParam)) : 0.0f; }
+    void SetValue(long lParam, float f) { Set(SlotOf(lParam), f); }
+    int Version() const { return int16_t(Header().version); }
+    bool HasPoints() const { return Count() == m_lSlots + kOldPoints * kPointFloats; }
+    TPoint Point(long i) const
+    {
+        float af[kPointFloats];
+        for (long k = 0; k < kPointFloats; ++k)
+            af[k] = Get(m_lSlots + kPointFloats * i + k);
+        return StoredPoint(af);
+    }
     TPoint Fixed() const // zeros, as in older settings, stand for the start values
     {
-        std::array<float, kPointFloats> a{};
-        if (Has(kFixedSlots + 3))
-            std::copy_n(m_vValues.begin() + kFixedSlots, 4, a.begin());
+        float af[kPointFloats] = {};
+        if (m_lSlots > kFixedSlots + 3)
+            for (long k = 0; k < 4; ++k)
+                af[k] = Get(kFixedSlots + k);
         const TPoint start;
-        if (!(a[0] + a[1] > 0.0f)) { // both are 0 in no mix
-            a[0] = start.fX;
-            a[1] = start.fY;
+        if (!(af[0] + af[1] > 0.0f)) { // both are 0 in no mix
+            af[0] = start.fX;
+            af[1] = start.fY;
         }
-        return StoredPoint(a.data());
+        return StoredPoint(af);
     }
-    CChunkReader Chunks() const { return CChunkReader(m_vChunks.data(), m_vChunks.size(), false); }
-    bool HasChunk(uint32_t uTag) const { return Chunks().FindChunk(uTag); }
     void BringUpToDate();
 
-    tSetHeader m_Header;
-    std::vector<float> m_vValues, m_vPoints;
-    std::vector<unsigned char> m_vChunks;
+    const long m_lSlots;
 };
 
 static bool IsOfThisKind(tSetHeader const& header, EPlugInID eID)
@@ -117,69 +109,50 @@ void CVela2Shell::ResetAllVela2ControllersToDefaultValue()
 
 // Writing
 
-long CVela2Shell::OnGetSettings(void* pBuffer)
+CStoredSetting CVela2Shell::MakeSetting()
 {
     const bool bSmall = GetPlugInSubID() != 0;
-    constexpr int kEasyBytes = kChunkHead + 4 * (1 + kEasySlots),
-                  kEnvelopeBytes = kChunkHead + 4 + CVela2Controls::kPoints * kPointBytes;
-    constexpr long kFixedBytes = kHeader + 4 * kNumSlots + kOldPoints * kPointBytes;
-    const long lSize = kFixedBytes + kChunkHead + (bSmall ? kEasyBytes : 0) + kEnvelopeBytes;
-    if (!pBuffer)
-        return lSize;
-    const tSetHeader header = { uint32_t(lSize),
-                                uint16_t(GetCurrentSettingsVersion()),
-                                0,
-                                uint8_t(GetPlugInSubID() & 127),
-                                uint32_t(kNumSlots),
-                                kMaker,
-                                kSetting,
-                                uint32_t(GetPlugInID()) };
-    std::memcpy(pBuffer, &header, sizeof header);
-
-    // What older versions read: values, and all points but the last, whose time goes to the one before it
-    std::vector<float> v;
-    for (long l : kSlots)
-        v.push_back(CtrlValue(l));
-    if (bSmall)
-        for (long l = kCtrlA; l <= kCtrlF; ++l)
-            if (float& f = v[SlotOf(l)]; f == 11.0f)
-                f = 4.0f;
+    CStoredSetting setting = NewSetting(kNumSlots);
+    for (long i = 0; i < kNumSlots; ++i)
+        setting.Set(i, CtrlValue(kSlots[i]));
+    for (long l = kCtrlA; l <= kCtrlF; ++l)
+        if (bSmall && CtrlValue(l) == 11.0f)
+            setting.Set(SlotOf(l), 4.0f);
     if (const long lMode = long(CtrlValue(kVectorMode)); !bSmall) {
         const TPoint start, &fixed = m_pSynth->m_Fixed;
         if ((lMode == kVectorMix || lMode == kVectorMixAndPad) && (fixed.fX != start.fX || fixed.fY != start.fY)) {
-            v[kFixedSlots] = fixed.fX;
-            v[kFixedSlots + 1] = fixed.fY;
+            setting.Set(kFixedSlots, fixed.fX);
+            setting.Set(kFixedSlots + 1, fixed.fY);
         }
         if (lMode >= kVectorPad) {
-            v[kFixedSlots + 2] = fixed.fPadX;
-            v[kFixedSlots + 3] = fixed.fPadY;
+            setting.Set(kFixedSlots + 2, fixed.fPadX);
+            setting.Set(kFixedSlots + 3, fixed.fPadY);
         }
     }
-    const auto addPoint = [&v, this](long i) {
-        TPoint const& point = m_pSynth->m_atVecSegData[i];
-        v.insert(v.end(), { point.fX, point.fY, point.fPadX, point.fPadY, point.fTime });
+    const auto points = [this](long lCount) {
+        std::vector<float> v;
+        for (TPoint const& point : std::span(m_pSynth->m_atVecSegData, size_t(lCount)))
+            v.insert(v.end(), { point.fX, point.fY, point.fPadX, point.fPadY, point.fTime });
+        return v;
     };
-    for (long i = 0; i < kOldPoints; ++i)
-        addPoint(i);
+    // What older versions read: all points but the last, whose time goes to the one before it
+    std::vector<float> vPoints = points(kOldPoints);
     if (m_pSynth->GetVecEnvEndSeg() >= kOldPoints)
-        v.back() += m_pSynth->m_atVecSegData[kOldPoints].fTime;
-    std::memcpy(static_cast<char*>(pBuffer) + kHeader, v.data(), 4 * v.size());
+        vPoints.back() += m_pSynth->m_atVecSegData[kOldPoints].fTime;
+    setting.Append(vPoints.data(), 4 * vPoints.size());
 
-    CChunkWriter writer(static_cast<unsigned char*>(pBuffer) + kFixedBytes, (unsigned long)(lSize - kFixedBytes));
-    writer.WriteChunkHeader(kNewFM, kChunkHead);
+    setting.AddRecord(kNewFM);
     if (bSmall) {
-        writer.WriteChunkHeader(kEasyControls, kEasyBytes);
-        writer.WriteInt32(kEasySlots);
+        setting.AddRecord(kEasyControls);
+        setting.AddInt32(kEasySlots);
         for (long i = 0; i < kEasySlots; ++i)
-            writer.WriteFloat(CtrlValue(kFirstEasy + i));
+            setting.AddFloat(CtrlValue(kFirstEasy + i));
     }
-    writer.WriteChunkHeader(kEnvelope, kEnvelopeBytes);
-    writer.WriteInt32(CVela2Controls::kPoints);
-    v.clear();
-    for (long i = 0; i < CVela2Controls::kPoints; ++i)
-        addPoint(i);
-    writer.WriteFloatBuffer(v.data(), v.size());
-    return lSize;
+    setting.AddRecord(kEnvelope);
+    setting.AddInt32(CVela2Controls::kPoints);
+    vPoints = points(CVela2Controls::kPoints);
+    setting.Add(vPoints.data(), 4 * vPoints.size());
+    return setting;
 }
 
 // Reading
@@ -193,15 +166,15 @@ bool CVela2Shell::IsInTolerantFixedList(long lIndex) const
 // A small instrument takes only settings of its own, which have nearly all of its fixed values
 bool CVela2Shell::FitsVariant(TSetting const& setting) const
 {
-    if (setting.m_Header.subType != m_lPlugInSubID &&
-        (setting.m_Header.subType != 0 || !setting.HasChunk(kOldEasyControls)))
+    const long lSubType = setting.Header().subType;
+    if (lSubType != m_lPlugInSubID && (lSubType != 0 || !setting.HasRecord(kOldEasyControls)))
         return false;
     long lCompared = 0, lDifferent = 0;
-    for (long i = 1; i < std::min(setting.Count(), kNumSlots); ++i) {
+    for (long i = 1; i < std::min(setting.m_lSlots, kNumSlots); ++i) {
         C const* const p = GetController(kSlots[i]);
         if (kSlots[i] == kCtrlA || !p || !NeedsFixedValueCheck(p) || IsInTolerantFixedList(kSlots[i]))
             continue;
-        const float a = setting.m_vValues[i], b = p->GetValue(), fDifference = std::abs(a - b);
+        const float a = setting.Get(i), b = p->GetValue(), fDifference = std::abs(a - b);
         ++lCompared;
         lDifferent += !(fDifference <= m_fSameSettingTolerance * std::max({ std::abs(a), std::abs(b), 1.0f }));
     }
@@ -225,23 +198,24 @@ static void ConvertLoop(float& fLoop, float& fStop, bool bLoopBeforeSustain)
 
 void CVela2Shell::TSetting::BringUpToDate()
 {
-    if (m_Header.subType != 0 && Count() >= SlotOf(kCtrlF) && At(kCtrlA) == 11.0f) // expression stays the volume
-        At(kCtrlA) = 4.0f;
-    if (Version() < 2 || Version() > 3 || !Has(SlotOf(kVectorMode)))
+    if (Header().subType != 0 && m_lSlots >= SlotOf(kCtrlF) && Value(kCtrlA) == 11.0f) // expression stays the volume
+        SetValue(kCtrlA, 4.0f);
+    if (Version() < 2 || Version() > 3 || !Has(kVectorMode))
         return;
-    ConvertLoop(At(kLoopMode), At(kStopMode), Value(kLoopSeg) < Value(kSustainSeg));
-    if (float& fMode = At(kVectorMode); fMode == 0.0f || fMode == 1.0f)
-        fMode = fMode == 0.0f ? 1.0f : 3.0f;
-    if (Has(SlotOf(kRandomIntensity)) && Value(kRandomIntensity) == 0.0f)
-        At(kRandomIntensity) = 1.0f;
+    float fLoop = Value(kLoopMode), fStop = Value(kStopMode);
+    ConvertLoop(fLoop, fStop, Value(kLoopSeg) < Value(kSustainSeg));
+    SetValue(kLoopMode, fLoop);
+    SetValue(kStopMode, fStop);
+    if (const float fMode = Value(kVectorMode); fMode == 0.0f || fMode == 1.0f)
+        SetValue(kVectorMode, fMode == 0.0f ? 1.0f : 3.0f);
+    if (Has(kRandomIntensity) && Value(kRandomIntensity) == 0.0f)
+        SetValue(kRandomIntensity, 1.0f);
 }
 
 bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    if (lSize < kHeader || ReadSetHeader(pBlob).size < kHeader)
-        return false;
     TSetting setting(pBlob, lSize);
-    if (!IsOfThisKind(setting.m_Header, GetPlugInID()))
+    if (!IsOfThisKind(setting.Header(), GetPlugInID()))
         return false;
     if (GetPlugInSubID() != 0 && !FitsVariant(setting)) // compares the values as they were stored
         return false;
@@ -249,7 +223,7 @@ bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 
     const bool bSound = !(lFlags & kLoadPlayersPart);
     RestoreValues(setting, bSound);
-    if (m_bSurround && lFlags == 0 && !setting.Has(SlotOf(kLegacySurround)))
+    if (m_bSurround && lFlags == 0 && !setting.Has(kLegacySurround))
         SetParam(kLegacySurround, 1.0f);
     if (setting.Version() < 3)
         ConvertAnalog(setting);
@@ -257,7 +231,7 @@ bool CVela2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
         RestoreEnvelope(setting);
     if (GetPlugInSubID() != 0)
         RestoreEasyControls(setting);
-    if (!setting.HasChunk(kNewFM))
+    if (!setting.HasRecord(kNewFM))
         ConvertFilterFM(setting.Value(kFilterFM));
     RememberControlChange(kOscStart); // so that no phases of the old sound stay
     return true;
@@ -270,7 +244,7 @@ void CVela2Shell::RestoreValues(TSetting const& setting, bool bSound)
         return !p || p->CheckFlag(C::kFlagFixed);
     };
     const auto load = [&](long lParam) {
-        if (setting.Has(SlotOf(lParam)))
+        if (setting.Has(lParam))
             SetParam(lParam, setting.Value(lParam), C::kModeLoad);
     };
 
@@ -279,7 +253,7 @@ void CVela2Shell::RestoreValues(TSetting const& setting, bool bSound)
         ResetToDefault(l, C::kModeLoad);
     for (long l : { kDisplay, kEndSeg })
         if (!isFixed(l)) {
-            if (setting.Has(SlotOf(l)))
+            if (setting.Has(l))
                 load(l);
             else
                 ResetToDefault(l, C::kModeHostText);
@@ -293,11 +267,11 @@ void CVela2Shell::RestoreValues(TSetting const& setting, bool bSound)
         load(kVectorMode);
     }
 
-    const long lCount = std::min(setting.Count(), kNumSlots);
+    const long lCount = std::min(setting.m_lSlots, kNumSlots);
     for (long i = 1; i < lCount; ++i)
         if (const long l = kSlots[i];
             l != kKeyboardMode && l != kUnison && l != kSelectPoint && l != kVectorMode && l != kDisplay)
-            SetParam(l, setting.m_vValues[i], C::kModeLoad);
+            SetParam(l, setting.Get(i), C::kModeLoad);
     for (long i = std::max(lCount, 1L); i < kNumSlots; ++i)
         ResetToDefault(kSlots[i], C::kModeLoad);
 }
@@ -308,7 +282,7 @@ void CVela2Shell::ConvertAnalog(TSetting const& setting)
     const bool bHard = CtrlValue(kAnalog) <= 0.0f;
     SetParam(kFilterReset, bHard ? 1.0f : 0.0f, C::kModeLoad);
     SetParam(kOscStart, bHard ? 2.0f : 0.0f, C::kModeLoad);
-    if (setting.Has(SlotOf(kFilterReset)))
+    if (setting.Has(kFilterReset))
         SetParam(kOscStart, 2.0f * setting.Value(kFilterReset));
 }
 
@@ -330,7 +304,7 @@ void CVela2Shell::ConvertFilterFM(float fAmount)
 void CVela2Shell::RestoreEnvelope(TSetting const& setting)
 {
     TPoint* const pPoints = m_pSynth->m_atVecSegData;
-    CChunkReader chunks = setting.Chunks();
+    CChunkReader chunks = setting.Records();
     if (setting.Version() < 2) {
         std::fill_n(pPoints, CVela2Controls::kPoints,
                     TPoint{ CtrlValue(kOscX), CtrlValue(kOscY), CtrlValue(kPadX), CtrlValue(kPadY), CtrlValue(kTime) });
@@ -342,26 +316,25 @@ void CVela2Shell::RestoreEnvelope(TSetting const& setting)
                 f = chunks.ReadFloat();
             pPoints[i] = StoredPoint(af);
         }
-    } else {
-        for (size_t i = 0; i < setting.m_vPoints.size(); i += kPointFloats)
-            pPoints[i / kPointFloats] = StoredPoint(setting.m_vPoints.data() + i);
+    } else if (setting.HasPoints()) {
+        for (long i = 0; i < kOldPoints; ++i)
+            pPoints[i] = setting.Point(i);
     }
     m_pSynth->SetVectorData();
-    if (C const* const p = GetController(kSelectPoint);
-        !p->CheckFlag(C::kFlagFixed) && setting.Has(SlotOf(kSelectPoint)))
+    if (C const* const p = GetController(kSelectPoint); !p->CheckFlag(C::kFlagFixed) && setting.Has(kSelectPoint))
         SetParam(kSelectPoint, setting.Value(kSelectPoint), C::kModeLoad);
     else
         m_pSynth->SetVectorFaders();
     if (m_pSynth->GetSelectedPoint() == 0) // point 0 has no time: the knobs keep their own positions
         for (long l : { kTime, kRelTime })
-            if (setting.Has(SlotOf(l)))
+            if (setting.Has(l))
                 SetParam(l, setting.Value(l), C::kModeLoad);
     m_pSynth->CheckDoubleSliders();
 }
 
 void CVela2Shell::RestoreEasyControls(TSetting const& setting)
 {
-    CChunkReader chunks = setting.Chunks();
+    CChunkReader chunks = setting.Records();
     if (chunks.FindChunk(kEasyControls)) {
         const long lCount = std::min(long(chunks.ReadInt32()), kEasySlots);
         for (long i = 0; i < lCount; ++i)
