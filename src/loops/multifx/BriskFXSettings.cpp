@@ -2,40 +2,23 @@
 #include "framework/ChunkStreams.h"
 #include "loops/multifx/BriskFXShell.h"
 #include "platform/PropertyLists.h"
-#include <cstring>
 
 using namespace Brisk;
 
 static constexpr uint32_t kIdentityTag = 0x53544944; // 'STID': which pattern of the library a step modulator has
 
-static KolxRef<__KolxData> PackText(std::string const& sText)
-{
-    return KolxAdopt(KolxPListCreateData(KolxAdopt(KolxStringCreate(sText)).Get(), kPListBinary));
-}
-
 // The values, the modules' order, the UUIDs of the three patterns, and the end
-long CBriskFXShell::OnGetSettings(void* pBuffer)
+CStoredSetting CBriskFXShell::MakeSetting()
 {
-    KolxRef<__KolxData> apIdentities[kLanes];
-    const long lValues = CPlugInShell::OnGetSettings(nullptr);
-    long lSize = lValues + GetOrderChunkSize() + kEndChunkSize;
-    for (int i = 0; i < kLanes; ++i) {
-        apIdentities[i] = PackText(UUIDOf(m_aLanes[i].m_pPattern));
-        lSize += 8 + apIdentities[i]->Length();
+    CStoredSetting setting = PlainSetting();
+    AddOrder(setting);
+    for (TLane const& lane : m_aLanes) {
+        const auto pUUID = KolxAdopt(KolxStringCreate(UUIDOf(lane.m_pPattern)));
+        const auto pList = KolxAdopt(KolxPListCreateData(pUUID.Get(), kPListBinary));
+        setting.AddRecord(kIdentityTag, pList->Bytes(), size_t(pList->Length()));
     }
-    if (!pBuffer)
-        return lSize;
-    CPlugInShell::OnGetSettings(pBuffer);
-    const auto uSize = uint32_t(lSize);
-    std::memcpy(pBuffer, &uSize, 4);
-    CChunkWriter writer(static_cast<unsigned char*>(pBuffer) + lValues, (unsigned long)(lSize - lValues));
-    WriteOrderChunk(writer);
-    for (auto const& pIdentity : apIdentities) {
-        writer.WriteChunkHeader(kIdentityTag, int(8 + pIdentity->Length()));
-        writer.WriteStruct(pIdentity->Bytes(), (unsigned long)pIdentity->Length());
-    }
-    WriteEndChunk(writer);
-    return lSize;
+    AddEnd(setting);
+    return setting;
 }
 
 // Version 4 numbered the parameters otherwise. Answers the present index; 0: the parameter is gone.
@@ -66,7 +49,7 @@ static int IndexOfVersion4(long l)
     return l >= kSecondTargets && l < kSecondTargets + 4 ? kLast[l - kSecondTargets] : 0;
 }
 
-std::vector<unsigned char> CBriskFXShell::ConvertOldSetting(void const* pBlob, long lSize)
+bool CBriskFXShell::ConvertOldSetting(CStoredSetting& setting)
 {
     static constexpr TTargetMenu kTargetMenus[] = { { kXTarget1, 0 },
                                                     { kXTarget2, 0 },
@@ -75,7 +58,7 @@ std::vector<unsigned char> CBriskFXShell::ConvertOldSetting(void const* pBlob, l
                                                     { Of(0, kTarget), Of(0, kLaneOn) },
                                                     { Of(1, kTarget), Of(1, kLaneOn) },
                                                     { Of(2, kTarget), Of(2, kLaneOn) } };
-    return ConvertSetting(pBlob, lSize, kOldVersion, IndexOfVersion4, kTargetMenus, kNone);
+    return ConvertSetting(setting, kOldVersion, IndexOfVersion4, kTargetMenus, kNone);
 }
 
 bool CBriskFXShell::IsLegacySettingType(tSetHeader const& header) const
@@ -90,18 +73,15 @@ unsigned char* CBriskFXShell::CreateVersion7SettingFromLegacySetting(void const*
 
 bool CBriskFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    const std::vector<unsigned char> vConverted = ConvertOldSetting(pBlob, lSize);
-    if (!vConverted.empty()) {
-        pBlob = vConverted.data();
-        lSize = long(vConverted.size());
-    }
+    CStoredSetting setting(pBlob, lSize);
+    const bool bOld = ConvertOldSetting(setting);
     const CQuiet quiet(this);
-    const bool bDone = CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
+    const bool bDone = CPlugInShell::OnSetSettings(setting.Data(), setting.Size(), lFlags);
     if (bDone) {
-        if (!vConverted.empty())
+        if (bOld)
             ResetModuleOrder();
-        LoadModules(pBlob, lSize, kFilterType, false);
-        CChunkReader chunks = ChunksOf(pBlob, lSize);
+        LoadModules(setting, kFilterType, false);
+        CChunkReader chunks = setting.Records();
         for (int i = 0; i < kLanes; ++i) {
             std::string sUUID;
             unsigned char const* pBody;
@@ -112,7 +92,7 @@ bool CBriskFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
             }
             LoadChoice(i, sUUID);
         }
-        if (!vConverted.empty()) // present settings may have been saved while automation moved them
+        if (bOld) // present settings may have been saved while automation moved them
             NormalizeEnvelopes();
     }
     return bDone;

@@ -52,7 +52,7 @@ public:
     bool CheckSettingVersion(short sVersion) override { return sVersion == kVersion || sVersion == kOldVersion; }
     using CZestBriskFXBaseShell::CheckCompatibility;
     bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
     long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
@@ -70,7 +70,7 @@ private:
     using C = CCTRLController;
     using TPattern = KolxRef<__KolxDictionary const>;
 
-    std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) override;
+    bool ConvertOldSetting(CStoredSetting& setting) override;
     void NameAxes() override;
     void AddRules();
     float RateOf(int iLane) const;

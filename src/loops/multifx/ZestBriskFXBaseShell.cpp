@@ -1,5 +1,4 @@
 #include "loops/multifx/ZestBriskFXBaseShell.h"
-#include "framework/ChunkStreams.h"
 #include "platform/Collections.h"
 #include <cstdio>
 #include <cstring>
@@ -72,26 +71,18 @@ void CZestBriskFXBaseShell::TakeModuleOrder(CModuleOrder const& order)
     BroadcastPropertyChange(MakePropertyID(m_lOrderProperty), OrderAsNames().Get(), false);
 }
 
-void CZestBriskFXBaseShell::WriteOrderChunk(CChunkWriter& writer) const
+void CZestBriskFXBaseShell::AddOrder(CStoredSetting& setting) const
 {
     const CModuleOrder order = m_Order;
-    writer.WriteChunkHeader(kOrderTag, int(GetOrderChunkSize()));
+    setting.AddRecord(kOrderTag);
     for (int i = 0; i < order.Count(); ++i)
-        writer.WriteInt32(order[i]);
+        setting.AddInt32(order[i]);
 }
-void CZestBriskFXBaseShell::WriteEndChunk(CChunkWriter& writer) { writer.WriteChunkHeader(kEndTag, kEndChunkSize); }
+void CZestBriskFXBaseShell::AddEnd(CStoredSetting& setting) { setting.AddRecord(kEndTag); }
 
-CChunkReader CZestBriskFXBaseShell::ChunksOf(void const* pBlob, long lSize)
+void CZestBriskFXBaseShell::LoadModules(CStoredSetting const& setting, int iFilterType, bool bNumbersCameWithOrder)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    const long lStart = long(sizeof header) + 4 * long(header.count), lEnd = std::min(long(header.size), lSize);
-    return CChunkReader(static_cast<unsigned char const*>(pBlob) + std::min(lStart, lEnd),
-                        static_cast<unsigned long>(std::max(lEnd - lStart, 0L)), false);
-}
-
-void CZestBriskFXBaseShell::LoadModules(void const* pBlob, long lSize, int iFilterType, bool bNumbersCameWithOrder)
-{
-    CChunkReader chunks = ChunksOf(pBlob, lSize);
+    CChunkReader chunks = setting.Records();
     const bool bOrder = chunks.FindChunk(kOrderTag);
     if (bOrder) {
         CModuleOrder order = m_Order;
@@ -99,8 +90,7 @@ void CZestBriskFXBaseShell::LoadModules(void const* pBlob, long lSize, int iFilt
         if (chunks.ReadStruct(vNumbers.data(), 4 * vNumbers.size()) && order.Set(std::span<int32_t const>(vNumbers)))
             TakeModuleOrder(order);
     }
-    chunks.Rewind();
-    if (chunks.FindChunk(kEndTag) || (bNumbersCameWithOrder && !bOrder))
+    if (setting.HasRecord(kEndTag) || (bNumbersCameWithOrder && !bOrder))
         return;
     for (const auto& [fOld, fNew] : { std::pair{ 17.0f, 12.0f }, { 25.0f, 19.0f }, { 26.0f, 20.0f } })
         if (CtrlValue(iFilterType) == fOld)
@@ -109,39 +99,23 @@ void CZestBriskFXBaseShell::LoadModules(void const* pBlob, long lSize, int iFilt
 
 unsigned char* CZestBriskFXBaseShell::CopyConvertedSetting(void const* pBlob, long lSize)
 {
-    const std::vector<unsigned char> v = ConvertOldSetting(pBlob, lSize);
-    return v.empty() ? nullptr : std::copy(v.begin(), v.end(), new unsigned char[v.size()]) - v.size();
+    if (!pBlob || lSize < long(sizeof(tSetHeader)))
+        return nullptr;
+    CStoredSetting setting(pBlob, lSize);
+    if (!ConvertOldSetting(setting))
+        return nullptr;
+    auto* const p = new unsigned char[size_t(setting.Size())];
+    std::memcpy(p, setting.Data(), size_t(setting.Size()));
+    return p;
 }
 
 bool CZestBriskFXBaseShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
 {
-    const std::vector<unsigned char> vConverted = ConvertOldSetting(pBlob, lSize);
-    return vConverted.empty()
-               ? CPlugInShell::GetValueFromSetting(pBlob, lSize, lIndex, fValue)
-               : CPlugInShell::GetValueFromSetting(vConverted.data(), long(vConverted.size()), lIndex, fValue);
-}
-
-bool CZestBriskFXBaseShell::ReadOldSetting(void const* pBlob, long lSize, uint16_t uVersion,
-                                           std::vector<float>& vOld) const
-{
-    if (!pBlob || lSize < long(sizeof(tSetHeader)) || GetPlugInIDFromSetting(pBlob) != uint32_t(m_ePlugInID))
+    if (!pBlob || lSize < long(sizeof(tSetHeader)))
         return false;
-    const tSetHeader header = ReadSetHeader(pBlob);
-    const long lValues = (std::min(long(header.size), lSize) - long(sizeof header)) / 4;
-    if (header.version != uVersion || header.swapped || long(header.count) > lValues)
-        return false;
-    vOld.resize(header.count);
-    if (header.count > 0)
-        std::memcpy(vOld.data(), static_cast<char const*>(pBlob) + sizeof header, 4 * size_t(header.count));
-    return true;
-}
-
-std::vector<unsigned char> CZestBriskFXBaseShell::MakeSetting(std::vector<float> const& vValues)
-{
-    std::vector<unsigned char> vBlob(size_t(CPlugInShell::OnGetSettings(nullptr)));
-    CPlugInShell::OnGetSettings(vBlob.data());
-    std::memcpy(vBlob.data() + sizeof(tSetHeader), vValues.data(), 4 * vValues.size());
-    return vBlob;
+    CStoredSetting setting(pBlob, lSize);
+    ConvertOldSetting(setting);
+    return CPlugInShell::GetValueFromSetting(setting.Data(), setting.Size(), lIndex, fValue);
 }
 
 void CZestBriskFXBaseShell::NameAxis(int iAxis, int iPosition, int iTarget1, int iTarget2, int iNone)

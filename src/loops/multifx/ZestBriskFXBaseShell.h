@@ -4,9 +4,6 @@
 #include <algorithm>
 #include <cmath>
 
-class CChunkReader;
-class CChunkWriter;
-
 // Base of the two multi-effects: the order of their modules as a property and in settings, names of knobs that follow
 // what the knobs do at the time, and the conversion of old settings, whose parameters had other numbers
 class CZestBriskFXBaseShell : public CPlugInShell
@@ -32,21 +29,18 @@ protected:
     // For presets from before the order could be chosen
     void ResetModuleOrder() { TakeModuleOrder(CModuleOrder(int(m_ModuleNames.size()))); }
 
-    // Behind the parameters' values, settings hold chunks: the order, what a plug-in adds, and an end
-    static constexpr long kEndChunkSize = 8;
-    long GetOrderChunkSize() const { return 8 + 4 * m_Order.Get().Count(); }
-    void WriteOrderChunk(CChunkWriter& writer) const;
-    static void WriteEndChunk(CChunkWriter& writer);
-    static CChunkReader ChunksOf(void const* pBlob, long lSize); // of a setting that was loaded
-    // Takes over the modules' order. Settings without an end chunk have older numbers for three types of the filter;
-    // with bNumbersCameWithOrder, as in Zest FX, only if they hold an order.
-    void LoadModules(void const* pBlob, long lSize, int iFilterType, bool bNumbersCameWithOrder);
+    // Behind the parameters' values, settings hold records: the order, what a plug-in adds, and an end
+    void AddOrder(CStoredSetting& setting) const;
+    static void AddEnd(CStoredSetting& setting);
+    // Takes over the modules' order. Settings without an end have older numbers for three types of the filter; with
+    // bNumbersCameWithOrder, as in Zest FX, only if they hold an order.
+    void LoadModules(CStoredSetting const& setting, int iFilterType, bool bNumbersCameWithOrder);
 
-    // Converts a setting whose parameters had other numbers to the present version; empty: it isn't one
-    virtual std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) = 0;
-    // The same, to be freed with delete[]; null instead of empty
+    // Brings a setting whose parameters had other numbers to the present version. False: it isn't one, and stays.
+    virtual bool ConvertOldSetting(CStoredSetting& setting) = 0;
+    // Answers the converted setting, to be freed with delete[]; null: it isn't an old one
     unsigned char* CopyConvertedSetting(void const* pBlob, long lSize);
-    // Does the conversion for ConvertOldSetting. Parameters that the old setting doesn't hold get their presets; empty:
+    // Does the conversion for ConvertOldSetting. Parameters that the old setting doesn't hold get their presets; false:
     // it isn't of version uVersion. newIndex: answers an old parameter's present index, below 1 for none. targets:
     // menus whose values are parameters' indices, too. A target that is gone becomes iNone; where the menu has no such
     // entry, its modulator is switched off.
@@ -55,8 +49,8 @@ protected:
         int m_iMenu, m_iSwitch; // m_iSwitch 0: the menu has an entry for iNone
     };
     template <class F>
-    std::vector<unsigned char> ConvertSetting(void const* pBlob, long lSize, uint16_t uVersion, F&& newIndex,
-                                              std::span<TTargetMenu const> targets, int iNone);
+    bool ConvertSetting(CStoredSetting& setting, uint16_t uVersion, F&& newIndex, std::span<TTargetMenu const> targets,
+                        int iNone);
 
     // Names an axis of the pad, 0 X or 1 Y, after its first target, or after the second one without a first
     void NameAxis(int iAxis, int iPosition, int iTarget1, int iTarget2, int iNone);
@@ -72,8 +66,6 @@ private:
     };
     KolxRef<__KolxArray> OrderAsNames() const;
     bool IsOrder(void const* pID) const;
-    bool ReadOldSetting(void const* pBlob, long lSize, uint16_t uVersion, std::vector<float>& vOld) const;
-    std::vector<unsigned char> MakeSetting(std::vector<float> const& vValues);
 
     const std::span<char const* const> m_ModuleNames;
     const long m_lOrderProperty;
@@ -105,33 +97,34 @@ private:
 };
 
 template <class F>
-std::vector<unsigned char> CZestBriskFXBaseShell::ConvertSetting(void const* pBlob, long lSize, uint16_t uVersion,
-                                                                 F&& newIndex, std::span<TTargetMenu const> targets,
-                                                                 int iNone)
+bool CZestBriskFXBaseShell::ConvertSetting(CStoredSetting& setting, uint16_t uVersion, F&& newIndex,
+                                           std::span<TTargetMenu const> targets, int iNone)
 {
-    std::vector<float> vOld, vNew;
-    vNew.resize(size_t(GetNumSavedControllers()));
-    if (!ReadOldSetting(pBlob, lSize, uVersion, vOld))
-        return {};
-    for (size_t i = 1; i < vNew.size(); ++i)
+    const tSetHeader header = setting.Header();
+    if (GetPlugInIDFromSetting(setting.Data()) != uint32_t(m_ePlugInID) || header.version != uVersion ||
+        header.swapped || header.size < sizeof header || setting.Count() < long(header.count))
+        return false;
+    CStoredSetting present = NewSetting(GetNumSavedControllers());
+    for (long i = 1; i < present.Count(); ++i)
         if (CCTRLController const* p = GetController(int(i)))
-            vNew[i] = p->GetPresetValue();
-    for (size_t i = 1; i < vOld.size(); ++i) {
-        const long lIndex = newIndex(long(i));
-        if (lIndex < 1 || lIndex >= long(vNew.size()) || !GetController(int(lIndex)))
+            present.Set(i, p->GetPresetValue());
+    for (long i = 1; i < setting.Count(); ++i) {
+        const long lIndex = newIndex(i);
+        if (lIndex < 1 || lIndex >= present.Count() || !GetController(int(lIndex)))
             continue;
-        float f = vOld[i];
+        float f = setting.Get(i);
         if (std::any_of(targets.begin(), targets.end(), [=](TTargetMenu t) { return t.m_iMenu == int(lIndex); }) &&
             f >= 1.0f && f == std::floor(f)) {
             const long lTarget = f < 1e6f ? newIndex(long(f)) : 0;
             f = float(lTarget >= 1 && GetController(int(lTarget)) ? lTarget : iNone);
         }
-        vNew[lIndex] = f;
+        present.Set(lIndex, f);
     }
     for (const auto& [iMenu, iSwitch] : targets)
-        if (iSwitch > 0 && vNew[iMenu] == float(iNone)) {
-            vNew[iMenu] = GetController(iMenu)->GetPresetValue();
-            vNew[iSwitch] = 0.0f;
+        if (iSwitch > 0 && present.Get(iMenu) == float(iNone)) {
+            present.Set(iMenu, GetController(iMenu)->GetPresetValue());
+            present.Set(iSwitch, 0.0f);
         }
-    return MakeSetting(vNew);
+    setting = present;
+    return true;
 }

@@ -1,8 +1,6 @@
-#include "framework/ChunkStreams.h"
 #include "loops/multifx/LegacyPreset.h"
 #include "loops/multifx/ZestFXShell.h"
 #include <cmath>
-#include <cstring>
 
 using namespace Zest;
 
@@ -59,20 +57,15 @@ static std::span<int16_t const> LegacyParams(bool bFirst)
     return bFirst ? std::span<int16_t const>(kFirstParams) : std::span<int16_t const>(kLegacyParams);
 }
 
-long CZestFXShell::OnGetSettings(void* pBuffer)
+CStoredSetting CZestFXShell::MakeSetting()
 {
-    const long lValues = CPlugInShell::OnGetSettings(pBuffer), lSize = lValues + GetOrderChunkSize() + kEndChunkSize;
-    if (!pBuffer)
-        return lSize;
-    const auto uSize = uint32_t(lSize);
-    std::memcpy(pBuffer, &uSize, sizeof uSize); // the header begins with it
-    CChunkWriter writer(static_cast<unsigned char*>(pBuffer) + lValues, static_cast<unsigned long>(lSize - lValues));
-    WriteOrderChunk(writer);
-    WriteEndChunk(writer);
-    return lSize;
+    CStoredSetting setting = PlainSetting();
+    AddOrder(setting);
+    AddEnd(setting);
+    return setting;
 }
 
-std::vector<unsigned char> CZestFXShell::ConvertOldSetting(void const* pBlob, long lSize)
+bool CZestFXShell::ConvertOldSetting(CStoredSetting& setting)
 {
     static constexpr TTargetMenu kTargetMenus[] = { { kXTarget1, 0 },
                                                     { kXTarget2, 0 },
@@ -82,7 +75,7 @@ std::vector<unsigned char> CZestFXShell::ConvertOldSetting(void const* pBlob, lo
                                                     { kLfo1Target, kLfo1On },
                                                     { kLfo2Target, kLfo2On } };
     return ConvertSetting(
-        pBlob, lSize, kOldVersion,
+        setting, kOldVersion,
         [](long l) { return l >= 1 && l <= long(std::size(kVersion6)) ? long(kVersion6[l - 1]) : -1L; }, kTargetMenus,
         kNoTarget);
 }
@@ -104,16 +97,13 @@ float CZestFXShell::ConvertLegacyParameter(float fValue, long lIndex, bool bFirs
 
 bool CZestFXShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    const std::vector<unsigned char> vConverted = ConvertOldSetting(pBlob, lSize);
-    if (!vConverted.empty()) {
-        pBlob = vConverted.data();
-        lSize = long(vConverted.size());
-    }
-    if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
+    CStoredSetting setting(pBlob, lSize);
+    const bool bOld = ConvertOldSetting(setting);
+    if (!CPlugInShell::OnSetSettings(setting.Data(), setting.Size(), lFlags))
         return false;
-    if (!vConverted.empty())
+    if (bOld)
         ResetModuleOrder();
-    LoadModules(pBlob, lSize, kFilterType, true);
+    LoadModules(setting, kFilterType, true);
     return true;
 }
 

@@ -42,14 +42,13 @@ public:
     void const* GetSyncValueInfo(void const* pID) override;
 
     using CPlugInShell::CheckCompatibility;
-    using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
     short GetCurrentSettingsVersion() override { return kVersion; }
     bool CheckSettingVersion(short sVersion) override { return sVersion == kVersion || sVersion == kOldVersion; }
     bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
     bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                  void const* pBlob, long lSize) override;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     long OnSetNonPSTSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     bool TakesNonPSTSettings(void const* pBlob, long lSize, __KolxDictionary* pDictionary) override;
@@ -65,7 +64,7 @@ public:
 private:
     static constexpr short kVersion = 7, kOldVersion = 6;
 
-    std::vector<unsigned char> ConvertOldSetting(void const* pBlob, long lSize) override;
+    bool ConvertOldSetting(CStoredSetting& setting) override;
     void NameAxes() override;
     void ShowTail();
     void NameDrive(int iDrive, long lType);
