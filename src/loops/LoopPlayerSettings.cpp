@@ -5,8 +5,8 @@
 
 using C = CCTRLController;
 
-static constexpr uint32_t kMarkerChunk = 0x4D524B52; // "MRKR"
-static constexpr long kSoundFiles = 0x40A3;          // what dialogs offer
+static constexpr uint32_t kMarkerRecord = 0x4D524B52; // "MRKR"
+static constexpr long kSoundFiles = 0x40A3;           // what dialogs offer
 
 TShared<bool> CLoopPlayerShell::m_sbWarnedAboutMultipleTempoMarkers{ false };
 
@@ -27,35 +27,34 @@ bool CLoopPlayerShell::TMarkers::Fit(TLoopFile const& file) const
     return m_pData && CLoopPlaybackFXMarkers::LieWithin(m_pData.Get(), file.m_lFrames);
 }
 
-long CLoopPlayerShell::OnGetSettings(void* pBuffer)
+CStoredSetting CLoopPlayerShell::MakeSetting()
 {
-    const bool bFile = m_File.IsValid();
-    const CLooperSettings::TChunk aChunks[] = {
-        { CLooperSettings::kFileChunk,
-          KolxAdopt(bFile ? m_File.CreateBinaryPList(tCFileRefPListCreationType(3)) : nullptr) },
-        { kMarkerChunk, GetMarkersOfFile().m_pData },
-    };
-    return WriteSettings(pBuffer, bFile, aChunks);
+    const auto pFile = KolxAdopt(m_File.CreateBinaryPList(tCFileRefPListCreationType(3)));
+    CStoredSetting setting = NewLooperSetting(pFile.Get());
+    if (const auto pMarkers = GetMarkersOfFile().m_pData)
+        setting.AddRecord(kMarkerRecord, pMarkers->Bytes(), size_t(pMarkers->Length()));
+    return setting;
 }
 
-bool CLoopPlayerShell::OnSetSettings(void const* pBlob, long, long, __KolxDictionary* pDictionary)
+bool CLoopPlayerShell::OnSetSettings(void const* pBlob, long lSize, long, __KolxDictionary* pDictionary)
 {
-    if (!CheckCompatibility(ReadSetHeader(pBlob)))
+    const CLooperSetting setting(pBlob, lSize, m_lPlaces);
+    if (!CheckCompatibility(setting.Header()))
         return false;
-    ReadValues(pBlob, C::kFlagNotSaved | C::kFlagFixed);
+    ReadValues(setting, C::kFlagNotSaved | C::kFlagFixed);
     m_pEngine->TakeWasPlayingAtReset(); // the song must not bring back what played before
-    if (CFileRef file; CLooperSettings::HasFile(pBlob) && m_Settings.FindFile(pBlob, file)) {
-        const KolxRef<__KolxData> pMarkers = m_Settings.FindChunk(pBlob, kMarkerChunk);
+    if (CFileRef file; setting.HasFile() && setting.FindFile(file)) {
+        const auto record = setting.Record(kMarkerRecord);
+        const auto pMarkers = KolxAdopt(__KolxData::Create(record.data(), long(record.size())));
         TLoopFile* const pOpen = m_pEngine->GetFile();
         if (pOpen && file == m_File) {
             pOpen->m_pMarkers->ClearMarkers();
-            if (pMarkers)
+            if (!record.empty())
                 pOpen->m_pMarkers->MarkerFromData(pMarkers.Get());
             MasterSeek(-1.0);
             RefreshAfterFileLoaded(false);
         } else {
-            const auto pNone = KolxAdopt(__KolxData::Create("", 0)); // markers that were removed stay removed
-            LocateFile(file, { pMarkers ? pMarkers : pNone }, true, pDictionary);
+            LocateFile(file, { pMarkers }, true, pDictionary); // empty ones, too: removed markers stay removed
         }
     }
     ControllerChanged();
@@ -206,8 +205,7 @@ long CLoopPlayerShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
 long CLoopPlayerShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
 {
     CFileRef file;
-    if (pSetting)
-        m_Settings.FindFile(pSetting, file);
+    FindFileOf(pSetting, file);
     vFiles = { file };
     return long(vFiles.size());
 }

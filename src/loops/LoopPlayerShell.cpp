@@ -68,7 +68,7 @@ static const TParamRow kParams[] = {
 };
 // clang-format on
 
-CLoopPlayerShell::CLoopPlayerShell() : CLooperShell("Dudidava", EPlugInID(276), CLooperSettings(4356))
+CLoopPlayerShell::CLoopPlayerShell() : CLooperShell("Dudidava", EPlugInID(276), 1083)
 {
     m_pWhat = "plays loops in time with the song";
     bool bExists;

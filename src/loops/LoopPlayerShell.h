@@ -83,9 +83,8 @@ public:
     void Seek(double dPosition);
 
     // LoopPlayerSettings.cpp
-    using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
     long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;

@@ -77,8 +77,7 @@ long CLoopRecorderShell::OnGetSettings(void* pBuffer)
         m_pSavedFile = KolxAdopt(bFile ? m_TapeLoop.CreateBinaryPList(tCFileRefPListCreationType(3)) : nullptr);
     }
     m_bNamed = m_bNamed || pBuffer;
-    const CLooperSettings::TChunk aChunks[] = { { CLooperSettings::kFileChunk, m_pSavedFile } };
-    return WriteSettings(pBuffer, bool(m_pSavedFile), aChunks);
+    return CLooperShell::OnGetSettings(pBuffer);
 }
 
 // Loads the loop from a file, which counts as its saved state from then on
@@ -93,17 +92,18 @@ int CLoopRecorderShell::ImportTapeLoop(CFileRef const& file)
     return iResult;
 }
 
-bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long, long lFlags, __KolxDictionary* pDictionary)
+bool CLoopRecorderShell::OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary)
 {
     constexpr int kTapeLoop = 5;
-    if (!CheckCompatibility(ReadSetHeader(pBlob)))
+    const CLooperSetting setting(pBlob, lSize, m_lPlaces);
+    if (!CheckCompatibility(setting.Header()))
         return false;
-    ReadValues(pBlob, C::kFlagNotSaved);
+    ReadValues(setting, C::kFlagNotSaved);
     const bool bSaved = !m_bFileMissing && !m_pEngine->HasNewerLoop() &&
                         m_pEngine->GetNewestLoop().m_uVersion == m_uSavedVersion &&
                         !m_pEngine->GetNewestLoop().m_Sound.IsEmpty(); // a cleared loop comes back from its file
     CFileRef file;
-    const bool bFile = m_Settings.FindFile(pBlob, file);
+    const bool bFile = setting.FindFile(file);
     if (bFile && !(bSaved && file == m_TapeLoop) && // else it plays on
         ImportTapeLoop(file) != CLoopRecorderFX::kImported && FindSampleFile(file, kTapeLoop, pDictionary))
         ImportTapeLoop(file);
@@ -130,7 +130,7 @@ long CLoopRecorderShell::GetUsedFiles(std::vector<CFileRef>& vFiles)
 long CLoopRecorderShell::GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles)
 {
     CFileRef file;
-    if (!pSetting || !m_Settings.FindFile(pSetting, file))
+    if (!FindFileOf(pSetting, file))
         return 0;
     vFiles.push_back(file);
     return long(vFiles.size());

@@ -167,7 +167,7 @@ private:
 };
 } // namespace
 
-CLoopRecorderShell::CLoopRecorderShell() : CLooperShell("Reelspin", EPlugInID(275), CLooperSettings(4292))
+CLoopRecorderShell::CLoopRecorderShell() : CLooperShell("Reelspin", EPlugInID(275), 1067)
 {
     m_pWhat = "looper: records and layers what you play";
 }

@@ -46,6 +46,7 @@ public:
     using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
     long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override { return NewLooperSetting(m_pSavedFile.Get()); }
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     long GetUsedFiles(std::vector<CFileRef>& vFiles) override;
     long GetUsedFiles(void const* pSetting, std::vector<CFileRef>& vFiles) override;

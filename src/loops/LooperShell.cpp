@@ -6,7 +6,6 @@
 #include "platform/Preferences.h"
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 using C = CCTRLController;
 
@@ -21,8 +20,8 @@ static bool GetMetronomePref()
     return PrefsGetBool("metronomeEnabled", bExists) && bExists;
 }
 
-CLooperShell::CLooperShell(char const* pName, EPlugInID eID, CLooperSettings settings)
-    : CPlugInShell(pName, pName, nullptr, 0), m_bLive(m_bLiveContext), m_Settings(settings),
+CLooperShell::CLooperShell(char const* pName, EPlugInID eID, long lPlaces)
+    : CPlugInShell(pName, pName, nullptr, 0), m_bLive(m_bLiveContext), m_lPlaces(lPlaces),
       m_bMetronomePref(GetMetronomePref())
 {
     SetPluginInfo(eID, kHasEditor, s_pDelayPath, nullptr);
@@ -98,36 +97,55 @@ void CLooperShell::FollowMetronomePref(long lIndex, TAutoCallbackHint eHint)
 
 // ---- Settings
 
+// The records are property lists, which have no byte order
 void CLooperShell::SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize)
 {
-    m_Settings.Swap(pTo, pFrom, lSize);
+    const long lValues = std::min(long(sizeof(tSetHeader)) + 4 * m_lPlaces, lSize);
+    CPlugInShell::SwapSettingsData(pTo, pFrom, lValues);
+    CopyAndSwapChunks(pTo + lValues, pFrom + lValues, lSize - lValues, [](CChunkSwapper&, unsigned, int) {});
 }
 
 bool CLooperShell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue)
 {
-    return pBlob && lSize >= long(sizeof(tSetHeader)) && CheckCompatibility(ReadSetHeader(pBlob)) &&
-           m_Settings.GetValue(pBlob, lSize, lIndex, fValue);
+    if (!pBlob || lSize < long(sizeof(tSetHeader)))
+        return false;
+    const CLooperSetting setting(pBlob, lSize, m_lPlaces);
+    if (!CheckCompatibility(setting.Header()) || long(setting.Header().size) > lSize || lIndex < 1 ||
+        lIndex >= setting.NumValues())
+        return false;
+    fValue = setting.Value(lIndex);
+    return true;
 }
 
-long CLooperShell::WriteSettings(void* pBuffer, bool bFile, std::span<CLooperSettings::TChunk const> chunks)
+CStoredSetting CLooperShell::NewLooperSetting(__KolxData const* pFile)
 {
-    const long lSize = m_Settings.Size(chunks);
-    if (!pBuffer)
-        return lSize;
-    std::memset(pBuffer, 0, size_t(lSize));
-    CPlugInShell::OnGetSettings(pBuffer); // with the values where others have them
-    m_Settings.Finish(pBuffer, GetNumSavedControllers(), bFile, chunks);
-    return lSize;
+    CStoredSetting setting = NewSetting(m_lPlaces);
+    setting.Set(0, std::bit_cast<float>(pFile ? 1 : 0));
+    for (long i = 1; i < GetNumSavedControllers(); ++i)
+        setting.Set(i + 1, CtrlValue(i));
+    tSetHeader header = setting.Header();
+    header.count = uint32_t(GetNumSavedControllers());
+    setting.SetHeader(header);
+    if (pFile)
+        setting.AddRecord(CLooperSetting::kFileRecord, pFile->Bytes(), size_t(pFile->Length()));
+    return setting;
 }
 
-void CLooperShell::ReadValues(void const* pBlob, int iExcept)
+void CLooperShell::ReadValues(CLooperSetting const& setting, int iExcept)
 {
-    const long lValues = m_Settings.NumValues(ReadSetHeader(pBlob));
+    const long lValues = setting.NumValues();
     for (long i = std::max(lValues, 1L); i < GetNumSavedControllers(); ++i)
         ResetControllerToDefaultValue(i);
     for (long i = 1; i < std::min(lValues, GetNumSavedControllers()); ++i)
         if (C* p = GetController(int(i)); p && !p->CheckFlag(iExcept))
-            p->SetValue(CLooperSettings::ValueAt(pBlob, i), C::kModeLoad);
+            p->SetValue(setting.Value(i), C::kModeLoad);
+}
+
+bool CLooperShell::FindFileOf(void const* pSetting, CFileRef& file) const
+{
+    const tSetHeader header = pSetting ? ReadSetHeader(pSetting) : tSetHeader{};
+    return header.plugInID == uint32_t(m_ePlugInID) && header.size >= sizeof header &&
+           CLooperSetting(pSetting, long(header.size), m_lPlaces).FindFile(file);
 }
 
 bool CLooperShell::FindSampleFile(CFileRef& file, int iKind, __KolxDictionary* pDictionary)

@@ -1,7 +1,7 @@
 #pragma once
 #include "framework/PlugInShell.h"
 #include "loops/LooperParams.h"
-#include "loops/LooperSettings.h"
+#include "loops/LooperSetting.h"
 #include "loops/PlaybackGroups.h"
 #include "params/ParamTable.h"
 
@@ -27,8 +27,8 @@ public:
     virtual void overviewData(float fStart, float fSpan, int iPoints, float* pPairs) const = 0;
 
 protected:
-    CLooperShell(char const* pName, EPlugInID eID, CLooperSettings settings);
-    void Close(); // the first thing that a destructor does
+    CLooperShell(char const* pName, EPlugInID eID, long lPlaces); // lPlaces: see CLooperSetting
+    void Close();                                                 // the first thing that a destructor does
 
     void Request(ELooperHostRequest e) { AutomationCallback(e, kHintTakeOver, -1, kSourceLibrary); }
     void AskForStart(bool bHere); // of the song, if the change at hand wants it and nobody asked in the last 0.5 s
@@ -46,14 +46,15 @@ protected:
     void SetAndReport(long lIndex, float fValue, TAutoCallbackHint eHint);
     void FollowMetronomePref(long lIndex, TAutoCallbackHint eHint); // call it now and then
 
-    long WriteSettings(void* pBuffer, bool bFile, std::span<CLooperSettings::TChunk const> chunks); // or their size
-    void ReadValues(void const* pBlob, int iExcept); // except for parameters with one of these flags
+    CStoredSetting NewLooperSetting(__KolxData const* pFile);    // with the values; pFile: the file's name, or null
+    void ReadValues(CLooperSetting const& setting, int iExcept); // except for parameters with one of these flags
+    bool FindFileOf(void const* pSetting, CFileRef& file) const; // pSetting: as a host has it
     bool FindSampleFile(CFileRef& file, int iKind, __KolxDictionary* pDictionary);
     // Points for drawing the waveform. A range past the end goes on at the start.
     __KolxData* GetDisplayData(void const* pRequest) const;
 
     const bool m_bLive;
-    const CLooperSettings m_Settings;
+    const long m_lPlaces;
     TShared<bool> m_bStartWanted{ false }; // the change at hand wants the song to start
     bool m_bMetronomePref;
 
