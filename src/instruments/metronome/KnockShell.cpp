@@ -3,8 +3,6 @@
 #include "framework/PlugInShell.h"
 #include "instruments/metronome/Knock.h"
 #include "params/LinkRules.h"
-#include "platform/SystemServices.h"
-#include <cstring>
 
 using C = CCTRLController;
 
@@ -31,7 +29,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 // A setting has its own order of values, and its header counts more values than it holds
-static constexpr long kSettingSize = 64, kNumSlots = 10;
+static constexpr long kNumSlots = 10;
 static constexpr int kSlots[kNumSlots] = { 0,     kLevel,    kLevelViaVel, 0,     kTonality,
                                            kMode, kSemitone, kDetune,      kDamp, kMinLevel };
 
@@ -94,24 +92,22 @@ public:
     }
 
     bool CheckSettingVersion(short sVersion) override { return sVersion <= GetCurrentSettingsVersion(); }
-    using CPlugInShell::OnGetSettings;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     long LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override
     {
-        const std::vector<char> vCommon = CommonForm(pBlob, lSize);
-        return vCommon.empty() ? CPlugInShell::LoadSetting(pBlob, lSize, lFlags, pDictionary)
-                               : CPlugInShell::LoadSetting(vCommon.data(), long(vCommon.size()), lFlags, pDictionary);
+        const std::optional<CStoredSetting> common = CommonForm(pBlob, lSize);
+        return common ? CPlugInShell::LoadSetting(common->Data(), common->Size(), lFlags, pDictionary)
+                      : CPlugInShell::LoadSetting(pBlob, lSize, lFlags, pDictionary);
     }
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override
     {
-        const std::vector<char> vCommon = CommonForm(pBlob, lSize);
-        return !vCommon.empty() &&
-               CPlugInShell::GetValueFromSetting(vCommon.data(), long(vCommon.size()), lIndex, fValue);
+        const std::optional<CStoredSetting> common = CommonForm(pBlob, lSize);
+        return common && CPlugInShell::GetValueFromSetting(common->Data(), common->Size(), lIndex, fValue);
     }
 
 private:
     float ShareOfVelocity() const { return 1.0f - GainFromDb(CtrlValue(kMinLevel) - CtrlValue(kLevel)); }
-    std::vector<char> CommonForm(void const* pBlob, long lSize) const;
+    std::optional<CStoredSetting> CommonForm(void const* pBlob, long lSize);
 
     CSyncValues m_Activity;
     std::unique_ptr<CKnock> m_pSynth;
@@ -119,54 +115,39 @@ private:
 };
 } // namespace
 
-long CKnockShell::OnGetSettings(void* pBuffer)
+CStoredSetting CKnockShell::MakeSetting()
 {
-    if (!pBuffer)
-        return kSettingSize;
-    std::vector<char> vCommon(size_t(CPlugInShell::OnGetSettings(nullptr)));
-    CPlugInShell::OnGetSettings(vCommon.data());
-    tSetHeader header = ReadSetHeader(vCommon.data());
-    header.size = kSettingSize;
-    float aValues[kNumSlots] = {};
+    CStoredSetting setting = NewSetting(kNumSlots);
     for (long i = 1; i < kNumSlots; ++i)
-        aValues[i] = kSlots[i]
-                         ? CtrlValue(kSlots[i])
-                         : CKnockBackplane::kCutoffPerSemitone * (CtrlValue(kSemitone) + 0.01f * CtrlValue(kDetune));
-    std::memcpy(pBuffer, &header, sizeof header);
-    std::memcpy(static_cast<char*>(pBuffer) + sizeof header, aValues, sizeof aValues);
-    return kSettingSize;
+        setting.Set(i, kSlots[i]
+                           ? CtrlValue(kSlots[i])
+                           : CKnockBackplane::kCutoffPerSemitone * (CtrlValue(kSemitone) + 0.01f * CtrlValue(kDetune)));
+    tSetHeader header = setting.Header();
+    header.count = kNumReported;
+    setting.SetHeader(header);
+    return setting;
 }
 
 // Converts a setting to the form that all plug-ins share, with a value for each parameter. Empty: it is no setting of
 // this plug-in.
-std::vector<char> CKnockShell::CommonForm(void const* pBlob, long lSize) const
+std::optional<CStoredSetting> CKnockShell::CommonForm(void const* pBlob, long lSize)
 {
-    tSetHeader header;
-    if (!pBlob || lSize < long(sizeof header) || GetPlugInIDFromSetting(pBlob) != uint32_t(m_ePlugInID))
+    if (!pBlob || lSize < long(sizeof(tSetHeader)) || GetPlugInIDFromSetting(pBlob) != uint32_t(m_ePlugInID))
         return {};
-    const bool bSwapped =
-        SwapSettingsHeader(reinterpret_cast<unsigned char*>(&header), static_cast<unsigned char const*>(pBlob));
-    const long lStored = std::min(long(header.count), kNumSlots),
-               lHeld = (std::min(long(header.size), lSize) - long(sizeof header)) / 4;
-    if (lStored > lHeld)
+    const CStoredSetting stored = CStoredSetting::FromOutside(*this, pBlob, lSize);
+    const tSetHeader header = stored.Header();
+    const long lStored = std::min(long(header.count), kNumSlots);
+    if (header.size < sizeof header || stored.Count() < lStored)
         return {};
-    float aSlots[kNumSlots] = {}, aValues[kNumParams] = {};
-    std::memcpy(aSlots, static_cast<char const*>(pBlob) + sizeof header, 4 * size_t(lStored));
-    if (bSwapped)
-        PSwapInt32(aSlots, lStored);
+    CStoredSetting common(header, lStored > 9 ? kNumParams : kMinLevel);
     for (TParamRow const& row : kParams)
-        aValues[row.m_iIndex] = row.m_fPreset;
+        common.Set(row.m_iIndex, row.m_fPreset);
     for (long i = 1; i < lStored; ++i)
-        aValues[kSlots[i]] = aSlots[i];
+        common.Set(kSlots[i], stored.Get(i));
     // kLevelViaVel counts only in settings without kMinLevel, which took its place
-    header.count = lStored > 9 ? kNumParams : kMinLevel;
     if (lStored > 9)
-        aValues[kLevelViaVel] = 1.0f - GainFromDb(aValues[kMinLevel] - aValues[kLevel]);
-    header.size = uint32_t(sizeof header + 4 * header.count);
-    std::vector<char> vCommon(header.size);
-    std::memcpy(vCommon.data(), &header, sizeof header);
-    std::memcpy(vCommon.data() + sizeof header, aValues, 4 * size_t(header.count));
-    return vCommon;
+        common.Set(kLevelViaVel, 1.0f - GainFromDb(common.Get(kMinLevel) - common.Get(kLevel)));
+    return common;
 }
 
 CPlugInShell* NewInstanceCKnockShell() { return new CKnockShell; }

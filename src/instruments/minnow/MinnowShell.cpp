@@ -166,22 +166,20 @@ bool CMinnowShell::CheckCompatibility(tSetHeader const& header)
     return DS1Setting::IsMaker(header) && short(header.version) >= 1;
 }
 
-long CMinnowShell::OnGetSettings(void* pBuffer)
+CStoredSetting CMinnowShell::MakeSetting()
 {
-    if (!pBuffer)
-        return kSettingBytes;
     const CHold hold(*this); // no other thread may change the module meanwhile
-    auto* const pBytes = static_cast<unsigned char*>(pBuffer);
-    CPlugInShell::OnGetSettings(pBytes); // the header and all values, which then move to kWordsAt
-    tSetHeader header = ReadSetHeader(pBytes);
-    header.size = uint32_t(kSettingBytes);
-    TWords words;
-    std::memcpy(words.data(), pBytes + sizeof header, sizeof words);
+    TWords words{};
+    for (long i = 1; i < kDrumModuleWords; ++i)
+        words[i] = CtrlValue(i);
     m_Faders.SetSettingDataFromFaders(words, 0, true);
-    std::fill_n(pBytes, kWordsAt, uint8_t(0));
-    std::memcpy(pBytes, &header, sizeof header);
-    std::memcpy(pBytes + kWordsAt, words.data(), sizeof words);
-    return kSettingBytes;
+    CStoredSetting setting = NewSetting(0);
+    setting.AppendZeros(size_t(kWordsAt - setting.Size()));
+    setting.Append(words.data(), sizeof words);
+    tSetHeader header = setting.Header();
+    header.count = kDrumModuleWords;
+    setting.SetHeader(header);
+    return setting;
 }
 
 static bool IsOwn(tSetHeader const& header, long lSize)

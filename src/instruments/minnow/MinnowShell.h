@@ -53,11 +53,10 @@ public:
     // Settings of the large drum synthesizer are accepted, too, but only load the first module: none of their values
     // fits
     using CPlugInShell::CheckCompatibility;
-    using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
     bool CheckCompatibility(tSetHeader const& header) override;
     short GetCurrentSettingsVersion() override { return 2; }
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
 

@@ -115,20 +115,15 @@ template <class T> void ForEachPosition(T const& call)
 }
 }
 
-long COrganShellBase::OnGetSettings(void* pBuffer)
+CStoredSetting COrganShellBase::MakeSetting()
 {
-    if (!pBuffer)
-        return sizeof(TSetting);
-    TSetting s{};
-    s.m_Head = { sizeof s,   uint16_t(GetCurrentSettingsVersion()),
-                 0,          uint8_t(GetPlugInSubID() & 127),
-                 kNumParams, 0x564F524E,
-                 0x50505354, uint32_t(GetPlugInID()) };
+    TSetting s{ NewSetting(0).Header(), {}, {} };
+    s.m_Head.size = sizeof s;
+    s.m_Head.count = kNumParams;
     for (long i = 1; i < kNumParams; ++i)
         s.m_afValues[i] = CtrlValue(i);
     ForEachPosition([&](long m, long p, long d) { s.m_aPositions[m][p][d] = int32_t(m_pPresets->Position(m, p, d)); });
-    std::memcpy(pBuffer, &s, sizeof s);
-    return sizeof s;
+    return { &s, sizeof s };
 }
 
 bool COrganShellBase::OnSetSettings(void const* pBlob, long lSize, long lFlags)

@@ -30,9 +30,8 @@ public:
     // Settings, in OrganSettings.cpp
     short GetCurrentSettingsVersion() override { return 2; }
     bool CheckSettingVersion(short sVersion) override { return sVersion >= 0 && sVersion <= 2; }
-    using CPlugInShell::OnGetSettings;
     using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
 
