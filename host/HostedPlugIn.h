@@ -70,7 +70,7 @@ public:
     // Gets each piece of the sound; without it the song is only played
     using TOutput = std::function<void(float const* const* ppChannels, long lFrames)>;
     void Play(const TSong& song, const TOutput& output); // the latency is cut off at the start
-    // How many seconds the plug-in would ring after that without further input; 0 if it never ends
+    // How many seconds the plug-in would ring after that without further input; 0: not at all, or for ever
     double RingsFor();
 
     // How many seconds after that the last note begins or ends that the plug-in still sends without further input; 0:

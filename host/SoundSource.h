@@ -35,5 +35,5 @@ void CheckLength(const std::string& sPath, const std::string& sName);
 
 // Reads the whole file and throws TFailure, with sName in its text, if it is damaged or cut off. Answers whether the
 // library can read it as it is: its length is known, and any position can be read. pCopy gets a copy as a WAV file of
-// floats.
+// floats. If libsndfile can't open the file, the answer is true, and there is no copy.
 bool CheckSound(const std::string& sPath, const std::string& sName, std::ostream* pCopy = nullptr);

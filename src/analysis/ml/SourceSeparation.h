@@ -43,8 +43,8 @@ public:
 };
 std::shared_ptr<AudioSourceSeparationServiceFactory> GetProductionAudioSourceSeparationServiceFactory();
 
-// Whether the machine's processor and memory suffice, and whether there is enough free memory now
+// Whether the machine's processor and memory suffice
 bool AudioSourceSeparationServiceIsAvailable(unsigned long long ullMemory, HVHardwareUtilitiesProtocol* pHardware);
-bool AudioSourceSeparationServiceHasEnoughMemory(unsigned long long ullMemory);
+bool AudioSourceSeparationServiceHasEnoughMemory(unsigned long long ullMemory); // always true on this platform
 
 }

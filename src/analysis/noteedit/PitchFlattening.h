@@ -12,8 +12,8 @@ enum ePitchLockMode : int {
 };
 
 // Plays a recording of one voice so that every note has a given pitch in semitones; 69 is 440 Hz. Glides, vibrato and
-// time stay. Answers a buffer for each channel; false when it finds no notes. Takes as long as an analysis of pitch,
-// unless the file keeps one. Throws std::bad_alloc.
+// time stay. Answers a buffer for each channel; false: no notes, or an unreadable file. Takes as long as an analysis of
+// pitch, unless the file keeps one. Throws std::bad_alloc.
 bool PliantPitchOffLineProcess(CFileRef& file, float fPitch, ePitchLockMode eMode,
                                std::vector<std::vector<float>>& vSound);
 bool PliantPitchOffLineProcess(CAudioDataProvider& source, float fPitch, ePitchLockMode eMode,

@@ -36,7 +36,7 @@ public:
     long ProcessBuffer(float* pInput); // answers the number of events that came
     long EndSound();                   // the same; another sound follows, but the events stay
 
-    void SetAnalysis(bool bOn); // off after construction
+    void SetAnalysis(bool bOn); // off after construction; a change resets, with the next block
     void SetThreshold(float fDB);
     void SetTuning(float fHz); // of A; only frequencies above 0
     void SetAvgAmntPercentage(float fPercent) { m_Tracker.SetAvgAmntPercentage(fPercent); }

@@ -42,7 +42,7 @@ public:
     void SetUseFreqDepThreshold(bool bOn, float fLastBinDB);
     void SetUseNoiseFloor(bool bOn);
     void PollBestThresholdAlgo(float fSeconds); // chooses the threshold after listening for so long
-    void SetAvgAmntPercentage(float fPercent);  // how slowly average levels move
+    void SetAvgAmntPercentage(float fPercent);  // how slowly average levels move, in history mode
     void SetPeakMinAgeFrames(long lFrames) { m_lMinAge = lFrames; }
     void SetSecondChanceFrames(long lFrames) { m_lSecondChance = lFrames; }
     void SetSecondChanceTime(float fMilliseconds);
@@ -62,7 +62,7 @@ public:
     float GetPeakLevel(long lChannel, long lIndex) const;    // -1000
     float GetPeakLevelMax(long lChannel, long lIndex) const; // -1000
     // Write the indices of at most lMax partials; GetPeaks_FreqOrdered may answer more. Energies in percent, ages in
-    // milliseconds; fMaxAge limits how long a partial has been rising.
+    // milliseconds; fMaxAge limits how long a partial has been rising. In history mode rises aren't counted.
     long GetStrongestPeaks(long lChannel, long lMax, long* pIndices, float fMinAge) const; // only among the first lMax
     long GetRisingPeaks(long lChannel, long lMax, long* pIndices, float fMinEnergy, float fMaxAge) const;
     long GetPeaks_FreqOrdered(long lChannel, long lMax, long* pIndices, float fMinEnergy, float fMaxAge) const;

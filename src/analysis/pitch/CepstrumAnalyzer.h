@@ -25,7 +25,7 @@ public:
 
     // Set by owners
     float m_fCepstrumMargin = 12.0f;  // how far below the loudest a bin still counts; 1 is 3 dB
-    float m_fSilenceThreshold = 0.0f; // magnitude; 0: no gate
+    float m_fSilenceThreshold = 0.0f; // magnitude; 0: no gate. Only some derived analysers have one
     long m_lRegions = 8;              // groups of neighbouring loud bins that count, from the lowest on
 
 protected:

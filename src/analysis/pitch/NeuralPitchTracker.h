@@ -17,10 +17,11 @@ public:
     enum RefinementType : int { kRefineNot, kRefineAKF, kRefineHarmonics };
 
     virtual ~INeuralPitchTracker() = default;
-    virtual bool Analysis(float const* pSamples, unsigned uCount) = 0; // true: no pitch just now
-    virtual float GetLastNormalizedFrequency() const = 0;              // cycles per sample
-    virtual float GetLastFrequency() const = 0;                        // Hz
-    virtual float GetLastPeak() const = 0;                             // confidence
+    // True: no pitch just now. Before the first result it answers false, and the frequency is 0.
+    virtual bool Analysis(float const* pSamples, unsigned uCount) = 0;
+    virtual float GetLastNormalizedFrequency() const = 0; // cycles per sample
+    virtual float GetLastFrequency() const = 0;           // Hz
+    virtual float GetLastPeak() const = 0;                // confidence
     virtual float GetLastEnergy() const = 0;
     virtual void SetOfflineProcessing(bool bOffline) = 0;
     virtual void Reset() = 0; // forgets what was heard before
