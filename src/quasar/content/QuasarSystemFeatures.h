@@ -86,7 +86,7 @@ public:
     static bool doesPathExist(std::string const& sPath, std::string& sResolved, bool bFirstOnly, bool bOption);
 
     // Kinds of files
-    static std::string fileExtensionForFileType(eAudioFileTypeMask eType); // empty for several kinds together
+    static std::string fileExtensionForFileType(eAudioFileTypeMask eType); // empty for sounds and for several kinds
     static void fileExtensionsForResourceType(ResourceType eType, std::vector<std::string>& vExtensions);
     // Below the library's folder. Presets of single modules lie in "Subsettings", unless the plain name is asked for.
     static std::string subdirectoryForResourceType(ResourceType eType, bool bPlain);

@@ -116,7 +116,8 @@ public:
     void prepareSpectra(); // before new sounds are played; not on the audio thread
 
     // --- Names and menus of parameters: parameters/
-    // bDisplay: the name that is shown; otherwise the key. bContext: with the effect's slot, the filter and the source
+    // bDisplay: the name that is shown; otherwise the key, or for parameters of effects a name that depends on the
+    // effect. bContext: with the effect's slot, the filter and the source
     std::string getParamName(int id, bool bDisplay, bool bShort, bool bContext) override;
     std::string getPrefixAndRemoveFromName(std::string& sName) override;
     std::string getParamCSDisplayName(int id, int iSlot) override;
@@ -145,7 +146,8 @@ public:
     int mapParamPosToVal(QuasarParamID, int iPosition) override { return iPosition; }
     int mapParamValToPos(QuasarParamID, int iValue) override { return iValue; }
 
-    // --- Values of parameters: parameters/. The first ones are plain reads and stores. False: there is no such value
+    // --- Values of parameters: parameters/. The first ones limit nothing and apply no rules, but they load files,
+    // exchange effects and run the commands of menus. False: there is no such value
     virtual bool getIntParamValue(QuasarParamID id, int* pValue);
     virtual bool getBoolParamValue(QuasarParamID id, bool* pValue);
     virtual bool getFloatParamValue(QuasarParamID id, float* pValue);
@@ -691,7 +693,7 @@ public:
     bool loadZone(int iSource, int iZone, std::string const& sPath);
     bool saveSnapshot(int iSnapshot, std::string const& sPath);
     bool loadSnapshot(int iSnapshot, std::string const& sPath);
-    std::string clipboardFilename(std::string const& sExtension); // shared by all instances
+    std::string clipboardFilename(std::string const& sExtension); // shared by instances of one kind
     bool copySource(int iSource);                                 // to this instance's own: m_sSourceClipboard
     bool importMidiToSeq(std::string const& sPath, int iSeq, bool bVelocity, bool bNote);
     bool importMidiToArp(std::string const& sPath, int iPattern);

@@ -64,7 +64,7 @@ struct AnalysisResults
 struct ImportRegion
 {
     std::string path;
-    // First frame, and the frame behind the last. Both 0: the whole file, and its own loop; a part has no loop then
+    // First frame, and the frame behind the last. Both 0: the file's own region and loop; a part has no loop then
     std::pair<int64_t, int64_t> samples, loop;
     int rootKey = -1; // -1: to be found out
 };

@@ -64,7 +64,7 @@ public:
     QuasarLoadError initialise(QuasarSettingsLoader& text);
     void finalise(QuasarLoadError eError);
     void forgetOldPreset();                                                 // when everything was read
-    void addAlert(std::string const& sText) { m_vAlerts.push_back(sText); } // shown at the end, all together
+    void addAlert(std::string const& sText) { m_vAlerts.push_back(sText); } // shown at the end of a good load
 
     QuasarPreset& getPreset() const { return *m_pPreset; }
     QuasarSettingsLoader& getText() const { return *m_pText; }
@@ -82,7 +82,7 @@ public:
     // --- Lines: LoadLines.cpp. sKey: the key that is expected; empty: the parameter's
     bool readSection(QVR_SECTION_ID eID);
     bool readString(std::string& sLine);
-    std::string getNextCSNameInPreset(); // of a modulated value; empty: another line, which is skipped
+    std::string getNextCSNameInPreset(); // the key of a number; empty: another line, which is skipped
     bool readBoolValue(bool& b, std::string_view sKey) { return readBoolParamValue(b, QuasarParamID(0), sKey, false); }
     bool readIntValue(int& i, std::string_view sKey) { return readIntParamValue(i, QuasarParamID(0), sKey, false); }
     bool readFloatValue(float& f, std::string_view sKey)
