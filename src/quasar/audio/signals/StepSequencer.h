@@ -3,7 +3,8 @@
 
 namespace QuasarAudioLib2 {
 
-// When a pattern starts again with a note. Grids count only while the song is running, else it starts at once
+// When a pattern starts again with a note. Grids count only while the song is running, else it starts at once. A note
+// just behind a line still counts as on it
 enum ArpTriggerMode : int {
     kTriggerOff, // never: it follows the song
     kTriggerOn,  // at the note's frame

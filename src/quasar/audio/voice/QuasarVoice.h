@@ -97,7 +97,7 @@ public:
 
     // For the editor
     float getZoneTime(int iSource, int iZone, QuasarPresetInterface* pPreset) const; // 0 to 1; -1: doesn't play
-    const float* getSpectralDisplayData(int iSource, int& iBins); // of the last frame; iBins 0: there is none
+    const float* getSpectralDisplayData(int iSource, int& iBins); // first frame after the last call; iBins 0: none
     int getAdditiveDisplayData(int iSource, float* pFirst, float* pSecond) const; // 600 of each
     // iIndex below 0: the level of an audio input, -1 being source A
     void getModulatorDisplayData(ModType eType, int iIndex, float* pValues, bool bBipolar) const;

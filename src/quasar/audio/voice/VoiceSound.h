@@ -147,7 +147,7 @@ struct VoiceSound
         bool m_bSampler;               // the granular element plays the sample as a sampler does
         int m_iKeyTrack;               // 0: none, 1: with bends, 2: without
         int m_iRouting, m_iOldRouting; // m_iOldRouting: in the last block
-        float m_fTempo;                // of the recording; 0: any
+        float m_fTempo;                // of the recording; 0: it doesn't follow the song's
         Control m_aControls[kNumSourceControls];
         const SynthWaveform* m_pWave;
         VAVoice::Spread m_Spread;

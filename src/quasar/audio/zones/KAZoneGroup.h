@@ -36,7 +36,8 @@ public:
     // pKeyswitches: used in place of the current key switches
     bool matches(int iNote, KAZoneTrigger eTrigger, int iValue, KAKeyswitches const* pKeyswitches = nullptr) const;
     bool hasNoteKeyswitch(int iNote) const; // whether a condition has this note as key switch
-    // Whether the group has just this trigger and just these conditions; -1: no condition of that kind
+    // Whether the group has just this trigger and just these conditions; -1: no condition of that kind. False if
+    // both are -1
     bool matchesOnly(KAZoneTrigger eTrigger, int iRoundRobinPosition, int iKeyswitchNote) const;
 
     // These change with the preset's mutex held

@@ -21,7 +21,7 @@ public:
     virtual int getFadeRight() const = 0;
     virtual int getFadeTop() const = 0;
     virtual int getFadeBottom() const = 0;
-    virtual int getFadeMode() const = 0; // 0: linear
+    virtual int getFadeMode() const = 0; // 0: linear, 1: a quarter of a sine; the cube is the gain
     // 0 to 1, as the parameters of the same names
     virtual float getVolume() const = 0;
     virtual float getFineTune() const = 0;

@@ -26,8 +26,8 @@ enum KAZoneStartKind : int {
 // Below kFirstMidiController a performance control (its parameter's number - 1), from there on a MIDI controller
 enum KAZoneStartControllerID : int { kFirstMidiController = 16 };
 
-// Key switches are stored as numbers: up to 7 performance snapshots, then the ten values of the source's own key switch
-// parameter, then MIDI notes
+// Key switches are stored as numbers: 0 to 7 are performance snapshots, then the ten values of the source's own key
+// switch parameter, then MIDI notes
 constexpr int kFirstSourceKeyswitch = 8;
 constexpr int kFirstNoteKeyswitch = 18;
 constexpr int kLastNoteKeyswitch = kFirstNoteKeyswitch + 127;

@@ -20,7 +20,7 @@ private:
     float m_fOddEven; // 0: odd harmonics only, 1: even ones only, 0.5: both
 };
 
-// "Saw+Noise": levels that change at random, in jumps or glides in time with the song
+// "Saw+Noise": levels that change at random, in jumps or glides at the song's tempo
 class AdditiveEffectAmpNoise final : public AdditiveEffect
 {
 public:

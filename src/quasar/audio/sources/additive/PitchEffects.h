@@ -53,7 +53,7 @@ private:
     ValuePair m_Amount, m_TargetHz;
 };
 
-// "Noise": pitches that change at random, in jumps or glides in time with the song
+// "Noise": pitches that change at random, in jumps or glides at the song's tempo
 class AdditiveEffectDissNoise final : public AdditiveEffect
 {
 public:

@@ -3,7 +3,7 @@
 
 namespace QuasarAudioLib2 {
 
-// A random value for each partial that changes in time with the song. It is held, then glides to the next one.
+// A random value for each partial that changes at the song's tempo. It is held, then glides to the next one.
 class RandomSteps
 {
 public:

@@ -25,7 +25,7 @@ public:
         Spread m_Spread;
         bool m_bWide = false; // unison is a centre and pairs around it, and fades in pair by pair
         ValuePair m_Count = { 1.0f, 1.0f };
-        ValuePair m_Gain; // of each oscillator, 1 being very loud
+        ValuePair m_Gain; // of each oscillator; 1 plays the wave at a fifth of its level
         ValuePair m_Hz;
         ValuePair m_Detune, m_Symmetry = { 0.5f, 0.5f }, m_Sync; // 0 to 1
         float m_fPhase = 1.0f;                                   // at the start, in cycles; 1: random

@@ -23,6 +23,6 @@ struct WavePlaces
 };
 
 // The place at which the new grain continues the wave that is heard. Elsewhere the two would weaken each other, on each
-// key in another way, and the ear would take their beats for the pitch. None: there is no wave, as in noise
+// key in another way, and the ear would take their beats for the pitch. None: there is no such place, as in noise
 std::optional<double> FindSameWave(const WavePlaces& places);
 }

@@ -6,8 +6,8 @@
 namespace QuasarAudioLib2 {
 
 // Plays spectra that were analysed by old versions, as they sounded then: levels and frequencies at any time of the
-// sound, from frames of any size, in mono. Phases follow from the frequencies of the loudest source; only at onsets
-// they are those of the recording.
+// sound, from frames of 64 to 2048 samples, in mono. Phases follow from the frequencies of the loudest source; only at
+// onsets they are those of the recording.
 class LegacySpectralVoice
 {
 public:

@@ -14,7 +14,7 @@ public:
     // A note begins. pWaits: samples until each source's first frame, so that not all are computed at once
     void reset(int const* pWaits);
     void stop(); // gives back the memory of its effects, which all notes share
-    // Adds a block. iSource: effects follow its pitch; pRight may be null
+    // Adds a block. iSource: keeps the overlapping frames and the effects, which follow its pitch. pRight may be null
     void process(int iSource, SpectralSettings const& settings, float fSampleRate, SpectralWork& work, float* pLeft,
                  float* pRight, VXRandomnessSource& random);
 
