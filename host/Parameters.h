@@ -42,13 +42,13 @@ TPositions PositionsOf(CPlugInShell& plugIn);
 // pDefaults null: the defaults are the current positions. Parameters that came later have the plug-in's own default.
 std::vector<TParameter> ListParameters(CPlugInShell& plugIn, TPositions const* pDefaults = nullptr);
 
-// Names the parameters that were set and have another value in a plug-in that has loaded the setting. It may change
-// values of that plug-in.
+// Names the parameters that were set and have another value in a plug-in that has loaded the setting, except macros. It
+// may change values of that plug-in.
 std::vector<std::string> ListUnsaved(CHostedPlugIn& hosted, CPlugInShell& loaded);
 
 // By index or name (Group/Name where names repeat), without regard to case. If several have the name, the one that can
 // have the value is taken. Throws TUsageError.
 long FindParameter(CHostedPlugIn& hosted, const std::string& sKey, const std::string& sValue);
 // sValue is what the parameter shows, a menu entry, or a number in any unit of its kind; the parameter gets the nearest
-// number that it has. Throws TUsageError that says what would be right.
+// number that it has. Throws TUsageError that says what would be right; the plug-in may be in any state then.
 void SetParameter(CHostedPlugIn& hosted, long lIndex, const std::string& sValue, EventSource eSource);

@@ -12,7 +12,7 @@ struct TNoteFrame
 
     long long m_llPosition = 0; // samples
     float m_fPitch = 0.0f;      // semitones; 0: none
-    float m_fConfidence = 0.0f; // 0 to 1; -1: no pitch
+    float m_fConfidence = 0.0f; // 0 to 1; -1: the pitch model found no pitch
     float m_fEnergy = 0.0f;     // dB
     bool m_bOnset = false;
 

@@ -2,8 +2,8 @@
 #include "analysis/notes/PartialTracker.h"
 #include "platform/Transients.h"
 
-// Finds where partials of the first channel begin. They count once they are ten spectra old and were loudest before
-// that. For callers outside the library.
+// Finds where partials of the first channel begin. They count once they are ten spectra old, if they were loudest
+// before that and above -50 dB. For callers outside the library.
 class CPartialDetector final : public CPartialTracker
 {
 public:

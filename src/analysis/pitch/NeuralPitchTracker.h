@@ -29,7 +29,7 @@ public:
     static std::unique_ptr<INeuralPitchTracker> Create(CProcData& procData, int iChannels, RefinementType eType);
 };
 
-// In short blocks the model runs on a thread of its own: a frame that it has no time for is left out
+// In short live blocks the model runs on a thread of its own: a frame that it has no time for is left out
 class CNeuralPitchTracker final : public INeuralPitchTracker
 {
 public:
