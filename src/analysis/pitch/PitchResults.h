@@ -24,7 +24,7 @@ struct CAKFAnalysisResults
 struct TAnalysedFrame
 {
     long long m_llPosition; // samples
-    float m_fPeriod;        // samples; below 0: a guess where there is no pitch; 0: nothing
+    float m_fPeriod;        // samples; below 0: the pitch model's guess where there is no pitch; 0: nothing
     float m_fClarity;       // 0 to 1; -1: the pitch model found no pitch
     float m_fLevel;         // dB
 };

@@ -6,8 +6,8 @@
 // Every onset that isn't weak begins a new note. Without onsets, repeated notes of one pitch become one. With all that
 // VXDSPTransientService finds, a bowed note falls into dozens, because vibrato has transients, too.
 
-// For a file: gives back the chunks stored in it, unless bForce asks for a new analysis. fnProgress answers whether to
-// stop. The number behind it has no meaning.
+// For a file: gives back the chunks stored in it, unless bForce asks for a new analysis. Null onsets: those stored in
+// the file. fnProgress answers whether to stop. The number behind it has no meaning.
 extern "C" bool VXDSPServiceAnalyzePitchForFile(bool& bCancelled, CFileRef const& file, bool bForce,
                                                 CAKFAnalysisResults* pResults, CTransients* pOnsets, bool bWriteChunks,
                                                 bool bShowProgress, CPitchFile::TProgress const& fnProgress, float,

@@ -15,7 +15,8 @@ class CPitchTrackerBase : public CGen
 {
 public:
     enum eWindowMode : int { kRectangle, kTriangle, kHann, kHamming, kBlackman, kGauss };
-    enum EState : int { kNoPitch, kSteady, kChange }; // a change: another note, or the first frame with a pitch
+    // kChange: the first frame with a pitch; with a quantize strength also another note, or a pitch in the dead zone
+    enum EState : int { kNoPitch, kSteady, kChange };
     static constexpr long kOctaves = 7;
     static constexpr double m_dLog10ToCents = 3986.313714;
 

@@ -15,7 +15,7 @@ public:
     struct TSettings
     {
         float m_fTimeSlice = 60.0f, m_fWindow = 20.0f; // milliseconds; each slice fades in over m_fWindow
-        // Weaker semitones count as silent; a full-scale sine measures half a slice's samples
+        // Weaker semitones count as silent; a full-scale sine measures up to half a slice's samples
         float m_fThreshold = 10.0f;
         float m_fTuning = 440.0f;                           // Hz
         bool m_bNoOctaves = false, m_bNoNeighbours = false; // drop octaves and neighbours of stronger semitones

@@ -6,7 +6,8 @@
 // Designs a band pass from a third-order Butterworth low pass, in the first three sections of the chain's channel
 // iChannel; -1: of all channels
 void DesignBandPass(CBiquadChain& chain, int iChannel, float fHz, float fRelativeBandwidth);
-// The bandwidth that fWidth stands for, as a share of the centre frequency. Below 0: -n is a band of 1/n octave.
+// The bandwidth that fWidth stands for, as a share of the centre frequency: 2 sqrt(fWidth); below 0, -n is a band of
+// 1/n octave.
 float BandwidthFromWidth(float fWidth);
 
 // Splits a sound into bands and measures the peak of each in every block

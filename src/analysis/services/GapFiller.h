@@ -17,7 +17,7 @@ public:
 
     virtual bool SetMode(eFillMode eMode) = 0; // false: there is no such mode
     virtual eFillMode Mode() = 0;
-    virtual void Reset() = 0;
+    virtual void Reset() = 0; // has no effect
     // One channel's block in place; bGap: it is missing
     virtual void Process(float* pBlock, unsigned long uFrames, unsigned long uChannel, bool bGap) = 0;
 };

@@ -8,7 +8,7 @@ class CLoopSearch
 public:
     // How much sound is compared behind the loop's start and end. kWholeLoop: the loop's length; without enough sound
     // behind it, the loop doesn't count. kLoopOrRest, kQuarterLoop: the loop's length or a quarter of it, or only the
-    // rest of the sound, but at least the length or a quarter of the shortest loop.
+    // rest of the ranges searched, but at least the length or a quarter of the shortest loop.
     enum EMatch { kWholeLoop, kLoopOrRest, kQuarterLoop };
 
     struct TRequest
@@ -26,7 +26,8 @@ public:
                 std::function<bool()> fnStop = nullptr);
 
     double Search(TRequest const& request, long& lStart, long& lEnd); // the score: the lower the better; 1e19: no loop
-    // Where the beats lie within a 48th of a loop: 0 to 1. Only right after the search that found the loop.
+    // The phase at the loop's start, 0 to 1, of 48 sine waves in the loop whose crests fit its beats best. Only right
+    // after the search that found the loop.
     float FindBeatPhase(long lStart, long lEnd) const;
     double ContinuationScore(long lStart, long lEnd, long lCompare, float fLowHz, float fHighHz);
     // Chooses the spectra, by index, and the band to compare; Search and ContinuationScore do this, too
@@ -54,7 +55,7 @@ public:
     void SetMinLoopLength(long long llFrames);         // 0: 3 seconds, the default
     void SetLoopSearchAnalyzeSize(long long llFrames); // how much is analysed; 0: 32 seconds, the default
     void SetOverlap(int iOverlap);
-    void Cancel(); // any thread, while a search runs
+    void Cancel(); // any thread, while a search runs: it answers the best loop so far, if there is one
 
     // True: there is a loop. The first compares the whole loop, the second a quarter of it.
     bool CalcLoopLength(const float* pSound, long long llFrames, long long& llStart, long long& llLength);

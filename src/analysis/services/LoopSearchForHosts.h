@@ -9,7 +9,7 @@ class CLoopSearchAnalysis
 public:
     ~CLoopSearchAnalysis();
 
-    // Where the beats lie within a 48th of the last loop: 0 to 1. Needs the constructor's bBeatPhase.
+    // FindBeatPhase's answer for the last loop. Needs the constructor's bBeatPhase.
     float BeatPhase() const;
 
 protected:

@@ -29,7 +29,7 @@ public:
     float GetShortTerm() const { return m_fShortTerm; }
     float GetMaxShortTerm() const { return m_fMaxShortTerm; }
     float GetIntegrated() const { return m_fIntegrated; }
-    float GetRange() const { return m_fRange; }    // LU
+    float GetRange() const { return m_fRange; }    // LU; -1 while too little was heard
     void GetLastTruePeakValues(float* pOut) const; // of the last call, in dB; one for each channel
     void GetMaxTruePeakValues(float* pOut) const;
     float GetMaxTruePeakValueOfAllChannels() const;

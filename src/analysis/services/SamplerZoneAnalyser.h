@@ -2,8 +2,8 @@
 #include "platform/FileRef.h"
 #include <memory>
 
-// Proposes how a sampler plays a sound file: its root key, where it begins and ends, and its loop. Values that weren't
-// found stay -1. The ranges of keys and velocities are only kept for the host. For callers outside the library.
+// Proposes how a sampler plays a sound file: its root key, where it begins and ends, and its loop. These are -1 until
+// an analysis succeeds. The ranges of keys and velocities are only kept for the host. For callers outside the library.
 class VXDSPSamplerZoneAnalyser
 {
 public:

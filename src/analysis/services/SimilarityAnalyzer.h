@@ -22,7 +22,7 @@ public:
     // otherwise there is no difference yet.
     bool CalcDiff(float& fDifference);
     bool Calc(float& fSimilarity);
-    float CalcCompleteDiff(); // of the whole sounds: the mean
+    float CalcCompleteDiff(); // of the whole sounds: the mean; a last piece shorter than a window counts as equal
     float CalcComplete();
 
     float PhaseCancelBuffers() const; // the largest difference of two samples

@@ -22,12 +22,12 @@ struct FileDataUserInfo
     int nReadMode = 0;         // 0 at once, 1 in the background
     int nStorage = 0;          // 0 floats in memory, 1 16-bit samples in memory, 2 played from the file if possible
     int nRootKey = 0;          // 0: as the file says
-    int nTargetKey = -1;       // the key it will play in; -1: by the transposition
+    int nTargetKey = -1;       // the key it will play in, for nReadMode 1; -1: by the transposition
     float fTranspose = 0.0f;   // semitones
     float fTargetTempo = 0.0f; // at which it will play; 0: not known. A stretched copy is made for it.
     std::vector<long> Transients{}; // none: the file's
     void* pContext = nullptr;
-    // Called on the worker's thread after loading in the background, even if it failed
+    // Called on the worker's thread after loading in the background, even if it failed; not if nothing had to be loaded
     void (*pfnDone)(void*) = nullptr;
 };
 
@@ -41,7 +41,7 @@ public:
     FileData(const FileData&) = delete;
     FileData& operator=(const FileData&) = delete;
 
-    // 0 when done, also when nothing had to be loaded; -50 for a file without sound, -108 without memory
+    // 0 when done or begun, also when nothing had to be loaded; -50 for a file without sound, -108 without memory
     short ReadFromFile(CFileRef const& file, FileDataUserInfo const* pRequest);
     void Init(); // empties it, but the transients stay
 

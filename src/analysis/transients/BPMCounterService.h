@@ -18,7 +18,7 @@ public:
     bool Process(); // analyses the sound anew
     bool Process(unsigned long uProgress);
     float GetDisplayBPM() const;
-    float GetMostConfidentBPM(float& fConfidence) const;
+    float GetMostConfidentBPM(float& fConfidence) const; // without sound fConfidence stays as it was
     float Rhythmness() const;
     float TimeUntilFinalDisplayBPM() const; // seconds
     float TotalJitter() const;              // how far the shown tempo moved in all, and on average

@@ -10,7 +10,7 @@ public:
 
     CBPMDetector(CProcData& procData, long lBands, bool bWhole, float fHoldSeconds, bool bRefine);
 
-    void Reset() override; // forgets the tempo, but not the transients before the latest one
+    void Reset() override; // forgets the tempo, but not the transients that it came from
     void ResetHistory();   // forgets those, too
 
     // Takes the current block (null), or a transient that the caller has found. bAdaptive: weak transients don't count.

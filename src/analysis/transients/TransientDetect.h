@@ -6,7 +6,7 @@
 
 // Finds onsets of notes and hits in one channel (input 0). Each band of the sound has a detector, and with bWhole the
 // whole sound, too; each detector keeps its latest transient. The result doesn't depend on the length of the blocks.
-// Positions are those of the CProcData; a transient is reported late, by up to twice the time lock.
+// Positions are those of the CProcData; a transient is reported late, by up to twice the time lock and fHoldSeconds.
 class CTransientDetect : public CGen
 {
 public:

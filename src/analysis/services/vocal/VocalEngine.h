@@ -44,8 +44,8 @@ public:
     // The sound that the match EQ aims at from the next analysis on: an EReference, and the recording for kUserFile
     int SetMatchEQReferenceId(int iReference);
     void SetMatchEQReferenceFile(CFileRef& file);            // a missing file changes nothing
-    static char const* MatchEQReferenceName(int iReference); // null: there is none
-    void SetMatchEQMode(int iMode);                          // 2 learns the voice, 3 corrects it, others neither
+    static char const* MatchEQReferenceName(int iReference); // an EReference's up to kRock; null: there is none
+    void SetMatchEQMode(int iMode);                          // 2 learns the voice, 3 corrects it, 0 and 1 neither
     void SetMatchEQFadeExtremes();                           // finds where the correction ends, from the learnt voice
     // The settings of the processors, by the numbers that hosts know: 164 to 190
     static constexpr int kReferenceId = 168;

@@ -17,10 +17,11 @@ public:
     using CGen::SetOutput;
     void SetInput(long lChannel, float* pBuffer) override;
     void SetOutput(long lChannel, float* pBuffer) override;
-    void Reset() override; // also clears the stored buffers, and returns to the first gain on the tape
+    // Also silences the stored buffers and the copied piece of the capture, and returns to the first gain on the tape
+    void Reset() override;
     void ResetProcessors();
     void Process() override;
-    void SetPlaying(bool bPlaying); // the song: it only captures while that plays
+    void SetPlaying(bool bPlaying); // the song: Process only captures while that plays
     void SetMacro(int iMacro, float fValue);
     float* GetGraphData(int iGraph);
 
