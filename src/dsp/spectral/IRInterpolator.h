@@ -30,7 +30,7 @@ public:
     void SetDataPointWithIR(long lIRLength, float* pIR, long lIndex);
     void SetMaxDataPoints(long lPoints); // of the blend; at most 24
     void RemoveAllDataPoints();
-    void CalcInterpolatedIR(float* pWeights, long lMode); // a weight per data point; those above 0 count
+    void CalcInterpolatedIR(float* pWeights, long lMode); // a weight for each possible data point; those above 0 count
     float* GetInterpolatedIR() { return m_Result.m_Time.data(); }
     long GetInterpolatedIRLength() const { return m_Result.m_lLength; }
 

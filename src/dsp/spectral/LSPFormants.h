@@ -21,13 +21,13 @@ public:
     float* GetLSPError(unsigned long uFrame) { return m_pErrors ? &m_pErrors[uFrame] : nullptr; }
     bool GetLPCFormants(unsigned long uFrame, float* pLPC); // order + 1 coefficients
 
-    // The power of each frame's prediction error, without making an object; pLSPs, if given, receives the line spectral
-    // frequencies. Empty when cancelled.
+    // The energy of each frame's prediction error, without making an object; pLSPs, if given, receives the line
+    // spectral frequencies. Empty when cancelled.
     static std::vector<double> PredictionErrors(bool& bCancel, float* pSignal, unsigned long uLength,
                                                 unsigned long uHop, unsigned long uWindow, unsigned long uOrder,
                                                 float* pLSPs = nullptr);
     // Finds the coefficients 1, a1 ... of the prediction-error filter for a piece of the signal; answers the error's
-    // power
+    // energy
     static double LPCAuto(float* pSignal, int iStart, int iLength, int iCoeffs, CFloatMatrix& coeffs);
     static CFloatMatrix LPCToLSP(CFloatMatrix const& coeffs);
     // pScratch: 8 * order + 10 values, or null

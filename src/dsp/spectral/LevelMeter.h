@@ -15,7 +15,7 @@ constexpr float kNoLevel = -1e30f; // dB
 class ILevelMeter : public ICGen
 {
 public:
-    virtual float GetRMS() = 0; // the first call starts the measurement
+    virtual float GetRMS() = 0; // the first call, also after a reset, starts the measurement
     virtual float GetAndResetPeak() = 0;
     // Mode 0: the given times; 1: 1000 ms, 2: 125 ms, 3: 35 and 1500 ms
     virtual void SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs) = 0;

@@ -8,8 +8,8 @@
 #include <vector>
 
 // Power spectra of up to 16 channels from overlapping windows, with falling peaks and, on request, long-term averages.
-// A full-scale sine has 0 dB with the flat window and -6 dB with the Hann window. Settings and queries are for any
-// thread; what they change takes effect with the next block.
+// A full-scale sine has 0 dB with the rectangular window and -6 dB with the Hann window. Settings and queries are for
+// any thread; what they change takes effect with the next block.
 class CSpectrumAnalyzer : public CGen
 {
 public:
@@ -19,12 +19,12 @@ public:
     using CGen::SetInput;
     void SetInput(long lChannel, float* pBuffer) override;
     void Reset() override { m_bReset = true; }
-    // The next input doesn't follow the last one: windows start anew, but averages go on
+    // The next input doesn't follow the last one: windows and peaks start anew, but averages go on
     void Interrupt() { m_bInterrupted = true; }
     void Process() override;
 
     bool SetOrder(long lOrder);      // of the FFT, up to the maximum; starts anew
-    bool SetWindowType(long lType);  // 1 Hann, 0 flat
+    bool SetWindowType(long lType);  // 1 Hann, 0 rectangular
     void SetOverlap(long lAnalyses); // per window: 1, 2, 4, 8 or 16
     void SetPeakDecay(float fdBPerSecond) { m_fPeakDecay = fdBPerSecond; }
     void SetAverageDecay(float fdBPerSecond) { m_fAverageDecay = fdBPerSecond; } // 0 forgets nothing
@@ -45,8 +45,8 @@ public:
     long GetAveragedSpectrum_dB(long lCapacity, float** ppOut) { return GetAverages(lCapacity, ppOut, true); }
 
     // Display curves in dB at the frequencies of a table, which the caller keeps alive: interpolated where the table is
-    // denser than the bins, else the loudest bin. lKind 0: the peaks, 1: the averages; lChannel -1: the loudest
-    // channel.
+    // denser than the bins, else the loudest bin. lKind 0: the peaks, 1: the averages; lChannel -1: at each point
+    // the loudest channel.
     void SetFrequencyTable(float const* pHz) { m_pFrequencies = pHz; }
     long GetGraphData(long lKind, long lChannel, float* pOut, long lCapacity);
     float* GetSpectrumGraph(long lPoints, long lChannel)

@@ -10,8 +10,8 @@ float* FlushDenormalsToZeroDbg(float* pBuffer, unsigned long uCount);
 // The peak of the parabola through three values at -1, 0 and 1, and where it lies
 float Maximum(float fBefore, float fMiddle, float fAfter, float* pOffset);
 
-float median(std::vector<float> values); // of at least one value
-float mean(std::vector<float> const& values);
+float median(std::vector<float> values);        // 0 without values
+float mean(std::vector<float> const& values);   // of at least one value
 float stddev(std::vector<float> const& values); // of a sample: divides by n - 1
 
 class CFloatVec

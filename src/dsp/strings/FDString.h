@@ -43,7 +43,7 @@ public:
     virtual void SetInnerLoss(float f) { SetValue(m_InnerLoss, f); } // more at high frequencies
     virtual void SetMediaLoss(float f) { SetValue(m_MediaLoss, f); } // the same everywhere
     virtual void SetTensionMod(float f) { SetValue(m_TensionMod, f); }
-    // Factors of both loss settings after the release
+    // Factors of both loss settings after the release; setting a loss again drops its factor
     virtual void SetInnerStopScale(float fScale) { SetStopScale(m_InnerLoss, fScale); }
     virtual void SetMediaStopScale(float fScale) { SetStopScale(m_MediaLoss, std::max(fScale, 1e-6f)); }
     // Factors by key

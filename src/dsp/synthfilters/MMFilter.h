@@ -41,7 +41,7 @@ public:
         m_bNewClamp = true;
     }
     void SetCompatMode(long l) { m_lCompatMode = l; }
-    // 0 cutoff, 1 resonance, 2 drive, 3 mix: a value per control block
+    // 0 cutoff, 1 resonance, 2 drive, 3 mix (without effect while SetMix is at 1): a value per control block
     void SetModulation(long lIndex, float* pBuffer) override;
     static char const* GetName(long lTypeAndMode) { return CMMFilterCache::GetName(lTypeAndMode); }
     static char const* GetEnumName(long lTypeAndMode) { return CMMFilterCache::GetEnumName(lTypeAndMode); }

@@ -4,7 +4,8 @@
 #include <vector>
 
 // Makes a filter model for several channels out of engines for one. Two to four channels run through the engines' group
-// call on interleaved buffers. In front of them is a soft clipper for the drive, with its level taken back behind them.
+// call on interleaved buffers. In front of them is a soft clipper for the drive; behind them a gain below 1 into it is
+// made up for.
 class CMMFilterTypeWrapperBase : public CMMFilterType
 {
 public:

@@ -53,7 +53,8 @@ public:
         CalcMode();
     }
     void CalcMode();
-    void SetQMode(long lLaw) { m_lQMode = lLaw; } // 0 quadratic, 1 proportional, 2 the reciprocal of Q, 3 linear
+    // 0 quadratic, 1 proportional, 2 the reciprocal of Q, 3 linear. With frequency modulation it is always linear.
+    void SetQMode(long lLaw) { m_lQMode = lLaw; }
     void SetGain(float fGain)
     {
         m_fGain = fGain;

@@ -14,7 +14,8 @@ enum EEdition : uint32_t {
     kEditionOther = SettingTag("MO02")                  // not ours; Amp Jigsaw refuses it
 };
 
-std::span<char const> FindSettingChunk(void const* pBlob, long lSize, uint32_t uTag); // empty: there is none
+// The chunk with its tag and length; empty: there is none
+std::span<char const> FindSettingChunk(void const* pBlob, long lSize, uint32_t uTag);
 EEdition FindEdition(void const* pBlob, long lSize);
 // Appends a chunk to the setting that the shell has written, and answers the new size. pBlob null: only answers the
 // size.

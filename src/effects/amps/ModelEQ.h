@@ -26,7 +26,7 @@ public:
     void Reset() override;
     void Process() override;
 
-    // Levels from -1 to 1, frequencies and widths from 0 to 1. A model that doesn't exist changes nothing.
+    // Levels from -1 to 1, frequencies and widths from 0 to 1. Nothing changes while the model doesn't exist.
     void SetParam(long lParam, float fValue, bool bCalc);
     void CalcVariEQCoeffs();
     void TickleMemory();

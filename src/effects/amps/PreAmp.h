@@ -24,7 +24,7 @@ public:
     void Process() override;
     long GetLatency() override { return m_Shaper.GetLatency(); }
 
-    void SetParam(long lParam, float fValue, bool bCalc); // a model that doesn't exist changes nothing
+    void SetParam(long lParam, float fValue, bool bCalc); // nothing changes while the model doesn't exist
     void CalcCoeffs();
 
 private:

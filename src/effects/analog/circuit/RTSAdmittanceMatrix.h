@@ -39,8 +39,8 @@ public:
     void Tr_Analysis(std::vector<PlotPoint>& vResults, bool bPrint, int iOversampling, bool bSelfTest);
 
     // Sends sound through the circuit, in place, in steps of 1 / (44100 x oversampling) seconds. The reduced equations
-    // are faster, but of the sources they only know the input. The circuit starts from rest when a position or the
-    // oversampling has changed, and when the reduced equations take over from the full ones.
+    // are faster, but of the sources they only know the input. The circuit starts from rest after SetPositionForIdx,
+    // with another oversampling, and when the reduced equations take over from the full ones.
     void AudioProcess(float* pBuffer, int iFrames, int iOversampling, bool bReduced);
     void PrepareAudioProcessing(bool, double dTimeStep);
 
