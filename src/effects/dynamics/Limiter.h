@@ -43,7 +43,7 @@ public:
     long DelayWith(float fLookaheadMs, bool bTruePeak, long lMode) const;
     long GetMobixDelay() const { return m_vChannels.size() == 2 ? m_Stereo.GetDelay() : long(m_lDelay); }
     long RegionGate() const { return m_lRegionGate; } // frames that the release needs
-    // The highest level since the last call
+    // The highest level behind the input gain since the last call
     float GetInputLevel_dB(int iChannel) { return FastLinToDB(m_vChannels[iChannel].m_fPeak.Exchange(0.0f)); }
     float GetBlockMinGain() const { return m_fBlockMinGain; }
     float GetHeldMinGain() const { return m_fHeldMinGain; }       // since Reset, only of "Precision"

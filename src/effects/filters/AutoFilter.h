@@ -52,7 +52,7 @@ public:
     long Coefficients(const TSettings& settings, bool bKeepLfoSmoothing = false);
     void SetDistortions(int iPre, int iPost);                    // an EDistortion each; a change is abrupt
     long RegionGate() const { return m_lRegionGate; }            // frames that it rings on
-    float GetLfo() const { return 0.5f * (m_fLfoShown + 1.0f); } // 0 to 1, at the end of the last block
+    float GetLfo() const { return 0.5f * (m_fLfoShown + 1.0f); } // 0 to 1, at the last block's end; 1 above 11 Hz
     float GetEnvelope() const { return m_fEnvelopeShown; }
 
     void Reset() override;

@@ -29,7 +29,7 @@ public:
     void DeactivateLoudnessMeterButtons();
     void ClearGraphData(); // the graphs are drawn again
     void BuildModelMenu(long);
-    void InitCookBookFeatures(); // the chain's usual stages
+    void InitCookBookFeatures(); // does nothing: the chain always has its usual stages
     void ResetPeakMeters();
     void DefineAllUISMMeters();
     void UndefineAllUISMMeters();

@@ -2,8 +2,9 @@
 #include "framework/Gen.h"
 #include "platform/Shared.h"
 
-// Measures the correlation of two channels: 1 the same, 0 unrelated, -1 opposite. Also keeps its extremes for a while,
-// its lowest value since the last reset, and the balance. Set and read on any thread.
+// Measures the correlation of two channels: 1 the same, 0 unrelated, -1 opposite; and the balance. With hold enabled it
+// also keeps the correlation's extremes for a while, and its lowest value since the last reset. Set and read on any
+// thread.
 class CCorrelationMeter : public CGen
 {
 public:

@@ -19,7 +19,7 @@ public:
     long OnProcess(TProcessInfo* pInfo) override;
     void ResetNoProcess(); // when no more blocks come
     void Restart();        // a new measurement of a sound that goes on
-    // In place of OnProcess, for a block that needn't be measured
+    // In place of OnProcess, for a block that needn't be measured; writes no output
     void Skip(long lFrames) { m_ProcData.BeginBlock(lFrames); }
 
     void SetRMSTimes(long lMode, float fAttackMs, float fReleaseMs);
@@ -39,7 +39,7 @@ public:
     void MarginReset(long lChannel);
     void RMSMarginReset(long lChannel);
 
-    bool GetDirty() const { return m_bDirty; } // blocks have run since it was cleared
+    bool GetDirty() const { return m_bDirty; } // a block has run since it was cleared, or a reset
     bool SetDirty() { return m_bDirty.Exchange(true); }
     bool ResetDirty() { return m_bDirty.Exchange(false); }
 

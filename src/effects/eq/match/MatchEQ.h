@@ -71,7 +71,7 @@ public:
     long SetSpecData(long lSet, long lChannels, long lPoints, float const* pHz, float const* const* ppSpectra);
     long SetSpecData(long lSet, CSpecData const& data);
     void ClearSpecData(long lSet) { SetSpecData(lSet, m_lNumInputs, m_Grid.Count(), m_Grid.Hz(), nullptr); }
-    std::unique_ptr<CSpecData> GetSpecData(long lSet, bool bRefresh); // null: never set or learnt
+    std::unique_ptr<CSpecData> GetSpecData(long lSet, bool bRefresh); // never set or learnt: null, with bRefresh zeros
     static bool IsNonZero(float const* const* ppCurves, long lChannels, long lCount);
 
     // For editors, from the lowest frequency above 0 on. Without a valid channel: the highest value of all channels.
