@@ -19,8 +19,8 @@ public:
     explicit CDigiOsc(CProcData& procData);
     void SetWavetable(const float* pTable, long lWaves); // null: the built-in sine, sawtooth, square ...
     void SetWaveform(long lWave);
-    // 1: wave position, 0 to 1 over the waves from the selected one; 2: how sharp the step from wave to wave is, 0 to
-    // 1; one value per control block, null turns it off
+    // 1: wave position, added to the selected wave, 1 for the whole table; 2: how sharp the step from wave to wave is,
+    // 0 to 1; one value per control block, null turns it off
     void SetModulation(long lIndex, float* pBuffer) override;
     void Reset() override;
     void Start() override;

@@ -27,8 +27,8 @@ public:
     virtual long GetNumTablesPerWaveform() { return m_pSet->NumLevels(); }
     virtual void TickleMemory() { m_pSet->TickleMemory(); }
 
-    // 1: wave position, 0 to 1 over the waves from the selected one; 2: how sharp the step from wave to wave is, 0 to
-    // 1; 3: sync, 0 for none to 3 for 64 times; one value per control block, null turns it off
+    // 1: wave position, added to the selected wave, 1 for the whole table; 2: how sharp the step from wave to wave is,
+    // 0 to 1; 3: sync, 0 for none to 3 for 64 times; one value per control block, null turns it off
     void SetModulation(long lIndex, float* pBuffer) override;
     void Reset() override { RandomizePhase(0.05f); }
     void Start() override;

@@ -17,7 +17,8 @@ public:
     CDigiOscWavetable(const CRovuDuviData* pData, int iOrder, int iHarmonicLimit);
     virtual void TickleMemory();
 
-    // Continues a spectrum above its iKnown levels with its top half, which gets weaker each time
+    // Continues a spectrum above its iKnown levels with its top half, which gets weaker each time; with fewer than 22
+    // levels it only adds zeros
     static void ExtendSpectrum(float* pLevels, int iKnown, int iWanted);
 
     int NumWaves() const { return int(m_vWaves.size()); }

@@ -70,7 +70,7 @@ public:
     void SetXFadeType(long) {}                            // there is only one type
     void SetSampleLoop(long, long) {}                     // samples play to their end
 
-    // fVelocity: 0 to 1, where 0 repeats the last one; fDelay: milliseconds
+    // fVelocity: 0 to 1, where 0 repeats the last one of all instances; fDelay: milliseconds
     virtual void StartWithVelAndDelay(float fVelocity, float fDelay);
 
     // For editors: the first layer's maxima (lKind 0) or minima (lKind 1), of both channels together

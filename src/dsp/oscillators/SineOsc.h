@@ -4,7 +4,7 @@
 // Input and state of the four-lane kernel. A lane's sine is a triangle between -0.5 and 0.5, bent by a polynomial.
 struct TSineOscLanes
 {
-    float m_aCoeffs[4] = { 3.1415927f, -5.132742f, 2.2654839f, 0.5f }; // of x, x^3, x^5; the triangle's peak (fixed)
+    float m_aCoeffs[4] = { 3.1415927f, -5.132742f, 2.2654839f, 0.5f }; // not read: the kernel has its own
     float m_aTriangle[4];
     float m_aDirection[4]; // 1 rising, -1 falling
     const float* m_pSteps; // four per control block
