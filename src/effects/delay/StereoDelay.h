@@ -3,8 +3,8 @@
 #include "dsp/glide/Glide.h"
 #include "framework/BasicFX.h"
 
-// Two delays of up to four seconds, one a side, that feed themselves and each other through a band pass. All of it
-// belongs to the audio thread. A new time cross-fades, the levels glide.
+// Two delays of up to two seconds (synced: four), one a side, that feed themselves and each other through a band pass.
+// All of it belongs to the audio thread. A new time cross-fades, the levels glide.
 class CStereoDelay : public CBasicFX
 {
 public:

@@ -19,7 +19,8 @@ public:
     };
     struct TLevels
     {
-        // In dB: inputs and outputs are the highest since the last call, m_aPeak is GetShownPeak for each channel
+        // In dB: inputs (with m_fGain) and outputs are the highest since the last call, m_aPeak is GetShownPeak for
+        // each channel
         float m_aInput[2] = { kNoLevel, kNoLevel }, m_aOutput[2] = { kNoLevel, kNoLevel };
         float m_aPeak[2] = { kNoLevel, kNoLevel };
         // Seconds since the last block; the look-ahead in seconds for the longest bent half-wave since the reset

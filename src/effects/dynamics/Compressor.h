@@ -37,7 +37,7 @@ public:
     // type.
     void SetType(long lChannel, eCompType eType);
     long Coefficients(long lChannel, long lIndex, float fValue);
-    void CoefficientsForAll(long lChannel, long lIndex, float fValue); // straight to the channel's models
+    void CoefficientsForAll(long lChannel, long lIndex, float fValue); // straight to one channel's models
     eCompType GetType(long lChannel) const { return eCompType(m_vChannels[lChannel].m_iType.Get()); }
 
     // Linked channels get one gain. Changes without bCompile wait for the next CompileLinkage.

@@ -33,7 +33,7 @@ public:
 
     CDynEQ(CProcData& procData, int iChannels, int iGraphPoints = 0);
 
-    // Channels, then keys. With a null key the detector listens to the signal.
+    // Channels, then keys, set in this order: after a null key the detector still listens to the signal
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;

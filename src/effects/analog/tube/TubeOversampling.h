@@ -4,12 +4,12 @@
 #include <memory>
 #include <vector>
 
-// Lets sound pass at a multiple of its sample rate, one channel after the other. At four times the rate and with 2^7
+// Lets sound pass at a multiple of its sample rate, one channel after the other. At four times the rate and with 2^6
 // taps its latency is 48 frames. COversampler has steeper filters and 57 frames.
 class CTubeOversampling
 {
 public:
-    // The filters have 2^iSizeExponent taps at the high rate; a factor of 1 changes nothing. Throws
+    // The filters have 2^(iSizeExponent - 1) taps at the high rate; a factor of 1 changes nothing. Throws
     // std::invalid_argument without frames or factor.
     CTubeOversampling(CProcData& procData, long lChannels, int iFactor, int iSizeExponent);
 

@@ -10,16 +10,16 @@
 // and a bias that follows the level, at a multiple of the sample rate. A pair of shelves around them is the tone
 // control. Setters and processing belong to the audio thread.
 //
-// Even without a signal the stages have an output. CalcResetValues finds this operating point for the present modes, so
-// that silence gives silence; it takes half a millisecond. Call it at set-up for each combination that will be used,
+// Even without a signal the stages have an output. CalcResetValues finds this operating point for the present settings,
+// so that silence gives silence; it takes half a millisecond. Call it at set-up for each combination that will be used,
 // and RecallResetValues where the modes are changed.
 class CTubePowerAmp final : public CGen
 {
 public:
     enum eMode : int { eOff = 0, eV1 = 1, eV2 = 2, eV3 = 3 };
 
-    // The resampling filters have 2^iSizeExponent taps. Usual are an iOversampling of 4 and an iSizeExponent of 7.
-    // Throws std::invalid_argument without frames or oversampling.
+    // The resampling filters have 2^(iSizeExponent - 1) taps. Usual are an iOversampling of 4 and an iSizeExponent of
+    // 7. Throws std::invalid_argument without frames or oversampling.
     CTubePowerAmp(CProcData& procData, int iChannels, int iOversampling, int iSizeExponent);
     ~CTubePowerAmp() override;
 
