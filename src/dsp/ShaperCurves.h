@@ -1,7 +1,7 @@
 #pragma once
 
-// Waveshapers (soft clippers): linear up to a knee, flatter above it. fPosition, 0 to 1, sets the gain in front of the
-// curve: 1 to 11 (TMechCurve) or 1 to 5 (TTubeCurve).
+// Waveshapers (soft clippers), linear up to a knee. fPosition, 0 to 1, sets the gain in front of the curve: 1 to 11
+// (TMechCurve) or 1 to 5 (TTubeCurve).
 
 // Above the knee a flatter straight line, on which full scale stays full scale
 struct TMechCurve

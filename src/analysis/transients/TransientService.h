@@ -34,9 +34,9 @@ public:
 
     CTransients GetList() const;
     CTransients* GetListPointer();
-    std::vector<CTransients>& GetLists(); // the transients that each band found
+    std::vector<CTransients>& GetLists(); // what each band found, and last the whole sound
     void SetList(CTransients& list);
-    CTransients& GetNewTrs(bool bEmptyList); // transients since the last call
+    CTransients& GetNewTrs(bool bEmptyList); // found by Process since the last call; FinalProcess adds none
 
     float FrequencyLow() const;
     float FrequencyHigh() const;
@@ -117,7 +117,7 @@ public:
     // The chunk that keeps transients and tempo in a sound file; 0 is success
     short WriteChunk(CFileRef const& file);
     short WriteChunk(CFileRef const& file, CTransients& list, float fBPM, bool bOnsetFile);
-    long ReadChunk(CFileRef const& file, long lLeastVersion); // 1 too old, 2 no data, 3 not read
+    long ReadChunk(CFileRef const& file, long lLeastVersion); // 1 too old, 2 too short, 3 none or not read
     short DeleteChunk(CFileRef const& file);
     float GetBPMFromList(CTransients& list, float& fConfidence);
 

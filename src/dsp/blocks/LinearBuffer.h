@@ -3,7 +3,7 @@
 #include "framework/Gen.h"
 #include <vector>
 
-// The last seconds of several channels, each in one piece, found by their position in the stream.
+// The last seconds of several channels, each in one piece, found by their position since the last reset.
 // For callers outside the library.
 class CLinearBuffer : public CGen
 {
@@ -26,5 +26,5 @@ private:
 
     std::vector<TChannel> m_vChannels;
     long m_lLength;
-    long long m_llStart; // stream position of the first sample
+    long long m_llStart; // position of the first sample
 };

@@ -44,7 +44,8 @@ public:
     void CalcCoeffs(int iChannel, int iBand);
     void ForceCalcAllCoeffs();
 
-    // Lets a second-order high pass start as if the constant fValue had been there for ever
+    // Resets the chain. A second-order high pass then starts as if the constant fValue had been there for ever; in a
+    // shared chain only its first channel does.
     void Prime(float fValue, int iChannel, int iBand);
     void SetTransposed(bool bTransposed); // a change clears the states; the response is the same
     void SetDoublePrecision(bool bDouble) { m_bDouble = bDouble; } // single is usually within -130 dB of it

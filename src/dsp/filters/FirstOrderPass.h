@@ -7,8 +7,8 @@
 class CFirstOrderPass : public CBasicFX
 {
 public:
-    // Frequency in Hz, number of sections, time constant of the glide in ms. kOutOfRange: something had to be clamped.
-    // The time counts once the effect has processed; before, and below 10 ms, it is 10 ms.
+    // Frequency in Hz, number of sections, time constant of the glide in ms. kOutOfRange: something had to be clamped,
+    // or the effect hasn't processed yet; until then, and below 10 ms, the time is 10 ms. The same values again: 0.
     long Coefficients(float fFreq, float fOrder, float fTime);
     long RegionGate() const { return long(m_fFs * 0.1f); } // frames that the filter may ring on
     // pOut = pIn times the magnitude; pfSinCos holds the sines, then the cosines, of lCount angles per sample. 0 is

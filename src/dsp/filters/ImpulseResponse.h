@@ -28,8 +28,8 @@ public:
     void SetMagResponse(long lPoints, float const* pfFreqs, float const* pfMags, bool bMinPhase);
     // The magnitudes of such a curve at the bins; answers their number, or 0 if lBins, the room in pfOut, is too small
     long CalcMagSpectrum(long lPoints, float const* pfFreqs, float const* pfMags, long lBins, float* pfOut);
-    // eCentered: with the peak in the middle, as from magnitudes. eUnchanged: as transformed. eDelayed: rotated by
-    // uDelay samples and faded at both ends.
+    // eCentered: with the peak in the middle, as from magnitudes. eUnchanged: as transformed, two samples for each bin.
+    // eDelayed: the same, rotated by uDelay samples and faded at both ends.
     void SetComplexSpectrum(const std::vector<std::complex<float>>& spectrum, eComplexSpectrumMode eMode,
                             unsigned uDelay);
     void SincLowpass(float fDivisor, bool bMinPhase, bool bChebyshev, float fSideLobedB); // cutoff at fs / 2 / divisor
@@ -37,7 +37,7 @@ public:
     void MakeMinimalPhase(long lCount, float* pfIR); // keeps the magnitudes, except at Nyquist
     // lCount: a power of two; the result is this object's response
     void MakeMinimalPhaseMatLab(long lCount, const float* pfIR);
-    // Length up to the last sample that is louder than fdB relative to the peak
+    // Length up to the last sample that is louder than fdB relative to the peak; all if only the first one is
     long GetIRLengthAboveThreshold(float fdB) const;
     void TickleMemory();
 

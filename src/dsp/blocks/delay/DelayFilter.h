@@ -34,7 +34,7 @@ public:
     // A further tap: the memory of the last block's lCount frames, delayed by the channel's delay less lOffset
     virtual void GetDelayTap(long lOffset, long lChannel, float* pOut, long lCount);
     virtual void TickleMemory();
-    void SetFilterMode(FilterMode eMode); // clears the gains that the mode has no use for, and resets
+    void SetFilterMode(FilterMode eMode); // resets, and sets some of the gains: set yours afterwards
     void SetModulationMode(ModulationMode eMode) { m_eModulationMode = eMode; }
     // Depth 1 moves the read position by up to 2.3 ms, less where the delay is short
     void SetModulationParameters(long lChannel, float fDepth, bool bInvert);

@@ -14,7 +14,7 @@ public:
     // Shortens the ring in use or lengthens it again; the newest samples stay
     void SetMaxDelay(long lSamples);
     void Reset();
-    void PreloadAPInput(float f); // as if this value had always come in
+    void PreloadAPInput(float f); // as if the allpass had always had this input
     void TickleMemory() const;
 
     float ProcessOneStep(float f)

@@ -4,7 +4,7 @@
 #include <span>
 
 // Carries the unprocessed signal of a reverb to its outputs: a map says which input feeds which output. Stereo goes to
-// the speakers of its side, the middle ones get both at half level.
+// the speakers of its side, the middle ones get both at half level, and the LFE gets the left.
 class CDryMixer : public CMixNtoM
 {
 public:

@@ -5,7 +5,7 @@
 
 // Base of nodes that are switched on and off without clicks: the output cross-fades between the subclass's output and
 // the unprocessed input. Once faded out, the subclass is reset and no longer called. Without fade times the subclass
-// gets the owner's buffers directly.
+// gets the owner's buffers directly, SetActive does nothing, and GetActive is always false.
 class CGenXFade : public CGen
 {
 public:

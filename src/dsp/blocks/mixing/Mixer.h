@@ -52,7 +52,7 @@ public:
     void SetPan(long lInput, float fPan);    // -1 left, 1 right; beyond that only in full-circle surround
     void SetKeyPan(long lInput, float fPan); // pan added for each 60 keys above key 60; lInput below 0: all inputs
     void SetPanOffset(float fPan);
-    void SetCompensated(bool bOn);   // stereo: the centre plays at full level
+    void SetCompensated(bool bOn);   // stereo: the centre plays at full level; surround: 3 dB louder
     void SetPanAngle(float fDegrees) // surround: the angle of a pan of 1
     {
         m_fPanAngle = fDegrees;
