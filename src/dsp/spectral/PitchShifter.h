@@ -8,7 +8,8 @@ class IPitchAnalyser
 {
 public:
     virtual ~IPitchAnalyser() = default;
-    virtual ICGen& Node() = 0;  // input 0: the sound; output 1: cycles per sample, one a control block, 0 without pitch
+    // Input 0: the sound. Output 1: cycles per sample, one a control block; without a pitch the last guess, 0 if none.
+    virtual ICGen& Node() = 0;
     virtual long Latency() = 0; // frames
     virtual void TickleMemory() = 0;
 
