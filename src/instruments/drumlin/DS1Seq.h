@@ -92,7 +92,8 @@ public:
     tDS1VoiceOffsets& GetOffsets(long p, long lRow) { return m_vOffsets[p * kRows + lRow]; }
     tDS1VoiceOffsets const& GetOffsets(long p, long lRow) const { return m_vOffsets[p * kRows + lRow]; }
 
-    // Editing: the selected pattern, its current row, and the steps within its length
+    // Editing: the selected pattern and its current row. Clearing and copying take all steps, most others those within
+    // the pattern's length.
     void SelectPattern(long p) { m_lSelected = p; } // for editing; CDS1Backplane::kPattern chooses the one that plays
     long GetSelectedPattern() const { return m_lSelected; }
     void SetCurrentRow(long lRow) { m_lRow = lRow; }
@@ -114,8 +115,8 @@ public:
     // fDensity: 1 few to 4 many triggers in place of the old ones, at regular intervals, from which some then move;
     // below 1 adds one to each beat. bUpbeat: begins with the first upbeat.
     void FillStepData(float fDensity, bool bUpbeat);
-    // New random triggers, velocities or gates; bAlter: changes the old ones a little instead. Answers the new
-    // velocities or gates; null: no step has a trigger.
+    // New random triggers, velocities or gates; bAlter: changes the old ones a little instead. For velocities and
+    // gates, answers the new ones; null: no step has a trigger.
     float const* RandomizeStepData(float fAmount, ERandom eWhat, bool bAlter);
     void RandomizeOffsets(tDS1SeqOffset& offset, float fAmount, bool bAlter);
     void ReverseStepData();

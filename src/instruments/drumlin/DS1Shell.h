@@ -136,7 +136,7 @@ private:
     bool IsOn(long lIndex) const { return CtrlValue(lIndex) != 0.0f; }
     static long DrumParam(long lDrum, long lPlace) { return CDS1VoiceFaders::kFirst + 400 * lDrum + lPlace; }
 
-    // As long as one exists, the host isn't told of any change. Main thread.
+    // As long as one exists, the host isn't told of any change. Main thread, offline also the one that renders.
     class CSilence
     {
     public:
@@ -293,7 +293,7 @@ private:
     TDS1Texts m_Texts;
     std::unique_ptr<CDS1SampleROM> m_pBuiltIn;
     std::unique_ptr<CDrumFiles> m_pFiles;
-    std::vector<unsigned char> m_vSetting; // as it was when the host was told its size
+    std::vector<unsigned char> m_vSetting; // as it was last asked for
     std::unique_ptr<CDS1> m_pEngine;
     std::vector<float> m_vUnheard; // takes the sound of groups that the host doesn't take
     CDS1VoiceFaders m_Faders{ this };

@@ -122,7 +122,7 @@ public:
     // Fades the sound out into a ring, which plays it from now on; the voice is ready for the next note. ppWork: two
     // buffers with room for the ring's frames. lValid: how many frames of the side chain there are.
     void FadeInto(CTailRing& ring, float* const* ppWork, bool bStereo, long lValid, float fGain);
-    bool GetSignal(); // whether it sounds
+    bool GetSignal(); // whether it sounds; always true for a preview, whose next repeat may begin here
     void Reset();
     void ResetWithoutLFOs();
 
@@ -224,7 +224,7 @@ private:
         float m_fGain = 0.0f, m_fMod = 0.0f; // reached in the last block
     };
 
-    // Whether a level stays where it is during a note: it is modulated fully, or by velocity, but by nothing that moves
+    // Whether a level is modulated, but stays where it is during a note: fully, or by velocity
     static bool IsSteady(TRoute const& route) { return route.m_lSource == kNumModSources - 1 && route.m_lVia <= 1; }
     float SteadyAmount(TRoute const& route) const
     {

@@ -4,7 +4,7 @@
 
 // The parameters of a drum sound, as blocks in a shell: block v starts at 1000 + Base(v), and a parameter's place in it
 // is its number for CDS1Voice less 1000. Two more blocks serve the editor: one shows the selected drum, one how steps
-// move its parameters. Also how a drum is written into settings. Main thread, except for HandleLegacyDependency.
+// move its parameters. Also how a drum is written into settings. One thread at a time, except HandleLegacyDependency.
 class CDS1VoiceFaders
 {
 public:
@@ -44,7 +44,7 @@ public:
     void TakeHiddenDistances(long lVoice, TDistances const& distances); // after TakePositions
     static constexpr long WordOfDistances(long lVoice) { return 600 + kLinks * lVoice; }
 
-    // lParam counts from 0; 0 if there is no such parameter
+    // lParam counts from 0. Both answer 0 if there is no such parameter, ValueAt also for mode and ramp of the LFOs.
     static float Preset(long lParam);
     static float ValueAt(long lParam, float fPart); // fPart: of its fader's range
     static constexpr long WordOfLink(long j) { return j < 10 ? 1283 + 2 * j : 1307 + 2 * (j - 10); }

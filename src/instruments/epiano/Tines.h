@@ -15,7 +15,7 @@ struct TTineTone
     bool m_bFirmHammer = false;                     // true: its force is a parabola of length m_fContact, else a pulse
     int m_iExponent = 2;                            // of the pulse
     float m_fSoft = 0.5f, m_fHard = 0.5f;           // the pulse's decay per sample at 44.1 kHz, for soft and hard notes
-    float m_fForce = 0.0f, m_fVelocity = 1.0f;      // the latter: how much the velocity counts, 0 to 1
+    float m_fForce = 0.0f, m_fVelocity = 1.0f;      // the latter: how much the velocity counts for the pulse, 0 to 1
     float m_fContact = 1.0f, m_fSmoothing = 0.5f;   // ms, for a firm hammer
     float m_fSoftDelay = 0.0f, m_fHardDelay = 0.0f; // seconds
     long Delay(float fVelocity, float fFs) const    // of the hammer, in frames

@@ -120,7 +120,7 @@ private:
     }
     void Choose();                                // loads the module that the menus say
     bool IsOtherChosen() const;                   // whether the menus say another module than the one that plays
-    bool SetModule(long lCategory, long lModule); // false: there is no such module, and nothing changes
+    bool SetModule(long lCategory, long lModule); // only chooses it, see LoadModule; false: there is no such module
     void ShowCategory(long lCategory);
     void LoadModule(bool bLastValues); // true: with the knobs as they were left
     void LoadKnobs(TKnobValues const& values);

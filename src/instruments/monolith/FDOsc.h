@@ -38,7 +38,7 @@ public:
     void SetPickupLevel(long l, float f); // of a common output
     void SetPickupPan(long l, float f);
 
-    // 0 soft to 1 stiff. Inner loss is largest at 0.5, or always 0 (SetMaterialLossless).
+    // 0 soft to 1 stiff. Inner loss is largest at 0.5, or 0 after SetMaterialLossless(true).
     void SetMaterial(float f);
     float MaterialFunc(float f) const { return m_bLossless ? 0.0f : 1.0f - 4.0f * (f - 0.5f) * (f - 0.5f); }
     void SetMaterialLossless(bool bOn) { m_bLossless = bOn; }
