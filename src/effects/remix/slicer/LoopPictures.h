@@ -35,5 +35,5 @@ private:
     TShared<bool> m_bLooks{ false };
     TShared<long> m_lLoop{ 0 };
     std::vector<float> m_avShown[kNumPictures];
-    TPicture* m_pDrawn = nullptr; // used by the audio thread; null: nobody looks
+    TPicture* m_pDrawn = nullptr; // where the audio thread draws; null: nowhere
 };

@@ -32,7 +32,7 @@ struct Pattern
     std::vector<Slice> m_vSlices{ 1 }; // at least one, in order; the first starts at 0
     float m_fLoopLength = 4.0f;        // quarter notes
     float m_fClickReduction = 0.5f;
-    std::string m_sUUID; // the library's pattern that this one still is; empty: none
+    std::string m_sUUID; // of the library's pattern that this one still is; empty, or not in the library: none
 };
 
 // Bends the way from 0 to 1. A positive curve rises fast and flattens; the negative one is its inverse.

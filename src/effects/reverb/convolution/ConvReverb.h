@@ -14,14 +14,15 @@ public:
     struct TSettings // gains are linear
     {
         float m_fDry = 1.0f, m_fWet = 1.0f, m_fCenter = 1.0f;
-        float m_fFront = 0.5f, m_fTop = 0.5f; // balances: 0 only rear or bottom, 1 only front or top
-        float m_fPreDelay = 0.0f;             // ms
-        float m_fCrossfeed = 1.0f;            // 1: stereo as it is, 0.5: mono, 0: sides swapped
-        float m_fLFE = 0.0f;                  // gain of the LFE input into the other inputs
-        bool m_bLoudness = false;             // all responses equally loud
-        bool m_bCompensate = false;           // the dry sound is delayed like the reverb
-        long m_lDivisor = 1;                  // of the response's sample rate
-        CDirectionMixer::TSettings m_Spread;  // for stereo
+        // Balances, except of C and LFE: 0 only rear or bottom, 1 only front or top
+        float m_fFront = 0.5f, m_fTop = 0.5f;
+        float m_fPreDelay = 0.0f;            // ms
+        float m_fCrossfeed = 1.0f;           // 1: stereo as it is, 0.5: mono, 0: sides swapped
+        float m_fLFE = 0.0f;                 // gain of the LFE input into the other inputs
+        bool m_bLoudness = false;            // all responses equally loud
+        bool m_bCompensate = false;          // the dry sound is delayed like the reverb
+        long m_lDivisor = 1;                 // of the response's sample rate
+        CDirectionMixer::TSettings m_Spread; // for stereo
     };
     enum EBand : int { kLowCut, kLowShelf, kLowMid, kHighMid, kHighShelf, kHighCut, kNumBands };
 

@@ -53,7 +53,7 @@ public:
     void SetDryEnabled(bool bOn) { m_bDry = bOn; }
     void SetWetEnabled(bool bOn) { m_bWet = bOn; }
 
-    // Values are held within their ranges: 0 to 1 where nothing else is said
+    // Values are held within their ranges, mostly 0 to 1
     void SetDecayTime(float fSeconds) { Set(m_Settings.m_dDecayTime, fSeconds, 0.01f, 1e6f); }
     void SetRoomType(int iType); // 0 to 22
     void SetCrossoverAndDamping(float fLowMidHz, float fMidHighHz, float fHigh, float fMid, float fLow);

@@ -56,7 +56,8 @@ public:
     void SetLateLowCutFreq(float fHz) { SetCut(kLate, 0, fHz); }
     void SetLateHighCutFreq(float fHz) { SetCut(kLate, 1, fHz); }
 
-    // The network takes these values in groups. After SetMode, setting one also restores the others of its group.
+    // The network takes these values, and the output's two cuts, in groups. After SetMode, setting one also restores
+    // the others of its group.
     void SetCrossLoMidFreq(float fHz) { SetDamping(m_fLowMidHz, fHz); }
     void SetCrossMidHiFreq(float fHz) { SetDamping(m_fMidHighHz, fHz); }
     void SetDampingLoRatio(float f) { SetDamping(m_fLow, f); }

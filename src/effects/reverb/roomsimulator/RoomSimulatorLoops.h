@@ -12,7 +12,7 @@ struct Parameter
     int m_iRoomSize = 4;                                        // 0 to 6: powers of ten in m³
     int m_iLoops = 64;                                          // 16, 32 or 64 of the YardStick; the QRS always has 16
     bool m_bFreeze = false;                                     // nothing decays
-    bool m_bFlush = false;                                      // no feedback: the loops empty
+    bool m_bFlush = false;                                      // no feedback, unless enhanced: the loops empty
     bool m_bSubsonic = false;                                   // the lowest tones add up in large rooms too
     bool m_bEnhance = false;                                    // QRS: short combs in place of the room
 

@@ -5,7 +5,8 @@
 #include "framework/ProcData.h"
 #include "platform/Preparation.h"
 
-// Delays each frequency by another time and keeps its level: a click becomes a chirp. For up to 16 channels.
+// Delays each frequency by another time: a click becomes a chirp. A strong skew also weakens the lowest and highest
+// tones. For up to 16 channels.
 class CSchroederPhaseFilter final : public CGen
 {
 public:

@@ -13,7 +13,7 @@ public:
     CSpringConvolver(CProcData& procData, long lSlots, long lMaxLength); // frames of a response, at the inner rate
 
     float InnerRate() const { return m_pProcData->m_fFs; }
-    // Any time: the audio thread goes on with the responses that are complete
+    // Any time: the audio thread plays as much of a response as is loaded
     void Load(long lSlot, std::vector<float> vResponse); // at the inner rate
 
     // All responses, for other convolvers with as many slots and the same inner rate. After Share or Borrow, Load does
