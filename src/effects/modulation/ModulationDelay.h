@@ -30,7 +30,7 @@ public:
     }
 
     // eFormat 0: the usual layout for so many channels; if more than two channels are unlinked, all of them then have
-    // the right-hand rates. bFine: see CSingleModDelay.
+    // the right-hand rates. bFine: see CModulationDelayChannel.
     CModulationDelay(float fFs, long lInputs, long lChannels, long lMaxFrames, float fMaxDelayMs,
                      TAudioBusFormat eFormat, bool bFine);
 
@@ -42,7 +42,7 @@ public:
     // To be called after changes of the public members below
     void SetSpeedsAndPhaseMode();
     void SetAllpassFrequencies() { m_Bank.SetAllpassFrequencies(m_fAllpassFreqL, m_fAllpassFreqR); }
-    void CalcDryWetMixer();
+    void CalcDryWetMixer(); // stereo only; for other layouts set kMix
 
     // iLfo: oscillator 0 or 1. lChannel -1: all channels. See CModulationDelayChannel.
     void SetLfoSyncPhase(int iLfo, float fPhase, long lMode, long lChannel);

@@ -8,7 +8,7 @@ class CModulationDelayChannel final : public CGen
 {
 public:
     // procData: with one control value a sample. Throws std::invalid_argument if its blocks have no frames. bFine: see
-    // CSingleModDelay.
+    // CSingleModDelay; it also sets the oscillators to phase mode 2.
     CModulationDelayChannel(CProcData& procData, float fMaxDelayMs, bool bFine);
 
     using CGen::Process;

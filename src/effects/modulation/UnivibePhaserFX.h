@@ -7,7 +7,8 @@
 class CUnivibePhaserFX final : public CBasicFX
 {
 public:
-    enum EParam : long { kOffset, kIntensity, kRate, kRange, kStereoWidth }; // -1 to 1, 0 to 1, Hz, 0 to 1, cycles
+    // -1 to 1, 0 to 1, a quarter of the sweep's rate in Hz, 0 to 1, cycles
+    enum EParam : long { kOffset, kIntensity, kRate, kRange, kStereoWidth };
 
     CUnivibePhaserFX(float fFs, long lChannels, long lMaxFrames); // one or two channels; with others it does nothing
 

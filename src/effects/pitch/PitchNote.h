@@ -5,8 +5,8 @@
 // A note as editors show it, small enough to cross threads in one piece
 struct TPitchNote
 {
-    int16_t m_iOctave = -1; // 60 is in octave 3; -1: none
-    int16_t m_iNote = -1;   // C = 0
+    int16_t m_iOctave = -1; // 60 is in octave 3
+    int16_t m_iNote = -1;   // C = 0; -1: none
     int16_t m_iCents = 0;   // how far the sound is from it
     int16_t m_iCorrection = 0;
 

@@ -16,8 +16,9 @@ public:
     using enum Tumble::ERemixParam;
 
     enum EProperties : long {
-        kPropTouchL = 1000, kPropTouchR, kPropTouchVertical1, kPropTouchVertical2, // whether it sounds
-        kPropGridL, kPropGridR,                                                    // of the effect that the pad shows
+        // Whether it sounds; GetProperty doesn't tell
+        kPropTouchL = 1000, kPropTouchR, kPropTouchVertical1, kPropTouchVertical2,
+        kPropGridL, kPropGridR, // of the effect that the pad shows
         kPropMotionMaster, // the user whose motions count; -1: none
         kPropAnyMotion
     };

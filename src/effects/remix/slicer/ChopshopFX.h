@@ -25,7 +25,7 @@ public:
     ChopshopFX(float fFs, long lChannels);
 
     // The main thread
-    // Played from the next TakePatterns on. uTurns: the count of Turns that these patterns already include.
+    // Played from the next TakePatterns on at the latest. uTurns: the count of Turns that these patterns include.
     void SetPatterns(TPatterns const& patterns, uint32_t uTurns = 0);
     uint32_t Turns() const { return m_uTurns; }
     void Update(); // now and then: slow songs need a longer recording
