@@ -3,7 +3,8 @@
 #include <vector>
 
 // A piecewise-linear curve through points with rising x. Beyond its ends it keeps the value of the first or last point,
-// or with SetKeepSlope continues the first or last segment, between two limits.
+// or with SetKeepSlope continues the first or last segment, between two limits. An evenly spaced curve always continues
+// the first segment, up to a step before its start.
 class CInterpolator
 {
 public:

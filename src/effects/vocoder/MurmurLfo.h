@@ -15,7 +15,7 @@ public:
         m_Lfo.SetPhaseMode(lPhaseMode);
     }
 
-    void SetRate(float fRate); // Hertz; 0 stands still; below 0 a note value, see CLfoSync
+    void SetRate(float fRate); // Hertz; 0: the value stays 1; below 0 a note value, see CLfoSync
     void SetWave(long lWave);
     void Reset();
     void BeginBlock(long lPosition, long lFrames, long lNextControlBlock); // lNextControlBlock: frames until it begins

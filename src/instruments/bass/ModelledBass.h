@@ -21,9 +21,9 @@ public:
     void SetPickupPosition(long lPickup, float f) { m_aPickupPositions[lPickup].Set(f); }
     void SetSpread(float f, bool bMono); // unison partners to either side
 
-    // An editor's thread. The shape in which a string swings. lSelector: a voice from 1 to 4, the first one that sounds
-    // (-2), or all that sound, stretched to the capacity and added up (-1). Answers the number of values, without the
-    // string's ends.
+    // An editor's thread. The shape in which a string swings. lSelector: 1 (the A string) to 4 (the lowest), the first
+    // one that sounds (-2), or all that sound, stretched to the capacity and added up (-1). Answers the number of
+    // values, without the string's ends.
     long GetStringGraphData(long lSelector, float* pOut, long lCapacity);
 
 private:
