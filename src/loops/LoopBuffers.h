@@ -76,7 +76,7 @@ public:
     bool IsEmpty() const { return m_lBlocks == 0; }
     // What was never written, also before the start, is silence
     void Read(long lPosition, float* const* ppTo, long lFrames) const;
-    bool Write(long lPosition, float const* const* ppFrom, long lFrames); // false: memory is short, and some is lost
+    bool Write(long lPosition, float const* const* ppFrom, long lFrames); // false: some or all is lost
     // Widens fMin and fMax by the samples between two frames, in whole buckets
     void WidenRange(long lFrom, long lTo, float& fMin, float& fMax) const;
 

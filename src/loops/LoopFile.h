@@ -37,7 +37,7 @@ struct TLoopFile
     TLoopFile() = default;
     ~TLoopFile();
 
-    void FindPitch(); // for the monophonic mode; done once, on the main thread
+    void FindPitch(); // for the monophonic mode, on the main thread; tries again if none was found
     double Seconds() const { return m_dLoopEnd / m_dFs; }
     bool HasBeats() const { return m_dBeats > 0.0; }
     double FramesPerBeat() const { return 60.0 * m_dFs / m_dTempo; }

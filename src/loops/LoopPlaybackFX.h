@@ -28,7 +28,7 @@ public:
     // Files: the main thread. A file that can't be opened leaves the present one as it is; a new file ends playing.
     eLooperErrorCodes OpenFileCommand(CFileRef const& file, bool bFindPitch, CLoopStreamSource& streams);
     void FreeFileIO();
-    bool PreviewFileStart(CFileRef const& file, CLoopStreamSource& streams); // stops everything else
+    bool PreviewFileStart(CFileRef const& file, CLoopStreamSource& streams); // ends playing
     void PreviewFileStop();
     void KeepReady(); // the sound where playing will begin, in memory; also deletes files that are no longer played
     TLoopFile* GetFile() const { return m_pFile.get(); }

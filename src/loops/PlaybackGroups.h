@@ -14,12 +14,13 @@ public:
     CPlaybackGroupClient(const CPlaybackGroupClient&) = delete;
     CPlaybackGroupClient& operator=(const CPlaybackGroupClient&) = delete;
 
-    // Carries out an action of another member (or its own), on the sender's thread. Players send the number of one of
-    // their parameters, recorders the number of theirs plus 1000.
+    // Carries out an action of another looper, on the sender's thread. Its own actions arrive here too, to be ignored.
+    // Players send the number of one of their parameters, recorders the number of theirs plus 1000.
     virtual void DoGroupAction(CPlaybackGroupClient* pSender, int iAction, float fValue, long long llArgument) = 0;
     virtual CLoopBaseFX* GetLoopEngine() const = 0; // null before the set-up
 
-    // Between these two calls no engine takes commands, so that everything that the group starts begins in one block
+    // Between these two calls no engine of a group takes commands, so that everything that the group starts begins in
+    // one block
     void StartingAtomicOperation();
     void EndingAtomicOperation();
     void InformAtomicOperationThatWeSeeked();

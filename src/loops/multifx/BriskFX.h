@@ -33,7 +33,7 @@ public:
     float GetModulation(int iLane) const { return m_aLanes[iLane]->m_fLast; }
     long GetStep() const { return m_aLanes[m_lShownLane]->m_Steps.GetStep(); }
     float GetValue(long lParam) { return m_Rows.LastValue(m_Rows.RowOf(lParam)); } // lParam can be modulated
-    float GetPeak(bool bOutput, long lChannel) const { return m_aafPeaks[bOutput][lChannel]; } // since the last reset
+    float GetPeak(bool bOutput, long lChannel) const { return m_aafPeaks[bOutput][lChannel]; } // since ResetPeaks
     void ResetPeaks() { std::fill_n(m_aafPeaks[0], 4, 0.0f); }
 
 private:

@@ -17,4 +17,4 @@ float ConvertOldFreqToNew(float f);    // a cutoff from 80 Hz to 16 kHz, now 20 
 float ConvertOldFilterType(int iCode); // answers a TypeAndMode; unknown codes give the first
 // An LFO's shape, 0 to 6; bInverted: its depth has the other sign
 int OldLfoShape(int iCode, bool& bInverted);
-float ConvertOldLfoShape(int iCode, bool& bInverted); // as the number of an oscillator's waveform
+float ConvertOldLfoShape(int iCode, bool& bInverted); // as CPolyLfo::EWave

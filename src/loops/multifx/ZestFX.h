@@ -24,8 +24,8 @@ public:
         kShownInput = 0, kShownOutput = 16, kShownLfo1 = 32, kShownLfo2, kShownEnvelope = 48
     };
 
-    // One or two inputs and outputs. lKeys: channels of a side chain for the envelope follower, 0: none. Throws
-    // std::invalid_argument for other numbers.
+    // Mono, stereo, or mono to stereo; throws std::invalid_argument for anything else. lKeys: channels of a side chain
+    // for the envelope follower, 0: none.
     CZestFX(float fFs, long lInputs, long lKeys, long lOutputs, long lMaxFrames, CSyncValues const* pShown);
 
     void Coefficients(long lParam, float fValue); // lParam: EZestParam; for the LFOs' rates see SetLfoRate
