@@ -47,7 +47,7 @@ public:
     bool GetGraphDirty(long lGraph, long lPoint);
 
     // ---- The main thread
-    // Updates an envelope's parameters after a recording or an edit of its points; true: they have changed
+    // Updates an envelope's parameters after a recording or an edit of its points; true: there was one
     bool CheckAndRefreshEnv1()
     {
         return CheckForEnvRecordingFinishedOrDataUpdate(0, Monolith::kEnv1TimeMode, Monolith::kEnv1Record);
@@ -71,7 +71,8 @@ public:
     long GetFreeEnvDataMode(long lEnv) const { return IsFreeEnv(lEnv) ? m_aEnvs[lEnv + 1].m_lDataMode.Get() : -1; }
     // The run mode before recording was armed; -1: it isn't armed
     long GetRunModeBefore(long lEnv) const { return m_aEnvs[lEnv + 1].m_lRunModeBefore; }
-    // Fills in a graph (EGraph) and answers its number of points. lSegment below 0: the whole envelope.
+    // Fills in a graph (EGraph) and answers its number of points. lSegment below 0: the whole envelope. kBody always
+    // writes CBodyEQ::kGraphPoints.
     long GetGraphData(long lGraph, float* pX, float* pY, long lCount, long lSegment);
 
 private:

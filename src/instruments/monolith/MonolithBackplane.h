@@ -18,7 +18,8 @@
 // the two plays new notes. Settings go to both.
 //
 // Envelope numbers: -1 the morph pad's, 0 and 1 the control envelopes. Morph points: 0 the centre, 1 to 4 the corners,
-// -1 the selected one. Functions belong to the audio thread unless a comment names another.
+// -1 the selected one (not for the functions under "Morph pad"). Functions belong to the audio thread unless a comment
+// names another.
 class CMonolithBackplane final : public CSynthBackplane, public TMonolithLines
 {
 public:

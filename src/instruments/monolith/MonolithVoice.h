@@ -158,7 +158,7 @@ public:
 
     // Objects and pickups
     void SetExciteUsed(long i, bool b) { m_vpExciters[i]->SetUsed(b); }
-    void SetExciteType(long i, long lObject); // lObject: Monolith::EObjectType; others: none
+    void SetExciteType(long i, long lObject); // lObject: Monolith::EObjectType
     void SetExciteGateMode(long i, long l) { m_vpExciters[i]->SetGateMode(l); }
     void SetExciteWidth(long i, float f) { m_vpExciters[i]->SetWidth(f); }
     void SetExcitePos(long i, float f) { m_vpExciters[i]->SetRelPosition(f); }

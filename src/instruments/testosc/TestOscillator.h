@@ -22,7 +22,7 @@ public:
     enum EWaveform : int {
         kSine, kWhiteNoise, kPinkNoise, kSquare, kImpulses, kSaw,
         kPlusInfinity, kMinusInfinity, kNaN, kZero, kDenormal, kOne, // to see what a plug-in makes of them
-        kFirstChirp, kFirstMLS = kFirstChirp + 6,                    // 2^11 to 2^16 frames long
+        kFirstChirp, kFirstMLS = kFirstChirp + 6,                    // 2^11 to 2^16 frames long, the MLS 1 less
         kSmallestSquare = kFirstMLS + 6                              // a square of the smallest normal numbers
     };
     static constexpr int kFirstOrder = 11;

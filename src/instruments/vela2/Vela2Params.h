@@ -1,6 +1,6 @@
 #pragma once
 
-// Settings and automation store these numbers
+// Automation stores these numbers. Settings have an order of their own: kSlots in Vela2ShellSettings.cpp.
 namespace Vela2Param {
 enum : long {
     kVoices = 1, kTune, kAnalog, kFilterReset, kOscStart, kBendUp, kGlide, kKeyboardMode, kUnison, kBeatDetune,

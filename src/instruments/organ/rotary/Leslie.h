@@ -10,8 +10,8 @@
 #include <array>
 #include <memory>
 
-// A loudspeaker cabinet with a horn for the treble and a drum for the bass, each turned by a motor of its own. Most
-// cabinets are models, in which the speakers move along tubes and past two microphones; one plays responses that were
+// A loudspeaker cabinet with a horn for the treble and a drum for the bass, each turned by a motor of its own. Some
+// cabinets are models, in which the speakers move along tubes and past two microphones; others play responses that were
 // measured at many angles. "Upper" is the horn, "lower" the drum. One input, one or two outputs.
 //
 // Setters belong to the audio thread, except where another one is named.
@@ -37,7 +37,7 @@ public:
         float m_fHornHz, m_fDrumHz;
     };
 
-    // With bResponses it can play measured cabinets, if their files are there
+    // With bResponses it can play a response of the horn, and measured cabinets if their files are there
     CLeslie(CProcData& procData, long lOutputs, bool bResponses);
 
     using CGen::Process;
