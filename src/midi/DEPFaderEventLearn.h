@@ -11,7 +11,7 @@ class __KolxDictionary;
 class CDEPFaderEventLearn : public CDEPDependency
 {
 public:
-    // With bMouse, users can't touch the selectors while one of them learns
+    // With bMouse, the host isn't told of touches of the selectors while one of them learns
     CDEPFaderEventLearn(CPlugInShell* pShell, bool bMouse);
 
     void RegisterMIDICtrlSelect(CCTRLMIDICtrlSelect* pSelector, int iSlot);

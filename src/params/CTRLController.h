@@ -41,7 +41,7 @@ public:
         kFlagDisabled = 0x40,
         kFlagTakenOver = 0x80, // its changes are reported as kHintChangedSilently: hosts don't record them
         // Mostly for hosts, up to kFlagPlayed
-        kFlagNotInUse = 0x100, // hidden, because this layout or mode has no use for it
+        kFlagNotInUse = 0x100, // with kFlagHidden: this layout or mode has no use for it
         kFlagReadout = 0x200,  // shows something, sets nothing
         kFlagMomentary = 0x400,
         kFlagNotAutomated = 0x800,

@@ -75,7 +75,7 @@ public:
     CCTRLMenuRootNoteSelection(char const* pName, char const* pShortName, CCTRLDelegate* pDelegate, long lFlags = 0);
 };
 
-// Turns a value that no entry has into an entry of its own, named by two printf formats for the value
+// One entry, iAdaptable, takes over values that are 1 or more away from all entries. Two printf formats name it.
 class CCTRLMenuAutoAdapt : public CCTRLMenu
 {
 public:

@@ -47,7 +47,7 @@ public:
     struct TScriptError
     {
         std::string m_sText;   // may begin with the line
-        bool m_bFatal = false; // it has failed at each note, or no longer runs
+        bool m_bFatal = false; // it has failed at each note or in a block, or no longer runs
     };
     virtual TScriptError GetScriptError() { return {}; }
 

@@ -17,7 +17,7 @@ private:
 };
 // As the script would print it; of a long text only the beginning
 std::string TextOf(JSContextRef context, JSValueRef value);
-double NumberOf(JSContextRef context, JSValueRef value); // NaN: it isn't a number
+double NumberOf(JSContextRef context, JSValueRef value); // as the script would convert it; NaN: it can't
 
 // Runs one script, which can reach only what it is given, and stops it for good when it takes too much time or memory.
 // Only one thread may use it at a time.
