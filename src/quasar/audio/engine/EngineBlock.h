@@ -73,7 +73,7 @@ struct EngineBlock
     bool m_bPerSource;         // each source has voices of its own
     bool m_bEqualPowerXFade;
     bool m_bShown;      // the editor shows what plays
-    bool m_bSameChance; // random values are the same each time that the song is played
+    bool m_bSameChance; // random values are the same after each reset
 
     // MIDI. Mode 0: all channels are alike; else each note has a channel of its own, and the mode is the base channel's
     // number, from 1

@@ -2,8 +2,8 @@
 
 namespace QuasarAudioLib2 {
 
-// The interface of all filter models. Setters only store a value: the next block applies it, mostly with a glide. Each
-// object belongs to one thread.
+// The interface of all filter models. Setters only store a value: the next block applies it, mostly with a glide. But
+// setSampleRate may also forget the signal. Each object belongs to one thread.
 class KAFilter
 {
 public:

@@ -37,7 +37,7 @@ public:
 
     // Designs for owners that set the coefficients themselves. The next block glides to them, but replaces them by the
     // mode's in a new object, and after a setter or clearHistory, unless a peaking design or copyFilterCoeffs came
-    // last. Frequencies stay a little below half the sample rate.
+    // last. Frequencies stay below half the sample rate.
     void makeLowPassFilter(float fs, float f, float qOrBandwidth, bool useQ);
     void makeHighPassFilter(float fs, float f, float qOrBandwidth, bool useQ);
     void makeNotchFilter(float fs, float f, float qOrBandwidth, bool useQ);

@@ -54,7 +54,8 @@ public:
     // The attack's peak; false: there is none
     static bool findPeakAmpInEnvelope(Envelope const& amplitude, float fMax, int iLookAhead, float& fPeak, float& fTime,
                                       int& iIndex);
-    // Keeps the file's loop, else looks for the place at which a sound can be held. False: nothing was found.
+    // Keeps the file's loop. Else, if bFindSustain, looks for the place at which a sound can be held. False: there is
+    // neither, but the loop's markers are set all the same.
     bool analyseLoopMarkers(LoopMode& eMode, Envelope const& amplitude, float fMax, bool bFindSustain);
     // Moves the loop's end to where the level is steady. Not for loops that came with the file: their length may be in
     // time with a song

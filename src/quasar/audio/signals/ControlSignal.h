@@ -15,7 +15,7 @@ class ControlSignal
 public:
     virtual ~ControlSignal() = default;
 
-    virtual void reset() = 0;          // clears all slots, too
+    virtual void reset() = 0;          // clears all slots and m_iParamID, too
     virtual void clearSlot(int n) = 0; // resizeNumModulators is left to the caller
     virtual void resizeNumModulators() = 0;
     virtual int getFirstFreeSlot() const = 0; // without a modulator. -1: none

@@ -8,7 +8,8 @@ namespace QuasarAudioLib2 {
 // block
 struct ModSources
 {
-    // ppValues: by ModType, five points for each modulator. Bipolar ones go from -0.5 to 0.5, others from 0 to 1
+    // ppValues: by ModType, five points for each modulator. Bipolar ones go from -0.5 to 0.5, or from -1 to 1 if they
+    // are MIDI controllers; others from 0 to 1
     ModSources(QuasarPresetInterface& preset, float fSampleRate, const float* const* ppValues, const bool* pLfoBipolar)
         : m_Preset(preset), m_fSampleRate(fSampleRate), m_ppValues(ppValues), m_pLfoBipolar(pLfoBipolar),
           m_pMaps(preset.getMmpEnvelopes())
