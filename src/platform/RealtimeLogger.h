@@ -4,7 +4,7 @@
 // Texts from any thread, the audio thread too, on their way to the main thread. A full logger drops new texts.
 class VXRealtimeLogger;
 
-VXRealtimeLogger* VXRealtimeLoggerCreate(int iCapacity); // iCapacity: texts that it can hold
+VXRealtimeLogger* VXRealtimeLoggerCreate(int iCapacity); // iCapacity: texts that it can hold, 64 at least
 void VXRealtimeLoggerRelease(VXRealtimeLogger* pLogger);
 // Logs the text up to its first zero, at most 1024 bytes including that
 void VXRealtimeLogBytes(VXRealtimeLogger* pLogger, void const* pText, unsigned long uBytes);

@@ -6,7 +6,7 @@
 // What a value shows if several were posted since the screen was last updated
 enum UIPostProcessAlg : int {
     kSyncLatest = 0, kSyncMaximum = 3, kSyncMinimum = 4, kSyncMean = 5,
-    kSyncPeak = 6                                       // the maximum, which stays for a while and then falls; in dB
+    kSyncPeak = 6 // the maximum, which stays for the hold time and then falls; in dB
 };
 
 // Live values, such as meters and modulators, on their way from the audio thread to the screen. They are defined and
@@ -38,7 +38,7 @@ public:
     void ParameterUndefine_MT(TID id);
     void SetDecayRateForParameterWithID(TID id, double dBPerSecond);
     void SetHoldTimeForParameterWithID(TID id, double dSeconds);
-    // If b is false, the value returns to the initial one, half a second after the last post
+    // If b is false, the value returns to the initial one, half a second after the last post. kSyncPeak ignores it.
     void SetReturnLastKnownValueForParameterWithID(TID id, bool b);
 
     void SetValueAtSamplePosition(TID id, double dValue, long long llPosition, double); // one thread per value

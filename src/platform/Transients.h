@@ -6,7 +6,7 @@
 #pragma pack(push, 4)
 struct CTransient
 {
-    static constexpr uint32_t kEdited = 1; // placed or dragged by the user
+    static constexpr uint32_t kEdited = 1; // placed, dragged or taken out by the user
 
     int64_t m_llPosition = 0; // in samples; -1 if a detector has found none
     float m_fStrength = 1e-6f;

@@ -55,8 +55,8 @@ public:
     // other status is a refusal, after which it may be called again. lMaxFrames: 1 to 8192; longer blocks are played in
     // pieces.
     virtual long Setup(float fFs, long lMaxFrames, long lMode, renderQuality eQuality) = 0;
-    // True: the effect gets its sound from sends. Reverbs, delays and choruses then leave out the dry sound, at once
-    // and after each preset; a song's setting keeps its own mix.
+    // True: the effect gets its sound from sends. Reverbs, delays, choruses and others then leave out the dry sound, at
+    // once and after each preset; a song's setting keeps its own mix.
     virtual void SetIsOnBus(bool bOnBus) = 0;
     virtual renderQuality GetRenderQuality() = 0;
     virtual long GetNumIOConfigurations() = 0;
@@ -157,7 +157,7 @@ public:
     virtual bool CtrlGetFaderPosEnabled(long lIndex, long lPosition) = 0;
     virtual bool CtrlMapFaderPosToValue(long lIndex, long lPosition, float& fValue) = 0;
     virtual bool CtrlMapValueToFaderPos(long lIndex, float fValue, long& lPosition) = 0;
-    // Takes the number in the unit that the parameter shows, whatever unit pText has: "1 s" may be 1 ms
+    // Most parameters take the number in the unit that they show, whatever unit pText has: "1 s" may be 1 ms
     virtual bool CtrlMapStringToFaderPos(long lIndex, char const* pText, long& lPosition) = 0;
     virtual bool ReservedE() { return true; }
     // True: SetSettings takes this kind of setting, if its values are right

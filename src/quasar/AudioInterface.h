@@ -52,7 +52,7 @@ public:
     virtual const float* getSpectralDisplayData(int iSource, int& iCount) = 0;
     virtual bool getModulatorDisplayData(ModType eType, int iIndex, float* pValues, float* pInputValues) = 0;
     virtual float getCurrentModValue(ModType eType, int iIndex) = 0;
-    // Values for editors, here and in the preset, are updated for a good second after each request
+    // Values for editors, here and in the preset, are updated for 1000 blocks after each request
     virtual void watch() = 0;
 
     // Effects
