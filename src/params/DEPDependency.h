@@ -40,7 +40,7 @@ protected:
     // number by which Watched finds the controller, also after it was replaced.
     int Watch(CCTRLController* pCtrl, long lRules, int iFlags);
     void Unwatch(int iWatched); // the number may be given out again
-    // Null: the controller is gone
+    // Null: there is no controller, or it is gone
     CCTRLController* Watched(int iWatched) const
     {
         return size_t(iWatched) < m_vWatched.size() ? m_vWatched[iWatched].m_pCtrl : nullptr;

@@ -7,7 +7,7 @@
 // The small rules that many plug-ins share. Controllers are named by their index in the plug-in; constructors throw
 // std::invalid_argument when one is missing.
 
-// A button that returns to its off value by itself; with bWaitForRelease only when the mouse button is released
+// A button that returns to its off value at once; with bWaitForRelease not before the mouse lets it go
 class CDEPAutoOff : public CDEPDependency
 {
 public:
@@ -81,7 +81,8 @@ public:
 };
 
 // Disables parameters while others stand at certain positions: while all conditions hold, or with bAny one of them.
-// Parameters that don't exist are left out. While a condition's parameter is hidden, everything stays as it is.
+// Targets that don't exist are left out; a condition's missing parameter counts as standing at 0. While a condition's
+// parameter is hidden, everything stays as it is.
 class CDEPControlEnableState : public CDEPDependency
 {
 public:

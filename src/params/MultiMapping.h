@@ -27,7 +27,7 @@ public:
     bool SetController(CMapping::TControllers& controllers); // false: some target is missing
     void FindTargets(CPlugInShell& shell);
     void ControllerReplaced(CCTRLController* pOld, CCTRLController* pNew);
-    CMapping* MappingForIndex(unsigned long uIndex); // the first one for a number that doesn't exist
+    CMapping* MappingForIndex(unsigned long uIndex); // the first for a wrong number; null: there are none
     void SetPositions(float x, long lMode, CDEPDependency* pSender, long lCause, EventSource eSource) const;
     void SelectAlternateMapping(int iSet);
     // Set an end of the first mapping with this name; false if there is none. pName null: of all mappings, and false.

@@ -19,8 +19,8 @@ public:
     bool PositionOfText(char const* pText, long lMaxPosition, long& lPosition) const;
     float BarValue() const { return m_fBarValue; }
 
-    // Convert between free values (milliseconds, seconds or hertz, as the unit says) and lengths in bars, at the host's
-    // tempo
+    // Convert between free values (milliseconds, seconds or hertz, as the unit says) and the table's values, at the
+    // host's tempo
     struct TTempo
     {
         double dFourFourMs, dBarMs;

@@ -73,7 +73,7 @@ struct TParamRow
     int m_iIndex;
     EParamKind m_eKind;
     char const *m_pName, *m_pShortName, *m_pUnit;
-    float m_fMin, m_fMax; // at position 0 and at the last one
+    float m_fMin, m_fMax; // at position 0 and at the last one; Poly2: in each half; SyncLfo: of the free rates
     long m_lPositions;    // the last position; SyncLfo: number of the free rates alone
     float m_fPreset;
     char const* m_pFormat = "%f"; // see CCTRLController; with "%f", Volume chooses its own

@@ -159,7 +159,7 @@ private:
     float m_fTolerance;
 };
 
-// A table of rising values. A typed value that is not in it shows exactly, at the next higher entry, until the fader
+// A table of rising values. A value that is set but not in it shows exactly, at the next higher entry, until the fader
 // moves.
 class CCTRLTable : public CCTRLController
 {

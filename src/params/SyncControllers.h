@@ -95,7 +95,7 @@ public:
     bool SetSync(bool bSynced, bool bConvert) override;
 };
 
-// An LFO rate that always offers both: note values (-35 to -1, the longest first), then "DC" (0), then free rates
+// An LFO rate with both on one scale: note values (-35 to -1, the longest first), then "DC" (0), then free rates
 class CCTRLSyncLfo : public CCTRLController
 {
 public:

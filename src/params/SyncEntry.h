@@ -1,6 +1,6 @@
 #pragma once
 
-// A note value that a tempo-synced parameter offers: its length in bars of 4/4, and its name
+// A note value that a tempo-synced parameter offers: its length in whole notes, from 1 on in bars, and its name
 struct tSyncEntryData
 {
     float value;

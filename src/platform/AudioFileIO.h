@@ -60,7 +60,7 @@ public:
     short CreateAndOpen(CFileRef const& file, long lFrames, TAudioBusFormat eFormat, int iBits, long lRate,
                         unsigned uType);
     short CreateAndOpenChannels(CFileRef const& file, long lChannels, int iBits, long lRate, unsigned uType);
-    short Close();  // answers whether a new file was written completely
+    short Close();  // not 0: a new file wasn't written completely
     void Discard(); // closes; a new file doesn't appear
     bool IsOpen() const;
 

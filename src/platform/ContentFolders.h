@@ -67,5 +67,6 @@ public:
         kImpulseResponses = 12
     };
     void clear() {}
-    int identifyContentDir(VXPathClassifier& classifier); // also steps over it; 0: it is none of them
+    // 0: none of them. Steps over the folder, unless its name only ends in "Samples" or "Sampler Files".
+    int identifyContentDir(VXPathClassifier& classifier);
 };

@@ -47,7 +47,8 @@ public:
 };
 
 // For work beside blocks: while such an object exists, no calculation on this thread ends the process either, but
-// denormal numbers count. New threads need one, too, because they inherit the mode of the thread that starts them.
+// denormal numbers are treated as before. New threads need one, too, because they inherit the mode of the thread that
+// starts them.
 class CNoFloatExceptions
 {
 public:

@@ -64,7 +64,7 @@ struct CKeyEnh
 {
     int m_iKey = 0;
     unsigned char m_ucSpelling = kSharps;
-    // Spells the key as scores do: F and the black keys except F sharp take flats
+    // Chooses an open spelling as scores do: F and the black keys except F sharp take flats
     void MakeSensefulEnh(int = 0)
     {
         if (m_ucSpelling == kSpellingOpen)

@@ -49,7 +49,7 @@ struct TConvertAutoParam
     bool a = false;
     bool b = false;
 };
-// Bit 0 of flags: do not convert
+// Bit 0 of flags: most plug-ins leave the event out of what they convert
 struct TConvertAutoEvent
 {
     long index = 0;

@@ -116,7 +116,7 @@ public:
     virtual void BroadcastPropertyChange(void const* pPropertyID, void const* pValue, bool bDelayed);
     virtual void BroadcastNotification(long lCode, void const* pValue, bool bDelayed);
     virtual bool BroadcastParameterValueChangeAlwaysDelayed(long) const { return false; }
-    // Up to how many changes at a time users want to get one by one
+    // Up to how many changes at a time users want to get one by one; without effect here
     virtual int DelayedParameterChangeCapacity() { return 10; }
     virtual bool IsParameterUsed(long) const { return true; }
 
