@@ -56,7 +56,7 @@ public:
     long NotifyTuningChanged(long lTime) override;
     virtual long GetNumActiveVoices();
     virtual void ResetFX() {}
-    virtual void ProcessFX(TProcessInfo*) {}                 // in place, on the whole block
+    virtual void ProcessFX(TProcessInfo*) {}                 // in place, at the end of each OnProcess
     virtual void ProcessAux(long lFrames, long lPosition) {} // before the first voice
     virtual void ShutdownAllVoices();
     virtual void MidiAction(); // acts on the first event that waits

@@ -23,7 +23,7 @@ struct SampleImport
     bool isForMode() const { return order.kind == kForMode; }
     const Order order;
     const unsigned sources;     // a bit for each
-    std::function<void()> done; // called in place of the usual last steps, also after a cancel
+    std::function<void()> done; // called in place of the usual last steps, also after a cancel; not if abandoned
 
     std::unique_ptr<QuasarProgressBar> bar;
     std::unique_ptr<QuasarImportManager> importer; // deleted first, because it uses the bar

@@ -152,7 +152,7 @@ public:
     {
         return getQuickQuasarSynthIDs(iSource, quick.SynthMode[iSource]);
     }
-    // iEffect -1: stays as it is; iSource -1: all that are edited
+    // iEffect -1: stays as it is; iSource -1: all that are edited, or off and untouched
     void changeSynthMode(QuickSynthMode eMode, int iEffect, int iSource);
     void postChangeSynthMode(unsigned uChanged, unsigned uModeChanged, bool bAnalysed);
     void completeSynthModes(); // after loading
@@ -218,7 +218,7 @@ public:
     void recalculateHandlePositions() override; // handles stay where they are when markers move
     void selectAppropriateHandles(int iSource);
 
-    // --- Recordings: SampleImports.cpp. One job at a time; its end is told on the main thread, cancelled or not
+    // --- Recordings: SampleImports.cpp. One job at a time; its end is handled on the main thread, or on a bounce's
     void importToAllSources(std::string const& sPath, bool bFresh, long lStart, long lEnd) override;
     void awaitNewRecording();
     std::string getRecording(); // path; during an import, that of the new one

@@ -109,7 +109,7 @@ public:
                                                       std::string const& sRememberedName);
     std::shared_ptr<QuasarSavedFile> getSavedFile(int iFirst, int iSecond, bool bZone) const;
     // Writes the file as it was decided: WriteFiles.cpp. The preset then uses the written one, unless
-    // kSaveFlagKeepReferences is set or others play the sound, too. False: it couldn't be written.
+    // kSaveFlagKeepReferences is set or others play the sound, too. False: this or one it was made from wasn't written.
     bool saveAudio(std::shared_ptr<QuasarSavedFile> const& pFile, QuasarAudioLib2::QsaMarkers const* pMarkers);
     // The names of the files in the text, after they were written. Empty: there is none.
     std::string referenceFilename(std::shared_ptr<QuasarSavedFile> const& pFile);
@@ -117,7 +117,7 @@ public:
     std::string convertSavedFilename(std::string const& sPath) const; // of any other file
 
     // --- The end. Writes the chunk with files in memory, if any, and then the text to the output. False: the host
-    // doesn't get all files
+    // doesn't get all files; or bFailed was set, and nothing is written
     bool finalise(QuasarAudioLib2::FileIO& output, __KolxDictionary* pDictionary, bool bFailed);
     std::string const& getText() const { return m_sText; }
     void bringBackFiles(); // when the text couldn't be written: the old text needs the old files
@@ -126,8 +126,8 @@ public:
 
     // --- Presets for small devices: ReducedContent.cpp. No host asks for them here
     uint32_t getZPMMode() const { return m_uZPMMode; } // 0: a usual preset
-    // vZones gets copies of the few zones around a note that are enough, vIndices their numbers. False: all zones are
-    // to be saved.
+    // vZones gets copies of the few zones around a note that are enough, vIndices their indices, from 0 on. False: all
+    // zones are to be saved.
     bool filterSourceZonesForZPM(int iSource, int iNote, std::vector<std::shared_ptr<QuasarZone>>& vZones,
                                  std::vector<int>& vIndices);
     // The same path in the other layout of sample folders; empty: the path is in none of these folders

@@ -15,7 +15,7 @@ public:
 
     QuasarSettingsLoader(char const* pData, size_t uSize);
 
-    bool hasError() const { return m_bError; } // the chunk is damaged
+    bool hasError() const { return m_bError; } // the chunk is damaged or of an unknown kind
     EChunk getChunk() const { return m_eChunk; }
     QVR_SECTION_ID getHeader() const { return m_eHeader; } // the first line; kSectionNone: no section that is known
     int getVersion() const { return m_iVersion; }          // -1: none

@@ -18,7 +18,8 @@ bool loadZoneAudioData(QuasarPreset& preset, QuasarZone& zone, int iSource, std:
                        ZoneAudioOptions const& options);
 // The analysis out of a preset; false, and the zone as it was, when it can't be read
 bool loadQsa(QuasarPreset& preset, QuasarZone& zone, QuasarAudioLib2::FileIO& io, bool bOpenPartials);
-// Call it when a source has its zones: switches formants off if no zone has any. Missing sounds may have some.
+// Call it when a source has its zones: switches formants off if it has analyses, but none with formants. Missing sounds
+// may have some.
 void updateFormantAnalysis(QuasarPreset& preset, int iSource);
 
 // The sounds of a source's zones, and how they come back after its text was read again

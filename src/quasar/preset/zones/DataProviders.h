@@ -106,7 +106,7 @@ public:
     virtual QuasarAudioLib2::WarpPoints* getZoneWarpMarkers(int iSource) = 0;
     virtual void setZoneWarpMarkers(QuasarAudioLib2::WarpPoints const& markers) = 0;
     virtual int addZoneWarpMarker(double dTime) = 0;
-    virtual void deleteZoneWarpMarker(int iMarker) = 0;
+    virtual void deleteZoneWarpMarker(int iMarker) = 0; // in all morphed zones, and only there
     virtual int getZoneLoopStartIndex() = 0;
     virtual void setZoneLoopStartIndex(int iMarker) = 0;
     virtual int getZoneLoopEndIndex() = 0;

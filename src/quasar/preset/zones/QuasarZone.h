@@ -15,8 +15,8 @@ inline constexpr char kEditorData[] = "EditorData";
 // A zone with its sound: markers, and a sample or an analysis. Zones are shared; a copy of a zone has the same sound
 // until one of the two changes it. A zone keeps its address while voices play it.
 //
-// Operations hold the preset's m_EditMutex while they work, and its m_Mutex for the exchange. A zone that is in no list
-// yet needs neither.
+// Most operations lock the preset's m_EditMutex while they work, and its m_Mutex for the exchange. For the others,
+// such as setFilename and setAudioAsset, the caller holds m_EditMutex. A zone that is in no list yet needs neither.
 class QuasarZone final : public KAZone
 {
 public:
@@ -28,8 +28,8 @@ public:
     QuasarZone(QuasarZone&&) = default;
     QuasarZone& operator=(QuasarZone&&) = default;
 
-    // Makes it like a new zone. bEqualise: then gives all zones the same number of markers. iZone -1: the zone is in no
-    // list.
+    // Makes it like a new zone. bEqualise: then gives all zones the same number of markers, unless bWholePreset is set.
+    // iZone -1: the zone is in no list.
     void clear(bool bWholePreset, std::shared_ptr<KAZoneGroup> const& pGroup, int iSource, int iZone, bool bEqualise);
     void setDefaultGroup(int iSource);
 
@@ -43,14 +43,14 @@ public:
 
     // Files
     void setFilename(std::string const& sPath);
-    std::string extractFilenameRoot(std::string const& sPath) const; // the name that users see
+    std::string extractFilenameRoot(std::string const& sPath) const; // the file's name, without what saving adds
     std::string getName() const;
     void setAudioAsset(AudioAssetRef asset);
     void setMissingAudioAsset(std::string const& sPath, AudioAssetType eType);
 
     // Call setDirtyQsa(true) before an analysis is changed: if it was loaded or is shared, this zone gets a copy
     void setDirtyQsa(bool bDirty);
-    void detachQsa();                // only makes the copy
+    void detachQsa();                // only makes the copy, which then counts as edited
     void setEditedQsa(bool bEdited); // the analysis no longer matches its source file
     void setQsaNotSavedYet(bool bNotSaved);
     void setEditorData();
@@ -110,6 +110,6 @@ template <class F> void forEachZone(QuasarSettings const& settings, int iSource,
     for (auto const& pZone : settings.sourceZones[iSource])
         f(static_cast<QuasarZone&>(*pZone));
 }
-bool hasSound(QuasarSettings const& settings, int iSource); // from a file, or drawn
+bool hasSound(QuasarSettings const& settings, int iSource); // from a file, even if it is missing, or drawn
 
 } // namespace QuasarSharedLib2
