@@ -23,7 +23,7 @@ QuasarParamID SampleQuasarPreset::getParamIDFromSynthID(int id)
 
 static std::string WithLetter(char const* pName, int iSource) { return std::string(pName) + ' ' + char('A' + iSource); }
 
-// The name of a parameter that the synthesizer calls otherwise; empty: both use the same name
+// The name of a parameter that the synthesizer calls otherwise; empty: none of these
 static std::string OwnName(int id, bool bLoop)
 {
     static constexpr struct

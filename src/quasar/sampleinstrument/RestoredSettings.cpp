@@ -7,8 +7,8 @@
 
 namespace QuasarSharedLib2 {
 
-// After loading a preset, a host's chunk or a clipboard: works out all that isn't stored. Each step reads what the
-// steps before it wrote
+// After loading a preset or a host's chunk: works out all that isn't stored. Each step reads what the steps
+// before it wrote
 void SampleQuasarPreset::postSetSettings(std::string const& sReplacementFile)
 {
     recalculateTempoBasedInfo();

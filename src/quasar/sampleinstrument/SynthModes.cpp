@@ -349,7 +349,7 @@ void SampleQuasarPreset::setDefaultSynthParamsForCurrentSource()
     setDefaultSynthParamsForSource(getCurrentSource());
 }
 
-// Modulation comes back with the mode, too: the sources' entries keep it, the last entry is the clipboard
+// Modulation stays with the knob when the mode changes: the sources' entries carry it over, the last is the clipboard
 
 void SampleQuasarPreset::storeSynthControlModulationData(int iSource, int iMode, bool bToClipboard)
 {

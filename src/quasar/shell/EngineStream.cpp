@@ -77,7 +77,7 @@ EngineStream::TMoment EngineStream::MomentAt(THostBlock const& host, double dFra
     return { host.m_dSongPosition + dFrame * host.m_dBeatsPerFrame, host.m_bRunning };
 }
 
-// Called when the last block is used up. Everything that belongs to the next one has come by then.
+// Called when the last block is used up. With event latency, everything that belongs to the next one has come by then.
 void EngineStream::RenderBlock(THostBlock const& host, Engine& engine)
 {
     const int64_t lEnd = m_lEngineFrames + kQuasarBlock;

@@ -169,7 +169,7 @@ void QuasarPreset::setZoneGroup(int iZone, int iGroup) { setZoneGroupIndex(SCur,
 
 // Markers
 
-// For a morphed source: the first morphed source that plays grains, if any. Otherwise the source itself.
+// For a morphed source: the first morphed source with its granular element on, if any. Otherwise the source itself.
 int QuasarPreset::getMorphWarpMarkerSource(int iSource)
 {
     if (isSourceBeingMorphed(iSource, true))

@@ -1,4 +1,4 @@
-// Markers of zones' sounds. Those of zones that are morphed together are edited together
+// Markers of zones' sounds. Zones that are morphed get new markers together, and so do the others
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/preset/zones/QuasarZone.h"
 #include <algorithm>

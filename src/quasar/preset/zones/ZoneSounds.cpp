@@ -379,7 +379,7 @@ bool QuasarPreset::sourceHasAlignableAudio(int iSource)
     return pQsa && getParamInt(kASpOn + iSource, false) && pQsa->spectralData->getNumFrames() > 0;
 }
 
-// 0: the morphed sounds can be aligned in time. 1: there is only one sound, 2: a file is missing, 3: one was edited
+// 0: the morphed sounds can be aligned in time. 1: there are fewer than two, 2: a file is missing, 3: one was edited
 int QuasarPreset::refreshTimeAlignStatus()
 {
     const std::lock_guard edit(m_EditMutex);
