@@ -187,7 +187,8 @@ void QuasarVoice::noteOff(const EngineBlock& block, int iOffset)
     activateZones(block, true);
     FillPoints(notePoints(kNoteHeld), 0.0f);
 
-    const float fSeconds = float(iOffset - m_iDelay + kQuasarBlock) / m_fSampleRate; // envelopes are a block ahead
+    // A block later: levels already move from the start of the block in which the release begins
+    const float fSeconds = float(iOffset - m_iDelay + kQuasarBlock) / m_fSampleRate;
     for (PresetAhdsr& ahdsr : m_aAhdsrs)
         ahdsr.m_Ahdsr.release(fSeconds);
     const Context c(block, *this);

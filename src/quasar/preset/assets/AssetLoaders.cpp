@@ -6,7 +6,7 @@
 
 using namespace QuasarAudioLib2;
 
-static constexpr float kTail = 0.575f; // seconds of silence that grains may read behind the end
+static constexpr float kTail = 0.575f; // seconds of silence behind the end
 static constexpr unsigned kSound = AudioAsset::kAudio | AudioAsset::kLoaded;
 
 static int64_t FileTime(std::string const& sPath)

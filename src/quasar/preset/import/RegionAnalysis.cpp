@@ -30,7 +30,7 @@ static constexpr float kRhythmic = 0.55f; // confidence in a tempo
 static bool NeedsPartials(TImportAnalysisType e) { return e == kImportAdditive || e == kImportAdditiveSpectral; }
 static bool NeedsSpectra(TImportAnalysisType e) { return e == kImportSpectral || e == kImportAdditiveSpectral; }
 
-// Analyses a sample step by step. Each step only analyses what isn't known from an earlier import.
+// Analyses a sample step by step. Most steps only analyse what isn't known from an earlier import.
 struct QuasarImportManager::SampleAnalysis
 {
     QuasarImportManager& importer;

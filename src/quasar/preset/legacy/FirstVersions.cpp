@@ -12,7 +12,7 @@ int rateOfVersion17(int iRate)
     return kNew[std::clamp(iRate, 0, int(std::size(kNew)) - 1)];
 }
 
-// --- Voices, morphing and filter types, to version 7
+// --- Voices, morphing and filter types, to version 6
 
 static void UpdatePlayMode(QuasarPreset& preset)
 {

@@ -70,7 +70,7 @@ void QuasarPreset::randomizeEnvFollower(int iFollower)
 // A new curve, as long as the old one, with the loop where it was
 void QuasarPreset::randomizeMseg(int iMseg)
 {
-    constexpr float kSyncedStep = 0.125f; // beats
+    constexpr float kSyncedStep = 0.125f; // a sixteenth: places are seconds at 120 beats a minute
     const std::lock_guard lock(m_Mutex);
     MsegSettings& mseg = msegs[iMseg];
     Envelope const& old = mseg.envelope;

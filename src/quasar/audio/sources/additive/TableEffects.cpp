@@ -40,7 +40,6 @@ void AdditiveEffectTable::parametersChanged(const ValuePair* pParams, bool, cons
     std::copy_n(pParams, kMostTables, m_aMixes);
 }
 
-// Every time, because another sound may have been loaded
 void AdditiveEffectTable::advance(const AdditiveEffectBlock& block)
 {
     block.m_Preset.getAdditiveEffectAmpA(m_apAmpsA);

@@ -14,8 +14,8 @@ static constexpr int kFrames = kQuasarBlock;
 static constexpr float kPhaseUnits = 0x1p32f; // in a cycle, so that phases wrap by themselves
 static constexpr int kFractionBits = 21;      // of a place in a wave's 2048 samples
 
-// Reads a wave with as many harmonics as fit below Nyquist, from two neighbouring bands, blended. The halves of the
-// cycle have bands of their own, since one of them may be played faster.
+// Reads a wave with about as many harmonics as fit below Nyquist, from two neighbouring bands, blended. The halves of
+// the cycle have bands of their own, since one of them may be played faster.
 struct BandReader
 {
     BandReader(const SynthWaveform& wave, float fCycles, float fSymmetry) : m_bOneBand(fSymmetry == 0.5f)
