@@ -17,7 +17,7 @@
 
 using C = CCTRLController;
 
-// Some plug-ins have no controller objects. Their hidden parameters can be set, but aren't listed.
+// Some plug-ins have no controller objects. Their hidden parameters can be set by index, but aren't listed.
 static long Flags(CPlugInShell& plugIn, long l)
 {
     C const* const p = plugIn.GetController(int(l));

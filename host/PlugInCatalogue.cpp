@@ -68,7 +68,7 @@ std::vector<TPlugInEntry> ListPlugIns(EHostKind eHost)
     return vEntries;
 }
 
-// All functions "NewInstance...Shell()" that the library exports, by class name
+// All functions "NewInstance...()" that the library exports, by class name
 static std::map<std::string, CPlugInShell* (*)()> ExportedFactories()
 {
     std::map<std::string, CPlugInShell* (*)()> factories;
@@ -164,7 +164,7 @@ std::vector<std::string> SharedIdentifiers(const std::vector<TPlugInEntry>& vEnt
 
 static std::string Label(const TPlugInEntry& entry) { return entry.Number() + " " + entry.m_sName; }
 
-// All plug-ins that fit, those in the table first; vOthers gets the rest
+// The plug-ins that fit, those in the table first; vOthers gets others, for suggestions
 static std::vector<TPlugInEntry> FindAll(const std::string& sText, std::vector<TPlugInEntry>& vOthers)
 {
     double dID = 0.0, dSubID = 0.0;

@@ -162,7 +162,8 @@ static std::array<double, kHarmonics> SharesOfHarmonics(float const* pSound, std
     return adShares;
 }
 
-// 1 for sound that repeats exactly. Corrects for long periods, of which fewer fit into a window.
+// About 1, often a little more, for sound that repeats exactly. Corrects for long periods, of which fewer fit into a
+// window.
 static double ClarityOf(CAKFAnalysisService const& service, CMultiPeakData const& record)
 {
     const double dPeriod = double(std::abs(CAKFAnalysisService::PeriodOf(record)));
@@ -202,7 +203,7 @@ bool IsOneVoice(const TSoundFile& file)
             continue;
         double dClarity = ClarityOf(service, records[i]);
         float fPeriod = CAKFAnalysisService::PeriodOf(records[i]);
-        // The record of the longer window with the same middle
+        // The record of the longer window with nearly the same middle
         const auto uLow = size_t((lEnd + lWindow / 2) / forLow.HopSize() - 1);
         if (uLow < recordsForLow.size() && ClarityOf(forLow, recordsForLow[uLow]) > dClarity) {
             dClarity = ClarityOf(forLow, recordsForLow[uLow]);

@@ -166,7 +166,7 @@ bool CHarmonicGroups::MayBeOvertone(float fHz, float fFundamental)
     return fHarmonic >= 2.0f && fHarmonic <= kLastHarmonic && IsNear(fRatio, fHarmonic);
 }
 
-// A group is no tone where it may be an overtone of a lower one
+// A group is no tone where it may be an overtone of a lower tone
 void CHarmonicGroups::TakeTones(TGroups const& now, TGroups const& before)
 {
     std::array<bool, kMaxGroups> abOvertone{};

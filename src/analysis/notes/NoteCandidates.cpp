@@ -179,7 +179,7 @@ TNoteEvaluators CNoteIdentifier::ChooseOfGroups(TNoteEvaluators const& chosen) c
     return best;
 }
 
-// Lets notes end where the next one begins, and removes those that become too short
+// Cuts off notes that reach into the next one, and removes those that become too short
 void CNoteIdentifier::OverlapCorrection(TNoteEvaluators& notes, bool bCheckSlurs) const
 {
     std::stable_sort(notes.begin(), notes.end(), IsBefore);

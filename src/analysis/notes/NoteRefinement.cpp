@@ -67,7 +67,7 @@ void CNoteIdentifier::DropGlidesOfGroup(TNoteEvaluators& group) const
 
 // ---- Unsure notes
 
-// The limit for unsure notes: about the mean confidence; the least one if there are fewer than eight notes
+// The limit for unsure notes: below the mean confidence; the least one if there are fewer than eight notes
 static float SplitValue(TNoteEvaluators const& notes, TSpread const& spread)
 {
     const size_t uBins = std::min<size_t>(notes.size() / 4, 10);

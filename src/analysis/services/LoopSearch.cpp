@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr double kFour = 4.0; // hosts expect scores summed over four bins
+static constexpr double kFour = 4.0; // hosts expect scores summed over four bins; not from searches with kWholeLoop
 
 CLoopSearch::CLoopSearch(float fFs, const float* pSound, long lFrames, long lStride, long lWindow, long lOverlap,
                          EMatch eMatch, std::function<bool()> fnStop)
