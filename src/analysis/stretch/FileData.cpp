@@ -153,7 +153,7 @@ bool FileData::MapFile(CFileRef const& file, AudioFileInfo const& info, TSound& 
     return true;
 }
 
-// The sound is read before it replaces the old one, so that playing never waits for a disk
+// The sound is loaded before it replaces the old one, so that playing never waits for that
 short FileData::Load(CFileRef const& file, int nStorage)
 {
     if (nStorage < 0 || nStorage > 2)

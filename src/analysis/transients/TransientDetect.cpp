@@ -113,8 +113,8 @@ void CTransientDetect::SetBand(long lDetector)
     SetBandRange(bAll ? 0 : lDetector, bAll ? NumDetectors() - 1 : lDetector);
 }
 
-// Only the highest rise in the lock's window counts. The window includes its attack; for the rest of it no higher rise
-// may follow.
+// Only the highest rise in the lock's window counts. The window includes its attack; for most of the rest no higher
+// rise may follow.
 void CTransientDetect::UpdateStand(long l)
 {
     static constexpr long kReserve = 1024;

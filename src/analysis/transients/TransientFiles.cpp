@@ -13,7 +13,7 @@
 
 static constexpr float kMarkStrength = 0.5f; // of transients that are known, but weren't found
 
-// Takes strength and length from the transient that was found near it
+// Takes all but position and slice offset from the transient that was found near it
 void VXDSPTransientService::TakeMatch(CTransient& transient)
 {
     const CTransient* pMatch =
@@ -35,7 +35,7 @@ static void LimitFirstSlice(CTransients& list)
             int32_t(std::min<int64_t>(list.front().m_iSliceOffset, list.front().m_llPosition));
 }
 
-// Analyses a few minutes at a time. False: there was nothing to read.
+// Analyses a few minutes at a time. False: nothing was read.
 bool VXDSPTransientService::AnalyseFile(CAudioFileIO& io, long long llFirst, long long llCount, unsigned long uProgress)
 {
     static constexpr long long kPiece = 1 << 24;

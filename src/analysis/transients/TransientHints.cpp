@@ -153,7 +153,7 @@ void VXDSPTransientService::SquashEnvIndices(float* pEnv, unsigned& uStart, unsi
     uStart = std::max(j, 1u) - 1;
 }
 
-// The knee: where the envelope lies farthest below a straight rise
+// The knee: where the envelope lies farthest below a straight rise from 0 to 1
 unsigned VXDSPTransientService::AttackIndex(float* pEnv, unsigned uStart, unsigned uEnd)
 {
     const unsigned uFrames = uEnd - uStart;

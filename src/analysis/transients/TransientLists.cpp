@@ -160,8 +160,8 @@ float VXDSPTransientService::NormalizeAmplitudes(CTransients& list, float fLeast
     return fLargest / fMax;
 }
 
-// Counts strengths in equal steps up to the largest. The threshold is half their mean for an fFraction
-// of 0, else the emptiest step near that share of the largest.
+// Counts strengths in equal steps up to the largest. The threshold is half their mean for an fFraction of 0, else the
+// emptiest step near that share of the largest, given as a share, too.
 void VXDSPTransientService::CreateHistogram(CTransients& list, unsigned& uBins, float& fThreshold, float fFraction)
 {
     static constexpr double kAround = 1.3;

@@ -69,8 +69,8 @@ void CReverser::Reset()
     m_bReset = true;
 }
 
-// Steers the write position to the nearest segment start, so that it arrives there after lFrames. With 0 frames the
-// segment should start now: the write position catches up by the end of the block.
+// Steers the write position to a segment start, so that it arrives there after lFrames. With 0 frames the segment
+// should start now: the write position catches up by the end of the block.
 void CReverser::StartSync(TChannel& c, long lFrames)
 {
     const long lLate = lFrames == 0 ? long(m_pProcData.m_lFrames) : 0;

@@ -142,7 +142,7 @@ long CZaziVedFX::OnProcess(TProcessInfo* pInfo)
 {
     const std::unique_lock<std::mutex> lock(m_Mutex, std::try_to_lock);
     const long lMode = m_lMode;
-    if (!lock.owns_lock()) { // an analysis runs
+    if (!lock.owns_lock()) { // the main thread is using the processors
         Bypass(pInfo, m_lNumOutputs);
         m_Applied.JumpTo(0.0f);
         return pInfo->m_lFrames;
