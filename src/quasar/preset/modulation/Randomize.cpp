@@ -115,7 +115,7 @@ static std::string NameFor(QuasarPreset& preset, std::string const& sCategory, b
 
 void QuasarPreset::randomize(std::string& sCategoryName)
 {
-    // No other edit comes in between. The engine waits only while values are exchanged
+    // No other edit comes in between. The engine is silent only while values are exchanged
     const std::lock_guard group(m_GroupMutex);
     const std::lock_guard edit(m_EditMutex);
     std::string sCategory = sCategoryName;

@@ -161,8 +161,8 @@ void QuasarPreset::removeUnreferencedModulators(ModType eType)
 
 void QuasarPreset::removeUnusedModulation()
 {
-    // Signals of sources and elements that are off lose their modulation. A family has m_iCount signals for each
-    // source.
+    // Signals of sources that are off lose their modulation; the ones listed here do if their element is off. A family
+    // has m_iCount signals for each source.
     struct Family
     {
         int m_idFirst, m_iCount;

@@ -75,7 +75,7 @@ int QuasarPreset::getParamStringTable(QuasarParamID id, char const* const** ppTa
 
 static bool IsFilePicker(int id) { return id >= kEffectFileFactory && id <= kModArpFileUser; }
 
-// Names of files without their extension; null: not a parameter that names a file
+// Names of files without their extension; null: the parameter has no list
 static std::vector<std::string> const* FileListOf(QuasarPreset& preset, int id)
 {
     const ResourceType eType = fileListParamToResourceType(id);

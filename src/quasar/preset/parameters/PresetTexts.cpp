@@ -96,7 +96,7 @@ static std::string ItemText(QuasarPreset& preset, QuasarParamID id, int iPositio
     return formatString("%d", iPosition + bFromOne);
 }
 
-// The value of the menu item with this text; -1: there is no such item
+// The value of the menu item with this text, or of a number; -1: neither
 static float ConvertItem(QuasarPreset& preset, QuasarParamID id, std::string const& sText, int iCount, bool bFromOne)
 {
     std::vector<std::string> vItems;

@@ -106,7 +106,7 @@ bool QuasarPreset::beginEdit(int id)
             shell.triggerFullSettingUndoStep();
         return true;
     }
-    // The editor shows another modulator than the one that is set
+    // No parameter, or the editor shows another modulator than the one that is set
     const bool bShown = getParameterInfoRecord(idEdited) && idEdited < kGuiPageCur && !isParamHidden(idEdited);
     if (!bShown)
         shell.triggerFullSettingUndoStep();

@@ -21,7 +21,7 @@ static void ControlLines(SectionLines& text, ArpSettings& arp)
     text.line(kArpLatch, arp.Lat);
 }
 
-// A single arpeggiator has the same signals in all five places; switches belong to each place
+// A single arpeggiator's signals and triggers are written in all five places; quantisation and sync are each place's
 static void TriggerLine(SectionLines& text, ArpSettings const& from, ArpSettings& arp, int iPattern)
 {
     int iTrigger = from.Trig[iPattern];

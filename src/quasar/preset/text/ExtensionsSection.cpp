@@ -194,7 +194,7 @@ void updateByCapabilities(PresetLoad& load)
     typedef QuasarPresetSummary S;
     if (!summary.has(S::kNormalisedLfos))
         for (int i = 0; i < preset.LfoNum; ++i)
-            if (load.lfoPeaks[i] > 0.0f && load.lfoPeaks[i] != 1.0f) // 0: the LFO's shape is missing
+            if (load.lfoPeaks[i] > 0.0f && load.lfoPeaks[i] != 1.0f) // 0: no shape was loaded
                 preset.applyFactorToDepthOfModulation(kModLfo, i, load.lfoPeaks[i], true);
     if (!summary.has(S::kModTriggerModes)) {
         for (int i = 0; i < preset.LfoNum; ++i)

@@ -196,7 +196,7 @@ template <class T> static std::vector<T> TakeNumbers(std::string_view sText)
     return v;
 }
 
-// Points and rows, then a line of places and one for each row. False when numbers are missing
+// Points and rows, then a line of places and one for each row. False: numbers are missing, or there are too many rows
 template <class T, class Row>
 static bool ReadCurve(QuasarSettingsLoader& text, int iMaxRows, std::vector<T>& vPlaces, Row&& row)
 {

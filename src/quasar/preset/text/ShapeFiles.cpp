@@ -24,7 +24,7 @@ static bool Resolve(QuasarShellInterface* pShell, std::string const& sName, std:
     return pShell->resolveResourcePath(sName, sPath, false, false) == 0;
 }
 
-// Empty: there is no such file
+// Empty: there is no such file, or it can't be read
 template <class TLoad>
 static AudioAssetRef LoadShape(QuasarShellInterface* pShell, std::string const& sName, TLoad const& load)
 {

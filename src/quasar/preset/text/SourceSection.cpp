@@ -1,4 +1,4 @@
-// A source; the sections of its groups and zones follow
+// A source; its groups and zones follow
 #include "quasar/AudioInterface.h"
 #include "quasar/ProgressBar.h"
 #include "quasar/ShellInterface.h"
