@@ -10,7 +10,7 @@
 
 namespace {
 // Values posted since the screen was last updated. There are two: the reader changes the side to which the writer adds,
-// and reads the other one. A post during this change counts for the next update.
+// and reads the other one. A post during this change may count later.
 struct TPosted
 {
     std::atomic<double> m_dLatest{ 0.0 }, m_dMin{ 0.0 }, m_dMax{ 0.0 }, m_dSum{ 0.0 };

@@ -12,7 +12,7 @@ static double StretchFactor(double x)
     return 1.0 + 4.0 * (0.314 * u + 0.686 * u * u * u * u);
 }
 
-// A cubic through four samples; around the sound there is silence
+// Catmull-Rom interpolation; around the sound there is silence
 static float Between(const std::vector<float>& v, double dPosition)
 {
     const long i = long(std::floor(dPosition));

@@ -32,7 +32,7 @@ void KACompressor::process(bool bPeaks, float fAmount, float fRelease, int iFram
     m_fMakeUp = fMakeUp;
     for (int i = 0; i < iFrames; ++i, m += fStep) {
         float x = std::max(std::abs(pLeft[i]), std::abs(pRight[i]));
-        x = x < 1e15f ? x : 0.0f; // a NaN or huge sample would keep it silent
+        x = x < 1e15f ? x : 0.0f; // a huge sample would silence it until the release is over
         const float fLevel = m * (bPeaks ? x : m_Follower.Follow(x));
         if (fLevel > kKnee) {
             const float u = std::min((fLevel - kKnee) / (m - kKnee), 1.0f);

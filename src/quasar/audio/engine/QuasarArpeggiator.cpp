@@ -322,7 +322,7 @@ bool QuasarArpeggiator::movePatterns(int iArp, const EngineBlock& block, double 
     }
     const double dExact = dNear / 8; // with a larger tolerance, a jump from anywhere would pass for a cycle
     const int iTrigger = block.m_Preset.getArpTrigger(iArp, 0);
-    // Patterns whose trigger waits for eighths or longer notes stay on the song's eighths
+    // Patterns whose trigger waits for a grid other than sixteenths stay on the song's eighths
     const double dLine = iTrigger == kTriggerOn || iTrigger == kTrigger16th ? 0.25 : 0.5;
     const bool bCycles = !block.m_bSongStarts && (IsWhole(dJump, dLine, dExact) || IsWhole(dJump, dStep, dExact));
     const bool bBeganHere = m_fSinceTrigger * block.m_fTempo / 60 <= dNear;

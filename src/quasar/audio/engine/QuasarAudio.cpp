@@ -97,7 +97,7 @@ void QuasarAudio::clearNotes(QuasarPresetInterface* pPreset)
     clearSound();
 }
 
-// Everything but the voices
+// What sounds besides the voices. Of the shared modulators, only the followers
 void QuasarAudio::clearSound()
 {
     m_PadGlide = {}; // the next sound has a pad of its own

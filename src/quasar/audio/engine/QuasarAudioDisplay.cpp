@@ -167,7 +167,7 @@ const float* QuasarAudio::getSpectralDisplayData(int iSource, int& iCount)
     return iCount ? spectrum.m_aCopy : nullptr;
 }
 
-// A modulator from 0 to 1, as it is drawn
+// A modulator as it is drawn: bipolar LFOs go from 0 to 1, too
 void QuasarAudio::copyModulator(ModType eType, int iIndex, float* pOut) const
 {
     const float fOffset = eType == kModLfo && m_pPreset && m_pPreset->isLfoBipolar(iIndex) ? 0.5f : 0.0f;

@@ -10,7 +10,8 @@ bool AudioAnalyser::setEnvShapeFromAudioFile(Envelope& envelope, AudioFile const
                                              int iChannel, unsigned uStart, unsigned uEnd)
 {
     const float fRate = file.getSampleRate();
-    const float fRise = 1.0f / (fRate * 0.01f), fFall = 1.0f / (fRate * 0.05f); // full scale in 10 and 50 ms
+    // From 0 to full scale in 12.5 ms, because it falls all the time, and back in 50 ms
+    const float fRise = 1.0f / (fRate * 0.01f), fFall = 1.0f / (fRate * 0.05f);
     uEnd = std::min(uEnd, file.numFrames());
     short const* p = uEnd > 0 ? file.getSamples(iChannel) : nullptr;
     float f = 0.0f;

@@ -567,7 +567,7 @@ bool QsaFile::load(FileIO& io, QsaLoadCallbacks const& callbacks)
     if (!formantEnvelope.empty() && callbacks.onFormantEnvelope)
         callbacks.onFormantEnvelope(formantEnvelope, inverseFilter);
 
-    // Some writers stopped after any of these
+    // Files may end before any of these but tempoAnalysed
     sourceDetached = uVersion >= 17 && !in.AtEnd() && in.Get<uint8_t>() != 0;
     pitchAnalysed = false;
     if (uVersion >= 18 && !in.AtEnd()) {

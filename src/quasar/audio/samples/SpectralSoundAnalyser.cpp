@@ -84,7 +84,7 @@ private:
     const bool m_bAutocorrelation;
 };
 
-// A frame is an onset when its energy grows, and grows faster than before
+// The first frame is an onset, and each whose energy grows, and grows faster than before
 class COnsets
 {
 public:

@@ -92,7 +92,7 @@ struct SlotSource
 
     const float* m_pPoints;
     const Envelope* m_pMap;
-    const float m_fOffset; // added to bipolar values, so that they go from 0 to 1
+    const float m_fOffset; // added to bipolar values: they go from 0 to 1 then, but MIDI controllers from -0.5 to 1.5
 };
 
 // The depth of a slot, from 0 to 1, as its own modulators leave it

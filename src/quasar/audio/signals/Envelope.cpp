@@ -302,7 +302,7 @@ template <class T> int EnvelopeTemplate<T>::insert(T x, const std::vector<T>* pV
     if (pValues)
         std::copy_n(pValues->data(), m_iValues, getValuePtr(n));
     else if (m_iValues > 0)
-        *getValuePtr(n) = firstValue; // further values are those of the point that was here before
+        *getValuePtr(n) = firstValue; // further values keep what was stored at this place
     return n;
 }
 
@@ -402,7 +402,7 @@ template <class T> void EnvelopeTemplate<T>::stretchPointsX(T fromStart, T fromE
         const int n = bAscending ? iFirst + i : iLast - i;
         const T x = toStart + (getX(n) - fromStart) * factor;
         if (x <= 0 && n > 0) {
-            if (getX(n) <= 0) // markers begin with two points at 0
+            if (getX(n) <= 0) // markers may begin with two points at 0
                 continue;
             return; // no other point comes to 0
         }

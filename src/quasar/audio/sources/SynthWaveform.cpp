@@ -95,7 +95,7 @@ void SynthWaveform::generate(const float* pCycle)
     const DSPSplitComplex spectrum{ vRe.data(), vIm.data() }, frame{ vFrameRe.data(), vFrameIm.data() };
     fft.FwdFFT_C_IP(&spectrum);
 
-    // With the upper half of the spectrum cleared, the wave is twice the real part
+    // With the upper half of the spectrum cleared, the wave is twice the real part; its mean comes out doubled
     float fHarmonics = kSize;
     int iEnd = kSize;
     for (int i = 0; i < m_iFrames; ++i) {
