@@ -36,7 +36,7 @@ float CBlitOsc::GetPhase()
 
 void CBlitOsc::Start()
 {
-    float fOwnPlace = 0.0f; // shortly before the first jump
+    float fOwnPlace = 0.0f; // triangles: their peak; saws and pulses: shortly before the first jump
     switch (m_lRequested) {
     case kTriangle:
     case kSkewedTriangle: fOwnPlace = 0.25f; break;

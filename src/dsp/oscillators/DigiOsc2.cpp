@@ -236,7 +236,7 @@ void CDigiOsc2::Render(long lStride, long lOffset)
                 const int iWave = int(f);
                 return read(read.Wave(iWave), read.Wave(iWave + 1), shape(f - float(iWave)), u);
             });
-        } else { // more than two waves: cross-fades the old sound with the new one
+        } else { // more than three waves: cross-fades the old sound with the new one
             const int iFrom = int(fFrom);
             const float* const aWaves[] = { read.Wave(iFrom), read.Wave(iFrom + 1), read.Wave(iEnd),
                                             read.Wave(iEnd + 1) };

@@ -83,7 +83,7 @@ static void Lookup(const float* pTable, float fPosition, float& fPole, float& fG
     fGain = p[1] + t * (p[3] - p[1]);
 }
 
-// The fatness of the next control block: follows a switch within a few milliseconds
+// The fatness of the next control block: follows a switch within some 20 control blocks
 template <class V> static V NextFatness(V vReached, V vSet)
 {
     const V vWay = vSet - vReached;

@@ -274,8 +274,7 @@ void CGuitarAmp2Shell::OnExecute(TProcessInfo* pInfo)
     m_pSpeaker->Process(&info);
 }
 
-// In a desktop host's setting the amplifier and the cabinet count, not the rig that it names; mobile hosts store only
-// the rig
+// In desktop hosts' settings the amplifier and the cabinet count, not the rig that they name; in mobile hosts' the rig
 bool CGuitarAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
     const EEdition eEdition = FindEdition(pBlob, lSize);

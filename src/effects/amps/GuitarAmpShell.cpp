@@ -101,7 +101,7 @@ public:
     // engine.
     long MapOld2NewFaderID(long lOld);
     long MapPara2Fader(long lParam); // -1: none
-    long MapFader2Para(long lFader); // 1: none
+    long MapFader2Para(long lFader); // 1 also if there is none
 
 private:
     void Set(int iIndex, float fValue) { GetController(iIndex)->SetValue(fValue, C::kModeHostText); }

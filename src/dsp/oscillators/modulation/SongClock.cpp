@@ -11,8 +11,8 @@ long CSongClock::Begin(long lPosition, long lFrames)
     m_dBarTicks = kWholeNote * double(context.lNumerator) / double(context.lDenominator);
     m_dSongTick = Advance(context, lPosition, lFrames, true);
     m_lPosition = lPosition;
-    // A host tells its position only once for a block, of which this may be a part. Behind the cycle's end that
-    // position runs on, although the song has gone back.
+    // A position that doesn't follow the last one is right as it is: the host has told a new one, or the context has
+    // gone back to the cycle's start.
     if (std::abs(m_dSongTick - m_dNextSongTick) > 0.5 * m_dTicksPerSample)
         m_dWentBack = 0.0;
     m_dTick = m_dSongTick - m_dWentBack;
