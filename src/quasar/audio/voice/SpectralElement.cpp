@@ -105,7 +105,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
     if (!members.m_iCount)
         return;
     const int iFirst = members.m_iFirst;        // the source whose effects hold
-    const int iMaster = firstWithZone(members); // the source whose mode holds, and whose zone tells duration and pitch
+    const int iMaster = firstWithZone(members); // its mode holds, and its zone's duration, pitch, volume and pan
     const bool bAlone = members.m_iCount == 1;
 
     WeightPair weights = group.m_Envelope, shares = weights;
@@ -190,7 +190,7 @@ void QuasarVoice::processSpectral(const Context& c, const SourceGroup& group)
                 Process(m_aSpectral[iLayer]);
         }
 
-        mixZone(c, group, kSpectralElement, pZones[iFirst], bAlone, present, weights, level);
+        mixZone(c, group, kSpectralElement, pZones[iMaster], bAlone, present, weights, level);
     }
 }
 

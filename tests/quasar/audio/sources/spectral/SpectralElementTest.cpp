@@ -131,7 +131,16 @@ TEST_CASE("Spectral element: a morphed source is heard where the first one has n
         }
         rig.m_Preset.m_apZones[0]->m_iHiKey = 50;
         const float fHz = kMiddleC * (bKeyTrack ? 2.0f : 1.0f);
-        CHECK(LevelAt(Play(rig, 72), 48000.0f, fHz) > 0.01f);
+        const float fLevel = LevelAt(Play(rig, 72), 48000.0f, fHz);
+        CHECK(fLevel > 0.01f);
+        struct QuietZone : StandInZone
+        {
+            float getVolume() const override { return 0.5f * StandInZone::getVolume(); } // 18 dB less
+        };
+        rig.m_Preset.m_apZones[1] = std::make_shared<QuietZone>();
+        rig.m_Audio.clearNotes(&rig.m_Preset);
+        CHECK(LevelAt(Play(rig, 72), 48000.0f, fHz) == doctest::Approx(0.125 * double(fLevel)).epsilon(0.05));
+        rig.m_Preset.m_apZones[1] = std::make_shared<StandInZone>();
         rig.m_Preset.Set(kASpE1On, 1);
         rig.m_Preset.Set(kASpEfT1, kSpectralFreqShift);
         for (int s = 0; s < 2; ++s)
