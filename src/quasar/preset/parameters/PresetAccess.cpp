@@ -126,7 +126,7 @@ static void RemoveModulatorsAbove(QuasarPreset& preset, int id, int iNewCount)
 static bool ChoosesMorphedSources(int id)
 {
     return id == kMorAll || id == kMorLinMd || (id >= kAOn && id <= kDOn) || (id >= kS1Solo && id <= kS4Solo) ||
-           (id >= kAAdOn && id <= kDAdOn) || (id >= kASpOn && id <= kDSpOn);
+           (id >= kAAdOn && id <= kDAdOn) || (id >= kAAdMode && id <= kDAdMode) || (id >= kASpOn && id <= kDSpOn);
 }
 
 void afterParamSet(QuasarPreset& preset, QuasarParamID id, bool bChanged, EventSource eSource)

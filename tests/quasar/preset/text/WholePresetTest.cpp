@@ -250,6 +250,8 @@ TEST_CASE(
         { "B comes last", { { kBOn, 0 }, { kMorAll, kMorphAllXY }, { kType2A, kAdditiveDissShift }, { kBOn, 1 } } },
         { "A leads later",
           { { kType2A, kAdditiveDissShift }, { kAAdOn, 0 }, { kMorAll, kMorphAllXY }, { kAAdOn, 1 } } },
+        { "A leads once it plays its recording",
+          { { kType2A, kAdditiveDissShift }, { kBAdMode, 1 }, { kMorAll, kMorphAllXY }, { kAAdMode, 1 } } },
         { "another effect between two morphs",
           { { kType2A, kAdditiveAmpBright },
             { kMorAll, kMorphAllXY },
