@@ -139,8 +139,12 @@ bool QuasarPreset::loadSource(int iSource, std::string const& sPath, bool bSearc
         std::unique_lock lock(m_Mutex);
         const EffectValues given = m_aGivenEffects[iSource];
         lock.unlock();
-        const bool bOldNoise = LegSpVol;
-        updateLegacyNoiseVolume(); // the old level isn't for a noise that comes now
+        // A noise that comes now has today's level, unless it is a copy or another source still has the old one
+        const bool bOldNoise = LegSpVol, bCopy = IsInClipboard(*this, sPath);
+        bool bStays = false;
+        for (int s = 0; s < kQuasarSources; ++s)
+            bStays |= sources[s].On && sources[s].NsOn && (s != iSource || bCopy);
+        LegSpVol = LegSpVol && bStays;
         if (loadSource(loader, iSource, nullptr, false) == kLoadOK && !loader.getText().brokeOff()) {
             if (!sources[iSource].NsOn)
                 LegSpVol = bOldNoise;

@@ -262,6 +262,31 @@ TEST_CASE("Module files: copies, and what stays because a file is refused, are m
     CHECK(preset.envFollowers[1].Gain.m_fValue == 0.8f);
 }
 
+TEST_CASE("Module files: in an old song, a noise that is loaded has today's level, a copied one its own")
+{
+    const CTestHome home("x");
+    struct Shell : LibraryShell
+    {
+        QuasarSystemFeatures* getSystemFeatures() override { return &m_Features; }
+        QuasarSystemFeatures m_Features{ 0, true };
+    } shell;
+    const auto pPreset = std::make_unique<QuasarPreset>(&shell);
+    QuasarPreset& preset = *pPreset;
+    const std::string sFile = home.Path() + "/x/source", sClipboard = preset.clipboardFilename("x");
+    preset.sources[0].On = preset.sources[0].NsOn = true;
+    REQUIRE(preset.saveSource(0, sFile, true));
+    REQUIRE(preset.saveSource(0, sClipboard, true));
+    for (const bool bOther : { true, false }) // has a noise, too
+        for (const bool bCopy : { true, false }) {
+            CAPTURE(bOther);
+            CAPTURE(bCopy);
+            preset.sources[1].On = preset.sources[1].NsOn = bOther;
+            preset.LegSpVol = true;
+            REQUIRE(preset.loadSource(0, bCopy ? sClipboard : sFile, false));
+            CHECK(preset.LegSpVol == (bOther || bCopy));
+        }
+}
+
 TEST_CASE("Module files: a zone keeps its loop when it leaves a morph or comes into one")
 {
     const CTestHome home("x");
