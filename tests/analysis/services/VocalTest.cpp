@@ -278,6 +278,29 @@ TEST_CASE("Vocal processor: the song may start and stop while a voice is analyse
     CHECK(analyse(true) == analyse(false));
 }
 
+TEST_CASE("Vocal processor: the voice stays processed while a host moves settings")
+{
+    constexpr long kMatchAmount = 169;
+    const std::vector<float> vVoice = Voice(0.1f);
+    const auto play = [&](bool bMoves) {
+        CVocal vocal;
+        vocal.Load(vVoice);
+        vocal->Reset();
+        std::atomic<bool> bDone{ false };
+        std::thread host([&] {
+            for (long l = 0; bMoves && !bDone; ++l)
+                vocal->SetParameterFloatingValue(kMatchAmount, l % 2 ? 50.0f : 50.1f); // 50 is the default
+        });
+        const std::vector<float> vOut = vocal.Play(vVoice);
+        bDone = true;
+        host.join();
+        return vOut;
+    };
+    const std::vector<float> vStill = play(false);
+    const float fDifference = Difference(play(true), vStill) / Peak(vStill);
+    CHECK(fDifference < 0.02f);
+}
+
 TEST_CASE("Vocal processor as a node: a host captures, analyses and applies by itself")
 {
     CProcData procData(4096, 48000.0f, 16L);

@@ -412,14 +412,14 @@ char const* CZaziVedFX::MatchEQReferenceName(int iReference)
 
 int CZaziVedFX::SetMatchEQReferenceId(int iReference)
 {
-    const std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_SettingMutex);
     m_lReference = std::clamp(long(iReference), long(kStandard), long(kPinkNoise));
     return 1;
 }
 
 void CZaziVedFX::SetMatchEQReferenceFile(CFileRef& file)
 {
-    const std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_SettingMutex);
     if (!file.IsFile())
         return;
     m_UserReference = file;
@@ -429,7 +429,7 @@ void CZaziVedFX::SetMatchEQReferenceFile(CFileRef& file)
 
 void CZaziVedFX::SetMatchEQMode(int iMode)
 {
-    const std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_SettingMutex);
     if (iMode < 0 || iMode > 3)
         return;
     m_MatchEQ.Coefficients(M::kLearn, float(iMode == 2 ? M::kLearnCurrent : M::kLearnNothing));
@@ -438,7 +438,7 @@ void CZaziVedFX::SetMatchEQMode(int iMode)
 
 void CZaziVedFX::SetMatchEQFadeExtremes()
 {
-    const std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_SettingMutex);
     float aHz[4];
     m_MatchEQ.FadeExtremesFromCurrent(-50.0f, aHz, 12.0f, 6.0f);
     for (long l = 0; l < 4; ++l)
@@ -465,7 +465,7 @@ void CZaziVedFX::SetInternalPD(int iNumber, float fValue)
     static_assert(kCompressorsFirst + 2 * std::size(kCompressorParams) == kEnd);
     if (iNumber == kReferenceId)
         SetMatchEQReferenceId(int(fValue));
-    const std::lock_guard lock(m_Mutex);
+    const std::lock_guard lock(m_SettingMutex);
     if (iNumber >= kLowCutOn && iNumber < kReferenceId) {
         const int iFirst = iNumber < kHighCutOn ? 0 : 2;
         for (int s = iFirst; s < iFirst + 2; ++s)
@@ -483,7 +483,7 @@ void CZaziVedFX::SetInternalPD(int iNumber, float fValue)
 
 bool CZaziVedFX::Analyze()
 {
-    const std::lock_guard lock(m_Mutex);
+    const std::scoped_lock lock(m_SettingMutex, m_Mutex);
     if (!HasCapture()) // an analysis that came with settings stays
         return false;
     m_bAnalysed = false;
@@ -533,7 +533,7 @@ void CZaziVedFX::AnalyzeStages(TBuffers const& sound)
 
 void CZaziVedFX::RestoreTape(TTape const& aTape)
 {
-    const std::lock_guard lock(m_Mutex);
+    const std::scoped_lock lock(m_SettingMutex, m_Mutex);
     m_aTape = aTape;
     RestoreSpectrum();
     TakeTape();

@@ -128,6 +128,7 @@ private:
     const long m_lLeastCapture;
     std::vector<CAlignedBuffer<float>> m_vCapture; // by channel
 
+    std::mutex m_SettingMutex; // nothing is set during an analysis
     std::mutex m_Mutex; // held while processors or capture belong to the main thread; the audio thread only tries it
     // Set by TakeTape
     bool m_abHeardStages[kNumStages] = {};
