@@ -137,9 +137,10 @@ CMusicalContext::CMusicalContext(long lPosition, long lFrames, float fFs, TCallb
         lBlockStart = songPosition(lPosition);
         lBlockEnd = songPosition(lPosition + lFrames);
         if (const long lCycle = lCycleEnd - lCycleStart; bCycling && lCycle > 0 && t.lSongPosition < lCycleEnd &&
-                                                         lBlockStart >= lCycleEnd) { // the part after a jump back
-            lBlockStart -= lCycle;
-            lBlockEnd -= lCycle;
+                                                         lBlockStart >= lCycleEnd) { // the song has jumped back since
+            const long lJumps = (lBlockStart - lCycleEnd) / lCycle + 1;
+            lBlockStart -= lJumps * lCycle;
+            lBlockEnd -= lJumps * lCycle;
         }
         const double dBar = kSongUnitsPerQuarter * 4.0 * double(lNumerator) / double(lDenominator);
         lBarStart += std::llround(std::floor(double(lBlockStart - lBarStart) / dBar) * dBar);

@@ -94,6 +94,14 @@ TEST_CASE("Musical context: song position from the transport, also before and af
     CHECK(Quarters(before.lBarStart) == doctest::Approx(0.0));
     CHECK(Quarters(later.lBarStart) == doctest::Approx(8.0));
     CHECK(none.lTempo == 120000);
+    state.bCycling = true; // back to the second bar after each of its quarter notes
+    state.lCycleStart = state.lSongPosition;
+    state.lCycleEnd = state.lSongPosition + long(kSongUnitsPerQuarter);
+    SetTransportState(state);
+    for (const auto& [lFrame, dQuarters] :
+         { std::pair(23999L, 5.0), { 24000L, 4.0 }, { 60000L, 4.5 }, { 84000L, 4.5 } })
+        CHECK(Quarters(CMusicalContext(48000 + lFrame, 1, 48000.0f).lBlockStart) ==
+              doctest::Approx(dQuarters).epsilon(1e-4));
     state.lTempo = std::numeric_limits<long>::max(); // absurd, but time still goes on
     SetTransportState(state);
     const CMusicalContext absurd(48000, 512, 48000.0f);
