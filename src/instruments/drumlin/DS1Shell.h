@@ -300,7 +300,7 @@ private:
     CDEPMIDICtrlLearn* m_pLearn = nullptr; // owned with the other rules
 
     std::atomic<std::thread::id> m_BulkThread{ std::thread::id() };
-    int m_iSilences = 0;
+    std::atomic<int> m_iSilences{ 0 };
     std::atomic<uint64_t> m_auWaiting[kNumDS1Params / 64 + 1] = {}; // see FollowLater
     TShared<bool> m_bWaiting{ false };
     // Another thread has asked for a window of "Load Sample". OnIdle opens it: no block may wait for that.
