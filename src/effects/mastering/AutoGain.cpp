@@ -81,6 +81,7 @@ void VXDSPAutoGain::Reset()
     m_fEnvelope = 0.0f;
     m_fHighest = -1000.0f;
     m_fGain = 0.0f;
+    m_Limiter.Reset();
 }
 void VXDSPAutoGain::SetInputGaindB(float fdB)
 {
