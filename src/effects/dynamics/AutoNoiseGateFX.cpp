@@ -25,6 +25,7 @@ void AutoNoiseGateFX::Reset()
 {
     m_pGate->Reset();
     m_pMeter->Reset();
+    m_pMeter->GetRMS(); // starts the measurement again
 }
 
 void AutoNoiseGateFX::SetInputsAndOutputs(TProcessInfo const& info)

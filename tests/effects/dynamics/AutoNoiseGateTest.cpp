@@ -24,4 +24,12 @@ TEST_CASE("Automatic gate: learns the noise, passes what is louder, and releases
         CAPTURE(fAfter);
         CHECK((fAbove > 6.0f ? fAfter < 0.01f : fAfter > 0.5f));
     }
+
+    // After a reset it knows the level, too, when the automatic mode is chosen while something plays
+    gate.Reset();
+    gate.SetReleaseMode(AutoNoiseGateFX::kFast);
+    play(gate, GainFromDb(-37.0f), 400);
+    gate.SetReleaseMode(AutoNoiseGateFX::kAutomatic);
+    play(gate, GainFromDb(-37.0f), 2);
+    CHECK(play(gate, 1e-6f, 20) < 0.01f);
 }
