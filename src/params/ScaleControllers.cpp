@@ -5,7 +5,7 @@
 static bool IsWhole(float f) { return f == std::floor(f + 0.5f); }
 static bool Inside(long lPosition, long lMax) { return lPosition >= 0 && lPosition <= lMax; }
 
-// A position outside the scale gets the value of the nearer end, and false
+// For a position outside the scale: fFirst below it, fLast above it, and the answer is false
 static bool Outside(long lPosition, float fFirst, float fLast, float& fValue)
 {
     fValue = lPosition < 0 ? fFirst : fLast;

@@ -158,7 +158,7 @@ bool CCTRLSyncLfo::MapValueToFaderPos(float fValue, long& p) const
 {
     const long lFirst = LastNoteEnd() + 1, lMax = GetMaxPosition();
     if (!(fValue > 0.0f)) {
-        const float fWidth = float(LastNoteEnd()) / float(kNotes); // the middle of the note value's positions
+        const float fWidth = float(LastNoteEnd()) / float(kNotes); // positions of a note value; p is the middle one
         p = long(std::max(0.0f, fWidth * (fValue + float(kNotes)) + 0.5f * fWidth));
         if (float(Step(p) - kNotes) < fValue) // for a note value with a single position
             ++p;

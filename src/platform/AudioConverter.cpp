@@ -13,7 +13,7 @@ constexpr double kPhases = 256.0; // filter rows per period of the lower rate
 constexpr long kRoom = 2048;      // input frames that the buffers hold beyond the filter's reach
 constexpr int kBadParameter = -50;
 
-// Reach in periods of the lower rate to each side; the share of that rate's band that passes; stop band in dB
+// Reach in periods of the lower rate to each side; cutoff as a share of that rate; stop band in dB
 struct TDesign
 {
     double dReach, dCutoff, dStopBand;
@@ -30,7 +30,7 @@ struct AudioConverter
     long lTaps = 1, lBefore = 0;              // lBefore: the filter begins that many frames before the reading position
     long lPhases = 1;                         // per input frame
     CAlignedBuffer<float> rows, kernel;       // lPhases + 1 filters; the one interpolated between two of them
-    std::vector<CAlignedBuffer<float>> input; // per channel, frames from lFirst on
+    std::vector<CAlignedBuffer<float>> input; // per channel
     long lHeld = 0, lPosition = 0;            // frames in the buffers; reading position in them
     double dFraction = 0.0;
 

@@ -101,7 +101,7 @@ size_t utf8_strlcpy(char* pTo, char const* pFrom, size_t uSize)
 
 __KolxString* KolxStringFormat(char const* pFormat, ...)
 {
-    // Objects are turned into text first, which leaves a format without them; the rest is left to printf, item by item
+    // Objects are turned into text here; the rest is left to printf, item by item
     std::string sOut;
     va_list args;
     va_start(args, pFormat);

@@ -459,7 +459,7 @@ private:
             return result.ec == std::errc() && result.ptr == pLast ? Own(KolxNumberWithLong(lValue)) : nullptr;
         }
         if (sKind == "real") {
-            // 32-bit floats are written with enough digits to restore them, so nothing is lost by reading 64 bits
+            // 32-bit floats are written with enough digits for a cast to float to restore them
             double dValue;
             const auto result = std::from_chars(pFirst, pLast, dValue);
             return result.ec == std::errc() && result.ptr == pLast ? Own(KolxNumberWithDouble(dValue)) : nullptr;

@@ -566,7 +566,7 @@ double C::ValueOf(TObservation const& o, TMoment const& moment) const
                                                        : 0.0;
         return o.timeInMilliseconds ? 1000.0 * dSeconds : std::ldexp(dSeconds * QuartersPerSecond(), o.beatUnit - 1);
     };
-    // A variable in place of the constant goes from 0 to 1, as its parameter does
+    // As a chance, a variable goes from 0 to 1, as its parameter does, and a constant from 0 to 100
     GSIVariable const* const pVariable =
         o.constantValue.kind == M::Unit::kText ? instrument.FindVariable(o.constantValue.text) : nullptr;
     const double dConstant = pVariable ? pVariable->currentValue.Get() : o.constantValue.value;

@@ -385,7 +385,7 @@ void CMidiScriptsBaseShell::CountPasses(int iPasses)
     m_lGoneBack += iPasses * PlaceOf(double(c.lCycleEnd - c.lCycleStart));
 }
 
-// The song has jumped, and places count from its new position
+// The song has jumped: places are plain song positions again
 void CMidiScriptsBaseShell::GoElsewhere()
 {
     EndWaiting(m_pBlock->m_lPosition);
@@ -431,7 +431,7 @@ void CMidiScriptsBaseShell::DropStarts(CMidiEventQueue& queue, long lAfter)
     MoveAll(m_Kept, queue);
 }
 
-// Ends all notes, because nobody else will
+// Ends all notes whose end isn't due at a known frame, because nobody else will
 void CMidiScriptsBaseShell::EndNotes(long lTime)
 {
     m_lNotesEnded = lTime;

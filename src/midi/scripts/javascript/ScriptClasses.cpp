@@ -181,7 +181,7 @@ static void MakePlain(E& event, E const* pSource)
     if (!pSource)
         event.m_uChannel = event.m_uPort = 1;
 }
-// For "new NoteOn()". If another event is given, all but the kind is copied from it.
+// For "new NoteOn()". If another event is given, all but the kind is copied from it; "new Event" copies the kind, too.
 template <EClass eClass, auto pMake>
 static JSObjectRef Construct(JSContextRef c, JSObjectRef, size_t uArguments, JSValueRef const* pArguments, JSValueRef*)
 {
