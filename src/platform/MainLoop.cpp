@@ -47,8 +47,8 @@ struct TLoop
         return m_Tasks.size();
     }
 
-    // Runs the earliest task or timer that is due by dNow; false if there is none. uTasks: how many tasks of the queue
-    // it may still run.
+    // Runs a task of the queue, or else the earliest timer or delayed task that is due by dNow; false if there is none.
+    // uTasks: how many tasks of the queue it may still run.
     bool RunNext(double dNow, size_t& uTasks)
     {
         std::unique_lock<std::mutex> lock(m_Mutex);
