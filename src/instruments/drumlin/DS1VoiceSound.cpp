@@ -178,7 +178,7 @@ void CDS1Voice::RenderLfo(long i)
     if (fRested > 0.0f)
         lfo.m_Lfo.CatchUp(double(fRested));
     // If a period began in the song while the LFO rested, it takes the song's phase. At the start of a note this looks
-    // back one control block more, since a hit on the beat only begins with the next one.
+    // back one control block more, since a beat may fall between two frames: the hit begins behind it.
     if (const float fSince = fRested + float(m_lPlayed == 0);
         lfo.m_bSynced && lfo.m_Sync.IsRunning() && lfo.m_Sync.GetBlockPhase() < fSince * lfo.m_Lfo.GetRate())
         lfo.m_Lfo.SetPhase(lfo.m_Sync.GetBlockPhase());

@@ -19,7 +19,7 @@ static constexpr TValue kStruck[] = {
     { Env(4, kY1), 0.3f }, { Env(4, kX2), 0.3f }, { Env(4, kY2), 0.0f }, { kFilterOn, 0.0f }, { kEffect, 0.0f }
 };
 
-// A setting of the drum: the presets, with amounts that stand where their main parameter does
+// A setting of the drum: its own values, else the presets. Modulation that it doesn't set has no effect.
 
 namespace {
 struct TFamily

@@ -96,7 +96,7 @@ void CMiniFMBackplane::Set(S const& s)
     m_ControlToFM.m_fTo = 0.3f * s.m_fFMControl;
     m_LfoToFM.m_fTo = 0.25f * std::max(s.m_fLfoAmount, 0.0f) * s.m_fLfoAmount;
     m_Wave.m_fTo = s.m_fWave;
-    // Half of the detuning is in Hz, so that it beats equally fast on every key. It is computed for middle C.
+    // Half of the detuning is in Hz: this half beats equally fast on every key. It is computed for middle C.
     m_fDetune = std::exp2(0.5f * s.m_fDetune / 1200.0f);
     m_fHzUp = 0.5f * 262.0f * (std::exp2(s.m_fDetune / 1200.0f) - 1.0f);
     m_fHzDown = 0.5f * 262.0f * (1.0f - std::exp2(-s.m_fDetune / 1200.0f));

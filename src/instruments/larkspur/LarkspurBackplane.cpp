@@ -29,7 +29,7 @@ CLarkspurBackplane::CLarkspurBackplane(CProcData& procData)
 
 // The setting
 
-// Which oscillators run, as bits. The others rest, and stand anywhere in their cycles when they come back.
+// Which oscillators run, as bits. The others rest, and stand anywhere in their cycles when a new note needs them.
 static unsigned RunningOscillators(S const& s)
 {
     const bool bNoise = s.m_iOscillator == S::kAnalog && s.m_iWave1 == 3;

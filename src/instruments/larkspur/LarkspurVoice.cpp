@@ -155,7 +155,7 @@ void CLarkspurVoice::Apply(S const& s)
     const long lSynced = s.m_iWave2 == CBlitOsc::kPulse ? CBlitOsc::kSyncedPulse : CBlitOsc::kSyncedSaw;
     m_Osc2.SetWaveform(bSync ? lSynced : s.m_iWave2);
     m_Osc2.SetSyncOffset(s.m_fTimbre);
-    // Half of the detuning is a ratio, half is in Hz, so that it beats equally fast on every key. It is computed for
+    // Half of the detuning is a ratio. The other half is in Hz, and beats equally fast on every key; it is computed for
     // middle C.
     const float fHertz = 131.0f * (std::exp2(s.m_fCents / 1200.0f) - 1.0f);
     for (COscillator* p : std::initializer_list<COscillator*>{ &m_Osc2, &m_Table2 }) {

@@ -128,8 +128,8 @@ CStoredSetting CKnockShell::MakeSetting()
     return setting;
 }
 
-// Converts a setting to the form that all plug-ins share, with a value for each parameter. Empty: it is no setting of
-// this plug-in.
+// Converts a setting to the form that all plug-ins share, with a value for each parameter. Empty: it is no valid
+// setting of this plug-in.
 std::optional<CStoredSetting> CKnockShell::CommonForm(void const* pBlob, long lSize)
 {
     if (!pBlob || lSize < long(sizeof(tSetHeader)) || GetPlugInIDFromSetting(pBlob) != uint32_t(m_ePlugInID))

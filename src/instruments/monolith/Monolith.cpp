@@ -214,7 +214,8 @@ void CMonolith::DelayCrossfeedCoeffs(bool bAll)
         { { { 0, 1 }, { 1, 0 }, { 2, 3 }, { 3, 2 } } }, // left and right
         { { { 0, 2 }, { 2, 0 }, { 1, 3 }, { 3, 1 } } }, // front and rear
         { { { 0, 1 }, { 1, 3 }, { 3, 2 }, { 2, 0 } } }, // clockwise
-        { { { 0, 2 }, { 2, 3 }, { 3, 1 }, { 1, 0 } } }, { { { 0, 3 }, { 3, 1 }, { 1, 2 }, { 2, 0 } } }, // zigzag
+        { { { 0, 2 }, { 2, 3 }, { 3, 1 }, { 1, 0 } } }, // counter-clockwise
+        { { { 0, 3 }, { 3, 1 }, { 1, 2 }, { 2, 0 } } }, // zigzag
     };
     const bool bSurround = m_lNumOutputs > 2;
     for (long i = 0; i < 4 && bAll && bSurround; ++i)

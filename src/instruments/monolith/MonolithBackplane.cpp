@@ -147,7 +147,7 @@ void CMonolithBackplane::PlaceMorphPoints(C2DMorph& morph)
 
 void CMonolithBackplane::Reset()
 {
-    // Controllers of the whole instrument keep their values, those of single notes don't
+    // Controllers A, B and vibrato keep their values for the whole instrument, but not those for single notes
     for (V::TCtrl e : { V::kCtrlASource, V::kCtrlBSource, V::kVibratoSource })
         All(&V::SetCtrlValue, e, false, 0.0f);
     All(&V::Reset);

@@ -155,7 +155,7 @@ void CMonolith::UpdateFreeEnvControlsFromOrigData(long lEnv, bool bFull)
     env.m_bUpdating = false;
 }
 
-// Cuts the recording where the key was released. Answers the point there.
+// Lets a segment of the recording end where the key was released. Answers the point there.
 static long CutAtKeyOff(CModRecorder& recorder, long lLength, long lKeyOff)
 {
     const long lSegments = recorder.GetNumSegments();
