@@ -370,7 +370,7 @@ void CPlugInShell::ApplyFaderRestrictions(EFaderRestrictions const& r)
             p->SetValue(r.m_pValues[n].m_fValue);
         p->SetFlag(CCTRLController::kFlagFixed);
         p->ClrFlag(CCTRLController::kFlagUnrestricted);
-        p->m_uRestrictionMask = 0; // no load changes it
+        p->m_uRestrictionMask = 0; // SetValue doesn't change it any more, in a load or elsewhere
         m_bSameSettingTest = true;
     }
 }
@@ -436,7 +436,7 @@ void CPlugInShell::AutomationCallback(long lIndex, TAutoCallbackHint eHint, long
         if (eHint == kHintChanged && SettingOperation())
             eHint = kHintChangedSilently;
     } else if (lIndex == -1 && eHint == kHintDescriptionsChanged && SettingOperation()) {
-        m_bSettingChangedPending = true; // told when the operation is over
+        m_bSettingChangedPending = true; // told at the end of SetSettings
         return;
     }
     TellHost([=, this] { m_pHost->NotifyAutomation(lIndex, eHint, lValue, eSource); });

@@ -1,4 +1,4 @@
-// A plug-in without sound that shows a host one parameter of every common kind, and a curve
+// A plug-in without sound that shows a host switches, sliders and menus, and a curve
 #include "framework/PlugInShell.h"
 #include <cmath>
 #include <numbers>

@@ -1,4 +1,5 @@
-// CPULoadGenerator: keeps the audio thread busy for a share of each block's time, to see how a host takes it
+// CPULoadGenerator: keeps the audio thread busy for a share of each block's time, to see how a host takes it. Only the
+// method "Absolute" does.
 #include "framework/PlugInShell.h"
 #include "platform/Clocks.h"
 #include "platform/Preferences.h"

@@ -300,7 +300,7 @@ void CMurmurShell::ScaleChange(long lIndex, bool bBySong)
         SetNotes(NotesOf(iScale, std::max(iRoot - 1, 0)));
 }
 
-void CMurmurShell::GreyOut() // disables parameters that only change the vocoder's own sound
+void CMurmurShell::GreyOut() // disables the stereo parameters, unless the vocoder itself is heard
 {
     const bool bHeard = Value(kOut) == CMurmur::kVocoder;
     bool bChanged = false;

@@ -19,7 +19,7 @@ CTrackOscillator::CTrackOscillator(CProcData& controlBlock)
       m_Autocorrelation(controlBlock, 1), m_Osc(controlBlock, 11), m_Carrier(controlBlock), m_FM(controlBlock, 0),
       m_Pitch(size_t(controlBlock.m_lControlBlockSize)), m_Out(size_t(controlBlock.m_lControlBlockSize))
 {
-    // Frames of 170 ms, for low voices too, at every sample rate
+    // Frames of about 180 ms, for low voices too, at every sample rate
     const int iOrder = 13 + int(std::lround(std::log2(controlBlock.m_fFs / 48000.0f)));
     for (CPitchTrackerBase* p : m_apTrackers) {
         p->SetOrder(std::max(iOrder, 10));

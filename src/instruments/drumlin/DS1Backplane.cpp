@@ -335,7 +335,7 @@ float CDS1Backplane::HeardWord(TSlot& slot, long lDrum, long k)
 }
 
 // Moves parameters as the sequencer's step and the controllers before the note want them. The next note begins at the
-// faders again, except for parameters that controllers have moved.
+// faders again; only in the drum's own slot, parameters that controllers have moved stay there.
 void CDS1Backplane::MoveParams(TSlot& slot, long lStep)
 {
     const long d = slot.m_lDrum;

@@ -16,7 +16,8 @@ enum EDragPhase : long { kTest, kDrop, kEnter };
 enum ENews : long { kPad = 1001, kSecondKitPad, kOffersPaste, kHidesPaste, kDropEnded, kDropLeft, kNamed };
 static constexpr unsigned long kLeavesEditMode = 24; // modifier keys, as long as they are held
 
-// Graphs of a drum. m_bSteps: the next property shows the same graph for the selected step.
+// Graphs of a drum. m_bSteps: in edit mode the graph is that of the selected step, and editors are told of the next
+// property instead of this one.
 struct TGraph
 {
     long m_lProperty, m_lGraph, m_lPart;

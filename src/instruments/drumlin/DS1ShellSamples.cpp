@@ -149,7 +149,7 @@ void CDS1Shell::ResetSamplerFaders(long lDrum)
         GraphUpdateFromIndex(1076, 0);
 }
 
-// The dialog, in which one can listen to files with the drum's sound. Cancelled, it leaves all as it was.
+// The dialog, in which one can listen to files with the drum's sound. Cancelled, it leaves the drum as it was.
 
 void CDS1Shell::DS1SampleFileDialog()
 {

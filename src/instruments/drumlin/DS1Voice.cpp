@@ -17,7 +17,8 @@ static constexpr long kHighPass = 2;
 static constexpr float kGlideMs = 10.0f, kDipMs = 5.0f;
 
 // Modulated parameters come in families of five: the value, the source, the value at full modulation, the via source,
-// the value there. The amplitude has no value and no source of its own.
+// the value there. Envelope 4 always drives the amplitude, whose value and source have no effect. The pan's value comes
+// from AssignPan.
 namespace {
 enum ERoutePlace : int { kBase, kSource, kAtMod, kVia, kAtVia, kNumRoutePlaces };
 }
