@@ -60,7 +60,7 @@ void CLoopPlayerShell::Notify(long lCode, void const* pData)
     if ((lCode >= kNewsAddMarker && lCode <= kNewsRemoveAllMarkers) || lCode == kNewsDrop)
         TriggerFullSettingUndoStep();
     switch (lCode) {
-    case kNewsAddMarker: // on a beat, where there are any
+    case kNewsAddMarker: // on a beat, if the file follows the song
         return EditMarkers(isUsingBeats() ? std::floor(dPosition + kRounded) : dPosition,
                            [&](auto& markers, long l) { markers.AddMarker(name().Get(), l); });
     case kNewsRenameMarker:
@@ -114,8 +114,8 @@ void CLoopPlayerShell::HandleUINotification(unsigned uCode)
     }
 }
 
-// Makes the parameter anew if its range, the number of markers, has changed. Hosts are told in any case, because they
-// keep the markers' names.
+// Makes the parameter anew if its range, the number of markers, has changed, but not for 0. Hosts are told in any case,
+// because they keep the markers' names.
 void CLoopPlayerShell::MakeGotoMarker()
 {
     const long lMarkers = NumMarkers();

@@ -328,7 +328,7 @@ void CLoopRecorderFX::FollowSong()
             if (m_lGroup == 0 && std::exchange(m_bCountInArmed, false))
                 StartWithCountIn();
         }
-        // A group that has only just begun without the song begins anew with it
+        // With a count-in, a group that has only just begun without the song begins anew with it
         const double dBar = 4.0 * double(m_lHostNumerator) / double(m_lHostDenominator);
         if (!m_bHostWasPlaying && !bGoesOn && m_eMode == kLooperPlaying && m_lGroup != 0 && m_bCountIn &&
             m_bCountInAnew && !m_bSetsConcertTempo && double(m_lSinceStart) < dBar * m_dSamplesPerBeat)
@@ -378,7 +378,7 @@ CLoopRecorderFX::TPoints CLoopRecorderFX::PointsOf(eLooperQuantizeType eSnap) co
     return { eSnap == kSnapBeat ? dBeat : dBeat * double(m_lHostNumerator), m_dBarBeat };
 }
 
-// The frame of the next beat, bar or loop of the song, or -1
+// The frame of the next beat, bar or loop of the song, or -1; 0 also if there is nothing to wait for
 long CLoopRecorderFX::PointInBlock(long lFrames)
 {
     if (m_bCountInArmed || m_bCountingIn)
@@ -434,8 +434,8 @@ void CLoopRecorderFX::ChangeAt(long lFrame)
 }
 
 // Stores the place in the song of an empty loop that begins with this frame of the block. If it is so near to a beat
-// that a hand may have missed that, the beat is meant; else the exact place. Without a song the loop counts from the
-// song's start.
+// that a hand may have missed that, the beat is meant; else the exact place. Without a song or "Sync" the loop counts
+// from the song's start.
 void CLoopRecorderFX::KeepPlace(long lFrame)
 {
     if (!m_bHostPlaying || m_eSyncMode == kSyncOff)

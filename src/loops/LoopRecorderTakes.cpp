@@ -75,7 +75,8 @@ long CLoopRecorderFX::GuessLengthFromFrames(long lFrames) const
     return lBeats;
 }
 
-// The first take becomes the loop. False when it is too short for one. bEnds: recording doesn't go on over it.
+// The first take becomes the loop. False when it is too short for one, or when the loop has its length already. bEnds:
+// recording doesn't go on over it.
 bool CLoopRecorderFX::EstablishLoopLength(bool bEnds)
 {
     if (m_lLength != 0 || m_Loop.m_Sound.IsEmpty())
@@ -202,7 +203,7 @@ void CLoopRecorderFX::Commit()
 // A pass that has brought something is undone first. It can be redone too.
 void CLoopRecorderFX::Undo()
 {
-    if (m_lTake < 0) // the first take is still being recorded
+    if (m_lTake < 0) // there is no take yet
         return;
     Commit();
     if (m_lTake > m_lOldest)
@@ -274,7 +275,7 @@ void CLoopRecorderFX::ForgetTakes()
     m_PunchOut.m_lLeft = m_lTaken = 0;
 }
 
-// Also clears a first take, which then begins anew
+// Also clears a first take, which then begins anew if "Sync" is off
 void CLoopRecorderFX::FullClear()
 {
     ForgetTakes();

@@ -35,8 +35,8 @@ void CPlaybackPlayerController::SetStyle(TPlaybackStyle const& style)
         FollowSpeed();
 }
 
-// If speed or pitch have changed, the other player goes on at the same place with the new ones. It counts from the
-// start of the slice that plays, so that both play the same part of the slice.
+// If the present player can't follow a change of speed or pitch, the other one goes on at the same place. It counts
+// from the start of the slice that plays, so that both play the same part of the slice.
 void CPlaybackPlayerController::FollowSpeed()
 {
     if (double(m_lSinceSwitch) < kSpeedHold * m_dFs ||
@@ -132,8 +132,8 @@ void CPlaybackPlayerController::SwitchTo(TPlaybackStart const& start, long lFade
 }
 
 // Called a fade's length before the end or the jump, and starts the other player a fade's length before the target: the
-// sound that leads up to the target fades in, or, at the start of a loop, the loop's end. If there isn't enough sound
-// before the target, there is silence.
+// sound that leads up to the target fades in, or, at the start of a seamless loop, the loop's end. If there isn't
+// enough sound before the target, there is silence.
 void CPlaybackPlayerController::Jump()
 {
     const double dFrom = std::min(m_dJumpFrom, End()), dTo = m_dJumpFrom <= End() + 1.0 ? m_dJumpTo

@@ -532,8 +532,8 @@ void CMidiModulationShell::SendAll(CMidiEventQueue& out, long lTime)
         Send(out, m_iEnvTarget, false, true, lTime);
 }
 
-// A new target, or none: the old one gets back what came in last, or its neutral value, unless the other generator
-// still turns it
+// A new target, or none: the old one gets back what came in last, or its neutral value (volume, pan and expression
+// always), unless the other generator still turns it
 void CMidiModulationShell::Aim(CMidiEventQueue& out, int& iTarget, int iOther, int iKind, long lTime)
 {
     if (iKind == iTarget)

@@ -223,7 +223,7 @@ bool CBriskFX::IsTarget(long lParam) const
            std::any_of(m_aLanes.begin(), m_aLanes.end(), [=](auto const& p) { return p->m_Aim.GetRow() == lRow; });
 }
 
-// Modules that do nothing because their amount is 0, and isn't modulated, don't run
+// Distortions and filters that do nothing because their amount is 0, and isn't modulated, don't run
 void CBriskFX::UpdateUsed()
 {
     const auto changesSound = [this](long lParam, float fAmount) { return fAmount >= 0.001f || IsTarget(lParam); };

@@ -136,7 +136,7 @@ void CBriskFXShell::NameAxes()
     NameAxis(1, kY, kYTarget1, kYTarget2, kNone);
 }
 
-// Tells the host the tail's length. Echoes may never end, and the lows of some rooms last twice as long as the rest.
+// Tells the host the tail's length. Echoes may never end, and the mids of some rooms last twice the set time.
 void CBriskFXShell::ShowTail()
 {
     const float fFs = GetSampleRate();

@@ -183,7 +183,7 @@ bool CZestFX::IsAimedAt(long lRow) const
            m_aLfos[1].m_Aim.GetRow() == lRow;
 }
 
-// Modules that do nothing because their amount is 0, and isn't modulated, don't run
+// Distortions and filters that do nothing because their amount is 0, and isn't modulated, don't run
 void CZestFX::UpdateUsed()
 {
     if (!std::exchange(m_bUsedChanged, false))
