@@ -335,7 +335,7 @@ double CLoopPlayerShell::NextPosition() const
     return dPending < 0.0 ? CurrentPosition() : isUsingBeats() ? m_pEngine->SecondsToBeats(dPending) : dPending;
 }
 
-// dPosition below 0: only the cycle changes. The cycle lasts from marker to marker.
+// dPosition below 0: only the cycle changes. The cycle lasts from marker to marker; without any, it is the whole loop.
 void CLoopPlayerShell::MasterSeek(double dPosition, bool bRelative)
 {
     const bool bCycle = CtrlValue(kPlayerCycle) != 0.0f;

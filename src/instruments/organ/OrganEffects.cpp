@@ -118,7 +118,7 @@ void COrganEffects::SetReverb(long lMode, float fIntensity)
     ShareReverb();
 }
 
-// Chooses air or a room. Behind a speaker that is off there is no air, but a big room.
+// Chooses air or a room. Without a cabinet there is no air behind it, but a big room.
 void COrganEffects::ShareReverb()
 {
     const bool bAir = m_lReverb == kAir && (m_bRotary || !m_bReverbBehind);

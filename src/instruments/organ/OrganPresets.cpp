@@ -59,7 +59,7 @@ void COrganPresets::MoveDrawbar(long lManual, long lDrawbar, long lPosition)
         return SetPosition(kUpper, lManual == kUpper ? kBFlat : kB, lDrawbar, lPosition);
     const long lPreset = Chosen(lManual);
     if (lPreset == 0 || Position(lManual, lPreset, lDrawbar) == lPosition)
-        return; // nobody moved it: it shows the preset that was chosen
+        return; // no preset is chosen, or nobody moved the drawbar: it shows the chosen one
     SetPosition(lManual, lPreset, lDrawbar, lPosition);
     if (lManual == kUpper && m_bSimple && !m_bMorphs && !m_Shell.SettingOperation())
         KeepMorph();

@@ -97,7 +97,7 @@ private:
     CDEPMIDICtrlLearn* m_pLearn = nullptr;
     long m_lShownSpeed = 0;
     CEditorNotes m_EditorNotes;
-    TShared<uint32_t> m_auMoved[2] = {}; // one bit for each preset whose drawbars have moved
+    TShared<uint32_t> m_auMoved[2] = {}; // one bit for each preset that was chosen when a drawbar moved
 };
 } // namespace
 

@@ -104,7 +104,8 @@ void COrganShellBase::PushDrawbars()
     const float aPedal[] = { level(long(CtrlValue(kPedal16))), level(long(CtrlValue(kPedal8))) };
     engine.SetDrawbars(organ::kPedal, aPedal);
 
-    // A new preset strikes the percussion, but not a morph that begins or glides back
+    // A new preset strikes the percussion, but "Morph" doesn't. If only B has percussion, B strikes it only while the
+    // morph goes in steps.
     const long lUpper = m_pPresets->Chosen(organ::kUpper);
     const bool bOnlyB = CtrlValue(kPercussionMode) != 0.0f, bNewPreset = m_alPlayed[organ::kUpper] != lUpper;
     engine.SetPercussion(CtrlValue(kPercussionOn) != 0.0f && (bOnlyB ? lUpper == COrganPresets::kB : lUpper > 0),

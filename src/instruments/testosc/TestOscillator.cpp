@@ -206,7 +206,7 @@ void CTestOscillator::RenderSweep(float* pOut, long lFrames)
     }
 }
 
-// The bits of constant waveforms, which the level must not change. Null: another waveform.
+// The bits of constant waveforms, which the level must not change. Null: a sweep, or another waveform.
 float const* CTestOscillator::ConstantBits() const
 {
     static constexpr uint32_t kBits[] = { 0x7F800000, 0xFF800000, 0xFF801010, 0, 1, 0x3F800000 };

@@ -286,7 +286,7 @@ void CVela2Shell::ConvertAnalog(TSetting const& setting)
         SetParam(kOscStart, 2.0f * setting.Value(kFilterReset));
 }
 
-// In older settings, modulation of the filter's FM was relative to its amount
+// Older settings scaled the modulation of the filter's FM by its amount - 1
 void CVela2Shell::ConvertFilterFM(float fAmount)
 {
     const auto convert = [&](long lTarget, long lAmount) {
