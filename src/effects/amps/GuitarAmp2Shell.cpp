@@ -108,12 +108,13 @@ public:
         m_pSpeaker->TickleMemory();
     }
 
-    using CPlugInShell::OnGetSettings;
-    using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override
+    CStoredSetting MakeSetting() override
     {
-        return AppendEdition(pBuffer, CPlugInShell::OnGetSettings(pBuffer), m_bFull ? kEditionFull : kEditionMobile);
+        CStoredSetting setting = PlainSetting();
+        setting.AddRecord(m_bFull ? kEditionFull : kEditionMobile);
+        return setting;
     }
+    using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void* MakeViewDataSource(VXDSPViewDataSourceType eType) override;
     void BypassFromEditor(bool bBypass) { m_bEditorBypass = bBypass; }
@@ -277,22 +278,21 @@ void CGuitarAmp2Shell::OnExecute(TProcessInfo* pInfo)
 // In desktop hosts' settings the amplifier and the cabinet count, not the rig that they name; in mobile hosts' the rig
 bool CGuitarAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    const EEdition eEdition = FindEdition(pBlob, lSize);
+    const CStoredSetting setting(pBlob, lSize);
+    const EEdition eEdition = FindEdition(setting);
     const bool bMobile = eEdition == kEditionMobile || eEdition == kEditionMobile9 || eEdition == kEditionMobile10;
-    const tSetHeader header = ReadSetHeader(pBlob);
-    float fModel = 0.0f, fOutput = 0.0f;
-    const bool bHasModel = GetValueFromSetting(pBlob, lSize, kModel, fModel),
-               bSetsRig = bHasModel && (bMobile || !m_bFull);
+    const float fModel = setting.Get(kModel);
+    const bool bSetsRig = kModel < setting.Count() && (bMobile || !m_bFull);
     long lEntry;
-    if ((eEdition == kEditionFull && (!m_bFull || header.count > kNumParams)) || eEdition == kEditionOther ||
+    if ((eEdition == kEditionFull && (!m_bFull || setting.Count() > kNumParams)) || eEdition == kEditionOther ||
         (bSetsRig && !GetController(kModel)->MapValueToFaderPos(fModel, lEntry)))
         return false;
     if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
     if (bSetsRig)
         SetAll(kModel, fModel);
-    if (eEdition == kEditionMobile10 && GetValueFromSetting(pBlob, lSize, kOutput, fOutput))
-        SetAll(kOutput, fOutput - 5.4f);
+    if (eEdition == kEditionMobile10 && kOutput < setting.Count())
+        SetAll(kOutput, setting.Get(kOutput) - 5.4f);
     if (!m_bMusicalContextIsProvided)
         SetAll(kSync, 0.0f);
     return true;

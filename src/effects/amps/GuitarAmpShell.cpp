@@ -5,8 +5,8 @@
 #include "effects/amps/GuitarAmpFX.h"
 #include "effects/amps/SpeakerAndMicFX.h"
 #include "effects/amps/SwitchedFX.h"
-#include "effects/delay/OldSetting.h"
 #include "effects/dynamics/MBCompressor.h"
+#include "framework/PlugInShell.h"
 #include "params/CTRLMenu.h"
 #include "params/LinkRules.h"
 #include "params/SyncControllers.h"
@@ -89,12 +89,13 @@ public:
 
     short GetCurrentSettingsVersion() override { return 2; }
     bool CheckSettingVersion(short sVersion) override { return sVersion == 1 || sVersion == 2; }
-    using CPlugInShell::OnGetSettings;
-    using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override
+    CStoredSetting MakeSetting() override
     {
-        return AppendEdition(pBuffer, CPlugInShell::OnGetSettings(pBuffer), kEditionFull);
+        CStoredSetting setting = PlainSetting();
+        setting.AddRecord(kEditionFull);
+        return setting;
     }
+    using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
     // For callers outside the library. "Old": the parameter's number before version 2; "Para": its number in the whole
@@ -108,7 +109,7 @@ private:
     void SetRig(long lRig);
     void FollowAmp();
     void FollowSpeaker();
-    void LoadExpress(void const* pBlob, long lSize);
+    void LoadExpress(CStoredSetting const& setting);
 
     std::unique_ptr<CGuitarAmpFX> m_pAmp;
     std::unique_ptr<CSpeakerAndMicFX> m_pSpeaker;
@@ -235,35 +236,34 @@ void CGuitarAmpShell::SetRig(long lRig)
 
 // Loads settings of version 1, whose parameters had other numbers, and those of smaller hosts, which hold a rig in
 // place of its parts
-void CGuitarAmpShell::LoadExpress(void const* pBlob, long lSize)
+void CGuitarAmpShell::LoadExpress(CStoredSetting const& setting)
 {
     constexpr int kOldRig = 14;
     // In dB, added to the stored output gain, because these rigs have become louder since version 1
     static constexpr float kRigLevels[] = { -3.821712f, -5.610767f, -8.270992f, -2.965303f, 0.0f, 0.0f };
-    const COldSetting old(*this, pBlob, lSize);
-    const bool bFirst = old.Header().version == 1;
-    const bool bExpress = !FindSettingChunk(pBlob, lSize, kExpress).empty() ||
-                          (bFirst && old.Header().count < 16 && FindSettingChunk(pBlob, lSize, kEditionFull).empty());
-    const long lRig = bExpress && old.Has(kOldRig) ? std::lround(old.Get(kOldRig)) : -1;
+    const bool bFirst = setting.Header().version == 1;
+    const bool bExpress =
+        setting.HasRecord(kExpress) || (bFirst && setting.Count() < 16 && !setting.HasRecord(kEditionFull));
+    const long lRig = bExpress ? std::lround(setting.Get(kOldRig, -1.0f)) : -1;
     ResetAllControllersToDefaultValue();
     SetRig(lRig);
-    for (int i = 1; old.Has(i) && (bFirst || i < kNumParams); ++i) {
+    for (int i = 1; i < setting.Count() && (bFirst || i < kNumParams); ++i) {
         const int iNew = bFirst ? int(MapOld2NewFaderID(i)) : i;
         const bool bOfRig = iNew >= kAmp && iNew <= kPosition && iNew != kLinkEQ && iNew != kLinkSpeaker;
         if (iNew < 0 || !GetController(iNew) || (bExpress && bOfRig))
             continue;
         const bool bLouder = iNew == kOutput && bFirst && lRig >= 0 && lRig < long(std::size(kRigLevels));
-        GetController(iNew)->SetValue(old.Get(i) + (bLouder ? kRigLevels[lRig] : 0.0f), C::kModeLoad);
+        GetController(iNew)->SetValue(setting.Get(i) + (bLouder ? kRigLevels[lRig] : 0.0f), C::kModeLoad);
     }
 }
 
 bool CGuitarAmpShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    const CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()))
         return false;
-    if (header.version == 1 || !FindSettingChunk(pBlob, lSize, kExpress).empty())
-        LoadExpress(pBlob, lSize);
+    if (setting.Header().version == 1 || setting.HasRecord(kExpress))
+        LoadExpress(setting);
     else if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
     if (!m_bMusicalContextIsProvided)

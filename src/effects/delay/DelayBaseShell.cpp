@@ -1,5 +1,4 @@
 #include "effects/delay/DelayBaseShell.h"
-#include "effects/delay/OldSetting.h"
 #include "params/GroupRules.h"
 
 CDelayBaseShell::CDelayBaseShell(char const* pName, char const* pShortName, EPlugInID eID, char const* pPath,
@@ -41,7 +40,8 @@ void CDelayBaseShell::UpdateTimesAfterLoad()
 
 bool CDelayBaseShell::IsOldSetting(void const* pBlob, long lSize, long lCount)
 {
-    return CheckCompatibility(pBlob, lSize, nullptr) && COldSetting(*this, pBlob, lSize).Header().count < lCount;
+    return CheckCompatibility(pBlob, lSize, nullptr) &&
+           CStoredSetting::FromOutside(*this, pBlob, lSize).Header().count < lCount;
 }
 
 // The times in a setting belong to the tempo at which it was saved

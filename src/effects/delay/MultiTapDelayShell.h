@@ -28,9 +28,8 @@ public:
     void OnExecute(TProcessInfo* pInfo) override;
     void OnReset() override { m_pFX->Reset(); }
 
-    using CPlugInShell::OnGetSettings;
+    CStoredSetting MakeSetting() override;
     using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
     void const* OnGetProperty(void const* pID) override;
@@ -72,7 +71,7 @@ private:
 
     // Settings
     bool IsSurround() const { return NumOutputChannels() > 2; }
-    void LoadGlobals(std::vector<float> const& vValues, std::initializer_list<int> indices);
+    void LoadGlobals(CStoredSetting const& setting, std::initializer_list<int> indices);
     // bStereo, bSurround: whether to take the setting's places in stereo and in surround. Places that aren't taken
     // follow from the others.
     void LoadTap(long lTap, float const* pfValues, long lCount, bool bStereo, bool bSurround);
@@ -104,7 +103,6 @@ private:
         bool m_bStereoValid = true, m_bSurroundValid = false;
     };
     TPans m_Pans;
-    std::vector<long> m_vSavedTaps;
 
     // The grid as editors were told last, and flags that they ask for
     MultiTap::TGrid m_SentGrid{ -1.0f, -1.0f };

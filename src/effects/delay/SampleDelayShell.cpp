@@ -114,9 +114,9 @@ public:
     {
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
-        float f;
+        const long lStored = CStoredSetting(pBlob, lSize).Count();
         for (int c = 0; c < 2; ++c)
-            if (!GetValueFromSetting(pBlob, lSize, kMsL + c, f))
+            if (kMsL + c >= lStored)
                 TakeAlong(kSamplesL + c);
         return true;
     }

@@ -1,6 +1,5 @@
 #include "effects/delay/DelayBaseShell.h"
 #include "effects/delay/DelayNotes.h"
-#include "effects/delay/OldSetting.h"
 #include "effects/delay/StereoDelay.h"
 #include "effects/delay/StereoDelayRules.h"
 #include "params/LinkRules.h"
@@ -258,17 +257,17 @@ private:
 
     bool LoadLegacySetting(void const* pBlob, long lSize, long lFlags)
     {
-        COldSetting values(*this, pBlob, lSize);
+        CStoredSetting setting(pBlob, lSize);
         for (int i : { kDeviationL, kDeviationR })
-            values.Set(i, 2.0f * values.Get(i) - 100.0f);
-        if (!CDelayBaseShell::OnSetSettings(values.Blob(), lSize, lFlags))
+            setting.Set(i, 2.0f * setting.Get(i) - 100.0f);
+        if (!CDelayBaseShell::OnSetSettings(setting.Data(), setting.Size(), lFlags))
             return false;
         for (const auto& [iNew, iOld] : { std::pair{ kHighCutL, kOldHighCut },
                                           { kHighCutR, kOldHighCut },
                                           { kLowCutL, kOldLowCut },
                                           { kLowCutR, kOldLowCut } })
-            if (values.Has(iOld))
-                GetController(iNew)->SetValue(values.Get(iOld), C::kModeLoad);
+            if (iOld < setting.Count())
+                GetController(iNew)->SetValue(setting.Get(iOld), C::kModeLoad);
         return true;
     }
 

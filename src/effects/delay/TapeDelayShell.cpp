@@ -1,6 +1,5 @@
 #include "effects/delay/DelayBaseShell.h"
 #include "effects/delay/DelayNotes.h"
-#include "effects/delay/OldSetting.h"
 #include "effects/delay/TapeDelay.h"
 #include "params/LinkRules.h"
 #include "params/ScaleControllers.h"
@@ -131,15 +130,16 @@ public:
     using CDelayBaseShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
-        if (ReadSetHeader(pBlob).count >= kOldCount)
+        CStoredSetting setting(pBlob, lSize);
+        const long lCount = setting.Count();
+        if (lCount >= kOldCount)
             return CDelayBaseShell::OnSetSettings(pBlob, lSize, lFlags);
-        COldSetting values(*this, pBlob, lSize);
-        values.Set(kFeedback, NewFeedback(values.Get(kFeedback)));
-        values.Set(kDeviation, 2.0f * values.Get(kDeviation) - 100.0f);
-        if (!CDelayBaseShell::OnSetSettings(values.Blob(), lSize, lFlags))
+        setting.Set(kFeedback, NewFeedback(setting.Get(kFeedback)));
+        setting.Set(kDeviation, 2.0f * setting.Get(kDeviation) - 100.0f);
+        if (!CDelayBaseShell::OnSetSettings(setting.Data(), setting.Size(), lFlags))
             return false;
-        if (values.Get(kSync) == 0.0f && values.Has(kOldFine) && !values.Has(kTime))
-            GetController(kTime)->SetValue(values.Get(kOldCoarse) + values.Get(kOldFine), C::kModeLoad);
+        if (setting.Get(kSync, 0.0f) == 0.0f && lCount > kOldFine && lCount <= kTime)
+            GetController(kTime)->SetValue(setting.Get(kOldCoarse) + setting.Get(kOldFine), C::kModeLoad);
         UpdateTimesAfterLoad();
         return true;
     }
@@ -171,10 +171,11 @@ bool CTapeDelayShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& 
         return f;
     };
 
-    const COldSetting old(*this, pBlob, lSize);
-    float fCoarse = old.Get(kOldCoarse), fFine = old.Get(kOldFine), fTempo = old.Get(kTempo), fNote = old.Get(kNote),
-          fGroove = old.Get(kDeviation), fNoteBefore = -1.0f;
-    bool bSynced = old.Get(kSync) != 0.0f;
+    const CStoredSetting setting = CStoredSetting::FromOutside(*this, pBlob, lSize);
+    const auto stored = [&](int i) { return setting.Get(i, 0.0f); };
+    float fCoarse = stored(kOldCoarse), fFine = stored(kOldFine), fTempo = stored(kTempo), fNote = stored(kNote),
+          fGroove = stored(kDeviation), fNoteBefore = -1.0f;
+    bool bSynced = stored(kSync) != 0.0f;
     for (const TConvertAutoEvent& in : vIn) {
         const long i = in.index, p = in.position;
         const bool bAlways = i == kFeedback || (!bSynced && (i == kDeviation || i == kTempo));

@@ -271,31 +271,33 @@ void CBassAmp2Shell::ControllerChange(CCTRLController*)
     m_bNewAmp = false;
 }
 
-long CBassAmp2Shell::OnGetSettings(void* pBuffer)
+CStoredSetting CBassAmp2Shell::MakeSetting()
 {
-    float aCompressor[2 * kNumCompressor];
-    for (int i = 0; i < 2 * kNumCompressor; ++i)
-        aCompressor[i] = m_aaCompressor[i / kNumCompressor][i % kNumCompressor];
-    const long lSize =
-        AppendEdition(pBuffer, CPlugInShell::OnGetSettings(pBuffer), m_bFull ? uint32_t(kEditionFull) : kMobileTag);
-    return AppendSettingChunk(pBuffer, lSize, kCompressorTag, aCompressor);
+    CStoredSetting setting = PlainSetting();
+    setting.AddRecord(m_bFull ? uint32_t(kEditionFull) : kMobileTag);
+    setting.AddRecord(kCompressorTag);
+    for (auto const& aCompressor : m_aaCompressor)
+        for (float f : aCompressor)
+            setting.AddFloat(f);
+    return setting;
 }
 
 bool CBassAmp2Shell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    if (!m_bFull && FindEdition(pBlob, lSize) == kEditionFull)
+    const CStoredSetting setting(pBlob, lSize);
+    if (!m_bFull && FindEdition(setting) == kEditionFull)
         return false;
     if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
         return false;
     GetController(kPage)->SetValue(CtrlValue(kPage), C::kModeLoad); // updates "Model"
     if (GetController(kCompAmount)->ValueLoadingBlockedByRestriction())
         return true;
-    const std::span<char const> chunk = FindSettingChunk(pBlob, lSize, kCompressorTag);
+    const std::span<unsigned char const> record = setting.Record(kCompressorTag);
     float aCompressor[2 * kNumCompressor];
     for (int i = 0; i < 2 * kNumCompressor; ++i)
         aCompressor[i] = CtrlValue(i % kNumCompressor == kAmount ? kCompAmount : kCompGain);
-    if (chunk.size() >= 8 + sizeof aCompressor)
-        std::memcpy(aCompressor, chunk.data() + 8, sizeof aCompressor);
+    if (record.size() >= sizeof aCompressor)
+        std::memcpy(aCompressor, record.data(), sizeof aCompressor);
     for (int i = 0; i < 2 * kNumCompressor; ++i)
         m_aaCompressor[i / kNumCompressor][i % kNumCompressor] = aCompressor[i];
     ControlChange(kCompAttack);

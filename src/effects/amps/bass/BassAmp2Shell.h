@@ -28,9 +28,8 @@ public:
     void OnTickleMemory() override { m_pRig->TickleMemory(); }
 
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override;
-    using CPlugInShell::OnGetSettings;
+    CStoredSetting MakeSetting() override;
     using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
     void const* OnGetProperty(void const* pID) override;

@@ -4,6 +4,7 @@
 #include "effects/amps/AmpRules.h"
 #include "effects/amps/AmpSettings.h"
 #include "effects/amps/bass/BassAmpFX.h"
+#include "framework/PlugInShell.h"
 #include "params/MenuOf.h"
 #include <cmath>
 
@@ -122,15 +123,16 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    using CPlugInShell::OnGetSettings;
-    using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override
+    CStoredSetting MakeSetting() override
     {
-        return AppendEdition(pBuffer, CPlugInShell::OnGetSettings(pBuffer), kEditionMobile);
+        CStoredSetting setting = PlainSetting();
+        setting.AddRecord(kEditionMobile);
+        return setting;
     }
+    using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
-        return FindSettingChunk(pBlob, lSize, SettingTag("TZ7x")).empty() &&
+        return !CStoredSetting(pBlob, lSize).HasRecord(SettingTag("TZ7x")) &&
                CPlugInShell::OnSetSettings(pBlob, lSize, lFlags);
     }
 
