@@ -33,9 +33,7 @@ void CPedalBoardShell::PrepareSplitterDefaultSettings()
         return;
     for (bool bVisible : { false, true }) {
         pSplitter->SetVisibility(bVisible);
-        std::vector<char> v(size_t(pSplitter->GetSettings(nullptr, nullptr)));
-        pSplitter->GetSettings(v.data(), nullptr);
-        m_apSplitterSettings[bVisible] = std::make_shared<std::vector<char>>(std::move(v));
+        m_apSplitterSettings[bVisible] = SettingOf(*pSplitter);
     }
 }
 

@@ -300,11 +300,7 @@ bool CPedalBoardShell::DeleteSplitMixFromProcessSlot(int iSplit, int iMix)
 CPedalBoardShell::TSetting CPedalBoardShell::CopyStompboxSetting(int iSlot) const
 {
     CStompBoxBaseShell* const p = GetStompBoxForProcessSlot(iSlot);
-    if (!p)
-        return nullptr;
-    std::vector<char> v(size_t(std::max(0L, p->GetSettings(nullptr, nullptr))));
-    p->GetSettings(v.data(), nullptr);
-    return std::make_shared<std::vector<char>>(std::move(v));
+    return p ? SettingOf(*p) : nullptr;
 }
 
 void CPedalBoardShell::SelectStompboxAtPos(int iSlot)

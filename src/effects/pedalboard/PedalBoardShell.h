@@ -111,7 +111,7 @@ public:
     // Pedals of another board's setting
     bool SettingImportFileDialog();
     void SetImportMode(bool bOn) { m_bImportMode = bOn; } // without opening the dialog
-    bool ImportSettings(void const* pBlob, long lSize, bool bPreview);
+    bool ImportSettings(CStoredSetting const& setting, bool bPreview);
     ESBBaseStompBoxType GetStompboxTypeForImportPoolSlot(long lPosition) const;
     __KolxString* CopyImportSettingName() const;
 
@@ -143,9 +143,8 @@ public:
     void OnExecute(TProcessInfo* pInfo) override;
     void ControllerChange(CCTRLController*) override;
     void SoftMuteReset() override;
-    using CPlugInShell::OnGetSettings;
+    CStoredSetting MakeSetting() override;
     using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
     void const* OnGetProperty(void const* pID) override;
@@ -233,10 +232,11 @@ private:
     void EnqueueSetting(long lModule, TSetting pSetting, bool bSwitchOn);
 
     // Settings
-    bool IsValidSetting(void const* pBlob, long lSize, bool bImport) const;
-    void LoadController(int iID, float fValue);
+    static TSetting SettingOf(CStompBoxBaseShell& pedal);
+    bool IsValidSetting(CStoredSetting const& setting, bool bImport);
+    void LoadController(CStoredSetting const& setting, int iID);
     static int PreviewImport(void* pContext, CFileRef* pFile, eAudioFileDialogFlags eFlags);
-    std::vector<unsigned char> ReadSettingFile(CFileRef const& file);
+    CStoredSetting ReadSettingFile(CFileRef const& file);
 
     long m_lSlots = kMaxSlots;
     std::vector<std::unique_ptr<std::string>> m_vNames; // of controllers
@@ -251,7 +251,6 @@ private:
     std::array<ESBBaseStompBoxType, kPool> m_aePreview;
     bool m_bPreview = false, m_bImportMode = false;
     CFileRef m_Bank;
-    std::vector<char> m_vSetting; // the one that OnGetSettings has built last
 
     long m_lEdits = 0;
     bool m_bUpdatesIO = false;

@@ -304,45 +304,30 @@ bool CStompBoxBaseShell::CheckCompatibility(tSetHeader const& header)
            ((matches(iVersion) && (iType == 0 || matches(iType))) || (iVersion == 100 && matches(iType)));
 }
 
-long CStompBoxBaseShell::OnGetSettings(void* pBuffer)
+CStoredSetting CStompBoxBaseShell::MakeSetting()
 {
-    const long lSize = CPlugInShell::OnGetSettings(pBuffer);
-    if (!SupportsVisibility())
-        return lSize;
-    if (pBuffer) {
-        const uint32_t auRecord[2] = { IsVisible() ? kVisible : kInvisible, 8 }, uSize = uint32_t(lSize + 8);
-        std::memcpy(static_cast<char*>(pBuffer) + lSize, auRecord, 8);
-        std::memcpy(pBuffer, &uSize, 4);
-    }
-    return lSize + 8;
+    CStoredSetting setting = PlainSetting();
+    if (SupportsVisibility())
+        setting.AddRecord(IsVisible() ? kVisible : kInvisible);
+    return setting;
 }
 
 bool CStompBoxBaseShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    tSetHeader header = ReadSetHeader(pBlob);
+    CStoredSetting setting(pBlob, lSize);
+    tSetHeader header = setting.Header();
     if (!CheckCompatibility(header))
         return false;
     // The other type number of this pedal is accepted, too
-    std::vector<char> vBlob(static_cast<char const*>(pBlob), static_cast<char const*>(pBlob) + lSize);
     header.version = uint16_t(m_eStompBoxType);
     header.subType = uint8_t(m_eStompBoxType);
-    std::memcpy(vBlob.data(), &header, sizeof header);
-    if (!CPlugInShell::OnSetSettings(vBlob.data(), lSize, lFlags))
+    setting.SetHeader(header);
+    if (!CPlugInShell::OnSetSettings(setting.Data(), setting.Size(), lFlags))
         return false;
     if (C* const p = GetBypassController(); p && m_bStandAlone)
         p->SetValue(GetBypass() ? 0.0f : 1.0f, C::kModeLoad);
-    if (!SupportsVisibility())
-        return true;
-    for (long i = long(sizeof header) + 4 * long(header.count); i + 8 <= lSize;) {
-        uint32_t auRecord[2];
-        std::memcpy(auRecord, vBlob.data() + i, 8);
-        if (auRecord[0] == kVisible || auRecord[0] == kInvisible) {
-            SetVisibility(auRecord[0] == kVisible);
-            break;
-        }
-        if (auRecord[1] < 8 || long(auRecord[1]) > lSize - i)
-            break;
-        i += long(auRecord[1]);
-    }
+    for (bool bVisible : { false, true })
+        if (SupportsVisibility() && setting.HasRecord(bVisible ? kVisible : kInvisible))
+            SetVisibility(bVisible);
     return true;
 }

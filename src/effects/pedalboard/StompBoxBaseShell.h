@@ -121,9 +121,8 @@ private:
     short GetCurrentSettingsVersion() override { return short(m_eStompBoxType); }
     using CPlugInShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header) override;
-    using CPlugInShell::OnGetSettings;
+    CStoredSetting MakeSetting() override;
     using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
 
     ESBBaseStompBoxType m_eStompBoxType;

@@ -176,14 +176,15 @@ TEST_CASE("Pedalboard: pedals of another setting can be taken over with their kn
     board.m_Board.GetController(int(board.m_Board.GetFirstFaderIDOfStompBoxAtProcessSlot(3)) + 2)
         ->SetValue(7.0f, C::kModeHost, nullptr, -1, kSourceUser);
     const auto vSetting = board.Setting();
+    const CStoredSetting setting(vSetting.data(), long(vSetting.size()));
 
     TBoard other;
     B& b = other.m_Board;
     b.GetController(B::kImportMode)->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceUser); // no dialog here
     CHECK(b.CtrlValue(B::kImportMode) == 0.0f);
-    CHECK(!b.ImportSettings(vSetting.data(), long(vSetting.size()), false));
+    CHECK(!b.ImportSettings(setting, false));
     b.SetImportMode(true);
-    CHECK(b.ImportSettings(vSetting.data(), long(vSetting.size()), false));
+    CHECK(b.ImportSettings(setting, false));
     for (int i = 0; i < 4; ++i)
         CHECK(b.GetStompboxTypeForImportPoolSlot(i) == std::array{ int(kGrit), int(kCandy), int(kEQ), -1 }[size_t(i)]);
     b.GetController(B::kImportSource)->SetValue(1.0f, C::kModeHost, nullptr, -1, kSourceUser);
