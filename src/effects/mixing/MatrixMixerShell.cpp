@@ -56,9 +56,8 @@ public:
     void OnReset() override { m_pFX->Reset(); }
 
     // Settings name the speakers of each switch, so that they fit other layouts too
-    using CPlugInShell::OnGetSettings;
+    CStoredSetting MakeSetting() override;
     using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
     long LoadSetting(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
@@ -111,7 +110,7 @@ long CMatrixMixerShell::OnSetup()
     return 0;
 }
 
-long CMatrixMixerShell::OnGetSettings(void* pBuffer)
+CStoredSetting CMatrixMixerShell::MakeSetting()
 {
     const long lInputs = NumInputChannels(), lOutputs = NumOutputChannels();
     CArchiver archive(kListVersion);
@@ -122,21 +121,14 @@ long CMatrixMixerShell::OnGetSettings(void* pBuffer)
                     << CtrlValue(IndexOf(i, o));
     std::vector<char> vList;
     archive.CreateData(vList);
-    const long lSize = kListAt + long(vList.size()) + 4;
-    if (!pBuffer)
-        return lSize;
 
-    std::vector<char> vValues(size_t(CPlugInShell::OnGetSettings(nullptr))); // for its header alone
-    CPlugInShell::OnGetSettings(vValues.data());
-    tSetHeader header = ReadSetHeader(vValues.data());
-    header.size = uint32_t(lSize);
+    CStoredSetting setting;
+    setting.SetHeader(PlainSetting().Header()); // it counts the parameters
     const auto uLength = uint32_t(vList.size());
-    char* const p = static_cast<char*>(pBuffer);
-    std::memset(p, 0, size_t(lSize));
-    std::memcpy(p, &header, sizeof header);
-    std::memcpy(p + sizeof header, &uLength, 4);
-    std::memcpy(p + kListAt, vList.data(), vList.size());
-    return lSize;
+    setting.Append(&uLength, sizeof uLength);
+    setting.Append(vList.data(), vList.size());
+    setting.AppendZeros(4);
+    return setting;
 }
 
 // The header counts the parameters, but the list follows it instead of their values. With a count of 0 the framework

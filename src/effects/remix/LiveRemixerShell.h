@@ -51,7 +51,7 @@ public:
     bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                  void const* pBlob, long lSize) override;
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) override;
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
 
@@ -101,7 +101,6 @@ private:
     void ReleaseTouches();
     void SetMotionMaster(__KolxNumber const* pUser);
     void ShowGridState(__KolxDictionary const* pState);
-    void MakeSettings();
 
     std::unique_ptr<CLiveRemixer> m_pRemixer;
     std::unique_ptr<CSharedMultiMapping> m_apPadRows[3]; // X, Y, touch
@@ -116,6 +115,5 @@ private:
         { kPropTouchL }, { kPropTouchR }, { kPropTouchVertical1 }, { kPropTouchVertical2 }, { kPropAnyMotion }
     };
     KolxRef<__KolxNumber const> m_pMotionMaster;
-    long m_lMotionMasterLives = 0;          // idle calls
-    std::vector<unsigned char> m_vSettings; // since the last call that asked for their size
+    long m_lMotionMasterLives = 0; // idle calls
 };

@@ -1,7 +1,6 @@
 // Settings of Tumble FX, also those of older versions and from other hosts
 #include "effects/remix/LiveRemixerShell.h"
 #include "framework/Archiver.h"
-#include "framework/SettingChunks.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cstring>
@@ -50,33 +49,22 @@ bool CLiveRemixerShell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& 
 }
 
 // Behind the header: an archive with the state of the pads' effects, and the values
-void CLiveRemixerShell::MakeSettings()
+CStoredSetting CLiveRemixerShell::MakeSetting()
 {
-    std::vector<unsigned char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
-    CPlugInShell::OnGetSettings(vPlain.data());
+    const CStoredSetting plain = PlainSetting();
     CArchiver archiver(1);
     for (auto const& pRow : m_apPadRows)
         if (pRow)
             pRow->StoreInArchiver(archiver);
-    for (long i = 0; i < GetNumSavedControllers(); ++i) {
-        float f;
-        std::memcpy(&f, vPlain.data() + sizeof(tSetHeader) + 4 * i, 4);
-        archiver << (IsTouch(i) ? 0.0f : f);
-    }
+    for (long i = 0; i < plain.Count(); ++i)
+        archiver << (IsTouch(i) ? 0.0f : plain.Get(i));
     std::vector<char> vArchive;
     archiver.CreateData(vArchive);
-    m_vSettings.assign(vPlain.begin(), vPlain.begin() + sizeof(tSetHeader));
-    m_vSettings.insert(m_vSettings.end(), vArchive.begin(), vArchive.end());
-    const uint32_t uSize = uint32_t(m_vSettings.size());
-    std::memcpy(m_vSettings.data(), &uSize, 4);
-}
 
-long CLiveRemixerShell::OnGetSettings(void* pBuffer)
-{
-    if (pBuffer)
-        return WriteSetting(pBuffer, m_vSettings, [this] { MakeSettings(); });
-    MakeSettings();
-    return long(m_vSettings.size());
+    CStoredSetting setting;
+    setting.SetHeader(plain.Header()); // it counts the values in the archive
+    setting.Append(vArchive.data(), vArchive.size());
+    return setting;
 }
 
 // An archive knows its byte order itself

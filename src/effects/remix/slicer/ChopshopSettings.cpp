@@ -1,12 +1,10 @@
 // What settings keep of the beat slicer, and what its editor reads and sends
 #include "effects/remix/slicer/ChopshopShell.h"
 #include "effects/remix/slicer/PatternFile.h"
-#include "framework/SettingChunks.h"
 #include "platform/PropertyLists.h"
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <cstring>
 #include <limits>
 
 using namespace Chopshop;
@@ -15,33 +13,15 @@ using namespace Chopshop;
 static constexpr uint32_t kFormatTag = 0x30303031, kPatternsTag = 0x5054524E;
 static constexpr char const* kPatternsKey = "patterns";
 
-long ChopshopShell::OnGetSettings(void* pBuffer)
+CStoredSetting ChopshopShell::MakeSetting()
 {
-    if (pBuffer)
-        return WriteSetting(pBuffer, m_vSettings, [this] { OnGetSettings(nullptr); });
     if (m_pFX)
         FollowSong(m_ToEngine.Count());
-    m_vSettings.resize(size_t(CPlugInShell::OnGetSettings(nullptr)));
-    CPlugInShell::OnGetSettings(m_vSettings.data());
-    constexpr float kMissing = std::numeric_limits<float>::quiet_NaN();
-    for (int i = 1; i < kNumSavedParams; ++i)
-        if (!GetController(i))
-            std::memcpy(m_vSettings.data() + sizeof(tSetHeader) + 4 * i, &kMissing, 4);
-
-    const auto add = [this](uint32_t uTag, void const* pBody, size_t uBytes) {
-        const size_t uAt = m_vSettings.size();
-        m_vSettings.resize(uAt + 8 + uBytes);
-        CChunkWriter writer(m_vSettings.data() + uAt, 8 + uBytes);
-        writer.WriteChunkHeader(uTag, int(8 + uBytes));
-        if (uBytes)
-            writer.WriteStruct(pBody, uBytes);
-    };
-    add(kFormatTag, nullptr, 0);
+    CStoredSetting setting = PlainSetting(std::numeric_limits<float>::quiet_NaN());
+    setting.AddRecord(kFormatTag);
     if (const auto pData = KolxAdopt(KolxPListCreateData(MakePatternSettings().Get(), kPListBinary)))
-        add(kPatternsTag, pData->Bytes(), size_t(pData->Length()));
-    const uint32_t uSize = uint32_t(m_vSettings.size());
-    std::memcpy(m_vSettings.data(), &uSize, 4);
-    return long(uSize);
+        setting.AddRecord(kPatternsTag, pData->Bytes(), size_t(pData->Length()));
+    return setting;
 }
 
 // The identity of a pattern that is none of the library's. It is always the same, because hosts compare settings by
@@ -82,23 +62,18 @@ void ChopshopShell::LoadPatterns(__KolxArray const& patterns)
     }
 }
 
-bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
+bool ChopshopShell::OnSetSettings(void const* pBlob, long lSize, long)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    const CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()))
         return false;
 
     // Settings that can't be read change nothing
-    unsigned char const* const pValues = static_cast<unsigned char const*>(pBlob) + sizeof header;
-    CChunkReader reader = ChunksOfSetting(pBlob);
-    unsigned char const* pBody;
-    int iLength;
     KolxRef<KolxObject const> pTree;
     __KolxArray const* pPatterns = nullptr;
-    if (reader.FindChunk(kPatternsTag, &pBody, iLength)) {
-        if (iLength < 8)
-            return false;
-        pTree = ReadPList(pBody, iLength - 8);
+    if (setting.HasRecord(kPatternsTag)) {
+        const std::span<unsigned char const> record = setting.Record(kPatternsTag);
+        pTree = ReadPList(record.data(), long(record.size()));
         auto const* const pSettings = KolxCast<__KolxDictionary>(pTree.Get());
         pPatterns = pSettings ? KolxCast<__KolxArray>(pSettings->Get(kPatternsKey)) : nullptr;
         if (!pPatterns)
@@ -108,14 +83,13 @@ bool ChopshopShell::OnSetSettings(void const* pBlob, long, long)
     const bool bStays = !(GetController(kLength)->m_uRestrictionMask & GetRestrictionMask()); // if the host wants it
     if (pPatterns && !bStays)
         LoadPatterns(*pPatterns);
-    for (int i = 1; i < std::min(int(kNumSavedParams), int(std::min(header.count, 1u << 20))); ++i) {
+    for (int i = 1; i < std::min(long(kNumSavedParams), setting.Count()); ++i) {
         C* const p = GetController(i);
         const bool bOfPattern = i == kLength || i == kDeclick; // fixed only while patterns are off
         if (!p || (bOfPattern ? pPatterns != nullptr : p->CheckFlag(C::kFlagFixed)) ||
             (p->CheckFlag(C::kFlagNotSaved) && p->CheckFlag(C::kFlagMomentary)))
             continue;
-        float fValue;
-        std::memcpy(&fValue, pValues + 4 * i, 4);
+        const float fValue = setting.Get(i);
         if (std::isnan(fValue))
             ResetControllerToDefaultValue(i);
         else

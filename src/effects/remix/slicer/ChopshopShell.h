@@ -49,7 +49,7 @@ public:
     int DelayedParameterChangeCapacity() override { return Chopshop::kNumParams; }
     unsigned GetPeculiarities() const override { return kIsDelay; }
 
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void SwapSettingsData(unsigned char* pTo, unsigned char const* pFrom, long lSize) override;
     void SetValueForKey(void const* pKey, void const* pValue) override;
@@ -117,7 +117,6 @@ private:
     // Loaded patterns had slices without a length; the last cleaning found some
     bool m_bRepaired = false, m_bCleaned = false;
     bool m_bProcessed = false; // whether sound was processed when an editor looked last
-    std::vector<unsigned char> m_vSettings;
 
     CPatternLibrary m_Library;
     std::vector<Chopshop::Pattern> m_vLibrary; // its patterns, by position in the menu

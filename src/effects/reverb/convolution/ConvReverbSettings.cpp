@@ -49,10 +49,8 @@ long CConvReverbShell::OnGetSettings(void* pBuffer, __KolxDictionary* pDictionar
 {
     if (!pBuffer)
         return sizeof(TConvReverbRecord);
-    std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
-    CPlugInShell::OnGetSettings(vPlain.data());
     TConvReverbRecord record{};
-    std::memcpy(&record.m_Header, vPlain.data(), sizeof record.m_Header);
+    record.m_Header = NewSetting(GetNumSavedControllers()).Header();
     record.m_Header.size = sizeof record;
     for (int i = 1; i < kNumConvParams; ++i)
         if (float* const p = record.Value(i)) {

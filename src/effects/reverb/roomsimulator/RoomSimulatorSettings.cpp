@@ -55,16 +55,10 @@ static constexpr TRouting kRoutings[] = {
 };
 static constexpr TAudioBusFormat kFirstRouting = kBusQuad;
 
-static long MacrosAt(tSetHeader const& header) { return long(sizeof header) + 4 * long(header.count); }
+static long MacrosAt(CStoredSetting const& setting) { return long(sizeof(tSetHeader)) + 4 * setting.Count(); }
 
-long RoomSimulatorShell::OnGetSettings(void* pBuffer)
+CStoredSetting RoomSimulatorShell::MakeSetting()
 {
-    const long lValues = CReverbBaseShell::OnGetSettings(pBuffer), lSize = lValues + kMacroBytes;
-    if (!pBuffer)
-        return lSize;
-    auto* const pBytes = static_cast<unsigned char*>(pBuffer);
-    const auto uSize = uint32_t(lSize);
-    std::memcpy(pBytes, &uSize, sizeof uSize);
     CArchiver archive(-1);
     for (CDEPSurroundMacro const* pMacro : m_apMacros)
         if (pMacro)
@@ -72,8 +66,9 @@ long RoomSimulatorShell::OnGetSettings(void* pBuffer)
     std::vector<char> vMacros;
     archive.CreateData(vMacros);
     vMacros.resize(size_t(kMacroBytes));
-    std::copy(vMacros.begin(), vMacros.end(), pBytes + lValues);
-    return lSize;
+    CStoredSetting setting = PlainSetting();
+    setting.Append(vMacros.data(), vMacros.size());
+    return setting;
 }
 
 void RoomSimulatorShell::GetSyncCtrlIDs(std::vector<int>& vIDs) // they limit others
@@ -83,33 +78,27 @@ void RoomSimulatorShell::GetSyncCtrlIDs(std::vector<int>& vIDs) // they limit ot
 
 bool RoomSimulatorShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    float fSaved = 0.0f;
-    if (!GetValueFromSetting(pBlob, lSize, kLayoutID, fSaved))
+    CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()) || setting.Count() <= kLayoutID)
         return false;
     constexpr long kLastStereo = 10;
-    const long lSaved = ToInt64(fSaved), lCurrent = LayoutID();
+    const long lSaved = ToInt64(setting.Get(kLayoutID)), lCurrent = LayoutID();
     const bool bSame = lSaved == lCurrent || std::max(lSaved, lCurrent) <= kLastStereo;
-    std::vector<unsigned char> vConverted;
-    if (!bSame) {
-        vConverted = Convert(pBlob);
-        if (vConverted.empty())
-            return false;
-        pBlob = vConverted.data();
-        lSize = long(vConverted.size());
-    }
-    if (!CReverbBaseShell::OnSetSettings(pBlob, lSize, lFlags))
+    if (!bSame && !Convert(setting))
+        return false;
+    if (!CReverbBaseShell::OnSetSettings(setting.Data(), setting.Size(), lFlags))
         return false;
     LimitTimes();
-    if (lSize >= MacrosAt(ReadSetHeader(pBlob)) + kMacroBytes)
-        ReadMacros(pBlob);
+    if (setting.Size() >= MacrosAt(setting) + kMacroBytes)
+        ReadMacros(setting);
     else
         RestartMacros();
     return true;
 }
 
-void RoomSimulatorShell::ReadMacros(void const* pBlob)
+void RoomSimulatorShell::ReadMacros(CStoredSetting const& setting)
 {
-    char const* const pMacros = static_cast<char const*>(pBlob) + MacrosAt(ReadSetHeader(pBlob));
+    char const* const pMacros = static_cast<char const*>(setting.Data()) + MacrosAt(setting);
     std::vector<char> vMacros(pMacros, pMacros + kMacroBytes);
     CUnArchiver archive(vMacros);
     for (CDEPSurroundMacro* pMacro : m_apMacros)
@@ -145,18 +134,17 @@ void RoomSimulatorShell::RestartMacros()
     masters([this](int iMaster, float fValue) { SetParam(iMaster, fValue); });
 }
 
-// Converts a setting from another layout: its channels are others, so their routing gets defaults. Empty: there are
+// Converts a setting from another layout: its channels are others, so their routing gets defaults. False: there are
 // none for this format.
-std::vector<unsigned char> RoomSimulatorShell::Convert(void const* pBlob) const
+bool RoomSimulatorShell::Convert(CStoredSetting& setting) const
 {
     const TAudioBusFormat eFormat = GetOutputBusFormat(0);
     const size_t uRouting = size_t(std::max(eFormat - kFirstRouting, 0));
     if (uRouting >= std::size(kRoutings))
-        return {};
-    tSetHeader header = ReadSetHeader(pBlob);
-    std::array<float, kNumRoomParams> aValues{};
-    std::memcpy(aValues.data(), static_cast<char const*>(pBlob) + sizeof header,
-                4 * std::min(size_t(header.count), aValues.size()));
+        return false;
+    CStoredSetting converted(setting.Header(), kNumRoomParams); // without the macros' offsets
+    for (long i = 0; i < kNumRoomParams; ++i)
+        converted.Set(i, setting.Get(i, 0.0f));
 
     if (eFormat >= kFirstRouting) {
         const TRouting& routing = kRoutings[uRouting];
@@ -164,22 +152,18 @@ std::vector<unsigned char> RoomSimulatorShell::Convert(void const* pBlob) const
         for (int iMenu = 0; iMenu < 4; ++iMenu) {
             const int iKind = iMenu % 3; // the QRS comes last
             for (size_t k = 0; k < m_vInputs.size(); ++k)
-                aValues[InputParam(k, kInRoomInput + iMenu)] = routing.m_aaRoomInputs[iKind][k];
+                converted.Set(InputParam(k, kInRoomInput + iMenu), routing.m_aaRoomInputs[iKind][k]);
             uint8_t const* pPattern = bSame ? routing.m_aaSame[iKind] : routing.m_aaFromOther[iKind];
             for (size_t k = 0; k < m_vOutputs.size(); ++k)
-                for (size_t i = 0; i < m_vOutputs[k].Channels().size(); ++i)
-                    aValues[size_t(OutputParam(k, kOutPatterns + 2 * iMenu)) + i] = *pPattern++;
+                for (int i = 0; i < int(m_vOutputs[k].Channels().size()); ++i)
+                    converted.Set(OutputParam(k, kOutPatterns + 2 * iMenu) + i, *pPattern++);
         }
         for (size_t k = 0; k < m_vOutputs.size(); ++k) {
             const bool bEnd = k == 0 || k + 1 == m_vOutputs.size();
-            aValues[OutputParam(k, kOutDrySource)] = bSame ? float(m_vOutputs[k].m_iFirst) : 0.0f;
-            aValues[OutputParam(k, kOutFirstSource)] = bSame ? float(m_vOutputs[k].m_iFirst) : float(bEnd);
+            converted.Set(OutputParam(k, kOutDrySource), bSame ? float(m_vOutputs[k].m_iFirst) : 0.0f);
+            converted.Set(OutputParam(k, kOutFirstSource), bSame ? float(m_vOutputs[k].m_iFirst) : float(bEnd));
         }
     }
-    header.count = kNumRoomParams;
-    header.size = uint32_t(sizeof header + sizeof aValues);
-    std::vector<unsigned char> v(header.size);
-    std::memcpy(v.data(), &header, sizeof header);
-    std::memcpy(v.data() + sizeof header, aValues.data(), sizeof aValues);
-    return v;
+    setting = converted;
+    return true;
 }

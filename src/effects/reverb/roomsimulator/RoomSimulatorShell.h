@@ -38,9 +38,8 @@ public:
     void const* GetValueForKey(void const* pKey) override;
 
     // Settings
-    using CPlugInShell::OnGetSettings;
+    CStoredSetting MakeSetting() override;
     using CPlugInShell::OnSetSettings;
-    long OnGetSettings(void* pBuffer) override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     void GetSyncCtrlIDs(std::vector<int>& vIDs) override;
 
@@ -75,9 +74,9 @@ private:
     void LimitTimes();
 
     // Settings
-    void ReadMacros(void const* pBlob);
+    void ReadMacros(CStoredSetting const& setting);
     void RestartMacros();
-    std::vector<unsigned char> Convert(void const* pBlob) const;
+    bool Convert(CStoredSetting& setting) const;
 
     std::vector<TRoomBlock> m_vInputs, m_vOutputs;           // no inputs for mono and stereo
     std::deque<std::string> m_vTexts;                        // names that parameters only point to
