@@ -2,7 +2,6 @@
 #include "effects/panning/BinauralPanFX.h"
 #include "effects/panning/HeadphoneEqualizer.h"
 #include "framework/PlugInShell.h"
-#include <cstring>
 #include <utility>
 
 namespace {
@@ -115,14 +114,12 @@ public:
     }
 
     // Mono inputs have no stereo base. Its default is stored for them, so that stereo inputs can load the settings.
-    using CPlugInShell::OnGetSettings;
-    long OnGetSettings(void* pBuffer) override
+    CStoredSetting MakeSetting() override
     {
-        const long lSize = CPlugInShell::OnGetSettings(pBuffer);
-        if (pBuffer && !GetController(kStereoBase))
-            std::memcpy(static_cast<char*>(pBuffer) + sizeof(tSetHeader) + 4 * kStereoBase, &kStereoParams[1].m_fPreset,
-                        4);
-        return lSize;
+        CStoredSetting setting = PlainSetting();
+        if (!GetController(kStereoBase))
+            setting.Set(kStereoBase, kStereoParams[1].m_fPreset);
+        return setting;
     }
 
 private:

@@ -4,7 +4,6 @@
 #include "effects/vocoder/VocoderParams.h"
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
 
 static constexpr long kNumBands = TMurmurBands::kMax;
 
@@ -89,7 +88,7 @@ public:
             EndGesture();
     }
     void OnTickleMemory() override { m_pCore->TickleMemory(); }
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     // Bands that are shifted far up stop at a limit that depends on the sample rate
     unsigned GetPeculiarities() const override { return kMeasuresInFrames; }
@@ -219,18 +218,15 @@ static constexpr auto kFreePlaces = [] {
 }();
 static_assert(kFreePlaces.back() < 144);
 
-long CMurmurFBShell::OnGetSettings(void* pBuffer)
+CStoredSetting CMurmurFBShell::MakeSetting()
 {
-    const long lSize = CMurmurShellBasis::OnGetSettings(pBuffer);
-    if (!pBuffer || !m_bBySong)
-        return lSize;
-    const auto put = [=](size_t i, float f) {
-        std::memcpy(static_cast<char*>(pBuffer) + sizeof(tSetHeader) + 4 * kFreePlaces[i], &f, sizeof f);
-    };
-    put(0, float(m_lBands));
-    for (size_t i = 0; i < m_aLevelsBefore.size(); ++i)
-        put(1 + i, 1.0f + m_aLevelsBefore[i]);
-    return lSize;
+    CStoredSetting setting = CMurmurShellBasis::MakeSetting();
+    if (m_bBySong) {
+        setting.Set(kFreePlaces[0], float(m_lBands));
+        for (size_t i = 0; i < m_aLevelsBefore.size(); ++i)
+            setting.Set(kFreePlaces[1 + i], 1.0f + m_aLevelsBefore[i]);
+    }
+    return setting;
 }
 
 bool CMurmurFBShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
@@ -238,12 +234,8 @@ bool CMurmurFBShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
     m_bSpreads = false; // the levels are as they were saved
     const bool bDone = CMurmurShellBasis::OnSetSettings(pBlob, lSize, lFlags);
     EndGesture();
-    const auto get = [=](size_t i) {
-        float f = 0.0f;
-        if (kFreePlaces[i] < ReadSetHeader(pBlob).count)
-            std::memcpy(&f, static_cast<char const*>(pBlob) + sizeof(tSetHeader) + 4 * kFreePlaces[i], sizeof f);
-        return f;
-    };
+    const CStoredSetting setting(pBlob, lSize);
+    const auto get = [&](size_t i) { return setting.Get(kFreePlaces[i], 0.0f); };
     if (const float fBands = bDone ? get(0) : 0.0f; fBands >= 5.0f && fBands <= float(kNumBands)) {
         m_lBands = long(fBands);
         for (size_t i = 0; i < m_aLevelsBefore.size(); ++i) {

@@ -1,6 +1,5 @@
 #include "effects/vocoder/MurmurShellBasis.h"
 #include "params/SyncControllers.h"
-#include <cstring>
 
 namespace {
 enum EPlace : size_t {
@@ -11,39 +10,28 @@ enum EPlace : size_t {
 };
 } // namespace
 
-long CMurmurShellBasis::OnGetSettings(void* pBuffer)
+CStoredSetting CMurmurShellBasis::MakeSetting()
 {
-    constexpr long kSize = long(sizeof(tSetHeader) + 4 * kPlaces);
-    if (!pBuffer)
-        return kSize;
-    std::vector<char> vPlain(size_t(CPlugInShell::OnGetSettings(nullptr)));
-    CPlugInShell::OnGetSettings(vPlain.data());
-    tSetHeader header = ReadSetHeader(vPlain.data());
-    header.size = uint32_t(kSize);
-    header.count = kPlaces;
-
-    float af[kPlaces] = {};
+    CStoredSetting setting = NewSetting(kPlaces);
     for (size_t i = 0; i < m_Places.size(); ++i)
         if (m_Places[i])
-            af[m_Places[i]] = CtrlValue(long(i));
+            setting.Set(m_Places[i], CtrlValue(long(i)));
     if (CMurmur const* const p = Vocoder()) {
         const CMurmur::TLevels levels = p->GetLevels();
         for (size_t b = 0; b < levels.size(); ++b)
-            af[kFirstLevel + b] = 100.0f * levels[b];
+            setting.Set(long(kFirstLevel + b), 100.0f * levels[b]);
     }
-    std::memcpy(pBuffer, &header, sizeof header);
-    std::memcpy(static_cast<char*>(pBuffer) + sizeof header, af, sizeof af);
-    return kSize;
+    return setting;
 }
 
-bool CMurmurShellBasis::OnSetSettings(void const* pBlob, long, long)
+bool CMurmurShellBasis::OnSetSettings(void const* pBlob, long lSize, long)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    const CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()))
         return false;
     float af[kPlaces];
-    std::fill_n(af, kPlaces, std::numeric_limits<float>::quiet_NaN()); // what is missing gets its default
-    std::memcpy(af, static_cast<char const*>(pBlob) + sizeof header, 4 * std::min(size_t(header.count), kPlaces));
+    for (size_t i = 0; i < kPlaces; ++i)
+        af[i] = setting.Get(long(i), std::numeric_limits<float>::quiet_NaN()); // what is missing gets its default
 
     if (af[kCutoff] >= 20.0f) // older settings have hertz
         af[kCutoff] = std::log10(af[kCutoff] / 20.0f) / 3.0f;

@@ -14,7 +14,7 @@ public:
         : CPlugInShell(pName, pShortName, pMenuName, 0), m_Places(places)
     {}
 
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     bool GetValueFromSetting(void const* pBlob, long lSize, long lIndex, float& fValue) override;
     void EngineChange(long lIndex, float fValue) override { m_afEngine[m_Places[lIndex]] = fValue; }

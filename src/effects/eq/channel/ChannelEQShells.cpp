@@ -114,18 +114,18 @@ private:
         }
     }
 
-    bool CheckFixedValuesIfNeeded(long lCount, float const* pValues, EOrigin eOrigin) override
+    bool CheckFixedValuesIfNeeded(CStoredSetting const& setting, EOrigin eOrigin) override
     {
         const auto Differs = [&](long i) {
             CCTRLController const* p = GetController(int(i));
             if (i == EQParam(kEQPeak2, kEQOn) || !NeedsFixedValueCheck(p))
                 return false;
-            const float fNow = p->GetValue(), fDifference = std::abs(pValues[i] - fNow);
-            return !(fDifference <= m_fSameSettingTolerance * std::max({ 1.0f, std::abs(pValues[i]), std::abs(fNow) }));
+            const float fNow = p->GetValue(), fStored = setting.Get(i), fDifference = std::abs(fStored - fNow);
+            return !(fDifference <= m_fSameSettingTolerance * std::max({ 1.0f, std::abs(fStored), std::abs(fNow) }));
         };
         if (eOrigin != kFromTrack)
             return false;
-        for (long i = 1; i < lCount; ++i)
+        for (long i = 1; i < std::min(setting.Count(), GetNumSavedControllers()); ++i)
             if (Differs(i))
                 return false;
         return true;

@@ -57,7 +57,7 @@ public:
     using CPlugInShell::CheckCompatibility;
     bool CheckCompatibility(tSetHeader const& header) override;
     bool CheckCompatibility(tSetHeader const& header, std::vector<TConvertAutoParam>* pConversions) override;
-    long OnGetSettings(void* pBuffer) override;
+    CStoredSetting MakeSetting() override;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override;
     bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
                                    void const* pBlob, long lSize) override;
@@ -77,7 +77,7 @@ public:
 protected:
     enum EOrigin : long { kUnknown, kFromDesk, kFromOldDesk, kFromFourBands, kFromMobile, kFromTrack };
     virtual void ApplyFaderRestrictionsIfNeeded() {}
-    virtual bool CheckFixedValuesIfNeeded(long lCount, float const* pValues, EOrigin eOrigin) { return true; }
+    virtual bool CheckFixedValuesIfNeeded(CStoredSetting const& setting, EOrigin eOrigin) { return true; }
 
 private:
     TEQBand Band(long lBand) const;

@@ -2,7 +2,6 @@
 #include "effects/eq/channel/VariEQBaseShell.h"
 #include "params/ScaleControllers.h"
 #include <algorithm>
-#include <cstring>
 
 using namespace ChannelEQ;
 
@@ -14,12 +13,6 @@ static constexpr uint32_t Mark(char const (&a)[5])
     return uint32_t(a[0]) << 24 | uint32_t(a[1]) << 16 | uint32_t(a[2]) << 8 | uint32_t(a[3]);
 }
 static constexpr uint32_t kMarks[] = { Mark("TZ8x"), Mark("TX8x"), Mark("SX4x"), Mark("ZIDe"), Mark("HSXT") };
-namespace {
-struct TMark
-{
-    uint32_t m_uMark, m_uBytes; // m_uBytes includes these eight
-};
-} // namespace
 
 static constexpr int kGains[] = { 7, 11, 15, 19, 23, 27, kEQMasterGain };
 static constexpr int kFreqs[] = { 2, 6, 10, 14, 18, 22, 26, 30 };
@@ -60,50 +53,35 @@ bool CVariEQBaseShell::CheckCompatibility(tSetHeader const& header, std::vector<
     return true;
 }
 
-long CVariEQBaseShell::OnGetSettings(void* pBuffer)
+CStoredSetting CVariEQBaseShell::MakeSetting()
 {
-    const long lValues = CPlugInShell::OnGetSettings(pBuffer), lSize = lValues + long(sizeof(TMark));
-    if (!pBuffer)
-        return lSize;
     const EOrigin eOrigin = m_Model.m_eVariant == TVariEQModel::kMobile  ? kFromMobile
                             : m_Model.m_eVariant == TVariEQModel::kTrack ? kFromTrack
                                                                          : kFromDesk;
-    const TMark mark = { kMarks[eOrigin - 1], sizeof(TMark) };
-    std::memcpy(static_cast<char*>(pBuffer) + lValues, &mark, sizeof mark);
-    tSetHeader header = ReadSetHeader(pBuffer);
-    header.size = uint32_t(lSize);
-    std::memcpy(pBuffer, &header, sizeof header);
-    return lSize;
+    CStoredSetting setting = PlainSetting();
+    setting.AddRecord(kMarks[eOrigin - 1]);
+    return setting;
 }
 
 // The known mark behind the values, as an EOrigin; the first one in kMarks if there are several; 0: none
-static long FindOrigin(char const* pBlob, tSetHeader const& header)
+static long FindOrigin(CStoredSetting const& setting)
 {
-    long lFound = 0;
-    TMark mark;
-    for (uint64_t u = sizeof header + 4 * uint64_t(header.count); u + sizeof mark <= header.size; u += mark.m_uBytes) {
-        std::memcpy(&mark, pBlob + u, sizeof mark);
-        if (mark.m_uBytes < 1 || u + mark.m_uBytes > header.size)
-            break;
-        const long l = std::find(std::begin(kMarks), std::end(kMarks), mark.m_uMark) - std::begin(kMarks) + 1;
-        if (l <= long(std::size(kMarks)) && (lFound == 0 || l < lFound))
-            lFound = l;
-    }
-    return lFound;
+    for (size_t i = 0; i < std::size(kMarks); ++i)
+        if (setting.HasRecord(kMarks[i]))
+            return long(i) + 1;
+    return 0;
 }
 
-bool CVariEQBaseShell::OnSetSettings(void const* pBlob, long, long)
+bool CVariEQBaseShell::OnSetSettings(void const* pBlob, long lSize, long)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    const CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()))
         return false;
-    const EOrigin eOrigin = EOrigin(FindOrigin(static_cast<char const*>(pBlob), header));
-    const long lStored = long(header.count), lSaved = GetNumSavedControllers(), lCount = std::min(lStored, lSaved);
-    float aValues[kNumSavedEQParams] = {};
-    std::memcpy(aValues, static_cast<char const*>(pBlob) + sizeof header, 4 * size_t(lCount));
-    if (!CheckFixedValuesIfNeeded(lCount, aValues, eOrigin))
+    const EOrigin eOrigin = EOrigin(FindOrigin(setting));
+    if (!CheckFixedValuesIfNeeded(setting, eOrigin))
         return false;
 
+    const long lStored = setting.Count(), lSaved = GetNumSavedControllers();
     const auto Load = [&](long i, float fValue, long lMode = C::kModeLoad) {
         if (C* p = GetController(int(i)))
             p->SetValue(fValue, lMode);
@@ -112,21 +90,21 @@ bool CVariEQBaseShell::OnSetSettings(void const* pBlob, long, long)
         if (C const* p = GetController(int(i)); p && !p->CheckFlag(C::kFlagFixed))
             ResetControllerToDefaultValue(i);
     // The coupling is loaded first, because the heard Q of the peaks depends on it. Older settings have none.
-    Load(kEQGainQ, lStored > kEQGainQ ? aValues[kEQGainQ] : 0.0f);
+    Load(kEQGainQ, setting.Get(kEQGainQ, 0.0f));
     if (lStored > kEQGainQMode)
-        Load(kEQGainQMode, aValues[kEQGainQMode]);
+        Load(kEQGainQMode, setting.Get(kEQGainQMode));
     if (lStored >= kEQBandSelect && lStored < kEQScaleMode) // the warped scale was a parameter of its own
-        Load(kEQScaleMode, aValues[kEQWarp] >= 1.0f ? -50.0f : 60.0f, C::kModeHost);
+        Load(kEQScaleMode, setting.Get(kEQWarp) >= 1.0f ? -50.0f : 60.0f, C::kModeHost);
 
     // The four-band variant wrote zeros for what it didn't have
     const bool bFourBands = eOrigin == kFromFourBands &&
                             (m_Model.m_eVariant == TVariEQModel::kDesk || m_Model.m_eVariant == TVariEQModel::kLinear);
-    for (long i = 1; i < lCount; ++i) {
+    for (long i = 1; i < std::min(lStored, lSaved); ++i) {
         C const* p = GetController(int(i));
         float fLowest = 0.0f;
         const bool bMissing =
-            bFourBands && p && aValues[i] == 0.0f && p->MapFaderPosToValue(0, fLowest) && fLowest > 0.0f;
-        Load(i, bMissing ? p->GetPresetValue() : aValues[i]);
+            bFourBands && p && setting.Get(i) == 0.0f && p->MapFaderPosToValue(0, fLowest) && fLowest > 0.0f;
+        Load(i, bMissing ? p->GetPresetValue() : setting.Get(i));
     }
     if (eOrigin == kFromTrack && m_Model.m_eVariant == TVariEQModel::kDesk) // the Track EQ has only one peak
         for (long b : { kEQPeak2, kEQPeak3 })
@@ -147,8 +125,7 @@ bool CVariEQBaseShell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>&
 {
     if (!CheckCompatibility(pBlob, lSize, nullptr))
         return false;
-    tSetHeader header;
-    SwapSettingsHeader(reinterpret_cast<unsigned char*>(&header), static_cast<unsigned char const*>(pBlob));
+    const tSetHeader header = CStoredSetting::FromOutside(*this, pBlob, lSize).Header();
     CCTRLLog oldFreq("Freq", "Freq", "Hz", 20.0f, 20000.0f, 479, this, false, "r#3.2f", 2);
     for (TConvertAutoEvent event : vIn) {
         if (IsOneOf(kFreqs, event.index) && IsLoFreqResSetting(header)) {
