@@ -147,17 +147,17 @@ public:
     {
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
-        const tSetHeader header = ReadSetHeader(pBlob);
+        const CStoredSetting setting(pBlob, lSize);
+        const long lStored = setting.Count();
         const auto set = [this](int iIndex, float f) { GetController(iIndex)->SetValue(f, C::kModeHostText); };
-        float f = 0.0f;
-        if (header.count < 8) {
+        if (lStored < 8) {
             set(kMode, 0.0f);
             set(kTruePeak, 0.0f);
-        } else if (header.count == 8 && GetValueFromSetting(pBlob, lSize, kTruePeak, f)) { // it had one menu for both
-            set(kMode, f > 0.0f ? 1.0f : 0.0f);
-            set(kTruePeak, f == 2.0f ? 1.0f : 0.0f);
-        } else if (header.count == 11 && GetValueFromSetting(pBlob, lSize, kGain, f) && HasOldGain(11, f)) {
-            set(kGain, -20.0f + 0.5f * std::trunc((f + 20.0f) * 10.0f));
+        } else if (lStored == 8) { // it had one menu for both
+            set(kMode, setting.Get(kTruePeak) > 0.0f ? 1.0f : 0.0f);
+            set(kTruePeak, setting.Get(kTruePeak) == 2.0f ? 1.0f : 0.0f);
+        } else if (lStored == 11 && HasOldGain(lStored, setting.Get(kGain))) {
+            set(kGain, -20.0f + 0.5f * std::trunc((setting.Get(kGain) + 20.0f) * 10.0f));
         }
         return true;
     }

@@ -108,9 +108,9 @@ public:
     {
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
-        const tSetHeader header = ReadSetHeader(pBlob);
-        float fReduction = -100.0f;
-        if (IsLegacySetting(header) && GetValueFromSetting(pBlob, lSize, kReduction, fReduction) && fReduction > 0.0f) {
+        const CStoredSetting setting(pBlob, lSize);
+        const float fReduction = setting.Get(kReduction, -100.0f);
+        if (IsLegacySetting(setting.Header()) && fReduction > 0.0f) {
             GetController(kMode)->SetValue(1.0f);
             GetController(kDucking)->SetValue(-fReduction);
         }

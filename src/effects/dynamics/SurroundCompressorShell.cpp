@@ -249,25 +249,19 @@ public:
     using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
-        const tSetHeader header = ReadSetHeader(pBlob);
-        if (!CheckCompatibility(header))
+        CStoredSetting setting(pBlob, lSize);
+        if (!CheckCompatibility(setting.Header()))
             return false;
         m_bLoading = true;
         UpdateGroups();
-        std::vector<float> vValues(std::max<size_t>(header.count, kNumParams));
-        std::memcpy(vValues.data(), static_cast<char const*>(pBlob) + sizeof header, header.count * sizeof(float));
         bool bLoaded = true;
-        if (header.plugInID == kCompressor) {
-            vValues.resize(header.count);
-            ConvertCompressor(vValues);
+        if (setting.Header().plugInID == kCompressor) {
+            ConvertCompressor(setting);
             PushAll(); // also unchanged values, because the mode may have chosen another model
         } else {
-            if (header.count > kLayout)
-                ConvertLayout(vValues, ToInt64(vValues[kLayout]));
-            std::vector<char> vBlob(sizeof header + header.count * sizeof(float));
-            std::memcpy(vBlob.data(), &header, sizeof header);
-            std::memcpy(vBlob.data() + sizeof header, vValues.data(), header.count * sizeof(float));
-            bLoaded = CPlugInShell::OnSetSettings(vBlob.data(), lSize, lFlags);
+            if (setting.Count() > kLayout)
+                ConvertLayout(setting, ToInt64(setting.Get(kLayout)));
+            bLoaded = CPlugInShell::OnSetSettings(setting.Data(), setting.Size(), lFlags);
             GetController(kLayout)->SetValue(float(LayoutID()), C::kModeLoad);
         }
         ControllerChanged();
@@ -384,14 +378,13 @@ private:
         m_pFX->CompileLinkage();
     }
 
-    void ConvertLayout(std::vector<float>& vValues, long lStored) const
+    void ConvertLayout(CStoredSetting& setting, long lStored) const
     {
         const auto same = [](long l) { return l == 53 ? 47 : l; }; // legacy 7.1 has C and LFE where SDDS has them
-        const std::vector<float> vOld = vValues;
+        const CStoredSetting old = setting;
         const auto copy = [&](long lTo, long lFrom) { // a channel, or its defaults
             for (int i = 0; i < kNumChannelParams; ++i)
-                if (const auto uTo = size_t(Index(lTo, i)); uTo < vValues.size())
-                    vValues[uTo] = lFrom < 0 ? kChannelRows[i].m_fPreset : vOld[Index(lFrom, i)];
+                setting.Set(Index(lTo, i), lFrom < 0 ? kChannelRows[i].m_fPreset : old.Get(Index(lFrom, i), 0.0f));
         };
         for (tIOConfig const* pConfig : kConfigs) // channels that the stored layout lacks were saved as 0
             if (pConfig && pConfig->id == lStored) {
@@ -400,8 +393,7 @@ private:
                     copy(c, -1);
                 if (lChannels <= 4) // no LFE either
                     for (TParamRow const& row : kLFERows)
-                        if (size_t(row.m_iIndex) < vValues.size())
-                            vValues[row.m_iIndex] = row.m_fPreset;
+                        setting.Set(row.m_iIndex, row.m_fPreset);
             }
         for (TConversion const& conversion : kConversions)
             if (conversion.m_lHere == same(LayoutID()) && conversion.m_lStored == same(lStored))
@@ -411,25 +403,25 @@ private:
 
     // Applies the stereo compressor's values to every channel. The mode comes first: the parameters after it reach only
     // its model.
-    void ConvertCompressor(std::vector<float> const& vValues)
+    void ConvertCompressor(CStoredSetting const& setting)
     {
-        static constexpr struct { size_t m_uFrom; int m_iTo, m_iToLFE; } kPairs[] = {
+        static constexpr struct { int m_iFrom, m_iTo, m_iToLFE; } kPairs[] = {
             { 10, kMode, 0 }, { 8, kAutoGain, 0 }, { 3, kAttack, kLFEAttack }, { 4, kRelease, kLFERelease }, { 2, kRatio, kLFERatio }, { 6, kSoftknee, kLFESoftknee },
             { 7, kDetector, kLFEDetector }, { 13, kLimiter, kLFELimiter }, { 12, kLimiterThreshold, kLFELimiterThreshold }, { 14, kAutoRelease, kLFEAutoRelease },
             { 11, kLinkMode, 0 }
         };
         for (auto const& pair : kPairs)
-            if (pair.m_uFrom < vValues.size())
+            if (pair.m_iFrom < setting.Count())
                 for (int iTo : { pair.m_iTo, pair.m_iToLFE })
                     if (iTo)
-                        SetParam(iTo, vValues[pair.m_uFrom]);
+                        SetParam(iTo, setting.Get(pair.m_iFrom));
         for (long c = 0; c < Channels(); ++c) {
             SetParam(Index(c, kBypass), 0.0f);
             SetParam(Index(c, kLink), 0.0f);
-            if (vValues.size() > 1)
-                SetParam(Index(c, kThreshold), vValues[1]);
-            if (vValues.size() > 5)
-                SetParam(Index(c, kOutputLevel), vValues[5]);
+            if (setting.Count() > 1)
+                SetParam(Index(c, kThreshold), setting.Get(1));
+            if (setting.Count() > 5)
+                SetParam(Index(c, kOutputLevel), setting.Get(5));
         }
     }
 

@@ -263,10 +263,10 @@ public:
     {
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
-        float fCoarse, fFine;
-        if (ReadSetHeader(pBlob).count < kCountWithRate && GetValueFromSetting(pBlob, lSize, kOldRateCoarse, fCoarse) &&
-            GetValueFromSetting(pBlob, lSize, kOldRateFine, fFine))
-            GetController(kRate)->SetValue(0.01f * fCoarse * fFine, C::kModeLoad);
+        const CStoredSetting setting(pBlob, lSize);
+        if (setting.Count() > kOldRateFine && setting.Count() < kCountWithRate)
+            GetController(kRate)->SetValue(0.01f * setting.Get(kOldRateCoarse) * setting.Get(kOldRateFine),
+                                           C::kModeLoad);
         if (!m_bMusicalContextIsProvided && CtrlValue(kBeatSync) != 0.0f) {
             GetController(kBeatSync)->SetValue(0.0f, C::kModeLoad);
             ResetControllerToDefaultValue(kOldRateCoarse);

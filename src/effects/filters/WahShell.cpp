@@ -206,28 +206,23 @@ public:
     using CPlugInShell::OnSetSettings;
     bool OnSetSettings(void const* pBlob, long lSize, long lFlags) override
     {
-        constexpr uint32_t kOldest = 14;
-        const uint32_t uCount = ReadSetHeader(pBlob).count;
-        if (uCount < kOldest || !CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
+        constexpr long kOldest = 14;
+        const CStoredSetting setting(pBlob, lSize);
+        if (setting.Count() < kOldest || !CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
-        if (uCount >= kCompOn + 1)
+        if (setting.Count() > kCompOn)
             return true;
-        const auto stored = [&](long lIndex) {
-            float f = 0.0f;
-            GetValueFromSetting(pBlob, lSize, lIndex, f);
-            return f;
-        };
         const auto set = [this](long lIndex, float fValue) {
             GetController(int(lIndex))->SetValue(fValue, CCTRLController::kModeLoad);
         };
-        const float fMode = stored(1); // below 0: off
+        const float fMode = setting.Get(1); // below 0: off
         set(kWahOn, fMode >= 0.0f);
         if (fMode >= 0.0f)
             set(kWahMode, fMode);
         else
             ResetControllerToDefaultValue(kWahMode);
-        set(kFuzzOn, stored(kFuzzGain) > 0.0f);
-        set(kCompOn, stored(kRatio) > 1.0f);
+        set(kFuzzOn, setting.Get(kFuzzGain) > 0.0f);
+        set(kCompOn, setting.Get(kRatio) > 1.0f);
         return true;
     }
 

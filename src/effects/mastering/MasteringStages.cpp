@@ -85,11 +85,10 @@ void CMasteringStages::LoadReference()
     const std::vector<unsigned char> v = ReadWholeFile(file);
     if (v.size() < sizeof(tSetHeader))
         return;
-    const tSetHeader header = ReadSetHeader(v.data());
-    const size_t uChunks = sizeof header + 4 * size_t(header.count);
-    if (header.plugInID != kMatchEQ || uChunks > v.size())
+    const CStoredSetting setting(v.data(), long(v.size()));
+    if (setting.Header().plugInID != kMatchEQ)
         return;
-    CChunkReader reader(v.data() + uChunks, v.size() - uChunks, false);
+    CChunkReader reader = setting.Records();
     if (const auto pSpectrum = ReadSpectrumRecord(reader, kSpectrumTags[CMatchEQFX::kReference]))
         m_Match.SetSpecData(CMatchEQFX::kReference, *pSpectrum);
 }

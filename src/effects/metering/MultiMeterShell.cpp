@@ -508,26 +508,23 @@ void CMultiMeterShell::TimedIdle()
 // Older settings lack the separate holds, which then follow that of the levels
 bool CMultiMeterShell::OnSetSettings(void const* pBlob, long lSize, long lFlags)
 {
-    const tSetHeader header = ReadSetHeader(pBlob);
-    if (!CheckCompatibility(header))
+    const CStoredSetting setting(pBlob, lSize);
+    if (!CheckCompatibility(setting.Header()))
         return false;
     bool bApplied = true;
-    if (header.count == 25) { // these have one more value in front
-        for (int i = 1; i <= 23 && 32 + 4 * i <= lSize; ++i) {
-            float f;
-            std::memcpy(&f, static_cast<char const*>(pBlob) + 28 + 4 * i, sizeof f);
-            SetParam(i, f, C::kModeLoad);
-        }
+    if (setting.Count() == 25) { // these have one more value in front
+        for (int i = 1; i <= 23; ++i)
+            SetParam(i, setting.Get(i + 1), C::kModeLoad);
         ControllerChanged();
     } else {
         bApplied = CMeterShell::OnSetSettings(pBlob, lSize, lFlags);
     }
-    if (bApplied && header.count < 30) {
+    if (bApplied && setting.Count() < 30) {
         for (int i : { kAnalyzerHold, kGonioHold, kBalanceHold })
             SetParam(i, CtrlValue(kLevelHold));
         for (int i : { kAnalyzerHoldTime, kGonioHoldTime, kBalanceHoldTime })
             SetParam(i, CtrlValue(kLevelHoldTime));
-        if (header.count > kLevelReturn)
+        if (setting.Count() > kLevelReturn)
             SetParam(kAnalyzerReturn, CtrlValue(kLevelReturn));
     }
     return bApplied;

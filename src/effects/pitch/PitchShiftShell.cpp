@@ -179,10 +179,10 @@ public:
     {
         if (!CPlugInShell::OnSetSettings(pBlob, lSize, lFlags))
             return false;
-        float fMode = 0.0f, fPreset = 0.0f;
-        if (ReadSetHeader(pBlob).count < kOldCount && GetValueFromSetting(pBlob, lSize, kOldMode, fMode) &&
-            GetValueFromSetting(pBlob, lSize, kOldPreset, fPreset))
-            GetController(kMode)->SetValue(float(Convert(long(fMode), long(fPreset))), C::kModeLoad);
+        const CStoredSetting setting(pBlob, lSize);
+        if (setting.Count() > kOldMode && setting.Count() < kOldCount)
+            GetController(kMode)->SetValue(float(Convert(long(setting.Get(kOldMode)), long(setting.Get(kOldPreset)))),
+                                           C::kModeLoad);
         return true;
     }
     bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
