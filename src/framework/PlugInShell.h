@@ -399,7 +399,10 @@ public:
     CStoredSetting PlainSetting(float fNoParameter = 0.0f); // fNoParameter: the value where there is no parameter
     CStoredSetting NewSetting(long lValues);                // of this plug-in; the values are 0
     void LoadValue(long lIndex, float fValue);              // CStoredSetting::kMissing resets the parameter
-    virtual long OnGetSettings(void* pBuffer);
+    // For OnGetSettings. Between the host's two calls the setting may change its size: then the host gets the first
+    // one.
+    long WriteSetting(void* pBuffer, CStoredSetting setting);
+    virtual long OnGetSettings(void* pBuffer) { return WriteSetting(pBuffer, MakeSetting()); }
     virtual long OnGetSettings(void* pBuffer, __KolxDictionary*) { return OnGetSettings(pBuffer); }
     virtual bool OnSetSettings(void const* pBlob, long lSize, long lFlags);
     virtual bool OnSetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary*)
@@ -482,7 +485,7 @@ public:
     float CtrlValue(long lIndex) const; // 0 for a missing parameter
     void CtrlSetFaderPosition(long lIndex, long lPosition, long lMode, EventSource eSource);
     virtual bool CtrlSetValue(long lIndex, float fValue); // does nothing for a fixed parameter (kFlagFixed)
-    // For changes that the plug-in makes by itself, also of fixed parameters; a missing one is ignored
+    // For changes that the plug-in makes by itself, also of parameters with kFlagFixed; a missing one is ignored
     void SetParam(long lIndex, float fValue, long lMode = CCTRLController::kModeHost)
     {
         if (CCTRLController* const p = GetController(int(lIndex)))

@@ -84,10 +84,8 @@ CStoredSetting CPlugInShell::PlainSetting(float fNoParameter)
     return setting;
 }
 
-// Hosts ask for the size first, and then for the setting. If that has another size by now, they get the first one.
-long CPlugInShell::OnGetSettings(void* pBuffer)
+long CPlugInShell::WriteSetting(void* pBuffer, CStoredSetting setting)
 {
-    CStoredSetting setting = MakeSetting();
     if (!pBuffer || !m_Measured || setting.Size() == m_Measured->Size())
         m_Measured = std::move(setting);
     if (pBuffer)

@@ -15,9 +15,8 @@ tSetHeader ReadSetHeader(void const* pBlob)
 
 CStoredSetting::CStoredSetting(tSetHeader const& header, long lValues)
 {
-    tSetHeader own = header;
-    own.count = uint32_t(lValues);
-    SetHeader(own);
+    SetHeader(header);
+    SetCount(lValues);
     AppendZeros(4 * size_t(lValues));
 }
 CStoredSetting::CStoredSetting(void const* pBlob, long lSize)
@@ -63,6 +62,13 @@ void CStoredSetting::Set(long i, float fValue)
 {
     if (i >= 0 && i < Count())
         std::memcpy(m_vBytes.data() + kHeader + 4 * i, &fValue, sizeof fValue);
+}
+
+void CStoredSetting::SetCount(long lValues)
+{
+    tSetHeader header = Header();
+    header.count = uint32_t(lValues);
+    SetHeader(header);
 }
 
 // Records

@@ -43,6 +43,7 @@ public:
     long Count() const;                              // of the values
     float Get(long i, float fNone = kMissing) const; // fNone: the answer if there is no place i
     void Set(long i, float fValue);                  // does nothing if there is no place i
+    void SetCount(long lValues);                     // only says how many there are; for forms of their own
 
     bool HasRecord(uint32_t uTag) const;
     std::span<unsigned char const> Record(uint32_t uTag) const; // the first one's contents; empty if there is none

@@ -14,9 +14,7 @@ public:
     CLooperSetting(void const* pBlob, long lSize, long lPlaces)
         : CStoredSetting(pBlob, lSize), m_lStored(long(Header().count))
     {
-        tSetHeader header = Header();
-        header.count = uint32_t(lPlaces); // where Records looks for them
-        SetHeader(header);
+        SetCount(lPlaces); // where Records looks for them
     }
     long NumValues() const { return std::min(m_lStored, Count() - 1); } // one more than there are, as they count from 1
     float Value(long lIndex) const { return Get(lIndex + 1); }

@@ -123,9 +123,7 @@ CStoredSetting CLooperShell::NewLooperSetting(__KolxData const* pFile)
     setting.Set(0, std::bit_cast<float>(pFile ? 1 : 0));
     for (long i = 1; i < GetNumSavedControllers(); ++i)
         setting.Set(i + 1, CtrlValue(i));
-    tSetHeader header = setting.Header();
-    header.count = uint32_t(GetNumSavedControllers());
-    setting.SetHeader(header);
+    setting.SetCount(GetNumSavedControllers());
     if (pFile)
         setting.AddRecord(CLooperSetting::kFileRecord, pFile->Bytes(), size_t(pFile->Length()));
     return setting;

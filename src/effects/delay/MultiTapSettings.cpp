@@ -1,4 +1,4 @@
-// Settings of the multi-tap delay: the common parameters, and records: one about the places, and one for each tap in use
+// Settings of the multi-tap delay: the common parameters, a record about the places, and one for each tap in use
 #include "effects/delay/MultiTapDelayShell.h"
 
 using C = CCTRLController;

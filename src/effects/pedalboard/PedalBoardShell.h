@@ -254,7 +254,8 @@ private:
 
     long m_lEdits = 0;
     bool m_bUpdatesIO = false;
-    TShared<bool> m_bLoads{ false }, m_bRequested{ true }, m_bRouted{ false }, m_bTellsLayout{ false }, m_bBuilds{ false };
+    TShared<bool> m_bLoads{ false }, m_bRequested{ true }, m_bRouted{ false }, m_bTellsLayout{ false },
+        m_bBuilds{ false };
     TShared<bool> m_bPassThrough{ false };
     TShared<long> m_lProcessDelay{ 0 };
 

@@ -1,7 +1,6 @@
 // Settings of all versions, of one drum for another instance, and those of the compact instrument
 #include "instruments/drumlin/DS1Shell.h"
 #include "instruments/drumlin/DS1Places.h"
-#include "framework/SettingChunks.h"
 #include "instruments/drumlin/DrumSounds.h"
 #include "platform/Convert.h"
 #include <algorithm>
@@ -43,8 +42,6 @@ bool CDS1Shell::GetValueFromSetting(void const* pBlob, long lSize, long lIndex, 
 
 long CDS1Shell::OnGetSettings(void* pBuffer, __KolxDictionary* pRequest)
 {
-    if (pBuffer) // step offsets change its size, also after it was measured
-        return WriteSetting(pBuffer, m_vSetting, [=, this] { OnGetSettings(nullptr, pRequest); });
     DS1Setting::CWriter setting;
     for (long d = 0; d < kDrums; ++d) {
         setting.SetName(d, GetVoiceName(d).c_str());
@@ -74,8 +71,8 @@ long CDS1Shell::OnGetSettings(void* pBuffer, __KolxDictionary* pRequest)
     }
     m_pFiles->Write(setting, BuiltInDrums(),
                     pRequest ? KolxCast<__KolxDictionary>(pRequest->Get("TranslateAssetPaths")) : nullptr);
-    m_vSetting = setting.Finish(uint8_t(GetPlugInSubID() & 0x7F));
-    return long(m_vSetting.size());
+    auto const& vBytes = setting.Finish(uint8_t(GetPlugInSubID() & 0x7F));
+    return WriteSetting(pBuffer, { vBytes.data(), long(vBytes.size()) });
 }
 
 // Reading

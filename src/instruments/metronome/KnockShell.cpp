@@ -122,9 +122,7 @@ CStoredSetting CKnockShell::MakeSetting()
         setting.Set(i, kSlots[i]
                            ? CtrlValue(kSlots[i])
                            : CKnockBackplane::kCutoffPerSemitone * (CtrlValue(kSemitone) + 0.01f * CtrlValue(kDetune)));
-    tSetHeader header = setting.Header();
-    header.count = kNumReported;
-    setting.SetHeader(header);
+    setting.SetCount(kNumReported);
     return setting;
 }
 

@@ -176,9 +176,7 @@ CStoredSetting CMinnowShell::MakeSetting()
     CStoredSetting setting = NewSetting(0);
     setting.AppendZeros(size_t(kWordsAt - setting.Size()));
     setting.Append(words.data(), sizeof words);
-    tSetHeader header = setting.Header();
-    header.count = kDrumModuleWords;
-    setting.SetHeader(header);
+    setting.SetCount(kDrumModuleWords);
     return setting;
 }
 

@@ -98,7 +98,7 @@ void COrganPresets::Save()
     if (const long lTo = long(m_Shell.CtrlValue(kSaveMorphTo))) {
         Copy(Chosen(kUpper), lTo);
         if (m_Shell.CtrlValue(kDrawbarAffects) != 0.0f)
-            ShowDrawbars(); // the drawbars may change this preset
+            ShowDrawbars();                  // the drawbars may change this preset
         m_Shell.SetAutomationReports(false); // the button returns by itself
         Put(kSaveMorphTo, 0.0f, kQuietly);
         m_Shell.SetAutomationReports(true);

@@ -120,9 +120,7 @@ CStoredSetting CNonLinConvolverShell::MakeSetting()
     archiver.CreateData(vArchive);
 
     CStoredSetting setting = NewSetting(0);
-    tSetHeader header = setting.Header();
-    header.count = kMix - kHarmonics + 1; // of the values in the archive
-    setting.SetHeader(header);
+    setting.SetCount(kMix - kHarmonics + 1); // of the values in the archive
     const auto uArchive = uint32_t(vArchive.size());
     setting.Append(&uArchive, sizeof uArchive);
     setting.Append(vArchive.data(), vArchive.size());

@@ -44,9 +44,7 @@ struct CVela2Shell::TSetting : CStoredSetting
 {
     TSetting(void const* pBlob, long lSize) : CStoredSetting(pBlob, lSize), m_lSlots(Count())
     {
-        tSetHeader header = Header();
-        header.count = uint32_t(m_lSlots + kOldPoints * kPointFloats);
-        SetHeader(header);
+        SetCount(m_lSlots + kOldPoints * kPointFloats);
     }
     bool Has(long lParam) const { return SlotOf(lParam) < m_lSlots; }
     float Value(long lParam) const { return Has(lParam) ? Get(SlotOf(lParam)) : 0.0f; }
