@@ -399,8 +399,8 @@ public:
     CStoredSetting PlainSetting(float fNoParameter = 0.0f); // fNoParameter: the value where there is no parameter
     CStoredSetting NewSetting(long lValues);                // of this plug-in; the values are 0
     void LoadValue(long lIndex, float fValue);              // CStoredSetting::kMissing resets the parameter
-    // For OnGetSettings. Between the host's two calls the setting may change its size: then the host gets the first
-    // one.
+    // For OnGetSettings. If the size has changed between a host's two calls, the host gets the setting that it has
+    // measured.
     long WriteSetting(void* pBuffer, CStoredSetting setting);
     virtual long OnGetSettings(void* pBuffer) { return WriteSetting(pBuffer, MakeSetting()); }
     virtual long OnGetSettings(void* pBuffer, __KolxDictionary*) { return OnGetSettings(pBuffer); }
