@@ -321,7 +321,8 @@ TEST_CASE("Modifier, Randomizer: notes whose ends a reset has lost don't hang, a
 TEST_CASE("Modifier: another input forgets what came from the last one")
 {
     TMidiEffect modifier(NewInstanceCMidiModifierShell());
-    for (int iOutput : { int(S::kVelocity), int(S::kTuning), int(S::kPitchBend) }) {
+    constexpr int kBalance = 8;
+    for (int iOutput : { int(S::kVelocity), int(S::kTuning), int(S::kPitchBend), kBalance }) {
         CAPTURE(iOutput);
         modifier.Set(1, 1.0f);
         modifier.Set(2, float(iOutput));
@@ -335,7 +336,8 @@ TEST_CASE("Modifier: another input forgets what came from the last one")
         REQUIRE(!modifier.m_vLast.empty());
         CHECK(modifier.m_vLast.back().GetData2() == 100);
         CHECK(modifier.m_vLast.back().m_iDetune == 0);
-        CHECK((modifier.m_vLast.front().Kind() == 0xE0) == (iOutput == S::kPitchBend)); // back to the centre
+        // centred
+        CHECK((modifier.m_vLast.front().GetData2() == 64) == (iOutput == S::kPitchBend || iOutput == kBalance));
         modifier.Key(60, false);
         modifier.Play();
     }
