@@ -99,7 +99,7 @@ long CMultiTapDelayShell::OnSetup()
     if (GetController(kDiversity))
         NewDependency(std::make_unique<CDEPSurroundPanRadius>(this, Index(kShown, kRadius), kDiversity));
 
-    // One echo after a second
+    // One echo: after a half note, or after a second where hosts tell no tempo
     ResetAllControllersToDefaultValue();
     Set(Index(0, kUse), 1.0f, C::kModeLoad);
     m_Pans = { false, false, !IsSurround(), IsSurround() };

@@ -335,7 +335,7 @@ float const* CCompressor::FilterKey(TChannel& channel, float const* pSource)
     return channel.m_Detector.data();
 }
 
-// The group's level: the loudest of its channels or their mean, each relative to its own threshold
+// The group's key: the loudest of its channels or the mean of their signals, each relative to its own threshold
 void CCompressor::Detect(TProcessInfo* pInfo, TLinks const& links, long lLeader)
 {
     const auto uFrames = Vec::TLen(pInfo->m_lFrames);

@@ -101,7 +101,7 @@ long CBassAmp2Shell::OnSetup()
                                                                  { kMidRange, 1 }, { kHigh, 0 }, { kToneOn, 1 },
                                                                  { kEQ, 0 } };
         ApplyFaderRestrictions({ long(std::size(kFree)), kFree, long(std::size(kFixed)), nullptr, kFixed });
-        for (int i : { kMix, kDIGain, kDITone }) { // shown beside a rig that they belong to
+        for (int i : { kMix, kDIGain, kDITone }) { // shown, but hosts can't turn them
             GetController(i)->SetFlag(C::kFlagFixed | C::kFlagTakenOver);
             GetController(i)->ClrFlag(C::kFlagHidden);
         }

@@ -59,7 +59,7 @@ bool Read(const CFileRef& file, TSweep& sweep)
 // The impulse responses of the harmonics at the new rate
 std::vector<std::vector<float>> CutHarmonics(const TSweep& sweep, size_t uHarmonics, double dFs)
 {
-    // Equal rates would skip the conversion, and with it the positions' fractions
+    // At equal rates, responses that begin on a whole frame would skip the conversion
     const double dFrom = sweep.m_dFs == dFs ? dFs + 0.1 : sweep.m_dFs, dRatio = dFrom / dFs;
     CResponseConverter converter(dFrom, dFs);
     const long lFirst = sweep.m_lStop - sweep.m_lStart;
