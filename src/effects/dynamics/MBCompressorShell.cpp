@@ -163,7 +163,7 @@ public:
         for (int b = 0; b < CMBCompressor::kBands; ++b)
             if (bSolo && CtrlValue(kFirstSolo + b) != 1.0f && aBands[b].state > 0.0f)
                 aBands[b].state = 1e-10f; // silent, but its range joins no other band
-        // The range of a band that is off goes to the next higher one
+        // The range of a middle band that is off goes to the next higher one
         for (int b = 0; b < CMBCompressor::kBands - 1; ++b)
             if (aBands[b].state > 0.0f)
                 for (int k = b + 1; k < CMBCompressor::kBands && aBands[k].state == 0.0f; ++k)

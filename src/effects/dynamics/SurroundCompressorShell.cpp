@@ -257,7 +257,7 @@ public:
         bool bLoaded = true;
         if (setting.Header().plugInID == kCompressor) {
             ConvertCompressor(setting);
-            PushAll(); // also unchanged values, because the mode may have chosen another model
+            PushAll(); // also unchanged values
         } else {
             if (setting.Count() > kLayout)
                 ConvertLayout(setting, ToInt64(setting.Get(kLayout)));
@@ -401,8 +401,7 @@ private:
                     copy(iTo, iFrom);
     }
 
-    // Applies the stereo compressor's values to every channel. The mode comes first: the parameters after it reach only
-    // its model.
+    // Applies the stereo compressor's values to every channel
     void ConvertCompressor(CStoredSetting const& setting)
     {
         static constexpr struct { int m_iFrom, m_iTo, m_iToLFE; } kPairs[] = {
@@ -433,7 +432,7 @@ private:
     int m_aiFaders[8] = { -1, -1, -1, -1, -1, -1, -1, -1 };
     long m_lLFE = -1;
     bool m_bMetersMove = false;
-    // Groups are made after loading, because a channel that joins one takes its value
+    // Groups are made after loading, because a channel that joins one takes its bypass
     TShared<bool> m_bLoading{ false };
 };
 } // namespace

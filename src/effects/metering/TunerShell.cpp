@@ -55,7 +55,7 @@ public:
     }
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
-    // Nothing is loaded: the reference follows the host, and the rest is display
+    // Nothing is loaded: the reference follows the host, the mute isn't saved, and the rest is display
     bool OnSetSettings(void const*, long, long) override { return true; }
 
     void TimedIdle() override;
