@@ -157,7 +157,7 @@ long CModulationDelay::OnProcess(TProcessInfo* pInfo)
     return pInfo->m_lFrames;
 }
 
-// Stereo: mixes dry and delayed sound, and subtracts some of the other side's delayed sound
+// With a cross mix: mixes dry and delayed sound, and subtracts some of the other side's delayed sound
 void CModulationDelay::CrossMix(TProcessInfo* pInfo)
 {
     const long lFrames = pInfo->m_lFrames;

@@ -145,7 +145,7 @@ public:
     void OnReset() override { m_pFX->Reset(); }
 
 private:
-    static constexpr long kCeilingPosition = 81; // 5383 Hz
+    static constexpr long kCeilingPosition = 81; // 5400 Hz
     bool IsMothwing() const { return m_lPlugInSubID != 0; }
 
     void AddRate(int k)

@@ -164,7 +164,7 @@ void CBinauralPanFX::PlaceSource(long lSource, bool bJump)
             view = ViewFromEar(place, eEar == kRightEar, fMeasured);
         const float fLater = bAsMeasured ? 0.0f : fPerMetre * (fMeasured + view.m_fPath - place.m_fDistance);
         m_Data.CalcInterpolatedIR(view.m_Direction, kBaseDelay + fLater, eEar, m_vResponse.data());
-        // With less detail the response ends earlier, and begins later
+        // With less detail the response is cut at both ends
         const long lFirst = long((1.0f - m_Pan.m_fDetail) * kBaseDelay);
         m_Filter.SetIR(lSource, eEar, KeptLength(m_Pan.m_fDetail), long(kBaseDelay) - lFirst, &m_vResponse[lFirst],
                        view.m_fGain);

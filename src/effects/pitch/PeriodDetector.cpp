@@ -21,8 +21,8 @@ long CPeriodDetector::Process(const float* pIn, long* pStarts, long lFrames)
     bool bAbove = m_bAbove;
     long lStarts = 0;
     for (long i = 0; i < lFrames; ++i) {
-        // A wave begins where the sound rises above the mean of its positive values, after it was below the mean of the
-        // negative ones
+        // A wave begins where the sound rises above the mean of its positive part, after it was below the mean of the
+        // negative one
         const float f = filter2.LowPass(filter1.LowPass(pIn[i]));
         fTop += m_fWeight * (std::max(f, 0.0f) - fTop);
         fBottom += m_fWeight * (std::min(f, 0.0f) - fBottom);
