@@ -114,7 +114,7 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    // Played notes set the pitch: A 2 leaves it as it is
+    // Played notes turn the pitch knob: A 2 is 0
     long MidiEvent(CMidiEvent<ZeroExtension>* pEvent) override
     {
         if (pEvent->Kind() == 0x90 && IsSetUp()) {

@@ -13,7 +13,7 @@ template <int iMax> static void ShowAsPercentage(C& ctrl)
     ctrl.SetUnit("%");
 }
 static void ShowFrom0To100(C& ctrl) { ctrl.m_pStringMapper = std::make_unique<CCTRLMapperDisplayPercentage>(&ctrl); }
-// Quarter notes of the loop, counted from 1; the loop's length follows
+// Quarter notes of the loop, counted from 1. ChopshopShell::ShowLength sets the upper end.
 static void ShowAsBeat(C& ctrl) { ctrl.m_pStringMapper = std::make_unique<CCTRLMapperRangeDisplay>(&ctrl, 1.0f, 1.0f); }
 
 static constexpr TParamEntry kBeatParts[] = { { "Off", 1 },   { "1/4", 4 },   { "1/6", 6 },  { "1/8", 8 },

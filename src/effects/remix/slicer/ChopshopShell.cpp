@@ -143,8 +143,8 @@ void ChopshopShell::TellSlices(int iPattern, Pattern& pattern)
                 m_FromEngine.Add(iPattern, ControlOf(g, i), float(slices.Value(SliceHandler::Param(g), i)));
 }
 
-// Sets one of a pattern's own values. False: it had this value. Any thread that owns the pattern; if this has room for
-// all slices, nothing here allocates.
+// Sets one of a pattern's own values. False: nothing has changed. Any thread that owns the pattern; if this has room
+// for all slices, nothing here allocates.
 bool ChopshopShell::TurnValue(Pattern& pattern, long lIndex, float fValue) const
 {
     if (lIndex == kDeclick)

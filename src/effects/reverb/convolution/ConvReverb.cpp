@@ -114,7 +114,7 @@ void CConvReverb::SetPreDelay(float fMs)
         pOutput->m_PreDelay.SetDelay(long(0.001f * fMs * m_fFs + 0.5f));
 }
 
-// Restarts the convolvers, so that each render is the same
+// A render begins with a reset, so that each is the same
 void CConvReverb::SetOffline(bool bOffline)
 {
     m_Loader.SetStep(bOffline ? 0 : kFrames);

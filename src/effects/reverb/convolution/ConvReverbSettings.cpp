@@ -11,7 +11,7 @@
 #include <cstring>
 #include <mutex>
 
-// Hosts are asked only once for a file that is not there, unless its path is relative
+// Files that the host didn't find (-43), except relative paths: it isn't asked for them again
 namespace {
 class CLostFiles
 {

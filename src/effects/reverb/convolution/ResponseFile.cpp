@@ -72,7 +72,7 @@ static long FindSink(std::string const& sLabel, TReverbSpeakers const& speakers)
     return Find(kSinks, sLabel, speakers);
 }
 
-// Null: the file has no description
+// Null: the file has no description, or fewer than three channels
 static KolxRef<__KolxDictionary const> ReadDescription(CAudioFileIO const& io)
 {
     CChunkData chunk;

@@ -8,7 +8,7 @@ namespace {
 struct TRoomType
 {
     double m_dCombTime, m_dCombTimeOffset;       // ms; values with an offset are scaled with the size, offsets are not
-    double m_dSpan, m_dSpanOffset;               // ratio of the longest comb to the shortest
+    double m_dSpan, m_dSpanOffset;               // ratio of the longest comb to the shortest at full density
     double m_dDensityCombs;                      // pairs that density adds
     double m_dShape;                             // 0 to 1: how much less input short combs get
     double m_dAllpassTime, m_dAllpassTimeOffset; // ms

@@ -134,8 +134,8 @@ void RoomSimulatorShell::RestartMacros()
     masters([this](int iMaster, float fValue) { SetParam(iMaster, fValue); });
 }
 
-// Converts a setting from another layout: its channels are others, so their routing gets defaults. False: there are
-// none for this format.
+// Converts a setting from another layout: its channels are others, so in surround their routing gets defaults. False:
+// there are none for this format.
 bool RoomSimulatorShell::Convert(CStoredSetting& setting) const
 {
     const TAudioBusFormat eFormat = GetOutputBusFormat(0);
