@@ -105,7 +105,7 @@ public:
         kFlag17 = 1 << 17, // some older effects and synthesizers: Channel EQ, vocoders, organs
         kFlag18 = 1 << 18, // panners, Direction Mixer
         kFlag19 = 1 << 19, // MIDI effects, Quasar and Sample Quasar
-        kFlag20 = 1 << 20, // MIDI effects and Sample Quasar; of an instrument: it plays samples
+        kFlag20 = 1 << 20, // MIDI effects and Sample Quasar
         kMidiEffect = kFlag19 | kFlag20, // both, without kInstrument
         kHidesParameters = 1 << 21,
         kNonStandardSettings = 1 << 22
@@ -563,7 +563,7 @@ protected:
         CPlugInShell* m_pShell;
     };
 
-    // A key of SetValueForKey and GetValueForKey
+    // A key of SetValueForKey
     static constexpr char kOfflineKey[] = "OfflineRendering";
     static bool IsKey(void const* pKey, char const* pName);
 

@@ -48,7 +48,7 @@ public:
         char const *m_pName, *m_pShortName;
     };
 
-    // lSet: EGroup
+    // lSet: bits of EGroup
     CCTRLMIDICtrlSelect(char const* pName, char const* pShortName, bool bShortTexts, long lSet,
                         CCTRLDelegate* pDelegate, long lFlags, bool bVolumeAndPan);
 

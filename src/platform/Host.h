@@ -111,7 +111,7 @@ public:
     virtual void LoadBegins() {}
     virtual void LoadEnds() {}
     virtual void PluginLoadEnds() {}
-    // A setting names this file. Answer 0 if it is there, or if you put its new place into file; else -1. Leave
+    // A setting names this file. Answer 0 if it is there, or if you put its new place into file; else -43. Leave
     // pHandled as it is.
     // iKind: 0 Space Jigsaw, 1 Drumlin, 2 and 3 Quasar, 4 loop player, 5 loop recorder
     // iMode, a sum: 1 you may ask the user, 2 you may tell the user that the file is missing, 4 neither

@@ -30,7 +30,7 @@ enum TAutoCallbackHint : int32_t {
     kHintSettingDirty = 8,         // * the first change since the last GetSettings or SetSettings
     kHintDescriptionsChanged = 11, // names, texts, menus or states of one parameter have changed; -1: of all
     kHintDropAutomation = 13,
-    kHintReadAutomation = 14, // comes after kHintDropAutomation: the index now stands for another parameter
+    kHintReadAutomation = 14, // the index now stands for another parameter
     kHintProcessDelay = 16,   // *
     kHintUndoStep = 22        // * comes before or during a change beyond single parameters
 };

@@ -19,8 +19,8 @@ public:
     virtual ~INeuralPitchTracker() = default;
     // True: no pitch just now. Before the first result it answers false, and the frequency is 0.
     virtual bool Analysis(float const* pSamples, unsigned uCount) = 0;
-    virtual float GetLastNormalizedFrequency() const = 0; // cycles per sample
-    virtual float GetLastFrequency() const = 0;           // Hz
+    virtual float GetLastNormalizedFrequency() const = 0; // cycles per sample; below 0: a guess
+    virtual float GetLastFrequency() const = 0;           // Hz; below 0: a guess
     virtual float GetLastPeak() const = 0;                // confidence
     virtual float GetLastEnergy() const = 0;
     virtual void SetOfflineProcessing(bool bOffline) = 0;

@@ -14,8 +14,8 @@ public:
 
     void Begin(long lNow); // begins empty
     // Takes over the sound that another memory knows from lFrom on; that one must not begin anew before this is copied.
-    // When full, this memory keeps its beginning and ignores new sound. bKeepsOwn: sound that it has recorded itself
-    // since it last began stays as it is.
+    // When full, this memory keeps its beginning and ignores new sound. bKeepsOwn: if its own sound reaches
+    // back to lFrom, that stays, and only the rest is copied.
     void Begin(long lNow, CSoundMemory const& before, long lFrom, bool bKeepsOwn);
     void Write(float* const* ppSound, long lFrames);
     void Read(long lChannel, long lFrom, long lFrames, float* pOut) const;

@@ -23,7 +23,7 @@ public:
     CDelayLine(long lMaxLength, long lDelay);
 
     // Gives the ring exactly the size uSize, a power of two. If it grows, samples before uSplit stay where they are and
-    // the others keep their distance from the end; otherwise it is silent.
+    // the others keep their distance from the end; otherwise, or with uSplit 0, it is silent.
     void Allocate(unsigned long uSize, unsigned long uSplit);
     void Reset();                            // silence; the read position is again m_lDelay behind the write position
     void SetDelayTimeInSamples(long lDelay); // also empties the line

@@ -179,7 +179,7 @@ bool CVela2Shell::FitsVariant(TSetting const& setting) const
     return float(lDifferent) <= 0.1f * float(lCompared);
 }
 
-// Until version 3 the loop had one more mode, which is now a way to stop
+// Up to version 3 the loop had one more mode, which is now a way to stop
 static void ConvertLoop(float& fLoop, float& fStop, bool bLoopBeforeSustain)
 {
     if (fLoop == 0.0f) {
@@ -274,7 +274,7 @@ void CVela2Shell::RestoreValues(TSetting const& setting, bool bSound)
         ResetToDefault(kSlots[i], C::kModeLoad);
 }
 
-// Until version 2 "Analog" decided how oscillators and filters begin
+// Up to version 2 "Analog" decided how oscillators and filters begin
 void CVela2Shell::ConvertAnalog(TSetting const& setting)
 {
     const bool bHard = CtrlValue(kAnalog) <= 0.0f;

@@ -153,7 +153,7 @@ void QuasarAudio::processEvents(const EngineBlock& block, int iEvents, const Qua
             }
             const uint64_t uID = m_uNotes++;
             m_DroppedNotes[uKey] = iOctave > 0 && p->data1 >= iFirstKey && p->data1 < iFirstKey + 8;
-            // The bend of the channel's last note isn't for this one
+            // The note begins with the channel's newest bend, without a glide
             if (iRow && !m_Voices.hasVoiceOnChannel(p->channel)) {
                 m_aBends[iRow] = m_aBendTargets[iRow];
                 m_MovingBends.set(size_t(iRow));

@@ -53,7 +53,7 @@ float convertHz(float fHz);
 float convertBandwidth(float fOctaves);
 float convertSyncRateToParam(std::string const& sText);
 float convertAdditiveRippleGroup(std::string const& sText);
-float convertStringToMidi(std::string const& sText); // a number or a name; -1: neither
+float convertStringToMidi(std::string const& sText); // a number, or a name from A to G; else -1
 
 // Conversions between values and the quantities that they stand for
 float stretchForParam(float fValue); // speed, 1 in the middle

@@ -237,7 +237,7 @@ bool QuasarPreset::saveArp(QuasarSaveManager& saver, int iArp, int iPattern)
     return true;
 }
 
-// Until version 91, each value of a step had its own line
+// Up to version 91, each value of a step had its own line
 static bool ReadOldSteps(QuasarLoadManager& loader, ArpStep* pSteps, int iCount)
 {
     static constexpr std::pair<char const*, float ArpStep::*> kValues[] = {
@@ -258,7 +258,7 @@ static bool ReadOldSteps(QuasarLoadManager& loader, ArpStep* pSteps, int iCount)
 }
 
 namespace {
-// Values that each pattern had until version 104
+// Values that each pattern had up to version 104
 struct OldPattern
 {
     int m_iTrigger = 0;
