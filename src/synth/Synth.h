@@ -83,7 +83,7 @@ public:
     // The voice that has to end for a new one, or -1. pExcluded marks voices that may not end.
     long FindVoiceRobbingCandidate(bool const* pExcluded) const;
     long FindVoiceRobbingCandidateFullyPolyphonic(bool bReleased, bool const* pExcluded) const;
-    long FindVoiceRobbingCandidatePolyphonicPreflight(long lKey, long lChannel) const; // for a note of this key
+    long FindVoiceRobbingCandidatePolyphonicPreflight(long lKey, long lChannel) const; // for this key; may be free
     long FindVoiceRobbingCandidatePolyphonic(long lKey, bool const* pExcluded) const;
     long FindVoiceRobbingCandidateMonophonic(bool const* pExcluded) const;
     bool StopSpecificVoice(long lVoice, float fRelease);

@@ -9,7 +9,7 @@ struct SampleImport
 {
     enum Kind {
         kNewRecording,
-        kTransformed, // reversed or brought to one pitch: its markers stay
+        kTransformed, // reversed or brought to one pitch: its markers come along
         kForMode      // only the analysis is new: its root key stays, too
     };
     struct Order // a job that was ended early can begin again with it

@@ -77,7 +77,8 @@ public:
     // mutexes
     std::recursive_mutex m_ChangeMutex;
 
-    // --- Play modes: PlayModes.cpp. Each source has a control (9 to 12), which drives one signal, or two
+    // --- Play modes: PlayModes.cpp. Each source has a control (9 to 12), which drives one signal, or two. The
+    // arpeggiator has one control for all
     struct DrivenSignals
     {
         ControlSignal* signals[2] = {};

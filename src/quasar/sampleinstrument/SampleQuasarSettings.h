@@ -4,7 +4,7 @@
 
 namespace QuasarSharedLib2 {
 
-// How a source plays the recording, and the effects that can be chosen for each mode
+// How a source plays the recording, and the effects of each mode; menus offer only some of these
 enum QuickSynthMode : int { kQuickGranular, kQuickAdditive, kQuickSpectral };
 
 enum QuickAdditiveEffect : int {

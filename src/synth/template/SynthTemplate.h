@@ -9,7 +9,8 @@
 
 // The smallest complete instrument: sines with velocity, glide, unison, bend and pressure
 
-// Control signals, a value per control block. With four voices side by side each has a lane.
+// Control signals, a value per control block. With four voices side by side each has a lane, except
+// in the first two lines, which are for all voices.
 enum ETemplateLine : long {
     kLineBend, kLinePressure, kLineVelocity, kLineVoicePressure, kLinePitch, kLineFrequency, kLineSteps, kLineLevel,
     kNumLines

@@ -28,8 +28,8 @@ public:
     QuasarZone(QuasarZone&&) = default;
     QuasarZone& operator=(QuasarZone&&) = default;
 
-    // Makes it like a new zone. bEqualise: then gives all zones the same number of markers, unless bWholePreset is set.
-    // iZone -1: the zone is in no list.
+    // Makes it like a new zone. bEqualise: also calls equaliseZoneWarpMarkers, unless bWholePreset is set. iZone -1:
+    // the zone is in no list.
     void clear(bool bWholePreset, std::shared_ptr<KAZoneGroup> const& pGroup, int iSource, int iZone, bool bEqualise);
     void setDefaultGroup(int iSource);
 
