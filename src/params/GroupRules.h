@@ -92,8 +92,8 @@ private:
     TShared<bool> m_bEnabled{ true };
 };
 
-// Sets parameters to the values of the chosen model, each while its switch is on. Missing switches and targets are left
-// out.
+// Sets parameters to the values of the chosen model, each while its switch is on, but never the third. Missing switches
+// and targets are left out.
 class CDEPModelLink : public CDEPDependency
 {
 public:

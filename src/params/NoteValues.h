@@ -25,7 +25,7 @@ public:
     {
         double dFourFourMs, dBarMs;
     };
-    static bool GetTempo(CCTRLDelegate& delegate, TTempo& tempo); // false: the host has none
+    static bool GetTempo(CCTRLDelegate& delegate, TTempo& tempo); // always true; 120 until the host tells one
     float FromFree(float fValue, char const* pUnit, TTempo const& tempo) const;
     float ToFree(float fValue, char const* pUnit, TTempo const& tempo) const;
 

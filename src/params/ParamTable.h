@@ -45,7 +45,7 @@ struct TParamMore
     // Menu: the entries, or a table of them that several parameters share
     std::initializer_list<TParamEntry> menu = {};
     std::span<TParamEntry const> sharedMenu = {};
-    // Poly, PolySync, Poly2
+    // Poly, PolySync, Poly2. Only Poly2 takes exponents that aren't whole numbers.
     float exponent = 1.0f, linearShare = 0.0f;
     bool reversePositive = false, reverseNegative = false;
     // TwoLinear

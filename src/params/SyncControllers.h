@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cmath>
 
-// Times and rates that run free or locked to the host's tempo, in note values. CDEPHandlePolySync switches them.
+// Times and rates that run free or locked to the host's tempo, in note values
 
-// A free scale that can be switched to note values. Position, texts and unit then come from the table.
+// A free scale that CDEPHandlePolySync switches to note values. Position, texts and unit then come from the table.
 template <class TFree> class TSynced : public TFree
 {
 public:

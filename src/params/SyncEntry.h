@@ -1,6 +1,7 @@
 #pragma once
 
-// A note value that a tempo-synced parameter offers: its length in whole notes, from 1 on in bars, and its name
+// A note value that a tempo-synced parameter offers: its length in whole notes, from fBarValue on (CNoteValues) in bars
+// times fBarValue, and its name
 struct tSyncEntryData
 {
     float value;

@@ -91,7 +91,7 @@ private:
     std::unique_ptr<TNewFile> m_pNew;
 };
 
-// By extension or content; 0: no known type
+// By content or extension. 0: another type, which CAudioFileIO may read nevertheless, such as FLAC and Ogg
 unsigned CFileUtilFileType(CFileRef const& file);
 struct TAudioFileExtension
 {

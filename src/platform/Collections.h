@@ -7,7 +7,8 @@
 
 // Strings, numbers, truth values, bytes and containers. "Create" functions, KolxStringFormat and KolxNumberWith...
 // return a reference that the caller owns; everything else is borrowed. Containers retain what they hold. Not for the
-// audio thread, except reading an object that somebody else holds.
+// audio thread, except reading an object that somebody else holds; but finding a dictionary's value by a plain text
+// allocates.
 
 // Immutable text, UTF-8
 class __KolxString final : public KolxObject

@@ -150,7 +150,7 @@ public:
     void SetWrapIntvlToNeuronalNetInputCount();
 
     void SetFromNoteNrSet(CMySet<unsigned char> const& notes); // the lowest is the root
-    // The root under which these notes are closest to a chord that has a name
+    // Takes these notes, too, with the root under which they are closest to a chord that has a name
     void SetRootNoteAndEnh_ToLikeliestRegardingNoteSet(CMySet<unsigned char> const& notes, int iAlgorithm);
 
     CMySet<int> KeyNrSet() const; // C = 0
