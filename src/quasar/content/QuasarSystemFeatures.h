@@ -67,7 +67,7 @@ public:
     size_t isInFactoryLocation(std::string const& sPath, ContentType eType) const;
     size_t isInLegacyLocation(std::string const& sPath, ContentType eType) const;
     size_t isInUserLocation(std::string const& sPath, ContentType eType) const;
-    size_t isInAdditionalLocation(std::string const&) const { return 0; }
+    size_t isInAdditionalLocation(std::string const&) const { return 0; } // isInFactoryLocation finds these
     size_t isInClipboard(std::string const& sPath) const { return isPathInDir(sPath, m_userTempFolder); }
     static size_t isPathInDir(std::string const& sPath, std::string const& sFolder); // sFolder may contain links
     bool isRelocatedContentPath(std::string const& sPath, std::string& sRelocated) const;

@@ -186,8 +186,8 @@ public:
     ControlSignal* getCSParamValue(QuasarParamID id, bool bTarget); // bTarget: CS…Cur decide which modulator is meant
     ControlSignal* getCSParamValue(QuasarParamID id) override;
     // iIndex: number of the modulator; -1: the current one. iSlot, iSubSlot: goes on to the depth of this slot, and to
-    // the depth of a slot of that depth; -1: no further, or with bTarget to the depth that is being edited. Null: there
-    // is no such signal.
+    // the depth of a slot of that depth; -1: no further, or with bTarget and without bNoNesting to the depth that is
+    // being edited. Null: there is no such signal.
     virtual ControlSignal* getControlSignal(QuasarParamID id, bool bTarget, int iIndex, int iSlot, int iSubSlot,
                                             bool bNoNesting);
     ControlSignal* getEffectControlSignal(int id);
@@ -235,6 +235,7 @@ public:
     // lead to it (-1: none). Answers the slot; -1: there is none.
     int setModulatorType(QuasarParamID id, int iIndex, int iSlot0, int iSlot1, ModType eType, int iSource, int iSlot);
     void removeModulatorFromCS(QuasarParamID id, int iIndex, int iSlot0, int iSlot1, ModType eType, int iSource);
+    // While a depth is being edited, -1 for iIndex and iSlot0 means that depth, unless bNoNesting is set
     bool getModulationSettings(QuasarParamID id, int iIndex, int iSlot0, int iSlot1, int iSlot, bool& bActive,
                                ModType& eType, int& iSource, float& fDepth, int& iModMap, bool bNoNesting);
     void setModmapForModulator(QuasarParamID id, int iIndex, int iSlot0, int iSlot1, int iSlot, int iModMap);

@@ -23,7 +23,8 @@ enum AudioAssetType : int {
 };
 
 // One piece of sound or analysis, shared by all instances that play it. The manager makes, finds and deletes assets; an
-// AudioAssetRef keeps its asset from being deleted. To change a loaded asset or the name that others know, take a copy.
+// AudioAssetRef keeps its asset from being deleted. To change a loaded analysis, or the name that others know, take a
+// copy.
 class AudioAsset
 {
 public:

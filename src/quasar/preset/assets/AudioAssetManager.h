@@ -32,7 +32,8 @@ public:
     AudioAssetManager& operator=(AudioAssetManager const&) = delete;
 
     AudioAssetRef newAudioAsset(AudioAssetType eType); // empty, and nobody else finds it
-    // A copy to be changed: not loaded yet, so nobody else finds it. One with a new name is found under that name
+    // Copies of analyses have data of their own, all others share the data. A copy isn't loaded yet, so nobody else
+    // finds it; but one with a new name is found under that name.
     AudioAssetRef copyAudioAsset(AudioAssetRef const& asset, std::string const& sNewName = {});
     // Finds a loaded asset by its name, its type and the date of its file (-1: any). The date has to be the same, since
     // a file may also be replaced by an older one. Segments also have to begin at frame a and have b frames, noises

@@ -58,7 +58,7 @@ public:
     bool load(QuasarShellInterface& shell, std::string const& sPath, bool bKeepControllerConditions);
 
     // The loaded regions and groups, with all keys filled in. iKeyswitch: a note, or one of the two constants above;
-    // kLowestKeyswitch becomes the lowest note that is a key switch.
+    // kLowestKeyswitch becomes the lowest note that is a key switch, if there is any.
     void process(InstrRegions& vRegions, InstrRegions& vGroups, int& iKeyswitch, bool bMergeGroups, ImportSize eSize,
                  bool bFullVelocityForOneGroup) const;
 

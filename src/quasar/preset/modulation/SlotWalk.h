@@ -119,7 +119,7 @@ inline TShared<int>* currentModulator(QuasarSettings& settings, int iType)
 }
 
 // Applies a slot to a value. fAmount: -1 to 1. fSource: the modulator, 0 to 1, after the modulation map if there is
-// one. fMiddle: where the modulator does nothing, 0 or 0.5.
+// one. fMiddle: where the modulator does nothing, 0 or 0.5; not used if bMultiplies is set.
 inline float modulatedValue(float fValue, float fAmount, float fSource, float fMiddle, bool bMultiplies)
 {
     if (!bMultiplies)

@@ -137,7 +137,7 @@ int firstLegacyEffectNonAutoParam(EffectType eType, int& iCount);
 EffectType effectTypeForLegacyEffectParam(int id);  // kEffectNone: it isn't one
 int placeOfLegacyEffectParam(int id, bool& bParam); // in a slot today; bParam: can be modulated. -1: it isn't one
 
-// The kind of file that a parameter names; kNumResourceTypes: none
+// The kind of files that a parameter's menu lists; kNumResourceTypes: it lists none
 ResourceType fileListParamToResourceType(int id);
 
 // A parameter, together with the row of the effect in its slot

@@ -6,7 +6,7 @@
 
 namespace QuasarSharedLib2 {
 
-// A text that any thread may read, the audio thread too, while others change it
+// A text that any thread may read while others change it. Readers never wait, but Get allocates.
 class CSharedText
 {
 public:

@@ -9,7 +9,7 @@ class CarriedModulators
 {
 public:
     // Saving
-    // All that the effects use, and the modulators of those; -1: all racks
+    // The LFOs, envelopes, sequencers and maps that the effects use, and those that these use; -1: all racks
     void collect(QuasarPreset& preset, int iRack);
     template <class Signal> Signal renumbered(Signal signal) const // with the numbers of the text
     {
