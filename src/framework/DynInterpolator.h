@@ -30,7 +30,7 @@ public:
     };
 
     CDynInterpolator() = default;
-    // Each breakpoint has to hold at least uNumValues values; a lookup of more gets fDefaultValue for the rest
+    // A lookup gets up to uNumValues values, and fDefaultValue for the rest
     CDynInterpolator(unsigned long uNumValues, float fDefaultValue)
         : m_lNumValues(uNumValues), m_fDefaultValue(fDefaultValue)
     {}

@@ -21,7 +21,8 @@
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter" // their names say what an override gets
 
-// One layout of busses that a plug-in can run with. The host names it by its identifier.
+// One layout of busses that a plug-in can run with. Songs store its identifier; lConfiguration in the host's calls is
+// its place in the plug-in's list.
 struct tIOConfig
 {
     long id;
@@ -485,7 +486,8 @@ public:
     float CtrlValue(long lIndex) const; // 0 for a missing parameter
     void CtrlSetFaderPosition(long lIndex, long lPosition, long lMode, EventSource eSource);
     virtual bool CtrlSetValue(long lIndex, float fValue); // does nothing for a fixed parameter (kFlagFixed)
-    // For changes that the plug-in makes by itself, also of parameters with kFlagFixed; a missing one is ignored
+    // For changes that the plug-in makes by itself, also of parameters with kFlagFixed, but not of those that
+    // ApplyFaderRestrictions has fixed; a missing one is ignored
     void SetParam(long lIndex, float fValue, long lMode = CCTRLController::kModeHost)
     {
         if (CCTRLController* const p = GetController(int(lIndex)))

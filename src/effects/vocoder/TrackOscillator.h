@@ -31,7 +31,7 @@ public:
 
     // Renders one control block. pVoice: the voice of the last control block. fBend: 0.01 raises the pitch by 1 %.
     float const* Next(float* pVoice, float fBend);
-    float* Voicing() { return &m_fVoicing; } // 0: the voice has no pitch
+    float* Voicing() { return &m_fVoicing; } // 0: the voice has no pitch; kPeaks leaves it as it is
 
 private:
     CPitchTrackerBase& Tracker() { return *m_apTrackers[m_Settings.m_eTracker]; }

@@ -75,7 +75,8 @@ public:
     bool GetDS1VoiceGraphData(long lDrum, long lGraph, long lPart, float* pBuffer, long lPoints, bool bGraphVoice);
     CDS1Voice& GraphVoice() { return *m_apGraphVoice[1]; }
     // All instances share a clipboard for one drum: its words, then five that the shell fills, which knows the mixer.
-    // lPattern: the pattern whose row is copied, too. Pasting puts it into the selected pattern. -1: none, 24: all.
+    // lPattern: the pattern whose row is copied, too. Pasting puts it into the selected pattern. -1: none; 24: all, and
+    // each is pasted into its own pattern.
     void CopyDS1VoiceToClipboard(long lDrum, bool bSecondKit, long lPattern);
     void PasteDS1VoiceFromClipboard(long lDrum, long lPattern);
     static float* Clipboard();
