@@ -19,7 +19,7 @@ public:
     CRenderThread(const CRenderThread&) = delete;
     CRenderThread& operator=(const CRenderThread&) = delete;
 
-    static bool IsPlaying() { return s_eWork >= kPlays; } // renders a block, live or offline
+    static bool IsPlaying() { return s_eWork >= kPlays; } // renders a block, live or offline, or resets for a bounce
     static bool IsOffline() { return s_eWork == kRendersOffline; }
     // Somebody listens, so the thread must not be late; also between two blocks, when automation comes. The main thread
     // never counts as live.

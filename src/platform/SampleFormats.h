@@ -1,7 +1,7 @@
 #pragma once
 
-// Sample formats of files: integers of 1 to 4 bytes (kind 0) or floats of 4 or 8 bytes (kind 1), full scale 1.0. A
-// negative number of bytes means the other byte order. Unknown formats give null. Also for the audio thread.
+// Sample formats of files: signed integers of 1 to 4 bytes (kind 0) or floats of 4 or 8 bytes (kind 1), full scale 1.0.
+// A negative number of bytes means the other byte order. Unknown formats give null. Also for the audio thread.
 
 // From interleaved samples of lChannels to one or two channels; pSecond may be null
 using TConvertToFloat = void (*)(float* pFirst, void const* pSource, long lFrames, float* pSecond, long lChannels);

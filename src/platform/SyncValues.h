@@ -6,7 +6,7 @@
 // What a value shows if several were posted since the screen was last updated
 enum UIPostProcessAlg : int {
     kSyncLatest = 0, kSyncMaximum = 3, kSyncMinimum = 4, kSyncMean = 5,
-    kSyncPeak = 6 // the maximum, which stays for the hold time and then falls; in dB
+    kSyncPeak = 6 // the maximum, which stays for the hold time and then falls at the decay rate (0: never); in dB
 };
 
 // Live values, such as meters and modulators, on their way from the audio thread to the screen. They are defined and

@@ -138,7 +138,7 @@ public:
     virtual long CtrlGetFlags(long lIndex) = 0; // CCTRLController::EFlags
     virtual bool CtrlSetUIHighlightFlag(long lIndex) = 0;
     virtual bool CtrlClrUIHighlightFlag(long lIndex) = 0;
-    // Empty if hosts can't reach the parameter
+    // Empty if hosts can't reach the parameter, but not in Quasar
     virtual void CtrlGetName(long lIndex, char* pBuffer, unsigned long uSize) = 0;
     // Also names parameters that hosts can't reach, but none of Quasar's
     virtual void CtrlGetNameNoAccessCheck(long lIndex, char* pBuffer, unsigned long uSize) = 0;
@@ -170,7 +170,8 @@ public:
     // Call it twice: with pBuffer null it answers the setting's size in bytes, and writes new recordings to files;
     // right after that it fills a buffer of this size. pDictionary may be null, and needn't be saved.
     virtual long GetSettings(void* pBuffer, __KolxDictionary* pDictionary) = 0;
-    // lFlags: ELoadFlags. Answers 0 for success, also if recordings are missing.
+    // lFlags: ELoadFlags. Answers 0 for success, also if recordings are missing. Before Setup, 0 only means that
+    // Setup will try to load it.
     virtual long SetSettings(void const* pBlob, long lSize, long lFlags, __KolxDictionary* pDictionary) = 0;
     // Lists the recordings that the plug-in plays, also new ones that GetSettings hasn't written yet; pass an empty
     // vFiles. guide/songs.md shows how to use it.

@@ -62,7 +62,7 @@ struct QuasarJob
             m_pBar->increment();
         return !isCancelled();
     }
-    // For services that look at a flag while they work
+    // For services that look at a flag while they work. It stays false when the user cancels the progress bar
     bool& stopFlag() const
     {
         static bool s_bNever = false;

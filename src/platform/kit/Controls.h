@@ -97,7 +97,7 @@ public:
     std::string title;
     long tag;
     bool enabled = true;
-    std::function<void(KitMenuItem*)> action; // called instead of the button's action
+    std::function<void(KitMenuItem*)> action; // call it instead of the button's SendAction
 
 private:
     friend class KitMenu;

@@ -23,7 +23,7 @@ public:
         float m_fMix = 0.5f;
     };
 
-    void reset(float fSampleRate) override; // allocates if the sample rate changes
+    void reset(float fSampleRate) override; // allocates the first time and for a new sample rate
     void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
                  double dSongPosition) override;
     void process(const TSettings& settings, int iFrames, float* pLeft, float* pRight);

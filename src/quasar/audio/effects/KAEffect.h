@@ -33,7 +33,7 @@ public:
     // Keeps the present values for the effect's last block: the slot's parameters will be those of another effect
     void KeepValues();
 
-    // Clears all audio state; parameters keep their ramps. Allocates only if the sample rate changes
+    // Clears all audio state; parameters keep their ramps. Allocates only the first time and for a new sample rate
     virtual void reset(float fSampleRate) = 0;
     // fTempo in beats a minute, dSongPosition in beats
     virtual void process(float* pLeft, float* pRight, int iFrames, const SProcessParams& params, float fTempo,
