@@ -88,14 +88,15 @@ public:
         kModeReset = kModeHostText | kToPreset,
         kModeLoad = kUpdate | kChange | kAnnounce | kPresetFallback
     };
-    // True for a change by a loaded setting. Its values fit each other as they are: no filter is asked, and most rules
-    // leave them alone.
+    // True for a change by a loaded setting, or made like one. Its values fit each other as they are: no filter is
+    // asked, and most rules leave them alone.
     static constexpr bool IsLoading(long lMode) { return lMode & kPresetFallback; }
     enum ERules : long { kFilterRules = 1, kUpdateRules = 2, kMouseRules = 4, kPresetRules = 8 };
 
-    // Formats are printf's, with extensions: a leading 'r' rounds to 1-2-5 steps, "#5.3" shows 5 significant digits
-    // with at most 3 decimals, and exactly "%f" as many decimals as the scale needs. lDigits: significant digits of the
-    // values, 0 for all, also with 'r'; negative: as many, but rounded to that power of ten at most (-2: to hundreds).
+    // Formats are printf's, with extensions: a leading 'r' rounds to steps of 0.2, 0.5 or 1 of the last digit, "#5.3"
+    // shows 5 significant digits with at most 3 decimals, and exactly "%f" as many decimals as the scale needs.
+    // lDigits: significant digits of the values, 0 for all, also with 'r'; negative: as many, but rounded to that power
+    // of ten at most (-2: to hundreds).
     CCTRLController(char const* pName, char const* pShortName, char const* pUnit, long lMaxPosition,
                     CCTRLDelegate* pDelegate, bool bPlusSign, char const* pFormat, long lDigits);
     CCTRLController(char const* pName, CCTRLDelegate* pDelegate); // a placeholder, as for headings

@@ -223,8 +223,8 @@ public:
     void setModifyMode(int iMode);
     void setSubsetting(Subsetting eSubsetting, double dValue);
     void observationTypeDidChange();
-    void AddFunction();                            // up to their maximum
-    void AddInputObservation();                    // up to their maximum
+    void AddFunction();                            // up to their maximum; a lattice becomes a curve
+    void AddInputObservation();                    // up to their maximum; an empty lattice replaces the functions
     void ResizeLattice(int iInputs, size_t uRows); // and adds the observations that it lacks
     // Another case of the condition, with these values in place of the variables; false when one is missing
     bool importVariableValuesAndAddToImportTree(std::map<std::string, double> const& values);

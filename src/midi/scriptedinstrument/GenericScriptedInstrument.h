@@ -118,7 +118,7 @@ public:
     int FreeComponentNumber() const;
     void AddComponent();
     void addGeneratedComponent(std::string const& sName, int iNumber);
-    void RemoveComponent(int iNumber); // and the modifiers that were made for it
+    void RemoveComponent(int iNumber); // and the modifiers whose first component it is
     void AddVariable();
     void RemoveVariable(size_t uRow);
     void RenameVariable(size_t uRow, std::string const& sName);

@@ -93,7 +93,7 @@ public:
 
     // The main thread. False: a preset could not be read or written, and nothing has changed.
     bool UpdateFromUI(GenericInstrumentSetting eSetting, void* pFirst, void* pSecond);
-    void OpenPresetInEditor(std::string const& sPreset); // the editor in a window of its own
+    void OpenPresetInEditor(std::string const& sPreset); // the editor in a window of its own; loads nothing
     static bool IsMainUIEnabled();
     void ReloadEditors(GenericScriptedInstrumentViewController const* pBut); // that one has made a change
     GenericScriptedInstrument& GetInstrument() { return Engine().instrument; }

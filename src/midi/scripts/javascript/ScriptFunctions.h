@@ -3,4 +3,4 @@
 
 // What scripts can call: on the global object, and on every event
 extern const JSStaticFunction kGlobalFunctions[], kEventFunctions[];
-extern char const* const kScriptPrelude; // methods of the event classes, written in the script's own language
+extern char const* const kScriptPrelude; // run before each script: limits typed arrays, adds methods to events
