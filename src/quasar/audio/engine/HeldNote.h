@@ -4,7 +4,7 @@
 
 namespace QuasarAudioLib2 {
 
-// A key that is down, or that only the sustain pedal still holds
+// A key that is down, or that only the sustain pedal or a latch still holds
 struct HeldNote
 {
     uint64_t m_uID; // running number of its note-on

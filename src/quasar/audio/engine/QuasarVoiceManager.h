@@ -86,7 +86,7 @@ public:
 
     // Null: none sounds
     QuasarVoice* getNewestVoice() const;
-    QuasarVoice* getNewestVoiceForSource(int iSource) const;
+    QuasarVoice* getNewestVoiceForSource(int iSource) const;          // of voices for this source alone
     QuasarVoice* getNewestVoicePrioritisingSource(int iSource) const; // or any, when that source has none
 
     bool hasVoiceOnChannel(int iChannel) const;

@@ -44,7 +44,7 @@ public:
     bool load(std::string const& sPath, float fMaxSeconds, int iMaxChannels, int iStartFrame, float fTailSeconds,
               bool bWrap);
     bool assign(T const* const* ppChannels, int iChannels, int iFrames, float fRate, float fTailSeconds, bool bWrap);
-    // iLoopEnd 0: there is no loop. The source may be this object.
+    // The loop is given in frames of the source; iLoopEnd 0: there is none. The source may be this object.
     bool copySegment(AudioFileTemplate const& source, int iStart, int iLength, int iLoopStart, int iLoopEnd,
                      float fTailSeconds, bool bWrap);
 

@@ -15,7 +15,7 @@ public:
         AhdsrShape m_eAttackShape, m_eDecayShape, m_eReleaseShape;
     };
 
-    void trigger(bool bResetLevel); // false: glides from the current level into the attack
+    void trigger(bool bResetLevel); // false: glides from the current level into the attack, if there is one
     void release(float fSeconds);   // fSeconds: from the start of the next block
     bool isReleased() const { return m_dReleaseTime != -1.0; }
 

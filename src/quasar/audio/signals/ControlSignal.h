@@ -8,8 +8,9 @@ namespace QuasarAudioLib2 {
 // A modulatable value from 0 to 1, and what modulates it. Each parameter is a ControlSignalCSD with ten slots. The
 // depth of a slot is a signal itself, with five slots whose depths can be modulated once more. Depths are stored from 0
 // to 1, 0.5 being none. Presets hold thousands of signals, few of which are modulated: slots take no memory before one
-// of them is written. Nothing is locked in here: writers hold the preset's mutex, but a signal can be copied without
-// it, for saving, because slots are never freed while it lives. Slots' numbers aren't checked.
+// of them is written, or getSlotSignal is called. Nothing is locked in here: writers hold the preset's mutex, but a
+// signal can be copied without it, for saving, because slots are never freed while it lives. Slots' numbers aren't
+// checked.
 class ControlSignal
 {
 public:
@@ -27,7 +28,7 @@ public:
     virtual void setSlotId(int n, int iID) = 0; // set the type first
     virtual int getSlotOption(int n) const = 0; // 0, or the number of a modulation map from 1 on
     virtual void setSlotOption(int n, int iOption) = 0;
-    virtual float getSlotDepth(int n) const = 0; // 1 before any slot was written
+    virtual float getSlotDepth(int n) const = 0; // before any slot was written: 1, for ControlSignalCSD0 0.5
     virtual void setSlotDepth(int n, float fDepth) = 0;
     virtual ControlSignal* getSlotSignal(int n) = 0; // the depth; null: it can't be modulated
 
@@ -126,7 +127,7 @@ public:
     bool scaleDepths(float fFactor) override;
     void invertDepths() override;
 
-    const ModData* modData() const { return m_pModData; } // null: no slot was written yet
+    const ModData* modData() const { return m_pModData; } // null: the slots take no memory yet
 
 protected:
     explicit SlottedSignal(float fValue) : ControlSignal(kSlots, fValue) {}

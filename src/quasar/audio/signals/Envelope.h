@@ -23,7 +23,7 @@ public:
 
     // Storage
     void clear() { m_iCache = m_iPoints = 0; }    // keeps the memory
-    void resize(int iCapacity, int iValues = -1); // -1: as many values as before. Never shrinks, except to 0
+    void resize(int iCapacity, int iValues = -1); // -1: as many values as before; then it only shrinks to 0
     void setNumValuesPerPoint(int iValues) { resize(m_iCapacity, iValues); }
     void transfer(EnvelopeTemplate& dest); // leaves this one empty
     void tickleMemory() const;
@@ -81,7 +81,7 @@ public:
     int insert(T x, const std::vector<T>* pValues, T firstValue);
     int insert(T x, const std::vector<T>& vValues) { return insert(x, &vValues, 0); }
     int insert(T x, T firstValue) { return insert(x, nullptr, firstValue); }
-    int insert(T x); // on the line; if there is a point at x already, answers that one
+    int insert(T x); // on the line; answers a point that is at x already, if points have values
     int insertEvenIfExists(T x);
     void insert(int iIndex, T x, const std::vector<T>& vValues); // the caller keeps the order
     void erase(int n);

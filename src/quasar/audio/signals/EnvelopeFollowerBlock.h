@@ -17,7 +17,7 @@ public:
     // Points 1 to 4 of a modulator
     void processMono4(float* pPoints, const float* pInput, float fGain, float fAttack, float fRelease);
 
-    // The peaks of a block's quarters, as the mean of both channels. Either may be null
+    // The peaks of a block's quarters, as the mean of both channels. Right null: mono; left null: silence
     static void MeasureLevels(const float* pLeft, const float* pRight, float* pPoints);
 
 private:

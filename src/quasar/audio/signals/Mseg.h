@@ -14,7 +14,8 @@ public:
     // Renders the next block. iLoopMode: kLoopNone to kLoopForwardBack
     void advance(float fSampleRate, float fTempo, const Envelope& curve, bool bSynced, int iLoopMode, int iLoopStart,
                  int iLoopEnd, float* pPoints);
-    // With a sustaining loop or none: jumps ahead to iReleasePoint, and glides from the current level to the curve
+    // With a sustaining loop or none: jumps ahead to iReleasePoint. Unless the curve is at 0 there, it glides from the
+    // current level to the curve until the next point
     void release(float fSampleRate, const Envelope& curve, int iLoopMode, int iReleasePoint);
 
     float getPosition() const { return float(m_dPosition); }
