@@ -51,7 +51,7 @@ public:
     VXDSPLoopSearch(float fFs, float fLowHz, float fHighHz, int iWindow, int iOverlap);
     ~VXDSPLoopSearch();
 
-    void SetSampleRate(float fFs);
+    void SetSampleRate(float fFs);                     // then set both lengths again: they are kept in frames
     void SetMinLoopLength(long long llFrames);         // 0: 3 seconds, the default
     void SetLoopSearchAnalyzeSize(long long llFrames); // how much is analysed; 0: 32 seconds, the default
     void SetOverlap(int iOverlap);

@@ -7,8 +7,8 @@
 
 struct AudioBufferList;
 
-// Loudness and true peaks of up to 8 channels, for hosts. One thread at a time. Peaks between samples are found 32
-// frames late: the last ones of a sound need as much silence behind it.
+// Loudness and true peaks of up to 8 channels, for hosts; of 3 or 5 channels only the peaks. One thread at a time.
+// Peaks between samples are found 32 frames late: the last ones of a sound need as much silence behind it.
 class VXDSPMeteringService
 {
 public:
@@ -29,7 +29,7 @@ public:
     float GetShortTerm() const { return m_fShortTerm; }
     float GetMaxShortTerm() const { return m_fMaxShortTerm; }
     float GetIntegrated() const { return m_fIntegrated; }
-    float GetRange() const { return m_fRange; }    // LU; -1 while too little was heard
+    float GetRange() const { return m_fRange; }    // LU; 0 before Process, -1 while too little was heard
     void GetLastTruePeakValues(float* pOut) const; // of the last call, in dB; one for each channel
     void GetMaxTruePeakValues(float* pOut) const;
     float GetMaxTruePeakValueOfAllChannels() const;

@@ -41,7 +41,8 @@ public:
     FileData(const FileData&) = delete;
     FileData& operator=(const FileData&) = delete;
 
-    // 0 when done or begun, also when nothing had to be loaded; -50 for a file without sound, -108 without memory
+    // Once there is sound, it stays until Init, whatever the file. 0 when done or begun, also when nothing had to be
+    // loaded; -50 for a file without sound, -108 without memory
     short ReadFromFile(CFileRef const& file, FileDataUserInfo const* pRequest);
     void Init(); // empties it, but the transients stay
 
