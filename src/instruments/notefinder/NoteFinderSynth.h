@@ -43,7 +43,7 @@ public:
 
     // One thread beside the audio thread
     TFound const& GetFound() { return m_Found.Latest(); }
-    CMySet<unsigned char> GetNotes() const; // notes that sound
+    CMySet<unsigned char> GetNotes() const; // notes that it hears now
     CChordHeavy GetChord() const;           // the chord that they form
     float GetMeasuredTuning() const { return m_fMeasuredTuning; }
     VXDSPEvents* GetAllEventsPointer() { return m_Finder.GetAllEventsPointer(); }

@@ -30,8 +30,8 @@ private:
     bool m_bMono = false;
 };
 
-// A tonewheel organ with two manuals and a pedal. It leads each MIDI event to the right manual, by channel or by the
-// key's place.
+// A tonewheel organ with two manuals and a pedal. Keys go to a manual by MIDI channel or by their place, or all to the
+// upper one.
 class COrgan final : public CSynth
 {
 public:

@@ -8,8 +8,8 @@
 
 class COrgan;
 
-// The sound of all three manuals: they share one generator, its percussion, vibrato and effects. The manuals close the
-// generator's contacts; OrganMidiMaps.cpp has the controllers that move parameters.
+// The sound of all three manuals: they share one generator and the effects behind it. The manuals close the generator's
+// contacts; OrganMidiMaps.cpp has the controllers that move parameters.
 class COrganBackplane final : public CSynthBackplane
 {
 public:

@@ -15,7 +15,7 @@ public:
     enum EDistortion : long { kVariTypes = 3, kSoftTubes = 3, kHardTubes = 5 }; // below 3: types of CVariDistortion
     enum EReverb : long { kBox, kSmall, kMedium, kLarge, kBig, kSpring, kNoReverb, kAir };
 
-    // bSimple: without measured cabinets
+    // bSimple: without responses of cabinets
     COrganEffects(CProcData& procData, long lOutputs, bool bSimple);
 
     void Reset();

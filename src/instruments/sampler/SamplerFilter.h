@@ -8,7 +8,9 @@
 class ISamplerFilter
 {
 public:
-    enum Mode : int32_t { kFirstMode = 1, kGuitar = 29, kBramble = 30 }; // 1 to 28: the synth filters
+    // 1 to 28: the synth filters. The last one stays with kBramble, and with kGuitar unless the preference
+    // "ExtraFilters" is set.
+    enum Mode : int32_t { kFirstMode = 1, kGuitar = 29, kBramble = 30 };
 
     virtual ~ISamplerFilter() = default;
     virtual void Reset() = 0;

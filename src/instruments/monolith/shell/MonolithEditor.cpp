@@ -1,4 +1,4 @@
-// Properties for editors: graphs, and whether recordings wait for a note
+// Properties for editors: graphs, and whether recordings are armed and wait
 #include "instruments/monolith/shell/MonolithShell.h"
 
 namespace {

@@ -65,7 +65,7 @@ public:
     void const* GetProperty_StringGraphData();
     void const* GetProperty_GraphMorphXYSegment(unsigned uSegment);
     void const* GetProperty_GraphEnvelopeSegment(unsigned uEnvelope, unsigned uSegment);
-    void const* GetProperty_GraphEnvelopeRecordEnabled(int iEnvelope); // armed, and waits for a note
+    void const* GetProperty_GraphEnvelopeRecordEnabled(int iEnvelope); // armed, but not recording yet
     void const* GetProperty_GraphLFO(unsigned uGraph);                 // 3 vibrato, 4 and 5 the LFOs
     void const* GetProperty_GraphBodyEQ();
     void const* GetProperty_EnvelopeOrigTimeStruct(unsigned uEnvelope);

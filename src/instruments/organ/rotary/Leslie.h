@@ -76,7 +76,7 @@ public:
     float DrumFreq() const { return m_Drum.Frequency(); }
 
     // Cabinet
-    void SetCabinetType(long lType); // an ECabinet; 12 to 19 are fixed choices of responses
+    void SetCabinetType(long lType); // an ECabinet except kFirstMeasured; 12 to 19: fixed choices of responses
     void SetMode(int iMode);         // below 1 the first model, else the measured cabinet
     long GetCabinetType() const { return m_lCabinet; }
     static bool IsDynIRCabinet(long lType) { return lType >= kFirstMeasured; }
@@ -97,8 +97,8 @@ public:
     void SetUpperWDMix(float fMix);
     void SetLowerWDMix(float fMix);
 
-    // Measured cabinets. Modes: 0 front, 1 rear, 2 rear without deflector; microphones: 0 dynamic, 1 condenser, 2
-    // middle and side
+    // Measured cabinets. Modes: 0 front, 1 rear, and only for the horn 2 rear without deflector; microphones: 0
+    // dynamic, 1 condenser, 2 middle and side
     void SetDynIRHornMode(int iMode);
     void SetDynIRHornMicType(int iMic);
     void SetDynIRDrumMode(int iMode);

@@ -4,8 +4,8 @@
 #include "platform/Collections.h"
 #include "platform/Shared.h"
 
-// One control moves several parameters: at 1 each stands at the end of its range, at -1 at its centre, at 0 where
-// people have left it.
+// One control moves several parameters. At 0 each stands where people have left it, at 1 at the end of its range, at -1
+// at the value 0, or as near to it as it goes. A parameter of both signs that was left at 0 stays there.
 class CDEPGenericMacro : public CDEPDependency
 {
 public:

@@ -23,7 +23,7 @@ struct TVela2Variant
     };
     char const *m_pName, *m_pShortName, *m_pWhat;
     float m_fVolume, m_fVoices;             // dB; to begin with
-    std::initializer_list<long> m_Tolerant; // parameters that may differ in a setting that fits
+    std::initializer_list<long> m_Tolerant; // parameters that don't count when a setting is compared
     std::initializer_list<TRoute> m_Routes;
     std::initializer_list<TValue> m_Values;
 
