@@ -54,7 +54,7 @@ public:
 
     bool isPlaying() const { return m_eStage != kIdle; }
     bool isKilled() const { return m_eStage == kKilled; }
-    bool isGateOpen() const { return m_eStage >= kPedal; } // no note-off yet
+    bool isGateOpen() const { return m_eStage >= kPedal; } // also while only the pedal holds the note
     bool isKeyDown() const { return m_eStage == kKeyDown; }
     void setKeyDown(bool b) { m_eStage = b ? kKeyDown : kPedal; } // of an open gate
     bool givesWay() const { return m_bGivesWay; }                 // to any new note: its step is tied to the next

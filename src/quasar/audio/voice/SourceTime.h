@@ -16,8 +16,8 @@ struct SourcePlace
     bool m_bLed = false;       // a handle moves the place; it doesn't go by itself
 };
 
-// Goes on by one block, within the loop. A block that passes the loop's end stops there; the next one begins at the
-// loop's start. dStart: the place at which the block begins
+// Goes on by one block, within the loop. Where the loop doesn't turn, a block that passes its end stops there, and the
+// next one begins at its start. dStart: the place at which the block begins
 void applyLoopingToUnitSourceTimes(double dLoopStart, double dLoopEnd, double dStep, LoopMode eMode, bool bReverse,
                                    double& dStart, SourcePlace& place);
 

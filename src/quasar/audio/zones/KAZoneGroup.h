@@ -26,7 +26,7 @@ public:
     bool removeStart(std::shared_ptr<KAZoneStartInterface> const& pStart);
     bool removeStart(int iStart);
     void setLogicOp(int iStart, KAZoneStartLogicOp eOp);
-    void clear(); // everything but the source; without a condition the group always starts
+    void clear(); // everything but the source; without conditions the trigger alone decides
 
     int getNumStarts() const;
     std::shared_ptr<KAZoneStartInterface> getStart(int iStart) const; // throws std::out_of_range

@@ -27,7 +27,7 @@ public:
     virtual float getFineTune() const = 0;
     virtual float getCoarseTune() const = 0;
     virtual float getPan() const = 0;
-    virtual int getLoopMode() const = 0;
+    virtual int getLoopMode() const = 0;                                      // LoopMode
     virtual std::shared_ptr<KAZoneGroup> const& getGroup() const = 0;         // may be empty
     virtual std::shared_ptr<KAZoneGroup> const& getFallbackGroup() const = 0; // used if getGroup is empty
     virtual bool isInKeyAndVelocityRange(int iKey, int iVelocity) const = 0;

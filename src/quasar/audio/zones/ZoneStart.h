@@ -8,7 +8,7 @@
 enum KAZoneTrigger : int {
     kTriggerNoteStart = 1,
     kTriggerRelease = 2,
-    kTriggerFirstNote = 4, // no other note of the source is held
+    kTriggerFirstNote = 4, // no other note is held, or only by the pedal
     kTriggerLegatoNote = 8
 };
 

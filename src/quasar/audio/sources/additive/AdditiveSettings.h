@@ -16,7 +16,7 @@ struct AdditiveSettings
     {
         float m_fWeight = 0.0f;                          // share in the partials, at the end of the block
         bool m_bResynth = false;                         // plays the partials of its recording; false: harmonics
-        std::shared_ptr<const ZoneAdditiveData> m_pData; // null: the recording has no partials, so the source is silent
+        std::shared_ptr<const ZoneAdditiveData> m_pData; // only if m_bResynth; null: no partials, so it is silent
         ValuePair m_Time;                                // seconds in the recording
         float m_fPitchVariation = 0.0f;                  // how much of the partials' deviations is left
         float m_fFormantHz = 0.0f;                       // pitch of the recording, to find its formants; 0: not known

@@ -21,7 +21,7 @@ public:
     struct Settings
     {
         ValuePair m_Gain;
-        ValuePair m_Rate = { 1.0f, 1.0f };            // 1: as fast as recorded
+        ValuePair m_Rate = { 1.0f, 1.0f };            // frames of the table for each of output
         float m_fHighCut = 135.0762f, m_fLowCut = 12; // notes
     };
 

@@ -42,7 +42,7 @@ public:
         m_aNoises[iSource].process(settings, table, pLeft, pRight, random);
     }
 
-    // Pans of the oscillators in the last block; null: both sides were the same
+    // Pans of the oscillators in the last block; null: they had none
     const float* lastPans(int iSource) const { return m_aUnisons[iSource].m_Spread.m_pPans; }
 
     static float getGainCompensation(float fCount); // makes up for the loudness of a wide unison
