@@ -51,7 +51,7 @@ public:
     eLooperTransportMode transportMode() const { return m_eMode; }
     bool isStopped() const { return m_eMode < kLooperPlaying; }
     bool isPlaying() const { return m_eMode >= kLooperPlaying; }
-    virtual bool CanBegin() const // whether "Play" would start it: it is stopped, or about to stop
+    virtual bool CanBegin() const // whether "Play" would start it: it is stopped, or "Stop" is on its way
     {
         return m_bPatchActive && (isStopped() || m_Commands.Holds(kStopCommand));
     }

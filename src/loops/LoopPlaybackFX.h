@@ -37,7 +37,7 @@ public:
     {
         return m_Files.Read([&](TFile const* p) { return f(p ? p->get() : nullptr); });
     }
-    // Pairs of largest and smallest sample
+    // Pairs of largest and smallest sample; -1 and 1 after the end of the sound
     void GetWaveformArrayWithSeconds(float fStart, float fEnd, int iPoints, float* pPairs) const;
 
     // Commands, from any thread
@@ -71,7 +71,7 @@ public:
                 m_EngineFiles.HasNew());
     }
     // These two take commands into account that are still on their way to the engine
-    bool isPlayingOrGoingToPlaySoon() const // and isn't about to stop, as it does for a new file or at the end
+    bool isPlayingOrGoingToPlaySoon() const // not while it waits for a beat, or is about to stop, as at the end
     {
         const eLooperCommand e =
             m_Commands.Newest({ kPlayCommand, kDeferredPlayCommand, kStopCommand, kPatchStoppingCommand });

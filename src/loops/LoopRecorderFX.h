@@ -23,8 +23,8 @@ struct TRecordedLoop
 };
 
 // Records a loop in time with the song, plays it in either direction, and adds to it. Each pass that has added
-// something is a take, and takes can be undone. All sound lies in blocks that takes share, so that none of this copies
-// a loop.
+// something is a take. The last three can be undone, but never the first. All sound lies in blocks that takes share, so
+// that none of this copies a loop.
 class CLoopRecorderFX final : public CLoopBaseFX
 {
 public:

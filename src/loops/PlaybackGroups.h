@@ -26,9 +26,9 @@ public:
     void InformAtomicOperationThatWeSeeked();
 
     long RegisterForGroup(int iGroup); // 0; -1: the group is full
-    void LeaveGroup();                 // gets no more actions then: the first thing that a destructor does
+    void LeaveGroup();                 // for good: the first thing that a destructor does
     long SendGroupAction(int iAction, float fValue, long long llArgument);      // to the whole group, or to itself
-    long SendMutExGroupAction(int iAction, float fValue, long long llArgument); // to all other groups
+    long SendMutExGroupAction(int iAction, float fValue, long long llArgument); // from a group to all others
     bool CanAnyBegin() const; // whether "Play" would start any member of its group
 
 protected:
