@@ -124,7 +124,8 @@ public:
     void ClearSequence(long lRow); // negative: the current one
     void ClearPattern();
     // All instances share the clipboard of rows, which has a place for each pattern. p -1: the selected pattern; for
-    // pasting, the place that was copied to last. An empty place isn't pasted.
+    // pasting, the place that was copied to last. A single place is pasted into the selected pattern, unless it is
+    // empty.
     void CopySequenceToClipboard(long p, long lRow, bool bSecond);
     void PasteSequenceFromClipboard(long p, long lRow);
     void SwapSequenceWithClipboard(long p, long lRow); // p negative: copies all patterns

@@ -17,7 +17,7 @@ public:
 
     explicit CDS1VoiceFaders(CPlugInShell* pShell) : m_pShell(pShell) {}
 
-    // bKeyTracking: the block has "Key Tracking" and "FilterKeyTrackAmt"; bAsideTracking keeps these in the background
+    // bKeyTracking: the block has "Key Tracking" and "FilterKeyTrackAmt"; bAsideTracking hides the latter
     void Setup(long lBlock, bool bHostAccess, bool bModeMenu, bool bKeyTracking, bool bAsideTracking);
     void SetupDep(long lBlock);      // the rules, once all parameters are there
     void TakePositions(long lVoice); // for the rules: all parameters have come from a setting

@@ -6,7 +6,8 @@ class CHost;
 // A zone of an instrument that the host's sampler reads
 struct TSamplerZone
 {
-    TSampleShareData m_Sample; // its file, and with bWithAudio the sound; velocities and gain
+    // Velocities, gain and the sound's file; with bWithAudio the sound itself, and the instrument's file
+    TSampleShareData m_Sample;
     int m_iLowKey, m_iHighKey, m_iRootKey;
     bool m_bFixedPitch;
     float TuneAt(int iKey) const { return m_bFixedPitch ? 0.0f : float(iKey - m_iRootKey); }

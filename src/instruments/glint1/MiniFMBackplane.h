@@ -20,7 +20,7 @@ struct TMiniFMSettings
     float m_fVelocity = 0.0f;                     // how much it counts, 0 to 1
     bool m_bFixedPitch = false;                   // of the carriers
     float m_fCarrier = 1.0f, m_fModulator = 1.0f; // multiples of the note's frequency
-    float m_fDetune = 0.0f;                       // cents; one carrier is tuned down by it, the other up
+    float m_fDetune = 0.0f;                       // cents at middle C; one carrier is tuned down by it, the other up
     float m_fIntensity = 0.0f;                    // of the modulation, 0 to 1
     float m_fWave = 0.0f;                         // 0 to 9
     float m_fSub = 0.0f;                          // 0 to 1; the level grows with its square

@@ -43,7 +43,7 @@ struct TLarkspurSettings
     float m_fShape1 = 0.5f, m_fShape2 = 0.5f; // pulse widths or table positions; FM: intensity, harmonic
     float m_fSpecial = 0.0f;                  // semitones of the sync; FM: inharmonicity
     float m_fFMShape = 0.0f;
-    float m_fSemitone = 0.0f, m_fCents = 0.0f; // of oscillator 2
+    float m_fSemitone = 0.0f, m_fCents = 0.0f; // of oscillator 2; the cents at middle C
     float m_fTimbre = 0.0f;                    // of the sync
     float m_fShapeByLfo = 0.0f, m_fShapeByEnv = 0.0f;
     float m_fShapeTarget = 0.0f; // 0 shape (or FM), 1 variation (or harmonic)

@@ -41,7 +41,7 @@ public:
     // 0 soft to 1 stiff. Inner loss is largest at 0.5, or 0 after SetMaterialLossless(true).
     void SetMaterial(float f);
     float MaterialFunc(float f) const { return m_bLossless ? 0.0f : 1.0f - 4.0f * (f - 0.5f) * (f - 0.5f); }
-    void SetMaterialLossless(bool bOn) { m_bLossless = bOn; }
+    void SetMaterialLossless(bool bOn) { m_bLossless = bOn; } // from the next SetMaterial on
     void SetLimiterUsed(bool bOn) { m_bLimits = bOn; }
 
 private:

@@ -58,7 +58,8 @@ public:
     long GetSegmentStart(long lPoint);
     // How long the segment before the point lasts, and the point's level in each channel; false without a recording
     bool GetOrigSegTimeAndLevels(long lPoint, float& fSeconds, float* pLevels);
-    // Recorded points per second. A loaded recording may come from another sample rate; 0: from this one.
+    // Recorded points per second. A loaded recording may come from another sample rate; 0: from this one, as after
+    // SetOrigPath.
     float GetPointRate() const { return m_fPointRate; }
     void SetPointRate(float f) { m_fPointRate = f > 1.0f && f < 1e5f ? f : OwnPointRate(); }
     // Replaces the recording, or removes it if the data is null. Data: an array per channel, or one array with the
