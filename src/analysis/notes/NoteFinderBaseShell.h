@@ -23,7 +23,7 @@ public:
     }
 
     virtual VXDSPEvents* GetAllEventsPointer() = 0;
-    // Written by editors; takes effect with the next start or reset
+    // Written by editors. References take effect with the next start or reset, the offset at once.
     virtual VXDSPEvents* GetReferenceEventsPointer() = 0;
     virtual long long* GetFrameOffsetPointer() = 0;
     virtual TChordCallback* GetChordDetectedCallbackHandle() { return nullptr; }

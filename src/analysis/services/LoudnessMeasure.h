@@ -23,7 +23,7 @@ public:
     void Amplify(float* pSound, long long llFrames, float fDB) const;
 
     // Two compressors in a row, the first a soft one, with thresholds 26.5 dB below fLoudness. Call SetupCompressors
-    // first.
+    // first. Not for interleaved sound.
     void SetupCompressors(bool bStereo);
     void ApplyCompression(float* pLeft, float* pRight, long long llFrames, float fLoudness);
     static void ProcessBasicFXInplace(CBasicFX& fx, float* pLeft, float* pRight, long long llFrames);

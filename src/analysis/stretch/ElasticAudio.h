@@ -75,7 +75,8 @@ public:
     virtual void SetAudioDataProvider(CAudioDataProvider* pProvider) = 0;
     virtual void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) = 0;
 
-    // Pitch in semitones, and tempo; types with a time map take the tempo from there
+    // Pitch in semitones, and tempo; types with a time map take the tempo from there. eResample and ePliantPitch_PV
+    // aren't transposed.
     virtual void SetTransposeAndTempo(double dTranspose, float fTempo, eElasticPreRenderMode eMode) = 0;
     virtual void SetTransposeAndStretchfactor(double dTranspose, double dFactor, eElasticPreRenderMode eMode) = 0;
     virtual void SetReverseAudio(bool bReverse) {}

@@ -24,7 +24,7 @@ struct FileDataUserInfo
     int nRootKey = 0;          // 0: as the file says
     int nTargetKey = -1;       // the key it will play in, for nReadMode 1; -1: by the transposition
     float fTranspose = 0.0f;   // semitones
-    float fTargetTempo = 0.0f; // at which it will play; 0: not known. A stretched copy is made for it.
+    float fTargetTempo = 0.0f; // at which it will play; 0: not known. If that makes the loop longer, a copy is made.
     std::vector<long> Transients{}; // none: the file's
     void* pContext = nullptr;
     // Called on the worker's thread after loading in the background, even if it failed; not if nothing had to be loaded
