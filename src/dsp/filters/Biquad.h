@@ -17,7 +17,7 @@ public:
         float fs = 44100.0f;
         float freq = 1000.0f;
         float q = 0.70710677f;
-        float ai = 1.2872f, bi = 0.4142f; // prototype 1 + ai s + bi s^2
+        float ai = 1.2872f, bi = 0.4142f; // of low and high passes, which ignore q: prototype 1 + ai s + bi s^2
         float gain = 1.0f;                // linear
         float gaindB = 0.0f;              // for peaks and shelves
     };

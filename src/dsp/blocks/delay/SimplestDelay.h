@@ -16,7 +16,7 @@ public:
     bool Write(int iChannel, float* pIn, long long llCount); // false: the block is longer than the ring and was dropped
     void Update(long long llCount) { m_llPos = (m_llPos + llCount) % m_llLength; }
     // Answers the delayed block, valid until the next read or write of the channel. Null: the block is longer than the
-    // ring. With a delay of the whole length, read before the block is written.
+    // ring. If delay and block together are longer than the ring, read before the block is written.
     float* Read(int iTap, int iChannel, long long llCount);
     float MaxMagnitude(int iChannel) const; // below 0: of all channels
     bool Empty() const { return MaxMagnitude(-1) == 0.0f; }

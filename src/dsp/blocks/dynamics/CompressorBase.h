@@ -45,7 +45,7 @@ public:
     // For a channel that the gains have been applied to: make-up, auto gain, clip stage
     virtual void PostProcess(float* pSignal);
     virtual float GetCurrentAttenuation() = 0;
-    // Takes over the gains of the model that was replaced
+    // Takes over the gains of the model that was replaced; CDownwardCompressor doesn't
     virtual void SetCurrentAttenuation(float fGain, float fAutoGain, float fMakeUp) = 0;
     // Call it before SetCurrentAttenuation: the limiter's threshold and the clip mode glide from where the replaced
     // model was

@@ -22,7 +22,7 @@ public:
     void SetType(int iType);
     void SetFreq(float fHz) { m_Band.SetFreq(fHz); }
     void SetQ(float fQ) { m_Band.SetQ(fQ); }
-    // The response with this gain, or with 0 the present one
+    // The response with this gain, or with 0 the present one; for kLevel that of the filter type set before
     void GetGraphData(float* pOut, int iCount, float fScale, float fGaindB);
 
 private:

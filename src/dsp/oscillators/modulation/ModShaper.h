@@ -31,7 +31,8 @@ private:
     bool m_bEquallySpaced = true;
 };
 
-// Adds a random deviation that depends on the input value and stays the same for the life of the node
+// Adds a random deviation to what the output holds. It depends on the input value and stays the same for the life of
+// the node.
 class CModCrackler : private CGen
 {
 public:

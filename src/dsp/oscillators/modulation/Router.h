@@ -3,7 +3,8 @@
 #include "platform/Shared.h"
 
 // One slot of a modulation matrix: a source times an amount, into up to eight destinations. The amount goes from its
-// minimum to its maximum with a second signal, the via. One value per control block. Amounts may be set on any thread.
+// minimum to its maximum with a second signal, the via; without one it is the minimum. One value per control block.
+// Amounts may be set on any thread.
 class CRouter : public CGen
 {
 public:
