@@ -54,7 +54,7 @@ public:
     virtual void SetType(long lType); // unknown ones leave it as it is
     virtual long GetType() { return m_lType; }
     virtual void SetGateMode(long lMode) { m_lGateMode = lMode; }
-    virtual void SetWidth(float fWidth) { m_fWidthSetting = fWidth; } // elements; below 1 a share of the string
+    virtual void SetWidth(float fWidth) { m_fWidthSetting = fWidth; } // up to 7 elements; below 1 a share of the string
     virtual void SetRelPosition(float fPosition) { m_fPositionTarget = fPosition; } // 0 to 1 along the string
     // Strength and velocity sensitivity 0 to 1, the others -1 to 1
     virtual void SetStrength(float f) { m_aSet[kStrengthValue] = f; }
@@ -85,7 +85,7 @@ public:
     }
     // Repeats the contact after others have moved the string, for exciters that yield. True: the effect has changed.
     bool Touch(float const* pBefore, float* pNext, float const* pEase);
-    bool Gives() const { return m_fGiven != 0.0f && Yields(); } // whether it moves the string in this sample
+    bool Gives() const { return m_fGiven != 0.0f && Yields(); } // whether it yields and moves the string now
 
 private:
     static constexpr long kMaxWidth = 7;

@@ -43,7 +43,7 @@ public:
     virtual void SetInnerLoss(float f) { SetValue(m_InnerLoss, f); } // more at high frequencies
     virtual void SetMediaLoss(float f) { SetValue(m_MediaLoss, f); } // the same everywhere
     virtual void SetTensionMod(float f) { SetValue(m_TensionMod, f); }
-    // Factors of both loss settings after the release; setting a loss again drops its factor
+    // Factors of both loss settings after the release. A loss that is set only then is taken as it is.
     virtual void SetInnerStopScale(float fScale) { SetStopScale(m_InnerLoss, fScale); }
     virtual void SetMediaStopScale(float fScale) { SetStopScale(m_MediaLoss, std::max(fScale, 1e-6f)); }
     // Factors by key

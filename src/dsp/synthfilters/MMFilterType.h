@@ -66,7 +66,7 @@ protected:
     long m_lMode = 0;
     long m_lCompatMode;
     float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fResonanceGainComp = 0.0f;
-    float m_fResonanceClamp = 1.0f; // the most that resonance and its modulation add up to
+    float m_fResonanceClamp = 1.0f; // the most that resonance and a connected modulation add up to
     float m_fDrive = 0.0f;
     float* m_pfIn[kMaxChannels];
     float* m_pfOut[kMaxChannels];

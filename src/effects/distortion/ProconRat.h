@@ -13,7 +13,7 @@ public:
     // With bDelaysDry the dry part of the mix is as late as the rest
     CProconRat(float fFs, long lChannels, long lMaxFrames, bool bDelaysDry);
 
-    // dB (0 to 100), Hz (20 to 20000), dB (-100 to 40). With the diodes alone gains below 0 dB count too, and the
+    // dB (-20 to 100), Hz (20 to 20000), dB (-100 to 40). Gains below 0 dB count with the diodes alone, where the
     // output level counts twice. Values out of range are clamped and reported.
     long Coefficients(float fDrive, float fTone, float fOutput, float fDiodesOnly);
     void SetMix(float fShare) { m_fMix = fShare; }

@@ -33,8 +33,8 @@ public:
     void Reset() override;
     long OnProcess(TProcessInfo* pInfo) override;
 
-    // Channel -1 stands for all. Once a type was set for all channels, further parameters reach only models of that
-    // type.
+    // In the first two, channel -1 stands for all. Once a type was set for all channels, further parameters reach only
+    // models of that type.
     void SetType(long lChannel, eCompType eType);
     long Coefficients(long lChannel, long lIndex, float fValue);
     void CoefficientsForAll(long lChannel, long lIndex, float fValue); // straight to one channel's models

@@ -51,7 +51,7 @@ public:
 
     // On any thread. Numbers that aren't in EParam do nothing.
     void SetParam(int iID, float fValue);
-    float GetParam(int iID) const;
+    float GetParam(int iID) const; // threshold, range and what is only read; 0 for all others
     void SetZeroLatency(bool bOn); // on: no delay, and the gain comes after the peak
     long GetDelay() const { return m_lDelay; }
     static long DelayWith(float fFs, float fLookahead, bool bZeroLatency) // the delay with other settings

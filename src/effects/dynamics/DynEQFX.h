@@ -20,7 +20,7 @@ public:
 
     void Coefficients(long lParam, float fValue); // of all bands, see CDynEQ::EParam
     void SetZeroLatency(bool bOn) { m_Band.SetZeroLatency(bOn); }
-    // Only with many bands; 0 leaves a value as it is
+    // Only with many bands; 0 leaves their number or a frequency as it is
     void SetNumBandsAndRelatedParams(int iBands, float fLowest, float fHighest);
     void SetThresholdTilt(float fDB); // how much lower the threshold is for the highest band
 

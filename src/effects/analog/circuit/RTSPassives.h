@@ -11,7 +11,8 @@ public:
     std::complex<double> G(double) const override { return 1.0 / Effective(); }
 };
 
-// Resistor, inductor and capacitor in series; without the capacitor when its value is 0
+// Resistor, inductor and capacitor in series; without the capacitor when its value is 0. Steps in time take its
+// admittance at 0 Hz.
 class RTSSerialRLC final : public RTSElement2Node1Value
 {
 public:
