@@ -24,7 +24,7 @@ public:
     using CGen::Process;
     using CGen::SetInput;
     using CGen::SetOutput;
-    void SetInput(long lIndex, float* pBuffer) override; // the channels; 2 and 3 control the auto wah instead of them
+    void SetInput(long lIndex, float* pBuffer) override; // the channels; set after them, 2 and 3 control the auto wah
     void SetOutput(long lIndex, float* pBuffer) override;
     void Reset() override;
     void Start() override { m_Pedal.Reset(); } // the pedal's value jumps to its position

@@ -24,7 +24,7 @@ public:
     // For the main thread; in a bounce also for the thread that renders
     AMMode GetMode() const { return m_eMode; }
     void Collect(); // from now on the original is heard, clipped at full scale
-    void Record();  // up to ten minutes, from the first sound on; throws std::bad_alloc
+    void Record();  // while the song plays, up to ten minutes; throws std::bad_alloc
     bool IsRecordingFull() const { return m_lRecorded >= m_lCapacity; }
     bool Analyze(); // false when too little was recorded
     float GetProgress() const { return m_fProgress; }

@@ -11,7 +11,7 @@ public:
 
     void SetMode(eVibratoMode eMode);
     void SetChorusInt(float f);
-    void SetRates(float fLeft, float fRight); // Hertz
+    void SetRates(float fLeft, float fRight); // Hertz; the right one counts while its rotor runs free
     void SetRate(float fHz) { SetRates(fHz, fHz); }
     void SetStereoPhase(float fCycles) { m_fStereoPhase = fCycles; } // of the right rotor; below 0 it runs free
     CScannerVibrato& GetScanner(long lChannel) { return m_aScanners[lChannel]; }

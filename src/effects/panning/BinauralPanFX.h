@@ -23,7 +23,7 @@ struct TBinauralPan
 class CBinauralPanFX final : public CBasicFX
 {
 public:
-    // pfAzimuths and pfElevations: how far each input is from the common position, in degrees; null: not at all
+    // pfAzimuths and pfElevations: how far each input is from the common position, in degrees; both null: not at all
     CBinauralPanFX(float fFs, long lInputs, float fMostDetail, float const* pfAzimuths, float const* pfElevations);
 
     void SetPan(TBinauralPan const& pan) { m_Pan = pan; } // counts from the next step on

@@ -80,7 +80,7 @@ public:
     void SetDCBlockerBypass(bool bBypass) { m_pDCBlocker->SetBypass(bBypass); }
     void SetPassThrough(bool bPass); // the input is heard instead of the pedals
 
-    // Edits. Each has a test that editors ask first; a refused edit changes nothing.
+    // Edits, and the tests that editors ask first. A refused edit changes nothing.
     bool IsProcessSlotInUse(long lSlot) const;
     int FindMatchingMixForSplit(int iSlot) const;
     int FindMatchingSplitForMix(int iSlot) const;

@@ -7,7 +7,7 @@
 #include <vector>
 
 // Adds one and two octaves below a single voice. A square wave at half the tracked pitch switches the sound's polarity,
-// always at zero crossings; a tube warms the result. Channel -1 stands for all.
+// always at zero crossings; a tube warms the result. Settings of channel -1 are for all.
 class COctaver : public CGen
 {
 public:

@@ -7,7 +7,7 @@ struct TScaleMenuEntry
 {
     char const *m_pName, *m_pShortName;
     int m_iValue;
-    TScaleType m_Scale;  // 0: a chord
+    TScaleType m_Scale;  // 0: a chord, or the user's notes
     TBasicChord m_Chord; // the basic chord; 0: none
     int m_aIntervals[4]; // of a chord: more notes, in semitones above the root
 };

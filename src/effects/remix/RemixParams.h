@@ -48,4 +48,4 @@ constexpr bool IsPlayedSwitch(long lIndex)
 }
 } // namespace Tumble
 
-extern std::span<TParamRow const> const kRemixParams; // all but the menus of notes
+extern std::span<TParamRow const> const kRemixParams; // all but those of CLiveRemixerShell::AddNoteMenus

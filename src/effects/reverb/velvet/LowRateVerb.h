@@ -2,7 +2,7 @@
 #include "dsp/spectral/Oversampler.h"
 #include "effects/reverb/velvet/VelvetVerb.h"
 
-// The same engine at about 24 kHz: darker, and far cheaper
+// CVelvetVerb at about 24 kHz: darker, and far cheaper. A call takes up to CVelvetVerb::kMaxFrames frames.
 class CLowRateVerb
 {
 public:
