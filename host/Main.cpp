@@ -57,7 +57,7 @@ int main(int iCount, char** ppWords)
     const std::vector<std::string> vWords(ppWords + (iCount > 1 ? 2 : 1), ppWords + iCount);
     const std::string sCommand = iCount > 1 ? ppWords[1] : "";
     SetAlertHandler([](AlertRecord const& alert) { // prints what a plug-in tells its user
-        const bool bName = !alert.header.empty() && !std::strchr(".:!?", alert.header.back()); // else it is a title
+        const bool bName = !alert.header.empty() && !std::strchr(".:!?", alert.header.back()); // else it is a sentence
         std::fprintf(stderr, "vxhost: %s\n",
                      OneLine(alert.header + (bName && !alert.message.empty() ? ":\n" : "\n") + alert.message).c_str());
         if (alert.message.find("need a project") != std::string::npos)

@@ -34,5 +34,5 @@ std::vector<std::string> SharedIdentifiers(const std::vector<TPlugInEntry>& vEnt
 // Finds a plug-in by identifier ("154"), identifier and sub-identifier ("213:20") or name without regard to case. Looks
 // through every host's list, then through the unlisted ones. Throws TUsageError if none or several fit.
 TPlugInEntry FindPlugIn(const std::string& sText);
-// A text by which FindPlugIn finds it: the name, quoted if it has spaces, or the identifier if names repeat
+// What to type for it on a command line: the name, quoted if it has spaces, or the identifier if names repeat
 std::string NameToType(const TPlugInEntry& entry);

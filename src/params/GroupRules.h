@@ -25,7 +25,8 @@ class CDEPSliderGroup : public CDEPDependency
 {
 public:
     CDEPSliderGroup(CPlugInShell* pShell, int iSlots, int* pStatus, bool bSameValue); // status -1: no memory
-    bool AddControllerWithID(int iID);                                                // false: every slot is taken
+    // False: iID is 0, or every slot is taken
+    bool AddControllerWithID(int iID);
     void RemoveControllerWithID(int iID);
     void LinkFaders(bool bLink);
     void CalcOffsets();

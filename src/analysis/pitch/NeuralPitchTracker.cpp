@@ -104,7 +104,7 @@ static float WindowCorrelation(float fLag)
     return (1.0f - fLag) * (2.0f + std::cos(x)) / 3.0f + std::sin(x) / (2.0f * float(M_PI));
 }
 
-// The frequency of the autocorrelation's peak near the period of fHz
+// The frequency of the autocorrelation's peak near the period of fHz; -1: none
 float CNeuralPitchTracker::RefineAKF(float fHz, bool& bSure)
 {
     const float fMean = Vec::Mean(m_vFrame.data(), Vec::TLen(m_lFrames));

@@ -257,7 +257,7 @@ void CFFTConvolution::Restart(long lPosition)
         output.lNext = 0;
 }
 
-// Takes over what other threads have changed since the last block. False: there is no response.
+// Takes over what other threads have changed since the last block. False: there is no memory for responses.
 bool CFFTConvolution::TakeChanges()
 {
     if (const long lRestart = m_lRestart; lRestart >= 0)

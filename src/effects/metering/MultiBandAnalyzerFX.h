@@ -16,8 +16,8 @@ public:
 
     CMultiBandAnalyzerFX(float fFs, long lChannels, long lMaxFrames, long lMaxBands);
 
-    // Centres in Hz and the relative bandwidth for lBands bands; bands of a third, a sixth or a whole octave lie around
-    // 1 kHz
+    // Centres in Hz, and the bandwidth as CAnalyzerBand::SetRelBandwidth takes it, for lBands bands; those of a third,
+    // a sixth or a whole octave lie around 1 kHz
     static void CalcFrequencies(long lBands, float* pHz, float& fBandwidth, float& fRatio);
 
     void Reset() override;

@@ -1,7 +1,7 @@
 #pragma once
 #include "quasar/Types.h"
 
-// The kinds of files that dialogs offer, one bit for each. Hosts know the numbers.
+// The kinds of files that dialogs offer, one bit for each, and sets of them. Hosts know the numbers.
 enum eAudioFileTypeMask : uint64_t {
     kFileAnalysis = 0x100000,
     kFilePreset = 0x200000,
