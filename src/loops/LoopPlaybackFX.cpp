@@ -152,9 +152,10 @@ void CLoopPlaybackFX::FollowSong(long lFrames)
     m_dOrigin = bSongs ? m_dBarBeat : 0.0;
     m_lBeatFrame = m_bHostPlaying ? FrameOfNextPoint(m_dBeat, lFrames, m_dOrigin) : -1;
     m_lBarFrame = m_bHostPlaying ? FrameOfNextPoint(m_dBar, lFrames, m_dOrigin) : -1;
-    if (m_lBeatFrame >= 0) {
-        const double dQuarters = m_dBlockBeat + double(m_lBeatFrame) / m_dSamplesPerBeat - m_dOrigin;
-        m_lLastBeat = (std::lround(dQuarters / m_dBeat) % lBeats + lBeats) % lBeats;
+    if (m_bHostPlaying) { // also behind a jump, and before the first beat
+        const double dQuarters = m_dBlockBeat + double(std::max(m_lBeatFrame, 0L)) / m_dSamplesPerBeat - m_dOrigin;
+        const long lBeat = m_lBeatFrame >= 0 ? std::lround(dQuarters / m_dBeat) : long(std::floor(dQuarters / m_dBeat));
+        m_lLastBeat = (lBeat % lBeats + lBeats) % lBeats;
     }
 
     const double dJump = m_dBlockBeat - std::exchange(m_dSongBeat, m_dBlockEndBeat);
@@ -208,7 +209,6 @@ void CLoopPlaybackFX::DoCommand(eLooperCommand eCommand)
     case kPatchStartingCommand: Play(true); break;
     case kPatchStoppingCommand:
         m_lCountInBeats = 0;
-        m_bWasPlayingAtReset = false; // the song doesn't bring it back
         if (isPlaying())
             m_eMode = kLooperStopping;
         else
@@ -445,7 +445,7 @@ long CLoopPlaybackFX::OnProcess(TProcessInfo* pInfo)
 void CLoopPlaybackFX::Reset()
 {
     g_playerAndLooperTimeToAllowCommands = kCommandsAnyTime;
-    m_bWasPlayingAtReset = m_eMode == kLooperPlaying;
+    m_bWasPlayingAtReset = m_eMode == kLooperPlaying && isPlayingOrGoingToPlaySoon();
     if (m_eMode == kLooperPlaying || m_eMode == kLooperFadingOut || m_eMode == kLooperFadingIn)
         return;
     if (m_eMode != kLooperWaitingToPlay) // hosts reset when the song starts, for which it waits

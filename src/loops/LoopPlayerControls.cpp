@@ -228,6 +228,7 @@ void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
     case kPlayerStopBeforeSnap:
         if (bOn) {
             engine.PatchStoppingCommand();
+            engine.TakeWasPlayingAtReset(); // the song doesn't bring it back
             EnsureCountInIsTurnOff();
         }
         break;
@@ -256,7 +257,8 @@ void CLoopPlayerShell::ControlChangeInternal(long lIndex, float fValue)
             break;
         if (!bOn && CtrlValue(kPlayerOnPlay) != 0.0f) {
             Set(kPlayerPlayOnTransport, 1.0f, C::kModeHostText);
-        } else if (bOn && engine.TakeWasPlayingAtReset()) { // it goes on where it was, or was moved to
+        } else if (bOn && engine.TakeWasPlayingAtReset() && engine.IsPatchActive()) {
+            // It goes on where it was, or was moved to
             engine.StopCommand();
             MasterSeek(NextPosition());
             engine.PlayCommand();

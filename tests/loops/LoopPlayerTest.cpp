@@ -288,6 +288,19 @@ TEST_CASE("Starts and stops wait for beats and bars, and for a bar that is count
         CHECK((sReports.find("-9996:6") != std::string::npos) == bClicks);
     }
 
+    CPlayer jumped; // counts in to a bar of the new place, also before the first beat there
+    jumped.Load(file.m_Ref);
+    jumped.Turn(kPlayerCountIn, 1.0f);
+    jumped.Turn(kPlayerCycle, 1.0f);
+    jumped.Play(31200);
+    jumped.m_Transport.JumpTo(6.5);
+    jumped.Play(480);
+    jumped.Turn(kPlayerSwitchStart, 1.0f);
+    const std::vector<float> vJumped = jumped.Play(6 * 24000);
+    const long lBegins =
+        std::find_if(vJumped.begin(), vJumped.end(), [](float f) { return f > 0.001f; }) - vJumped.begin();
+    CHECK(std::abs(lBegins - (132000 - 480)) <= 16); // quarter 12
+
     CPlayer player;
     player.Load(file.m_Ref);
     player.Turn(kPlayerCycle, 1.0f);
@@ -382,27 +395,34 @@ TEST_CASE("The song brings a file in where it was told to last")
         { "\"Stop\"", [](CPlayer& p) { p.Turn(kPlayerStop, 1.0f); }, kSilent },
         { "another patch", [](CPlayer& p) { p.Turn(kPlayerHost, kHostStopsPatch); }, kSilent },
         { "another group", [](CPlayer& p) { p.Turn(kPlayerStopBeforeSnap, 1.0f); }, kSilent },
+        { "its patch again", [](CPlayer& p) {
+            p.Turn(kPlayerHost, kHostStopsPatch);
+            p.Play(480);
+            p.Turn(kPlayerHost, kHostStartsPatch);
+        }, 2.0 },
         { "another place", [](CPlayer& p) { p.Turn(kPlayerPlace, 0.5f); }, 4.0 },
         { "\"Play from Start\"", [](CPlayer& p) { p.Turn(kPlayerPlay, 1.0f); }, 0.0 },
         { "its setting again", [](CPlayer& p) { p.LoadSetting(p.Save()); }, kSilent },
         { "another setting", [&](CPlayer& p) { p.LoadSetting(vOther); }, kSilent },
         { "another file", [&](CPlayer& p) { p.Load(other.m_Ref); }, kSilent },
     };
-    for (const TReset& c : aResets) {
-        CAPTURE(c.m_acWhat);
-        CPlayer player;
-        player.Load(file.m_Ref);
-        player.Turn(kPlayerSwitchStart, 1.0f);
-        player.Play(96000);
-        player->Reset();
-        player.m_Transport.Stop();
-        player.Play(480);
-        c.m_Meanwhile(player);
-        player.Play(480);
-        player.Turn(kPlayerHost, kHostContinuesSong);
-        player.m_Transport.Play();
-        CHECK(place(player) == doctest::Approx(c.m_dBegin).epsilon(0.01).scale(1.0));
-    }
+    for (const TReset& c : aResets)
+        for (const long lFrames : { 480, 0 }) { // until the song goes on
+            CAPTURE(c.m_acWhat);
+            CAPTURE(lFrames);
+            CPlayer player;
+            player.Load(file.m_Ref);
+            player.Turn(kPlayerSwitchStart, 1.0f);
+            player.Play(96000);
+            player->Reset();
+            player.m_Transport.Stop();
+            player.Play(480);
+            c.m_Meanwhile(player);
+            player.Play(lFrames);
+            player.Turn(kPlayerHost, kHostContinuesSong);
+            player.m_Transport.Play();
+            CHECK(place(player) == doctest::Approx(c.m_dBegin).epsilon(0.01).scale(1.0));
+        }
 
     // Or it would start with the song anyway, from where "Play from" says
     for (const long lButton : { kPlayerPlay, kPlayerSwitchHere, kPlayerStop })
