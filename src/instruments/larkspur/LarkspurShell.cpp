@@ -463,7 +463,7 @@ void CLarkspurShell::OnIdle()
     DeleteOldTables();
     if (m_pToSave && !m_sNewName.empty()) {
         const TTable pTable = std::exchange(m_pToSave, {});
-        if (const std::string sName = std::exchange(m_sNewName, {}); m_Library.m_User.Change(sName, pTable.Get()))
+        if (const std::string sName = std::exchange(m_sNewName, {}); m_Library.ChangeOrAlert(this, sName, pTable.Get()))
             RefreshTableMenu(sName.c_str());
     }
 }

@@ -229,7 +229,7 @@ void CLarkspurShell::DoTableAction(int iAction)
     } else if (iAction == kDelete && SelectedTables() == kUserTables) {
         const std::string sName = SelectedTableName();
         const TTable pTable = FindTable(CtrlValue(kWavetables));
-        if (!pTable || !m_Library.m_User.Change(sName, nullptr))
+        if (!pTable || !m_Library.ChangeOrAlert(this, sName, nullptr))
             return;
         m_pCustom = pTable; // can still be heard, and saved again
         m_sSoundName = sName;
