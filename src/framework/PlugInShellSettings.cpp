@@ -86,11 +86,12 @@ CStoredSetting CPlugInShell::PlainSetting(float fNoParameter)
 
 long CPlugInShell::WriteSetting(void* pBuffer, CStoredSetting setting)
 {
-    if (!pBuffer || !m_Measured || setting.Size() == m_Measured->Size())
+    if (!pBuffer || (m_Measured && m_Measured->Size() == setting.Size()))
         m_Measured = std::move(setting);
+    CStoredSetting const& written = m_Measured ? *m_Measured : setting; // some hosts never measure
     if (pBuffer)
-        std::memcpy(pBuffer, m_Measured->Data(), size_t(m_Measured->Size()));
-    return m_Measured->Size();
+        std::memcpy(pBuffer, written.Data(), size_t(written.Size()));
+    return written.Size();
 }
 
 void CPlugInShell::LoadValue(long lIndex, float fValue)

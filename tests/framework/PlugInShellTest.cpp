@@ -708,6 +708,14 @@ TEST_CASE("A host gets the setting whose size it has asked for, also if there is
     CHECK(run->GetSettings(v.data(), nullptr) == long(v.size()));
     CHECK(noteIn(v) == "short");
     CHECK(noteIn(SettingOf(*run.m_pPlugIn)) == "a longer one");
+
+    CShellRun fresh; // its host has room for all settings, and never asks
+    std::vector<char> vRoom(1000);
+    for (char const* pNote : { "short", "a longer one" }) {
+        fresh.Shell().m_sNote = pNote;
+        fresh->GetSettings(vRoom.data(), nullptr);
+        CHECK(noteIn(vRoom) == pNote);
+    }
 }
 
 TEST_CASE("Of a damaged setting only what it holds is read and changed")
