@@ -1,13 +1,10 @@
 #include "framework/TimedIdle.h"
+#include "platform/OfProcess.h"
 
 void CTimedIdleClient::RegisterForTimedIdle() { CTimedIdle::Instance()->Register(this); }
 void CTimedIdleClient::UnregisterFromTimedIdle() { CTimedIdle::Instance()->Unregister(this); }
 
-CTimedIdle* CTimedIdle::Instance()
-{
-    static CTimedIdle* const s_pInstance = new CTimedIdle; // never deleted, because clients may unregister late
-    return s_pInstance;
-}
+CTimedIdle* CTimedIdle::Instance() { return &OfProcess<CTimedIdle>(); }
 
 CTimedIdle::CTimedIdle()
     : m_pTimer(KolxTimerCreate(

@@ -21,6 +21,7 @@ class CTimedIdle
 {
 public:
     static CTimedIdle* Instance();
+    CTimedIdle(); // for Instance alone
     virtual ~CTimedIdle();
     void Register(CTimedIdleClient* pClient);
     void Unregister(CTimedIdleClient* pClient);
@@ -28,7 +29,6 @@ public:
     void PowerSavingsSleepTimer(bool bSleep);
 
 private:
-    CTimedIdle();
     void Schedule(bool bOn);
 
     std::set<CTimedIdleClient*> m_Clients;

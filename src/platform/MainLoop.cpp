@@ -1,5 +1,6 @@
 #include "platform/MainLoop.h"
 #include "platform/Clocks.h"
+#include "platform/OfProcess.h"
 #include "platform/Shared.h"
 #include <algorithm>
 #include <chrono>
@@ -113,11 +114,7 @@ struct TLoop
     }
 };
 
-static TLoop& Loop()
-{
-    static TLoop* s_pLoop = new TLoop; // lives as long as the process, because timers may be removed at exit
-    return *s_pLoop;
-}
+static TLoop& Loop() { return OfProcess<TLoop>(); }
 
 __KolxRunLoopTimer* KolxTimerCreate(double dFirstFire, double dInterval, double,
                                     __KolxRunLoopTimer::TCallback pCallback, void* pInfo)

@@ -1,6 +1,6 @@
 #include "platform/Preparation.h"
-#include "platform/Forever.h"
 #include "platform/MainLoop.h"
+#include "platform/OfProcess.h"
 #include "platform/RenderThread.h"
 #include "platform/Worker.h"
 #include <vector>
@@ -19,11 +19,14 @@ public:
     static std::shared_ptr<CPreparer> Get()
     {
         static std::mutex s_Mutex;
-        static TForever<std::weak_ptr<CPreparer>> s_pShared;
+        // A fork waits for work in progress, because what it has locked would stay locked in the child
+        constexpr auto unlock = [] { s_Working.unlock(); };
+        [[maybe_unused]] static const int s_iStatus = pthread_atfork([] { s_Working.lock(); }, unlock, unlock);
+        std::weak_ptr<CPreparer>& shared = OfProcess<std::weak_ptr<CPreparer>>();
         const std::lock_guard lock(s_Mutex);
-        auto p = s_pShared->lock();
+        auto p = shared.lock();
         if (!p)
-            *s_pShared = p = std::make_shared<CPreparer>();
+            shared = p = std::make_shared<CPreparer>();
         return p;
     }
 
@@ -42,6 +45,7 @@ public:
 private:
     void Run()
     {
+        const std::lock_guard working(s_Working);
         std::vector<std::shared_ptr<TTask>> vpWaiting;
         {
             const std::lock_guard lock(m_Mutex);
@@ -53,6 +57,7 @@ private:
             pTask->Run();
     }
 
+    static inline std::mutex s_Working;
     std::mutex m_Mutex; // protects only the list
     std::vector<std::shared_ptr<TTask>> m_vpTasks;
     CWorker m_Worker{ "Preparations", [this] { Run(); } }; // the last member, so that its thread ends first

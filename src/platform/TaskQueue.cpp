@@ -1,7 +1,7 @@
 #include "platform/TaskQueue.h"
 #include "platform/Denormals.h"
-#include "platform/Forever.h"
 #include "platform/KolxObject.h"
+#include "platform/OfProcess.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <condition_variable>
@@ -43,18 +43,19 @@ class CPool
 public:
     static CPool& Get()
     {
-        static TForever<CPool> s_Pool; // outlives its threads: plug-ins in static objects may wait for tasks
         static const struct TEnd
         {
-            ~TEnd() { s_Pool->Stop(); }
+            ~TEnd() { OfProcess<CPool>().Stop(); }
         } s_End;
-        return *s_Pool;
+        return OfProcess<CPool>();
     }
 
     void Add(TaskQueue::Priority ePriority, TTask task)
     {
         {
             const std::lock_guard<std::mutex> lock(m_Mutex);
+            if (m_vThreads.empty() && !m_bStop) // not before: a forked child may only start another program
+                StartThreads();
             if (task.m_pGroup)
                 ++task.m_pGroup->m_uOpen;
             m_aTasks[size_t(ePriority)].push_back(std::move(task));
@@ -70,14 +71,14 @@ public:
                 m_Changed.wait(lock);
     }
 
-    CPool()
+private:
+    void StartThreads()
     {
         const unsigned uThreads = std::max(std::thread::hardware_concurrency(), 1u);
         for (unsigned i = 0; i < uThreads; ++i)
             m_vThreads.emplace_back([this] { Work(); });
     }
 
-private:
     void Stop() // then tasks that have not begun run only if somebody waits for them
     {
         {
