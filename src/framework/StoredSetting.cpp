@@ -79,7 +79,7 @@ CChunkReader CStoredSetting::Records() const&
     return { m_vBytes.data() + lValues, size_t(Size() - lValues), false };
 }
 bool CStoredSetting::HasRecord(uint32_t uTag) const { return Records().FindChunk(uTag); }
-std::span<unsigned char const> CStoredSetting::Record(uint32_t uTag) const
+std::span<unsigned char const> CStoredSetting::Record(uint32_t uTag) const&
 {
     unsigned char const* pBody;
     int iLength;

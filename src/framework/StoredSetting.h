@@ -46,8 +46,10 @@ public:
     void SetCount(long lValues);                     // only says how many there are; for forms of their own
 
     bool HasRecord(uint32_t uTag) const;
-    std::span<unsigned char const> Record(uint32_t uTag) const; // the first one's contents; empty if there is none
-    CChunkReader Records() const&;                              // reads them in this object
+    // Both answers point into this object
+    std::span<unsigned char const> Record(uint32_t uTag) const&; // the first one's contents; empty if there is none
+    std::span<unsigned char const> Record(uint32_t uTag) && = delete;
+    CChunkReader Records() const&;
     CChunkReader Records() && = delete;
 
     void AddRecord(uint32_t uTag, void const* pBytes = nullptr, size_t uBytes = 0);

@@ -699,7 +699,8 @@ TEST_CASE("A host gets the setting whose size it has asked for, also if there is
 {
     CShellRun run;
     const auto noteIn = [](std::vector<char> const& v) {
-        const auto note = CStoredSetting(v.data(), long(v.size())).Record(CTestShell::kNote);
+        const CStoredSetting setting(v.data(), long(v.size()));
+        const auto note = setting.Record(CTestShell::kNote);
         return std::string(note.begin(), note.end());
     };
     run.Shell().m_sNote = "short";
