@@ -6,9 +6,10 @@ using namespace MinimalPhaseCrossoverFilterTypes;
 
 CMinimalPhaseCrossoverFilter::CMinimalPhaseCrossoverFilter(CProcData& procData, long lChannels, long lBands,
                                                            TOrder eOrder)
-    : m_fFs(procData.m_fFs), m_Allpass(int(lChannels), int(std::max(lBands - 1, 1L)), procData, true, false),
-      m_vFrequency(size_t(std::max(lBands - 1, 0L))), m_eOrder(eOrder)
+    : m_fFs(procData.m_fFs), m_vFrequency(size_t(std::max(lBands - 1, 0L))), m_eOrder(eOrder)
 {
+    for (long c = 0; c < lChannels; ++c)
+        m_vAllpass.push_back(std::make_unique<CBiquadChain>(1, int(std::max(lBands - 1, 1L)), procData, true, false));
     for (long b = 0; b < lBands; ++b) {
         m_vChains.push_back(std::make_unique<CBiquadChain>(int(lChannels), 4, procData, true, false));
         for (int i = 0; i < 4; ++i)
@@ -34,7 +35,8 @@ void CMinimalPhaseCrossoverFilter::Reset()
 {
     for (auto& pChain : m_vChains)
         pChain->Reset();
-    m_Allpass.Reset();
+    for (auto& pAllpass : m_vAllpass)
+        pAllpass->Reset();
 }
 
 void CMinimalPhaseCrossoverFilter::Process()
@@ -72,8 +74,9 @@ void CMinimalPhaseCrossoverFilter::SetBypass(bool bBypass)
     for (auto& pChain : m_vChains)
         for (int i = 0; i < 4; ++i)
             pChain->SetActive(-1, i, false, false);
-    for (size_t i = 0; i < m_vFrequency.size(); ++i)
-        m_Allpass.SetActive(-1, int(i), false, false);
+    for (auto& pAllpass : m_vAllpass)
+        for (size_t i = 0; i < m_vFrequency.size(); ++i)
+            pAllpass->SetActive(-1, int(i), false, false);
 }
 
 // Second order: two equal first-order poles, and the upper band inverted, or the two would cancel at the boundary.
@@ -100,29 +103,31 @@ void CMinimalPhaseCrossoverFilter::CalcFilter()
         SetCut(*m_vChains[i + 1], 0, eBQHighPass, fHz);
         // The sum of the two bands: an all pass of half their order with the same poles
         const int iBand = int(i);
-        m_Allpass.SetType(-1, iBand, m_eOrder == eFourthOrder ? eBQAllPass2 : eBQAllPass1, false);
-        m_Allpass.SetQ(-1, iBand, float(M_SQRT1_2), -3.0f, false);
-        // The first-order type has its corner at 1.5537 times its frequency
-        m_Allpass.SetFrequency(-1, iBand, m_eOrder == eFourthOrder ? fHz : fHz / 1.5537f, true);
-        m_Allpass.SetActive(-1, iBand, true, false);
+        for (auto& pAllpass : m_vAllpass) {
+            pAllpass->SetType(-1, iBand, m_eOrder == eFourthOrder ? eBQAllPass2 : eBQAllPass1, false);
+            pAllpass->SetQ(-1, iBand, float(M_SQRT1_2), -3.0f, false);
+            // The first-order type has its corner at 1.5537 times its frequency
+            pAllpass->SetFrequency(-1, iBand, m_eOrder == eFourthOrder ? fHz : fHz / 1.5537f, true);
+            pAllpass->SetActive(-1, iBand, true, false);
+        }
     }
 }
 
 void CMinimalPhaseCrossoverFilter::ProcessAllpass(std::vector<float*>& inputs, std::vector<float*>& outputs)
 {
-    if (inputs.size() != outputs.size())
-        return;
-    for (size_t c = 0; c < inputs.size(); ++c) {
-        m_Allpass.SetInput(long(c), inputs[c]);
-        m_Allpass.SetOutput(long(c), outputs[c]);
-    }
-    m_Allpass.Process();
+    if (inputs.size() == outputs.size())
+        for (size_t c = 0; c < inputs.size(); ++c)
+            ProcessAllpass(long(c), inputs[c], outputs[c]);
 }
 
 void CMinimalPhaseCrossoverFilter::ProcessAllpass(long lChannel, float* pIn, float* pOut)
 {
-    m_Allpass.SetInput(lChannel, pIn);
-    if (lChannel >= 0)
-        m_Allpass.SetOutput(lChannel, pOut);
-    m_Allpass.Process();
+    for (long c = 0; c < long(m_vAllpass.size()); ++c) {
+        if (lChannel != c && lChannel != -1)
+            continue;
+        m_vAllpass[c]->SetInput(0, pIn);
+        if (lChannel == c)
+            m_vAllpass[c]->SetOutput(0, pOut);
+        m_vAllpass[c]->Process();
+    }
 }

@@ -53,9 +53,9 @@ private:
     void SetCut(CBiquadChain& chain, int iFirst, long lType, float fHz);
 
     const float m_fFs;
-    std::vector<std::unique_ptr<CBiquadChain>> m_vChains; // per band: bands 0 and 1 cut below, 2 and 3 above
-    CBiquadChain m_Allpass;                               // a band per boundary
-    std::vector<float> m_vFrequency;                      // per boundary
+    std::vector<std::unique_ptr<CBiquadChain>> m_vChains;  // per band: bands 0 and 1 cut below, 2 and 3 above
+    std::vector<std::unique_ptr<CBiquadChain>> m_vAllpass; // per channel: a band per boundary
+    std::vector<float> m_vFrequency;                       // per boundary
     MinimalPhaseCrossoverFilterTypes::TOrder m_eOrder;
     bool m_bBypass = false;
 };

@@ -137,7 +137,7 @@ TEST_CASE("IIR crossover: bands meet at their level, and their sum is the all pa
             CAPTURE(int(eOrder));
             CAPTURE(fFreq);
             CProcData procData(256, 48000.0f, 0.0004f);
-            CMinimalPhaseCrossoverFilter crossover(procData, 1, 2, eOrder);
+            CMinimalPhaseCrossoverFilter crossover(procData, 2, 2, eOrder);
             crossover.SetFrequencyForIdx(0, fFreq); // 0 is refused: the boundary stays at the bottom
             const auto vBands = Split(procData, crossover, 2);
             if (fFreq > 0.0f)
@@ -145,9 +145,11 @@ TEST_CASE("IIR crossover: bands meet at their level, and their sum is the all pa
             const std::vector<float> vSum = SumOf(vBands);
             std::vector<float> vPath(vSum.size(), 0.0f);
             vPath[0] = 1.0f;
+            std::vector<float> vOther(256);
             for (size_t i = 0; i < vPath.size(); i += 256) {
                 procData.BeginBlock(256);
                 crossover.ProcessAllpass(0, vPath.data() + i, vPath.data() + i);
+                crossover.ProcessAllpass(1, vOther.data(), vOther.data()); // leaves the first channel alone
             }
             CHECK(Difference(vSum, vPath) < 2e-6f);
             crossover.SetBypass(true);
