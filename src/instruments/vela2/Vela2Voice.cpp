@@ -255,7 +255,7 @@ void CVela2Voice::Start(float fPitch, float fVelocity, long lMode, float fRandom
     Set(kPitch, fPitch, lMode == kStartRestart || bFirst);
     Set(kVelocity, fVelocity, !bLegato);
     if (!bLegato || m_fGlide > 0.0f)
-        Set(kRandom2, fRandom2, false);
+        Set(kRandom2, fRandom2, bFirst);
     m_fMidiPan = fMidiPan;
     AimPan(!bSounds);
     if (bLegato)
