@@ -109,8 +109,10 @@ CTransient VXDSPTransientService::TransientFromHint(float* pIn, long long llFrom
     ProcessEnv(pIn + llFrom - llBefore, vEnvelope.data(), (long long)(vEnvelope.size()));
     const float* pEnv = vEnvelope.data() + llBefore;
     const long lTop = std::max_element(pEnv, pEnv + (llTo - llFrom)) - pEnv;
-    if (lTop == 0)
+    if (lTop == 0) { // nothing rises here
+        found.m_llPosition = llFrom;
         return found;
+    }
     const long lFoot = std::min_element(pEnv, pEnv + lTop) - pEnv;
     const float fLow = pEnv[lFoot], fHigh = pEnv[lTop], fRange = fHigh - fLow;
 

@@ -96,11 +96,12 @@ TEST_CASE("Hinted transients: lie just before the attack, however the sound come
     std::vector<float> vSound(size_t(3.0f * kFs));
     for (const double dTime : { 0.5, 1.2, 2.5 })
         AddNote(vSound, dTime, 0.4, 57.0, kFs);
-    std::vector<double> vHints = { 0.505, 1.195, 2.5, 9.0 }; // the last one lies behind the end
+    std::vector<double> vHints = { 0.505, 1.195, 2.5, 2.95, 9.0 }; // the last two: in silence, and behind the end
     const TTempSoundFile file(vSound);
     VXDSPTransientService service(kFs, 16, 2.0f, 5000.0f, true, false);
     const CTransients whole = service.TransientsFromFileWithHints(file.m_Ref, vHints);
-    REQUIRE(whole.size() == 3);
+    REQUIRE(whole.size() == 4);
+    CHECK(std::abs(double(whole[3].m_llPosition) / double(kFs) - 2.95) < 0.021);
     for (size_t i = 0; i < 3; ++i) {
         const double dTime = double(whole[i].m_llPosition) / double(kFs), dAttack = std::round(vHints[i] * 10.0) / 10.0;
         CHECK(dTime > dAttack - 0.006);
