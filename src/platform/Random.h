@@ -4,7 +4,7 @@
 // A uniform 32-bit number, different in every run of the process. Any thread, the audio thread too.
 uint32_t PlatformRandom32() noexcept;
 
-// For tests: makes the following numbers the same each time
+// Makes the following numbers the same each time, for tests and equal bounces
 void SeedPlatformRandom32(uint64_t uSeed) noexcept;
 
 // A random generator that an engine and its voices share. Callers may also step the state themselves; the order of

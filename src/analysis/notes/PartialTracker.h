@@ -56,7 +56,7 @@ public:
     long GetHopPos() const { return m_lHopPos; }                // where the newest hop of the latest spectrum begins
     long GetCurrentSamplePos() const { return m_lSpectrumPos; } // the start of partials that are new in it
 
-    // The current partials; null, or the value behind each line, if there is none
+    // The current partials; null, or the value behind each line, if there is no such channel or partial
     CPartialTrackerHist* GetCurrentPeaks(long lChannel);
     float GetPeakFreq(long lChannel, long lIndex) const;     // -1
     float GetPeakLevel(long lChannel, long lIndex) const;    // -1000

@@ -28,9 +28,9 @@ public:
     float GetMaxMomentary() const { return m_fMaxMomentary; }
     float GetShortTerm() const { return m_fShortTerm; }
     float GetMaxShortTerm() const { return m_fMaxShortTerm; }
-    float GetIntegrated() const { return m_fIntegrated; }
-    float GetRange() const { return m_fRange; }    // LU; 0 before Process, -1 while too little was heard
-    void GetLastTruePeakValues(float* pOut) const; // of the last call, in dB; one for each channel
+    float GetIntegrated() const { return m_fIntegrated; } // too low until 0.4 s were heard
+    float GetRange() const { return m_fRange; }           // LU; 0 before Process, -1 while too little was heard
+    void GetLastTruePeakValues(float* pOut) const;        // of the last call, in dB; one for each channel
     void GetMaxTruePeakValues(float* pOut) const;
     float GetMaxTruePeakValueOfAllChannels() const;
 

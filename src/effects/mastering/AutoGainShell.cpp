@@ -39,7 +39,7 @@ public:
     CAutoGainShell() : CPlugInShell("Auto Gain Control", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(271), kNotOffered, s_pUtilityPath, nullptr);
-        m_pWhat = "moves a fader so that the level stays even";
+        m_pWhat = "tells where a fader keeps the level even";
     }
     long GetNumControllers() const override { return kNumParams; }
 

@@ -21,7 +21,7 @@ public:
     void SetActive(long lChannel, bool bOn);      // any other number stands for all channels
     void SelectPair(long lLeft, long lRight);     // shows these two alone
 
-    // For one reader at a time: the newest points that haven't been read yet, from 0 to 1
+    // For one reader at a time: the newest points that haven't been read yet, mostly from 0 to 1
     long GetXYPathNumPoints() const;
     long GetXYPath(long lPoints, float* pX, float* pY);
     float* GetXYPath(long lPoints); // x values, then as many y values; valid until the next call

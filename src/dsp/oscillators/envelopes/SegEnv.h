@@ -72,7 +72,7 @@ public:
     void SetSustainSeg(long lPoint);
     void SetEndSeg(long lPoint);
     void SetStopMode(long lMode) { m_lStopMode = lMode < 3 ? lMode : m_lStopMode; }
-    void SetDualLoop(bool bDual) { m_bLinked = !bDual; } // false: the loop settings hold for the release too
+    void SetDualLoop(bool bDual) { m_bLinked = !bDual; } // false: one loop, before the release or in it
     void SetLoopMode(long lMode);
     void SetLoopCnt(long lCount); // 0 or less: without end
     void SetLoopSeg(long lPoint);

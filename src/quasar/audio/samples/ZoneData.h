@@ -129,7 +129,7 @@ public:
     std::array<float, kMaxPartials> initialPhases{}; // in cycles
     Envelope overallEnvelope;
     int numPartials = 0;
-    uint64_t version = newVersion(); // only unchanged copies have the same; never 0
+    uint64_t version = newVersion(); // another one after each call of changed; never 0
 
 private:
     static uint64_t newVersion();
