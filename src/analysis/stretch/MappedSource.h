@@ -4,8 +4,8 @@
 class CAudioDataProvider;
 
 // Reads the source as a time map plays it, for engines that need frames or grains around a position. Where the map
-// continues elsewhere in the source, as at the end of a loop, so does the sound that is read: a frame contains nothing
-// that isn't played.
+// continues elsewhere in the source, as at the end of a loop, so does the sound that is read, with a short fade. Apart
+// from that, a frame contains nothing that isn't played.
 class CMappedSource
 {
 public:
@@ -27,6 +27,9 @@ private:
     static constexpr unsigned kMaxChannels = 128;
 
     int64_t ReadPiece(float** ppTo, unsigned uChannels, unsigned uAt, int64_t iStart, unsigned uFrames) const;
+    int64_t FadeLength() const;
+    void FadeAtJump(float** ppTo, unsigned uChannels, unsigned uFrames, int64_t iJump, tMarkerRange const& before,
+                    tMarkerRange const& range) const;
 
     CAudioDataProvider* m_pSource = nullptr;
     WarpMarkerProvider* m_pMap = nullptr;

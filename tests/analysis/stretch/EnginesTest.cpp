@@ -26,17 +26,20 @@ static const struct
 };
 
 namespace {
-// A source that repeats for ever
+// A part of the source that repeats for ever
 struct TLoop final : WarpMarkerProvider
 {
-    TLoop(int64_t iLength, int64_t iWarped) : m_iLength(iLength), m_iWarped(iWarped) {}
+    TLoop(int64_t iLength, int64_t iWarped, int64_t iStart = 0, bool bTransients = false)
+        : m_iLength(iLength), m_iWarped(iWarped), m_iStart(iStart), m_bTransients(bTransients)
+    {}
     long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
     {
         const int64_t iPass = int64_t(dPosition) / m_iWarped;
-        *p = { 0, m_iLength, iPass * m_iWarped, m_iWarped, false, false };
+        *p = { m_iStart, m_iLength, iPass * m_iWarped, m_iWarped, m_bTransients, m_bTransients };
         return 0;
     }
-    int64_t m_iLength, m_iWarped;
+    int64_t m_iLength, m_iWarped, m_iStart;
+    bool m_bTransients;
 };
 } // namespace
 
@@ -187,6 +190,33 @@ TEST_CASE("Engines: loops repeat without a seam")
             CHECK(LargestBend(out[0], 2000) < 1.6f * fSmooth);
             CHECK(Difference(out[0], out[1]) == 0.0f); // a source of one channel
         }
+
+    // Loop files begin at a transient, and may hold silence behind the loop
+    std::fill(source.m_Sound[0].begin() + 30000, source.m_Sound[0].end(), 0.0f);
+    for (const auto& type : kTypes) {
+        CAPTURE(type.m_acName);
+        TLoop loop(30000, 30000, 0, true);
+        const TSound out = Stretched(source, { .m_eType = type.m_eType, .m_pMap = &loop, .m_fPeriod = 100.0f }, 90000);
+        CHECK(Largest(0, 90000, [&](size_t i) { return out[0][i] - source.m_Sound[0][i % 30000]; }) <= 1e-3f);
+    }
+}
+
+TEST_CASE("Engines that read around a position: no click where the source jumps")
+{
+    TSource source({ Sine(48000, 480.0f, 0.5f) });
+    for (const auto eType : { CElasticAudio::eVozaruziz, CElasticAudio::ePhaseVocoder, CElasticAudio::eMonophonic,
+                              CElasticAudio::ePliantPitch, CElasticAudio::ePliantPitch_PV })
+        for (const double dRatio : { 1.0, 1.3 })
+            for (const auto& [iStart, bTransients] : { std::pair(0, false), { 9000, false }, { 9000, true } }) {
+                CAPTURE(eType);
+                CAPTURE(dRatio);
+                CAPTURE(iStart);
+                CAPTURE(bTransients);
+                TLoop loop(20037, int64_t(20037 * dRatio), iStart, bTransients); // ends within a cycle
+                const TSound out =
+                    Stretched(source, { .m_eType = eType, .m_pMap = &loop, .m_fPeriod = 100.0f }, 100000);
+                CHECK(LargestBend(out[0], 2000) < 5.0f * LargestBend(source.m_Sound[0]));
+            }
 }
 
 TEST_CASE("Engines: without a time map, a new stretch factor counts from the place that is heard")
