@@ -188,10 +188,24 @@ void CEAPliantPitch::PlaceGrain()
     const TGrain grain = GrainAt(m_Song, dSource);
     const TSound sound = SoundAt(range, dSource);
     std::vector<double> const& vMarks = Marks(m_Song);
+    double dDistance = std::max(grain.m_dFall / (RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0)), 2.0);
     if (dSource >= std::abs(vMarks.front()) - 0.5 * grain.m_dRise &&
-        dSource < std::abs(vMarks.back()) + 0.5 * grain.m_dFall)
+        dSource < std::abs(vMarks.back()) + 0.5 * grain.m_dFall) {
         PutGrain(m_Song, grain, sound);
-    m_Song.m_dNext += std::max(grain.m_dFall / (RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0)), 2.0);
+        if (sound.m_dPitch == 1.0)
+            dDistance += BackInStep(range, grain, dDistance);
+    }
+    m_Song.m_dNext += dDistance;
+}
+
+// Behind a jump, and behind sound at another pitch or speed, marks fall up to half a period early or late. While the
+// source plays unstretched, they get back in step: each distance changes by this much, a pitch by 17 cents at most.
+double CEAPliantPitch::BackInStep(tMarkerRange const& range, TGrain const& grain, double dDistance) const
+{
+    if (std::abs(double(range.iOriginalLength) / RateRatio() - double(range.iWarpLength)) >= 1.0)
+        return 0.0;
+    const double dMost = (grain.m_bVoiced ? 0.01 : 0.1) * dDistance;
+    return std::clamp(range.WarpPosForOriginalPos(grain.m_dMark) - m_Song.m_dNext, -dMost, dMost);
 }
 
 double CEAPliantPitch::PartLength() const

@@ -63,6 +63,7 @@ private:
     void Start(double dPosition);
     void PlaceGrain();
     double InStep(tMarkerRange const& range, double dTime);
+    double BackInStep(tMarkerRange const& range, TGrain const& grain, double dDistance) const;
     double SourceAt(tMarkerRange const& range, double dTime);
     TGrain GrainAt(TVoice& voice, double dSource) const;
     TSound SoundAt(tMarkerRange const& range, double dSource);

@@ -36,14 +36,19 @@ struct TMelody final : WarpMarkerProvider, EAPitchProvider
             };
             return 0;
         }
-        *p = { 0, 96000, 0, int64_t(96000 * m_dStretch), false, false, m_pNotes.get() };
+        *p = { 0, 96000, 0, int64_t(96000 * m_dStretch), false, false };
+        for (tMarkerRange const& range : m_vRanges)
+            if (range.CheckLocation(int64_t(dPosition)) >= 0)
+                *p = range;
+        p->pManipulator = m_pNotes.get();
         return 0;
     }
     TSource m_Source;
     CPliantPitchEvents m_Events;
     std::unique_ptr<CPliantManipulatorConcrete> m_pNotes;
     double m_dStretch = 1.0;
-    int64_t m_iRepeats = 0; // frames of the file that play again and again
+    int64_t m_iRepeats = 0;              // frames of the file that play again and again
+    std::vector<tMarkerRange> m_vRanges; // in place of the whole file
 };
 
 static double LevelOf(const std::vector<float>& v, double dTime, double dNote)
@@ -101,6 +106,38 @@ TEST_CASE("Edited notes sound at their new pitch and level, at any tempo; the ot
         }
         CHECK(LevelOf(vHeld, 0.2, 72) > 0.5 * dRecorded);
         CHECK(LevelOf(vHeld, 0.2, 60) < 0.05 * dRecorded);
+    }
+}
+
+TEST_CASE("Whatever comes before, a note without edits falls where it was recorded")
+{
+    const struct
+    {
+        char m_acBefore[24];
+        float m_fTranspose; // of the first note
+        std::vector<tMarkerRange> m_vRanges;
+        size_t m_uFrom; // the frame of the output from which it is to sound as recorded
+    } aCases[] = {
+        { "a transposed note", 4.0f, { { 0, 96000, 0, 96000, false, false } }, 66000 },
+        { "a jump",
+          0.0f,
+          { { 0, 10011, 0, 10011, false, false }, { 30050, 65950, 10011, 65950, false, false } },
+          30000 },
+        { "a slower part",
+          0.0f,
+          { { 0, 9990, 0, 12000, false, false }, { 9990, 86010, 12000, 86010, false, false } },
+          32000 },
+    };
+    for (const auto& c : aCases) {
+        CAPTURE(c.m_acBefore);
+        TMelody melody;
+        melody.m_vRanges = c.m_vRanges;
+        melody.m_pNotes->SetTranspose(c.m_fTranspose, melody.FirstNote());
+        const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch, true, 1, 512);
+        const TSound out = Play(melody, *pEngine, 75000);
+        const size_t uLater = size_t(c.m_vRanges.back().iWarpPos - c.m_vRanges.back().iOriginalPos);
+        CHECK(Largest(c.m_uFrom, 75000, [&](size_t i) { return out[0][i] - melody.m_Source.m_Sound[0][i - uLater]; }) <
+              1e-3f);
     }
 }
 
