@@ -127,6 +127,7 @@ TEST_CASE("Whatever comes before, a note without edits falls where it was record
           0.0f,
           { { 0, 9990, 0, 12000, false, false }, { 9990, 86010, 12000, 86010, false, false } },
           32000 },
+        { "a rest", 0.0f, { { 0, 0, 0, 12345 }, { 10000, 86000, 12345, 86000, false, false } }, 12345 },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_acBefore);
