@@ -28,8 +28,14 @@ tMarkerRange CMappedSource::Enter(double dPosition)
         if (m_Range.SamePositions(range))
             return range;
     }
-    m_Before = {};
-    m_Range = range;
+    if (m_Before.IsVoid() || range.iOriginalPos < m_Range.iOriginalPos) {
+        m_Before = {};
+        m_Range = range;
+    } else { // the map has changed while m_Range plays, which still begins where m_Before ends
+        m_Range.iOriginalLength = tMarkerRange::Add(range.OriginalEnd(), -m_Range.iOriginalPos);
+        m_Range.iWarpPos = range.iWarpPos;
+        m_Range.iWarpLength = range.iWarpLength;
+    }
     return range;
 }
 

@@ -62,17 +62,42 @@ double CSFResampler::ClientPosition(double dPosition) const
            m_Segment.m_dLength / double(m_Range.iWarpLength) * (dPosition - double(m_Range.iWarpPos));
 }
 
-void CSFResampler::EnterRange(tMarkerRange range)
+// Rounding lets the expected and the actual place drift apart by a frame or so; more is a jump
+bool CSFResampler::IsJump(double dPosition) const
 {
-    // An endless range is only left by a jump
-    bool bSamePlace = m_Checker.IsVoid() || m_Range.WarpEnd() == tMarkerRange::kEndless;
+    return std::abs(std::floor(ClientPosition(dPosition)) - CurrentPosition()) > 3.0;
+}
+
+// True: the map has changed while the current range plays, but not the place in the source at dPosition
+bool CSFResampler::GoesOn(tMarkerRange const& range, double dPosition) const
+{
+    static constexpr double kSamePlace = 50.0; // frames of the source: maps round, and engines hide such a small step
+    return range.iWarpPos != m_Range.WarpEnd() && !IsJump(dPosition) &&
+           std::abs(range.OriginalPosForWarpPos(dPosition) - m_Range.OriginalPosForWarpPos(dPosition)) < kSamePlace;
+}
+
+void CSFResampler::EnterRange(tMarkerRange range, double dPosition)
+{
+    const bool bFirst = m_Checker.IsVoid();
+    // Unless the sound goes on, an endless range is only left by a jump
+    bool bSamePlace = bFirst || m_Range.WarpEnd() == tMarkerRange::kEndless;
     const bool bNew = m_Checker.SetAndCheckNewMarker(range, true, &bSamePlace);
+    const double dNoteFactor = NoteFactor(range);
+    if (bNew || dNoteFactor != m_dNoteFactor) {
+        const bool bGoesOn = !bFirst && GoesOn(range, dPosition);
+        m_dFactor = m_dTarget;
+        m_dNoteFactor = dNoteFactor;
+        m_Segment.m_dStart = bSamePlace ? double(range.iWarpPos) : m_Segment.End();
+        if (bGoesOn) {
+            const double dPast = m_dFactor * m_dNoteFactor * (dPosition - double(range.iWarpPos));
+            const double dStart = CurrentPosition() + m_dPhase - dPast;
+            m_Segment.m_dStart = std::floor(dStart);
+            m_dCarry = dStart - m_Segment.m_dStart;
+            m_pClient->MapChanged();
+        }
+        m_Segment.m_dLength = SegmentLength(range, m_dCarry);
+    }
     m_Range = range;
-    if (!bNew)
-        return;
-    m_dFactor = m_dTarget;
-    m_Segment.m_dStart = bSamePlace ? double(range.iWarpPos) : m_Segment.End();
-    m_Segment.m_dLength = SegmentLength(range, m_dCarry);
 }
 
 void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, bool bReverse)
@@ -86,7 +111,7 @@ void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, b
             const int64_t iPosition = ToInt64(dPosition);
             if (range.IsVoid() || range.CheckLocation(iPosition) != 0)
                 return Clear(ppOut, uDone, uFrames);
-            EnterRange(range);
+            EnterRange(range, dPosition);
             if (iPosition < m_Range.iWarpPos) { // the source begins later
                 n = unsigned(std::min<int64_t>(n, m_Range.iWarpPos - iPosition));
                 Clear(ppOut, uDone, uDone + n);
@@ -95,11 +120,9 @@ void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, b
                 continue;
             }
             n = unsigned(std::min<int64_t>(n, m_Range.WarpEnd() - iPosition));
-            dRatio = m_dFactor * NoteFactor(m_Range);
-            // Rounding lets the expected and the actual place drift apart by a frame or so; more is a jump
-            const double dExpected = std::floor(ClientPosition(dPosition));
-            if (std::abs(dExpected - CurrentPosition()) > 3.0) {
-                m_iRead = ToInt64(dExpected);
+            dRatio = m_dFactor * m_dNoteFactor;
+            if (IsJump(dPosition)) {
+                m_iRead = ToInt64(std::floor(ClientPosition(dPosition)));
                 m_bFilled = false;
                 m_dPhase = 0.0;
             }
@@ -192,8 +215,9 @@ long CSFResampler::FillDblMarkerRangeForPosition(tDblMarkerRange* pRange, double
     TSegment segment = m_Segment;
     double dCarry = m_dCarry;
     for (int i = 0; i < kMaxSteps; ++i) {
-        range = m_pProvider->RangeAt(double(range.WarpEnd()), bReverse || m_bReverse);
-        segment.m_dStart = segment.End();
+        const int64_t iEnd = range.WarpEnd(); // the last range of a live map begins earlier, and grows
+        range = m_pProvider->RangeAt(double(iEnd), bReverse || m_bReverse);
+        segment.m_dStart = segment.End() - m_dTarget * NoteFactor(range) * (double(iEnd) - double(range.iWarpPos));
         segment.m_dLength = SegmentLength(range, dCarry);
         if (range.IsVoid() || segment.Has(dPosition))
             return fill(range, segment);

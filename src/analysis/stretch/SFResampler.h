@@ -10,6 +10,7 @@ public:
     virtual ~CSFResamplerClient() = default;
     // Fills uFrames frames of each channel, from dPosition on, which is in the client's time
     virtual void getData(double dPosition, unsigned uFrames, float** ppTo) = 0;
+    virtual void MapChanged() {} // the current range has another speed or end than before
 };
 
 // Transposes what an engine renders, by playing it faster or slower. The engine, its client, must render just as much
@@ -43,7 +44,9 @@ private:
         double End() const { return m_dStart + m_dLength; }
         bool Has(double d) const { return d >= m_dStart && d < End(); }
     };
-    void EnterRange(tMarkerRange range);
+    bool IsJump(double dPosition) const;
+    bool GoesOn(tMarkerRange const& range, double dPosition) const;
+    void EnterRange(tMarkerRange range, double dPosition);
     double NoteFactor(tMarkerRange const& range) const { return m_bFollowsNotes ? range.TimeModFactor() : 1.0; }
     double SegmentLength(tMarkerRange const& range, double& dCarry) const;
     double ClientPosition(double dPosition) const;
@@ -69,6 +72,7 @@ private:
     TSegment m_Segment;
     double m_dCarry = 0.0; // the fraction of a frame that rounding has cut from the last segment
     double m_dFactor = 1.0, m_dTarget = 1.0;
-    double m_dPhase = 0.0; // between two client frames
-    int64_t m_iRead = 0;   // the next frame to ask for
+    double m_dNoteFactor = 1.0; // of the current range
+    double m_dPhase = 0.0;      // between two client frames
+    int64_t m_iRead = 0;        // the next frame to ask for
 };

@@ -54,6 +54,7 @@ protected:
 
 private:
     void getData(double dPosition, unsigned uFrames, float** ppTo) override;
+    void MapChanged() override { m_iListEnd = m_iPosition; } // the list is made anew
     void SetTranspose(double dTranspose, eElasticPreRenderMode eMode, bool bSliceBegins = false);
     bool ForgetAhead();
     void MakeList(int64_t iPosition, unsigned uFrames);

@@ -2,6 +2,7 @@
 #include "platform/Convert.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static int64_t Round(double d) { return ToInt64(std::round(d)); }
 
@@ -17,7 +18,8 @@ void CRealTimeWarpMarkerProvider::Reset(long lLength)
     m_Ranges.clear();
     m_Ranges.push_back({ .iOriginalLength = lLength, .iWarpLength = lLength });
     m_iLastTransient = -1;
-    m_dOriginalAnchor = m_dWarpAnchor = 0.0;
+    m_Tempi.clear();
+    m_Tempi.push_back({ .m_dFactor = m_dStretchFactor });
 }
 
 void CRealTimeWarpMarkerProvider::SetOriginalTransientPosition(long lPosition)
@@ -45,12 +47,19 @@ void CRealTimeWarpMarkerProvider::SetOriginalTransientPosition(long lPosition)
 
 void CRealTimeWarpMarkerProvider::SetStretchFactorAtPosition(double dFactor, long lPosition)
 {
-    if (!(dFactor > 0.001) || dFactor == m_dStretchFactor) // hosts may set it with each block
+    if (!(dFactor > 0.001))
         return;
-    m_dOriginalAnchor += (double(lPosition) - m_dWarpAnchor) / m_dStretchFactor;
-    m_dWarpAnchor = double(lPosition);
-    m_dStretchFactor = dFactor;
-    if (m_Ranges.empty())
+    while (m_Tempi.size() > 1 && m_Tempi.back().m_iWarp >= lPosition)
+        m_Tempi.erase(&m_Tempi.back());
+    if (const TTempo before = m_Tempi.back(); before.m_dFactor != dFactor) {
+        if (before.m_iWarp >= lPosition)
+            m_Tempi.clear();
+        else if (m_Tempi.full())
+            m_Tempi.erase(m_Tempi.begin() + 1); // the first part then reaches to the next one
+        m_Tempi.push_back(
+            { before.m_dOriginal + double(lPosition - before.m_iWarp) / before.m_dFactor, lPosition, dFactor });
+    }
+    if (std::exchange(m_dStretchFactor, dFactor) == dFactor || m_Ranges.empty()) // hosts may set it with each block
         return;
     tMarkerRange& last = m_Ranges.back();
     if (!last.IsVoid() && last.CheckLocation(lPosition) == 0) {
@@ -71,10 +80,15 @@ long CRealTimeWarpMarkerProvider::FillRangesForPosition(tMarkerRange* pRange, do
 {
     if (m_iLastTransient == -1) {
         static constexpr double kLength = 1e9; // frames of the source; the end is not known yet
-        pRange->iOriginalPos = Round(m_dOriginalAnchor);
-        pRange->iOriginalLength = Round(kLength);
-        pRange->iWarpPos = Round(m_dWarpAnchor);
-        pRange->iWarpLength = Round(kLength * m_dStretchFactor);
+        TTempo const* pNext = std::upper_bound(m_Tempi.begin() + 1, m_Tempi.end(), dPosition,
+                                               [](double d, TTempo const& tempo) { return d < double(tempo.m_iWarp); });
+        TTempo const& tempo = pNext[-1];
+        const bool bLast = pNext == m_Tempi.end();
+        pRange->iOriginalPos = Round(tempo.m_dOriginal);
+        pRange->iOriginalLength =
+            bLast ? Round(kLength) : std::max<int64_t>(Round(pNext->m_dOriginal) - pRange->iOriginalPos, 1);
+        pRange->iWarpPos = tempo.m_iWarp;
+        pRange->iWarpLength = bLast ? Round(kLength * tempo.m_dFactor) : pNext->m_iWarp - tempo.m_iWarp;
         pRange->bStartAtTransient = pRange->bEndAtTransient = false;
     } else {
         const int64_t iPosition = ToInt64(dPosition);

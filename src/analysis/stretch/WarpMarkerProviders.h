@@ -14,18 +14,27 @@ public:
 class CRealTimeWarpMarkerProvider : public WarpMarkerProvider
 {
 public:
-    void Reset(long lLength); // forgets the transients; the stretch factor stays
+    CRealTimeWarpMarkerProvider() { m_Tempi.push_back({}); }
+    void Reset(long lLength); // positions start at 0 again, without transients; the last stretch factor stays
     void SetOriginalTransientPosition(long lPosition);
-    void SetStretchFactorAtPosition(double dFactor, long lPosition); // the map has no jump at lPosition
+    // From lPosition on, without a jump there. Once there are transients, it has to be what plays now.
+    void SetStretchFactorAtPosition(double dFactor, long lPosition);
     long FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool bReverse) override;
 
 private:
     static constexpr size_t kMaxRanges = 5;
 
+    struct TTempo // a part of the output with one factor
+    {
+        double m_dOriginal = 0.0; // its start
+        int64_t m_iWarp = 0;
+        double m_dFactor = 1.0;
+    };
+
     TBoundedList<tMarkerRange, kMaxRanges + 1> m_Ranges;
     double m_dStretchFactor = 1.0;
     int64_t m_iLastTransient = -1;
-    double m_dOriginalAnchor = 0.0, m_dWarpAnchor = 0.0; // where the factor was set; used until there is a transient
+    TBoundedList<TTempo, 256> m_Tempi; // in order; their places are used until there is a transient
 };
 
 // A fixed map: each part between two transients is stretched by one factor. Answers the number of the range.

@@ -1,8 +1,10 @@
 #include "Material.h"
 #include "Stretched.h"
+#include "analysis/notes/NoteManipulator.h"
 #include "platform/VectorDSP.h"
 #include <doctest/doctest.h>
 #include <stdexcept>
+#include <string>
 
 using TType = CElasticAudio::eElasticAudioType;
 static constexpr double kFs = 48000.0;
@@ -41,7 +43,44 @@ struct TLoop final : WarpMarkerProvider
     int64_t m_iLength, m_iWarped, m_iStart;
     bool m_bTransients;
 };
+
+// The same with new tempi while it plays
+struct TLiveLoop final : WarpMarkerProvider
+{
+    void SetFactor(double dFactor, int64_t iNow)
+    {
+        const int64_t iPlace = std::llround(RangeAt(double(iNow)).OriginalPosForWarpPos(double(iNow)));
+        m_First = { iPlace, kLength - iPlace, iNow, std::llround(double(kLength - iPlace) * dFactor), false, false };
+        m_iWarped = std::llround(double(kLength) * dFactor);
+    }
+    long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
+    {
+        const int64_t iBehind = int64_t(dPosition) - m_First.WarpEnd(), iPass = iBehind / m_iWarped;
+        *p = m_First;
+        if (iBehind >= 0)
+            *p = { 0, kLength, m_First.WarpEnd() + iPass * m_iWarped, m_iWarped, false, false };
+        return 0;
+    }
+    static constexpr int64_t kLength = 24000;
+    tMarkerRange m_First = { 0, kLength, 0, kLength, false, false }; // the pass in which the tempo changed
+    int64_t m_iWarped = kLength;
+};
+
+// A note whose pitch is edited while it plays
+struct TNote final : WarpMarkerProvider, CPliantManipulator
+{
+    long FillRangesForPosition(tMarkerRange* p, double, bool) override
+    {
+        *p = { 0, 96000, 0, 120000, false, false, this };
+        return 0;
+    }
+    float TransposeAtRange(long long, long long) const override { return m_fTranspose; }
+    float m_fTranspose = 0.0f;
+};
 } // namespace
+
+// Tones that come out smooth, however they are stretched
+static bool IsSmooth(TType eType) { return eType >= CElasticAudio::eVozaruziz && eType != CElasticAudio::eSliceDice; }
 
 TEST_CASE("Engines: an unstretched source comes back, in any blocks and from any place")
 {
@@ -119,6 +158,40 @@ TEST_CASE("Engines: a new pitch comes without a click")
         }
         CHECK(LargestBend(v, 2000) < float(std::pow(2.0 * M_PI * 480.0 / kFs, 2)));
     }
+}
+
+TEST_CASE("Engines: a new tempo, or an edited note, comes without a click")
+{
+    TSource source({ Sine(192000, 480.0f, 0.5f) });
+    for (const auto& type : kTypes)
+        for (const std::string sWhat : { "in a loop", "at once", "announced", "note" }) {
+            if (!IsSmooth(type.m_eType))
+                continue;
+            CAPTURE(type.m_acName);
+            CAPTURE(sWhat);
+            TLiveLoop loop;
+            TNote note;
+            CRealTimeWarpMarkerProvider live;
+            live.Reset(0);
+            const auto pEngine =
+                MakeEngine(source, { .m_eType = type.m_eType,
+                                     .m_pMap = sWhat == "in a loop" ? &loop
+                                               : sWhat == "note"    ? &note
+                                                                    : static_cast<WarpMarkerProvider*>(&live),
+                                     .m_dTranspose = 1.0,
+                                     .m_uChannels = 1,
+                                     .m_fPeriod = 100.0f });
+            std::vector<float> v;
+            for (double dFactor : { 1.0, 1.1, 0.9, 2.0, 0.6, 1.5 }) {
+                loop.SetFactor(dFactor, int64_t(v.size()));
+                live.SetStretchFactorAtPosition(dFactor, long(v.size()) + (sWhat == "announced" ? 4608 : 0));
+                note.m_fTranspose = float(dFactor);
+                TSound piece(1, std::vector<float>(9500));
+                Render(*pEngine, piece, long(v.size()), 500);
+                v.insert(v.end(), piece[0].begin(), piece[0].end());
+            }
+            CHECK(LargestBend(v, 2000) < float(std::pow(2.0 * M_PI * 480.0 / kFs, 2)));
+        }
 }
 
 TEST_CASE("Engines: a source at another rate sounds the same")

@@ -25,6 +25,12 @@ TEST_CASE("Time maps: made while playing")
     map.SetStretchFactorAtPosition(2.0, 10000);
     CHECK(map.RangeAt(10000).OriginalPosForWarpPos(10000) == 10000.0); // no jump
     CHECK(map.RangeAt(12000).OriginalPosForWarpPos(12000) == 11000.0);
+    CHECK(Is(map.RangeAt(9999), 0, 10000, 0, 10000)); // the part before stays
+    map.SetStretchFactorAtPosition(2.0, 8000);        // earlier than announced
+    CHECK(map.RangeAt(12000).OriginalPosForWarpPos(12000) == 10000.0);
+    for (long l = 10000; l < 1000000; l += 100) // more than it keeps
+        map.SetStretchFactorAtPosition(l % 200 ? 0.5 : 2.0, l);
+    CHECK(map.RangeAt(999999).OriginalPosForWarpPos(1000000) == 9000.0 + 1.25 * 990000.0);
 
     map.Reset(44100);
     map.SetStretchFactorAtPosition(1.0, 0);
@@ -81,10 +87,10 @@ TEST_CASE("Resampler: the client's time goes on without a gap")
     };
     WarpMarkerProvider_Dummy endless;
     CQuillonLoopHQWarpMarkerProvider ranges({ 0, 333, 1000, 1003, 1004, 2500, 6000 }, 1.0);
-    for (WarpMarkerProvider* pMap :
-         { static_cast<WarpMarkerProvider*>(nullptr), static_cast<WarpMarkerProvider*>(&endless),
-           static_cast<WarpMarkerProvider*>(&ranges) })
+    CRealTimeWarpMarkerProvider live;
+    for (WarpMarkerProvider* pMap : std::initializer_list<WarpMarkerProvider*>{ nullptr, &endless, &ranges, &live })
         for (const auto& c : aCases) {
+            live.Reset(0);
             CAPTURE(c.m_acWhat);
             TRamp ramp;
             CSFResampler resampler(1, 64, &ramp);
@@ -96,6 +102,7 @@ TEST_CASE("Resampler: the client's time goes on without a gap")
             for (int i = 0; i < 5000; i += 50) {
                 const double dFactor = i < 1650 ? c.m_dFactor : c.m_dThen;
                 resampler.setResampleFactor(dFactor, true);
+                live.SetStretchFactorAtPosition(1.0 + 1e-4 * i, i);
                 resampler.resample(i, 50, &pOut, false);
                 for (int k = 0; k < 50; ++k, dExpected += dFactor)
                     if (i + k > 1) // the first sees the silence before it
