@@ -125,7 +125,8 @@ void CEAMonophonic::FollowPlace(tMarkerRange const& range, int64_t iPosition)
         if (iToTransient < iToEnd && double(iToTransient - iTail) <= dPeriod + double(kStep))
             dPeriods = std::ceil(double(iToEnd - iToTransient) / dPeriod);
     }
-    if (dPeriods == 0.0 || double(iToEnd - iTail) < dPeriod)
+    const bool bShort = !iTail && double(range.iWarpLength) < 2.0 * dPeriod; // the fade then ends in a later range
+    if (dPeriods == 0.0 || (double(iToEnd - iTail) < dPeriod && !bShort))
         return;
     const double dMove = dPeriods * dPeriod + m_dRounded;
     m_dRounded = dMove - std::round(dMove);

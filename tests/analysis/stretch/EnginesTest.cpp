@@ -194,6 +194,28 @@ TEST_CASE("Engines: a new tempo, or an edited note, comes without a click")
         }
 }
 
+TEST_CASE("Engines: ranges may be shorter than a period")
+{
+    struct TShort final : WarpMarkerProvider
+    {
+        long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
+        {
+            const int64_t i = int64_t(dPosition) / 32;
+            *p = { i * 64, 64, i * 32, 32, false, false };
+            return 0;
+        }
+    } map;
+    TSource source({ Sine(60000, 480.0f, 0.5f) });
+    for (const auto& type : kTypes)
+        if (IsSmooth(type.m_eType)) {
+            CAPTURE(type.m_acName);
+            const TSound out =
+                Stretched(source, { .m_eType = type.m_eType, .m_pMap = &map, .m_fPeriod = 100.0f }, 50000);
+            CHECK(Peak(out[0], 20000, 25000) > 0.4f);
+            CHECK(Peak(out[0], 35000) < 1e-6f); // the source ends at 30000
+        }
+}
+
 TEST_CASE("Engines: a source at another rate sounds the same")
 {
     TSource source({ Sine(441000, 440.0f, 0.5f, 44100.0f) }, 44100.0);
