@@ -16,7 +16,9 @@ fi
 scripts/install-packages
 cmake -S . -B "$build" -G Ninja "${options[@]}"
 scripts/build "$build" all
-if [ "$build" = build-thread ]; then
+if [ "$build" = build-address ]; then
+  export LSAN_OPTIONS="suppressions=\"$PWD/scripts/leak-suppressions\" ${LSAN_OPTIONS:-}"
+elif [ "$build" = build-thread ]; then
   # The script engine's library isn't made for this sanitizer, which sees races in it and holds back the signals by
   # which its collector stops other threads
   export TSAN_OPTIONS="suppressions=\"$PWD/scripts/thread-suppressions\" ${TSAN_OPTIONS:-}" JSC_useConcurrentGC=0
