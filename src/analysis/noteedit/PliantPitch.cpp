@@ -152,17 +152,9 @@ void CEAPliantPitch::Start(double dPosition)
     m_Song.m_iPlayed = ToInt64(dPosition);
     const tMarkerRange range = m_Song.m_Source.Enter(double(m_Song.m_iPlayed));
     const double dSource = range.IsVoid() ? 0.0 : range.OriginalPosForWarpPos(double(m_Song.m_iPlayed));
-    m_Song.m_dNext = MarkBefore(double(m_Song.m_iPlayed), dSource);
-}
-
-// The time at which the last mark before dSource is to sound, if dSource sounds at dTime
-double CEAPliantPitch::MarkBefore(double dTime, double dSource)
-{
-    const TGrain grain = GrainAt(m_Song, dSource);
-    double dMark = dTime + (grain.m_dMark - dSource) / RateRatio();
-    while (dMark > dTime && dMark > 0.0)
-        dMark -= grain.m_dRise / RateRatio();
-    return dMark;
+    m_Song.m_dNext = double(m_Song.m_iPlayed) + (GrainAt(m_Song, dSource).m_dMark - dSource) / RateRatio();
+    while (m_Song.m_dNext > double(m_Song.m_iPlayed) && m_Song.m_dNext > 0.0)
+        m_Song.m_dNext -= GrainAt(m_Song, dSource).m_dRise / RateRatio();
 }
 
 // Where a range starts at a transient, marks fall where they would if the source played unstretched
@@ -180,8 +172,7 @@ void CEAPliantPitch::PlaceGrain()
 {
     tMarkerRange range = m_Song.m_Source.Enter(m_Song.m_dNext);
     if (range.IsVoid()) {
-        m_Range = {};
-        m_Song.m_dNext += 0.001 * m_dFs; // in short steps: the first grain reaches two periods back
+        m_Song.m_dNext += 0.01 * m_dFs;
         return;
     }
     m_WarpMarkerChecker.SetAndCheckNewMarker(range, true);
@@ -190,9 +181,7 @@ void CEAPliantPitch::PlaceGrain()
         // False: the range goes on, and only its speed is new
         const bool bBegins = m_Song.m_dNext < double(range.iWarpPos) + 2.0 * Longest();
         m_Range = range;
-        if (bFirst && bBegins) // behind a rest, or where playing starts
-            m_Song.m_dNext = MarkBefore(double(range.iWarpPos), double(range.iOriginalPos));
-        else if (bBegins && range.bStartAtTransient)
+        if (!bFirst && bBegins && range.bStartAtTransient)
             m_Song.m_dNext = InStep(range, m_Song.m_dNext);
     }
     const double dSource = SourceAt(range, m_Song.m_dNext);
@@ -210,12 +199,12 @@ void CEAPliantPitch::PlaceGrain()
 }
 
 // Behind a jump, and behind sound at another pitch or speed, marks fall up to half a period early or late. While the
-// source plays unstretched, they get back in step: each distance changes by this much, a pitch by 17 cents at most.
+// source plays unstretched, they get back in step, slowly where there is a pitch: it changes by 4 cents at most.
 double CEAPliantPitch::BackInStep(tMarkerRange const& range, TGrain const& grain, double dDistance) const
 {
     if (std::abs(double(range.iOriginalLength) / RateRatio() - double(range.iWarpLength)) >= 1.0)
         return 0.0;
-    const double dMost = (grain.m_bVoiced ? 0.01 : 0.1) * dDistance;
+    const double dMost = (grain.m_bVoiced ? 0.0025 : 0.1) * dDistance;
     return std::clamp(range.WarpPosForOriginalPos(grain.m_dMark) - m_Song.m_dNext, -dMost, dMost);
 }
 

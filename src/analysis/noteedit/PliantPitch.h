@@ -62,7 +62,6 @@ private:
     std::vector<double> const& Marks(TVoice const& voice) const { return m_pPitch ? voice.m_vMarks : *m_pMarks; }
     void Start(double dPosition);
     void PlaceGrain();
-    double MarkBefore(double dTime, double dSource);
     double InStep(tMarkerRange const& range, double dTime);
     double BackInStep(tMarkerRange const& range, TGrain const& grain, double dDistance) const;
     double SourceAt(tMarkerRange const& range, double dTime);

@@ -87,7 +87,9 @@ int64_t CMappedSource::Read(float** ppTo, unsigned uChannels, int64_t iStart, un
     for (int64_t iTransient = -1;;) {
         const int64_t iEnd = tMarkerRange::Add(iBegin, range.iOriginalLength);
         tMarkerRange next;
-        if (!range.IsVoid() && range.WarpEnd() != tMarkerRange::kEndless && iEnd < int64_t(uFrames) + FadeLength())
+        // A jump that comes soon fades here already. One range ahead is enough: maps may have very short ones.
+        if (iBegin < int64_t(uFrames) && iEnd < int64_t(uFrames) + FadeLength() && !range.IsVoid() &&
+            range.WarpEnd() != tMarkerRange::kEndless)
             next = m_pMap->RangeAt(double(range.WarpEnd()));
         const bool bGoesOn = !next.IsVoid() && next.iWarpPos == range.WarpEnd();
         const unsigned n = (bGoesOn ? unsigned(std::clamp<int64_t>(iEnd, uAt, uFrames)) : uFrames) - uAt;

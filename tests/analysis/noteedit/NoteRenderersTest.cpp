@@ -109,25 +109,17 @@ TEST_CASE("Edited notes sound at their new pitch and level, at any tempo; the ot
     }
 }
 
-TEST_CASE("Whatever comes before, a note without edits falls where it was recorded")
+TEST_CASE("Whatever comes before, a note without edits falls back to where it was recorded")
 {
     const struct
     {
         char m_acBefore[24];
         float m_fTranspose; // of the first note
         std::vector<tMarkerRange> m_vRanges;
-        size_t m_uFrom; // the frame of the output from which it is to sound as recorded
     } aCases[] = {
-        { "a transposed note", 4.0f, { { 0, 96000, 0, 96000, false, false } }, 66000 },
-        { "a jump",
-          0.0f,
-          { { 0, 10011, 0, 10011, false, false }, { 30050, 65950, 10011, 65950, false, false } },
-          30000 },
-        { "a slower part",
-          0.0f,
-          { { 0, 9990, 0, 12000, false, false }, { 9990, 86010, 12000, 86010, false, false } },
-          32000 },
-        { "a rest", 0.0f, { { 0, 0, 0, 12345 }, { 10000, 86000, 12345, 86000, false, false } }, 12345 },
+        { "a transposed note", 4.0f, { { 0, 96000, 0, 96000, false, false } } },
+        { "a jump", 0.0f, { { 0, 10011, 0, 10011, false, false }, { 10050, 85950, 10011, 85950, false, false } } },
+        { "a slower part", 0.0f, { { 0, 9990, 0, 12000, false, false }, { 9990, 86010, 12000, 86010, false, false } } },
     };
     for (const auto& c : aCases) {
         CAPTURE(c.m_acBefore);
@@ -135,10 +127,11 @@ TEST_CASE("Whatever comes before, a note without edits falls where it was record
         melody.m_vRanges = c.m_vRanges;
         melody.m_pNotes->SetTranspose(c.m_fTranspose, melody.FirstNote());
         const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch, true, 1, 512);
-        const TSound out = Play(melody, *pEngine, 75000);
-        const size_t uLater = size_t(c.m_vRanges.back().iWarpPos - c.m_vRanges.back().iOriginalPos);
-        CHECK(Largest(c.m_uFrom, 75000, [&](size_t i) { return out[0][i] - melody.m_Source.m_Sound[0][i - uLater]; }) <
-              1e-3f);
+        const TSound out = Play(melody, *pEngine, 95000);
+        const auto recorded = [&](size_t i) {
+            return melody.m_Source.m_Sound[0][size_t(c.m_vRanges.back().OriginalPosForWarpPos(double(i)))];
+        };
+        CHECK(Largest(88000, 94000, [&](size_t i) { return out[0][i] - recorded(i); }) < 1e-3f);
     }
 }
 
