@@ -64,7 +64,12 @@ int CTines::TakeLane()
     for (int b = 0; b < kBanks; ++b)
         if (m_aBanks[b].m_iUsed != 0xFF)
             return b * kLanes + std::countr_one(unsigned(m_aBanks[b].m_iUsed));
-    return -1; // all lanes are in use; there are as many as keys
+    for (int i = 0; i < kKeys; ++i) // an old sound, which is ending, gives way to a key
+        if (TBank& bank = m_aBanks[i / kLanes]; m_aiLane[bank.m_aiKeys[i % kLanes]] != i) {
+            Free(bank, i % kLanes);
+            return i;
+        }
+    return -1; // each key has its lane
 }
 
 void CTines::Silence(TBank& bank, int iLane)

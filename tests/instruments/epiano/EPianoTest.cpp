@@ -1,4 +1,5 @@
 #include "../Player.h"
+#include "instruments/epiano/Tines.h"
 #include "platform/SystemServices.h"
 #include <cstring>
 #include <doctest/doctest.h>
@@ -65,6 +66,17 @@ TEST_CASE("Electric piano: a ringing key that another model strikes again is as 
             out = PlayNotes(plugIn, { { 0.0, 0.05, 67, 30 }, { 0.0, 0.05, 81, 30 } }, 0.1);
             CHECK(PeakOf(out, 0.0, 0.1) < 3.0f * fFirst);
         }
+}
+
+TEST_CASE("Electric piano: a key has its place, however many old sounds are ending")
+{
+    CProcData procData(256, 48000.0f, 0.0004f);
+    CTines tines(procData);
+    for (int iModel : { 0, 1 }) // the first model's sounds end while the second one's begin
+        for (int iKey = 0; iKey < CTines::kKeys / 2; ++iKey)
+            tines.Start(iKey, { .m_iModel = iModel }, 1.0f);
+    tines.Start(CTines::kKeys - 1, {}, 1.0f);
+    CHECK(tines.Sounds(CTines::kKeys - 1));
 }
 
 TEST_CASE("Electric piano: controllers that turn parameters count for the chord that comes with them")
