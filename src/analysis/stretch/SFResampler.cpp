@@ -215,9 +215,11 @@ long CSFResampler::FillDblMarkerRangeForPosition(tDblMarkerRange* pRange, double
     TSegment segment = m_Segment;
     double dCarry = m_dCarry;
     for (int i = 0; i < kMaxSteps; ++i) {
-        const int64_t iEnd = range.WarpEnd(); // the last range of a live map begins earlier, and grows
+        const int64_t iEnd = range.WarpEnd();
         range = m_pProvider->RangeAt(double(iEnd), bReverse || m_bReverse);
-        segment.m_dStart = segment.End() - m_dTarget * NoteFactor(range) * (double(iEnd) - double(range.iWarpPos));
+        segment.m_dStart = segment.End();
+        if (range.CheckLocation(iEnd) == 0) // the last range of a live map begins earlier, and grows
+            segment.m_dStart -= m_dTarget * NoteFactor(range) * double(iEnd - range.iWarpPos);
         segment.m_dLength = SegmentLength(range, dCarry);
         if (range.IsVoid() || segment.Has(dPosition))
             return fill(range, segment);

@@ -194,6 +194,29 @@ TEST_CASE("Engines: a new tempo, or an edited note, comes without a click")
         }
 }
 
+TEST_CASE("Engines: the first hit behind a rest is heard")
+{
+    struct TTrack final : WarpMarkerProvider
+    {
+        long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
+        {
+            *p = dPosition < 10000.0 ? tMarkerRange{ 0, 10000, 0, 10000, false, false }
+                                     : tMarkerRange{ 40000, 20000, 20000, 20000, false, false }; // also in the rest
+            return 0;
+        }
+    } map;
+    std::vector<float> vSound(60000);
+    vSound[40200] = 0.9f;
+    TSource source({ vSound });
+    for (const auto& type : kTypes) {
+        if (!type.m_bKeepsPitch)
+            continue;
+        CAPTURE(type.m_acName);
+        const TStretch stretch = { .m_eType = type.m_eType, .m_pMap = &map, .m_uBlock = 500, .m_fPeriod = 100.0f };
+        CHECK(Peak(Stretched(source, stretch, 30000)[0], 20000, 20500) > 0.5f);
+    }
+}
+
 TEST_CASE("Engines: ranges may be shorter than a period")
 {
     struct TShort final : WarpMarkerProvider
