@@ -19,10 +19,16 @@ elseif(NOT DEFINED VXDSP_ARCH AND NOT processor AND CMAKE_SYSTEM_PROCESSOR MATCH
 endif()
 add_compile_options(${processor})
 
-set(CMAKE_CXX_FLAGS_RELEASE "-O3")
+# What the library needs, whatever a project around it sets for all its code
+add_compile_options(-fexceptions -frtti -fvisibility=default -fno-visibility-inlines-hidden)
 # Never -ffast-math: NaN, infinity and signed zero are relied on.
-add_compile_options(-fno-math-errno -fno-trapping-math -ffp-contract=fast -fno-semantic-interposition
+add_compile_options(-fno-fast-math -fno-math-errno -fno-trapping-math -ffp-contract=fast -fno-semantic-interposition
   -Wall -Wextra -Wno-unused-parameter -Wno-psabi -Wno-overloaded-virtual -Wno-restrict)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  add_compile_options(-fno-cx-limited-range -fno-allow-store-data-races) # what -Ofast adds besides
+  # Two copies of the library in one process, as two products bring them, share no variables
+  add_compile_options(-fno-gnu-unique)
+endif()
 if(CMAKE_CXX_COMPILER_ID MATCHES "Clang")
   # Fused within expressions only: what one loop does for each channel then rounds alike, however it is unrolled
   add_compile_options(-ffp-contract=on)
