@@ -5,8 +5,8 @@
 #include <vector>
 
 // LAPACK and BLAS with 64-bit integers; matrices are stored column after column. The last arguments are the lengths of
-// the option texts. Only cblas_dgemv and dgesv_ are for the audio thread. Never link a library that brings the 32-bit
-// version: the names are the same.
+// the option texts. Only dgemv_ and dgesv_ are for the audio thread. The library doesn't export these functions:
+// elsewhere in a program the same names may stand for the usual version, with 32-bit integers.
 extern "C" {
 void dgesv_(const int64_t* n, const int64_t* nrhs, double* a, const int64_t* lda, int64_t* ipiv, double* b,
             const int64_t* ldb, int64_t* info);
@@ -27,10 +27,17 @@ void dsysv_(const char* uplo, const int64_t* n, const int64_t* nrhs, double* a, 
 void zcgesv_(const int64_t* n, const int64_t* nrhs, double* a, const int64_t* lda, int64_t* ipiv, const double* b,
              const int64_t* ldb, double* x, const int64_t* ldx, double* work, float* swork, double* rwork,
              int64_t* iter, int64_t* info);
-enum CBLAS_LAYOUT { CblasRowMajor = 101, CblasColMajor = 102 };
-enum CBLAS_TRANSPOSE { CblasNoTrans = 111, CblasTrans = 112, CblasConjTrans = 113 };
-void cblas_dgemv(CBLAS_LAYOUT layout, CBLAS_TRANSPOSE trans, int64_t m, int64_t n, double alpha, const double* a,
-                 int64_t lda, const double* x, int64_t incx, double beta, double* y, int64_t incy);
+void dgemv_(const char* trans, const int64_t* m, const int64_t* n, const double* alpha, const double* a,
+            const int64_t* lda, const double* x, const int64_t* incx, const double* beta, double* y,
+            const int64_t* incy, size_t = 1);
+}
+
+// y = a x, for a matrix of m rows and n columns, stored column after column
+inline void MultiplyByVector(int64_t m, int64_t n, const double* a, const double* x, double* y)
+{
+    const int64_t lOne = 1;
+    const double dOne = 1.0, dZero = 0.0;
+    dgemv_("N", &m, &n, &dOne, a, &m, x, &lOne, &dZero, y, &lOne);
 }
 
 // The matrices below are stored row after row

@@ -86,8 +86,8 @@ void RTSAdmittanceMatrix::UpdateState(double dTimeStep, bool bReduced)
 
 void RTSAdmittanceMatrix::StepReduced(double dTimeStep)
 {
-    cblas_dgemv(CblasColMajor, CblasNoTrans, int64_t(m_vRead.size()), int64_t(m_vWritten.size()), 1.0,
-                m_vReduced.data(), int64_t(m_vRead.size()), m_vRight.data(), 1, 0.0, m_vSolution.data(), 1);
+    MultiplyByVector(int64_t(m_vRead.size()), int64_t(m_vWritten.size()), m_vReduced.data(), m_vRight.data(),
+                     m_vSolution.data());
     UpdateState(dTimeStep, true);
 }
 

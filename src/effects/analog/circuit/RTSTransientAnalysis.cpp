@@ -64,8 +64,7 @@ void RTSAdmittanceMatrix::SelfTest(std::vector<PlotPoint>& vResults, bool bPrint
     const size_t uFirst = vResults.size();
     const int64_t n = int64_t(m_uOrder);
     for (double t = 0.0; t <= kDuration; t += dTimeStep) {
-        cblas_dgemv(CblasColMajor, CblasNoTrans, n, n, 1.0, m_vMatrix.data(), n, m_vRight.data(), 1, 0.0,
-                    m_vSolution.data(), 1);
+        MultiplyByVector(n, n, m_vMatrix.data(), m_vRight.data(), m_vSolution.data());
         if (bPrint && t == 0.0)
             PrintVariables(m_vSolution);
         vResults.push_back({ t, { m_vSolution.begin(), m_vSolution.end() } });
