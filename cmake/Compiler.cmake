@@ -21,6 +21,8 @@ add_compile_options(${processor})
 
 # What the library needs, whatever a project around it sets for all its code
 add_compile_options(-fexceptions -frtti -fvisibility=default -fno-visibility-inlines-hidden)
+set(CMAKE_INTERPROCEDURAL_OPTIMIZATION OFF)             # some files have options of their own
+set(CMAKE_UNITY_BUILD OFF)                              # some files disturb one another; VXDSP_GROUPS knows which
 # Never -ffast-math: NaN, infinity and signed zero are relied on.
 add_compile_options(-fno-fast-math -fno-math-errno -fno-trapping-math -ffp-contract=fast -fno-semantic-interposition
   -Wall -Wextra -Wno-unused-parameter -Wno-psabi -Wno-overloaded-virtual -Wno-restrict)
@@ -52,18 +54,20 @@ elseif(VXDSP_SANITIZE)
   message(FATAL_ERROR "VXDSP_SANITIZE is '${VXDSP_SANITIZE}'; use address or thread")
 endif()
 
-# Checks that a build for people can do without: host calls on the right thread
+# Checks that a build for people can do without: `assert`, and host calls on the right thread
 if(VXDSP_SANITIZE OR CMAKE_BUILD_TYPE STREQUAL "Debug")
+  add_compile_options(-UNDEBUG)
   add_compile_definitions(VXDSP_DEBUG)
 endif()
 
+# A launcher or linker that the builder chose is left alone
 find_program(VXDSP_CCACHE ccache)
 if(VXDSP_CCACHE)                                        # it compiles nothing where it can't write to its folder
   file(WRITE ${PROJECT_BINARY_DIR}/CMakeFiles/empty.cpp "")
   execute_process(COMMAND ${CMAKE_COMMAND} -E env CCACHE_RECACHE=1 ${VXDSP_CCACHE} ${CMAKE_CXX_COMPILER} -c empty.cpp
     WORKING_DIRECTORY ${PROJECT_BINARY_DIR}/CMakeFiles RESULT_VARIABLE ccache_fails OUTPUT_QUIET ERROR_QUIET)
 endif()
-if(VXDSP_CCACHE AND NOT ccache_fails)
+if(VXDSP_CCACHE AND NOT ccache_fails AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
   # So that it works with precompiled headers, and one worktree finds what another has compiled
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1
     CCACHE_SLOPPINESS=pch_defines,time_macros ${VXDSP_CCACHE})
@@ -73,8 +77,11 @@ if(VXDSP_CCACHE AND NOT ccache_fails)
 endif()
 find_program(VXDSP_MOLD mold)
 find_program(VXDSP_LLD ld.lld)
-if(VXDSP_MOLD)
-  add_link_options(-fuse-ld=mold)
-elseif(VXDSP_LLD)
-  add_link_options(-fuse-ld=lld)
+get_directory_property(link_options LINK_OPTIONS)
+if(NOT "${CMAKE_CXX_FLAGS} ${CMAKE_EXE_LINKER_FLAGS} ${CMAKE_SHARED_LINKER_FLAGS} ${link_options}" MATCHES "-fuse-ld")
+  if(VXDSP_MOLD)
+    add_link_options(-fuse-ld=mold)
+  elseif(VXDSP_LLD AND CMAKE_CXX_COMPILER_ID MATCHES "Clang")
+    add_link_options(-fuse-ld=lld)
+  endif()
 endif()
