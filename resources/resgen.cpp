@@ -576,7 +576,8 @@ try {
         if (entry.is_regular_file())
             vJobs.push_back({ fs::relative(entry.path(), text).string(), [path = entry.path()](const fs::path& to) {
                                  fs::create_directories(to.parent_path());
-                                 fs::copy_file(path, to, fs::copy_options::overwrite_existing);
+                                 fs::remove(to); // copies of write-protected texts can't be overwritten
+                                 fs::copy_file(path, to);
                              } });
     if (!vNames.empty()) {
         for (const std::string& sName : vNames)
