@@ -1,5 +1,4 @@
 #include "midi/scripts/Scripted.h"
-#include "platform/Clocks.h"
 #include <doctest/doctest.h>
 #include <algorithm>
 #include <chrono>
@@ -34,14 +33,16 @@ static std::string Values(CScripted& run)
 }
 static void Settle(CScripted& run)
 {
-    // A script that asks again waits for its turn, 20 times as long as the last one took. Some never stop asking.
-    const double dStart = RealMonotonicSeconds();
-    double dNow = dStart, dEnd = dStart + 0.5;
-    for (int i = 0; i < 6 || (run.Shell().Script()->m_bReconfigured && dNow < dEnd); ++i) {
+    // A script that asks for new parameters waits for its turn, 20 times as long as the last one took. Some never stop.
+    const auto turns = [&] {
+        return std::ranges::count_if(run.m_Host.m_vReports, [](CTestHost::TReport const& report) {
+            return report.m_lID == -1 && report.m_eHint == kHintDescriptionsChanged;
+        });
+    };
+    const auto lLast = turns() + 8;
+    for (int i = 0; i < 6 || (run.Shell().Script()->m_bReconfigured && turns() < lLast); ++i) {
         run.Run(64);
-        dNow = RealMonotonicSeconds();
         run.Idle();
-        dEnd = std::max(dEnd, dStart + 50 * (RealMonotonicSeconds() - dNow));
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
 }
