@@ -28,8 +28,9 @@ template <size_t N> static void MedianFilter(std::vector<float>& v)
 {
     if (v.size() <= N)
         return;
-    std::vector<float> vPadded(v.size() + N - 1);
-    std::copy(v.begin(), v.end(), vPadded.begin() + N / 2);
+    std::vector<float> vPadded(N / 2);
+    vPadded.insert(vPadded.end(), v.begin(), v.end());
+    vPadded.resize(v.size() + N - 1);
     for (size_t i = 0; i < v.size(); ++i) {
         std::array<float, N> a;
         std::copy_n(vPadded.begin() + long(i), N, a.begin());
