@@ -305,8 +305,8 @@ template <class T, class F> inline T BestOf(TLen n, T first, F&& better, const T
     a = better(__builtin_shufflevector(a, a, 4, 5, 6, 7, 4, 5, 6, 7), a);
     a = better(__builtin_shufflevector(a, a, 2, 3, 2, 3, 2, 3, 2, 3), a);
     T best = better(T(a[1]), T(a[0]));
-    for (; i < n; ++i)
-        best = better(x[i], best);
+    for (x += i, i = n % 16; i > 0; --i)
+        best = better(*x++, best);
     return best;
 }
 template <class T> inline T MaxValue(const T* x, TLen n)
