@@ -92,4 +92,6 @@ const TCommand kSeparateCommand = { "separate",
                                     Separate,
                                     "Writes what makes up a mix into the folder, a file each: centre, percussion, "
                                     "bass, left, right and\n"
-                                    "ambience (.wav).\n" };
+                                    "ambience (.wav). It works without a trained network, so each file also has some "
+                                    "of the other\n"
+                                    "instruments.\n" };

@@ -9,9 +9,11 @@
 #include "PlugInOptions.h"
 #include "Texts.h"
 #include "framework/PlugInShell.h"
+#include <unistd.h>
 #include <algorithm>
 #include <cstdio>
 #include <map>
+#include <set>
 #include <utility>
 
 static std::string Formats(CPlugInShell& plugIn, long lLayout, bool bInputs)
@@ -65,27 +67,49 @@ static std::string Column(std::string s, long lWidth)
     return s.append(size_t(std::max(lWidth - lSeen, 0L)), ' ');
 }
 
-// Prints the parameters, first those that hosts can reach
+static constexpr size_t kLongList = 250, kLongMenu = 100; // rows, bytes
+
+// Prints the parameters, first those that hosts can reach. A terminal gets long lists shortened: long menus are cut,
+// and of rows that differ only in the numbers of their names the first is shown.
 static void PrintParameters(std::vector<TParameter> vParameters)
 {
     std::erase_if(vParameters, [](auto& p) { return p.m_lFlags & CCTRLController::kFlagPlaceholder; }); // headings
     std::stable_partition(vParameters.begin(), vParameters.end(), [](auto& p) { return p.IsForHosts(); });
+    const bool bShorten = vParameters.size() > kLongList && isatty(STDOUT_FILENO);
     std::map<std::string, long> longMenus; // the first parameter with each long menu
-    bool bForHosts = true;
+    std::set<std::string> shown;           // rows of a shortened list, without the numbers in their names
+    bool bForHosts = true, bShortened = false;
     for (const TParameter& p : vParameters) {
-        if (!p.IsForHosts() && std::exchange(bForHosts, false))
+        if (!p.IsForHosts() && std::exchange(bForHosts, false)) {
             std::printf("\nHosts don't show these now, but they can be set: the editor's own, what others lead, "
                         "what needs another choice\n\n");
+            shown.clear();
+        }
+        const std::string sName = (p.m_sGroup.empty() ? "" : p.m_sGroup + "/") + p.m_sName;
         std::string sRange = p.m_sRange;
-        constexpr size_t kLong = 100;
-        if (const auto [it, bNew] = longMenus.emplace(sRange, p.m_lIndex); !bNew && sRange.size() > kLong)
+        if (bShorten) {
+            std::string sRow = sName;
+            std::erase_if(sRow, [](char c) { return c >= '0' && c <= '9'; });
+            if (!shown.insert(sRow + '\n' + p.m_sText + '\n' + sRange).second) {
+                bShortened = true;
+                continue;
+            }
+        }
+        if (const auto [it, bNew] = longMenus.emplace(sRange, p.m_lIndex); !bNew && sRange.size() > kLongMenu) {
             sRange = "(as " + std::to_string(it->second) + ")";
+        } else if (const size_t uEnd = sRange.rfind(" | ", kLongMenu);
+                   bShorten && sRange.size() > kLongMenu && uEnd != std::string::npos) {
+            sRange = sRange.substr(0, uEnd) + " | ...";
+            bShortened = true;
+        }
         if (p.IsReadOut())
             sRange = "(shows) " + sRange;
-        const std::string sName = (p.m_sGroup.empty() ? "" : p.m_sGroup + "/") + p.m_sName;
         std::printf("%4ld  %s %s %s\n", p.m_lIndex, Column(sName, 32).c_str(), Column(p.m_sText, 16).c_str(),
                     sRange.c_str());
     }
+    if (bShortened)
+        std::printf("\nThis list is shortened: long menus are cut, and of rows that differ only in a number the first "
+                    "is shown.\nWith '| less' behind the command you see all.\n");
 }
 
 static void Show(const std::vector<std::string>& vWords)

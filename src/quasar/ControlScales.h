@@ -27,7 +27,7 @@ static inline float HzOfControl(float f) { return HzOfNote(NoteOfControl(f)); }
 static inline float HzOfBipolarControl(float f)
 {
     const float fSide = 2 * f - 1;
-    return fSide * HzOfNote(std::abs(fSide) * 123.07623f);
+    return fSide * HzOfNote(std::abs(fSide) * 123.07623f); // the note of 10 kHz
 }
 
 // Times and rates: the first 10 % of the way are nearly linear, the last ones steep

@@ -123,7 +123,7 @@ public:
     float m_fExpressionScaling = 1.0f, m_fMidiVolumeGain = 1.0f;
 
 private:
-    float FineValue(long lController) const { return float(m_alControllerRaw[lController]) * 6.103888e-05f; }
+    float FineValue(long lController) const { return float(m_alControllerRaw[lController]) * (1.0f / 16383.0f); }
 
     long m_lNrpnMsb = 0, m_lNrpnLsb = 0;
     // [0]: since the last coarse data, [1]: since the last fine data; each for the coarse and the fine number

@@ -466,6 +466,13 @@ TEST_CASE("vxhost shows the parameters of a layout, those that hosts see first")
     CHECK(Place("Swap L/R") == kNowhere);
     CHECK(Place("Phase Invert") != kNowhere);
 
+    // A terminal gets only the first of many similar rows, a pipe or file all
+    CHECK(folder.Run("show Drumlin") == 0);
+    CHECK(Place("Mix 02 Pan") != kNowhere);
+    CHECK(folder.Run("show Drumlin", "sh -c 'script -qec \"$0 $*\" /dev/null'") == 0);
+    CHECK(Place("Mix 01 Pan") != kNowhere);
+    CHECK(Place("Mix 02 Pan") == kNowhere);
+
     CHECK(folder.Run("show 'Velocity Processor'") == 0);
     CHECK(Place("Make-Up") < Place("Hosts don't show"));
     CHECK(Place("  Range Min") > Place("Hosts don't show"));

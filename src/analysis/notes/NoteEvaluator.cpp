@@ -16,6 +16,7 @@ TNoteFrames FramesOf(TNoteFrames frames, long long llFrom, long long llTo)
     return frames.subspan(uFrom, std::max(FrameAt(frames, llTo), uFrom) - uFrom);
 }
 
+// The frame's energy is in dB
 static float PowerOf(TNoteFrame const& frame) { return ExactExp2(0.33219281f * frame.m_fEnergy); }
 
 CNoteEvaluator::CNoteEvaluator(float fPitch, int iFrames, long long llStart, long long llEnd)

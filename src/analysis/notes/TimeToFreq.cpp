@@ -80,7 +80,7 @@ CTimeToFreq::~CTimeToFreq() = default;
 
 void CTimeToFreq::MakeWindow()
 {
-    static constexpr double kBeta = 6.64506;
+    static constexpr double kBeta = 6.64506; // 0.1102 (69 dB - 8.7), Kaiser's formula
     m_Window.Allocate(size_t(m_lLength));
     const long n = m_lWindowLength;
     switch (m_Setup.m_lWindowType) {

@@ -271,8 +271,7 @@ bool CTrackCorrection::IsAccepted(int iStart, int iEnd, int iMinLength) const
     std::sort(vDoubts.begin(), vDoubts.end());
     const float fDoubt = vDoubts[Share(0.15, vDoubts.size())];
     const bool bJittery = m_Track.m_dJitter > 0.5 && m_dUncovered < 0.55;
-    if (iEnd - iStart <= iMinLength || !(fDoubt < 0.5f) ||
-        !(dJumps < 0.05 || (dJumps < 0.15000000000000002 && bJittery)))
+    if (iEnd - iStart <= iMinLength || !(fDoubt < 0.5f) || !(dJumps < 0.05 || (dJumps <= 0.15 && bJittery)))
         return false;
     if (m_Track.m_vOnsets.size() > 1)
         return true;

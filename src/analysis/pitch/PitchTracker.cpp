@@ -42,6 +42,7 @@ void CPitchTracker::LowPass()
     const double* const c = m_pFeedback;
     double *const x = m_adIn, *const y = m_adOut;
     for (long i = 0; i < m_pProcData.m_lFrames; ++i) {
+        // A gain of 1 at 44.1 kHz, more at higher rates
         const double dIn = double(m_pInput[i]) * 7.9029988263e-05 + 1e-10;
         const double dOut = dIn + 6.0 * x[0] + 15.0 * x[1] + 20.0 * x[2] + 15.0 * x[3] + 6.0 * x[4] + x[5] +
                             c[0] * y[0] + c[1] * y[1] + c[2] * y[2] + c[3] * y[3] + c[4] * y[4] + c[5] * y[5];

@@ -18,7 +18,7 @@ public:
     // kChange: the first frame with a pitch; with a quantize strength also another note, or a pitch in the dead zone
     enum EState : int { kNoPitch, kSteady, kChange };
     static constexpr long kOctaves = 7;
-    static constexpr double m_dLog10ToCents = 3986.313714;
+    static constexpr double m_dLog10ToCents = 3986.313714; // 1200 / log10(2)
 
     CPitchTrackerBase(CProcData& procData, int iChannels);
 

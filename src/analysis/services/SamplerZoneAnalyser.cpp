@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <limits>
 #include <set>
 
 static constexpr float kReference = 440.0f;
@@ -391,7 +392,7 @@ void VXDSPSamplerZoneAnalyser::MeasureLoudness(TMaterial& material, float fWindo
     VXDSPLoudnessMeasure measure(material.m_fFs,
                                  lChannels == 1 ? VXDSPLoudnessMeasure::kMono : VXDSPLoudnessMeasure::kStereo, 1024);
     std::vector<float> aChannels[2];
-    m_fLoudness = -3.4028235e38f;
+    m_fLoudness = std::numeric_limits<float>::lowest();
     const long lFrames = long(material.m_vMono.size());
     for (long l = std::max(m_iStart - material.m_lReadStart, 0L); l < lFrames; l += lWindow) {
         const long n = std::min(lWindow, lFrames - l);

@@ -67,7 +67,7 @@ void CStretchFeeder::NewDecayController()
 {
     static constexpr int kEntries = 50, kHalfSecond = 25;
     auto pDecay = std::make_unique<CCTRLMenu>("Decay", "Decay", "s", long(kEntries), this, 0L, true);
-    for (int i = 0; i < kEntries; ++i) {
+    for (int i = 0; i < kEntries; ++i) { // in equal ratios; 0.02655 is log10(2 s / 0.1 s) / 49
         const float fSeconds = i == kHalfSecond    ? 0.5f
                                : i == kEntries - 1 ? sfDecayMax
                                                    : sfDecayMin * std::pow(10.0f, float(i) * 0.026551634f);

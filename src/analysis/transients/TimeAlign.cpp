@@ -6,7 +6,7 @@
 #include <cmath>
 #include <limits>
 
-static constexpr float kSecondsPerRow = 0.0058049886f;
+static constexpr float kSecondsPerRow = 256.0f / 44100.0f;
 
 struct CTimeAlign::TRecording
 {

@@ -56,6 +56,7 @@ public:
     }
 
 private:
+    // How many equivalent rectangular bandwidths lie below dHz, after Moore and Glasberg (1983)
     static double EarScale(double dHz) { return 11.17268 * std::log(1.0 + 46.06538 * dHz / (dHz + 14678.49)); }
     float m_aWeights[kBands][kFrame / 2] = {};
     double m_aCosine[kCepstra][kBands];
@@ -87,7 +88,7 @@ void CTimeAlign::ComputeMfccs(float* pSound, int iFrames, float fFs, CFloatMatri
 // Transients go to the first row that has them in its first 384 samples, at 44.1 kHz
 static void AddOnsets(CTransients const& transients, float fFs, CFloatMatrix& features)
 {
-    const long lFirst = long(fFs * 0.008707482f), lStep = long(fFs * 0.0058049886f);
+    const long lFirst = long(fFs * 0.008707482f), lStep = long(fFs * (256.0f / 44100.0f));
     auto transient = transients.begin();
     for (long r = 0; r < long(features.m_uNumRows); ++r)
         for (; transient != transients.end() && transient->m_llPosition < lFirst + r * lStep; ++transient)

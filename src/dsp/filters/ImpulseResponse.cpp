@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <limits>
 
 CImpulseResponse::CImpulseResponse(float fFs, long lOrder)
     : m_fFs(fFs), m_lFFTOrder(lOrder + 1), m_lFFTLength(1L << m_lFFTOrder), m_FFT(unsigned(m_lFFTOrder)),
@@ -143,7 +144,7 @@ void CImpulseResponse::MakeMinimalPhase(long lCount, float* pfIR)
     FromTime(p);
     for (long k = 0; k < lHalf; ++k) {
         m_vMag[k] = k ? std::hypot(m_Work.re[k], m_Work.im[k]) : std::abs(m_Work.re[0]);
-        m_Work.re[k] = std::log(std::max(m_vMag[k], 1.1754944e-38f));
+        m_Work.re[k] = std::log(std::max(m_vMag[k], std::numeric_limits<float>::min()));
         m_Work.im[k] = 0.0f;
     }
     ToTime(unsigned(m_lFFTOrder), 1.0f, p);
@@ -180,7 +181,7 @@ void CImpulseResponse::MakeMinimalPhaseMatLab(long lCount, const float* pfIR)
     };
     Transform(true);
     for (size_t k = 0; k < vRe.size(); ++k) {
-        vRe[k] = std::log(std::max(std::hypot(vRe[k], vIm[k]), 1.1754944e-38f));
+        vRe[k] = std::log(std::max(std::hypot(vRe[k], vIm[k]), std::numeric_limits<float>::min()));
         vIm[k] = 0.0f;
     }
     Transform(false);

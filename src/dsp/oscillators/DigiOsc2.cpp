@@ -160,7 +160,7 @@ private:
 static inline float SyncWindow(float fPlace)
 {
     const float x = std::clamp(fPlace, -0.5f, 1.5f), t = x < 0.5f ? 2.0f * x : 2.0f - 2.0f * x, t2 = t * t;
-    return 0.5f + 0.5f * t * (1.5707964f + t2 * (-0.64159274f + t2 * 0.07079637f));
+    return 0.5f + 0.5f * t * (1.5707964f + t2 * (-0.64159274f + t2 * 0.07079637f)); // about (1 + sin(pi t / 2)) / 2
 }
 
 static inline float SyncRatio(float fMod)

@@ -6,7 +6,7 @@
 static constexpr double kHighest = 0.94393057; // highest frequency, in shares of Nyquist
 
 float convertCutoffParamToMidiNote(float fCutoff) { return NoteOfCutoff(fCutoff); }
-float getFrequencyFromMidiPitch(float fNote) { return 440.0f * std::exp2((fNote - 69.0f) * 0.083333336f); }
+float getFrequencyFromMidiPitch(float fNote) { return 440.0f * std::exp2((fNote - 69.0f) * (1.0f / 12.0f)); }
 
 namespace {
 // Angle of the frequency and width of the section there

@@ -188,7 +188,7 @@ void CCombPMFilter::BlockDC(long lOffset, long lStride)
         float fIn = m_aChannels[c].m_fLastIn, fOut = m_aChannels[c].m_fLastOut;
         for (long i = lOffset, n = m_pProcData.m_lFrames; n > 0; --n, i += lStride) {
             const float x = m_pfOut[c][i];
-            fOut = x - fIn + 0.9992876f * fOut;
+            fOut = x - fIn + 0.9992876f * fOut; // a high-pass at 5 Hz, if the rate is 44.1 kHz
             fIn = x;
             m_pfOut[c][i] = fOut;
         }

@@ -10,7 +10,7 @@ public:
 
     TControls Controls(float fCutoff, float fResonance, float fDrive) const
     {
-        const float k = 4.4444447f * fResonance, fGain = std::exp2(4.0f * fDrive);
+        const float k = 4.0f / 0.9f * fResonance, fGain = std::exp2(4.0f * fDrive);
         return { CutoffCoefficient(fCutoff), k, fGain,
                  (1.0f + 0.25f * k) * (5.0118723f * fGain + 9.988128f) / (15.0f * fGain) };
     }

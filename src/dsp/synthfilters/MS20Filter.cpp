@@ -13,7 +13,7 @@ public:
     TControls Controls(float fCutoff, float fResonance, float fDrive) const
     {
         const float fGain = 0.41f * std::exp2(4.0f * fDrive);
-        return { 1.0069879f * GetLUTFreq(fCutoff), 2.2222223f / 1.0034878f * fResonance, fGain,
+        return { 1.0069879f * GetLUTFreq(fCutoff), 2.0f / 0.9f / 1.0034878f * fResonance, fGain,
                  (2.1f * fGain + 5.937483f) / (6.2095442f * fGain) };
     }
 

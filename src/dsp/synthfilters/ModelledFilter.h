@@ -17,7 +17,7 @@
 template <class TModel, class TState> class CModelledFilter : public CMMFilterType
 {
 public:
-    // The level is that of the output
+    // m_fLevel: of the output. It takes back a part of the gain that the drive adds.
     struct TControls
     {
         float m_fCutoff = 0.0f, m_fResonance = 0.0f, m_fDrive = 0.0f, m_fLevel = 1.0f;
@@ -31,7 +31,7 @@ public:
     explicit CModelledFilter(const TMMFilterArgs& args)
         : CMMFilterType(args.m_ProcData, args.m_lChannels, args.m_fFreqMin, args.m_fFreqMax, args.m_bLinearCutoff, 0)
     {
-        m_fResonanceClamp = 0.9f;
+        m_fResonanceClamp = 0.9f; // above it most of these filters would oscillate
     }
 
     void Reset() override { m_bReset = true; }

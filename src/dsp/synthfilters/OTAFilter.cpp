@@ -16,7 +16,7 @@ public:
         const float fLevel =
             m > 0.0f ? (1.0f - m) + m * (0.4370859f + 0.5618234f * std::exp(-5.552695f * fResonance)) : 1.0f;
         const float fGain = 0.38461536f * std::exp2(4.0f * fDrive);
-        return { CutoffCoefficient(fCutoff), 4.4444447f * fResonance, fGain,
+        return { CutoffCoefficient(fCutoff), 4.0f / 0.9f * fResonance, fGain,
                  fLevel * (2.957856f + 6.3095737f * fGain) / (5.7692304f * fGain) };
     }
 

@@ -11,6 +11,7 @@ static constexpr float kBias = 0.03f, kBiased = 0.029990973f;
 static constexpr float kAtRest = 2.0f / float(M_PI), kLeast = 0.05f;
 static constexpr float kGlideMs = 20.0f, kLevelGlideMs = 300.0f;
 
+// About tanh(v)
 static float Saturate(float v)
 {
     const float z = std::min(2.0f * std::abs(v), 64.0f);
@@ -81,7 +82,7 @@ void CBBDDelay::Set(const TSettings& s)
     m_LowCut.SetType(-1, 0, s.m_bHighPass ? eBQHighPass : eBQLowShelf2, false);
     m_LowCut.SetGaindB(-1, 0, s.m_bHighPass ? 0.0f : -15.0f, false);
     if (s.m_bHighPass)
-        m_LowCut.SetAiBi(-1, 0, 1.4142135f, 0.99969798f, false);
+        m_LowCut.SetAiBi(-1, 0, 1.4142135f, 0.99969798f, false); // Q 0.707
     else
         m_LowCut.SetQ(-1, 0, 1.3f, -3.0f, false);
     m_LowCut.SetFrequency(-1, 0, std::min(s.m_fLowCut, fHighest), true);

@@ -19,7 +19,7 @@ public:
         // and reported.
         long Set(float fDrive, float fClipLevel, float fClipMode, float fBits, float fDownsampling);
 
-        float m_fDrive = 1.9952624f, m_fLimit = 1.0f;
+        float m_fDrive = 1.9952624f, m_fLimit = 1.0f; // 6 and 0 dB
         int m_iMode = kClip;
         float m_fSteps = 2048.0f, m_fBias = 0.5f; // steps per unit; m_fBias: added before rounding down
         float m_fHold = 1.0f;                     // frames

@@ -1,12 +1,10 @@
 // Bitcrusher, and Bitcrusher II with oversampling and finer steps
 #include "effects/distortion/Bitcrusher.h"
-#include "framework/PlugInShell.h"
+#include "framework/GraphShell.h"
 
 namespace {
 enum EBitcrusherParam : int { kDrive = 1, kClipLevel, kClipMode, kResolution, kDownsampling, kMix, kNumParams };
 } // namespace
-
-static constexpr long kGraph = 1000; // property: a sine behind the effect
 
 static constexpr TParamRow kParams[] = {
     // index         kind                name            short     unit   min  max  positions preset format
@@ -19,7 +17,7 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-class CBitcrusherShell : public CPlugInShell
+class CBitcrusherShell : public CGraphShell
 {
 public:
     CBitcrusherShell() : CBitcrusherShell("Bitcrusher", 163, false, kParams)
@@ -71,24 +69,9 @@ public:
     void OnExecute(TProcessInfo* pInfo) override { m_pFX->Process(pInfo); }
     void OnReset() override { m_pFX->Reset(); }
 
-    void UserIdle() override
-    {
-        if (m_bNewGraph.Take())
-            BroadcastPropertyChange(MakePropertyID(kGraph), nullptr, false);
-    }
-    void const* GetPropertyInfo(void const* pID) override
-    {
-        return IsGraph(pID) ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
-                            : CPlugInShell::GetPropertyInfo(pID);
-    }
-    void const* OnGetProperty(void const* pID) override
-    {
-        return IsGraph(pID) ? Graph() : CPlugInShell::OnGetProperty(pID);
-    }
-
 protected:
     CBitcrusherShell(char const* pName, long lID, bool bOversampling, std::span<TParamRow const> params)
-        : CPlugInShell(pName, pName, nullptr, 0), m_bOversampling(bOversampling), m_Params(params)
+        : CGraphShell(pName, pName, nullptr, 0), m_bOversampling(bOversampling), m_Params(params)
     {
         SetPluginInfo(EPlugInID(lID), kHasEditor, s_pDistortionPath, nullptr);
     }
@@ -101,18 +84,16 @@ protected:
     }
 
 private:
-    virtual void const* Graph() const
+    void const* Graph() const override // a sine behind the effect
     {
         float aPoints[CBitcrusher::kGraphPoints];
         MakeGraph(aPoints);
         return VXPlugInUserDataCpp_Data(aPoints, sizeof aPoints);
     }
-    static bool IsGraph(void const* pID) { return VXPropertyIDCpp(pID).GetMainID() == kGraph; }
 
     const bool m_bOversampling;
     const std::span<TParamRow const> m_Params;
     std::unique_ptr<CBitcrusher> m_pFX;
-    TShared<bool> m_bNewGraph{ false };
 };
 } // namespace
 

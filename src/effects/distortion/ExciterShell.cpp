@@ -1,12 +1,10 @@
 #include "effects/distortion/Exciter.h"
-#include "framework/PlugInShell.h"
+#include "framework/GraphShell.h"
 #include <algorithm>
 
 namespace {
 enum EExciterParam : int { kFrequency = 1, kColor, kHarmonics, kDry, kNumParams };
 } // namespace
-
-static constexpr long kGraph = 1000; // property: the response of the filter before the curve
 
 static constexpr TParamRow kParams[] = {
     // index      kind                name          short     unit  min  max    positions preset format
@@ -17,10 +15,10 @@ static constexpr TParamRow kParams[] = {
 };
 
 namespace {
-class CExciterShell final : public CPlugInShell
+class CExciterShell final : public CGraphShell
 {
 public:
-    CExciterShell() : CPlugInShell("Exciter", nullptr, nullptr, 0)
+    CExciterShell() : CGraphShell("Exciter", nullptr, nullptr, 0)
     {
         SetPluginInfo(EPlugInID(197), kHasEditor, s_pSpecialPath, nullptr);
         m_pWhat = "adds brilliance to dull sounds";
@@ -53,24 +51,10 @@ public:
         std::copy_n(static_cast<int32_t const*>(data.GetBytes()), 2, m_aAsked);
         m_bNewGraph = true;
     }
-    void UserIdle() override
-    {
-        if (m_bNewGraph.Take())
-            BroadcastPropertyChange(MakePropertyID(kGraph), nullptr, false);
-    }
-    void const* GetPropertyInfo(void const* pID) override
-    {
-        return IsGraph(pID) ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
-                            : CPlugInShell::GetPropertyInfo(pID);
-    }
-    void const* OnGetProperty(void const* pID) override
-    {
-        return IsGraph(pID) ? Graph() : CPlugInShell::OnGetProperty(pID);
-    }
 
 private:
-    static bool IsGraph(void const* pID) { return VXPropertyIDCpp(pID).GetMainID() == kGraph; }
-    void const* Graph() const // 20 Hz to 20 kHz, two points for a decibel
+    // The response of the filter before the curve: 20 Hz to 20 kHz, two points for a decibel
+    void const* Graph() const override
     {
         const int iPoints = std::clamp(m_aAsked[0], 0, 10000), iTop = 5 - m_aAsked[1];
         if (iPoints == 0)
@@ -87,7 +71,6 @@ private:
 
     std::unique_ptr<CExciter> m_pFX;
     int32_t m_aAsked[2] = { -1, -1 };
-    TShared<bool> m_bNewGraph{ false };
 };
 } // namespace
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 CMBWaveShaperFX::CMBWaveShaperFX(float fFs, long lChannels, long lMaxFrames)
-    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 0.0007272727f),
+    : CBasicFX(fFs, lChannels, lChannels, nullptr, lMaxFrames), m_ProcData(lMaxFrames, fFs, 32.0f / 44000.0f),
       m_Crossover(m_ProcData, lChannels, kBands), m_aShaper{ CWaveShaper(m_ProcData), CWaveShaper(m_ProcData),
                                                              CWaveShaper(m_ProcData) },
       m_PostFilter(int(kBands * lChannels), 1, m_ProcData, true, true),

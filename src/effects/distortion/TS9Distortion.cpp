@@ -144,7 +144,7 @@ template <bool bGlides, class V>
 void CTS9Distortion::Run(std::array<V, kNumCoeffs>& coeffs, std::array<V, kNumStates>& state, long lChannels,
                          float* const* ppIn, float* const* ppOut, long lFrames) const
 {
-    constexpr float kGlide = 0.0026043057f, kTiny = 1e-10f;
+    constexpr float kGlide = 0.0026043057f, kTiny = 1e-10f; // kGlide: 20 ms at 44.1 kHz, as SmoothingWeight has it
     std::array<V, kNumCoeffs> c = coeffs;
     std::array<V, kNumStates> s = state;
     const float* apIn[4];

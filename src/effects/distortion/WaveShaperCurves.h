@@ -49,7 +49,7 @@ struct CWSCoreSine : TWaveShaperCurve
 {
     static constexpr bool kUsesReferenceLevel = false, kTurnsBack = true;
     static float MapGain(float g) { return float(3.14159265358979 * double(g)); }
-    static float MapShape(float s) { return 1.2566371f * s; }
+    static float MapShape(float s) { return float(0.4 * M_PI) * s; }
     float operator()(float x) const { return WaveShaperSine(x * g + s); }
 };
 struct CWSCoreLinCube : TWaveShaperCurve
@@ -109,7 +109,7 @@ struct CWSCoreDiode : TWaveShaperCurve
     }
     float m_fUp = 0.0f, m_fDown = 0.0f, m_fInvGain = 1.0f;
 };
-// Polynomials that reach 1 with a slope of 0
+// Polynomials that reach 1 with a slope of 0: integrals of (1 - x^2)^2, (1 - x^4)^2 and (1 - x^6)^2
 template <int N> struct TSuperSoft : TWaveShaperCurve
 {
     static float MapGain(float g) { return 2.0f * g; }
@@ -212,6 +212,7 @@ struct CWSLogExpKnee : TWaveShaperCurve
     }
     float m_fOffset = 0.0f;
 };
+// The measured curve of RoomSimulatorNonLinear.cpp
 struct CWSQuantec : TWaveShaperCurve
 {
     float operator()(float x) const

@@ -38,7 +38,7 @@ public:
 
     long OnSetup() override
     {
-        m_pProcData = std::make_unique<CProcData>(GetMaxFrames(), GetSampleRate(), 0.00072727271f);
+        m_pProcData = std::make_unique<CProcData>(GetMaxFrames(), GetSampleRate(), 32.0f / 44000.0f);
         m_pShaper = std::make_unique<CWaveShaper>(*m_pProcData);
         AddControllers(kParams);
         ResetAllControllersToDefaultValue();

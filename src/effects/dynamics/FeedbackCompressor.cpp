@@ -70,6 +70,7 @@ static constexpr float kCurveRate = 44100.0f;
 // 20 dB less for each 1 of the state
 static float BelsGain(float fState) { return ExactExp2(-3.3219281f * fState); }
 
+// 1 for a state of 0, and never below 0.107
 static float FetGain(float fState)
 {
     const float f = 1.0f / ((1.0f + fState) * (1.0f + fState));
@@ -133,7 +134,7 @@ void CCompressorSSL::GainRedCurve(float* pGains, float* pLevels, long lCount)
 
 void CCompressorFET::Process() { Follow(FetGain); }
 
-void CCompressorFET::SetStateFor(float fGain)
+void CCompressorFET::SetStateFor(float fGain) // the inverse of FetGain
 {
     m_fState = std::max(2.0195f * std::pow(std::max(25.0f * fGain / 1.341567f - 2.0f, 1e-5f), -0.25f) - 1.0f, 0.0f);
 }

@@ -32,8 +32,9 @@ public:
 private:
     static constexpr long kDelay = 20;
     static constexpr int s_iDelaySize = 32, s_u32DelayMask = 124;
+    // Weights: the attack does 90 % of a jump in 10 frames; at 44.1 kHz the release takes 500 ms, the envelope 160 ms
     static constexpr float s_f32D0A = 0.205466f, s_f32D0R = 0.000104f, s_f32D0RMS = 0.000326f,
-                           s_f32Max = 0.999969482421875f;
+                           s_f32Max = 32767.0f / 32768.0f;
 
     float m_aaRing[2][s_iDelaySize] = {};
     THSXLimiterKernel m_Kernel;

@@ -4,6 +4,7 @@
 #include "dsp/blocks/dynamics/MaxWindow.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
+#include <limits>
 #include <stdexcept>
 
 static constexpr float kPeakMargin = 1.0050251f; // the gain aims this much lower, at 0.995 of the ceiling
@@ -48,7 +49,7 @@ long CLimiter::Coefficients(eCoeffIndex eIndex, float fValue)
         const float fRelease = SmoothingWeight(clamp(0.0f, 2000.0f), fFs);
         m_fRelease = fRelease;
         m_lRegionGate = long(fClamped * fFs / 100.0f);
-        m_fReductionFloor = -FastLinToDB(1.0f - 1.1920929e-7f / fRelease);
+        m_fReductionFloor = -FastLinToDB(1.0f - std::numeric_limits<float>::epsilon() / fRelease);
         break;
     }
     case eCoeffReleaseAux: clamp(0.0f, 2000.0f); break;
@@ -318,6 +319,6 @@ void CLimiter::MobixProcess(TProcessInfo* pInfo)
     FollowEnvelope(m_pNewPeaks, lFrames, false);
     for (TChannel& channel : m_vChannels) {
         Vec::Mul(channel.m_pNew - m_lDelay, m_Gains.data(), channel.m_pOut, uFrames);
-        Vec::Clip(channel.m_pOut, -1.0f, 0.999969482421875f, channel.m_pOut, uFrames);
+        Vec::Clip(channel.m_pOut, -1.0f, 32767.0f / 32768.0f, channel.m_pOut, uFrames);
     }
 }

@@ -34,7 +34,7 @@ CAutoFilter::CAutoFilter(float fFs, long lInputs, long lSideChains, long lOutput
         double dPole = (t - 1.0) / (t + 1.0);
         if (dPole > 0.0)
             dPole /= 1.0 + dHz * dRate * 0.0002;
-        constexpr double k = 0.00056982413;
+        constexpr double k = 0.00056982413; // 0.7^20.94395: at 0.35 of the sample rate m_fExtra is 0.5
         m_vTunings[j] = { float(dPole), float((dPole + 1.0) * 0.77 / (1.0 + dHz * dRate * 3.3333333e-6)),
                           float(k / (std::pow(2.0 * dHz / double(fFs), 20.94395) + k)),
                           float(2.0 * std::sin(w / double(m_iOversampling))) };

@@ -1,5 +1,6 @@
 #include "effects/mastering/DaroVazudo.h"
 #include "dsp/Units.h"
+#include "effects/eq/channel/DEPGainQCoupling.h"
 #include "platform/MusicalContext.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -232,10 +233,9 @@ void CDaroVazudo::SetUserFrequency(EUserEQ eBand, float fHz)
 
 static void SetGain(CBiquadChain& eq, CDaroVazudo::EUserEQ eBand, float fDB)
 {
-    const float f = std::abs(fDB), fQ = 0.63f * (1.0f + f * (fDB >= 0.0f ? 2.0f : 6.0f) * (0.06f + 0.005625f * f));
     if (eBand == CDaroVazudo::kBell)
-        eq.SetQ(-1, eBand, fQ, -3.0f, false);
-    eq.SetGaindB(-1, eBand, f < 0.001f ? 0.0f : fDB, true);
+        eq.SetQ(-1, eBand, 0.63f * CDEPGainQCoupling::GetQScaleFromGainAndStrength(fDB, 2.0f, 3.0f), -3.0f, false);
+    eq.SetGaindB(-1, eBand, std::abs(fDB) < 0.001f ? 0.0f : fDB, true);
 }
 
 void CDaroVazudo::SetUserGain(EUserEQ eBand, float fDB)

@@ -37,7 +37,7 @@ struct THighNoise
             for (size_t i = 0; i < kLength; ++i) {
                 fSlow += 0.12f * (float(random() % 2001) - 1000.0f - fSlow);
                 fSlower += 0.12f * (fSlow - fSlower);
-                const float f = 60.0f * std::sin(0.0245437f * float(i + uPhase)) + 0.35f * fSlower;
+                const float f = 60.0f * std::sin(0.0245437f * float(i + uPhase)) + 0.35f * fSlower; // period 256
                 sequence[i] = int8_t(std::clamp(i % 2 ? -f : f, -127.0f, 127.0f));
             }
         }
@@ -101,13 +101,13 @@ int CDithering::Mode(int iBits, int iType, int iRate)
 void CDithering::LoadPOW1(POWr1_Struct* p)
 {
     for (size_t i = 0; i < 5; ++i)
-        m_aPowr1[i] = int64_t(p->c[i] * 536870911.0);
+        m_aPowr1[i] = int64_t(p->c[i] * double((1 << 29) - 1));
 }
 void CDithering::LoadPOW2_3(POWr2_3_Struct* p)
 {
     m_iOrder = std::clamp(p->iOrder, 0, 8);
     for (size_t i = 0; i < 9; ++i)
-        m_aPowr23[i] = int64_t(p->c[i] * 268435455.0);
+        m_aPowr23[i] = int64_t(p->c[i] * double((1 << 28) - 1));
 }
 
 void CDithering::Reset()

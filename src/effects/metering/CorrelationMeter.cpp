@@ -134,5 +134,5 @@ float CCorrelationMeter::GetBalance() const
 float CCorrelationMeter::GetCorrForBalance() const
 {
     const float f = GetCorrelation(), fSide = std::abs(GetBalance());
-    return fSide > 0.99f ? f + (1.0f - f) * (fSide - 0.99f) * 100.0001f : f;
+    return fSide > 0.99f ? f + (1.0f - f) * (fSide - 0.99f) * (1.0f / (1.0f - 0.99f)) : f;
 }

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <stdexcept>
 
-static constexpr float kRadians = 0.017453292f;
+static constexpr float kRadians = float(M_PI / 180.0);
 
 CSurroundPhase::CSurroundPhase(TAudioBusFormat eFormat)
 {

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kInputGain = 1.3645831f, kFirstGain = 0.6309574f, kSecondGain = 0.4954502f;
+static constexpr float kInputGain = 1.3645831f, kFirstGain = 0.6309574f, kSecondGain = 0.4954502f; // 2.7, -4, -6.1 dB
 static constexpr float kAttack = 62.5f, kRelease = 5.681818f; // of the thresholds, per second
 
 static long FactorFor(float fFs) { return fFs < 50000.0f ? 4 : 2; }
@@ -25,14 +25,14 @@ COctaver2FX::TChannel::TChannel(CProcData& p)
         filter.SetOutput(0, pBuffer);
     };
     design(m_aIn[0], eBQLowPass1, 750.3f, m_Heard.data());
-    design(m_aIn[1], eBQLowPass, 680.7f, m_Heard.data(), 0.7033898f, 0.9976284f);
+    design(m_aIn[1], eBQLowPass, 680.7f, m_Heard.data(), 0.7033898f, 0.9976284f); // Q 1.42
     design(m_aIn[2], eBQLowPass1, 14614.0f, m_Heard.data());
     design(m_Shelf, eBQHighShelf1, 170.0f, m_Threshold.data());
     m_Shelf.SetGaindB(-3.0f);
     design(m_aFirst[0], eBQLowPass1, 340.0f, m_First.data());
-    design(m_aFirst[1], eBQLowPass, 330.0f, m_First.data(), 0.674874f, 0.9976284f);
+    design(m_aFirst[1], eBQLowPass, 330.0f, m_First.data(), 0.674874f, 0.9976284f); // Q 1.48
     design(m_aSecond[0], eBQLowPass1, 159.4f, m_Second.data());
-    design(m_aSecond[1], eBQLowPass, 130.0f, m_Second.data(), 0.674874f, 0.9976284f);
+    design(m_aSecond[1], eBQLowPass, 130.0f, m_Second.data(), 0.674874f, 0.9976284f); // Q 1.48
 }
 
 void COctaver2FX::TChannel::Reset()

@@ -3,7 +3,7 @@
 CPeriodDetector::CPeriodDetector(float fFs) : m_fWeight(1.0f - std::exp(-2.0f * float(M_PI) * 40.0f / fFs))
 {
     for (CTwoPole& filter : m_aLowPass)
-        filter.SetPrototype(1000.0f, 1.4123572, 0.9774289, fFs);
+        filter.SetPrototype(1000.0f, 1.4123572, 0.9774289, fFs); // Q 0.7
 }
 
 void CPeriodDetector::Reset()

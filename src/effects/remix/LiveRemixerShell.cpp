@@ -56,7 +56,7 @@ static std::unique_ptr<CCTRLMenu> MakeNoteMenu(char const* pName, char const* pS
         std::string const& sNote = vNotes[i];
         float fNotes;
         ParseNumber(sNote.c_str(), fNotes);
-        const float fFactor = sNote.back() == 'T' ? 1.5f : sNote.back() == '.' ? 0.6666667f : 1.0f;
+        const float fFactor = sNote.back() == 'T' ? 1.5f : sNote.back() == '.' ? 2.0f / 3.0f : 1.0f;
         const std::string sName = fNotes < 1.0f ? std::to_string(std::lround(1.0f / fNotes)) + "/1" : "1/" + sNote;
         pMenu->SetSelectionName(int(i), sName.c_str(), nullptr, nullptr, fFactor * fNotes, false);
     }

@@ -7,7 +7,7 @@ static constexpr uint32_t kSeed = 0xF047D32B;
 static float NextRandom(uint32_t& u) // from -1 to 1
 {
     u = u * 1664525u + 1013904223u;
-    return float(int32_t(u)) * 4.656613e-10f;
+    return float(int32_t(u)) * 0x1p-31f;
 }
 
 // Factors for the samples after and before an edge, which round it. t: time from the edge to the sample after it, 0 to

@@ -19,7 +19,7 @@ COrganExpression::COrganExpression(CProcData& procData)
         m_Shelves.SetQ(0, i, kBands[i].m_fQ, -3.0f, false);
         m_Shelves.SetGaindB(0, i, kBands[i].m_fdB, true);
     }
-    m_Shelves.SetGain(0, 0, 0.04466836f, true);
+    m_Shelves.SetGain(0, 0, 0.04466836f, true); // -27 dB
     m_Shelves.SetOutput(0, m_Coloured.data());
 }
 

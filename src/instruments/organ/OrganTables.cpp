@@ -117,6 +117,7 @@ int PedalWheel(int iKey, int iContact)
     return iKey + kOffsets[iContact];
 }
 
+// The lowest wheel: 20 Hz * 85 / 52, 0.6 cents below key 24
 float WheelHertz(int iWheel) { return 32.692307f * std::exp2(float(iWheel) / 12.0f); }
 float WheelStretch(int iWheel) { return std::exp2(kStretchCents[iWheel] / 1200.0f); }
 

@@ -48,7 +48,7 @@ void CVela1Backplane::MakeTables()
         double g = (t - 1.0) / (t + 1.0);
         if (g > 0.0)
             g /= 1.0 + f * dRate * 0.0002;
-        constexpr double kTop = 0.00056982413; // near Nyquist there is less resonance
+        constexpr double kTop = 0.00056982413; // near Nyquist there is less resonance: at 0.35 dFs p[2] is 0.5
         float* const p = m_Tables.data() + 4 * i;
         p[0] = float(g);
         p[1] = float((g + 1.0) * 0.77 / (1.0 + f * dRate * 3.3333333e-6));
@@ -330,7 +330,7 @@ void CVela1Backplane::Start(long lVoice, float fTuning, float fPitch, float fVel
         // An analog oscillator is never at rest: a note begins anywhere in its cycle
         const bool bAnalog = m_Settings.m_fAnalog != 0.0f || m_bKeyVoices;
         g.m_Seed[l] = g.m_Seed[l] * 1664525u + 1013904223u; // the noise runs on from note to note
-        g.m_Phase[l] = bAnalog ? float(int32_t(g.m_Seed[l])) * 4.656613e-10f : -1.0f;
+        g.m_Phase[l] = bAnalog ? float(int32_t(g.m_Seed[l])) * 0x1p-31f : -1.0f;
         g.m_SubStep[l] = 3;
         g.m_Sample[l] = g.m_Pulse[l] = 0.0f;
         g.m_Threshold[l] = PulseWidth(Splat8(m_fPulseWidth), g.m_Step)[l];
@@ -466,7 +466,7 @@ void CVela1Backplane::MakeLfo(float const* pInput, long lFrames)
         }
         if (bBegins) {
             m_uLfoSeed = m_uLfoSeed * 1664525u + 1013904223u;
-            m_fLfoHeld = float(int32_t(m_uLfoSeed)) * 4.656613e-10f;
+            m_fLfoHeld = float(int32_t(m_uLfoSeed)) * 0x1p-31f;
         }
         const float p = bStands ? 1.0f : fPhase;
         float fTo = 0.0f;
@@ -665,7 +665,7 @@ template <bool kNoisy, bool kSteady> void CVela1Backplane::Render(TGroup& group,
         }
         if constexpr (kNoisy) {
             v.m_Seed = v.m_Seed * 1664525u + 1013904223u;
-            const TFloat8 noise = __builtin_convertvector(TInt8(v.m_Seed), TFloat8) * 4.656613e-10f;
+            const TFloat8 noise = __builtin_convertvector(TInt8(v.m_Seed), TFloat8) * 0x1p-31f;
             const TFloat8 extra = (1.0f - mix) * (m_fNoise * noise + m_fExternal * pInput[i]);
             before += Bend8(Clamp8(extra, -1.0f, 1.0f), fTrim);
         }

@@ -176,7 +176,7 @@ private:
         lPosition = std::max(lPosition, 0L);
         return lPosition < long(std::size(kNotes))
                    ? float(kNotes[lPosition])
-                   : 0.1205f * std::pow(10.0f, float(lPosition - 35) * 2.3081791f / 92.0f);
+                   : 0.1205f * std::pow(10.0f, float(lPosition - 35) * 2.3081791f / 92.0f); // up to 24.5
     }
 };
 } // namespace

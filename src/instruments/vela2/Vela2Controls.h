@@ -43,7 +43,7 @@ public:
     static float GetXFromOscLevels(float const* pLevels) { return 1.0f - pLevels[1]; }
     static float GetYFromOscLevels(float const* pLevels)
     {
-        return (pLevels[0] - 0.5f * (1.0f - pLevels[1]) + 0.5f) * 1.1547005f;
+        return (pLevels[0] - 0.5f * (1.0f - pLevels[1]) + 0.5f) * 1.1547005f; // 2 / sqrt(3)
     }
 
 protected:

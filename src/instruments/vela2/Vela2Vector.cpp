@@ -20,7 +20,7 @@ float CVela2Controls::InTriangle(float fX, float fY, float fTolerance)
 void CVela2Controls::OscLevelsFromXY(float fX, float fY, float* pLevels)
 {
     const float x = std::clamp(fX, 0.0f, 1.0f);
-    const float y = 0.8660254f * InTriangle(x, fY);
+    const float y = 0.8660254f * InTriangle(x, fY); // sqrt(3) / 2, the height of a triangle with sides of 1
     pLevels[0] = std::clamp(0.5f * x + y - 0.5f, 0.0f, 1.0f);
     pLevels[1] = 1.0f - x;
     pLevels[2] = std::clamp(0.5f + 0.5f * x - y, 0.0f, 1.0f);

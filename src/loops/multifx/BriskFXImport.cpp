@@ -80,6 +80,7 @@ float CBriskFXShell::TImport::Output(float f) const
     case eType_HP2_XP:
     case eType_HP4_XP: {
         constexpr float kCurve = 2.737f;
+        // 1 / the level that OTAFilter.cpp has at this resonance
         const float fGain = 1.0f / (0.5618234f * std::exp(-5.552695f * m_aOld[kOldResonance]) + 0.4370859f);
         return std::min(std::pow(std::pow(1.3f * std::max(f, 0.0f), kCurve) * fGain, 1.0f / kCurve) / 1.3f, 1.0f);
     }

@@ -78,8 +78,8 @@ CZaziVedFX::CZaziVedFX(float fFs, long lChannels, long lMaxFrames, int, int iPoi
     for (int s = 0; s < 2; ++s) {
         m_LowCut.SetType(-1, s, eBQHighPass, false);
         m_LowCut.SetFrequency(-1, s, 32.0f, false);
-        m_LowCut.SetAiBi(-1, s, 1.4123572f, 0.9774289f, true);
-        m_LowCut.SetActive(-1, s + 2, false, true); // for hosts, which may switch them on
+        m_LowCut.SetAiBi(-1, s, 1.4123572f, 0.9774289f, true); // Q 0.7
+        m_LowCut.SetActive(-1, s + 2, false, true);            // for hosts, which may switch them on
         m_Tilt.SetType(-1, s, s == 0 ? eBQLowShelf1 : eBQHighShelf1, false);
         m_Tilt.SetFrequency(-1, s, s == 0 ? kTiltLow : kTiltHigh, true);
     }

@@ -46,8 +46,8 @@ void CIntWriteDelay::SetInPosition(float fSamples)
 
 void CIntWriteDelay::SetAmpModAngle(float fDegrees)
 {
-    m_Values.Set(kSin, std::sin(fDegrees * 0.017453292f));
-    m_Values.Set(kCos, std::cos(fDegrees * 0.017453292f));
+    m_Values.Set(kSin, std::sin(fDegrees * float(M_PI / 180.0)));
+    m_Values.Set(kCos, std::cos(fDegrees * float(M_PI / 180.0)));
 }
 
 void CIntWriteDelay::Run(long lFirst, long lFrames)

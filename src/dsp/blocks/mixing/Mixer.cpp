@@ -94,7 +94,7 @@ void CMixer::SetDiversity(long lInput, float fDiversity)
 
 void CMixer::SetCompensated(bool bOn)
 {
-    m_fCompensation = bOn && m_vOutputs.size() == 2 ? 1.3333334f : 1.0f;
+    m_fCompensation = bOn && m_vOutputs.size() == 2 ? 4.0f / 3.0f : 1.0f;
     m_bCompensated = bOn;
     PannerChanged();
     Changed();

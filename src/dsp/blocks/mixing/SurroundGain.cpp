@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr float kRadians = 0.017453292f;
+static constexpr float kRadians = float(M_PI / 180.0);
 
 CSurroundGain::CSurroundGain(float const* pfAzimuths, float* pfGains, long lChannels, bool bLinearLaw, bool bUnityScale)
     : m_lChannels(lChannels), m_pAzimuths(new float[lChannels]), m_pSpeakers(new TSpeaker[lChannels]),

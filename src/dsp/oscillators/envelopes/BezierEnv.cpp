@@ -125,7 +125,7 @@ void CBezierEnv::ApplyVelocity()
         break;
     }
     case kAttackCurve: {
-        const float f = bHard ? -fRise : v * a * 1.3333334f;
+        const float f = bHard ? -fRise : v * a * (4.0f / 3.0f);
         Scale(m_afNoteP1x[0], 1.0f + f);
         Scale(m_afNoteP2x[0], 1.0f + f);
         Scale(m_afNoteP1y[0], 1.0f - f);

@@ -378,7 +378,7 @@ template <int D> float TSegEnv<D>::MapFactor(long t, float fModulation) const
 {
     const float m = m_fGlobalMapDepth + m_fMapDepthModDepth * fModulation +
                     (m_eMode == kShapes ? Point(t).m_fMapDepth : 0.0f) + 1.0f;
-    return m < 0.0f ? 0.0f : 0.5714286f * m * m * m * m + 0.42857143f * m;
+    return m < 0.0f ? 0.0f : 4.0f / 7.0f * m * m * m * m + 3.0f / 7.0f * m;
 }
 
 template <int D> float TSegEnv<D>::MapTerm(long t, int iDim, float p) const

@@ -32,15 +32,16 @@ template <class V> struct TOTAStages
 // that are added, the one that is ready last stands first, because the compiler fuses it with the addition.
 template <class V, class TC, class FTap> V OTASample(V vIn, TOTAState<V>& s, const TC& c, float w, float hw, FTap tap)
 {
+    constexpr float kInputRange = 0.69f, kFeedbackRange = 0.235f; // levels at which input and feedback saturate
     const auto g = c.m_fCutoff;
     const float fFeedback = 1.0f - hw * w;
-    const V u = c.m_fDrive * vIn, x = u * SaturationFactor(1.4492754f * u);
+    const V u = c.m_fDrive * vIn, x = u * SaturationFactor(1.0f / kInputRange * u);
     const V vBack = hw / fFeedback * s.z, vInput = hw * s.z + 1.22f * x;
 
     // With the gains of the sample before
     const TOTAStages<V> old(s, (s.k * hw) * s.z + (1.22f * s.k + 1.0f) * x, fFeedback * s.k);
     V y4 = (s.d4 * s.p4) * old.y3 + (s.d4 * s.s4 + (s.d4 * s.p4 * old.h3 * (s.p1 - 1.0f)) * vBack);
-    const TSaturation<V> feedback(4.255319f * vInput - (4.255319f * fFeedback) * y4),
+    const TSaturation<V> feedback(1.0f / kFeedbackRange * vInput - (1.0f / kFeedbackRange * fFeedback) * y4),
         first((old.x1 - old.y1) - (old.h0 - old.h1) * y4), second((old.y1 - old.y2) - (old.h1 - old.h2) * y4),
         third((old.y2 - old.y3) - (old.h2 - old.h3) * y4), fourth(old.y3 - (1.0f + old.h3) * y4);
 

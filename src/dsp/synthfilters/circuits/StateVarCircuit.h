@@ -51,7 +51,7 @@ template <bool bGritty, class V> auto OutputSaturation(V v)
     if constexpr (bGritty)
         return THardSaturation<V>(2.0f * v - 0.5f);
     else
-        return TSaturation<V>(v, 0.06666667f);
+        return TSaturation<V>(v, 1.0f / 15.0f);
 }
 
 // One sample of the smooth voicing while high, band and low (estimates, with the gains of the sample before) stay

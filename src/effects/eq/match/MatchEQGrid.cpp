@@ -10,7 +10,7 @@ static long CountUpTo(float fHz, float fMinHz, long lPerDecade)
 CMatchEQGrid::CMatchEQGrid(float fFs, float fMinHz, long lPerDecade)
     : m_vHz(size_t(CountUpTo(0.5f * fFs, fMinHz, lPerDecade))),
       m_lUpTo20k(std::min(CountUpTo(20000.0f, fMinHz, lPerDecade), Count())),
-      m_fPerSemitone(float(lPerDecade) * 0.025085852f)
+      m_fPerSemitone(float(lPerDecade) * 0.025085852f) // log10(2) / 12, slightly rounded
 {
     for (size_t i = 1; i < m_vHz.size(); ++i)
         m_vHz[i] = float(double(fMinHz) * std::pow(10.0, double(i - 1) / double(lPerDecade)));

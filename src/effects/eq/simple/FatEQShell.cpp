@@ -1,5 +1,5 @@
 #include "effects/eq/simple/FatEQ.h"
-#include "framework/PlugInShell.h"
+#include "framework/GraphShell.h"
 
 namespace {
 enum EFatEQParam : int {
@@ -58,13 +58,13 @@ static constexpr TFatBand kBands[CFatEQ::kBands] = {
 };
 
 // The editor's picture: heights in pixels, 20 dB are 47 of them. Points go from 20 Hz to 20 kHz.
-static constexpr long kGraph = 1000, kGraphMargin = 24, kGraphPoints = 329, kGraphLength = 349;
+static constexpr long kGraphMargin = 24, kGraphPoints = 329, kGraphLength = 349;
 
 namespace {
-class CFatEQShell final : public CPlugInShell
+class CFatEQShell final : public CGraphShell
 {
 public:
-    CFatEQShell() : CPlugInShell("Fat EQ", "FatEQ", nullptr, 0)
+    CFatEQShell() : CGraphShell("Fat EQ", "FatEQ", nullptr, 0)
     {
         SetPluginInfo(EPlugInID(173), kHasEditor | kLegacy, s_pLegacyEQPath, nullptr);
         m_pWhat = "equalizer with five bands";
@@ -93,24 +93,8 @@ public:
         else
             CPlugInShell::Notify(lCode, pData);
     }
-    void UserIdle() override
-    {
-        if (m_bNewGraph.Take())
-            BroadcastPropertyChange(MakePropertyID(kGraph), nullptr, false);
-    }
-    void const* GetPropertyInfo(void const* pID) override
-    {
-        return IsGraph(pID) ? static_cast<void const*>(VXPlugInUserDataCpp_PropertyInfo(false, true))
-                            : CPlugInShell::GetPropertyInfo(pID);
-    }
-    void const* OnGetProperty(void const* pID) override
-    {
-        return IsGraph(pID) ? Graph() : CPlugInShell::OnGetProperty(pID);
-    }
 
 private:
-    static bool IsGraph(void const* pID) { return VXPropertyIDCpp(pID).GetMainID() == kGraph; }
-
     CFatEQ::TSettings Settings() const
     {
         CFatEQ::TSettings settings;
@@ -124,7 +108,7 @@ private:
     }
 
     // Computed by a separate equaliser, because m_pFX belongs to the audio thread
-    void const* Graph() const
+    void const* Graph() const override
     {
         CFatEQ eq(m_fSampleRate, 1);
         eq.Set(Settings());
@@ -140,7 +124,6 @@ private:
     }
 
     std::unique_ptr<CFatEQ> m_pFX;
-    TShared<bool> m_bNewGraph{ false };
 };
 } // namespace
 

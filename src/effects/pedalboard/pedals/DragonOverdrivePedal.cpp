@@ -61,6 +61,7 @@ public:
             m_pCompressor->Coefficients(-1, CCompressorBase::kThresholdDb, -5.0f - 0.3f * fValue);
         } else if (lIndex < kGlowLeft) {
             const float fTone = 0.02f * (CtrlValue(kTone) - 50.0f);
+            // From 1 to 6.3 kHz
             const float fHz = 3100.0f * std::pow(10.0f, fTone * (fTone < 0.0f ? 0.49136169f : 0.30797886f));
             m_pClipper->Coefficients({ .m_fDriveDb = CtrlValue(kDrive) + 10.0f,
                                        .m_fToneHz = 54.0f,

@@ -77,7 +77,7 @@ public:
                 { .m_fDriveDb = fValue, .m_fToneHz = 100.0f, .m_fMix = 99.0f, .m_fClipFilterHz = 2200.0f },
                 GetSampleRate());
         else if (lIndex == kFuzzTone) {
-            m_pVoicing->SetFrequency(-1, 0, 240.0f * std::pow(10.0f, 0.3521825f * fValue), true);
+            m_pVoicing->SetFrequency(-1, 0, 240.0f * std::pow(10.0f, 0.3521825f * fValue), true); // up to 540 Hz
             m_pVoicing->SetGaindB(-1, 6, 12.5f * fValue - 5.0f, true);
         } else if (lIndex == kFuzzLevel)
             SetWetScale(GainFromDb(fValue));
@@ -128,7 +128,7 @@ public:
             m_pDistortion->Coefficients(fValue + 20.0f, 3500.0f, 0.0f, 0.0f);
         else if (lIndex == kMonsterTone) {
             for (int b : { 0, 1 })
-                m_pVoicing->SetFrequency(-1, b, 35.0f * std::pow(10.0f, 0.007983546f * fValue), true);
+                m_pVoicing->SetFrequency(-1, b, 35.0f * std::pow(10.0f, 0.007983546f * fValue), true); // up to 220 Hz
             m_pVoicing->SetGaindB(-1, 4, 0.16f * fValue - 8.0f, false);
             m_pVoicing->SetGain(-1, 4, GainFromDb(-0.09f * fValue - 3.0f), true);
         } else if (lIndex == kMonsterLevel)

@@ -67,6 +67,7 @@ public:
 
 private:
     static constexpr float kStages = 8.0f;
+    // From 5400 Hz without depth down to 20 Hz
     static float LowestHz(float fDepth) { return 20.0f * std::pow(10.0f, (1.0f - 0.01f * fDepth) * 2.4313638f); }
 
     CPhaserFX* m_pPhaser = nullptr;

@@ -338,7 +338,7 @@ public:
     {
         if (lIndex == kIntensity) {
             const float t = 0.02f * (fValue - 50.0f);
-            Set({ { kMix, 85.0f * std::pow(10.0f, (t < 0.0f ? 0.23044892f : 0.07058107f) * t) } });
+            Set({ { kMix, 85.0f * std::pow(10.0f, (t < 0.0f ? 0.23044892f : 0.07058107f) * t) } }); // 50 to 100 %
         } else if (lIndex == kType)
             for (int b = 0; b < int(std::size(kVintage)); ++b)
                 m_pVintage->SetActive(-1, b, fValue != 0.0f, false);

@@ -52,7 +52,7 @@ static constexpr float kEnhanceDelays[RoomSimulatorLoops::kNumRoomSizes][2][8] =
       { 0.10643229f, 0.12213672f, 0.12803777f, 0.13654037f, 0.14584374f, 0.15754817f, 0.17345183f, 0.18870573f } },
 };
 
-static constexpr float kTableFs = 32000.0f, kLowsHz = 200.0f, kDiffusion = 0.618034f;
+static constexpr float kTableFs = 32000.0f, kLowsHz = 200.0f, kDiffusion = 0.618034f; // 1 / golden ratio
 
 RoomSimulatorLoop::RoomSimulatorLoop(float fFs, int iIndex)
     : m_fFs(fFs), m_iIndex(iIndex), m_lGlide(CGlide::Frames(RoomSimulatorLoops::kGlideMs, fFs))

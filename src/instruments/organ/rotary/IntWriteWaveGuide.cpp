@@ -94,8 +94,8 @@ CIntWriteWaveGuide::TPickUp CIntWriteWaveGuide::PickUp(long i) const
 
 void CIntWriteWaveGuide::SetAmpModAngle(float fDegrees)
 {
-    m_Values.Set(kSin, std::sin(fDegrees * 0.017453292f));
-    m_Values.Set(kCos, std::cos(fDegrees * 0.017453292f));
+    m_Values.Set(kSin, std::sin(fDegrees * float(M_PI / 180.0)));
+    m_Values.Set(kCos, std::cos(fDegrees * float(M_PI / 180.0)));
 }
 
 void CIntWriteWaveGuide::SetLevel(long lIndex, float fGain)

@@ -63,7 +63,7 @@ void CLeslie::Setup()
     m_HornFilter.SetQ(0, 1, 0.9f, -3.0f, false);
     m_DrumFilter.SetType(0, 0, eBQLowPass, false);
     for (CBiquadChain* pFilter : { &m_HornFilter, &m_DrumFilter }) {
-        pFilter->SetAiBi(0, 0, 1.2720196f, 1.618034f, false);
+        pFilter->SetAiBi(0, 0, 1.2720196f, 1.618034f, false); // Q 1
         pFilter->SetFrequency(0, 0, 800.0f, false);
         pFilter->SetGlideTime(0, 0, kGlideMs);
         pFilter->ForceCalcAllCoeffs();

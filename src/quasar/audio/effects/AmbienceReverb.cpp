@@ -137,7 +137,7 @@ void AmbienceReverb::Gate(const TSettings& s, int iFrames, const float* pLeft, c
     TFloat4 vPeak = m_vPeak, vEnvelope = m_vEnvelope;
     for (int i = 0; i < iFrames; ++i) {
         const TFloat4 x = Abs4(TFloat4{ pLeft[i], pRight[i], 0.0f, 0.0f });
-        vPeak = Max4(x, vPeak + 0.0026043057f * (x - vPeak));
+        vPeak = Max4(x, vPeak + 0.0026043057f * (x - vPeak)); // 20 ms at 44.1 kHz, as SmoothingWeight has it
         vEnvelope += (vPeak > vEnvelope ? vAttack : vRelease) * (vPeak - vEnvelope);
         aLevels[0][i] = vEnvelope[0];
         aLevels[1][i] = vEnvelope[1];

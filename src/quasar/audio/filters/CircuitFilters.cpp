@@ -42,7 +42,7 @@ template <class V> V CutoffCoefficient(V vNote, float fs, float fMaximum)
     return vSin / vCos;
 }
 
-// Coefficients of the high-passes within the circuits
+// Coefficients of the high-passes within the circuits, which are at 2.6, 15 and 5 Hz
 float OTAHighPass(float fs) { return 1.0f / (0.12320004f * fs); }
 float LadderHighPass(float fs) { return 1.0f / (0.020680001f * fs); }
 float MS20HighPass(float fs) { return 15.707964f / fs; }
@@ -63,14 +63,15 @@ auto CascadeTap(unsigned uMode)
     };
 }
 
-// Each circuit: its state and how it starts, its controls for note, resonance and drive, and the step for one sample
+// Each circuit: its state and how it starts, its controls for note, resonance and drive, and the step for one sample.
+// The first three oscillate above a resonance of 0.9.
 struct TOTA
 {
     template <class V> using TState = TOTAState<V>;
     template <class V> static TLaneControls<V> Controls(V n, V r, V d, float fs)
     {
         const V p = 0.38461536f * d;
-        return { CutoffCoefficient(n, fs, 0.45f), 4.4444447f * r, p, (6.3095737f * p + 2.957856f) / (5.7692304f * p) };
+        return { CutoffCoefficient(n, fs, 0.45f), 4.0f / 0.9f * r, p, (6.3095737f * p + 2.957856f) / (5.7692304f * p) };
     }
     static TOTAState<TFloat4> Start(const TLaneControls<TFloat4>& c, float)
     {
@@ -99,7 +100,7 @@ struct TLadder
     template <class V> using TState = TLadderState<V>;
     template <class V> static TLaneControls<V> Controls(V n, V r, V d, float fs)
     {
-        const V k = 4.4444447f * r;
+        const V k = 4.0f / 0.9f * r;
         return { CutoffCoefficient(n, fs, 0.45f), k, d,
                  (1.0f + 0.25f * k) * (5.0118723f * d + 9.988128f) / (15.0f * d) };
     }
@@ -126,7 +127,7 @@ struct TMS20
     template <class V> static TLaneControls<V> Controls(V n, V r, V d, float fs)
     {
         const V p = 0.41f * d;
-        return { 1.0069879f * CutoffCoefficient(n, fs, 0.48f), 2.2222223f / 1.0034878f * r, p,
+        return { 1.0069879f * CutoffCoefficient(n, fs, 0.48f), 2.0f / 0.9f / 1.0034878f * r, p,
                  (2.1f * p + 5.9374833f) / (6.209544f * p) };
     }
     static TMS20State<TFloat4> Start(const TLaneControls<TFloat4>& c, float fs)

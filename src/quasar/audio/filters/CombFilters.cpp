@@ -32,7 +32,7 @@ void KAComb::setSampleRate(float fs)
     m_sampleRate = fs;
     m_length = CDelayMemory::LengthFor(fs);
     m_memory.Reserve(m_length);
-    m_blocker = 1.0f - 31.415928f / fs;
+    m_blocker = 1.0f - 31.415928f / fs; // a high-pass at 5 Hz
     clearHistory();
 }
 

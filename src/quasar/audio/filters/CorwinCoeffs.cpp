@@ -61,6 +61,7 @@ void FFXCorwinBiquadCoeffs::cookPeaking(float gRest, float fBand, float gBand, f
     }
     const float w0 = kTwoPi * std::min(fCentre, 0.49f), wB = kTwoPi * std::min(fBand, 0.48f);
     const float w2 = w0 * w0, w4 = w2 * w2, wB2 = wB * wB;
+    // 97.4, 19.7 and 9.87 are pi^4, 2 pi^2 and pi^2
     const float n = (gBand * gBand - g * g) * wB2 * (w4 + 97.4091f), m = fRise * 19.73921f * wB2 * w2;
     const float k = (gRest * gRest - gBand * gBand) * 9.869605f * (wB2 * wB2 + w4);
     const float g1Squared = (g * g * k + gRest * gRest * n + gBand * gBand * m) / (k + m + n);

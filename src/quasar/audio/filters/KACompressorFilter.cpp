@@ -13,6 +13,7 @@ void KACompressorFilter::process(float* buffer, int n)
 
 void KACompressorFilter::process2(float* a, float* b, int n, KAFilter*)
 {
+    // From 1.1 to 10, most of it at the end; 2.30103 is log10(200)
     const float fRatio = 1.1f + 8.9f * (std::pow(10.0f, 2.30103f * m_resonance) - 1.0f) / 199.0f;
     m_compressor.process(false, 10.0f, 200.0f, -40.0f * (1.0f - m_position), fRatio, 12.0f, n, a, b);
     const float fGain = std::pow(10.0f, 1.2f * m_drive);

@@ -31,7 +31,7 @@ void KAFilterBiquad::setSampleRate(float fs)
 
 void KAFilterBiquad::setCutoff(float note)
 {
-    m_targetCutoff = std::min(440.0f * std::exp2((note - 69.0f) * 0.083333336f), 0.5f * m_sampleRate);
+    m_targetCutoff = std::min(440.0f * std::exp2((note - 69.0f) * (1.0f / 12.0f)), 0.5f * m_sampleRate);
     m_pending = true;
 }
 

@@ -93,7 +93,7 @@ AudioAssetRef AudioAssetManager::getNoiseSampleAsset(std::string const& sPath, f
     return LoadFile(
         kAssetNoise, sPath,
         [&](AudioAsset& asset) {
-            if (!asset.getSound()->load(sPath, 5.94429016f, 2, 0, 0.0f, true))
+            if (!asset.getSound()->load(sPath, 5.94429016f, 2, 0, 0.0f, true)) // seconds
                 return false;
             asset.getSound()->resample(fRate, kResampleLinear);
             return true;

@@ -253,7 +253,7 @@ std::string displayValue(TValueForm const& form, float v)
     case kShowFrom50: return std::abs(v) < 0.00001f ? "50" : formatString("%.2f", 50 + 50 * v);
     case kShowBipolar: return displayN100To100(v);
     case kShowDB: return displayDB(v);
-    case kShowZoneDB: return displayDB(3.981072f * v * v * v);
+    case kShowZoneDB: return displayDB(3.981072f * v * v * v); // up to 12 dB
     case kShowDistortionGain: return DecibelText(Decibels(4 * v * v * v), 0.001f, "%.3g", "%.2g");
     case kShowLevelDB: return GainText(v);
     case kShowAmplifierGain: return GainText(convertAmpEffectParamToGain(v, form.m_bOldAmplifier));

@@ -122,7 +122,7 @@ static float SyncedTime(float f)
                                         4,        3,     2,      1.5,     1,        2 / 3.0f,  0.75f,     0.5f,
                                         1 / 3.0f, 0.25f, 0.125f, 0.0625f, 0.03125f, 0.015625f, 0.0078125f };
     const float fSeconds = SecondsOfControl(f);
-    if (fSeconds < 0.001953125f)
+    if (fSeconds < 1.0f / 512.0f)
         return 0;
     const auto distance = [=](float fBeats) { return std::abs(fBeats - 2 * fSeconds); }; // at 120 BPM
     const auto p = std::min_element(std::begin(kBeats), std::end(kBeats),

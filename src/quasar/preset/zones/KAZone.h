@@ -33,7 +33,7 @@ public:
     // Writers hold the preset's mutex
     int rootKey = 60, loKey = 0, hiKey = 127, loVel = 0, hiVel = 127;
     int fadeLeft = 0, fadeRight = 0, fadeTop = 0, fadeBottom = 0, fadeMode = 1;
-    float volume = 0.6309573f, fineTune = 0.5f, coarseTune = 0.5f, pan = 0.5f;
+    float volume = 0.6309573f, fineTune = 0.5f, coarseTune = 0.5f, pan = 0.5f; // volume: 0 dB
     int loopMode = kLoopContinuous;
     float loopCrossfade = 0.1f;
     bool loopCrossfadeOn = false;

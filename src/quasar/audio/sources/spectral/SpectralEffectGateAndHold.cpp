@@ -140,7 +140,7 @@ void SpectralEffectGateAndHold::process(Spectrum& x, float)
             fGain *= m_aGain[k] * m_aGain[k];
             m_aGain[k] += m_aStep[k];
         }
-        m_aDecay[k] *= 0.984375f;
+        m_aDecay[k] *= 63.0f / 64.0f;
         out.m_aRe[k] = fGain * m_Held.m_aRe[k];
         out.m_aIm[k] = fGain * m_Held.m_aIm[k];
     }

@@ -62,7 +62,7 @@ void SpectralEffectAveraging::process(Spectrum& x, float)
     m_iSpan = iSpan;
     ++m_iFrames;
 
-    const double dGain = 15.848933 / double(iSpan);
+    const double dGain = 15.848933 / double(iSpan); // the mean, raised by 24 dB
     for (int k = 0; k <= m_iBins; ++k) {
         x.m_aRe[k] = float(m_aSumRe[k] * dGain);
         x.m_aIm[k] = float(m_aSumIm[k] * dGain);
