@@ -72,9 +72,10 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
 bool QuasarBaseShell::RenderBlock(EngineStream::TBlock& block)
 {
     const bool bPlayed = m_iFade != kFaded && PlayBlock(block);
-    if (m_bResetDue) // another thread has made a tail of notes that end with the reset
-        m_Tail.Drop();
-    m_Tail.AddTo(block.m_pLeft, block.m_pRight);
+    if (m_bResetDue)
+        m_Tail.Drop(); // another thread has just made it, of notes that end with the reset
+    else
+        m_Tail.AddTo(block.m_pLeft, block.m_pRight);
     return bPlayed;
 }
 
