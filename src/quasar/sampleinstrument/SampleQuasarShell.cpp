@@ -51,11 +51,12 @@ void SampleQuasarShell::OnReset()
 {
     QuasarBaseShell::OnReset();
     std::fill(std::begin(m_abHeld), std::end(m_abHeld), false);
-    if (SampleQuasarPreset* const pPreset = Preset()) { // the note-offs won't come any more
-        const std::lock_guard<std::recursive_mutex> lock(pPreset->m_Mutex);
-        pPreset->releaseRecordMotion();
-        pPreset->stopRecordMotion();
-    }
+}
+
+void SampleQuasarShell::OnEngineReset()
+{
+    Preset()->releaseRecordMotion(); // the note-offs won't come any more
+    Preset()->stopRecordMotion();
 }
 
 void SampleQuasarShell::OnCatchUp()

@@ -78,6 +78,7 @@ private:
     bool m_bChangeTakesLong = false; // OnCatchUp has given up waiting for it
 
     void OnRendered() override;
+    void OnEngineReset() override;
     bool IsRecordedMotion(int id) const;
 
     // Editors

@@ -1,5 +1,6 @@
 // Turns a host's blocks into calls of the engine, and fades it out or restarts it for other threads
 #include "platform/Denormals.h"
+#include "platform/MainLoop.h"
 #include "platform/MusicalContext.h"
 #include "quasar/preset/QuasarPreset.h"
 #include "quasar/PlayingThread.h"
@@ -71,7 +72,10 @@ void QuasarBaseShell::OnExecute(TProcessInfo* pInfo)
 bool QuasarBaseShell::RenderBlock(EngineStream::TBlock& block)
 {
     const bool bPlayed = m_iFade != kFaded && PlayBlock(block);
-    m_Tail.AddTo(block.m_pLeft, block.m_pRight);
+    if (m_bResetDue)
+        m_Tail.Drop(); // another thread has just made it, of notes that end with the reset
+    else
+        m_Tail.AddTo(block.m_pLeft, block.m_pRight);
     return bPlayed;
 }
 
@@ -80,6 +84,10 @@ bool QuasarBaseShell::PlayBlock(EngineStream::TBlock& block)
     std::unique_lock<std::recursive_mutex> lock(m_pPreset->m_Mutex, std::defer_lock);
     if (!CPlayingThread::TryForAMoment(lock))
         return false;
+    if (m_bResetDue)
+        FinishReset();
+    if (m_Tuning.HasNew())
+        m_pPreset->setTuning(m_Tuning.Latest().data());
     for (const bool bOfNotes : { false, true })
         if (const int i = Take(m_aiBendRanges[bOfNotes]); i != -1)
             SetBendRanges(i, bOfNotes);
@@ -109,7 +117,7 @@ double QuasarBaseShell::BeatsPerBlock()
 // Renders the end of the notes that sound. The preset's mutex is held, so the audio thread doesn't use the engine
 void QuasarBaseShell::MakeTail()
 {
-    if (!m_bSounds)
+    if (!m_bSounds || m_bResetDue)
         return;
     const CPlayingThread playing;
     const CFlushDenormals flush;
@@ -180,17 +188,49 @@ void QuasarBaseShell::clearFade()
     m_iFade.compare_exchange_strong(iWanted, kNoFade);
 }
 
+// Waits for the preset's mutex, except on a live audio thread. There the lock may be empty: the next block that finds
+// the preset free then does the work.
+std::unique_lock<std::recursive_mutex> QuasarBaseShell::LockPreset()
+{
+    std::unique_lock<std::recursive_mutex> lock(m_pPreset->m_Mutex, std::defer_lock);
+    if (IsMainThread() || CRenderThread::IsOffline())
+        lock.lock();
+    else
+        (void)lock.try_lock();
+    return lock;
+}
+
 void QuasarBaseShell::OnReset()
 {
     if (!m_bReady)
         return;
-    m_Stream.TakeEvents([this](QuasarMidiEvent const& event) { ActOnEvent(event); }); // they are noted, but not played
+    m_Stream.TakeEvents([this](QuasarMidiEvent const& event) { m_EventsBeforeReset.push_back(event); });
     m_dSongPosition = 0.0;
-    reset(true);
-    m_Tail.Drop();
+    if (m_SystemFeatures.m_reproducibleOutput)
+        clearFade();
+    m_bRestart = true;
+    m_bResetDue = true;
+    if (const auto lock = LockPreset())
+        FinishReset();
     NotifyTuningChanged(-1);                            // songs may have been tuned before the instrument came
     QuasarSystemFeatures::pageInMemory(this, this + 1); // so that the first block finds it in memory
     m_bChangeReported = false;
+}
+
+// The part of a reset that needs the preset, whose mutex is held. If the preset has a new sample rate, the thread that
+// changed it resets the engine once more
+void QuasarBaseShell::FinishReset()
+{
+    const CPlayingThread playing;
+    for (QuasarMidiEvent const& event : m_EventsBeforeReset) // they are noted, but not played
+        ActOnEvent(event);
+    m_EventsBeforeReset.clear();
+    m_pAudio->reset(m_pAudio->getSampleRate(), m_pPreset.get());
+    m_bSounds = false;
+    m_iPendingSnapshot = -1;
+    m_Tail.Drop();
+    m_bResetDue = false;
+    OnEngineReset();
 }
 
 void QuasarBaseShell::reset(bool bForce)

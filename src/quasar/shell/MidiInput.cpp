@@ -132,10 +132,11 @@ long QuasarBaseShell::NotifyTuningChanged(long lTime)
 {
     if (!m_pPreset)
         return 1;
-    float aCents[128];
+    std::array<float, 128> aCents;
     for (int i = 0; i < 128; ++i)
-        aCents[i] = GetNoteTuning(i, lTime);
-    const std::lock_guard<std::recursive_mutex> lock(m_pPreset->m_Mutex);
-    m_pPreset->setTuning(aCents);
+        aCents[size_t(i)] = GetNoteTuning(i, lTime);
+    m_Tuning.Publish(aCents);
+    if (const auto lock = LockPreset())
+        m_pPreset->setTuning(m_Tuning.Latest().data());
     return 1;
 }

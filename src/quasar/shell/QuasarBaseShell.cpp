@@ -82,6 +82,7 @@ long QuasarBaseShell::OnSetup()
     m_pAudio.reset(CreateQuasarAudioEngine(this, m_fSampleRate));
     if (!m_pAudio)
         throw std::bad_alloc();
+    m_bReducedRate = false; // a new engine runs at the host's rate
     try {
         enumerateResources();
         m_pPreset = CreatePreset();

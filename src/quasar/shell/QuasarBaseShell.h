@@ -2,6 +2,7 @@
 #include "framework/PlugInShell.h"
 #include "params/SentMoment.h"
 #include "platform/FileRef.h"
+#include "platform/HandOver.h"
 #include "platform/ProgressManager.h"
 #include "platform/WorkerThread.h"
 #include "quasar/AudioInterface.h"
@@ -192,7 +193,9 @@ public:
 
 protected:
     virtual std::unique_ptr<QuasarSharedLib2::QuasarPreset> CreatePreset(); // called by the set-up
-    virtual void OnRendered() {} // after each of the engine's blocks, with the preset's mutex held
+    // With the preset's mutex held
+    virtual void OnRendered() {}    // after each of the engine's blocks
+    virtual void OnEngineReset() {} // after the host has reset the plug-in
     // For destructors of subclasses
     void ReleaseEngine();
     // A folder's content, looked up once for all instruments unless it may have changed
@@ -214,6 +217,8 @@ private:
     // BlockProcessing.cpp
     bool RenderBlock(EngineStream::TBlock& block) override;
     bool PlayBlock(EngineStream::TBlock& block);
+    std::unique_lock<std::recursive_mutex> LockPreset();
+    void FinishReset();
     void MakeTail();
     bool FollowSong(TProcessInfo const& info); // false: the song stands
     float PlayedTempo() { return getBPM() > 0.0f ? getBPM() : QuasarAudioLib2::kTempoUntilTold; }
@@ -252,11 +257,14 @@ private:
     ControllerMemory m_Controllers;
     TShared<bool> m_bRepeatControllers{ false }; // with the next block that is rendered
     QuasarMidiLearnHandler m_LearnHandler{ 20 };
+    TBoundedList<QuasarMidiEvent, EngineStream::kMaxEvents> m_EventsBeforeReset; // until the reset is finished
 
     // Changed with the preset's mutex held
     NoteTail m_Tail;                            // the audio thread plays it without the mutex
     bool m_bSounds = false, m_bRunning = false; // in the last block that was rendered
     double m_dNextBlock = 0.0;                  // beats
+    TShared<bool> m_bResetDue{ false };         // the engine still has the notes from before the host's reset
+    THandOver<std::array<float, 128>> m_Tuning; // cents; whoever has the mutex takes them
 
     // Requests to the audio thread. Nearly always there is none, and reading costs less than an exchange.
     static int Take(std::atomic<int>& i) { return i == -1 ? -1 : i.exchange(-1); }

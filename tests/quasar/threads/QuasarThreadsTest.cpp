@@ -443,6 +443,41 @@ TEST_CASE("A controller that sets a parameter while the sample instrument is edi
     CHECK(preset.MidiMonoMode == 16);
 }
 
+TEST_CASE("A reset doesn't wait for a sound that is being loaded, and ends all that played before it")
+{
+    const CTestHome home("x");
+    for (const bool bSample : { false, true }) {
+        CAPTURE(bSample);
+        CRuntimeFeatures::ConfigureForTryout();
+        CTestPlugIn plugIn(bSample ? CreateSampleQuasarInstance() : CreateQ2Instance(), 0);
+        auto& preset = *static_cast<QuasarPreset*>(static_cast<QuasarBaseShell&>(*plugIn).getPreset());
+        if (bSample)
+            plugIn->CtrlSetFaderPosition(kQARecordEnable, 1, kSourceUser);
+        plugIn.Note(0, 48, 100);
+        plugIn.Run(512);
+        CHECK(preset.isRecordingMotion() == bSample);
+        std::unique_lock loading(preset.m_Mutex);
+        std::atomic<bool> bPlayed{ false };
+        std::thread audio([&] {
+            plugIn.m_Host.m_aNoteTuning[69] = 100.0f;
+            plugIn->Reset();
+            plugIn.Note(plugIn.m_lPosition, 60, 100);
+            plugIn.Run(512);
+            bPlayed = true;
+        });
+        for (int i = 0; i < 2000 && !bPlayed; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        CHECK(bPlayed);
+        CHECK(plugIn.m_vOut[0] == std::vector<float>(512));
+        loading.unlock();
+        audio.join();
+        plugIn.Run(512);
+        CHECK(plugIn->GetNumUsedVoices() == !bSample); // the new note; the sample instrument has no recording to play
+        CHECK_FALSE(preset.isRecordingMotion());
+        CHECK(preset.getNoteFrequencyTable()[69] == doctest::Approx(440.0 * 1.0594631));
+    }
+}
+
 TEST_CASE("A bounce goes on while the sample instrument has a dialog open")
 {
     CTestPlugIn plugIn(CreateSampleQuasarInstance(), 0);

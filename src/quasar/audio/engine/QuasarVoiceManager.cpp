@@ -64,17 +64,26 @@ void QuasarVoiceManager::clearNotes(QuasarAudio* pAudio, float fSampleRate, Quas
     m_iNumUsedVoices = 0;
 }
 
-// Voices take up little memory until they play spectra. Without this, the first chord would wait for memory from the
-// system
+// Voices take up little memory until they play spectra or partials. Without this, the first chords would wait for
+// memory from the system
 void QuasarVoiceManager::prepareSpectra(QuasarPresetInterface& preset)
 {
     const bool bPerSource = preset.isPerSourceVoiceMode();
-    int iVoices = 0;
-    for (int s = 0; s < kQuasarSources; ++s)
-        if (preset.isSourceOn(s) && preset.isSpectralOn(s))
-            iVoices = bPerSource ? iVoices + VoiceLimit(preset, s) : VoiceLimit(preset, -1);
-    for (int i = 0; i < std::min(iVoices, int(m_vVoices.size())); ++i)
+    const auto countNeeded = [&](auto plays) {
+        int iVoices = 0;
+        for (int s = 0; s < kQuasarSources; ++s)
+            if (plays(s))
+                iVoices = bPerSource ? iVoices + VoiceLimit(preset, s) : VoiceLimit(preset, -1);
+        return std::min(2 * iVoices, int(m_vVoices.size())); // while a chord fades, the next one has voices of its own
+    };
+    const auto playsSpectra = [&](int s) { return preset.isSourceOn(s) && preset.isSpectralOn(s); };
+    const auto playsPartials = [&](int s) { return preset.isSourceOn(s) && preset.isAdditiveOn(s); };
+    for (int i = countNeeded(playsSpectra); i-- > 0;)
         m_vVoices[size_t(i)]->prepareSpectra();
+    const int iAdditive = countNeeded(playsPartials);
+    for (int s = 0; s < kQuasarSources; ++s)
+        for (int i = playsPartials(s) ? iAdditive : 0; i-- > 0;)
+            m_vVoices[size_t(i)]->preparePartials(s);
 }
 
 void QuasarVoiceManager::dropFinishedVoices()

@@ -29,7 +29,9 @@ public:
 
     // Silent at once. Any thread, with the preset's mutex held
     void reset(QuasarAudio* pAudio, float fSampleRate, QuasarPresetInterface* pPreset);
-    void prepareSpectra() const; // any other thread: takes memory for spectra, so that the audio thread finds it there
+    // Any thread but the audio thread, which then finds the memory there
+    void prepareSpectra() const;
+    void preparePartials(int iSource) const { m_aAdditive[0].prepare(iSource); }
 
     // Notes. A voice for which no zone answers isn't playing afterwards
     void noteOn(const EngineBlock& block, const VoiceNote& note, const VoiceStart& start);

@@ -103,6 +103,7 @@ static void OnSource(TChange const& c)
 
 static void OnAdditiveSwitch(TChange const& c)
 {
+    PrepareSpectra(c);
     if (!c.m_bChanged)
         return;
     if (c.m_Preset.sources[c.m_iMember].AdOn)

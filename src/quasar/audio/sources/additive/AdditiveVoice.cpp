@@ -1,5 +1,6 @@
 #include "quasar/audio/sources/additive/AdditiveVoice.h"
 #include "dsp/FastMath.h"
+#include "platform/Memory.h"
 #include "quasar/ControlScales.h"
 #include "quasar/audio/samples/ZoneData.h"
 #include "quasar/audio/sources/SynthWaveform.h"
@@ -34,6 +35,11 @@ AdditiveVoice::Source& AdditiveVoice::source(int iSource)
             slot.clear();
     }
     return source;
+}
+
+void AdditiveVoice::prepare(int iSource) const
+{
+    PrepareMemoryForWriting(&m_aSources[iSource], sizeof m_aSources[iSource]);
 }
 
 int AdditiveVoice::getAdditiveDisplayData(int iSource, float* pAmps, float* pHz) const

@@ -11,6 +11,7 @@ class AdditiveVoice
 {
 public:
     void reset(int iSource) { m_aPlays[iSource] = false; } // a note begins
+    void prepare(int iSource) const;                       // takes the source's memory; not on the audio thread
     // Adds a block. iSource: the source whose partials go on from block to block, and whose effects are used. pRight
     // may be null
     void process(int iSource, const AdditiveSettings& settings, const AdditiveEffectBlock& block, float fSampleRate,
