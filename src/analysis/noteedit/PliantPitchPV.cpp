@@ -7,6 +7,7 @@ CEAPliantPitch_PV::CEAPliantPitch_PV(eElasticAudioType eType, int iChannels, int
     : CEAPhaseVocoder(eType, iChannels, iMaxFrames)
 {
     IgnoreNotes();
+    m_Processor.SetLaminationMode(CEAPhaseVocoderProcessor::kToValleys);
     NewController(std::make_unique<CCTRLLinear>("Peak Scale", "Peak", "", 0.0f, 1.0f, 100, this, false, "%f", 0),
                   kPeakScale, 1.0f);
     NewController(std::make_unique<CCTRLLinear>("Residual Scale", "Res", "", 0.0f, 1.0f, 100, this, false, "%f", 0),

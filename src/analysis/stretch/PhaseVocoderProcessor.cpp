@@ -173,12 +173,17 @@ void CEAPhaseVocoderProcessor::FindRegions()
     for (int i = 2; i + 3 < iBins; ++i) {
         if (!(p[i] > p[i + 1] && p[i] > p[i - 1]) || p[i + 1] < p[i + 2] || p[i - 1] < p[i - 2])
             continue;
-        int iFrom = i - 2;
+        int iFrom = i - 2, iTo = i + 2;
         if (m_eLamination == kNearestPeak) {
             iFrom = iLast < 0 ? i : (iLast + i) / 2;
             std::fill(pRegion + iLast + 1, pRegion + iFrom, std::max(iLast, 0));
+        } else if (m_eLamination == kToValleys) {
+            while (iFrom > 1 && p[iFrom - 1] <= p[iFrom])
+                --iFrom;
+            while (iTo + 1 < iBins && p[iTo + 1] <= p[iTo])
+                ++iTo;
         }
-        std::fill(pRegion + iFrom, pRegion + i + 3, i);
+        std::fill(pRegion + iFrom, pRegion + iTo + 1, i);
         iLast = i;
     }
 }
@@ -190,20 +195,15 @@ bool CEAPhaseVocoderProcessor::IsHarmonic(int iBin) const
     return fFrom > 0.0f && float(iBin) > fNumber * fFrom - 1.0f && float(iBin) < fNumber * fTo + 1.0f;
 }
 
-// A peak's gain holds down to the next valleys
+// All bins that turn with a peak get its gain
 void CEAPhaseVocoderProcessor::ScaleBins()
 {
-    const int iBins = int(m_uBins);
-    float const* const p = m_pPower;
-    std::fill_n(m_pScale, m_uBins, m_fRest);
-    for (int i = 1; i + 1 < iBins; ++i) {
-        if (m_pRegion[i] != i || m_pRegion[i + 1] != i)
-            continue;
-        const float fScale = m_pScale[i] = IsHarmonic(i) ? m_fHarmonics : m_fRest;
-        for (int k = i + 1; k < iBins && p[k] <= p[k - 1]; ++k)
-            m_pScale[k] = fScale;
-        for (int k = i - 1; k > 0 && p[k] <= p[k + 1]; --k)
-            m_pScale[k] = fScale;
+    int const* r = m_pRegion;
+    float fScale = m_fRest;
+    for (int i = 0; i < int(m_uBins); ++i) {
+        if (i == 0 || r[i] != r[i - 1]) // a region begins below its peak; a bin on its own is no peak
+            fScale = r[i] != i && IsHarmonic(r[i]) ? m_fHarmonics : m_fRest;
+        m_pScale[i] = fScale;
     }
 }
 

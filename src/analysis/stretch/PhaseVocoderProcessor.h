@@ -14,8 +14,9 @@ public:
     enum ePVWindowtype : unsigned { kHann, kSine };
     enum ePVLamination : unsigned { // phase locking: which bins are rotated with a peak
         kNearestPeak,
-        kFree,       // none: each bin on its own
-        kBesidePeaks // two on either side
+        kFree,        // none: each bin on its own
+        kBesidePeaks, // two on either side
+        kToValleys    // all down to the next valleys
     };
     static constexpr unsigned kMaxOrder = 14, kMaxSize = 1u << kMaxOrder;
 

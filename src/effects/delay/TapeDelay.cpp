@@ -73,7 +73,8 @@ void CTapeDelay::Reset()
     }
     m_uSeed = 0;
     m_lFlutterCount = 0;
-    m_fFlutterTarget = m_fFlutter = m_fFlutterStep = m_fLfoPhase = 0.0f;
+    m_fFlutterTarget = m_fFlutter = m_fFlutterStep = 0.0f;
+    m_dLfoPhase = 0.0;
     m_lDiffuses = 0;
     m_bFresh = true;
 }
@@ -102,12 +103,13 @@ bool CTapeDelay::Flutter(float* pShifts, long lFrames)
     }
     if (m_Settings.m_fLfo == 0.0f)
         return bFlutters;
-    const float fDepth = 5.0f * m_fDepthFactor * m_Settings.m_fLfo, fStep = 2.0f * m_Settings.m_fLfoRate / m_fFs;
+    const float fDepth = 5.0f * m_fDepthFactor * m_Settings.m_fLfo;
+    const double dStep = 2.0 * double(m_Settings.m_fLfoRate) / double(m_fFs);
     for (long i = 0; i < lFrames; ++i) {
-        m_fLfoPhase += fStep;
-        if (m_fLfoPhase > 1.0f)
-            m_fLfoPhase -= 2.0f;
-        pShifts[i] += std::abs(fDepth * m_fLfoPhase);
+        m_dLfoPhase += dStep;
+        if (m_dLfoPhase > 1.0)
+            m_dLfoPhase -= 2.0;
+        pShifts[i] += std::abs(fDepth * float(m_dLfoPhase));
     }
     return true;
 }

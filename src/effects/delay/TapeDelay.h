@@ -90,7 +90,8 @@ private:
     CGlide m_Jump;
     uint32_t m_uSeed = 0;
     long m_lFlutterCount = 0;
-    float m_fFlutterTarget = 0.0f, m_fFlutter = 0.0f, m_fFlutterStep = 0.0f, m_fLfoPhase = 0.0f;
+    float m_fFlutterTarget = 0.0f, m_fFlutter = 0.0f, m_fFlutterStep = 0.0f;
+    double m_dLfoPhase = 0.0; // -1 to 1; the steps of slow LFOs are too small for a float
 
     CGlide m_Dry, m_Wet, m_Feedback, m_Freeze, m_Spread, m_Diffuse, m_Clip; // gains and shares
     CGlide m_HighCut, m_LowCut;                                             // octaves

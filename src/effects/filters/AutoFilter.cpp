@@ -130,7 +130,7 @@ void CAutoFilter::Reset()
         p->Jump();
     for (int c = 0; c < 2; ++c) {
         m_aChannels[c] = {};
-        m_aChannels[c].m_fPhase = m_Settings.m_fSyncPhase;
+        m_aChannels[c].m_dPhase = double(m_Settings.m_fSyncPhase);
         m_aChannels[c].m_fCutoff = CutoffOf(c);
         m_aChannels[c].m_fFade = m_fFadeTarget;
     }
@@ -155,7 +155,7 @@ float CAutoFilter::NextRandom(TChannel& c)
 }
 
 // Wraps a phase to the range from -1 to below 1
-static float WrapPhase(float f) { return f - 2.0f * std::floor(0.5f * (f + 1.0f)); }
+static double WrapPhase(double d) { return d - 2.0 * std::floor(0.5 * (d + 1.0)); }
 
 // Runs envelope and LFO, and finds the cutoffs that follow from them
 void CAutoFilter::Move(TChannel& channel, long lChannel, const float* pKey, long lFrames, TRamp const& lfoDepth,
@@ -173,7 +173,7 @@ void CAutoFilter::Move(TChannel& channel, long lChannel, const float* pKey, long
             c.m_fFade = m_fFadeStart;
             if (s.m_bRetrigger) {
                 c.m_fRandom = NextRandom(c);
-                c.m_fPhase = -1.0f;
+                c.m_dPhase = -1.0;
             }
         } else if (c.m_eStage != kRelease && c.m_fFollower <= kHysteresis * m_fThreshold) {
             c.m_eStage = kRelease;
@@ -188,16 +188,17 @@ void CAutoFilter::Move(TChannel& channel, long lChannel, const float* pKey, long
         c.m_fSlow += m_fCutoffWeight * (c.m_fFollower - c.m_fSlow);
         const float fEnvelope = (1.0f - s.m_fEnvelopeDynamic + s.m_fEnvelopeDynamic * c.m_fSlow) * c.m_fEnvelope;
 
-        c.m_fPhase += fStep + s.m_fLfoRateByEnvelope * c.m_fEnvelope;
-        if (c.m_fPhase >= 1.0f) {
-            c.m_fPhase = WrapPhase(c.m_fPhase);
+        c.m_dPhase += double(fStep + s.m_fLfoRateByEnvelope * c.m_fEnvelope);
+        if (c.m_dPhase >= 1.0) {
+            c.m_dPhase = WrapPhase(c.m_dPhase);
             c.m_fRandom = NextRandom(c);
         }
-        float fWave = c.m_fPhase;
+        const float fPhase = float(c.m_dPhase);
+        float fWave = fPhase;
         switch (s.m_iWaveform) {
-        case kSawDown: fWave = -c.m_fPhase; break;
-        case kTriangle: fWave = 2.0f * std::abs(c.m_fPhase) - 1.0f; break;
-        case kPulse: fWave = c.m_fPhase <= s.m_fPulseWidth ? 1.0f : -1.0f; break;
+        case kSawDown: fWave = -fPhase; break;
+        case kTriangle: fWave = 2.0f * std::abs(fPhase) - 1.0f; break;
+        case kPulse: fWave = fPhase <= s.m_fPulseWidth ? 1.0f : -1.0f; break;
         case kRandom: fWave = c.m_fRandom; break;
         }
         c.m_fLfo += m_fLfoWeight * (fWave - c.m_fLfo);
@@ -303,10 +304,10 @@ void CAutoFilter::FollowSong(long lFrames)
     if (m_Settings.m_bRetrigger && !m_bJustReset && !m_Sync.m_bSyncInBlock)
         return;
     const double dBehind = std::fmod(double(m_Sync.m_fPhaseIncrement) * m_Sync.GetSyncDistance(), 2.0);
-    const float fPhase = WrapPhase(m_Settings.m_fSyncPhase - float(dBehind));
-    if (fPhase < c.m_fPhase - 1.0f) // a cycle began between the blocks
+    const double dPhase = WrapPhase(double(m_Settings.m_fSyncPhase) - dBehind);
+    if (dPhase < c.m_dPhase - 1.0) // a cycle began between the blocks
         c.m_fRandom = NextRandom(c);
-    c.m_fPhase = fPhase;
+    c.m_dPhase = dPhase;
 }
 
 // The second channel's LFO is ahead of the first one's by the stereo phase, with the same random values
@@ -314,13 +315,13 @@ void CAutoFilter::FollowFirstChannel()
 {
     const TChannel& first = m_aChannels[0];
     TChannel& c = m_aChannels[1];
-    const float fPhase = WrapPhase(first.m_fPhase + m_fPhaseOffset);
-    const bool bBegan = fPhase < c.m_fPhase - 1.0f; // a cycle began between the blocks
-    c.m_fPhase = fPhase;
+    const double dPhase = WrapPhase(first.m_dPhase + double(m_fPhaseOffset));
+    const bool bBegan = dPhase < c.m_dPhase - 1.0; // a cycle began between the blocks
+    c.m_dPhase = dPhase;
     c.m_uSeed = first.m_uSeed;
     // The first channel's value, if its cycle has begun as well; else the value that it will have next
     if (bBegan)
-        c.m_fRandom = fPhase >= first.m_fPhase ? first.m_fRandom : NextRandom(c);
+        c.m_fRandom = dPhase >= first.m_dPhase ? first.m_fRandom : NextRandom(c);
 }
 
 long CAutoFilter::OnProcess(TProcessInfo* pInfo)

@@ -75,8 +75,9 @@ private:
         // Filters
         float m_aStage[4] = {}, m_fLast = 0.0f, m_fBand = 0.0f, m_fLow = 0.0f;
         // Envelope and LFO
-        float m_fFollower = 0.0f, m_fEnvelope = 0.0f, m_fSlow = 0.0f, m_fFade = 0.0f, m_fPhase = 0.0f, m_fLfo = 0.0f,
-              m_fCutoff = 0.0f, m_fRandom = 0.0f;
+        float m_fFollower = 0.0f, m_fEnvelope = 0.0f, m_fSlow = 0.0f, m_fFade = 0.0f, m_fLfo = 0.0f, m_fCutoff = 0.0f,
+              m_fRandom = 0.0f;
+        double m_dPhase = 0.0; // -1 to 1; the steps of slow LFOs are too small for a float
         uint32_t m_uSeed = 1;
         EStage m_eStage = kRelease;
     };

@@ -339,6 +339,10 @@ void CVela2::ApplyChanges()
     if (std::exchange(m_bNewFX, false)) {
         m_FX.Set(m_FXSettings);
         m_lRegionGate = m_FX.GetTail();
+        const float fRing = CVela2FX::PhaserRing(m_FXSettings.m_lModulation, m_FXSettings.m_fIntensity);
+        const long lTail = m_lRegionGate + long(fRing * m_fFs);
+        if (std::exchange(m_lFXTail, lTail) < lTail && m_lFXLeft > 0) // what still sounds begins to ring
+            m_lFXLeft = lTail;
     }
     Backplane().SetPoints(m_Points.Latest());
 }
@@ -383,7 +387,7 @@ void CVela2::ProcessFX(TProcessInfo* pInfo)
     if (GetNumVoicesInUse() > 0) {
         if (m_lFXLeft <= 0)
             m_FX.BeginFromSilence();
-        m_lFXLeft = m_lRegionGate;
+        m_lFXLeft = m_lFXTail;
     } else if (m_lFXLeft > 0) {
         m_lFXLeft -= pInfo->m_lFrames;
     } else {

@@ -24,7 +24,7 @@ public:
     // Any thread: whether MIDI controller 74 moves the cutoff
     void EnableFilter1CC74Modulation(bool b) { Backplane().EnableFilter1CC74Modulation(b); }
     void EnableFilter2CC74Modulation(bool b) { Backplane().EnableFilter2CC74Modulation(b); }
-    long GetFXTail() const { return m_lRegionGate; } // frames that the effects may ring on
+    long GetFXTail() const { return m_lRegionGate; } // frames that the effects may ring on, see CVela2FX::PhaserRing
 
 private:
     CVela2Backplane& Backplane() { return static_cast<CVela2Backplane&>(*m_pBackplane); }
@@ -41,7 +41,8 @@ private:
     bool m_bLfo2Synced = false, m_bLoopSynced = false;
     static constexpr double kNowhere = std::numeric_limits<double>::quiet_NaN();
     double m_dLfo2Phase = kNowhere; // phase in cycles that the synced LFO 2 will have as the next block begins
-    long m_lFXLeft = 0;             // frames that the effects run on without voices
+    long m_lFXTail = 0;             // frames that the effects run on behind the last voice
+    long m_lFXLeft = 0;             // what is left of them
     TShared<long> m_lRegionGate{ 0 };
 
     // Settings that take effect together, in ApplyChanges

@@ -24,6 +24,11 @@ public:
     // The distortions jump to settings that were changed meanwhile; the modulation effects go on
     void BeginFromSilence();
     long GetTail() const { return m_Phaser.RegionGate() + m_ModDelay.RegionGate() + long(0.1f * m_fFs); } // frames
+    // Seconds that the phaser rings on behind the tail. Nearly full feedback takes up to 4.6 s to fall by 90 dB.
+    static float PhaserRing(long lModulation, float fIntensity)
+    {
+        return lModulation == TVela2FXSettings::kPhaser && fIntensity > 90.0f ? 4.0f : 0.0f;
+    }
 
 private:
     void SetDistortion();

@@ -144,11 +144,11 @@ bool Quasar2Shell::CheckCompatibility(void const* pBlob, long lSize, std::vector
 }
 
 // Parameters whose values old presets store upside down; loading turns them
-static bool IsTurned(QuasarSharedLib2::QuasarPreset& preset, long id)
+static bool IsTurned(QuasarSharedLib2::QuasarPreset* pPreset, long id)
 {
     switch (id) {
     case kXyPad1y:
-    case kXyPad2y: return QuasarSharedLib2::movesMorphingUp(preset, int(id) - kContrl1);
+    case kXyPad2y: return pPreset && QuasarSharedLib2::movesMorphingUp(*pPreset, int(id) - kContrl1);
     case kRemixY:
     case kMorAllY:
     case kMorTimeY:
@@ -160,8 +160,8 @@ static bool IsTurned(QuasarSharedLib2::QuasarPreset& preset, long id)
     }
 }
 
-bool Quasar2Shell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                             void const*, long)
+bool Quasar2Shell::ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
+                                           void const*, long)
 {
     for (TConvertAutoEvent event : vIn) {
         if (event.flags & 1)
@@ -192,7 +192,7 @@ bool Quasar2Shell::OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn
             if (iLoop == kLoopStartEnd || iLoop == kLoopStartLength)
                 event.index = kAEnd + int(s);
         }
-        if (m_iSongVersion < 155 && m_pPreset && IsTurned(*m_pPreset, event.index))
+        if (m_iSongVersion < 155 && IsTurned(m_pPreset.get(), event.index))
             event.position = kFaderRange - event.position;
         vOut.push_back(event);
     }

@@ -16,8 +16,8 @@ public:
     // Automation of old projects: OldAutomation.cpp
     using QuasarBaseShell::CheckCompatibility;
     bool CheckCompatibility(void const* pBlob, long lSize, std::vector<TConvertAutoParam>* pConversions) override;
-    bool OnConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut,
-                                   void const*, long) override;
+    bool ConvertLegacyAutomation(std::vector<TConvertAutoEvent>& vIn, std::vector<TConvertAutoEvent>& vOut, void const*,
+                                 long) override;
     int buildLegacyAutomationMap(AutomationMapping eMapping, bool bPerSourceVoice, bool bArpSource) override;
     int convertLegacyAutomationIndex(long lIndex) const; // today's parameter; -1: none
     void* MakeEditorViewController(long, VXPlugInUserCommunicationChannel) override { return nullptr; }

@@ -251,6 +251,21 @@ TEST_CASE("A voice that goes on for long stays as it is")
     CHECK(level(60000) == doctest::Approx(level(20000)).epsilon(0.01));
 }
 
+TEST_CASE("A partial of a voice with vibrato keeps its level when it is stretched")
+{
+    TMelody melody;
+    for (size_t i = 0; i < 96000; ++i) {
+        const double t = double(i) / kFs, dCycles = 2000.0 * t + 1.3 * std::sin(2.0 * M_PI * 5.5 * t);
+        melody.m_Source.m_Sound[0][i] = float(std::sin(2.0 * M_PI * dCycles));
+    }
+    melody.m_dStretch = 0.9;
+    const auto pEngine = CElasticAudio::CreateElasticAudioUniquePtr(CElasticAudio::ePliantPitch_PV, true, 1, 512);
+    pEngine->propertySetPosition(0, 0); // "Complex"
+    const TSound out = Play(melody, *pEngine, 80000);
+    for (size_t i = 10000; i < 75000; i += 500)
+        CHECK(Peak(out[0], i, i + 500) == doctest::Approx(1.0).epsilon(0.05));
+}
+
 TEST_CASE("The tone of a voice and its noise have levels of their own")
 {
     TMelody melody;

@@ -119,6 +119,21 @@ TEST_CASE("Auto filter: the right channel's LFO runs ahead, and the cutoffs spre
     CHECK(Largest(48000, 72000, [&](size_t i) { return vLeft[i] - vRight[i]; }) > 0.1f);
 }
 
+TEST_CASE("Auto filter: slow LFOs keep their rate at high sample rates")
+{
+    for (const float fHz : { 0.001f, 0.01f }) {
+        CAPTURE(fHz);
+        FX fx(96000.0f, 1, 0, 1, nullptr, 512);
+        FX::TSettings s = Still(FX::kNoFilter, 50.0f);
+        s.m_iWaveform = FX::kSawUp;
+        s.m_fLfoHz = fHz;
+        fx.Coefficients(s);
+        fx.Reset();
+        Play(fx, std::vector<float>(960000));
+        CHECK(fx.GetLfo() / fHz == doctest::Approx(10.0).epsilon(0.01));
+    }
+}
+
 TEST_CASE("Auto filter: random cutoffs are the same left and right, free and with the song")
 {
     for (const bool bSynced : { false, true }) {

@@ -188,6 +188,21 @@ TEST_CASE("Vela2: repeated and stolen notes don't click, and all of them end")
     }
 }
 
+TEST_CASE("Vela2: a phaser that is turned up fully rings out behind the last note")
+{
+    for (const float fBefore : { 100.0f, 50.0f }) { // 50: it is only turned up behind the note
+        CAPTURE(fBefore);
+        CTestPlugIn plugIn(new CEngineShell, 0);
+        Turn(*plugIn, { { kModType, 2.0f }, { kModRate, 0.3f }, { kModIntensity, fBefore } });
+        PlayNotes(plugIn, { { 0.0, 2.2, 48 } }, 2.25);
+        Turn(*plugIn, { { kModIntensity, 100.0f } });
+        const TSound out = PlayNotes(plugIn, {}, 6.0);
+        CHECK(Peak(out[0], 57600, 62400) > 1e-4f);
+        CHECK(Peak(out[0], 4 * 48000) < 1e-5f); // so that its end isn't heard
+        CHECK(Peak(out[0], 5 * 48000) == 0.0f);
+    }
+}
+
 TEST_CASE("Vela2: sounds the same in blocks of any length")
 {
     for (const TChanges& changes : { TChanges{},

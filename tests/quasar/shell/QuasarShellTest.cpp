@@ -638,6 +638,21 @@ TEST_CASE("Quasar: automation of old projects finds today's parameters")
     CHECK_FALSE(quasar.m_Shell.CheckCompatibility("<lfo>\n", 6, nullptr));
 }
 
+TEST_CASE("Quasar: converts old automation before its set-up, too")
+{
+    const std::unique_ptr<CPlugInShell> pShell(CreateQ2Instance());
+    std::vector<TConvertAutoParam> vParams;
+    REQUIRE(pShell->CheckCompatibility("<quasarpreset>\nVersion = 120\n", -1, &vParams));
+    std::vector<TConvertAutoEvent> vIn = { { .index = 360, .position = 2500 }, { .index = 332, .position = 2500 } },
+                                   vOut;
+    CHECK(pShell->ConvertLegacyAutomation(vIn, vOut, nullptr, 0));
+    REQUIRE(vOut.size() == 2);
+    CHECK(vOut[0].index == kLfo1Rate);
+    CHECK(vOut[0].position == 2500);
+    CHECK(vOut[1].index == kMorAllY); // old presets have it upside down
+    CHECK(vOut[1].position == 7500);
+}
+
 TEST_CASE("Quasar: old automation of pads and of morphing goes up where the preset does")
 {
     const CTestHome home("x");

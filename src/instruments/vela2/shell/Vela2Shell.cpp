@@ -178,6 +178,8 @@ void CVela2Shell::ControlChange(long lIndex)
         return;
     case kSelectPoint: EnableEntry(kVectorMenu, kDeletePoint, long(f) != 0); break;
     case kEndSeg: EnableEntry(kVectorMenu, kInsertPoint, long(f) < CVela2Controls::kPoints - 1); break;
+    case kModType:
+    case kModIntensity:
     case kRelease + kPerEnv: TellTail(); break;
     default:
         if ((lIndex >= kTarget && lIndex < kTarget + kRoutes * kPerRoute) ||
@@ -220,6 +222,7 @@ void CVela2Shell::TellTail()
                                               CtrlValue(kAmount + l), CtrlValue(kAmountVia + l));
         fSeconds *= std::pow((fMod + 3.0f) / 3.0f, 8.0f);
     }
+    fSeconds += CVela2FX::PhaserRing(long(CtrlValue(kModType)), CtrlValue(kModIntensity));
     SetRegionGate(long(fSeconds * GetSampleRate()) + m_pSynth->GetFXTail());
 }
 
