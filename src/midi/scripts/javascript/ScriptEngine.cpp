@@ -6,6 +6,8 @@
 #include <csignal>
 #include <cstdlib>
 #include <ctime>
+#include <sys/mman.h>
+#include <unistd.h>
 
 // The engine exports these, but none of its headers declares them
 extern "C" {
@@ -45,10 +47,37 @@ static void SetOptions()
         jsc_options_set_boolean(pOption, 0);
 }
 
+// Whether the program has locked all memory that it will get (mlockall). Then a new page is there before it is used.
+static bool IsNewMemoryLocked()
+{
+    const size_t uPage = size_t(sysconf(_SC_PAGESIZE));
+    void* const p = mmap(nullptr, uPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (p == MAP_FAILED)
+        return false;
+    unsigned char ucIsThere = 0;
+    mincore(p, uPage, &ucIsThere);
+    munmap(p, uPage);
+    return ucIsThere & 1;
+}
+
+// When the engine begins, it reserves 70 GB of addresses. If new memory were locked, the system would have to fill them
+// all, so the lock is lifted meanwhile.
+static void BeginEngine()
+{
+    const bool bLocked = IsNewMemoryLocked();
+    if (bLocked)
+        mlockall(MCL_CURRENT | MCL_ONFAULT); // present memory stays locked
+    SetOptions();
+    if (bLocked) {
+        JSContextGroupRelease(JSContextGroupCreate()); // reserves the addresses
+        mlockall(MCL_FUTURE);
+    }
+}
+
 static JSClassRef GlobalClass(JSStaticFunction const* pFunctions)
 {
     static const JSClassRef s_Class = [=] {
-        SetOptions();
+        BeginEngine();
         JSClassDefinition definition = kJSClassDefinitionEmpty;
         definition.staticFunctions = pFunctions;
         return JSClassCreate(&definition);
