@@ -1,6 +1,7 @@
 #include "midi/scripts/javascript/ScriptEngine.h"
 #include "platform/Clocks.h"
 #include "platform/Denormals.h"
+#include "platform/SystemServices.h"
 #include <algorithm>
 #include <cmath>
 #include <csignal>
@@ -47,6 +48,24 @@ static void SetOptions()
         jsc_options_set_boolean(pOption, 0);
 }
 
+// Nearly every call may begin threads of the engine, which block the signals that their caller blocks. So while such an
+// object exists, this thread blocks the host's.
+class CNoHostSignals
+{
+public:
+    CNoHostSignals()
+    {
+        pthread_sigmask(SIG_BLOCK, nullptr, &m_Before);
+        BlockHostSignals();
+    }
+    ~CNoHostSignals() { pthread_sigmask(SIG_SETMASK, &m_Before, nullptr); }
+    CNoHostSignals(const CNoHostSignals&) = delete;
+    CNoHostSignals& operator=(const CNoHostSignals&) = delete;
+
+private:
+    sigset_t m_Before;
+};
+
 // Whether the program has locked all memory that it will get (mlockall). Then a new page is there before it is used.
 static bool IsNewMemoryLocked()
 {
@@ -64,6 +83,7 @@ static bool IsNewMemoryLocked()
 // all, so the lock is lifted meanwhile.
 static void BeginEngine()
 {
+    const CNoHostSignals noSignals;
     const bool bLocked = IsNewMemoryLocked();
     if (bLocked)
         mlockall(MCL_CURRENT | MCL_ONFAULT); // present memory stays locked
@@ -129,6 +149,7 @@ CScriptEngine::~CScriptEngine() { Close(); }
 
 void CScriptEngine::Open(void* pOwner)
 {
+    const CNoHostSignals noSignals;
     static const JSClassRef s_Jobs = [] {
         JSClassDefinition definition = kJSClassDefinitionEmpty;
         definition.callAsFunction = RunJobs;
@@ -146,6 +167,7 @@ void CScriptEngine::Open(void* pOwner)
 
 void CScriptEngine::Close()
 {
+    const CNoHostSignals noSignals;
     JSObjectCallAsFunction(m_Context, m_Jobs, nullptr, 0, nullptr, nullptr); // otherwise the last jobs run unwatched
     JSValueUnprotect(m_Context, m_Jobs);
     JSGlobalContextRelease(m_Context);
@@ -195,6 +217,7 @@ template <class F> JSValueRef CScriptEngine::Run(F const& run)
     const CNoFloatExceptions noExceptions; // a host may have them switched on where it loads settings
     if (m_pWhyStopped)
         return nullptr;
+    const CNoHostSignals noSignals;
     const double dStart = RealMonotonicSeconds();
     const JSValueRef result = run();
     JSObjectCallAsFunction(m_Context, m_Jobs, nullptr, 0, nullptr, nullptr);
