@@ -2,6 +2,7 @@
 #include "params/DEPDependency.h"
 #include "params/NumberText.h"
 #include "platform/Collections.h"
+#include "platform/PlainLocale.h"
 #include "platform/Random.h"
 #include <strings.h>
 #include <algorithm>
@@ -223,6 +224,7 @@ bool CCTRLController::SetValue(float fValue, long lMode, CDEPDependency* pSender
 
 bool CCTRLController::MapTypedText(char const* pText, long& lPosition)
 {
+    const CPlainLocale plain; // in Turkish, "LINEAR" isn't "Linear"
     const auto Map = [&](char const* p) {
         return m_pStringMapper ? m_pStringMapper->MapStringToFaderPos(p, lPosition) : MapStringToFaderPos(p, lPosition);
     };

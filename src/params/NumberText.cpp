@@ -1,8 +1,8 @@
 #include "params/NumberText.h"
 #include "platform/Collections.h"
+#include "platform/PlainLocale.h"
 #include <strings.h>
 #include <cctype>
-#include <clocale>
 #include <cmath>
 #include <cstdarg>
 #include <cstdio>
@@ -10,20 +10,13 @@
 #include <cstring>
 #include <string>
 
-static locale_t PointLocale()
-{
-    static const locale_t s_Locale = newlocale(LC_ALL_MASK, "C", nullptr);
-    return s_Locale;
-}
-
 int PrintNumber(char* pBuffer, unsigned long uSize, char const* pFormat, ...)
 {
-    const locale_t old = uselocale(PointLocale()); // for this thread only
+    const CPlainLocale plain;
     va_list args;
     va_start(args, pFormat);
     const int iLength = std::vsnprintf(pBuffer, uSize, pFormat, args);
     va_end(args);
-    uselocale(old);
     return iLength;
 }
 
@@ -44,7 +37,8 @@ bool ParseNumber(char const* pText, float& fValue, char const** ppEnd)
     if (*pFirst != '.' && (*pFirst < '0' || *pFirst > '9'))
         return false; // excludes "nan" and "inf", too
     char* pEnd;
-    const float fNumber = strtof_l(aText, &pEnd, PointLocale());
+    const CPlainLocale plain;
+    const float fNumber = std::strtof(aText, &pEnd);
     if (pEnd == aText || !std::isfinite(fNumber))
         return false;
     fValue = fNumber;

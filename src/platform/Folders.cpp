@@ -2,6 +2,7 @@
 #include "platform/FileTools.h"
 #include "platform/Forever.h"
 #include "platform/Paths.h"
+#include "platform/PlainLocale.h"
 #include <fnmatch.h>
 #include <strings.h>
 #include <algorithm>
@@ -49,6 +50,7 @@ bool VXDirEntry::scanDirectory(const std::string& sFolder, std::vector<VXDirEntr
                 entry.size = u;
         vEntries.push_back(std::move(entry));
     }
+    const CPlainLocale plain; // the same order everywhere, because automation of menus counts files
     std::sort(vEntries.begin() + long(uFirst), vEntries.end(), [](const VXDirEntry& a, const VXDirEntry& b) {
         const int i = strcasecmp(a.name.c_str(), b.name.c_str());
         return i ? i < 0 : a.name < b.name;

@@ -6,7 +6,7 @@
 #include <utility>
 
 enum class KolxType {
-    None, String, Number, Boolean, Null, Array, Dictionary, Set, Data, Date, URL, UUID, Bundle, Timer, Object
+    Nothing, String, Number, Boolean, Null, Array, Dictionary, Set, Data, Date, URL, UUID, Bundle, Timer, Object
 };
 
 // The root of all reference-counted platform objects. They are passed as `void const*`, so it must stay at offset 0:
@@ -49,7 +49,7 @@ inline void KolxRelease(void const* p)
     if (p)
         static_cast<KolxObject const*>(p)->Release();
 }
-inline KolxType KolxTypeOf(void const* p) { return p ? static_cast<KolxObject const*>(p)->Type() : KolxType::None; }
+inline KolxType KolxTypeOf(void const* p) { return p ? static_cast<KolxObject const*>(p)->Type() : KolxType::Nothing; }
 
 bool KolxEqual(void const* a, void const* b); // by value; null equals only null
 size_t KolxHash(void const* p);

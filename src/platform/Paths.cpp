@@ -1,5 +1,6 @@
 #include "platform/Paths.h"
 #include "platform/FileTools.h"
+#include "platform/PlainLocale.h"
 #include "platform/PlatformConfig.h"
 #include <pwd.h>
 #include <strings.h>
@@ -74,6 +75,7 @@ std::string VXPathUtils::deleteFilenameExtension(const std::string& sPath)
 bool VXPathUtils::isValidFilenameExtension(const std::string& sExtension, const std::vector<std::string>& vExtensions,
                                            bool bCaseSensitive)
 {
+    const CPlainLocale plain;
     return std::any_of(vExtensions.begin(), vExtensions.end(), [&](const std::string& s) {
         return bCaseSensitive ? s == sExtension : strcasecmp(s.c_str(), sExtension.c_str()) == 0;
     });

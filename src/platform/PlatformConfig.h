@@ -5,11 +5,11 @@
 // take their defaults.
 struct PlatformConfig
 {
-    std::string home;                    // the user's home folder; default: HOME, or else the account's
-    std::string sharedContent;           // factory content, read only; default: "Content" beside the bundle
-    std::string bundleRoot;              // the library's bundle; default: found from where the library lies
+    std::string home = "";               // the user's home folder; default: HOME, or else the account's
+    std::string sharedContent = "";      // factory content, read only; default: "Content" beside the bundle
+    std::string bundleRoot = "";         // the library's bundle; default: found from where the library lies
     std::string hostName = "VXDSP Host"; // names the host's folder of user data
-    std::string hostBundle;              // default: the executable's folder
+    std::string hostBundle = "";         // default: the executable's folder
     std::string machineModel = "Generic";
 };
 

@@ -236,6 +236,7 @@ void VXProxyPlugIn::BroadcastNotification(long lCode, void const* p, bool b)
 
 void VXProxyPlugIn::IdleTick()
 {
+    const KolxReleaseScope scope;
     TWaiting& waiting = *m_pWaiting;
     if (waiting.m_bAnyBits.exchange(false, std::memory_order_acquire))
         for (int iKind = kInfo; iKind <= kValueStrings; ++iKind)

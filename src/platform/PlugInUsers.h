@@ -168,7 +168,7 @@ protected:
     void const* Get(char const* pKey) const { return m_pValues ? m_pValues->Get(pKey) : nullptr; }
     long Long(char const* pKey) const { return LongFromKolxNumber(Get(pKey)); }
     float Float(char const* pKey) const { return float(DoubleFromKolxNumber(Get(pKey))); }
-    bool Bool(char const* pKey) const { return KolxBoolIsTrue(Get(pKey)); }
+    bool IsTrue(char const* pKey) const { return KolxBoolIsTrue(Get(pKey)); }
     __KolxString const* Text(char const* pKey) const { return KolxCast<__KolxString>(Get(pKey)); }
     KolxRef<__KolxDictionary> m_pValues;
 };
@@ -190,10 +190,10 @@ public:
     long GetMaxPosition() const { return Long("max"); }
     float GetMinValue() const { return Float("minValue"); }
     float GetMaxValue() const { return Float("maxValue"); }
-    bool IsAutomatable() const { return Bool("automatable"); }
-    bool IsTwoState() const { return Bool("twoState"); }
-    bool IsMenu() const { return Bool("menu"); }
-    bool HasFlag4000() const { return Bool("flag4000"); }
+    bool IsAutomatable() const { return IsTrue("automatable"); }
+    bool IsTwoState() const { return IsTrue("twoState"); }
+    bool IsMenu() const { return IsTrue("menu"); }
+    bool HasFlag4000() const { return IsTrue("flag4000"); }
 };
 
 class VXPlugInUserDataCpp_ParameterValue : public VXPlugInUserDataCpp
@@ -222,11 +222,11 @@ public:
     __KolxString const* GetShortTitle() const { return Text("shortTitle"); }
     __KolxString const* GetUnit() const { return Text("unit"); }
     __KolxString const* GetPath() const { return Text("path"); }
-    bool IsSeparator() const { return Bool("separator"); }
-    bool IsMarked() const { return Bool("marked"); }
-    bool IsEnabled() const { return Bool("enabled"); }
-    bool IsVisible() const { return Bool("visible"); }
-    bool IsEnd() const { return Bool("end"); }
+    bool IsSeparator() const { return IsTrue("separator"); }
+    bool IsMarked() const { return IsTrue("marked"); }
+    bool IsEnabled() const { return IsTrue("enabled"); }
+    bool IsVisible() const { return IsTrue("visible"); }
+    bool IsEnd() const { return IsTrue("end"); }
 };
 
 // Lists of records or texts
@@ -265,18 +265,18 @@ class VXPlugInUserDataCpp_ParameterState : public VXPlugInUserDataCpp
 public:
     VXPlugInUserDataCpp_ParameterState(bool bDisabled, bool bReadOnly, bool bHidden, bool bWriteable);
     explicit VXPlugInUserDataCpp_ParameterState(void const* p) : VXPlugInUserDataCpp("parameterState", p) {}
-    bool IsDisabled() const { return Bool("disabled"); }
-    bool IsReadOnly() const { return Bool("readOnly"); }
-    bool IsHidden() const { return Bool("hidden"); }
-    bool IsWriteable() const { return Bool("writeable"); }
+    bool IsDisabled() const { return IsTrue("disabled"); }
+    bool IsReadOnly() const { return IsTrue("readOnly"); }
+    bool IsHidden() const { return IsTrue("hidden"); }
+    bool IsWriteable() const { return IsTrue("writeable"); }
 };
 class VXPlugInUserDataCpp_PropertyInfo : public VXPlugInUserDataCpp
 {
 public:
     VXPlugInUserDataCpp_PropertyInfo(bool bSettable, bool bReadable);
     explicit VXPlugInUserDataCpp_PropertyInfo(void const* p) : VXPlugInUserDataCpp("propertyInfo", p) {}
-    bool IsSettable() const { return Bool("settable"); }
-    bool IsReadable() const { return Bool("readable"); }
+    bool IsSettable() const { return IsTrue("settable"); }
+    bool IsReadable() const { return IsTrue("readable"); }
 };
 class VXPlugInUserDataCpp_PlugInInfo : public VXPlugInUserDataCpp
 {

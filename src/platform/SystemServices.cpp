@@ -5,6 +5,7 @@
 #include "platform/MainLoop.h"
 #include "platform/Shared.h"
 #include <cerrno>
+#include <csignal>
 #include <sched.h>
 #include <time.h>
 #include <algorithm>
@@ -67,6 +68,22 @@ int setupThread(pthread_t& thread)
     sched_param param = {};
     param.sched_priority = 63;
     return pthread_setschedparam(thread, SCHED_RR, &param);
+}
+
+void BeginThread(std::string const& sName)
+{
+    pthread_setname_np(pthread_self(), sName.substr(0, 15).c_str()); // the system allows no longer name
+    BlockHostSignals();
+}
+
+void BlockHostSignals()
+{
+    sigset_t signals;
+    sigemptyset(&signals);
+    // Not SIGUSR1: if the host has begun a script engine, it may stop threads with this signal
+    for (int i : { SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGCHLD, SIGALRM, SIGUSR2 })
+        sigaddset(&signals, i);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
 static std::mutex s_LogMutex;

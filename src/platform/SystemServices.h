@@ -12,7 +12,10 @@ void* AllocateAligned(size_t uBytes, size_t uAlignment, bool bClear); // release
 bool HVHardwareUtilities_HasEnoughMemoryFor(unsigned long long uBytes);
 void SimulateLowMemory(bool bLow); // for tests
 
-int setupThread(pthread_t& thread); // real-time priority; non-zero without the right to it
+int setupThread(pthread_t& thread);         // real-time priority; non-zero without the right to it
+void BeginThread(std::string const& sName); // the first call on each thread of the library
+// Keeps signals like SIGTERM from this thread and from those that it begins: the host may wait for them on another one
+void BlockHostSignals();
 
 // One line to standard error, kept for tests as well. %@ prints a platform object.
 void SystemLog(int iLevel, char const* pFormat, ...); // 0 default, 1 error

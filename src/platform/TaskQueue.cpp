@@ -92,7 +92,7 @@ private:
 
     void Work()
     {
-        pthread_setname_np(pthread_self(), "Tasks");
+        BeginThread("Tasks");
         std::unique_lock<std::mutex> lock(m_Mutex);
         while (!m_bStop)
             if (!RunOne(lock, [](const TTask&) { return true; }))

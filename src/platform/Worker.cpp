@@ -2,7 +2,7 @@
 #include "platform/Denormals.h"
 #include "platform/MainLoop.h"
 #include "platform/RenderThread.h"
-#include <pthread.h>
+#include "platform/SystemServices.h"
 #include <chrono>
 
 CWorker::CWorker(std::string sName, std::function<void()> work)
@@ -31,7 +31,7 @@ void CWorker::Stop()
 
 void CWorker::Run(const std::string& sName)
 {
-    pthread_setname_np(pthread_self(), sName.substr(0, 15).c_str()); // the system allows no longer name
+    BeginThread(sName);
     const CNoFloatExceptions noExceptions;
     for (;;) {
         m_Wake.Wait();

@@ -1,6 +1,6 @@
 #include "platform/WorkerThread.h"
 #include "platform/Denormals.h"
-#include <pthread.h>
+#include "platform/SystemServices.h"
 
 bool VXWorkerThread::start(int (*pJob)(void*), void* pContext)
 {
@@ -13,7 +13,7 @@ bool VXWorkerThread::start(int (*pJob)(void*), void* pContext)
     m_bRunning = true;
     try {
         m_Thread = std::thread([this, pJob, pContext] {
-            pthread_setname_np(pthread_self(), m_sName.substr(0, 15).c_str()); // the system allows no longer name
+            BeginThread(m_sName);
             const CNoFloatExceptions noExceptions;
             pJob(pContext);
             m_bRunning = false;

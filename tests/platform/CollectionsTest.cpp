@@ -1,4 +1,5 @@
 #include "platform/Collections.h"
+#include "platform/PlugInUsers.h"
 #include "platform/PropertyLists.h"
 #include <doctest/doctest.h>
 #include <cmath>
@@ -19,6 +20,17 @@ TEST_CASE("Lent objects live until the innermost scope ends")
         CHECK(pString->RetainCount() == 2);
     }
     CHECK(pString->RetainCount() == 1);
+}
+
+TEST_CASE("What a plug-in lends in IdleTick is released, even if the host never runs the main loop")
+{
+    struct CLender : VXProxyPlugIn
+    {
+        void UserIdle() override { KolxLend(KolxRetain(m_pString.Get())); }
+        KolxRef<__KolxString> m_pString = Str("x");
+    } lender;
+    lender.IdleTick();
+    CHECK(lender.m_pString->RetainCount() == 1);
 }
 
 TEST_CASE("Texts sort as people expect")

@@ -4,6 +4,7 @@
 #include "platform/WorkerThread.h"
 #include <doctest/doctest.h>
 #include <chrono>
+#include <csignal>
 #include <thread>
 
 static std::atomic<int> s_iAlive{ 0 };
@@ -40,6 +41,18 @@ TEST_CASE("Worker: serves the last request, objects reach the other side and com
         CHECK(s_iAlive <= 2); // one plays, one may wait
     }
     CHECK(s_iAlive == 0);
+}
+
+TEST_CASE("Worker: the host's signals don't reach its thread, except those with which engines stop threads")
+{
+    sigset_t blocked;
+    CWorker worker("signals", [&] { pthread_sigmask(SIG_BLOCK, nullptr, &blocked); });
+    worker.Request();
+    while (!worker.IsIdle())
+        std::this_thread::yield();
+    CHECK(sigismember(&blocked, SIGTERM));
+    CHECK_FALSE(sigismember(&blocked, SIGUSR1));
+    CHECK_FALSE(sigismember(&blocked, SIGRTMAX - 1));
 }
 
 TEST_CASE("Worker thread: one job at a time, which ends when it is asked to")

@@ -4,6 +4,7 @@
 #include "platform/AudioFileIO.h"
 #include "platform/Denormals.h"
 #include "platform/FileRef.h"
+#include "platform/SystemServices.h"
 #include "platform/Transients.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
@@ -286,7 +287,13 @@ bool VXDSPAKFAnalysisServiceAnalyzePitchForFileAndWriteToCSV(bool& bCancelled, C
     const float fFileFs = float(io.GetSampleRate()), fRate = fFs > 0.0f ? fFs : fFileFs;
     TWindow main(io, fRate, 11, fPeak), longer(forLonger, fRate, 12, fPeak), longest(forLongest, fRate, 13, fPeak);
     std::atomic<bool> bStop{ false };
-    std::thread first([&] { longer.Run(bStop, nullptr); }), second([&] { longest.Run(bStop, nullptr); });
+    const auto runBeside = [&](TWindow& window) {
+        return std::thread([&] {
+            BeginThread("Pitch");
+            window.Run(bStop, nullptr);
+        });
+    };
+    std::thread first = runBeside(longer), second = runBeside(longest);
     const bool bDone = main.Run(
         bStop, [&](float fShare) { return indicator.Show(fShare) || (fnProgress && fnProgress(file, fShare)); });
     first.join();

@@ -1,9 +1,9 @@
 #include "analysis/transients/TransientService.h"
 #include "platform/Denormals.h"
 #include "platform/Progress.h"
+#include "platform/SystemServices.h"
 #include <algorithm>
 #include <cmath>
-#include <pthread.h>
 #include <thread>
 
 static bool IsEarlier(const CTransient& a, const CTransient& b) { return a.m_llPosition < b.m_llPosition; }
@@ -143,7 +143,7 @@ void VXDSPTransientService::Analyse(float const* pIn, long long llFrames, unsign
         std::vector<std::thread> vThreads;
         for (size_t u = 1; u < m_vWorkers.size(); ++u)
             vThreads.emplace_back([&, u] {
-                pthread_setname_np(pthread_self(), "Transient");
+                BeginThread("Transient");
                 Run(u, u + 1);
             });
         Run(0, 1);

@@ -10,13 +10,13 @@ void CLibFFT::Setup(unsigned int uLog2n)
     m_uLog2n = uLog2n;
 }
 
-void CLibFFT::Real(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n, int iDir)
+void CLibFFT::RunReal(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n, int iDir)
 {
     if (m_pSetup && uLog2n <= m_uLog2n)
         FFTReal(m_pSetup, pIn, pOut, uLog2n ? uLog2n : m_uLog2n, iDir);
 }
 
-void CLibFFT::Complex(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n, int iDir)
+void CLibFFT::RunComplex(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n, int iDir)
 {
     if (m_pSetup && uLog2n <= m_uLog2n)
         FFTComplex(m_pSetup, pIn, pOut, uLog2n ? uLog2n : m_uLog2n, iDir);

@@ -14,34 +14,34 @@ public:
 
     void Setup(unsigned int uLog2n);
 
-    void FwdFFT_R_IP(const DSPSplitComplex* pData, unsigned int uLog2n = 0) { Real(pData, pData, uLog2n, 1); }
-    void InvFFT_R_IP(const DSPSplitComplex* pData, unsigned int uLog2n = 0) { Real(pData, pData, uLog2n, -1); }
-    void FwdFFT_C_IP(const DSPSplitComplex* pData, unsigned int uLog2n = 0) { Complex(pData, pData, uLog2n, 1); }
-    void InvFFT_C_IP(const DSPSplitComplex* pData, unsigned int uLog2n = 0) { Complex(pData, pData, uLog2n, -1); }
+    void FwdFFT_R_IP(const DSPSplitComplex* pData, unsigned int uLog2n = 0) { RunReal(pData, pData, uLog2n, 1); }
+    void InvFFT_R_IP(const DSPSplitComplex* pData, unsigned int uLog2n = 0) { RunReal(pData, pData, uLog2n, -1); }
+    void FwdFFT_C_IP(const DSPSplitComplex* pData, unsigned int uLog2n = 0) { RunComplex(pData, pData, uLog2n, 1); }
+    void InvFFT_C_IP(const DSPSplitComplex* pData, unsigned int uLog2n = 0) { RunComplex(pData, pData, uLog2n, -1); }
     // Without an output these work in place
     void FwdFFT_R_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0)
     {
-        Real(pIn, pOut ? pOut : pIn, uLog2n, 1);
+        RunReal(pIn, pOut ? pOut : pIn, uLog2n, 1);
     }
     void InvFFT_R_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0)
     {
-        Real(pIn, pOut ? pOut : pIn, uLog2n, -1);
+        RunReal(pIn, pOut ? pOut : pIn, uLog2n, -1);
     }
     void FwdFFT_C_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0)
     {
-        Complex(pIn, pOut ? pOut : pIn, uLog2n, 1);
+        RunComplex(pIn, pOut ? pOut : pIn, uLog2n, 1);
     }
     void InvFFT_C_OP(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n = 0)
     {
-        Complex(pIn, pOut ? pOut : pIn, uLog2n, -1);
+        RunComplex(pIn, pOut ? pOut : pIn, uLog2n, -1);
     }
 
     void ConjMulAdd(const DSPSplitComplex* pA, const DSPSplitComplex* pB, const DSPSplitComplex* pC,
                     const DSPSplitComplex* pD, unsigned int uCount);
 
 private:
-    void Real(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n, int iDir);
-    void Complex(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n, int iDir);
+    void RunReal(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n, int iDir);
+    void RunComplex(const DSPSplitComplex* pIn, const DSPSplitComplex* pOut, unsigned int uLog2n, int iDir);
 
     OpaqueFFTSetup* m_pSetup = nullptr;
     unsigned int m_uLog2n = 0;

@@ -1,4 +1,5 @@
 #include "dsp/spectral/VectorStatistics.h"
+#include "platform/OfProcess.h"
 #include "platform/SystemServices.h"
 #include <algorithm>
 #include <cfloat>
@@ -60,10 +61,19 @@ float stddev(std::vector<float> const& values)
     return dVariance > 0.0 ? float(std::sqrt(dVariance)) : 0.0f;
 }
 
+// A forked child has a lock of its own, because another thread of its parent may have held the parent's
+static std::mutex& AllocationMutex()
+{
+    struct TAllocation
+    {
+        std::mutex m_Mutex;
+    };
+    return OfProcess<TAllocation>().m_Mutex;
+}
+
 float* CFloatVec::AllocateIfAvailable(unsigned int uCount, bool (*pCheck)(unsigned long long))
 {
-    static std::mutex s_Mutex;
-    const std::lock_guard<std::mutex> lock(s_Mutex);
+    const std::lock_guard<std::mutex> lock(AllocationMutex());
     const unsigned long long uBytes = uCount * 4ull;
     if (!(pCheck ? pCheck(uBytes) : HVHardwareUtilities_HasEnoughMemoryFor(uBytes)) || !uCount)
         return nullptr;

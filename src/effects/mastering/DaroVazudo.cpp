@@ -2,6 +2,7 @@
 #include "dsp/Units.h"
 #include "effects/eq/channel/DEPGainQCoupling.h"
 #include "platform/MusicalContext.h"
+#include "platform/SystemServices.h"
 #include "platform/VectorDSP.h"
 #include <algorithm>
 #include <cmath>
@@ -128,6 +129,7 @@ bool CDaroVazudo::Analyze()
     m_fProgress = 0.0f;
     m_Analysis = std::jthread(
         [this, left = std::move(m_apRecording[0]), right = std::move(m_apRecording[1])](std::stop_token stop) {
+            BeginThread("Song analysis");
             m_NewResult = {};
             try {
                 CSongAnalysis analysis(m_fFs, { { left.get(), right.get() }, m_lRecorded }, std::move(stop),

@@ -19,6 +19,6 @@ public:
     long GetPlugIn() const { return Long("plugIn"); }
     long GetSourceVoice() const { return Long("sourceVoice"); }
     long GetSetting() const { return Long("setting"); }
-    bool ShouldCopy() const { return Bool("copy"); }
-    bool ShouldCopySequences() const { return Bool("copySequences"); }
+    bool ShouldCopy() const { return IsTrue("copy"); }
+    bool ShouldCopySequences() const { return IsTrue("copySequences"); }
 };

@@ -259,9 +259,11 @@ void SampleQuasarPreset::refreshList()
 
 void SampleQuasarPreset::tellProperty(long lProperty, long lSub)
 {
-    if (!isLoading() && !CPlayingThread::Here())
-        getShellInterface()->broadcastPropertyChange(lSub < 0 ? MakePropertyID(lProperty)
-                                                              : MakeCompletePropertyID(lProperty, lSub));
+    if (isLoading() || CPlayingThread::Here())
+        return;
+    const KolxReleaseScope scope;
+    getShellInterface()->broadcastPropertyChange(lSub < 0 ? MakePropertyID(lProperty)
+                                                          : MakeCompletePropertyID(lProperty, lSub));
 }
 
 void SampleQuasarPreset::connect(ControlSignal* pSignal, int iSlot, ModType eType, int iSource, float fDepth,

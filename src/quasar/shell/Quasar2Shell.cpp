@@ -1,6 +1,7 @@
 #include "quasar/shell/Quasar2Shell.h"
 #include "platform/FileTools.h"
 #include "platform/MainLoop.h"
+#include "platform/Paths.h"
 #include "platform/PropertyLists.h"
 #include "platform/SystemServices.h"
 #include "quasar/ParamIDs.h"
@@ -219,9 +220,11 @@ void Quasar2Shell::reenumerateResource(ResourceType eType, bool bUser)
         return;
     }
     const std::string sFolder = QuasarSystemFeatures::subdirectoryForResourceType(eType, bUser);
-    m_apModules[eType - kResourceLfo][bUser] = ScanResources(bUser ? m_SystemFeatures.getUserLibraryPath(sFolder)
-                                                                   : m_SystemFeatures.getResourcePath(sFolder, false),
-                                                             eType, true);
+    // getUserLibraryPath would make the folder; the dialogs for loading and saving do that
+    const std::string sRoot =
+        bUser ? VXPathUtils::addPathComponent(m_SystemFeatures.directoryForUserContent(kContentLibraries), sFolder)
+              : m_SystemFeatures.getResourcePath(sFolder, false);
+    m_apModules[eType - kResourceLfo][bUser] = ScanResources(sRoot, eType, true);
 }
 
 TResourceFolder const* Quasar2Shell::ModuleFolder(ResourceType eType, bool bUser) const

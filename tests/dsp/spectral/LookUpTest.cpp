@@ -3,9 +3,13 @@
 #include "dsp/spectral/TableLookUp.h"
 #include "dsp/spectral/VectorStatistics.h"
 #include <doctest/doctest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstdlib>
+#include <thread>
 
 TEST_CASE("Table lookup: entries, ends and what lies between and beyond them")
 {
@@ -104,4 +108,25 @@ TEST_CASE("Vector statistics")
     REQUIRE(p);
     CHECK(p[16] == 0.0f);
     std::free(p);
+}
+
+TEST_CASE("A forked child gets memory, even if another thread of its parent was just getting some")
+{
+    std::atomic<bool> bStop{ false };
+    std::thread loader([&] {
+        while (!bStop)
+            std::free(CFloatVec::AllocateIfAvailable(1 << 22, nullptr));
+    });
+    for (int i = 0; i < 5; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(10);
+            _exit(!CFloatVec::AllocateIfAvailable(16, nullptr));
+        }
+        int iStatus = -1;
+        waitpid(child, &iStatus, 0);
+        CHECK(iStatus == 0);
+    }
+    bStop = true;
+    loader.join();
 }

@@ -103,8 +103,10 @@ long CVariEQBaseShell::GetProcessDelay() { return m_pFX ? m_pFX->GetDelay(CtrlVa
 void CVariEQBaseShell::SetBandDirty(long b)
 {
     m_abBandDirty[b] = true;
-    if (HasPlugInUser() && IsMainThread()) // property IDs allocate; for other threads UserIdle tells
+    if (HasPlugInUser() && IsMainThread()) { // property IDs allocate; for other threads UserIdle tells
+        const KolxReleaseScope scope;
         BroadcastPropertyChange(MakeCompletePropertyID(kEQPropCurve, b), nullptr, false);
+    }
 }
 
 void CVariEQBaseShell::SetAllBandsDirty()

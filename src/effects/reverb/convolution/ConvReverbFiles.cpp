@@ -4,6 +4,7 @@
 #include "params/CTRLMenu.h"
 #include "platform/AudioFileIO.h"
 #include "platform/Host.h"
+#include "platform/PlainLocale.h"
 #include <algorithm>
 #include <cctype>
 
@@ -85,6 +86,7 @@ void CConvReverbShell::TakeFile(CFileRef const& file)
     static constexpr unsigned kTypes[] = { 0x41494643, 0x41494646, 0x534A4952, 0x53643266, 0x57415645, 0x79726E66 };
     static constexpr char const* kExtensions[] = { "wav", "wal",  "war", "aif", "ail",
                                                    "air", "aiff", "sir", "yrn", "sjir" };
+    const CPlainLocale plain;
     std::string sExtension = file.Extension();
     std::transform(sExtension.begin(), sExtension.end(), sExtension.begin(),
                    [](unsigned char c) { return std::tolower(c); });

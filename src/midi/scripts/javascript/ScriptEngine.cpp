@@ -1,11 +1,14 @@
 #include "midi/scripts/javascript/ScriptEngine.h"
 #include "platform/Clocks.h"
 #include "platform/Denormals.h"
+#include "platform/SystemServices.h"
 #include <algorithm>
 #include <cmath>
 #include <csignal>
 #include <cstdlib>
 #include <ctime>
+#include <sys/mman.h>
+#include <unistd.h>
 
 // The engine exports these, but none of its headers declares them
 extern "C" {
@@ -45,10 +48,56 @@ static void SetOptions()
         jsc_options_set_boolean(pOption, 0);
 }
 
+// Nearly every call may begin threads of the engine, which block the signals that their caller blocks. So while such an
+// object exists, this thread blocks the host's.
+class CNoHostSignals
+{
+public:
+    CNoHostSignals()
+    {
+        pthread_sigmask(SIG_BLOCK, nullptr, &m_Before);
+        BlockHostSignals();
+    }
+    ~CNoHostSignals() { pthread_sigmask(SIG_SETMASK, &m_Before, nullptr); }
+    CNoHostSignals(const CNoHostSignals&) = delete;
+    CNoHostSignals& operator=(const CNoHostSignals&) = delete;
+
+private:
+    sigset_t m_Before;
+};
+
+// Whether the program has locked all memory that it will get (mlockall). Then a new page is there before it is used.
+static bool IsNewMemoryLocked()
+{
+    const size_t uPage = size_t(sysconf(_SC_PAGESIZE));
+    void* const p = mmap(nullptr, uPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (p == MAP_FAILED)
+        return false;
+    unsigned char ucIsThere = 0;
+    mincore(p, uPage, &ucIsThere);
+    munmap(p, uPage);
+    return ucIsThere & 1;
+}
+
+// When the engine begins, it reserves 70 GB of addresses. If new memory were locked, the system would have to fill them
+// all, so the lock is lifted meanwhile.
+static void BeginEngine()
+{
+    const CNoHostSignals noSignals;
+    const bool bLocked = IsNewMemoryLocked();
+    if (bLocked)
+        mlockall(MCL_CURRENT | MCL_ONFAULT); // present memory stays locked
+    SetOptions();
+    if (bLocked) {
+        JSContextGroupRelease(JSContextGroupCreate()); // reserves the addresses
+        mlockall(MCL_FUTURE);
+    }
+}
+
 static JSClassRef GlobalClass(JSStaticFunction const* pFunctions)
 {
     static const JSClassRef s_Class = [=] {
-        SetOptions();
+        BeginEngine();
         JSClassDefinition definition = kJSClassDefinitionEmpty;
         definition.staticFunctions = pFunctions;
         return JSClassCreate(&definition);
@@ -100,6 +149,7 @@ CScriptEngine::~CScriptEngine() { Close(); }
 
 void CScriptEngine::Open(void* pOwner)
 {
+    const CNoHostSignals noSignals;
     static const JSClassRef s_Jobs = [] {
         JSClassDefinition definition = kJSClassDefinitionEmpty;
         definition.callAsFunction = RunJobs;
@@ -117,6 +167,7 @@ void CScriptEngine::Open(void* pOwner)
 
 void CScriptEngine::Close()
 {
+    const CNoHostSignals noSignals;
     JSObjectCallAsFunction(m_Context, m_Jobs, nullptr, 0, nullptr, nullptr); // otherwise the last jobs run unwatched
     JSValueUnprotect(m_Context, m_Jobs);
     JSGlobalContextRelease(m_Context);
@@ -166,6 +217,7 @@ template <class F> JSValueRef CScriptEngine::Run(F const& run)
     const CNoFloatExceptions noExceptions; // a host may have them switched on where it loads settings
     if (m_pWhyStopped)
         return nullptr;
+    const CNoHostSignals noSignals;
     const double dStart = RealMonotonicSeconds();
     const JSValueRef result = run();
     JSObjectCallAsFunction(m_Context, m_Jobs, nullptr, 0, nullptr, nullptr);
