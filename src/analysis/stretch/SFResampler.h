@@ -1,6 +1,7 @@
 #pragma once
 #include "analysis/stretch/WarpMarkers.h"
 #include "platform/AlignedBuffer.h"
+#include <cmath>
 #include <vector>
 
 // The engine that the resampler asks for sound
@@ -42,7 +43,8 @@ private:
     {
         double m_dStart = 0.0, m_dLength = 0.0;
         double End() const { return m_dStart + m_dLength; }
-        bool Has(double d) const { return d >= m_dStart && d < End(); }
+        // In whole frames, as the client sees them; a new pitch leaves fractions
+        bool Has(double d) const { return d >= std::floor(m_dStart) && d < std::floor(End()); }
     };
     bool IsJump(double dPosition) const;
     bool GoesOn(tMarkerRange const& range, double dPosition) const;
