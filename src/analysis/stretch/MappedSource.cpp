@@ -11,7 +11,7 @@ static constexpr int64_t kFar = int64_t(1) << 40;
 static constexpr tMarkerRange kRest = { -2 * kFar, 2 * kFar, -kFar, 2 * kFar };
 static bool IsRest(tMarkerRange const& range) { return range.SamePositions(kRest); }
 
-int64_t CMappedSource::FadeLength() const { return ToInt64(0.002 * m_pSource->samplerate()); }
+int64_t CMappedSource::FadeLength() const { return m_eFades == kNone ? 0 : ToInt64(0.002 * m_pSource->samplerate()); }
 
 void CMappedSource::Reset(bool bBehindRest)
 {
@@ -80,7 +80,7 @@ int64_t CMappedSource::Read(float** ppTo, unsigned uChannels, int64_t iStart, un
     while (!m_Last.IsVoid() && m_Last.WarpEnd() < kFar && !m_Pieces.full() &&
            tMarkerRange::Add(m_Last.OriginalEnd(), m_Pieces.back().m_iShift) < iTo)
         AddNext();
-    int64_t iTransient = -1, iAt = 0;
+    int64_t iTransient = -1, iAt = 0, iLastOld = -1, iLastNew = -1, iFade = 0;
     for (TPiece const* p = m_Pieces.begin();; ++p) {
         TPiece const* const pNext = p + 1;
         const bool bLast = pNext == m_Pieces.end() || pNext->m_iBegin >= iTo;
@@ -95,7 +95,14 @@ int64_t CMappedSource::Read(float** ppTo, unsigned uChannels, int64_t iStart, un
         }
         if (bLast)
             return iTransient;
-        FadeAtJump(ppTo, uChannels, uFrames, iJump, pNext->m_iBegin - p->m_iShift, pNext->m_iBegin - pNext->m_iShift);
+        if (iJump <= 0 || iJump - FadeLength() >= int64_t(uFrames))
+            continue;
+        const int64_t iOld = pNext->m_iBegin - p->m_iShift, iNew = pNext->m_iBegin - pNext->m_iShift;
+        if (iOld != iLastOld || iNew != iLastNew) // very short loops jump again and again
+            iFade = LeadIn(uChannels, iOld, iNew);
+        iLastOld = iOld;
+        iLastNew = iNew;
+        FadeAtJump(ppTo, uChannels, uFrames, iJump, iNew, iFade);
     }
 }
 
@@ -138,14 +145,12 @@ int64_t CMappedSource::LeadIn(unsigned uChannels, int64_t iOld, int64_t iNew) co
     return iLead;
 }
 
-// iJump: the frame of ppTo where the source jumps from iOld to iNew. The old sound fades into what the source holds
-// before iNew. The fade ends at the jump, so that an attack behind it stays whole.
-void CMappedSource::FadeAtJump(float** ppTo, unsigned uChannels, unsigned uFrames, int64_t iJump, int64_t iOld,
-                               int64_t iNew) const
+// iJump: the frame of ppTo where the source jumps to iNew. The old sound fades into what the source holds before iNew.
+// The fade ends at the jump, so that an attack behind it stays whole.
+void CMappedSource::FadeAtJump(float** ppTo, unsigned uChannels, unsigned uFrames, int64_t iJump, int64_t iNew,
+                               int64_t iFade) const
 {
-    if (m_eFades == kNone || iJump <= 0 || iJump - FadeLength() >= int64_t(uFrames))
-        return;
-    const int64_t iFade = LeadIn(uChannels, iOld, iNew), iTo = std::min<int64_t>(iJump, uFrames);
+    const int64_t iTo = std::min<int64_t>(iJump, uFrames);
     float aaNew[kMaxChannels][kSmallPiece], *apNew[kMaxChannels];
     for (unsigned c = 0; c < uChannels; ++c)
         apNew[c] = aaNew[c];

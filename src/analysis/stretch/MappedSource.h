@@ -45,8 +45,8 @@ private:
     int64_t FadeLength() const;
     float Roughness(unsigned uChannels, int64_t iFrom, int64_t iTo) const;
     int64_t LeadIn(unsigned uChannels, int64_t iOld, int64_t iNew) const;
-    void FadeAtJump(float** ppTo, unsigned uChannels, unsigned uFrames, int64_t iJump, int64_t iOld,
-                    int64_t iNew) const;
+    void FadeAtJump(float** ppTo, unsigned uChannels, unsigned uFrames, int64_t iJump, int64_t iNew,
+                    int64_t iFade) const;
 
     const EFades m_eFades;
     CAudioDataProvider* m_pSource = nullptr;

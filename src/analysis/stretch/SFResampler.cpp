@@ -131,6 +131,7 @@ void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, b
                 m_dPhase = 0.0;
             }
         }
+        m_Ahead = {}; // the map may have changed
         dRatio = std::clamp(dRatio, 0.0, double(m_uMaxRequest - kAhead - 1));
         const double dRoom = double(m_uMaxRequest - kAhead) - m_dPhase;
         if (double(n) * dRatio > dRoom)
@@ -214,15 +215,15 @@ long CSFResampler::FillDblMarkerRangeForPosition(tDblMarkerRange* pRange, double
         };
         return 0;
     }
-    // Ahead: the coming ranges, as they will be
-    tMarkerRange range = m_Range;
-    TSegment segment = m_Segment;
-    double dCarry = m_dCarry;
-    for (int i = 0; i < kMaxSteps; ++i) {
+    // The coming ranges, as they will be
+    auto& [range, segment, dCarry] = m_Ahead;
+    if (range.IsVoid() || dPosition < std::floor(segment.m_dStart))
+        m_Ahead = { m_Range, m_Segment, m_dCarry };
+    for (int i = 0; i < kMaxSteps && !segment.Has(dPosition); ++i) {
         range = m_pProvider->PlayedAt(double(range.WarpEnd()), bReverse || m_bReverse);
         segment = { segment.End(), SegmentLength(range, dCarry) };
-        if (range.IsVoid() || segment.Has(dPosition))
-            return fill(range, segment);
+        if (range.IsVoid())
+            break;
     }
-    return 0;
+    return fill(range, segment);
 }

@@ -73,6 +73,12 @@ private:
     tMarkerRange m_Range; // the current one
     TSegment m_Segment;
     double m_dCarry = 0.0; // the fraction of a frame that rounding has cut from the last segment
+    struct
+    {
+        tMarkerRange m_Range;
+        TSegment m_Segment;
+        double m_dCarry = 0.0;
+    } m_Ahead; // the same for the range that the client has looked at last, because it mostly asks for the next one
     double m_dFactor = 1.0, m_dTarget = 1.0;
     double m_dNoteFactor = 1.0; // of the current range
     double m_dPhase = 0.0;      // between two client frames
