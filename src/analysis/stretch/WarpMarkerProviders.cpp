@@ -102,7 +102,9 @@ long CRealTimeWarpMarkerProvider::FillRangesForPosition(tMarkerRange* pRange, do
                                         [](double d, TTempo const& tempo) { return d < double(tempo.m_iWarp); })[-1]);
     } else {
         const int64_t iPosition = ToInt64(dPosition);
-        if (iPosition >= m_Ranges.back().WarpEnd()) // up to a transient that isn't known yet
+        // Up to a transient that isn't known yet. It doesn't count as begun at one: engines play the start unstretched
+        // then, and make up for it by the end, which is far away here.
+        if (iPosition >= m_Ranges.back().WarpEnd())
             Append(Round(kOpen), false);
         size_t i = m_Ranges.size() - 1;
         while (i > 0 && iPosition < m_Ranges[i].iWarpPos)
