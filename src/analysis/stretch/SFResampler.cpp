@@ -115,8 +115,10 @@ void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, b
             const bool bRest = range.IsVoid();
             if (!bRest)
                 EnterRange(range, dPosition);
-            const int64_t iSilent = bRest ? m_pProvider->RestLength(dPosition, bReverse) : m_Range.iWarpPos - iPosition;
-            if (iSilent > 0) { // a rest, or the source begins later
+            // A rest, or the source begins later, maybe behind the range
+            const int64_t iSilent = bRest ? m_pProvider->RestLength(dPosition, bReverse)
+                                          : std::min(m_Range.iWarpPos, range.WarpEnd()) - iPosition;
+            if (iSilent > 0) {
                 n = unsigned(std::min<int64_t>(n, iSilent));
                 Clear(ppOut, uDone, uDone + n);
                 dPosition += double(n);

@@ -240,19 +240,21 @@ TEST_CASE("Engines: a map sounds like the recording cut as it says")
             { 0, 10000, 10000, 10000, false, false }, // rests follow
             { 30000, 10000, 20480, 10000, false, false },
             { 0, 10000, 33333, 10000, false, false },
+            { 5000, 20, 45000, 20, false, false }, // a short range behind a rest
+            { 5020, 4980, 45020, 4980, false, false },
         };
     } song;
     TSource source({ Noise(60000, 0.4f, 1) });
     for (const size_t uEnd : { 10000, 40000 }) // "notes" fade out at rests
         std::fill_n(source.m_Sound[0].begin() + long(uEnd) - 200, 200, 0.0f);
-    std::vector<float> vCut(50000);
+    std::vector<float> vCut(52000);
     for (tMarkerRange const& range : song.m_vRanges)
         std::copy_n(source.m_Sound[0].begin() + range.iOriginalPos, range.iOriginalLength,
                     vCut.begin() + range.iWarpPos);
     for (const auto& type : kTypes) {
         CAPTURE(type.m_acName);
         const TSound out = Stretched(
-            source, { .m_eType = type.m_eType, .m_pMap = &song, .m_uChannels = 1, .m_fPeriod = 130.0f }, 50000);
+            source, { .m_eType = type.m_eType, .m_pMap = &song, .m_uChannels = 1, .m_fPeriod = 130.0f }, 52000);
         CHECK(Difference(out[0], vCut) <= type.m_fCopy);
     }
 }
