@@ -123,14 +123,30 @@ int CEAPliantPitch::renderStretchedLoop(double dPosition, unsigned uFrames, floa
         SilenceChannels(ppOutputs, m_uChannels, uFrames);
         return 0;
     }
-    if (!m_bStarted || m_Song.m_iPlayed != ToInt64(dPosition))
-        Start(dPosition);
+    if (!m_bStarted || m_Song.m_iPlayed != ToInt64(dPosition)) {
+        m_Song.m_Source.Reset(false);
+        m_Song.m_iPlayed = ToInt64(dPosition);
+        m_Last = {};
+        m_bStarted = true;
+    }
     for (unsigned uDone = 0, n; uDone < uFrames; uDone += n) {
-        n = std::min(uFrames - uDone, kPiece);
-        while (m_Song.m_dNext - Longest() < double(m_Song.m_iPlayed + n))
-            PlaceGrain();
         for (unsigned c = 0; c < m_uChannels; ++c)
             m_vpOut[c] = ppOutputs[c] + uDone;
+        const double dPlayed = double(m_Song.m_iPlayed);
+        m_Song.m_Source.MoveTo(m_Song.m_iPlayed);
+        const tMarkerRange range = m_Song.m_Source.LookAt(dPlayed);
+        if (range.IsVoid()) { // a rest: behind it the sound begins anew
+            n = std::min(uFrames - uDone, m_Song.m_Source.Map()->RestLength(dPlayed));
+            SilenceChannels(m_vpOut.data(), m_uChannels, n);
+            m_Song.m_iPlayed += n;
+            m_Last = {};
+            continue;
+        }
+        if (m_Last.m_Range.IsVoid())
+            Begin(range);
+        n = unsigned(std::min<int64_t>(range.WarpEnd() - m_Song.m_iPlayed, std::min(uFrames - uDone, kPiece)));
+        while (m_Song.m_dNext - Longest() < double(m_Song.m_iPlayed + n))
+            PlaceGrain();
         Read(m_Song, m_vpOut.data(), n);
     }
     return 0;
@@ -142,18 +158,13 @@ void CEAPliantPitch::Read(TVoice& voice, float** ppOutputs, unsigned uFrames) co
     voice.m_iPlayed += uFrames;
 }
 
-// Starts with the last grain before dPosition, because it reaches into the sound
-void CEAPliantPitch::Start(double dPosition)
+// Starts with the last grain before the present place, because it reaches into the sound
+void CEAPliantPitch::Begin(tMarkerRange const& range)
 {
+    const double dStart = double(m_Song.m_iPlayed), dSource = range.OriginalPosForWarpPos(dStart);
     m_Song.m_Sums.Clear();
-    m_Song.m_Source.Reset();
-    m_Range = {};
-    m_bStarted = true;
-    m_Song.m_iPlayed = ToInt64(dPosition);
-    const tMarkerRange range = m_Song.m_Source.Enter(double(m_Song.m_iPlayed));
-    const double dSource = range.IsVoid() ? 0.0 : range.OriginalPosForWarpPos(double(m_Song.m_iPlayed));
-    m_Song.m_dNext = double(m_Song.m_iPlayed) + (GrainAt(m_Song, dSource).m_dMark - dSource) / RateRatio();
-    while (m_Song.m_dNext > double(m_Song.m_iPlayed) && m_Song.m_dNext > 0.0)
+    m_Song.m_dNext = dStart + (GrainAt(m_Song, dSource).m_dMark - dSource) / RateRatio();
+    while (m_Song.m_dNext > dStart && m_Song.m_dNext > 0.0)
         m_Song.m_dNext -= GrainAt(m_Song, dSource).m_dRise / RateRatio();
 }
 
@@ -168,24 +179,39 @@ double CEAPliantPitch::InStep(tMarkerRange const& range, double dTime)
     return dFirst > dTime - 0.5 * grain.m_dFall / RateRatio() ? dFirst : dTime;
 }
 
+// The first grain behind a jump is centred where the last one ends, whether there is a mark or not: attacks stay whole,
+// and tones go on in phase. It ends at the next mark.
+CEAPliantPitch::TGrain CEAPliantPitch::GrainBehindJump(double dSource)
+{
+    // The last grain's mark, as if the source before the new place had been played
+    const double dOld = m_Last.m_dMark + double(m_Last.m_iAhead - m_Song.m_Source.ToCut(0)), dPeriod = m_Last.m_dFall;
+    const bool bTones = m_Last.m_bVoiced && GrainAt(m_Song, dSource).m_bVoiced;
+    const double dMark = bTones ? dOld + dPeriod * std::round((dSource - dOld) / dPeriod) : dSource;
+    const TGrain next = GrainAt(m_Song, dMark);
+    const double dToMark = next.m_dMark - dMark;
+    return { dMark, dPeriod, dToMark < 0.5 * next.m_dFall ? dToMark + next.m_dFall : dToMark, next.m_bVoiced };
+}
+
 void CEAPliantPitch::PlaceGrain()
 {
-    tMarkerRange range = m_Song.m_Source.Enter(m_Song.m_dNext);
+    tMarkerRange range = m_Song.m_Source.LookAt(std::max(m_Song.m_dNext, double(m_Song.m_iPlayed)));
     if (range.IsVoid()) {
         m_Song.m_dNext += 0.01 * m_dFs;
         return;
     }
     m_WarpMarkerChecker.SetAndCheckNewMarker(range, true);
-    if (!range.SamePositions(m_Range)) {
-        const bool bFirst = m_Range.IsVoid();
-        // False: the range goes on, and only its speed is new
-        const bool bBegins = m_Song.m_dNext < double(range.iWarpPos) + 2.0 * Longest();
-        m_Range = range;
-        if (!bFirst && bBegins && range.bStartAtTransient)
-            m_Song.m_dNext = InStep(range, m_Song.m_dNext);
-    }
+    const int64_t iAhead = m_Song.m_Source.ToCut(0);
+    const bool bFirst = m_Last.m_Range.IsVoid(), bJumps = !bFirst && iAhead != m_Last.m_iAhead;
+    // False: the range goes on, and at most its speed is new
+    const bool bBegins =
+        !range.SamePositions(m_Last.m_Range) && m_Song.m_dNext < double(range.iWarpPos) + 2.0 * Longest();
+    if (bBegins && !bFirst && !bJumps && range.bStartAtTransient)
+        m_Song.m_dNext = InStep(range, m_Song.m_dNext);
     const double dSource = SourceAt(range, m_Song.m_dNext);
-    const TGrain grain = GrainAt(m_Song, dSource);
+    TGrain grain = bJumps ? GrainBehindJump(dSource) : GrainAt(m_Song, dSource);
+    if (m_Last.m_bJumped)
+        grain.m_dRise = m_Last.m_dFall;
+    m_Last = { grain, range, iAhead, bJumps };
     const TSound sound = SoundAt(range, dSource);
     std::vector<double> const& vMarks = Marks(m_Song);
     double dDistance = std::max(grain.m_dFall / (RateRatio() * (grain.m_bVoiced ? sound.m_dPitch : 1.0)), 2.0);

@@ -36,6 +36,12 @@ private:
         double m_dMark, m_dRise, m_dFall; // of the source: the period's mark, and how far its neighbours are
         bool m_bVoiced;
     };
+    struct TPlaced : TGrain
+    {
+        tMarkerRange m_Range; // void: no grain yet, or none since the last rest
+        int64_t m_iAhead;     // how far the cut recording is ahead of the source
+        bool m_bJumped;       // the first grain behind a jump
+    };
     struct TSound
     {
         double m_dPitch, m_dFormant; // ratios
@@ -45,7 +51,7 @@ private:
     struct TVoice
     {
         explicit TVoice(unsigned uChannels);
-        CMappedSource m_Source;
+        CMappedSource m_Source{ CMappedSource::kAtJumpsAndRests };
         CSumBuffer m_Sums;
         std::vector<double> m_vMarks; // marks up to the voice's place, from the pitch provider
         unsigned m_uNextPart = 1;     // the next part of the source, and its first mark
@@ -60,8 +66,9 @@ private:
     double FirstMark(unsigned uPart) const;
     void FollowPitch(TVoice& voice, double dSource) const;
     std::vector<double> const& Marks(TVoice const& voice) const { return m_pPitch ? voice.m_vMarks : *m_pMarks; }
-    void Start(double dPosition);
+    void Begin(tMarkerRange const& range);
     void PlaceGrain();
+    TGrain GrainBehindJump(double dSource);
     double InStep(tMarkerRange const& range, double dTime);
     double BackInStep(tMarkerRange const& range, TGrain const& grain, double dDistance) const;
     double SourceAt(tMarkerRange const& range, double dTime);
@@ -86,6 +93,6 @@ private:
     TShared<bool> m_bKeepUnvoiced{ false };
 
     bool m_bStarted = false;
-    tMarkerRange m_Range;
+    TPlaced m_Last{};
     long long m_llPreview = -1; // position of the held note
 };

@@ -58,7 +58,7 @@ void CEAMonophonic::getData(double dPosition, unsigned uFrames, float** ppTo)
     }
     for (unsigned uDone = 0, n; uDone < uFrames; uDone += n) {
         const int64_t iPosition = Played();
-        tMarkerRange range = m_Source.Enter(double(iPosition));
+        tMarkerRange range = m_Source.LookAt(double(iPosition));
         for (unsigned c = 0; c < m_uChannels; ++c)
             m_vpOut[c] = ppTo[c] + uDone;
         n = StepLength(range, iPosition, uFrames - uDone);
@@ -96,7 +96,7 @@ void CEAMonophonic::EnterRange(tMarkerRange const& range, int64_t iPosition)
                          range.iOriginalLength == m_Range.iOriginalLength && iPosition < m_Range.WarpEnd();
     m_Range = range;
     if (bFirst || (range.bStartAtTransient && !bGoesOn)) { // if it goes on, only its pitch is new
-        m_iHead = m_Source.Unrolled(ToInt64(range.OriginalPosForWarpPos(double(iPosition))));
+        m_iHead = m_Source.ToCut(ToInt64(range.OriginalPosForWarpPos(double(iPosition))));
         m_uFadeLeft = 0;
     }
 }
@@ -105,7 +105,7 @@ void CEAMonophonic::FollowPlace(tMarkerRange const& range, int64_t iPosition)
 {
     const int64_t iToEnd = range.WarpEnd() - iPosition, iTail = TailLength(range);
     if (iTail && iToEnd <= iTail) { // from here on the source plays unstretched up to the transient
-        const int64_t iStraight = m_Source.Unrolled(range.OriginalEnd() - iToEnd);
+        const int64_t iStraight = m_Source.ToCut(range.OriginalEnd() - iToEnd);
         if (m_iHead != iStraight && (!m_uFadeLeft || iToEnd == iTail))
             StartFade(iStraight, unsigned(iToEnd));
         return;
@@ -119,9 +119,9 @@ void CEAMonophonic::FollowPlace(tMarkerRange const& range, int64_t iPosition)
             dPeriod *= 2.0;
     if (!(dPeriod >= 2.0))
         dPeriod = kUnknown * m_dFs;
-    double dPeriods = std::trunc(double(m_iHead - m_Source.Unrolled(iPlace)) / dPeriod);
+    double dPeriods = std::trunc(double(m_iHead - m_Source.ToCut(iPlace)) / dPeriod);
     if (iTail) { // the transient must not be reached before its time
-        const int64_t iToTransient = m_Source.Unrolled(range.OriginalEnd()) - m_iHead;
+        const int64_t iToTransient = m_Source.ToCut(range.OriginalEnd()) - m_iHead;
         if (iToTransient < iToEnd && double(iToTransient - iTail) <= dPeriod + double(kStep))
             dPeriods = std::ceil(double(iToEnd - iToTransient) / dPeriod);
     }
@@ -142,12 +142,12 @@ void CEAMonophonic::StartFade(int64_t iTo, unsigned uFrames)
 
 void CEAMonophonic::Play(float** ppTo, unsigned uFrames)
 {
-    Read(ppTo, m_Source.Rolled(m_iHead), uFrames);
+    Read(ppTo, m_Source.ToSource(m_iHead), uFrames);
     m_iHead += uFrames;
     if (!m_uFadeLeft)
         return;
     const unsigned n = std::min(uFrames, m_uFadeLeft);
-    Read(m_vpFade.data(), m_Source.Rolled(m_iOldHead), n);
+    Read(m_vpFade.data(), m_Source.ToSource(m_iOldHead), n);
     m_iOldHead += n;
     const float fStep = 1.0f / float(m_uFade), fFrom = float(m_uFadeLeft) * fStep;
     for (unsigned c = 0; c < m_uChannels; ++c)

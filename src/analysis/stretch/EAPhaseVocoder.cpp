@@ -41,10 +41,10 @@ int64_t CEAPhaseVocoder::StartAt(int64_t iPosition)
 CEAPhaseVocoder::TPlace CEAPhaseVocoder::PlaceFrame(int64_t iPosition)
 {
     const int64_t iHalf = int64_t(m_Processor.FFTSize()) / 2, iCentre = iPosition + iHalf;
-    tMarkerRange range = m_Source.Enter(double(iCentre));
+    tMarkerRange range = m_Source.LookAt(double(iCentre));
     m_WarpMarkerChecker.SetAndCheckNewMarker(range, false);
     if (range.IsVoid()) // behind the end of the map the sound goes on
-        return { m_Source.Rolled(m_iLastSource) + (iPosition - m_iLastFrame), 0.0f };
+        return { m_Source.ToSource(m_iLastSource) + (iPosition - m_iLastFrame), 0.0f };
 
     const int64_t iShorter = std::min(range.iOriginalLength, range.iWarpLength);
     const int64_t iEndRoom = range.bEndAtTransient && iShorter > iHalf ? iHalf : 0;
@@ -67,7 +67,7 @@ unsigned CEAPhaseVocoder::RenderFrame(int64_t iPosition)
     const unsigned uSize = m_Processor.FFTSize();
     const TPlace place = PlaceFrame(iPosition);
     Read(m_vpFrame.data(), place.m_iSource, uSize);
-    const int64_t iSource = m_Source.Unrolled(place.m_iSource);
+    const int64_t iSource = m_Source.ToCut(place.m_iSource);
     PrepareFrame(place.m_iSource);
     m_Processor.EnableTransientDetection(m_bTransients);
     m_Processor.PhaseAdjust(m_vpFrame.data(), double(iSource - m_iLastSource), double(iPosition - m_iLastFrame),

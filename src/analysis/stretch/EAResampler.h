@@ -1,8 +1,7 @@
 #pragma once
 #include "analysis/stretch/EAPropertyCtrl.h"
+#include "analysis/stretch/MappedSource.h"
 #include "analysis/stretch/SFResampler.h"
-
-class CAudioDataProvider;
 
 // Like a tape: each range plays at the speed that fits it into its place, and the pitch changes with the speed
 class CEAResampler final : public CEAPropertyCtrl, private CSFResamplerClient
@@ -10,8 +9,8 @@ class CEAResampler final : public CEAPropertyCtrl, private CSFResamplerClient
 public:
     CEAResampler(eElasticAudioType eType, int iChannels, int iMaxFrames);
     void SetSamplerate(double) override {}
-    void SetAudioDataProvider(CAudioDataProvider* pProvider) override { m_pSource = pProvider; }
-    void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) override { m_pMap = pProvider; }
+    void SetAudioDataProvider(CAudioDataProvider* pProvider) override { m_Source.SetSource(pProvider); }
+    void SetWarpMarkerProvider(WarpMarkerProvider* pProvider) override { m_Source.SetMap(pProvider); }
     void SetTransposeAndTempo(double, float, eElasticPreRenderMode) override {}
     void SetTransposeAndStretchfactor(double, double, eElasticPreRenderMode) override {}
     void reset() override;
@@ -20,12 +19,12 @@ public:
 private:
     void getData(double dPosition, unsigned uFrames, float** ppTo) override;
 
+    static constexpr int64_t kNowhere = tMarkerRange::kEndless;
+
     const unsigned m_uChannels;
-    CAudioDataProvider* m_pSource = nullptr;
-    WarpMarkerProvider* m_pMap = nullptr;
+    CMappedSource m_Source{ CMappedSource::kNone };
     CSFResampler m_Resampler;
-    std::vector<float*> m_vpOut, m_vpRead;
-    tMarkerRange m_ReadRange; // what is being read, some frames ahead of what is heard
-    int64_t m_iRead = 0;      // the source's next frame
-    bool m_bStarted = false;  // false: reading starts where the map says
+    std::vector<float*> m_vpOut;
+    int64_t m_iPlayed = kNowhere; // the end of what was heard last
+    int64_t m_iRead = 0;          // the next frame of the cut recording, some frames ahead of that
 };

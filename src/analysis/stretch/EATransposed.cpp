@@ -71,12 +71,13 @@ int CEATransposed::renderStretchedLoop(double dPosition, unsigned uFrames, float
 
 bool CEATransposed::StartsAt(int64_t iPosition)
 {
-    if (m_bStarted && iPosition == m_iPlayed)
-        return false;
-    m_Source.Reset();
+    const bool bStarts = !m_bStarted || iPosition != m_iPlayed;
+    if (bStarts)
+        m_Source.Reset(m_bStarted && iPosition > m_iPlayed); // a jump ahead: the resampler leaves out rests
     m_iPlayed = iPosition;
     m_bStarted = true;
-    return true;
+    m_Source.MoveTo(iPosition);
+    return bStarts;
 }
 
 void CEATransposed::Read(float** ppTo, int64_t iSource, unsigned uFrames)

@@ -40,9 +40,9 @@ int64_t CEAVozaruziz::StartAt(int64_t iPosition)
 int64_t CEAVozaruziz::PlaceGrain(int64_t iPosition, unsigned uRise, unsigned uSize)
 {
     const int64_t iCentre = iPosition + uRise, iEnd = iPosition + uSize;
-    tMarkerRange range = m_Source.Enter(double(iCentre));
+    tMarkerRange range = m_Source.LookAt(double(iCentre));
     if (range.IsVoid())
-        return m_Source.Rolled(iPosition + m_iAhead);
+        return m_Source.ToSource(iPosition + m_iAhead);
     m_WarpMarkerChecker.SetAndCheckNewMarker(range, true);
     const bool bStart = range.bStartAtTransient && range.iWarpPos > iPosition;
     const bool bEnd = range.bEndAtTransient && range.WarpEnd() < iEnd;
@@ -82,7 +82,7 @@ unsigned CEAVozaruziz::RenderFrame(int64_t iPosition)
 {
     const unsigned uRise = m_uRise, uFall = m_uHalf;
     const int64_t iSource = PlaceGrain(iPosition, uRise, uRise + uFall);
-    m_iAhead = m_Source.Unrolled(iSource) - iPosition;
+    m_iAhead = m_Source.ToCut(iSource) - iPosition;
     Read(m_vpFrame.data(), iSource, uRise + uFall);
     ApplyWindow(uRise, uFall);
     Add(uRise + uFall, iPosition);

@@ -6,6 +6,7 @@
 #include <cmath>
 
 static constexpr unsigned kMaxRatio = 8; // up to this ratio a whole block is rendered in one piece
+static constexpr int64_t kJump = 8;      // frames that are a jump for certain, though some are read ahead
 
 CSFResampler::CSFResampler(unsigned uChannels, unsigned uMaxFrames, CSFResamplerClient* pClient)
     : m_uChannels(uChannels), m_uMaxRequest(kMaxRatio * std::max(uMaxFrames, 16u) + kAhead), m_pClient(pClient),
@@ -71,9 +72,7 @@ bool CSFResampler::IsJump(double dPosition) const
 // True: the map has changed while the current range plays, but not the place in the source at dPosition
 bool CSFResampler::GoesOn(tMarkerRange const& range, double dPosition) const
 {
-    static constexpr double kSamePlace = 50.0; // frames of the source: maps round, and engines hide such a small step
-    return range.iWarpPos != m_Range.WarpEnd() && !IsJump(dPosition) &&
-           std::abs(range.OriginalPosForWarpPos(dPosition) - m_Range.OriginalPosForWarpPos(dPosition)) < kSamePlace;
+    return range.iWarpPos < m_Range.WarpEnd() && !IsJump(dPosition) && range.SamePlace(m_Range, dPosition);
 }
 
 void CSFResampler::EnterRange(tMarkerRange range, double dPosition)
@@ -88,6 +87,10 @@ void CSFResampler::EnterRange(tMarkerRange range, double dPosition)
         m_dFactor = m_dTarget;
         m_dNoteFactor = dNoteFactor;
         m_Segment.m_dStart = bSamePlace ? double(range.iWarpPos) : m_Segment.End();
+        if (const int64_t iRest = range.iWarpPos - m_Range.WarpEnd(); iRest > 0 && !bSamePlace) {
+            m_Segment.m_dStart += double(std::max(iRest, kJump)); // so that the client begins anew
+            m_dCarry = 0.0;
+        }
         if (bGoesOn) {
             const double dPast = m_dFactor * m_dNoteFactor * (dPosition - double(range.iWarpPos));
             const double dStart = CurrentPosition() + m_dPhase - dPast;
@@ -107,13 +110,16 @@ void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, b
         unsigned n = uFrames - uDone;
         double dRatio = m_dFactor;
         if (m_pProvider) {
-            const tMarkerRange range = m_pProvider->RangeAt(dPosition, bReverse);
             const int64_t iPosition = ToInt64(dPosition);
-            if (range.IsVoid() || range.CheckLocation(iPosition) != 0)
-                return Clear(ppOut, uDone, uFrames);
-            EnterRange(range, dPosition);
-            if (iPosition < m_Range.iWarpPos) { // the source begins later
-                n = unsigned(std::min<int64_t>(n, m_Range.iWarpPos - iPosition));
+            const tMarkerRange range = m_pProvider->PlayedAt(dPosition, bReverse);
+            const bool bRest = range.IsVoid();
+            if (!bRest)
+                EnterRange(range, dPosition);
+            // A rest, or the source begins later, maybe behind the range
+            const int64_t iSilent = bRest ? m_pProvider->RestLength(dPosition, bReverse)
+                                          : std::min(m_Range.iWarpPos, range.WarpEnd()) - iPosition;
+            if (iSilent > 0) {
+                n = unsigned(std::min<int64_t>(n, iSilent));
                 Clear(ppOut, uDone, uDone + n);
                 dPosition += double(n);
                 uDone += n;
@@ -127,6 +133,7 @@ void CSFResampler::resample(double dPosition, unsigned uFrames, float** ppOut, b
                 m_dPhase = 0.0;
             }
         }
+        m_Ahead = {}; // the map may have changed
         dRatio = std::clamp(dRatio, 0.0, double(m_uMaxRequest - kAhead - 1));
         const double dRoom = double(m_uMaxRequest - kAhead) - m_dPhase;
         if (double(n) * dRatio > dRoom)
@@ -210,19 +217,15 @@ long CSFResampler::FillDblMarkerRangeForPosition(tDblMarkerRange* pRange, double
         };
         return 0;
     }
-    // Ahead: the coming ranges, as they will be
-    tMarkerRange range = m_Range;
-    TSegment segment = m_Segment;
-    double dCarry = m_dCarry;
-    for (int i = 0; i < kMaxSteps; ++i) {
-        const int64_t iEnd = range.WarpEnd();
-        range = m_pProvider->RangeAt(double(iEnd), bReverse || m_bReverse);
-        segment.m_dStart = segment.End();
-        if (range.CheckLocation(iEnd) == 0) // the last range of a live map begins earlier, and grows
-            segment.m_dStart -= m_dTarget * NoteFactor(range) * double(iEnd - range.iWarpPos);
-        segment.m_dLength = SegmentLength(range, dCarry);
-        if (range.IsVoid() || segment.Has(dPosition))
-            return fill(range, segment);
+    // The coming ranges, as they will be
+    auto& [range, segment, dCarry] = m_Ahead;
+    if (range.IsVoid() || dPosition < std::floor(segment.m_dStart))
+        m_Ahead = { m_Range, m_Segment, m_dCarry };
+    for (int i = 0; i < kMaxSteps && !segment.Has(dPosition); ++i) {
+        range = m_pProvider->PlayedAt(double(range.WarpEnd()), bReverse || m_bReverse);
+        segment = { segment.End(), SegmentLength(range, dCarry) };
+        if (range.IsVoid())
+            break;
     }
-    return 0;
+    return fill(range, segment);
 }

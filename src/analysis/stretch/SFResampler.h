@@ -1,6 +1,7 @@
 #pragma once
 #include "analysis/stretch/WarpMarkers.h"
 #include "platform/AlignedBuffer.h"
+#include <cmath>
 #include <vector>
 
 // The engine that the resampler asks for sound
@@ -42,7 +43,8 @@ private:
     {
         double m_dStart = 0.0, m_dLength = 0.0;
         double End() const { return m_dStart + m_dLength; }
-        bool Has(double d) const { return d >= m_dStart && d < End(); }
+        // In whole frames, as the client sees them; a new pitch leaves fractions
+        bool Has(double d) const { return d >= std::floor(m_dStart) && d < std::floor(End()); }
     };
     bool IsJump(double dPosition) const;
     bool GoesOn(tMarkerRange const& range, double dPosition) const;
@@ -71,6 +73,12 @@ private:
     tMarkerRange m_Range; // the current one
     TSegment m_Segment;
     double m_dCarry = 0.0; // the fraction of a frame that rounding has cut from the last segment
+    struct
+    {
+        tMarkerRange m_Range;
+        TSegment m_Segment;
+        double m_dCarry = 0.0;
+    } m_Ahead; // the same for the range that the client has looked at last, because it mostly asks for the next one
     double m_dFactor = 1.0, m_dTarget = 1.0;
     double m_dNoteFactor = 1.0; // of the current range
     double m_dPhase = 0.0;      // between two client frames

@@ -215,15 +215,17 @@ void CStretchFeeder::MakeList(int64_t iPosition, unsigned uFrames)
     m_List.clear();
     m_uPiece = 0;
     m_iDone = 0;
-    tMarkerRange range = m_Resampler.RangeAt(double(iPosition), m_bReversed);
+    tMarkerRange range = m_Resampler.PlayedAt(double(iPosition), m_bReversed);
     m_iListStart = iPosition;
     m_iListEnd = iPosition + uFrames;
-    if (range.IsVoid() || range.CheckLocation(iPosition) != 0)
+    if (range.IsVoid())
         return;
     if (range.iWarpLength > kEndless || range.OriginalEnd() > kEndless) // this is no slice: it plays as it is
         return m_List.Add(kCopy, int(uFrames), ToInt32(range.OriginalPosForWarpPos(double(iPosition))));
     m_iListEnd = range.WarpEnd();
     m_WarpMarkerChecker.SetAndCheckNewMarker(range, true);
+    if (range.IsVoid()) // all of it lies before the source
+        return;
     const double dCopy = m_pSource == &m_Stream ? m_Stream.CheckForStretch() : 1.0;
     const TFeederSlot slot = { int(double(range.iOriginalPos) * dCopy), int(double(range.OriginalEnd()) * dCopy),
                                int(range.iWarpLength), range.bStartAtTransient };

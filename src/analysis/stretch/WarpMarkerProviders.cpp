@@ -13,10 +13,8 @@ long WarpMarkerProvider_Dummy::FillRangesForPosition(tMarkerRange* pRange, doubl
     return 0;
 }
 
-void CRealTimeWarpMarkerProvider::Reset(long lLength)
+void CRealTimeWarpMarkerProvider::Reset(long)
 {
-    m_Ranges.clear();
-    m_Ranges.push_back({ .iOriginalLength = lLength, .iWarpLength = lLength });
     m_iLastTransient = -1;
     m_Tempi.clear();
     m_Tempi.push_back({ .m_dFactor = m_dStretchFactor });
@@ -24,23 +22,29 @@ void CRealTimeWarpMarkerProvider::Reset(long lLength)
 
 void CRealTimeWarpMarkerProvider::SetOriginalTransientPosition(long lPosition)
 {
-    if (lPosition == m_iLastTransient || m_Ranges.empty())
+    if (lPosition == m_iLastTransient)
         return;
-    const bool bFirst = m_iLastTransient == -1;
-    m_iLastTransient = lPosition;
-    tMarkerRange& last = m_Ranges.back();
-    if (bFirst || (lPosition >= last.iOriginalPos && lPosition < last.OriginalEnd())) {
-        const double dStretch = last.iOriginalLength ? double(last.iWarpLength) / double(last.iOriginalLength) : 1.0;
-        last.iOriginalLength = std::max<int64_t>(lPosition - last.iOriginalPos, 0);
-        last.iWarpLength = Round(dStretch * double(last.iOriginalLength));
-        return;
+    if (std::exchange(m_iLastTransient, lPosition) == -1) {
+        m_Ranges.clear();
+        for (size_t i = m_Tempi.size() - std::min(m_Tempi.size(), kMaxRanges); i < m_Tempi.size(); ++i)
+            m_Ranges.push_back(Part(m_Tempi[i]));
     }
-    tMarkerRange next;
-    next.iOriginalPos = last.OriginalEnd();
-    next.iWarpPos = last.WarpEnd();
-    next.iOriginalLength = std::max<int64_t>(lPosition - next.iOriginalPos, 0);
-    next.iWarpLength = Round(m_dStretchFactor * double(next.iOriginalLength));
-    m_Ranges.push_back(next);
+    tMarkerRange& last = m_Ranges.back();
+    if (lPosition < last.iOriginalPos) // too late
+        return;
+    if (lPosition > last.OriginalEnd())
+        return Append(lPosition - last.OriginalEnd(), true);
+    const double dStretch = 1.0 / last.StretchFactor();
+    last.iOriginalLength = lPosition - last.iOriginalPos;
+    last.iWarpLength = Round(dStretch * double(last.iOriginalLength));
+    last.bEndAtTransient = true;
+}
+
+void CRealTimeWarpMarkerProvider::Append(int64_t iOriginalLength, bool bTransients)
+{
+    const tMarkerRange last = m_Ranges.back();
+    m_Ranges.push_back({ last.OriginalEnd(), iOriginalLength, last.WarpEnd(),
+                         Round(m_dStretchFactor * double(iOriginalLength)), bTransients, bTransients });
     if (m_Ranges.size() > kMaxRanges)
         m_Ranges.erase(m_Ranges.begin());
 }
@@ -59,11 +63,13 @@ void CRealTimeWarpMarkerProvider::SetStretchFactorAtPosition(double dFactor, lon
         m_Tempi.push_back(
             { before.m_dOriginal + double(lPosition - before.m_iWarp) / before.m_dFactor, lPosition, dFactor });
     }
-    if (std::exchange(m_dStretchFactor, dFactor) == dFactor || m_Ranges.empty()) // hosts may set it with each block
+    if (std::exchange(m_dStretchFactor, dFactor) == dFactor || m_iLastTransient == -1) // hosts set it with each block
         return;
+    if (m_Ranges.size() > 1 && !m_Ranges.back().bEndAtTransient && lPosition < m_Ranges.back().iWarpPos)
+        m_Ranges.erase(&m_Ranges.back()); // only asked for ahead
     tMarkerRange& last = m_Ranges.back();
-    if (!last.IsVoid() && last.CheckLocation(lPosition) == 0) {
-        const double dRatio = dFactor * last.StretchFactor(), w = double(lPosition);
+    if (!last.IsVoid() && lPosition < last.WarpEnd()) {
+        const double dRatio = dFactor * last.StretchFactor(), w = double(std::max<int64_t>(lPosition, last.iWarpPos));
         const int64_t iStart = Round(w + dRatio * (double(last.iWarpPos) - w));
         const int64_t iEnd = Round(w + dRatio * (double(last.WarpEnd()) - w));
         last.iWarpPos = iStart;
@@ -76,35 +82,34 @@ void CRealTimeWarpMarkerProvider::SetStretchFactorAtPosition(double dFactor, lon
     }
 }
 
+tMarkerRange CRealTimeWarpMarkerProvider::Part(TTempo const& tempo) const
+{
+    TTempo const* const pNext = &tempo + 1;
+    const bool bLast = pNext == m_Tempi.end();
+    const int64_t iOriginal = Round(tempo.m_dOriginal);
+    return { .iOriginalPos = iOriginal,
+             .iOriginalLength = bLast ? Round(kOpen) : std::max<int64_t>(Round(pNext->m_dOriginal) - iOriginal, 1),
+             .iWarpPos = tempo.m_iWarp,
+             .iWarpLength = bLast ? Round(kOpen * tempo.m_dFactor) : pNext->m_iWarp - tempo.m_iWarp,
+             .bStartAtTransient = false,
+             .bEndAtTransient = false };
+}
+
 long CRealTimeWarpMarkerProvider::FillRangesForPosition(tMarkerRange* pRange, double dPosition, bool)
 {
     if (m_iLastTransient == -1) {
-        static constexpr double kLength = 1e9; // frames of the source; the end is not known yet
-        TTempo const* pNext = std::upper_bound(m_Tempi.begin() + 1, m_Tempi.end(), dPosition,
-                                               [](double d, TTempo const& tempo) { return d < double(tempo.m_iWarp); });
-        TTempo const& tempo = pNext[-1];
-        const bool bLast = pNext == m_Tempi.end();
-        pRange->iOriginalPos = Round(tempo.m_dOriginal);
-        pRange->iOriginalLength =
-            bLast ? Round(kLength) : std::max<int64_t>(Round(pNext->m_dOriginal) - pRange->iOriginalPos, 1);
-        pRange->iWarpPos = tempo.m_iWarp;
-        pRange->iWarpLength = bLast ? Round(kLength * tempo.m_dFactor) : pNext->m_iWarp - tempo.m_iWarp;
-        pRange->bStartAtTransient = pRange->bEndAtTransient = false;
+        *pRange = Part(std::upper_bound(m_Tempi.begin() + 1, m_Tempi.end(), dPosition,
+                                        [](double d, TTempo const& tempo) { return d < double(tempo.m_iWarp); })[-1]);
     } else {
         const int64_t iPosition = ToInt64(dPosition);
-        for (size_t i = m_Ranges.size(); i-- > 0;)
-            if (m_Ranges[i].CheckLocation(iPosition) == 0) {
-                *pRange = m_Ranges[i];
-                return 0;
-            }
-        tMarkerRange& last = m_Ranges.back();
-        if (iPosition >= last.WarpEnd()) {
-            last.iWarpLength = iPosition + 1 - last.iWarpPos; // no transient yet: it goes on
-            last.iOriginalLength = Round(double(last.iWarpLength) / m_dStretchFactor);
-            *pRange = last;
-        } else { // before the ranges that are kept
-            *pRange = m_Ranges.front();
-        }
+        // Up to a transient that isn't known yet. It doesn't count as begun at one: engines play the start unstretched
+        // then, and make up for it by the end, which is far away here.
+        if (iPosition >= m_Ranges.back().WarpEnd())
+            Append(Round(kOpen), false);
+        size_t i = m_Ranges.size() - 1;
+        while (i > 0 && iPosition < m_Ranges[i].iWarpPos)
+            --i;
+        *pRange = m_Ranges[i];
     }
     return 0;
 }

@@ -15,7 +15,8 @@ class CRealTimeWarpMarkerProvider : public WarpMarkerProvider
 {
 public:
     CRealTimeWarpMarkerProvider() { m_Tempi.push_back({}); }
-    void Reset(long lLength); // positions start at 0 again, without transients; the last stretch factor stays
+    // Positions start at 0 again, without transients; the last stretch factor stays. lLength has no effect.
+    void Reset(long lLength);
     void SetOriginalTransientPosition(long lPosition);
     // From lPosition on, without a jump there. Once there are transients, it has to be what plays now.
     void SetStretchFactorAtPosition(double dFactor, long lPosition);
@@ -23,6 +24,7 @@ public:
 
 private:
     static constexpr size_t kMaxRanges = 5;
+    static constexpr double kOpen = 1e9; // frames of the source: the length of a range whose end is not known yet
 
     struct TTempo // a part of the output with one factor
     {
@@ -30,8 +32,10 @@ private:
         int64_t m_iWarp = 0;
         double m_dFactor = 1.0;
     };
+    tMarkerRange Part(TTempo const& tempo) const;
+    void Append(int64_t iOriginalLength, bool bTransients);
 
-    TBoundedList<tMarkerRange, kMaxRanges + 1> m_Ranges;
+    TBoundedList<tMarkerRange, kMaxRanges + 1> m_Ranges; // once there is a transient
     double m_dStretchFactor = 1.0;
     int64_t m_iLastTransient = -1;
     TBoundedList<TTempo, 256> m_Tempi; // in order; their places are used until there is a transient

@@ -28,6 +28,30 @@ tMarkerRange tDblMarkerRange::Whole() const
              .bEndAtTransient = bEndAtTransient };
 }
 
+tMarkerRange WarpMarkerProvider::PlayedAt(double dPosition, bool bReverse)
+{
+    static constexpr int64_t kRounding = 2;
+    const int64_t iPosition = ToInt64(dPosition);
+    const tMarkerRange range = RangeAt(dPosition, bReverse);
+    if (range.CheckLocation(iPosition) == 0)
+        return range;
+    const tMarkerRange before = RangeAt(dPosition - double(kRounding), bReverse);
+    const tMarkerRange next = RangeAt(dPosition + double(kRounding), bReverse);
+    const int64_t iEnd = before.WarpEnd(), iGap = tMarkerRange::Add(next.iWarpPos, -iEnd);
+    if (before.IsVoid() || iGap < 1 || iGap > kRounding)
+        return {};
+    const tMarkerRange gap = { before.OriginalEnd() - iGap, iGap, iEnd, iGap, false, false, before.pManipulator };
+    return gap.CheckLocation(iPosition) == 0 ? gap : tMarkerRange{};
+}
+
+unsigned WarpMarkerProvider::RestLength(double dPosition, bool bReverse)
+{
+    unsigned n = 64;
+    while (n > 1 && !PlayedAt(dPosition + double(n - 1), bReverse).IsVoid())
+        n /= 2;
+    return n;
+}
+
 bool CWarpMarkerChecker::SetAndCheckNewMarker(tMarkerRange& range, bool bCorrect, bool* pSameWarp)
 {
     const bool bNew = !range.SamePositions(m_Current);

@@ -1,4 +1,5 @@
 #pragma once
+#include <cmath>
 #include <cstdint>
 #include <limits>
 
@@ -28,6 +29,11 @@ struct tMarkerRange
     double WarpPosForOriginalPos(double d) const
     {
         return (d - double(iOriginalPos)) / StretchFactor() + double(iWarpPos);
+    }
+    // True: there both play the same place. Maps round, and engines hide such a small step.
+    bool SamePlace(tMarkerRange const& r, double dWarp) const
+    {
+        return std::abs(OriginalPosForWarpPos(dWarp) - r.OriginalPosForWarpPos(dWarp)) < 50.0;
     }
     double TimeModFactor() const;                      // the ratio by which note edits transpose the range
     CPliantManipulator const& ConcretePlianty() const; // one that changes nothing where there are no edits
@@ -70,6 +76,11 @@ public:
         FillRangesForPosition(&range, dPosition, bReverse);
         return range;
     }
+    // The range that plays there, or a void one in a rest, where RangeAt may answer the next range. A gap of one or two
+    // frames is no rest, but comes from hosts that round starts and lengths: the last frames before it play again.
+    tMarkerRange PlayedAt(double dPosition, bool bReverse = false);
+    // In a rest: how many frames to leave silent before asking again, at most 64
+    unsigned RestLength(double dPosition, bool bReverse = false);
 };
 
 // Detects new ranges, and corrects those that begin before the source

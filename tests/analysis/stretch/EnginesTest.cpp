@@ -194,6 +194,194 @@ TEST_CASE("Engines: a new tempo, or an edited note, comes without a click")
         }
 }
 
+TEST_CASE("Engines: a loop keeps its level while its tempo or pitch changes all the time")
+{
+    TSource source({ Sine(48000, 480.0f, 0.5f) });
+    std::fill(source.m_Sound[0].begin() + TLiveLoop::kLength, source.m_Sound[0].end(), 5.0f); // behind the loop
+    for (const auto& type : kTypes)
+        for (const bool bTempo : { true, false })
+            for (const double dPerBlock : { 1.00005, 0.99995 }) {
+                if (!type.m_bKeepsPitch)
+                    continue;
+                CAPTURE(type.m_acName);
+                CAPTURE(bTempo);
+                CAPTURE(dPerBlock);
+                TLiveLoop loop;
+                const auto pEngine = MakeEngine(
+                    source, { .m_eType = type.m_eType, .m_pMap = &loop, .m_uChannels = 1, .m_fPeriod = 100.0f });
+                double dFactor = 1.0;
+                for (long l = 0; l < 480000; l += 100) {
+                    dFactor *= dPerBlock;
+                    if (bTempo)
+                        loop.SetFactor(dFactor, l);
+                    else
+                        pEngine->SetTransposeAndTempo(10.0 * (dFactor - 1.0), 0.0f, PreRenderOff);
+                    TSound piece(1, std::vector<float>(100));
+                    Render(*pEngine, piece, l, 100);
+                    if (l > 5000)
+                        CHECK(Peak(piece[0]) == doctest::Approx(0.5).epsilon(0.15));
+                }
+            }
+}
+
+TEST_CASE("Engines: a map sounds like the recording cut as it says")
+{
+    struct TSong final : WarpMarkerProvider
+    {
+        long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
+        {
+            for (tMarkerRange const& range : m_vRanges)
+                if (range.CheckLocation(int64_t(dPosition)) == 0)
+                    *p = range;
+            return 0;
+        }
+        std::vector<tMarkerRange> m_vRanges = {
+            { 0, 10000, 0, 10000, false, false },
+            { 0, 10000, 10000, 10000, false, false }, // rests follow
+            { 30000, 10000, 20480, 10000, false, false },
+            { 0, 10000, 33333, 10000, false, false },
+            { 5000, 20, 45000, 20, false, false }, // a short range behind a rest
+            { 5020, 4980, 45020, 4980, false, false },
+        };
+    } song;
+    TSource source({ Noise(60000, 0.4f, 1) });
+    for (const size_t uEnd : { 10000, 40000 }) // "notes" fade out at rests
+        std::fill_n(source.m_Sound[0].begin() + long(uEnd) - 200, 200, 0.0f);
+    std::vector<float> vCut(52000);
+    for (tMarkerRange const& range : song.m_vRanges)
+        std::copy_n(source.m_Sound[0].begin() + range.iOriginalPos, range.iOriginalLength,
+                    vCut.begin() + range.iWarpPos);
+    for (const auto& type : kTypes) {
+        CAPTURE(type.m_acName);
+        const TSound out = Stretched(
+            source, { .m_eType = type.m_eType, .m_pMap = &song, .m_uChannels = 1, .m_fPeriod = 130.0f }, 52000);
+        CHECK(Difference(out[0], vCut) <= type.m_fCopy);
+    }
+}
+
+TEST_CASE("Engines: a map may leave out some frames between two regions")
+{
+    struct TGap final : WarpMarkerProvider
+    {
+        long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
+        {
+            for (const tMarkerRange range : { tMarkerRange{ 0, 24012, 0, 24012, false, false },
+                                              { 24012, 20000, 24012 + m_iGap, 20000, false, false } })
+                if (range.CheckLocation(int64_t(dPosition)) == 0)
+                    *p = range;
+            return 0;
+        }
+        int64_t m_iGap = 0;
+    } map;
+    TSource source({ Sine(48000, 480.0f, 0.5f) });
+    for (const auto& type : kTypes)
+        for (const double dTranspose : { 0.0, -7.0 })
+            for (map.m_iGap = 1; map.m_iGap < 6; ++map.m_iGap) {
+                CAPTURE(type.m_acName);
+                CAPTURE(dTranspose);
+                CAPTURE(map.m_iGap);
+                const TSound out = Stretched(source,
+                                             { .m_eType = type.m_eType,
+                                               .m_pMap = &map,
+                                               .m_dTranspose = dTranspose,
+                                               .m_uChannels = 1,
+                                               .m_fPeriod = 100.0f },
+                                             40000);
+                for (size_t i = 20000; i < 30000; i += 100)
+                    CHECK(Peak(out[0], i, i + 300) > 0.4f);
+                if (map.m_iGap <= 2) // the host has rounded: this is no rest
+                    CHECK(LargestBend(out[0], 20000, 30000) < 0.05f);
+            }
+}
+
+TEST_CASE("Engines: hosts needn't render the rests")
+{
+    struct TRegions final : WarpMarkerProvider
+    {
+        long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
+        {
+            const int64_t i = (int64_t(dPosition) + m_iRest) / (10000 + m_iRest); // the next region in a rest
+            *p = { 10000 * i, 10000, i * (10000 + m_iRest), 10000, false, false };
+            return 0;
+        }
+        int64_t m_iRest = 0;
+    } map;
+    TSource source({ Noise(60000, 0.4f, 1) });
+    for (const auto& type : kTypes)
+        for (const int64_t iRest : { 4096, 10000 }) {
+            CAPTURE(type.m_acName);
+            CAPTURE(iRest);
+            map.m_iRest = iRest;
+            const auto pEngine =
+                MakeEngine(source, { .m_eType = type.m_eType, .m_pMap = &map, .m_uChannels = 1, .m_fPeriod = 130.0f });
+            for (long l = 0; l < 4; ++l) {
+                TSound out(1, std::vector<float>(10000));
+                Render(*pEngine, out, l * long(10000 + iRest), 500);
+                CHECK(Largest(0, 9000, [&](size_t i) {
+                          return out[0][i] - source.m_Sound[0][size_t(l) * 10000 + i];
+                      }) <= type.m_fCopy);
+            }
+        }
+}
+
+TEST_CASE("Engines: a region sounds the same behind a rest, and nothing beside it is heard")
+{
+    struct TRegions final : WarpMarkerProvider
+    {
+        long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
+        {
+            for (const int64_t iStart : { int64_t(0), m_iSecond })
+                if (int64_t(dPosition) >= iStart && int64_t(dPosition) < iStart + m_iLength)
+                    *p = { 20000, 20000, iStart, m_iLength, false, false };
+            return 0;
+        }
+        int64_t m_iLength, m_iSecond;
+    } map;
+    std::vector<float> v = Noise(60000, 0.9f), vTone = Sine(20000, 480.0f, 0.1f);
+    std::fill_n(v.begin(), 20000, 0.0f);
+    std::copy(vTone.begin(), vTone.end(), v.begin() + 20000);
+    v[20020] = 0.5f; // a hit at its start
+    TSource source({ v });
+    for (const auto& type : kTypes)
+        for (const double dRatio : { 1.0, 1.3 }) {
+            CAPTURE(type.m_acName);
+            CAPTURE(dRatio);
+            map.m_iLength = std::llround(20000.0 * dRatio);
+            map.m_iSecond = map.m_iLength + 3333; // within a block
+            const size_t uEnd = size_t(map.m_iLength), uSecond = size_t(map.m_iSecond);
+            const TSound out = Stretched(source, { .m_eType = type.m_eType, .m_pMap = &map, .m_fPeriod = 100.0f },
+                                         long(uSecond + uEnd + 5000));
+            CHECK(Largest(0, uEnd, [&](size_t i) { return out[0][i] - out[0][uSecond + i]; }) < 1e-3f);
+            CHECK(Peak(out[0], uEnd - 5000, uEnd) < 0.11f);
+            CHECK(Peak(out[0], uEnd, uSecond) == 0.0f);
+        }
+}
+
+TEST_CASE("Engines: a click that is cut out of a tone isn't heard")
+{
+    struct TCut final : WarpMarkerProvider
+    {
+        long FillRangesForPosition(tMarkerRange* p, double dPosition, bool) override
+        {
+            *p = dPosition < 20000.0 ? tMarkerRange{ 0, 20000, 0, 20000, false, false }
+                                     : tMarkerRange{ 20110, 60000, 20000, 60000, false, false };
+            return 0;
+        }
+    } cut;
+    for (const float fClick : { 0.8f, 0.03f }) {
+        TSource source({ Sine(96000, 480.0f, 0.1f) });
+        for (size_t i = 20050; i < 20100; ++i)
+            source.m_Sound[0][i] += i % 2 ? fClick : -fClick;
+        for (const auto& type : kTypes)
+            if (IsSmooth(type.m_eType)) {
+                CAPTURE(type.m_acName);
+                CAPTURE(fClick);
+                const TStretch stretch = { .m_eType = type.m_eType, .m_pMap = &cut, .m_fPeriod = 100.0f };
+                CHECK(LargestBend(Stretched(source, stretch, 40000)[0], 1000) < 0.06f);
+            }
+    }
+}
+
 TEST_CASE("Engines: the first hit behind a rest is heard")
 {
     struct TTrack final : WarpMarkerProvider
@@ -281,6 +469,27 @@ TEST_CASE("Engines: hits stay sharp and where they belong")
         }
 }
 
+TEST_CASE("Engines: a live map goes on behind the last hit that it knows")
+{
+    std::vector<float> vSound(240000);
+    for (size_t i = 24000; i < vSound.size(); i += 24000)
+        vSound[i] = 0.9f;
+    TSource source({ vSound });
+    for (const auto eType : { CElasticAudio::eVozaruziz, CElasticAudio::ePhaseVocoder, CElasticAudio::eMonophonic }) {
+        CAPTURE(eType);
+        CRealTimeWarpMarkerProvider live;
+        live.Reset(0);
+        live.SetStretchFactorAtPosition(1.5, 0);
+        const auto pEngine = MakeEngine(source, { .m_eType = eType, .m_pMap = &live, .m_uChannels = 1 });
+        TSound out(1, std::vector<float>(300000));
+        live.SetOriginalTransientPosition(24000);
+        live.SetOriginalTransientPosition(48000);
+        Render(*pEngine, out, 0, 512);
+        for (size_t i = 36000; i < 280000; i += 36000)
+            CHECK(Peak(out[0], i - 1200, i + 1200) > 0.2f);
+    }
+}
+
 TEST_CASE("Engines: a region may begin before its source")
 {
     TSource source({ Sine(60000, 480.0f, 0.5f) });
@@ -309,14 +518,19 @@ TEST_CASE("Engines: loops repeat without a seam")
             CHECK(Difference(out[0], out[1]) == 0.0f); // a source of one channel
         }
 
-    // Loop files begin at a transient, and may hold silence behind the loop
-    std::fill(source.m_Sound[0].begin() + 30000, source.m_Sound[0].end(), 0.0f);
-    for (const auto& type : kTypes) {
-        CAPTURE(type.m_acName);
-        TLoop loop(30000, 30000, 0, true);
-        const TSound out = Stretched(source, { .m_eType = type.m_eType, .m_pMap = &loop, .m_fPeriod = 100.0f }, 90000);
-        CHECK(Largest(0, 90000, [&](size_t i) { return out[0][i] - source.m_Sound[0][i % 30000]; }) <= 1e-3f);
-    }
+    // Behind the loop, the file may hold silence or the next bar
+    for (const float fBehind : { 0.0f, 0.9f })
+        for (const bool bTransients : { false, true })
+            for (const auto& type : kTypes) {
+                CAPTURE(type.m_acName);
+                CAPTURE(fBehind);
+                CAPTURE(bTransients);
+                std::fill(source.m_Sound[0].begin() + 30000, source.m_Sound[0].end(), fBehind);
+                TLoop loop(30000, 30000, 0, bTransients);
+                const TSound out =
+                    Stretched(source, { .m_eType = type.m_eType, .m_pMap = &loop, .m_fPeriod = 100.0f }, 90000);
+                CHECK(Largest(0, 90000, [&](size_t i) { return out[0][i] - source.m_Sound[0][i % 30000]; }) <= 1e-3f);
+            }
 }
 
 TEST_CASE("Engines that read around a position: no click where the source jumps")
@@ -325,7 +539,7 @@ TEST_CASE("Engines that read around a position: no click where the source jumps"
     for (const auto eType : { CElasticAudio::eVozaruziz, CElasticAudio::ePhaseVocoder, CElasticAudio::eMonophonic,
                               CElasticAudio::ePliantPitch, CElasticAudio::ePliantPitch_PV })
         for (const double dRatio : { 1.0, 1.3 })
-            for (const auto& [iStart, bTransients] : { std::pair(0, false), { 9000, false }, { 9000, true } }) {
+            for (const auto& [iStart, bTransients] : { std::pair(50, false), { 9000, false }, { 9000, true } }) {
                 CAPTURE(eType);
                 CAPTURE(dRatio);
                 CAPTURE(iStart);
