@@ -19,7 +19,7 @@ public:
 
     void Reset()
     {
-        m_Buffer.Clear();
+        std::fill_n(m_Buffer.data(), m_lHistory, 0.0f); // all behind it is written before it is read
         m_lEnd = m_lHistory;
         m_lCopied = m_lReturn;
     }

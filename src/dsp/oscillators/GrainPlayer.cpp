@@ -9,14 +9,13 @@ static constexpr long kGuard = 8; // samples around a grain in the work buffers,
 
 CGrainPlayer::CGrainPlayer(CProcData& procData, CGrainCutter& cutter, bool bOwnPitch)
     : COscillator(procData), m_Cutter(cutter), m_vpOutputs(size_t(cutter.GetAnalyzer().GetNumChannels()), m_pDummyBuf),
-      m_uMask(std::bit_ceil(size_t(2.0f * procData.m_fFs)) - 1), m_Grain(size_t(0.25f * procData.m_fFs) + 2 * kGuard),
-      m_Resampled(m_Grain.size()), m_vHistory((m_uMask + 1) / size_t(procData.m_lControlBlockSize)),
+      m_vRings(m_vpOutputs.size(), CDelayLine(long(2.0f * procData.m_fFs), 0)),
+      m_Grain(size_t(0.25f * procData.m_fFs) + 2 * kGuard), m_Resampled(m_Grain.size()),
+      m_vHistory(std::bit_ceil(size_t(2.0f * procData.m_fFs)) / size_t(procData.m_lControlBlockSize)),
       m_iLatency(int(procData.m_fFs / 20.0f))
 {
     SetBase(1.0f);
     AllowStepCalc(bOwnPitch);
-    for (size_t c = 0; c < m_vpOutputs.size(); ++c)
-        m_vRings.emplace_back(m_uMask + 1);
 }
 
 void CGrainPlayer::SetOutput(long lChannel, float* pBuffer)
@@ -79,10 +78,11 @@ void CGrainPlayer::Process()
             m_fCycle += fStep;
         }
     }
-    const size_t uRead = size_t(m_pProcData.m_lTotalFrames - uint64_t(lFrames));
     for (size_t c = 0; c < m_vRings.size(); ++c)
-        for (long i = 0; i < lFrames; ++i)
-            m_vpOutputs[c][i] = std::exchange(m_vRings[c][(uRead + size_t(i)) & m_uMask], 0.0f);
+        m_vRings[c].ForEachStretch(long(Time()), lFrames, [&](float* p, long lFirst, long lPart) {
+            std::copy_n(p, lPart, m_vpOutputs[c] + lFirst);
+            std::fill_n(p, lPart, 0.0f);
+        });
 }
 
 // Resamples m_Grain into m_Resampled; both begin after kGuard samples
@@ -117,7 +117,7 @@ void CGrainPlayer::PutGrain(int iFrame, int iShift, float fFraction, float fRati
         fRatio = 1.0f;
     const long lMost = long(m_Grain.size()) - 2 * kGuard - 4, lLength = std::min(long(grain.m_iLength), lMost);
     const long lOut = fRatio == 1.0f ? lLength : long(std::min(std::ceil(float(lLength) / fRatio), float(lMost)));
-    const size_t uWrite = size_t(std::max<int64_t>(int64_t(m_iLatency) - lLength, 0) + i64Start + int64_t(Time()));
+    const long lWrite = std::max(m_iLatency - lLength, 0L) + i64Start + long(Time());
     for (size_t c = 0; c < m_vRings.size(); ++c) {
         float* const pGrain = m_Grain.data() + kGuard;
         std::fill_n(pGrain - 1, 1, 0.0f);
@@ -128,8 +128,9 @@ void CGrainPlayer::PutGrain(int iFrame, int iShift, float fFraction, float fRati
             Resample(lLength, lOut, fRatio);
             pFrom = m_Resampled.data() + kGuard;
         }
-        auto& ring = m_vRings[c];
-        for (long i = 0; i < lOut + 4; ++i)
-            ring[(uWrite + size_t(i)) & m_uMask] += fGain * ((1.0f - fShift) * pFrom[i] + fShift * pFrom[i - 1]);
+        m_vRings[c].ForEachStretch(lWrite, lOut + 4, [=](float* p, long lFirst, long lPart) {
+            for (long i = 0; i < lPart; ++i)
+                p[i] += fGain * ((1.0f - fShift) * pFrom[lFirst + i] + fShift * pFrom[lFirst + i - 1]);
+        });
     }
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "dsp/blocks/GrainCutter.h"
+#include "dsp/blocks/delay/DelayLine.h"
 #include "dsp/oscillators/Oscillator.h"
 #include <vector>
 
@@ -37,8 +38,7 @@ private:
 
     CGrainCutter& m_Cutter;
     std::vector<float*> m_vpOutputs;
-    std::vector<CAlignedBuffer<float>> m_vRings; // where grains are added up; each call takes its frames out
-    size_t m_uMask;
+    std::vector<CDelayLine> m_vRings; // where grains are added up; each call takes its frames out
     CAlignedBuffer<float> m_Grain, m_Resampled;
     float *m_pRatioMod = m_pNullBuf, *m_pShift = m_pNullBuf, *m_pVoicing = m_pNullBuf, *m_pGain = m_pOnesBuf;
     std::vector<TBlock> m_vHistory; // pitch and voicing by control block, for time shifts

@@ -128,7 +128,7 @@ void CFrequencyShifter::Reset()
     m_Follower.Reset();
     m_Lfo.Reset();
     for (CFracDelay& delay : m_aDelay)
-        delay.Reset();
+        delay.Forget();
     std::fill(std::begin(m_avAllpass), std::end(m_avAllpass), TFloat4{});
     for (TChannel& channel : m_aChannels) {
         channel.m_fWet = 0.0f;
@@ -161,6 +161,8 @@ void CFrequencyShifter::RunControls(const TProcessInfo& info)
         m_Lfo.FollowPhase(m_LfoPeriod.m_Sync.GetBlockPhase());
     }
     SetDelays();
+    for (CFracDelay& delay : m_aDelay)
+        delay.BeginBlock(lFrames * m_Oversampler.GetFactor());
     m_ProcData.BeginBlock(lFrames, m_lPosition);
     m_Follower.Process();
     m_fActivity = m_Follower.GetBlockMaximum();

@@ -102,6 +102,55 @@ TEST_CASE("Delay line: sample by sample, in blocks, between samples, and grown")
     CHECK(v == TBuffer{ 0, 1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 3, 4, 5, 6, 7 });
 }
 
+TEST_CASE("Delay line: once it is cleared nothing of before is read, wherever and however")
+{
+    using TLine = CInterpolatedDelayLine;
+    static constexpr long kBlock = 100;
+    static constexpr struct
+    {
+        char m_aWhat[8];
+        void (*m_pRead)(TLine& line, long lNow, float* pMoves, float* pOut); // pMoves: -1 to 1
+    } kReaders[] = {
+        { "block", [](TLine& line, long lNow, float*, float* pOut) { line.ReadAtPosition(lNow, pOut, kBlock); } },
+        { "samples",
+          [](TLine& line, long lNow, float* pMoves, float* pOut) {
+              for (long i = 0; i < kBlock; ++i)
+                  pOut[i] = line.ReadSampleAtPosition(lNow + i) + line.ReadBetween(lNow + i, 900.0f * pMoves[i]);
+          } },
+        { "near", [](TLine& line, long lNow, float* pMoves,
+                     float* pOut) { line.ReadMoving(lNow, pMoves, 5.0f, pOut, kBlock); } },
+        { "far", [](TLine& line, long lNow, float* pMoves,
+                    float* pOut) { line.ReadMoving(lNow, pMoves, 9000.0f, pOut, kBlock); } },
+        { "newest",
+          [](TLine& line, long lNow, float* pMoves, float* pOut) { line.ReadDelayed(lNow, 1, pMoves, pOut, kBlock); } },
+    };
+    const TBuffer vNoise = Noise(30000);
+    for (const auto& reader : kReaders)
+        for (int iKind = TLine::kLinear; iKind <= TLine::kSixPoints; ++iKind) {
+            CAPTURE(reader.m_aWhat);
+            CAPTURE(iKind);
+            TLine used(5000);
+            used.WriteAtPosition(0, vNoise.data(), 30000);
+            for (long lFrames : { 1000L, 100L, 20000L }) { // cleared again when it is hardly used, and when it is full
+                used.Clear();
+                TLine fresh(5000);
+                used.m_iInterpolation = fresh.m_iInterpolation = iKind;
+                bool bSame = true;
+                for (long lNow = 0; lNow < lFrames; lNow += kBlock) {
+                    TBuffer vUsed(kBlock), vFresh(kBlock), vMoves = Noise(kBlock, 1.0f, uint32_t(lNow));
+                    for (TLine* p : { &used, &fresh })
+                        p->WriteAtPosition(lNow, vNoise.data() + lNow, kBlock);
+                    for (long lAgo : { 0L, 300L, 4321L, 8191L }) {
+                        reader.m_pRead(used, lNow - lAgo, vMoves.data(), vUsed.data());
+                        reader.m_pRead(fresh, lNow - lAgo, vMoves.data(), vFresh.data());
+                        bSame = bSame && vUsed == vFresh;
+                    }
+                }
+                CHECK(bSame);
+            }
+        }
+}
+
 // The filter's definition, sample by sample, with room for everything
 static TBuffer Reference(const TBuffer& vIn, long lDelay, float fFeedback, float fFeedForward)
 {

@@ -485,6 +485,31 @@ TEST_CASE("Right behind a reset, a live thread plays the same as the main thread
     });
 }
 
+TEST_CASE("After a reset nothing of before is heard: an effect sounds like a new one")
+{
+    const TNames leftOut = {
+        "Tumble FX", // what is held on its pads goes on
+    };
+    const std::vector<float> vNoise = Noise(24000, 0.25f);
+    for (unsigned uRound = 0; uRound < 2; ++uRound)
+        ForEffects(leftOut, [&](auto* pFactory) {
+            const auto play = [&](double dBefore) {
+                CEffect plugIn(pFactory());
+                TurnAll(*plugIn, uRound);
+                Play(plugIn, dBefore, Round(vNoise));
+                plugIn->Reset();
+                plugIn.m_lPosition = 0;
+                return Play(plugIn, 1.0, Round(Tones()));
+            };
+            CAPTURE(uRound);
+            const TSound sound = play(0.0);
+            const bool bGoesOn =
+                std::unique_ptr<CPlugInShell>(pFactory())->GetPeculiarities() & CPlugInShell::kGoesOnThroughReset;
+            if (!bGoesOn && sound == play(0.0)) // nothing is left to chance
+                CHECK(Difference(sound, play(1.0)) < 1e-6f);
+        });
+}
+
 #ifndef VXDSP_DEBUG // there a set-up insists on the main thread
 TEST_CASE("Effects come and go on a second thread while the idle timer runs")
 {

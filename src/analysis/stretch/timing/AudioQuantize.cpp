@@ -42,8 +42,6 @@ void CAudioQuantizeFX::Reset()
 {
     m_Listener.Reset();
     m_Points.clear();
-    for (auto& v : m_vRing)
-        std::fill(v.begin(), v.end(), 0.0f);
     m_llReceived = 0;
     m_lExpected = 0;
     m_Tempos.Clear();
@@ -105,6 +103,11 @@ void CAudioQuantizeFX::Play(float** ppOut, long lFrames)
 void CAudioQuantizeFX::PlayPiece(float** ppOut, long lAt, long lFrames)
 {
     TSegment const& s = m_Segment;
+    if (s.m_llStart < 0) { // there was nothing yet; the ring may hold what was played before the reset
+        for (size_t c = 0; c < m_vRing.size(); ++c)
+            std::fill_n(ppOut[c] + lAt, lFrames, 0.0f);
+        return;
+    }
     for (size_t c = 0; c < m_vRing.size(); ++c)
         for (long i = 0; i < lFrames; ++i) {
             const long l = m_lDone + i, lIn = l - s.m_lBefore;

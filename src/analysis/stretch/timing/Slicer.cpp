@@ -1,21 +1,19 @@
 #include "analysis/stretch/timing/Slicer.h"
+#include "platform/VectorDSP.h"
 #include <algorithm>
-#include <bit>
 
 CSlicer::CSlicer(float fFs, long lChannels)
     : m_Listener(fFs), m_lLatency(long(COnsetListener::kKnownAfter * double(fFs)) + COnsetListener::kMaxBlock),
-      m_lFade(long(0.005f * fFs)), m_vRing(size_t(lChannels)), m_uMask(std::bit_ceil(size_t(2.0f * fFs)) - 1)
+      m_lFade(long(0.005f * fFs)), m_vLines(size_t(lChannels), CDelayLine(long(2.0f * fFs), 0))
 {
-    for (auto& v : m_vRing)
-        v.resize(m_uMask + 1);
     Reset();
 }
 
 void CSlicer::Reset()
 {
     m_Listener.Reset();
-    for (auto& v : m_vRing)
-        std::fill(v.begin(), v.end(), 0.0f);
+    for (CDelayLine& line : m_vLines)
+        line.Clear();
     m_llOut = -m_lLatency;
     m_Slices.clear();
     m_Slices.push_back({ -kOpen, kOpen, 0 });
@@ -23,10 +21,9 @@ void CSlicer::Reset()
 
 void CSlicer::Write(float const* const* ppIn, long lFrames)
 {
-    for (size_t c = 0; c < m_vRing.size(); ++c)
-        for (long i = 0; i < lFrames; ++i)
-            m_vRing[c][size_t(m_Listener.Received() + i) & m_uMask] = ppIn[c][i];
-    m_Listener.Listen(ppIn, m_vRing.size(), lFrames);
+    for (size_t c = 0; c < m_vLines.size(); ++c)
+        m_vLines[c].WriteAtPosition(m_Listener.Received(), ppIn[c], lFrames);
+    m_Listener.Listen(ppIn, m_vLines.size(), lFrames);
 }
 
 // The fade ends before the hit
@@ -38,13 +35,14 @@ void CSlicer::StartSlice(int64_t llOnset, long lDelay)
         m_Slices.erase(m_Slices.begin());
     if (!m_Slices.empty())
         m_Slices.back().m_llEnd = std::max(m_Slices.back().m_llStart, llStart);
-    m_Slices.push_back({ llStart, kOpen, std::clamp(lDelay, 0L, long(m_uMask) - m_lLatency - 2 * m_lFade) });
+    m_Slices.push_back({ llStart, kOpen, std::clamp(lDelay, 0L, m_vLines[0].Size() - 1 - m_lLatency - 2 * m_lFade) });
     m_Listener.Forget(llOnset);
 }
 
 void CSlicer::Play(float** ppOut, long lFrames)
 {
-    for (size_t c = 0; c < m_vRing.size(); ++c)
+    float afGains[COnsetListener::kMaxBlock];
+    for (size_t c = 0; c < m_vLines.size(); ++c)
         std::fill_n(ppOut[c], lFrames, 0.0f);
     const float fStep = 1.0f / float(m_lFade);
     for (TSlice const& s : m_Slices) {
@@ -55,9 +53,13 @@ void CSlicer::Play(float** ppOut, long lFrames)
             const int64_t ll = llFrom + i;
             const float fIn = ll - s.m_llStart < m_lFade ? float(ll - s.m_llStart) * fStep : 1.0f;
             const float fOut = ll > s.m_llEnd ? 1.0f - float(ll - s.m_llEnd) * fStep : 1.0f;
-            for (size_t c = 0; c < m_vRing.size(); ++c)
-                ppOut[c][i] += std::min(fIn, fOut) * m_vRing[c][size_t(ll) & m_uMask];
+            afGains[i] = std::min(fIn, fOut);
         }
+        for (size_t c = 0; c < m_vLines.size(); ++c)
+            m_vLines[c].ForEachStretch(llFrom + lFirst, lLast - lFirst, [&](float* p, long lDone, long lPart) {
+                const long l = lFirst + lDone;
+                Vec::MulAdd(p, afGains + l, ppOut[c] + l, ppOut[c] + l, Vec::TLen(lPart));
+            });
     }
     m_llOut += lFrames;
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "analysis/stretch/timing/OnsetListener.h"
+#include "dsp/blocks/delay/DelayLine.h"
 #include <vector>
 
 // Cuts a live sound at its onsets and plays each slice with the delay that its owner chooses, otherwise unchanged
@@ -34,8 +35,7 @@ private:
 
     COnsetListener m_Listener;
     const long m_lLatency, m_lFade;
-    std::vector<std::vector<float>> m_vRing;
-    size_t m_uMask;
+    std::vector<CDelayLine> m_vLines; // by channel
     TBoundedList<TSlice, 32> m_Slices;
     int64_t m_llOut = 0;
 };

@@ -9,10 +9,11 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 CDelayLine::CDelayLine(long lLength) : m_uMask(std::bit_ceil(size_t(std::max(lLength, 1L))) - 1)
 {
-    m_Ring.Allocate(m_uMask + 1 + kGuard);
+    m_Ring = CLazyClearBuffer(m_uMask + 1 + kGuard);
 }
 
 CDelayLine::CDelayLine(long lMaxLength, long lDelay) : CDelayLine(std::max(lMaxLength, lDelay + 1))
@@ -23,13 +24,14 @@ CDelayLine::CDelayLine(long lMaxLength, long lDelay) : CDelayLine(std::max(lMaxL
 
 void CDelayLine::Allocate(unsigned long uSize, unsigned long uSplit)
 {
-    CAlignedBuffer<float> ring(uSize + kGuard);
+    CLazyClearBuffer ring(uSize + kGuard);
     const size_t uOld = m_uMask + 1, uKeep = std::min(uOld, size_t(uSplit));
     if (uOld < uSize && uKeep) {
-        std::copy_n(m_Ring.data(), uKeep, ring.data());
-        std::copy_n(m_Ring.data() + uKeep, uOld - uKeep, ring.data() + uSize - (uOld - uKeep));
+        const float* const p = m_Ring.Use(0, uOld);
+        std::copy_n(p, uKeep, ring.Use(0, uKeep));
+        std::copy_n(p + uKeep, uOld - uKeep, ring.Use(uSize - (uOld - uKeep), uOld - uKeep));
     }
-    m_Ring.Swap(ring);
+    m_Ring = std::move(ring);
     m_uMask = uSize - 1;
 }
 
@@ -103,12 +105,41 @@ template <class T> float CInterpolatedDelayLine::Between(T interpolate, long lPo
     const long l = lPosition + ToInt64(fWhole);
     float a[T::kPoints];
     for (int k = 0; k < T::kPoints; ++k)
-        a[k] = At(l - T::kBefore + k);
+        a[k] = m_Ring.data()[size_t(l - T::kBefore + k) & m_uMask];
     return interpolate(a, fShift - fWhole);
 }
 
-float CInterpolatedDelayLine::ReadBetween(long lPosition, float fShift) const
+// Comes before samples around lPosition + i + shift(i) are read; shift answers one value or eight
+template <class F> void CInterpolatedDelayLine::ClearOld(long lPosition, F&& shift, long lCount)
 {
+    if (!m_Ring.HasOld() || lCount < 1)
+        return;
+    float fMin = shift(0, float()), fMax = fMin;
+    TFloat8 vMin = TFloat8() + fMin, vMax = vMin;
+    long i = 0;
+    for (; i + 8 <= lCount; i += 8) {
+        const TFloat8 v = shift(i, TFloat8());
+        vMin = v < vMin ? v : vMin;
+        vMax = v > vMax ? v : vMax;
+    }
+    for (; i < lCount; ++i) {
+        fMin = std::min(fMin, shift(i, float()));
+        fMax = std::max(fMax, shift(i, float()));
+    }
+    for (int k = 0; k < 8; ++k) {
+        fMin = std::min(fMin, vMin[k]);
+        fMax = std::max(fMax, vMax[k]);
+    }
+    constexpr long kAround = 4; // samples, more than any interpolation needs on either side
+    const bool bPart = fMax - fMin < float(Size());
+    ForEachStretch(bPart ? lPosition + ToInt64(fMin) - kAround : 0,
+                   bPart ? lCount + long(fMax - fMin) + 2 * kAround + 1 : Size(), [](auto...) {});
+}
+
+float CInterpolatedDelayLine::ReadBetween(long lPosition, float fShift)
+{
+    ClearOld(
+        lPosition, [=]<class T>(long, T) { return T() + fShift; }, 1);
     return WithInterpolation(m_iInterpolation,
                              [=, this](auto interpolate) { return Between(interpolate, lPosition, fShift); });
 }
@@ -127,7 +158,8 @@ template <class F> void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& sh
 {
     if (lCount < 1)
         return;
-    float* pRing = m_Ring.data();
+    ClearOld(lPosition, shift, lCount);
+    float* const pRing = m_Ring.Use(0, kGuard);
     if (m_uMask >= kGuard)
         std::copy_n(pRing, kGuard, pRing + m_uMask + 1);
     else
@@ -169,7 +201,7 @@ template <class F> void CInterpolatedDelayLine::ReadBlock(long lPosition, F&& sh
             follow(vWhole[7]);
         }
         for (; i < lCount; ++i)
-            pOut[i] = ReadBetween(lPosition + i, shift(i, float()));
+            pOut[i] = Between(interpolate, lPosition + i, shift(i, float()));
     });
 }
 
@@ -195,6 +227,8 @@ void CInterpolatedDelayLine::ReadDelayed(long lPosition, long lAhead, float cons
         m_iInterpolation = kSixPoints;
         return ReadMoving(lPosition, pDelays, -1.0f, pOut, lCount);
     }
+    ClearOld(
+        lPosition, [=]<class T>(long i, T) { return -LoadAs<T>(pDelays + i); }, lCount);
     for (long i = 0; i < lCount; ++i) {
         const float f = pDelays[i];
         pOut[i] = f >= fSix    ? Between(TSixPoints(), lPosition + i, -f)

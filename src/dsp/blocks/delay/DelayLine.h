@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/AlignedBuffer.h"
+#include "dsp/blocks/LazyClearBuffer.h"
 #include <cstdint>
 
 // For memories with feedback: NaN, infinite and huge samples become 0, since they would go round for ever
@@ -13,7 +13,8 @@ inline float BoundedSample(float f, float fBound = 8.0f)
 }
 
 // A ring of samples that its owner writes, reads and steps through. Positions are counters that may be negative or run
-// past the end: every access folds them into the ring. Nothing keeps the reader behind the writer.
+// past the end: every access folds them into the ring. Nothing keeps the reader behind the writer. However long the
+// line is, emptying it takes no time.
 class CDelayLine
 {
 public:
@@ -32,11 +33,11 @@ public:
 
     float ReadSample()
     {
-        const float f = At(m_lRead);
+        const float f = ReadSampleAtPosition(m_lRead);
         MoveReadPosition(1);
         return f;
     }
-    float ReadSampleAtPosition(long lPosition) const { return At(lPosition); }
+    float ReadSampleAtPosition(long lPosition) { return *m_Ring.Use(size_t(lPosition) & m_uMask, 1); }
     void Read(float* pOut, long lCount)
     {
         ReadAtPosition(m_lRead, pOut, lCount);
@@ -48,7 +49,7 @@ public:
         WriteSampleAtPosition(m_lWrite, f);
         MoveWritePosition(1);
     }
-    void WriteSampleAtPosition(long lPosition, float f) { m_Ring[size_t(lPosition) & m_uMask] = f; }
+    void WriteSampleAtPosition(long lPosition, float f) { *m_Ring.Use(size_t(lPosition) & m_uMask, 1) = f; }
     void Write(const float* pIn, long lCount)
     {
         WriteAtPosition(m_lWrite, pIn, lCount);
@@ -69,7 +70,7 @@ public:
         for (long lDone = 0; lDone < lCount;) {
             const size_t uFrom = size_t(lPosition + lDone) & m_uMask;
             const long lPart = lCount - lDone < Size() - long(uFrom) ? lCount - lDone : Size() - long(uFrom);
-            f(m_Ring.data() + uFrom, lDone, lPart);
+            f(m_Ring.Use(uFrom, size_t(lPart)), lDone, lPart);
             lDone += lPart;
         }
     }
@@ -87,9 +88,8 @@ protected:
 
     // Copies of the first samples behind the last one: 8 outputs are interpolated at once, each from up to 6 samples
     static constexpr size_t kGuard = 8 + 4;
-    float At(long lPosition) const { return m_Ring[size_t(lPosition) & m_uMask]; }
 
-    CAlignedBuffer<float> m_Ring;
+    CLazyClearBuffer m_Ring;
     size_t m_uMask;
     long m_lDelay = 0, m_lRead = 0, m_lWrite = 0;
 };
@@ -104,10 +104,10 @@ public:
 
     explicit CInterpolatedDelayLine(long lLength) : CDelayLine(lLength) {} // a ring of the next power of two
 
-    float ReadInterpolatedSampleAtPosition(float fPosition) const { return ReadBetween(0, fPosition); }
+    float ReadInterpolatedSampleAtPosition(float fPosition) { return ReadBetween(0, fPosition); }
     void ReadInterpolatedAtPosition(float const* pPositions, float* pOut, long lCount);
     // Reads at lPosition + fShift. With the whole part apart the fraction stays exact however long the line is.
-    float ReadBetween(long lPosition, float fShift) const;
+    float ReadBetween(long lPosition, float fShift);
     // pOut[i]: the sound at lPosition + i + fScale * pShifts[i]
     void ReadMoving(long lPosition, float const* pShifts, float fScale, float* pOut, long lCount);
 
@@ -120,5 +120,6 @@ public:
 
 private:
     template <class T> float Between(T interpolate, long lPosition, float fShift) const;
+    template <class F> void ClearOld(long lPosition, F&& shift, long lCount);
     template <class F> void ReadBlock(long lPosition, F&& shift, float* pOut, long lCount);
 };

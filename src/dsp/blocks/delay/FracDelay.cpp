@@ -36,6 +36,7 @@ void CFracDelay::SetDelay(float fSamples, long lFadeFrames)
     m_fDelay = m_fNewDelay;
     if (m_fCoeff != m_fNewCoeff) {
         m_fCoeff = m_fNewCoeff;
+        ClearOld(m_lTap, 1);
         m_fState = Tap(m_lTap + 1) / (1.0f + m_fCoeff); // a constant signal goes on without a step
     }
 }
@@ -45,7 +46,7 @@ void CFracDelay::SetMaxDelay(long lSamples)
     const size_t uOld = m_uMask + 1, uNew = std::min(std::bit_ceil(size_t(std::max(lSamples, 0L)) + 2), m_Ring.size());
     if (uNew == uOld)
         return;
-    float* pRing = m_Ring.data();
+    float* const pRing = m_Ring.Use(0, m_Ring.size());
     std::rotate(pRing, pRing + m_uWrite + 1, pRing + uOld); // the newest first
     if (uNew > uOld)
         std::fill(pRing + uOld, pRing + uNew, 0.0f);
@@ -55,6 +56,28 @@ void CFracDelay::SetMaxDelay(long lSamples)
 }
 
 void CFracDelay::Reset()
+{
+    Forget();
+    m_Ring.Use(0, m_Ring.size());
+}
+
+// What the next lFrames samples write, or read lAgo samples behind that
+void CFracDelay::ClearOld(long lAgo, long lFrames)
+{
+    const size_t uSize = m_uMask + 1, uFrom = (m_uWrite + size_t(lAgo - lFrames)) & m_uMask,
+                 uCount = std::min(size_t(lFrames) + 2, uSize), uFirst = std::min(uCount, uSize - uFrom);
+    m_Ring.Use(uFrom, uFirst);
+    m_Ring.Use(0, uCount - uFirst);
+}
+
+void CFracDelay::BeginBlock(long lFrames)
+{
+    if (m_Ring.HasOld())
+        for (long lTap : { 0L, m_lTap, m_lNewTap, long(std::clamp(m_fNextDelay, 0.0f, GetMaxDelay())) })
+            ClearOld(lTap, lFrames + 1); // the next delay's tap may be one sample nearer
+}
+
+void CFracDelay::Forget()
 {
     m_Ring.Clear();
     m_uWrite = 0;
@@ -98,7 +121,7 @@ float CFracDelay::ReadFading()
 void CFracDelay::AddDisplacement(float* pShape, long lCount)
 {
     for (long i = 0; i < lCount; ++i) {
-        m_Ring[(m_uWrite + 1 + size_t(i)) & m_uMask] += pShape[i];
-        m_Ring[(m_uWrite + 1 + size_t(m_lTap - i)) & m_uMask] -= pShape[i];
+        m_Ring.data()[(m_uWrite + 1 + size_t(i)) & m_uMask] += pShape[i];
+        m_Ring.data()[(m_uWrite + 1 + size_t(m_lTap - i)) & m_uMask] -= pShape[i];
     }
 }

@@ -14,12 +14,16 @@ public:
     // Shortens the ring in use or lengthens it again; the newest samples stay
     void SetMaxDelay(long lSamples);
     void Reset();
+    // Like Reset, but takes no time however long the delay is. From then on call BeginBlock before each lFrames
+    // samples.
+    void Forget();
+    void BeginBlock(long lFrames);
     void PreloadAPInput(float f); // as if the allpass had always had this input
     void TickleMemory() const;
 
     float ProcessOneStep(float f)
     {
-        m_Ring[m_uWrite] = KeptSample(f); // before reading: the shortest delays need this sample
+        m_Ring.data()[m_uWrite] = KeptSample(f); // before reading: the shortest delays need this sample
         const float fOut = ReadAllpassOutput();
         m_uWrite = (m_uWrite - 1) & m_uMask;
         return fOut;
@@ -29,10 +33,10 @@ public:
     float ReadAllpassOutput() { return m_bFading ? ReadFading() : Allpass(Tap(m_lTap), m_fCoeff, m_fState); }
     void Write(float f)
     {
-        m_Ring[m_uWrite] = KeptSample(f);
+        m_Ring.data()[m_uWrite] = KeptSample(f);
         m_uWrite = (m_uWrite - 1) & m_uMask;
     }
-    float Tap(long lAgo) const { return m_Ring[(m_uWrite + size_t(lAgo)) & m_uMask]; } // 1: the newest input
+    float Tap(long lAgo) const { return m_Ring.data()[(m_uWrite + size_t(lAgo)) & m_uMask]; } // 1: the newest input
 
     // Adds a shape to the newest samples of the delay and subtracts its mirror image from the oldest ones
     void AddDisplacement(float* pShape, long lCount);
@@ -47,8 +51,9 @@ private:
         return fCoeff * fState + fOld;
     }
     float ReadFading();
+    void ClearOld(long lAgo, long lFrames);
 
-    CAlignedBuffer<float> m_Ring; // written downwards: k samples ago is k above the write index
+    CLazyClearBuffer m_Ring; // written downwards: k samples ago is k above the write index
     size_t m_uWrite = 0, m_uMask;
     long m_lTap = 0;
     float m_fDelay = 0.0f, m_fCoeff = 0.0f, m_fState = 0.0f;
